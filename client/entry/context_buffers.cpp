@@ -30,9 +30,7 @@ void eachBuffer(ContextRecord* ctx, GLDrawable* drawable, auto visit) {
 }
 
 // The record of the buffer that is read and that of the resolved one change places, or change back.
-void exchangeReadBuffer(ContextRecord* ctx) {
-  std::swap(*ctx->procs.readBufferRecord, ctx->entry.current.resolve);
-}
+void exchangeReadBuffer(ContextRecord* ctx) { std::swap(*ctx->procs.readBufferRecord, ctx->entry.current.resolve); }
 
 // In the buffer's own pixels, whose rows run from the top down.
 SurfaceRectangle partOf(const GLDrawable& drawable, const DrawBuf& buffer, const SurfaceRectangle& pixels) {

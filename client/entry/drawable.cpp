@@ -164,12 +164,12 @@ void resize(DrawBuf* buffer, GLDrawable* drawable, const Place& place, std::uint
     drawable->failed = true;
 }
 
-// A window that grows beyond the memory for its samples goes on without them, for good: contexts know of its samples from
-// the moment when they were bound to it.
+// A window that grows beyond the memory for its samples goes on without them, for good: contexts know of its samples
+// from the moment when they were bound to it.
 void giveUpSamples(DrawablePrivate& drawable) {
   GLDrawable& gl = drawable.gl;
-  std::fprintf(stderr, "mirvo: no memory for %dx%d pixels with %d samples each, the window is drawn without\n", gl.width,
-               gl.height, static_cast<int>(gl.samples));
+  std::fprintf(stderr, "mirvo: no memory for %dx%d pixels with %d samples each, the window is drawn without\n",
+               gl.width, gl.height, static_cast<int>(gl.samples));
   tnxX11FreeBuffers(&drawable);
   gl.multisampleActive = gl.privateMultisampleColor = false;
   gl.samples = 1;

@@ -23,9 +23,9 @@ class ScreenLock {
 
 // The buffer becomes the level and face that are drawn to.
 void showLevel(const Pbuffer& pbuffer, GLDrawable& gl, DrawBuf* buffer) {
-  const MipMapLayoutRequest request{
-      pbuffer.width, pbuffer.height, buffer->bytesPerPixel,  pbuffer.level,
-      gl.cubeMap,    pbuffer.face - PBUFFER_FACE_POSITIVE_X, buffer->baseTileFlags};
+  const MipMapLayoutRequest request{pbuffer.width,        pbuffer.height, buffer->bytesPerPixel,
+                                    pbuffer.level,        gl.cubeMap,     pbuffer.face - PBUFFER_FACE_POSITIVE_X,
+                                    buffer->baseTileFlags};
   MipMapLayout layout;
   gl.chip.hooks.calcMipMapParams(&request, &layout);
   buffer->chipAddress = buffer->chipBase + layout.offset;

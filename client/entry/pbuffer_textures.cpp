@@ -145,10 +145,19 @@ int findUnit(const ContextRecord* ctx, int target, const TextureObject* texture)
   return noTarget;
 }
 
-// Images of its own end a texture's time as a pbuffer.
+void bindToUnit(ContextRecord* ctx, int unit, int target, GLuint name) {
+  const int active = std::exchange(ctx->attribs.texture.activeUnit, unit);
+  bindTexture(ctx, target, name, 0);
+  ctx->attribs.texture.activeUnit = active;
+  markBinding(ctx, unit);
+}
+
+// Images of its own end a texture's time as a pbuffer. Where another context has ended that, the pbuffer's texture may
+// still be bound here, and its images are the buffer's for good.
 TextureObject* makeWay(ContextRecord* ctx, TextureObject* texture, int unit) {
   const int target = texture->targetIndex;
-  PBufferReleaseFromTexture(ctx, texture->pbuffer, texture->pbufferIndex);
+  if (texture->pbuffer) PBufferReleaseFromTexture(ctx, texture->pbuffer, texture->pbufferIndex);
+  if (ctx->texture.unit[unit].bound[target] == texture) bindToUnit(ctx, unit, target, 0);
   return ctx->texture.unit[unit].bound[target];
 }
 
@@ -165,7 +174,6 @@ void uncover(TextureObject* texture, TextureObject* covered) {
   if (covered) covered->replacement = nullptr;
   texture->standsFor = nullptr;
   texture->pbuffer = nullptr;
-  texture->writable = nullptr;
 }
 
 }  // namespace
@@ -179,7 +187,7 @@ int tnxX11PBufferBindTexImage(Pbuffer* pbuffer, int bufferName) {
   if (ctx == &tnxX11NoContext || target == noTarget || index < 0 || index >= pbufferBufferCount || !pbuffer->drawable)
     return 0;
   const int unit = ctx->attribs.texture.activeUnit;
-  TextureObject* const covered = ctx->texture.unit[unit].bound[target];
+  TextureObject* covered = ctx->texture.unit[unit].bound[target];
   TextureObject*& texture = pbuffer->textures[index];
   if (texture && covered == texture) return 1;
   DrawBuf* buffer = findBuffer(*pbuffer, index);
@@ -188,7 +196,8 @@ int tnxX11PBufferBindTexImage(Pbuffer* pbuffer, int bufferName) {
 
   deleteLeft(ctx);
   const HardwareLockGuard lock(ctx);
-  covered->refCount++;  // it comes back
+  if (covered->writable) covered = covered->writable(ctx, covered, unit);  // a texture shows one pbuffer at a time
+  covered->refCount++;                                                     // it comes back
   TextureObject* bound = texture ? bindTexture(ctx, target, texture->name, 1) : createTexture(ctx, target);
   const std::uint32_t bit = 1u << index;
   if (bound && !(pbuffer->definedMask & bit) && defineLevels(ctx, *pbuffer, bound, image)) pbuffer->definedMask |= bit;
@@ -212,17 +221,14 @@ int PBufferReleaseFromTexture(ContextRecord* ctx, Pbuffer* pbuffer, int index) {
   TextureObject*& saved = pbuffer->savedTextures[index];
   if (!saved) return 1;
   TextureObject* texture = pbuffer->textures[index];
-  const int unit = findUnit(ctx, target, texture);
+  int unit = findUnit(ctx, target, texture);
   if (unit == noTarget) return 0;
   const HardwareLockGuard lock(ctx);
   TextureObject* const covered = std::exchange(saved, nullptr);
   uncover(texture, covered);
-  const int active = std::exchange(ctx->attribs.texture.activeUnit, unit);
-  bindTexture(ctx, target, covered->name, 0);
-  ctx->attribs.texture.activeUnit = active;
   copySampling(ctx, covered, texture);
+  for (; unit != noTarget; unit = findUnit(ctx, target, texture)) bindToUnit(ctx, unit, target, covered->name);
   letGo(ctx, covered);
-  markBinding(ctx, unit);
   return 1;
 }
 

@@ -212,13 +212,13 @@ int freeAbandonedSurfaces(ContextRecord* ctx, SurfaceManager* manager, bool wait
 }
 
 int freeRestorableSurfaces(SurfaceManager* manager) {
-  return freeAbandonedSurfaces(nullptr, manager, true) |
-         freeWhere(
-             nullptr, manager,
-             [](const ManagedSurface* surface) {
-               return !surface->hasFreeHook && surface->residency != TEXTURE_CHIP_MIPMAPS;
-             },
-             never);
+  return freeAbandonedSurfaces(nullptr, manager, true) | freeWhere(
+                                                             nullptr, manager,
+                                                             [](const ManagedSurface* surface) {
+                                                               return !surface->hasFreeHook &&
+                                                                      surface->residency != TEXTURE_CHIP_MIPMAPS;
+                                                             },
+                                                             never);
 }
 
 extern "C" {

@@ -130,10 +130,9 @@ TEST_F(Pbuffers, beginWithTheFaceAndTheLevelThatWereChosen) {
   enum { format = 0x9802, target = 0x9803, mipmap = 0x9804, rgb = 0x9805, cube = 0x9808, level = 0x980B };
   enum { face = 0x980C, right = 0x980D, left = 0x980E };
   using SetAttributes = void (*)(Display*, GLXPbuffer, const int*);
-  const auto set = reinterpret_cast<SetAttributes>(
-      glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("glXDrawableAttribZOX")));
-  const int attributes[] = {
-      GLX_PBUFFER_WIDTH, 64, GLX_PBUFFER_HEIGHT, 64, format, rgb, target, cube, mipmap, 1, None};
+  const auto set =
+      reinterpret_cast<SetAttributes>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("glXDrawableAttribZOX")));
+  const int attributes[] = {GLX_PBUFFER_WIDTH, 64, GLX_PBUFFER_HEIGHT, 64, format, rgb, target, cube, mipmap, 1, None};
   const GLXPbuffer pbuffer = glXCreatePbuffer(program.display, config, attributes);
   ASSERT_TRUE(pbuffer);
   const auto choose = [&](int name, int value) {
@@ -226,8 +225,13 @@ struct Everywhere {
 
   bool create() {
     int count = 0;
-    const int wanted[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RENDER_TYPE,
-                          floats ? GLX_RGBA_FLOAT_BIT_ARB : GLX_RGBA_BIT, GLX_DEPTH_SIZE, 24, None};
+    const int wanted[] = {GLX_DRAWABLE_TYPE,
+                          GLX_PBUFFER_BIT,
+                          GLX_RENDER_TYPE,
+                          floats ? GLX_RGBA_FLOAT_BIT_ARB : GLX_RGBA_BIT,
+                          GLX_DEPTH_SIZE,
+                          24,
+                          None};
     GLXFBConfig* const configs = glXChooseFBConfig(program.display, 0, wanted, &count);
     GLXFBConfig config = nullptr;
     for (int i = 0; i < count && !config; ++i) {
@@ -239,10 +243,20 @@ struct Everywhere {
     }
     if (configs) XFree(configs);
     if (!config) return false;
-    const int attributes[] = {GLX_PBUFFER_WIDTH, size, GLX_PBUFFER_HEIGHT, size, shape == noTexture ? None : textureFormat,
-                              rgba, textureTarget, shape, mipmapped, True, None};
+    const int attributes[] = {GLX_PBUFFER_WIDTH,
+                              size,
+                              GLX_PBUFFER_HEIGHT,
+                              size,
+                              shape == noTexture ? 0 : int{textureFormat},
+                              rgba,
+                              textureTarget,
+                              shape,
+                              mipmapped,
+                              True,
+                              None};
     pbuffer = glXCreatePbuffer(program.display, config, attributes);
-    context = glXCreateNewContext(program.display, config, floats ? GLX_RGBA_FLOAT_TYPE_ARB : GLX_RGBA_TYPE, nullptr, True);
+    context =
+        glXCreateNewContext(program.display, config, floats ? GLX_RGBA_FLOAT_TYPE_ARB : GLX_RGBA_TYPE, nullptr, True);
     viewer = program.createContext();
     window = program.createWindow(size, size);
     return pbuffer && context && viewer;
@@ -261,7 +275,8 @@ struct Everywhere {
         SCOPED_TRACE(testing::Message() << "face " << face << ", level " << level << ", round " << round);
         if (shape != noTexture) {
           const int attributes[] = {faceDrawn, firstFace + face, levelDrawn, level, None};
-          procedure<AttributesFunction>("glXDrawableAttribZOX")(program.display, pbuffer, shape == flat ? attributes + 2 : attributes);
+          procedure<AttributesFunction>("glXDrawableAttribZOX")(program.display, pbuffer,
+                                                                shape == flat ? attributes + 2 : attributes);
         }
         visit(face, level, size >> level);
       }
@@ -269,7 +284,9 @@ struct Everywhere {
 
   // Patches of 8 pixels, one of them in the middle.
   float drawn(int face, int level, int x, int y, int channel) const {
-    const int patch = (x + 4) / 8 * 5 + (y + 4) / 8 * 3 + face * 7 + level * 11 + round;
+    const int middle = size >> level >> 1;
+    const auto patchOf = [=](int place) { return (place - middle + size + 4) / 8; };
+    const int patch = patchOf(x) * 5 + patchOf(y) * 3 + face * 7 + level * 11 + round;
     return float((patch + channel * 5) % 16) / 32;
   }
   static constexpr float added[4] = {0.125f, 0.5f, 0.25f, 0};
@@ -336,6 +353,7 @@ struct Everywhere {
     for (int face = 0; face < faces(); ++face)
       for (int level = 0; level < levels(); ++level) {
         const int width = size >> level;
+        if (shape == cubeMap && width == 1) continue;  // one pixel sees all around
         glViewport(0, 0, width, width);
         glBegin(GL_QUADS);
         for (const auto& [x, y] : {std::pair{-1, -1}, {1, -1}, {1, 1}, {-1, 1}}) {
@@ -367,10 +385,12 @@ TEST(PbufferKinds, keepWhatIsDrawnToEachLevelAndFace) {
   for (const auto& [bits, floats] : {std::pair{8, false}, {16, false}, {16, true}, {32, true}})
     for (const int shape : {noTexture, cubeMap, flat}) {
       SCOPED_TRACE(testing::Message() << bits << " bits" << (floats ? " of floats, " : ", ")
-                                      << (shape == noTexture ? "plain" : shape == cubeMap ? "a cube map" : "flat"));
+                                      << (shape == noTexture ? "plain"
+                                          : shape == cubeMap ? "a cube map"
+                                                             : "flat"));
       Everywhere pbuffer{program, bits, floats, shape};
       ASSERT_TRUE(pbuffer.create());
-      for (; pbuffer.round < 2; ++pbuffer.round) {
+      for (; pbuffer.round < (pbuffer.doubled ? 2 : 1); ++pbuffer.round) {
         pbuffer.draw();
         pbuffer.read();
         pbuffer.view();

@@ -59,21 +59,24 @@ void __glCopyPixelsPrepare(ContextRecord* ctx, PixelSpanInfo* info) {
 }
 
 void __glSlowPickCopyPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format) {
-  const ResolvedReadBuffer resolved(ctx, format == GL_COLOR ? GLenum{GL_RGBA} : GLenum{GL_DEPTH_COMPONENT}, x, y, width,
-                                    height);
+  const ResolvedReadBuffer resolved(ctx, format, x, y, width, height);
   PixelSpanInfo info;
-  __glInitCopyPixelsInfo(ctx, &info, x, y, width, height, format);
-  if (!__glClipCopyPixels(ctx, &info)) return;
-  PixelSpanRequest request{SPAN_FRAMEBUFFER, SPAN_FRAMEBUFFER, SPAN_COPY_PIXELS, true};
-  info.clampValues = false;
-  __glPickPixelSpanProcs(ctx, &info, &request);
-  info.readProc = request.readProc;
-  info.renderProc = request.renderProc;
-  if (!info.readProc || !info.renderProc) return;
+  const auto findPixels = [&] {
+    __glInitCopyPixelsInfo(ctx, &info, x, y, width, height, format);
+    if (!__glClipCopyPixels(ctx, &info)) return false;
+    PixelSpanRequest request{SPAN_FRAMEBUFFER, SPAN_FRAMEBUFFER, SPAN_COPY_PIXELS, true};
+    info.clampValues = false;
+    __glPickPixelSpanProcs(ctx, &info, &request);
+    info.readProc = request.readProc;
+    info.renderProc = request.renderProc;
+    return info.readProc && info.renderProc;
+  };
+  if (!findPixels()) return;
   const bool hardware = __glBuffersHWRenderable(ctx) && !pixelsNeedProgram(ctx) && ctx->chip.copyPixels;
   if (!hardware || !ctx->chip.copyPixels(ctx, &info)) {
     const ProgrammedPixels programmed(ctx);
     __glCopyPixelsPrepare(ctx, &info);
+    if (!findPixels()) return;  // the window may have changed its size until now
     (info.overlap ? copyOverlapped : copyRows)(ctx, &info);
   }
   if (ctx->chip.invalidateCaches) ctx->chip.invalidateCaches(ctx);

@@ -270,7 +270,8 @@ struct MemoryPick : SpanPick {
 
   // Such a framebuffer has no limits, other types have.
   bool readsFloats() const {
-    return request->sourceKind == SPAN_FRAMEBUFFER && ctx->procs.readBufferRecord && ctx->procs.readBufferRecord->isFloat;
+    return request->sourceKind == SPAN_FRAMEBUFFER && ctx->procs.readBufferRecord &&
+           ctx->procs.readBufferRecord->isFloat;
   }
 
   void pickClampAfter() {

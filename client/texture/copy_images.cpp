@@ -34,12 +34,16 @@ enum class Copied { nothing, byChip, texels };
 Copied copyRectangle(ContextRecord* ctx, TextureObject* texture, int index, const WindowRectangle& from,
                      const TexelRegion& to) {
   const TextureLevel& level = texture->levels[index];
-  PixelSpanInfo info{};
-  __glInitReadImageSrcInfo(ctx, &info, level.internalFormat, from.x, from.y, from.width, from.height);
-  __glInitTexImageStore(ctx, &info, texture, index);
-  moveDestination(&info, texture, index, to.x, to.y, to.z);
-  info.depth = 1;
-  if (!__glClipReadPixels(ctx, &info)) return Copied::nothing;
+  PixelSpanInfo info;
+  const auto findPixels = [&] {
+    info = {};
+    __glInitReadImageSrcInfo(ctx, &info, level.internalFormat, from.x, from.y, from.width, from.height);
+    __glInitTexImageStore(ctx, &info, texture, index);
+    moveDestination(&info, texture, index, to.x, to.y, to.z);
+    info.depth = 1;
+    return __glClipReadPixels(ctx, &info);
+  };
+  if (!findPixels()) return Copied::nothing;
   gatherFromSecondGpu(ctx, level.baseFormat, from.x, from.y, from.width, from.height);
   const ChipHookTable& chip = ctx->chip;
   // What lies in the window.
@@ -52,6 +56,7 @@ Copied copyRectangle(ContextRecord* ctx, TextureObject* texture, int index, cons
   if (done) return Copied::byChip;
   bringHome(ctx, texture);
   ctx->procs.finish(ctx);
+  if (!findPixels()) return Copied::nothing;  // the window may have changed its size until now
   __glReadTexImage(ctx, &info, texture, index);
   return Copied::texels;
 }
@@ -66,6 +71,8 @@ bool compressRectangle(ContextRecord* ctx, TextureObject* texture, int index, co
     return false;
   }
   const TextureLevel& level = texture->levels[index];
+  gatherFromSecondGpu(ctx, level.baseFormat, from.x, from.y, from.width, from.height);
+  ctx->procs.finish(ctx);
   PixelSpanInfo info{};
   __glInitReadImageSrcInfo(ctx, &info, GL_RGBA, from.x, from.y, from.width, from.height);
   info.depth = 1;
@@ -75,11 +82,7 @@ bool compressRectangle(ContextRecord* ctx, TextureObject* texture, int index, co
               .lineLength = from.width,
               .imageHeight = from.height,
               .alignment = 1};
-  if (__glClipReadPixels(ctx, &info)) {
-    gatherFromSecondGpu(ctx, level.baseFormat, from.x, from.y, from.width, from.height);
-    ctx->procs.finish(ctx);
-    __glReadTexImage(ctx, &info, texture, index);
-  }
+  if (__glClipReadPixels(ctx, &info)) __glReadTexImage(ctx, &info, texture, index);
   __glTextureUnpackAndCompress(ctx, texture, index, from.width, from.height, 1,
                                static_cast<GLint>(level.format->storageFormat), GL_RGBA, GL_UNSIGNED_BYTE, colors,
                                blocks, 0, PixelSource::driver);

@@ -153,7 +153,9 @@ void draw(ContextRecord* ctx, const Operation& operation, float value, const Sid
   draw(ctx, operation, {value, value, value, value}, from, to);
 }
 
-Side accumOf(const ContextRecord* ctx, const AccumBufferRecord* record) { return {drawWindow(ctx).drawable, record->surface}; }
+Side accumOf(const ContextRecord* ctx, const AccumBufferRecord* record) {
+  return {drawWindow(ctx).drawable, record->surface};
+}
 
 // With what the read buffer shows. False: the chip cannot read it.
 bool drawFromColors(ContextRecord* ctx, const AccumBufferRecord* record, const Operation& operation, float value) {

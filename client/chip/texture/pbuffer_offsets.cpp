@@ -30,8 +30,8 @@ extern "C" int __TavikInitPBufferMipMapOffsets(ContextRecord* ctx, TextureObject
   const TextureLevel& first = texture->levels[0];
   const int count = std::min(texture->levelCount, ctx->limits.textureLevels);
   for (int i = 0; i < count; i++) {
-    const MipMapLayoutRequest request{first.width, first.height, buffer->bytesPerPixel, i, cube, face,
-                                      buffer->baseTileFlags};
+    const MipMapLayoutRequest request{first.width, first.height, buffer->bytesPerPixel, i,
+                                      cube,        face,         buffer->baseTileFlags};
     MipMapLayout layout;
     __TavikCalcMipMapParams(&request, &layout);
     TextureLevel& level = texture->levels[i];

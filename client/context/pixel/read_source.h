@@ -15,7 +15,9 @@ class ResolvedReadBuffer {
     needed_ = format != GL_STENCIL_INDEX && format != GL_DEPTH_COMPONENT && drawable && drawable->multisampled() &&
               record && record->surface && record->surface->multisampled;
     if (!needed_) return;
-    const auto end = [](int from, int size) { return int(std::min<std::int64_t>(std::int64_t{from} + size, INT32_MAX)); };
+    const auto end = [](int from, int size) {
+      return int(std::min<std::int64_t>(std::int64_t{from} + size, INT32_MAX));
+    };
     const SurfaceRectangle pixels{x, y, end(x, width), end(y, height)};
     __glZOXFSAAModifyReadBuffer(ctx, 0, &pixels);
   }

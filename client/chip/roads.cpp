@@ -29,8 +29,9 @@ bool buffersRefused(ContextRecord* ctx) {
 bool testsRefused(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const ColorBufferRecord* color = ctx->procs.drawBufferRecord[0];
-  const bool wide = color && (color->isFloat || color->bitsPerPixel > 32);
-  if (wide && (enabled[ENABLE_ALPHA_TEST] || enabled[ENABLE_BLEND] || enabled[ENABLE_FOG_IN_EFFECT])) return true;
+  if (color && color->isWide() &&
+      (enabled[ENABLE_ALPHA_TEST] || enabled[ENABLE_BLEND] || enabled[ENABLE_FOG_IN_EFFECT]))
+    return true;
   if (!enabled[ENABLE_STENCIL_TEST]) return false;
   const StencilAttribs& s = ctx->attribs.stencil;
   if (s.stencilFlags & (STENCIL_VALUES_DIFFER | STENCIL_MASKS_DIFFER)) return true;

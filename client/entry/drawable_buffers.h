@@ -12,7 +12,6 @@ struct BufferTraits {
 };
 
 extern "C" {
-// All buffers of the GLDrawable's present face.
 void tnxX11InitDrawableBuffers(DrawablePrivate* drawable);
 
 // A part of the screen's buffer, or memory that somebody else has made for just this drawable.
@@ -34,8 +33,6 @@ CMMSurface* tnxX11AllocDepthSurface(GLDrawable* drawable, const DrawBuf* buffer,
 void tnxX11ReleaseCMMSurface(GLDrawable* drawable, CMMSurface* surface);
 }
 
-// Which face of a cube map is drawn to; others have the first one only.
-void setFace(DrawablePrivate& drawable, int index);
 // Sets up an empty buffer.
 void resetDrawBuf(DrawBuf* buffer, std::uint32_t bits);
 int sampleFactor(const GLDrawable* drawable, const DrawBuf* buffer);  // samples in a pixel's width

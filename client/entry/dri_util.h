@@ -99,6 +99,8 @@ DRIUtilDrawable* __driUtilNewDrawable(_XDisplay* display, int screen, unsigned l
 int __driUtilBindDrawables(_XDisplay* display, int screen, unsigned long draw, unsigned long read,
                            GlxContextRecord* context);
 // Neither context's lock may be held. The groups are those of glPushAttrib.
+// After a failed bind: did the card's memory not suffice for the drawable's buffers?
+int __driUtilLackedMemory(const GlxContextRecord* context);
 int __driUtilCopyContext(GlxContextRecord* source, GlxContextRecord* destination, unsigned long groups);
 int __driUtilCollectDrawables(void* drawables);
 void __driUtilUpdateDrawableInfo(_XDisplay* display, int screen, DRIUtilDrawable* drawable);

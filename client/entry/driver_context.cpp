@@ -97,14 +97,21 @@ int tnxX11SwitchContext(DRIContextNode* node, DrawablePrivate* drawable) {
   if (DRIContextNode* old = currentNode()) release(old);
   ContextRecord* ctx = node->context;
   setCurrentContext(ctx);
-  if (tnxX11CompareGLModes(&node->modes, &drawable->modes)) {
+  if (!goTogether(node->modes, drawable->modes)) {
     leaveThreadWithoutContext();
     return 0;
   }
   attach(node, drawable);
-  if (drawable->kind == DrawableKind::pbuffer) ctx->misc.makeCurrentFlags |= CONTEXT_NEW_BUFFERS;
-  if (!ctx->exports.makeCurrent(ctx)) {
+  if (drawable->kind == DrawableKind::pbuffer || ctx->misc.visual.doubleBuffered != (drawable->modes.doubleBuffer != 0))
+    ctx->misc.makeCurrentFlags |= CONTEXT_NEW_BUFFERS;
+  const bool done = ctx->exports.makeCurrent(ctx);
+  node->lackedMemory = !done && drawable->gl.failed;
+  if (!done) {
     detach(node);
+    if (node->lackedMemory && !drawable->contexts) {
+      const NodeLock lock(node);
+      tnxX11FreeBuffers(drawable);  // others may have use for those that it got
+    }
     leaveThreadWithoutContext();
     return 0;
   }
@@ -116,7 +123,7 @@ int tnxX11MakeCurrent(DRIUtilContext* context, DRIUtilDrawable* draw, DRIUtilDra
   const ProcessLockGuard lock;
   if (draw != read) {
     if (draw->driver->screen != read->driver->screen) return 0;
-    if (bindBoth(context->node, draw->driver, read->driver)) return 1;
+    return bindBoth(context->node, draw->driver, read->driver);
   }
   return tnxX11SwitchContext(context->node, draw->driver);
 }

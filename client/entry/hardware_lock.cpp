@@ -163,7 +163,9 @@ void tnxX11GLDRMUnlock(ContextRecord* ctx) {
 
 void followWindow(ContextRecord* ctx) {
   const DRIContextNode* node = ctx->imports.node;
-  if (node && node->draw && node->draw->stamp && !isUpToDate(node->draw)) const HardwareLockGuard lock(ctx);
+  // Another thread may have brought the drawable up to date, which leaves the context behind.
+  if (node && node->draw && node->draw->stamp && (node->drawableChanged || !isUpToDate(node->draw)))
+    const HardwareLockGuard lock(ctx);
 }
 
 void awaitWindowSize(ContextRecord* ctx, std::int64_t right, std::int64_t top) {

@@ -96,6 +96,10 @@ bool endSurfaceUses(ContextRecord* ctx, const SurfaceManager* manager, const Man
 // Gives back the memory of abandoned surfaces that the chip is done with, or waits until it is. 1: there was some.
 int freeAbandonedSurfaces(ContextRecord* ctx, SurfaceManager* manager, bool wait);
 
+// Frees what no command waits for and what system memory has a copy of: the buffers of drawables have none. 1: there
+// was some.
+int freeRestorableSurfaces(SurfaceManager* manager);
+
 extern "C" {
 // This process's part, or null: another process owns the surface.
 LocalSurface* __TNXTexMgrLocalSurface(const ManagedSurface* surface);

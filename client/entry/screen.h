@@ -101,6 +101,7 @@ struct DRIContextNode {
   SubmissionPace pace;
   bool bound;
   bool everBound;
+  bool lackedMemory;  // for the buffers of the drawable that it was to be bound to last
   std::atomic<bool> hasPosted;
   PostedUpdate* posted;  // oldest first; under the hardware lock
   PostedUpdate* newestPosted;

@@ -55,7 +55,7 @@ void resolve(GLDrawable* drawable, DrawBuf* from, DrawBuf* to) {
 }
 
 void swapPbuffer(DrawablePrivate* drawable, ContextRecord* ctx) {
-  std::swap(*drawable->gl.front, *drawable->gl.back);
+  std::swap(*drawable->gl.front, *drawable->gl.back);  // with all levels and faces
   for (DRIContextNode* node = drawable->contexts; node; node = node->nextOfDrawable) node->drawableChanged = true;
   if (ctx) tnxX11TakeInDrawableChange(ctx->imports.node);
 }

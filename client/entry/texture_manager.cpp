@@ -212,6 +212,16 @@ int freeAbandonedSurfaces(ContextRecord* ctx, SurfaceManager* manager, bool wait
   return freed;
 }
 
+int freeRestorableSurfaces(SurfaceManager* manager) {
+  return freeAbandonedSurfaces(nullptr, manager, true) | freeWhere(
+                                                             nullptr, manager,
+                                                             [](const ManagedSurface* surface) {
+                                                               return !surface->hasFreeHook &&
+                                                                      surface->residency != TEXTURE_CHIP_MIPMAPS;
+                                                             },
+                                                             never);
+}
+
 extern "C" {
 
 LocalSurface* __TNXTexMgrLocalSurface(const ManagedSurface* surface) {

@@ -18,8 +18,6 @@ void takeDrawableSize(ContextRecord* ctx, int width, int height) {
   if (entry.yInverted) ctx->attribs.current.rasterPosition.window[1] += static_cast<float>(height - entry.drawHeight);
   entry.drawWidth = width;
   entry.drawHeight = height;
-  if (entry.read == entry.draw) {
-  }
 }
 
 extern "C" {

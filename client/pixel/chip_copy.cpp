@@ -66,11 +66,13 @@ SurfaceRectangle __TavikCopyDestRect(const ContextRecord* ctx, const PixelSpanIn
   return to;
 }
 
-// The 2D engine is quicker, but knows colours only, and neither turns nor enlarges them.
+std::uint32_t bytesPerPixel(const BltSurface& surface) { return bitsOfCopy(surface.format) / 8; }
+
+// The 2D engine is quicker, but knows only colours of up to 32 bits, and neither turns nor enlarges them.
 bool copyInWindow(ContextRecord* ctx, BltSurface& from, BltSurface& to, std::uint32_t flags) {
   GLDrawable* drawable = drawWindow(ctx).drawable;
   const SurfaceRectangle &a = from.rectangle, &b = to.rectangle;
-  const bool plain = !flags && b.x1 - b.x0 == a.x1 - a.x0 && b.y1 - b.y0 == a.y1 - a.y0;
+  const bool plain = !flags && bytesPerPixel(from) <= 4 && b.x1 - b.x0 == a.x1 - a.x0 && b.y1 - b.y0 == a.y1 - a.y0;
   BlitRequest request{.source = &from, .destination = &to, .flags = plain ? BLIT_BY_CLIP : BLIT_UPRIGHT | flags};
   const bool ours = to.memory;  // no window covers it
   if (!plain)
@@ -86,7 +88,9 @@ bool copyInWindow(ContextRecord* ctx, BltSurface& from, BltSurface& to, std::uin
 
 constexpr std::uint32_t onCard = 1;
 
-BlitPixels pixelsOf(const BltSurface& surface) { return {surface.glFormat, surface.glType, 4, surface.format}; }
+BlitPixels pixelsOf(const BltSurface& surface) {
+  return {surface.glFormat, surface.glType, int(bytesPerPixel(surface)), surface.format};
+}
 
 bool __TavikCopyToTempSurface(ContextRecord* ctx, BltSurface& source, std::uint32_t flags, TemporarySurface& out) {
   return out && copyInWindow(ctx, source, out.surface, flags);

@@ -4,6 +4,7 @@
 #include "client/context/entry/framebuffer_objects.h"
 #include "client/context/entry/pixel_window.h"
 #include "client/context/pixel/pixel_procs.h"
+#include "client/context/pixel/read_source.h"
 #include "client/pixel/depth_access.h"
 #include "client/pixel/pixel_rectangles.h"
 #include "client/pixel/programmed_pixels.h"
@@ -58,19 +59,24 @@ void __glCopyPixelsPrepare(ContextRecord* ctx, PixelSpanInfo* info) {
 }
 
 void __glSlowPickCopyPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format) {
+  const ResolvedReadBuffer resolved(ctx, format, x, y, width, height);
   PixelSpanInfo info;
-  __glInitCopyPixelsInfo(ctx, &info, x, y, width, height, format);
-  if (!__glClipCopyPixels(ctx, &info)) return;
-  PixelSpanRequest request{SPAN_FRAMEBUFFER, SPAN_FRAMEBUFFER, SPAN_COPY_PIXELS, true};
-  info.clampValues = false;
-  __glPickPixelSpanProcs(ctx, &info, &request);
-  info.readProc = request.readProc;
-  info.renderProc = request.renderProc;
-  if (!info.readProc || !info.renderProc) return;
+  const auto findPixels = [&] {
+    __glInitCopyPixelsInfo(ctx, &info, x, y, width, height, format);
+    if (!__glClipCopyPixels(ctx, &info)) return false;
+    PixelSpanRequest request{SPAN_FRAMEBUFFER, SPAN_FRAMEBUFFER, SPAN_COPY_PIXELS, true};
+    info.clampValues = false;
+    __glPickPixelSpanProcs(ctx, &info, &request);
+    info.readProc = request.readProc;
+    info.renderProc = request.renderProc;
+    return info.readProc && info.renderProc;
+  };
+  if (!findPixels()) return;
   const bool hardware = __glBuffersHWRenderable(ctx) && !pixelsNeedProgram(ctx) && ctx->chip.copyPixels;
   if (!hardware || !ctx->chip.copyPixels(ctx, &info)) {
     const ProgrammedPixels programmed(ctx);
     __glCopyPixelsPrepare(ctx, &info);
+    if (!findPixels()) return;  // the window may have changed its size until now
     (info.overlap ? copyOverlapped : copyRows)(ctx, &info);
   }
   if (ctx->chip.invalidateCaches) ctx->chip.invalidateCaches(ctx);

@@ -84,7 +84,9 @@ void loadGroups(ContextRecord* ctx, const ImagingImage& image, const ImagingGrou
 }
 
 void copyGroups(ContextRecord* ctx, int x, int y, const ImagingGroups& groups) {
-  const ResolvedReadBuffer resolved(ctx, GL_RGBA);
+  const ResolvedReadBuffer resolved(ctx, GL_RGBA, x, y, groups.width, groups.height);
+  gatherFromSecondGpu(ctx, GL_RGBA, x, y, groups.width, groups.height);
+  ctx->procs.syncGPU(ctx);  // before the window's size is looked at, which may change until then
   PixelSpanInfo info = transferOf(groups);
   __glInitReadImageSrcInfo(ctx, &info, GL_RGBA, x, y, groups.width, groups.height);
   info.zoomX = info.zoomY = 1;
@@ -93,7 +95,6 @@ void copyGroups(ContextRecord* ctx, int x, int y, const ImagingGroups& groups) {
   if (!__glClipReadPixels(ctx, &info)) return;
   __glInitUnpacker(ctx, &info);
   __glInitPacker(ctx, &info);
-  gatherFromSecondGpu(ctx, GL_RGBA, x, y, groups.width, groups.height);
   __glGenericPickReadImage(ctx, nullptr, &info);
 }
 

@@ -268,6 +268,12 @@ struct MemoryPick : SpanPick {
       add(scaled() ? format->reduce : format->reduceNS);
   }
 
+  // Such a framebuffer has no limits, other types have.
+  bool readsFloats() const {
+    return request->sourceKind == SPAN_FRAMEBUFFER && ctx->procs.readBufferRecord &&
+           ctx->procs.readBufferRecord->isFloat;
+  }
+
   void pickClampAfter() {
     const GLenum from = info->src.type, to = info->dst.type;
     const auto isSigned = [](GLenum type) { return type == GL_BYTE || type == GL_SHORT || type == GL_INT; };
@@ -276,6 +282,9 @@ struct MemoryPick : SpanPick {
     if (info->clampToSignedRange && !info->rawValues && !scaled() && !clampAfter() && to != GL_FLOAT &&
         !isIndex(info->dst.format))
       add(isSigned(to) ? __glSpanClampPostFloatSignedRange : __glSpanClampPostFloat);
+    else if (readsFloats() && to != GL_FLOAT && to != PIXEL_TYPE_HALF && !isIndex(info->dst.format) &&
+             info->dst.format != GL_DEPTH_COMPONENT)
+      add(__glSpanClampPostFloat);
   }
 
   void pickPack() {

@@ -13,7 +13,8 @@ static ColorBufferRecord* drawRecord(ContextRecord* ctx, GLenum name) {
 }
 
 ColorBufferRecord* chooseReadBuffer(ContextRecord* ctx) {
-  const std::uint32_t buffer = bufferReadAs(ctx->attribs.pixel.readBuffer);
+  std::uint32_t buffer = bufferReadAs(ctx->attribs.pixel.readBuffer);
+  if (buffer & backBuffers && !(buffersOfReadWindow(ctx) & backBuffers)) buffer >>= 2;  // chosen with another window
   const bool right = buffer & (BUFFER_FRONT_RIGHT | BUFFER_BACK_RIGHT);
   ColorBufferRecord& record = colorRecord(ctx->entry.current, buffer);
   return right && !record.surface ? &colorRecord(ctx->entry.current, buffer >> 1) : &record;

@@ -316,6 +316,12 @@ void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
     }
   }
   if (changed & DELAY_POLYGON_OFFSET_FILL) queueGroup(ctx, DIRTY_POLYGON);
+  // Blending and the alpha test decide who draws wide pixels.
+  const ColorBufferRecord* color = ctx->procs.drawBufferRecord[0];
+  if (color && color->isWide() && dirty.dirtyB & (DIRTY_FRAGMENT_OPS | DIRTY_ALPHA_TEST)) {
+    dirty.set(DIRTY_PROCS);
+    dirty.stateChanged = 1;
+  }
 
   if (delayed.enabled.clientState | delayed.disabled.clientState) {
     queueGroup(ctx, DIRTY_VERTEX_ARRAYS);

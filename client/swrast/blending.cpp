@@ -134,6 +134,7 @@ void __glBlendColors(ContextRecord* ctx, ColorBufferRecord* buffer, const float 
   procs.blendDestinationAlpha(ctx, buffer, destination, source, destination, to);
   procs.blendEquationRGB(ctx, from, to, result);
   procs.blendEquationAlpha(ctx, from, to, result);
+  if (buffer->isFloat) return;
   for (int c = 0; c < 4; ++c) result[c] = result[c] > 0 ? std::min(result[c], buffer->scale[c]) : 0;
 }
 

@@ -6,6 +6,11 @@
 #include "client/context/context.h"
 #include "client/texture/image_checks.h"
 
+// The image that a change of a part of it would meet. A pbuffer in the texture's place makes way for its own one.
+inline const TextureLevel& changedImage(const TextureObject* texture, int face, int level) {
+  return (texture->standsFor ? texture->standsFor : texture)->faces[face][level];
+}
+
 // The texture that really changes: a pbuffer in its place makes way. Its face is current from now on, and its images
 // are as new as the chip's, unless the chip is going to change them: then bringHome does that when it is needed.
 TextureObject* beginChange(ContextRecord* ctx, TextureObject* texture, int face, bool byChip = false);

@@ -91,6 +91,12 @@ bool bind(GLXContext context, GLXDrawable draw, GLXDrawable read) {
   return bindDrawables && bindDrawables(context->display, screen, draw, read, context);
 }
 
+// Was that the reason why the driver did not bind it?
+bool lackedMemory(GLXContext context) {
+  auto* lacked = driverRoutine<int(const GlxContextRecord*)>(context, "__driUtilLackedMemory");
+  return lacked && lacked(context);
+}
+
 // What a failed attempt to make another context current has taken from the thread.
 void restore(const Current& old) {
   if (!old.context || claim(old.context) != Claim::Taken) return;
@@ -132,10 +138,11 @@ Bool makeCurrent(Display* display, GLXDrawable draw, GLXDrawable read, GLXContex
   release(true);
   if (own && !take()) return False;  // another thread was faster
   if (!bind(context, draw, read)) {
+    const int error = lackedMemory(context) ? BadAlloc : BadMatch;
     giveBack(context);
     restore(old);
     if (checkDrawable(display, draw, config, command) && checkDrawable(display, read, config, command))
-      reportXError(display, BadMatch, command, draw);
+      reportXError(display, error, command, draw);
     return False;
   }
   current = {context, display, draw, read};

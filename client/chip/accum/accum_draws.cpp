@@ -153,15 +153,17 @@ void draw(ContextRecord* ctx, const Operation& operation, float value, const Sid
   draw(ctx, operation, {value, value, value, value}, from, to);
 }
 
-Side accumOf(const ContextRecord* ctx, const AccumBufferRecord* record) { return {drawWindow(ctx).drawable, record->surface}; }
+Side accumOf(const ContextRecord* ctx, const AccumBufferRecord* record) {
+  return {drawWindow(ctx).drawable, record->surface};
+}
 
 // With what the read buffer shows. False: the chip cannot read it.
 bool drawFromColors(ContextRecord* ctx, const AccumBufferRecord* record, const Operation& operation, float value) {
-  const ResolvedReadBuffer resolved(ctx, GL_RGBA);
+  GLDrawable* const drawable = readWindow(ctx).drawable;
+  const ResolvedReadBuffer resolved(ctx, GL_RGBA, 0, 0, drawable->width, drawable->height);
   const ColorBufferRecord* source = ctx->procs.readBufferRecord;
   if (!source || !source->surface) return true;
   if (!isOnChip(record->surface) || !isOnChip(source->surface)) return false;
-  GLDrawable* const drawable = readWindow(ctx).drawable;
   gatherFromSecondGpu(ctx, GL_RGBA, 0, 0, drawable->width, drawable->height);
   draw(ctx, operation, value, {drawable, source->surface}, accumOf(ctx, record));
   return true;

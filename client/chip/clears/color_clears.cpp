@@ -21,7 +21,7 @@ void __TavikDrawClearRect(ContextRecord* ctx, const GLDrawable* drawable, const 
   // The chip's constants are shorter than floats: a colour half way between two steps would become the lower one, and
   // the higher one in a polygon.
   if (const ColorBufferRecord* record = ctx->procs.drawBufferRecord[0];
-      record && !record->isFloat && record->bitsPerPixel <= 32 && ctx->misc.visual.colorIndexMode <= 0)
+      record && !record->isWide() && ctx->misc.visual.colorIndexMode <= 0)
     for (int c = 0; c < 4; ++c)
       color[c] = std::floor(std::clamp(color[c], 0.0f, 1.0f) * record->scale[c] + 0.5f) / record->scale[c];
   const bool inScreen = !target->windowSized;

@@ -30,6 +30,14 @@ inline std::uint32_t buffersOfVisual(const VisualProperties& visual) {
   return left | right | BUFFER_AUX * ((1u << std::min(visual.auxBuffers, maxAuxBuffers)) - 1);
 }
 
+// Those that the window has which is read.
+inline std::uint32_t buffersOfReadWindow(const ContextRecord* ctx) {
+  const GLDrawable* const drawable = ctx->entry.read;
+  if (!drawable || drawable == ctx->entry.draw) return buffersOfVisual(ctx->misc.visual);
+  const GLModes& modes = *drawable->modes;
+  return buffersOfVisual({0, modes.doubleBuffer != 0, modes.stereo, modes.auxBuffers});
+}
+
 // Those that drawing to `name` writes.
 inline std::uint32_t buffersDrawnAs(const ContextRecord* ctx, GLenum name) {
   const VisualProperties& visual = ctx->misc.visual;

@@ -177,7 +177,11 @@ class Program : public Model {
       return make(ints(), std::to_string(value), {}, [value](const Node&) { return Value{{double(value), 0}}; });
     }
     const std::string most = std::to_string(limit - 1) + ".5";
-    return make(ints(), "int(clamp($0, 0.0, " + most + "))", {expression(floats())}, [limit](const Node& node) {
+    Piece from;
+    for (const auto& function : functions_)
+      if (function->result == floats() && function->pure && !from && chance(2)) from = call(function);
+    if (!from) from = expression(floats());
+    return make(ints(), "int(clamp($0, 0.0, " + most + "))", {from}, [limit](const Node& node) {
       const Number from = shading::run(node.parts[0])[0];
       const auto cut = [limit](double value) { return std::trunc(std::clamp(value, 0.0, limit - 0.5)); };
       if (cut(from.value - from.error) != cut(from.value + from.error)) throw Unsure{};
@@ -468,6 +472,66 @@ class Program : public Model {
       return compute(lookUp(samplers[number], projected), {shading::run(node.parts[0])}, {.result = 2e-5}, precision_);
     });
   }
+  // Of what depends on the fragment's inputs alone. A driver may take it between any two of the pixels around.
+  Value change(const Piece& piece, int right, int up) {
+    const std::vector<Number> here = memory;
+    const auto at = [&](int x, int y) {
+      moveInputs(x, y);
+      const Value value = shading::run(piece);
+      memory = here;
+      return value;
+    };
+    Value least, most;
+    for (const int x : {-1, 0})
+      for (int y = -up; y <= 0; ++y) {
+        const Value from = at(x, y), to = at(x + right, y + up);
+        for (std::size_t i = 0; i < from.size(); ++i) {
+          const double difference = to[i].value - from[i].value, error = to[i].error + from[i].error;
+          if (least.size() == i) least.push_back({difference - error}), most.push_back({difference + error});
+          least[i].value = std::min(least[i].value, difference - error);
+          most[i].value = std::max(most[i].value, difference + error);
+        }
+      }
+    for (std::size_t i = 0; i < least.size(); ++i) {
+      const double error = (most[i].value - least[i].value) / 2;
+      least[i] = std::isfinite(error) ? Number{least[i].value + error, error} : unknown;
+    }
+    return least;
+  }
+  Piece derivative(const Type& type) {
+    static constexpr const char* forms[] = {"dFdx($0)", "dFdy($0)", "fwidth($0)"};
+    const int kind = chance(3);
+    return make(type, forms[kind], {expression(type)}, [this, kind](const Node& node) {
+      if (kind < 2) return change(node.parts[0], kind == 0, kind == 1);
+      const auto work = each([](double a, double b) { return std::abs(a) + std::abs(b); });
+      return compute(work, {change(node.parts[0], 1, 0), change(node.parts[0], 0, 1)}, {.exact = true}, precision_);
+    });
+  }
+
+  // With a weight for each of them, so that none can stand for another.
+  Piece sumOf(const std::vector<Variable>& variables) {
+    std::vector<Piece> parts;
+    std::vector<double> weights;
+    std::string form;
+    for (const Variable& one : variables) {
+      const Piece piece = into(variable(one), floats(), false);
+      if (!piece) continue;
+      weights.push_back((1 + chance(4)) / 8.0);
+      form += (parts.empty() ? "($" : " + $") + std::to_string(parts.size()) + " * " + std::to_string(weights.back());
+      parts.push_back(piece);
+    }
+    return make(floats(), form + ")", parts, [this, weights](const Node& node) {
+      std::vector<Value> from;
+      for (const Piece& piece : node.parts) from.push_back(shading::run(piece));
+      const auto work = [&](const Arguments& arguments) {
+        double sum = 0;
+        for (std::size_t i = 0; i < arguments.size(); ++i) sum += arguments[i][0] * weights[i];
+        return std::vector{sum};
+      };
+      return compute(work, from, {}, precision_);
+    });
+  }
+
   Piece expression(const Type& type) {
     if (type.length || type.base == Base::STRUCTURE) {
       std::vector<const Variable*> same;
@@ -503,8 +567,8 @@ class Program : public Model {
   void store(const Places& places, const Value& value) {
     for (std::size_t i = 0; i < places.size(); ++i) memory[std::size_t(places[i])] = value[i];
   }
-  Piece declaration(const Variable& variable) {
-    const Piece value = expression(variable.type);
+  Piece declaration(const Variable& variable) { return declaration(variable, expression(variable.type)); }
+  Piece declaration(const Variable& variable, const Piece& value) {
     return statement(
         declare(variable.type, variable.name) + " = $0;\n", {value},
         [this, variable](const Node& node) {
@@ -679,8 +743,10 @@ class Program : public Model {
       uniforms.push_back(place({.name = newName("u"), .type = anyType(), .writable = false}));
     for (int i = 1 + chance(3); i > 0; --i)
       attributes.push_back(place({.name = newName("a"), .type = floats(1 + chance(4)), .writable = false}));
-    for (int i = 1 + chance(4); i > 0; --i) {
-      Type type = chance(6) ? floats(1 + chance(4)) : matrix(2 + chance(2));
+    // So many share the places that there are.
+    const bool many = chance(5) == 0;
+    for (int i = many ? 6 + chance(12) : 1 + chance(4); i > 0; --i) {
+      Type type = many ? floats(1 + chance(3)) : chance(6) ? floats(1 + chance(4)) : matrix(2 + chance(2));
       if (chance(6) == 0) type.length = 2;
       varyings.push_back(place({.name = newName("w"), .type = type}));
     }
@@ -705,6 +771,48 @@ class Program : public Model {
   }
   void declareGlobal(const char* kind, const Variable& variable) {
     declareBefore(variable.name, statement(kind + declare(variable.type, variable.name) + ";\n", {}, nullptr, true));
+  }
+  // Element by element, as this language has no other way.
+  template <class Add>
+  void begin(const Variable& variable, bool local, const Add& add) {
+    for (int i = 0; i < std::max(variable.type.length, 1); ++i) {
+      Variable one = variable;
+      one.type = variable.type.element();
+      one.at += i * sizeOf(one.type);
+      if (variable.type.length) one.name += "[" + std::to_string(i) + "]";
+      const Piece made = declaration(one);
+      if (!local || variable.type.length) made->form = one.name + " = $0;\n";
+      add(made);
+    }
+  }
+  template <class Add>
+  void beginLocal(const Variable& variable, const Add& add) {
+    if (variable.type.length)
+      add(statement(
+          declare(variable.type, variable.name) + ";\n", {}, [](const Node&) { return Value{}; }, true));
+    begin(variable, true, add);
+    scope_.push_back(variable);
+  }
+  // What is done to an element after a return must change nothing, whatever its index has become.
+  template <class Add>
+  void storeBehindReturn(const Add& add) {
+    const Type type = floats(1 + chance(4));
+    Type several = type;
+    several.length = 2 + chance(3);
+    const Variable array = place({.name = newName("r"), .type = several});
+    beginLocal(array, add);
+    add(statement("if ($0) $1", {expression(bools()), giveBack()}, [](const Node& node) {
+      if (decide(shading::run(node.parts[0])[0])) shading::run(node.parts[1]);
+      return Value{};
+    }));
+    const Piece to = into(variable(array), type, true);
+    if (!to) return;
+    to->fixed = true;
+    add(statement("$0 = $1;\n", {to, expression(type)}, [this](const Node& node) {
+      const Places places = shading::find(node.parts[0]);
+      store(places, shading::run(node.parts[1]));
+      return Value{};
+    }));
   }
   void makeFunction() {
     const std::size_t visible = scope_.size();
@@ -743,12 +851,16 @@ class Program : public Model {
       scope_.push_back(parameter.variable);
     }
     returned_ = made->result;
-    const std::size_t body = parts.size();
-    parts.push_back(block(chance(4)));
-    parts.push_back(giveBack());
+    const auto add = [&](const Piece& piece) {
+      form += "$" + std::to_string(parts.size());
+      parts.push_back(piece);
+    };
+    if (chance(2)) storeBehindReturn(add);
+    add(block(chance(4)));
+    add(giveBack());
     parts.back()->fixed = true;
     returned_ = {};
-    form += "$" + std::to_string(body) + "$" + std::to_string(body + 1) + "}\n";
+    form += "}\n";
     scope_.resize(visible);
     made->body = statement(
         form, parts,
@@ -778,23 +890,12 @@ class Program : public Model {
       if (chance(12) == 0) scope_.push_back(builtIn);
     for (const Variable& varying : varyings)
       if (!varying.name.starts_with("gl_")) declareGlobal("varying ", varying);
+    std::vector<Variable> inputs;  // of a fragment
     std::vector<Piece> parts;
     std::string form = "void main() {\n";
     const auto add = [&](const Piece& piece) {
       form += "$" + std::to_string(parts.size());
       parts.push_back(piece);
-    };
-    const auto begin = [&](const Variable& variable, bool local) {
-      // Element by element, as this language has no other way.
-      for (int i = 0; i < std::max(variable.type.length, 1); ++i) {
-        Variable one = variable;
-        one.type = variable.type.element();
-        one.at += i * sizeOf(one.type);
-        if (variable.type.length) one.name += "[" + std::to_string(i) + "]";
-        const Piece made = declaration(one);
-        if (!local || variable.type.length) made->form = one.name + " = $0;\n";
-        add(made);
-      }
     };
     if (stage == Stage::VERTEX) {
       for (const Variable& attribute : attributes) {
@@ -806,6 +907,7 @@ class Program : public Model {
         varying.writable = false;
         if (varying.read) varying.name = varying.read;
         scope_.push_back(varying);
+        inputs.push_back(varying);
       }
       for (const Variable& given : {position, facing})
         if (chance(4) == 0) scope_.push_back(given);
@@ -828,17 +930,20 @@ class Program : public Model {
     for (int i = chance(3); i > 0; --i) makeFunction();
     if (stage == Stage::VERTEX) {
       for (const auto* written : {&varyings, &backs_})
-        for (const Variable& varying : *written) begin(varying, false);
+        for (const Variable& varying : *written) begin(varying, false, add);
       for (const auto* written : {&varyings, &backs_}) scope_.insert(scope_.end(), written->begin(), written->end());
+    }
+    if (stage == Stage::FRAGMENT && chance(4) == 0) {
+      std::vector<Variable> changes;
+      for (int i = 1 + chance(4); i > 0; --i) {
+        changes.push_back(place({.name = newName("d"), .type = floats(1 + chance(4))}));
+        add(declaration(changes.back(), derivative(changes.back().type)));
+      }
+      scope_.insert(scope_.end(), changes.begin(), changes.end());
     }
     for (int i = chance(3); i > 0; --i) {
       const Variable made = place({.name = newName("l"), .type = anyType()});
-      if (made.type.base == Base::STRUCTURE) continue;
-      if (made.type.length)
-        add(statement(
-            declare(made.type, made.name) + ";\n", {}, [](const Node&) { return Value{}; }, true));
-      begin(made, true);
-      scope_.push_back(made);
+      if (made.type.base != Base::STRUCTURE) beginLocal(made, add);
     }
     // Now and then a long one.
     add(block((1 + chance(stage == Stage::VERTEX ? 6 : 4)) * (chance(10) ? 1 : 4)));
@@ -852,6 +957,10 @@ class Program : public Model {
         // Much that was worked out shows.
         std::vector<Piece> shown;
         while (shown.size() < 4) {
+          if (inputs.size() > 6 && chance(4)) {
+            shown.push_back(sumOf(inputs));
+            continue;
+          }
           const Piece piece = fromVariable(floats(), false);
           shown.push_back(piece ? piece : expression(floats()));
         }
@@ -868,7 +977,7 @@ class Program : public Model {
       }
       if (chance(6) == 0) {
         results.push_back(place({.name = "gl_FragDepth", .type = floats()}));
-        begin(results.back(), false);
+        begin(results.back(), false, add);
       }
     }
     stages_[int(stage)] = statement(

@@ -192,6 +192,7 @@ int __glCurrentProgramsValid(ContextRecord* ctx) {
 }
 
 int __glCurrentFragmentProgramValid(ContextRecord* ctx) {
+  if (fragmentStage(ctx) == FragmentStage::glsl) return !linkedSamplersClash(ctx);
   if (fragmentStage(ctx) != FragmentStage::arb) return 1;
   const SharedObjects shared(ctx);
   return ctx->arbPrograms.currentFragment && ctx->arbPrograms.currentFragment->fragment->parsed.valid;

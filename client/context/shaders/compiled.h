@@ -13,7 +13,9 @@ struct ProgramPrivateData;
 
 // ---- The compiled program ------------------------------------------------------------------------------------------
 
-inline constexpr unsigned fragmentConstants = 64;
+inline constexpr unsigned fragmentConstants = 64;  // slots of the chip
+// Programs may number theirs as they like: all uniforms that there can be, and behind them as many literals.
+inline constexpr unsigned fragmentConstantNumbers = 1024 + fragmentConstants;
 inline constexpr unsigned fragmentSamplers = 16;
 inline constexpr unsigned interpolatorCount = 8;
 
@@ -177,12 +179,10 @@ struct FSScanState {
   std::uint8_t sourceCount;
   FSSource source[3];
 
-  // Constants, by number
-  bool defined[fragmentConstants];
-  float literal[fragmentConstants][4];
-  bool mapped[fragmentConstants];
-  std::uint16_t constantRegister[fragmentConstants];
+  std::uint16_t constantRegister[fragmentConstantNumbers];  // by number; 0: the program does not use it
   // Constant slots
+  bool defined[fragmentConstants];  // the program has the value itself
+  float literal[fragmentConstants][4];
   std::uint64_t takenSlots;
   std::uint64_t reservedSlots;  // set by the caller, for FS_KEEP_CONSTANT_NUMBERS
 
@@ -205,6 +205,15 @@ struct FSScanState {
   bool keepNumbers, rectanglesUnscaled;
   std::uint8_t vertexSets;   // set by the caller: texture sets that the linked vertex stage writes by name
   bool ignoreBoundTextures;  // set by the caller: the program's samplers are not the application's
+
+  bool usesConstant(unsigned number) const { return number < fragmentConstantNumbers && constantRegister[number]; }
+  unsigned constantSlot(unsigned number) const { return constantRegister[number] & ~neutralConstant; }
+  bool definesConstant(unsigned number) const { return usesConstant(number) && defined[constantSlot(number)]; }
+};
+
+// What the optimised program takes of the chip, which may have less.
+struct FSProgramNeeds {
+  std::uint32_t aluInstructions, texInstructions, texIndirections, temporaries;
 };
 
 // What emission knows: where everything has its place, and the program as far as it is written.
@@ -226,6 +235,7 @@ struct FSTranslateState {
   std::uint32_t replicateMask;
   std::uint32_t stippleSampler;  // set by the caller
   bool slotTaken[interpolatorCount];
+  FSProgramNeeds needs;  // zeros: the translation ended before there was a program
 };
 
 extern "C" {

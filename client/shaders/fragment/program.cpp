@@ -32,9 +32,19 @@ FSResult translate(ContextRecord* ctx, ProgramPrivateData* record) {
 
 int hookResult(FSResult result) { return result == FS_OK ? 0 : result == FS_MALFORMED ? -2 : -1; }
 
-NativeCounts countNative(const CompiledPixelShader& shader, const CompiledLayout& layout) {
+NativeCounts countNative(const ProgramPrivateData& record, const CompiledLayout& layout) {
+  const CompiledPixelShader& shader = record.shader;
   const bool quisk = shader.quiskFormat;
-  return {.underLimits = layout.aluCount != 0,
+  if (!layout.aluCount) {
+    const FSProgramNeeds& needs = record.work.needs;
+    return {.underLimits = false,
+            .aluInstructions = needs.aluInstructions,
+            .texInstructions = needs.texInstructions,
+            .texIndirections = needs.texIndirections,
+            .temporaries = needs.temporaries,
+            .parameters = static_cast<std::uint32_t>(std::popcount(shader.usedConstants))};
+  }
+  return {.underLimits = true,
           .aluInstructions = quisk ? layout.aluCount - layout.texCount : layout.aluCount,
           .texInstructions = layout.texCount,
           .texIndirections = quisk ? 1 : (layout.tavik.configuration & 7) + 1,
@@ -133,7 +143,7 @@ int __TavikCompileILProgram(ContextRecord* ctx, void* program, ProgramPrivateDat
   record->shader.skippedConstants = 0;
 
   const FSResult result = translate(ctx, record);
-  record->native = countNative(record->shader, record->shader.layout[isStippled(ctx)]);
+  record->native = countNative(*record, record->shader.layout[isStippled(ctx)]);
   return hookResult(result);
 }
 

@@ -251,6 +251,8 @@ class Translator {
     }
     dropWithoutEffect(program.get());
     tavikPSOptUpdateStats(program.get());
+    const NeutralHeader& stats = program->header;
+    t_.work.needs = {stats.aluSlots, stats.texCount, stats.indirections, stats.maxTemp + 1u};
     const FSResult error = isQuisk() ? packQuisk(program.get(), layout) : packTavik(program.get(), layout, ferron);
     // A refused program must not look like one that can be loaded.
     if (error) release(layout);

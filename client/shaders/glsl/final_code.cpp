@@ -118,7 +118,10 @@ bool gatherCode(const LinkedStage& stage, ShLanguage language, StageCode& code, 
     code.append(output);
   }
   if (!evaluate(code)) discardInLoops(code);
-  if (language == SH_FRAGMENT) selectElements(code, stage.uniforms);
+  if (language == SH_FRAGMENT) {
+    copyAddressedVaryings(code, stage.varyings);
+    selectElements(code, stage.uniforms);
+  }
   flatten(code, language);
   return true;
 }

@@ -53,6 +53,7 @@ struct GLSLChipProgramData {
   VaryingRouting routing;  // that the vertex program was translated for, if it has no fragment shader beside it
   ILVertexProgram vertex = {};
   std::uint32_t samplers = 0;  // the revision that the fragment stage was translated with
+  bool samplersClash = false;
   ProgramPrivateData* fragment = nullptr;
   StageValues values[2];  // by ShLanguage
 };
@@ -300,7 +301,7 @@ void loadFragmentConstants(ContextRecord* ctx, GLSLChipProgramData& data) {
   const std::vector<UniformRegister>& registers = data.values[SH_FRAGMENT].registers;
   for (std::size_t i = 0; i < registers.size(); ++i) {
     const auto value = [&](std::size_t c) { return std::bit_cast<float>(registers[i][c]); };
-    if (data.fragment && i < fragmentConstants && data.fragment->scan.defined[i]) continue;
+    if (data.fragment && data.fragment->scan.definesConstant(static_cast<unsigned>(i))) continue;
     __TavikILFSLoadExternalConstantFloat(ctx, data.fragment ? &data.fragment->scan : nullptr,
                                          data.fragment ? &data.fragment->work : nullptr, data.fragment ? 1 : 0,
                                          static_cast<unsigned>(i), value(0), value(1), value(2), value(3));
@@ -344,6 +345,21 @@ void __TavikGLSLApplySamplerUnits(ContextRecord* ctx, GLSLProgramObject& program
   __glslZOXSetupFragmentShaderDerivedState(ctx);
 }
 
+bool samplersClash(const GLSLLinkInterface& link) {
+  for (std::size_t i = 0; i < link.samplers.size(); ++i)
+    for (std::size_t j = 0; j < i; ++j)
+      if (link.samplerUnits[i] == link.samplerUnits[j] && link.samplers[i].type != link.samplers[j].type) return true;
+  return false;
+}
+
+// Units that the fragment stage could be translated with do not clash.
+void noteClash(ContextRecord* ctx, const GLSLProgramObject& program, GLSLChipProgramData& data) {
+  const bool clash = data.samplers != program.link.samplerRevision && samplersClash(program.link);
+  if (std::exchange(data.samplersClash, clash) == clash) return;
+  queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
+  markChanged(ctx);
+}
+
 }  // namespace
 
 bool vertexStageRunsOnChip(const ContextRecord* ctx) {
@@ -368,6 +384,11 @@ const ProgramPrivateData* linkedFragmentInUse(const ContextRecord* ctx) {
   return data && fragmentStage(ctx) == FragmentStage::glsl ? data->fragment : nullptr;
 }
 
+bool linkedSamplersClash(const ContextRecord* ctx) {
+  const GLSLChipProgramData* const data = currentData(ctx);
+  return data && data->samplersClash;
+}
+
 const ProgramInputs& linkedInputsInUse(const ContextRecord* ctx) {
   static const ProgramInputs none{};
   const GLSLChipProgramData* const data = currentData(ctx);
@@ -387,6 +408,7 @@ void refreshProgramInUse(ContextRecord* ctx) {
   GLSLChipProgramData* const data = currentData(ctx);
   if (!data) return;
   __TavikGLSLApplySamplerUnits(ctx, program, *data);
+  noteClash(ctx, program, *data);
 
   const DirtyMasks& dirty = ctx->dirty;
   const bool stateChanged = dirty.dirtyMatrix || dirty.dirtyB || dirty.dirtyA & ~std::uint32_t{DIRTY_VERTEX_ARRAYS} ||

@@ -194,6 +194,31 @@ TEST_F(ShadingLanguage, SamplesTheUnitThatItIsTold) {
 }
 
 // The comparison is a part of the chip's program, which is made before the texture is known.
+TEST_F(ShadingLanguage, RefusesToDrawWithTwoTypesOfSamplerOnAUnit) {
+  const GLhandleARB program =
+      link(nullptr,
+           "uniform sampler2D flat; uniform samplerCube cube; void main() { gl_FragColor = texture2D(flat, vec2(0.5)) * "
+           "0.0 + textureCube(cube, vec3(1.0)) * 0.0 + vec4(1.0, 0.0, 0.0, 1.0); }");
+  glUseProgramObjectARB(program);
+  constexpr GLfloat corners[] = {-1, -1, 1, -1, 1, 1, -1, 1};
+  glVertexPointer(2, GL_FLOAT, 0, corners);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  const GLint cube = glGetUniformLocationARB(program, "cube");
+  for (const int unit : {0, 1, 0, 1}) {  // both begin with the first unit
+    if (unit) glUniform1iARB(cube, unit);
+    for (const bool arrays : {false, true}) {
+      SCOPED_TRACE(arrays);
+      glClear(GL_COLOR_BUFFER_BIT);
+      arrays ? glDrawArrays(GL_QUADS, 0, 4) : glRecti(-1, -1, 1, 1);
+      EXPECT_EQ(glGetError(), static_cast<GLenum>(unit ? GL_NO_ERROR : GL_INVALID_OPERATION));
+      EXPECT_EQ(pixel(50, 50), unit ? (Pixel{255, 0, 0}) : background);
+    }
+    glUniform1iARB(cube, 0);
+  }
+  glDisableClientState(GL_VERTEX_ARRAY);
+  glUseProgramObjectARB(0);
+}
+
 TEST_F(ShadingLanguage, ComparesAsTheTextureSays) {
   const GLfloat depths[] = {0.25f, 0.75f};
   const struct {

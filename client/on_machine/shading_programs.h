@@ -176,11 +176,10 @@ class Program : public Model {
       const int value = chance(limit);
       return make(ints(), std::to_string(value), {}, [value](const Node&) { return Value{{double(value), 0}}; });
     }
+    return chance(2) ? indexOfCall(limit) : cutToIndex(expression(floats()), limit);
+  }
+  Piece cutToIndex(const Piece& from, int limit) {
     const std::string most = std::to_string(limit - 1) + ".5";
-    Piece from;
-    for (const auto& function : functions_)
-      if (function->result == floats() && function->pure && !from && chance(2)) from = call(function);
-    if (!from) from = expression(floats());
     return make(ints(), "int(clamp($0, 0.0, " + most + "))", {from}, [limit](const Node& node) {
       const Number from = shading::run(node.parts[0])[0];
       const auto cut = [limit](double value) { return std::trunc(std::clamp(value, 0.0, limit - 0.5)); };
@@ -190,6 +189,11 @@ class Program : public Model {
   }
   static Places pieceOf(const Places& from, int first, int count) {
     return {from.begin() + first, from.begin() + first + count};
+  }
+  Piece elementOf(const Piece& whole, const Type& one, const Piece& index) {
+    return part(one, "$0[$1]", {whole, index}, [size = sizeOf(one)](const Node& node) {
+      return pieceOf(shading::find(node.parts[0]), int(shading::run(node.parts[1])[0].value) * size, size);
+    });
   }
   // Goes into a variable until something of the type is found.
   Piece into(Piece whole, const Type& wanted, bool writing) {
@@ -201,10 +205,7 @@ class Program : public Model {
         int limit = type.length;
         if (!limit && type.isMatrix()) limit = type.columns, one = floats(type.rows);
         if (!limit) limit = type.rows, one.rows = 1;
-        const int size = sizeOf(one);
-        whole = part(one, "$0[$1]", {whole, index(limit)}, [size](const Node& node) {
-          return pieceOf(shading::find(node.parts[0]), int(shading::run(node.parts[1])[0].value) * size, size);
-        });
+        whole = elementOf(whole, one, index(limit));
       } else if (type.base == Base::STRUCTURE) {
         const Variable& member = any(structures[std::size_t(type.structure)].members);
         whole = part(member.type, "$0." + member.name, {whole},
@@ -456,6 +457,36 @@ class Program : public Model {
     });
   }
 
+  // Of a function made for it: where that does not run, the index may be anything.
+  Piece indexOfCall(int limit) {
+    const auto made = std::make_shared<Function>();
+    made->name = newName("f");
+    made->result = ints();
+    made->pure = true;
+    made->parameters.push_back({place({.name = newName("p"), .type = floats()}), 0});
+    const Variable& given = made->parameters[0].variable;
+    const std::string head = "int " + made->name + "(float " + given.name + ")";
+    made->body = statement(
+        head + " {\nreturn $0;\n}\n", {cutToIndex(variable(given), limit)},
+        [this](const Node& node) {
+          result_ = shading::run(node.parts[0]);
+          return Value{};
+        },
+        true);
+    declareBefore(made->name + "(", made->body, head);
+    return call(made);
+  }
+
+  // One number of what some function gives back, or nothing.
+  Piece numberOfCall() {
+    std::vector<std::shared_ptr<Function>> fitting;
+    for (const auto& function : functions_)
+      if (function->pure && function->result.base == Base::FLOAT && !function->result.isMatrix())
+        fitting.push_back(function);
+    const Piece whole = fitting.empty() ? nullptr : call(any(fitting));
+    return whole && whole->type.rows > 1 ? swizzle(whole, 1, false) : whole;
+  }
+
   Piece sample() {
     const std::size_t number = random_() % samplers.size();
     const Sampler& sampler = samplers[number];
@@ -498,12 +529,17 @@ class Program : public Model {
     }
     return least;
   }
-  Piece derivative(const Type& type) {
-    static constexpr const char* forms[] = {"dFdx($0)", "dFdy($0)", "fwidth($0)"};
-    const int kind = chance(3);
-    return make(type, forms[kind], {expression(type)}, [this, kind](const Node& node) {
-      if (kind < 2) return change(node.parts[0], kind == 0, kind == 1);
-      const auto work = each([](double a, double b) { return std::abs(a) + std::abs(b); });
+  // Large enough to be seen.
+  Piece derivative(const Type& type, const std::vector<Variable>& inputs) {
+    // Mostly those in y, so that several come before the first in x.
+    static constexpr const char* forms[] = {"dFdx($0) * 16.0", "dFdy($0) * 16.0", "fwidth($0) * 16.0"};
+    const int kind = std::array{0, 1, 1, 1, 2}[std::size_t(chance(5))];
+    Piece from = inputs.empty() || chance(4) == 0 ? nullptr : into(variable(any(inputs)), type, false);
+    if (!from) from = expression(type);
+    return make(type, forms[kind], {from}, [this, kind](const Node& node) {
+      const auto work = each([kind](double x, double y) {
+        return 16 * (kind == 0 ? x : kind == 1 ? y : std::abs(x) + std::abs(y));
+      });
       return compute(work, {change(node.parts[0], 1, 0), change(node.parts[0], 0, 1)}, {.exact = true}, precision_);
     });
   }
@@ -656,13 +692,15 @@ class Program : public Model {
     if (stage_ == Stage::FRAGMENT && chance(2)) return leave("discard;\n", Flow::DISCARD);
     return block(1);
   }
-  Piece loop() {
+  Piece loop(bool unknown = false) {
     const std::size_t visible = scope_.size();
     const int most = 1 + chance(4), kind = chance(5);
-    const bool computed = chance(8) == 0;
-    const Piece count = computed ? index(most + 1) : make(ints(), std::to_string(most), {}, [most](const Node&) {
-      return Value{{double(most), 0}};
-    });
+    const bool computed = !unknown && chance(8) == 0;
+    const Piece count = unknown    ? cutToIndex(expression(floats()), most + 1)
+                        : computed ? index(most + 1)
+                                   : make(ints(), std::to_string(most), {}, [most](const Node&) {
+                                       return Value{{double(most), 0}};
+                                     });
     count->fixed = true;
     const Variable counter =
         place({.name = newName("i"), .type = ints(), .writable = false, .below = most + (kind > 1)});
@@ -805,14 +843,15 @@ class Program : public Model {
       if (decide(shading::run(node.parts[0])[0])) shading::run(node.parts[1]);
       return Value{};
     }));
-    const Piece to = into(variable(array), type, true);
-    if (!to) return;
+    const Piece to = elementOf(variable(array), type, indexOfCall(several.length));
     to->fixed = true;
     add(statement("$0 = $1;\n", {to, expression(type)}, [this](const Node& node) {
       const Places places = shading::find(node.parts[0]);
       store(places, shading::run(node.parts[1]));
       return Value{};
     }));
+    // With a loop of unknown length the program keeps its branches and addresses.
+    if (chance(2)) add(loop(true));
   }
   void makeFunction() {
     const std::size_t visible = scope_.size();
@@ -933,18 +972,20 @@ class Program : public Model {
         for (const Variable& varying : *written) begin(varying, false, add);
       for (const auto* written : {&varyings, &backs_}) scope_.insert(scope_.end(), written->begin(), written->end());
     }
-    if (stage == Stage::FRAGMENT && chance(4) == 0) {
-      std::vector<Variable> changes;
-      for (int i = 1 + chance(4); i > 0; --i) {
-        changes.push_back(place({.name = newName("d"), .type = floats(1 + chance(4))}));
-        add(declaration(changes.back(), derivative(changes.back().type)));
+    std::vector<Variable> changes;
+    if (stage == Stage::FRAGMENT && chance(3) == 0) {
+      std::vector<Variable> from = inputs;
+      from.push_back(position);
+      for (int i = 3 + chance(4); i > 0; --i) {
+        changes.push_back(place({.name = newName("d"), .type = floats(1 + chance(4)), .writable = false}));
+        add(declaration(changes.back(), derivative(changes.back().type, from)));
       }
-      scope_.insert(scope_.end(), changes.begin(), changes.end());
     }
     for (int i = chance(3); i > 0; --i) {
       const Variable made = place({.name = newName("l"), .type = anyType()});
       if (made.type.base != Base::STRUCTURE) beginLocal(made, add);
     }
+    scope_.insert(scope_.end(), changes.begin(), changes.end());
     // Now and then a long one.
     add(block((1 + chance(stage == Stage::VERTEX ? 6 : 4)) * (chance(10) ? 1 : 4)));
     if (stage == Stage::VERTEX) {
@@ -957,11 +998,11 @@ class Program : public Model {
         // Much that was worked out shows.
         std::vector<Piece> shown;
         while (shown.size() < 4) {
-          if (inputs.size() > 6 && chance(4)) {
-            shown.push_back(sumOf(inputs));
-            continue;
-          }
-          const Piece piece = fromVariable(floats(), false);
+          Piece piece;
+          if (inputs.size() > 6 && chance(4)) piece = sumOf(inputs);
+          if (!piece && !changes.empty() && chance(2)) piece = into(variable(any(changes)), floats(), false);
+          if (!piece && chance(3) == 0) piece = numberOfCall();
+          if (!piece) piece = fromVariable(floats(), false);
           shown.push_back(piece ? piece : expression(floats()));
         }
         add(statement(

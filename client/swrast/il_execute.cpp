@@ -134,7 +134,7 @@ bool booleanConstant(ILVirtualMachine* machine, const ILStep& step) {
 void spoilTemporaries([[maybe_unused]] ILVirtualMachine* machine) {
 #ifdef CHECKED
   static std::atomic<unsigned> runs;
-  constexpr float values[] = {0, 1000, -0.75f};
+  constexpr float values[] = {0, 1000, -3.5f, 7};
   const auto value = std::bit_cast<std::uint32_t>(values[runs++ % std::size(values)]);
   std::fill_n(machine->temporaries.registers, machine->temporaries.count, ILRegister{{value, value, value, value}});
 #endif

@@ -144,7 +144,8 @@ TEST(Compiling, SurvivesHostileSources) {
        repeated(8, [](int) { return "#else\n#endif\n"; }) + "void main() { gl_FragColor = vec4(1.0); }",
        "0:1: '#else' : there is no #if before it"},
       {"conditions in conditions",
-       repeated(5000, [](int) { return "#if 1\n"; }) + "void main() { }" + repeated(5000, [](int) { return "\n#endif"; }),
+       repeated(5000, [](int) { return "#if 1\n"; }) + "void main() { }" +
+           repeated(5000, [](int) { return "\n#endif"; }),
        "nesting"},
       {"a chain in macros",
        "#define A0 +a+a\n" +

@@ -70,7 +70,7 @@ struct StageCode {
     rowOf.push_back(-1);
     return {IL_REG_TEMP, temporaries++, modifier};
   }
-  std::int32_t newRow(std::int32_t count);  // its first register
+  std::int32_t newRow(std::int32_t count);             // its first register
   void append(const Tokens& tokens);                   // whose registers are the program's
   void findRows();                                     // that are still addressed
   void selectConstants(LinkedOperand& literal) const;  // 0.0 and 1.0 need no register

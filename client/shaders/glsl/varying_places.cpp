@@ -1,7 +1,7 @@
 // Varyings after the code has been looked at. The chip interpolates eight texture sets of four components. As long as
 // there is one for each varying that the fragment shader reads, each has a register of its own; with more of them small
-// ones share registers, which costs moves. Registers that neither the chip nor the processor has are refused later, with
-// the number of floats.
+// ones share registers, which costs moves. Registers that neither the chip nor the processor has are refused later,
+// with the number of floats.
 #include <algorithm>
 #include <functional>
 

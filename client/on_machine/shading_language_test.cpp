@@ -108,7 +108,7 @@ TEST_F(ShadingLanguage, HasItsConstantsAtEveryDraw) {
   glUseProgramObjectARB(0);
 }
 
-// Nobody has to switch a texture on for them.
+// No texture has to be switched on for them.
 TEST_F(ShadingLanguage, ReadsCoordinatesOfAllUnits) {
   const GLhandleARB program =
       link(nullptr, "void main() { gl_FragColor = vec4(gl_TexCoord[0].xy * 0.7, gl_TexCoord[3].y * 0.3, 1.0); }");
@@ -394,7 +394,7 @@ TEST_F(ShadingLanguage, KeepsUniformsAsTheyAreSet) {
   EXPECT_EQ((std::array{out[0], out[1], out[2], out[3]}), (std::array{7.0f, 4.0f, 5.0f, 6.0f}));
 }
 
-TEST_F(ShadingLanguage, ObjectsLiveAsLongAsSomebodyHoldsThem) {
+TEST_F(ShadingLanguage, ObjectsLiveAsLongAsTheyAreHeld) {
   const GLhandleARB broken = shader(GL_FRAGMENT_SHADER_ARB, "void main() { nonsense }");
   EXPECT_EQ(parameter(broken, GL_OBJECT_COMPILE_STATUS_ARB), 0);
   EXPECT_NE(log(broken), "");
@@ -629,7 +629,7 @@ TEST_F(ShadingLanguage, RunsWhatWasLinked) {
   glUseProgramObjectARB(0);
 }
 
-// Each context has its own state and its own translation; values, units and links are everybody's.
+// Each context has its own state and its own translation; values, units and links are shared.
 TEST_F(ShadingLanguage, IsSharedBetweenContexts) {
   const GLubyte texels[2][4] = {{0, 0, 0, 255}, {0, 0, 255, 255}};
   const GLXContext first = glXGetCurrentContext(), second = program.createContext(first);

@@ -172,7 +172,7 @@ class Pictures : public testing::Test {
     std::vector<Number> memory;
     double w;
   };
-  // Nothing: nobody knows what the vertex program makes of one of them.
+  // Nothing: what the vertex program makes of one of them is not certain.
   std::vector<Corner> drawTriangle(Model& model, double height, std::mt19937& random) {
     const std::vector<Number> before = model.memory;
     std::vector<Corner> result;

@@ -82,7 +82,7 @@ void begin(GLenum mode) {
   cache->clipOr = cache->userClipOr = 0;
   cache->clipAnd = cache->userClipAnd = ~0u;
   cache->start = cache->base = 0;
-  ctx->soft.line.stippleStarted = 0;  // here, because nobody draws a batch of which nothing is seen
+  ctx->soft.line.stippleStarted = 0;  // here, because a batch of which nothing is seen is not drawn
   ctx->dirty.inBeginEnd = 1;
 }
 

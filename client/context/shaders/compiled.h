@@ -1,5 +1,5 @@
 // What the translator makes of a fragment program, and the two records it keeps while it works. All of them are valid
-// when zero-filled, and are allocated that way by whoever wants a program.
+// when zero-filled, and are allocated that way by the caller.
 #pragma once
 
 #include <cstdint>
@@ -66,7 +66,7 @@ struct CompiledPixelShader {
   // x, y, z, w; IEEE numbers for Quisk, the chip's S16E7 for the others
   std::uint32_t constants[fragmentConstants][4];
   std::uint64_t usedConstants;
-  std::uint32_t skippedConstants;              // slots that somebody else fills
+  std::uint32_t skippedConstants;              // slots that the translation does not fill
   std::uint32_t shadowWord[fragmentSamplers];  // bit 0 a depth texture that is compared, 1-3 function, 4-5 depth mode
   std::uint32_t shadowFail[fragmentSamplers];
   std::uint32_t derivedConstants;  // list of those made from the application's; nothing makes any

@@ -532,7 +532,7 @@ bool fsCoordinateIsDirect(const FSScanState& scan, bool exact) {
 
 bool fsMakeReadable(FSSource& source, std::uint8_t channels, bool isTurned) {
   if (source.invert || source.bias || source.twice || source.sign || source.divide) return false;
-  // Channels that nobody asks for may read anything: some order that the chip knows has to fit the others.
+  // Channels that are not asked for may read anything: some order that the chip knows has to fit the others.
   constexpr std::uint8_t orders[][3] = {{0, 1, 2}, {1, 2, 0}, {2, 0, 1}, {3, 2, 1}, {0, 0, 0},
                                         {1, 1, 1}, {2, 2, 2}, {3, 3, 3}, {4, 4, 4}, {5, 5, 5}};
   const auto fits = [&](const std::uint8_t(&order)[3]) {

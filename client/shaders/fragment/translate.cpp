@@ -107,7 +107,7 @@ FSResult __TavikFSAssignResources(FSScanState& scan, FSTranslateState& work) {
 
 ForkSafeMutex optimiserMutex;
 
-// One for the process; threads may still draw while it ends, so nobody ever destroys it.
+// One for the process; threads may still draw while it ends, so it is never destroyed.
 PSOptContext* optimiser() {
   static PSOptContext* context = nullptr;
   if (!context) tavikPSOptCreate_EXP(tnxx11Malloc, tnxx11Free, &context);
@@ -233,7 +233,7 @@ class Translator {
     __TavikFSInitNeutralProgram(t_.work, program.get());
     const std::uint32_t first = t_.work.next;
     if (alternative && declinedElsewhere()) return FS_UNSUPPORTED;
-    const bool isOurs = t_.work.next == first;  // nobody else has written anything
+    const bool isOurs = t_.work.next == first;  // the second compiler has written nothing
     KnownConstants known = {};
     if (isOurs) {
       if (const FSResult error = write()) return error;

@@ -121,7 +121,7 @@ TEST(FragmentTranslator, ComputesComponentsApartThatItCannotReadTogether) {
   EXPECT_EQ(difference(interpret(context.get(), program, inputs), translated.runOnChip(inputs), 1e-3), "");
 }
 
-// The second compiler writes nothing: then the program is translated as if nobody had been asked.
+// The second compiler writes nothing: then the program is translated as if it had not been asked.
 TEST(FragmentTranslator, DoesWhatTheSecondCompilerLeaves) {
   TestContext context;
   const auto program = ilAssemble("fragment|dcl#1ff t0|dcl#1ff t1|mul r0, t0, t1|add out0, r0, t0|end");

@@ -93,11 +93,11 @@ void findUsedElements(const StageCode& stage, SymbolMap& uniforms);
 void placeVaryings(LinkedStage& vertex, StageCode& vertexCode, LinkedStage& fragment, StageCode& fragmentCode);
 // Gives uniforms the places that their used elements leave.
 void moveUniforms(StageCode& stage, SymbolMap& uniforms);
-// Drops what writes registers that nobody reads, and blocks with nothing in them. Only without loops.
+// Drops what writes registers that are not read, and blocks with nothing in them. Only without loops.
 void dropUnneeded(StageCode& stage);
 // The chip has no branches, so conditional blocks become selections between old and new values. Only without loops.
 void flatten(StageCode& stage, ShLanguage language);
-// Drops moves that nobody needs.
+// Drops moves that are not needed.
 void shorten(StageCode& stage);
 // Keeps each literal value once, four to a register. Returns how many went.
 std::size_t CollapseInlineConstants(StageCode& stage);

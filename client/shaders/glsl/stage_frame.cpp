@@ -93,7 +93,7 @@ void writeFrame(LinkedStage& stage) {
     Symbol output = declared;
     output.SetType(copy.GetType());
     if (output.GetFreq() == FREQ_VARYING) output.SetILID(stage.varyings.at(name).GetILID());
-    if (output.GetILID() == noILID) continue;  // nobody reads it
+    if (output.GetILID() == noILID) continue;  // the fragment shader does not read it
     if (!copy.GetIsArray()) {
       move(stage.closingCode, operandOn(&output), operandOn(&copy));
       continue;

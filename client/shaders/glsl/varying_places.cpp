@@ -13,7 +13,7 @@ namespace glsl {
 namespace {
 
 struct Place {
-  std::int32_t number = -1;  // -1: nobody reads it
+  std::int32_t number = -1;  // -1: the fragment shader does not read it
   std::array<std::uint8_t, 4> component = {0, 1, 2, 3};
 };
 

@@ -91,7 +91,7 @@ std::string outcome(int result, const char* stage) {
   return text.replace(text.find('%'), 1, stage);
 }
 
-// What a program has that no engine knows, for whoever wants to bring it to the chip.
+// What a program has that no engine knows, for developers who want to bring it to the chip.
 std::string unsupportedElements(std::span<const std::uint32_t> program) {
   struct Element {
     const char* name;
@@ -427,7 +427,7 @@ void refreshProgramInUse(ContextRecord* ctx) {
   takeValues(ctx, program, *data, SH_FRAGMENT, stateChanged);
   if (!data->values[SH_FRAGMENT].waiting) return;
   loadFragmentConstants(ctx, *data);
-  // Where the shader is not loaded yet, whoever loads it brings them along.
+  // Where the shader is not loaded yet, loading it brings them along.
   const PixelShaderState* const pixel = ctx->chipContext.pixelShader;
   if (!pixel || !data->fragment || pixel->current != &data->fragment->shader) return;
   __TavikLoadPixelShaderProgram(ctx, pixel->current);

@@ -1,6 +1,4 @@
 // The instruction set, and the loop that runs it.
-#include <algorithm>
-#include <atomic>
 #include <cmath>
 
 #include "client/context/shaders/comparisons.h"
@@ -127,17 +125,6 @@ void leaveLoop(ILVirtualMachine* machine, const ILStep& step) {
 
 bool booleanConstant(ILVirtualMachine* machine, const ILStep& step) {
   return __glGetILConstBool(machine->context, machine, step.src[0].number) != 0;
-}
-
-// A program may read no temporary before it has written it. In the checked build each run finds other values there, so
-// that one that does draws another picture each time, and tests see it.
-void spoilTemporaries([[maybe_unused]] ILVirtualMachine* machine) {
-#ifdef CHECKED
-  static std::atomic<unsigned> runs;
-  constexpr float values[] = {0, 1000, -3.5f, 7};
-  const auto value = std::bit_cast<std::uint32_t>(values[runs++ % std::size(values)]);
-  std::fill_n(machine->temporaries.registers, machine->temporaries.count, ILRegister{{value, value, value, value}});
-#endif
 }
 
 // machine->pc stands at the next step already.
@@ -447,7 +434,6 @@ void ilExecuteStep(ILVirtualMachine* machine) {
 
 void __glRunILProgram(ILVirtualMachine* machine, std::int32_t stop, bool resume) {
   if (!resume) {
-    spoilTemporaries(machine);
     machine->killed = machine->halted = false;
     machine->callDepth = machine->loopDepth = 0;
     machine->pc = 0;

@@ -136,6 +136,9 @@ class Model {
   // The simplest of its type, or nothing.
   virtual Piece simple(const Type&) const { return nullptr; }
 
+  // Gives the inputs of the fragment so many pixels further to the right and up.
+  std::function<void(int x, int y)> moveInputs;
+
   std::vector<Number> memory;
   std::vector<Variable> attributes, varyings, builtIns;
   Variable position, facing;

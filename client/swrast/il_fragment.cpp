@@ -115,6 +115,7 @@ void __glPrepareILFragmentVM(ContextRecord* context, ILVirtualMachine* m, ILVirt
   m->genericRange = m->texcoordRange = m->temporaryRange = {-1, -1};
   std::ranges::fill(m->samplers, ILSampler{});
   std::ranges::fill(m->texcoordRead, 0);
+  ilSpoilTemporaries(m);
 }
 
 void __glRunILFragmentShaderProgram(ContextRecord* context, FragmentRecord* f, ILRunMode mode) {

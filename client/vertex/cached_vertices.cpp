@@ -84,7 +84,7 @@ void begin(GLenum mode) {
   cache->clipOr = cache->userClipOr = 0;
   cache->clipAnd = cache->userClipAnd = ~0u;
   cache->start = cache->base = 0;
-  ctx->soft.line.stippleStarted = 0;  // here, because nobody draws a batch of which nothing is seen
+  ctx->soft.line.stippleStarted = 0;  // here, because a batch of which nothing is seen is not drawn
   ctx->dirty.inBeginEnd = 1;
 }
 
@@ -194,6 +194,7 @@ int __glCurrentProgramsValid(ContextRecord* ctx) {
 }
 
 int __glCurrentFragmentProgramValid(ContextRecord* ctx) {
+  if (fragmentStage(ctx) == FragmentStage::glsl) return !linkedSamplersClash(ctx);
   if (fragmentStage(ctx) != FragmentStage::arb) return 1;
   const SharedObjects shared(ctx);
   return ctx->arbPrograms.currentFragment && ctx->arbPrograms.currentFragment->fragment->parsed.valid;

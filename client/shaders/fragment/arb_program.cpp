@@ -290,6 +290,14 @@ int compileStream(ContextRecord* ctx, FragmentProgramObject& object, ProgramPriv
                    .attributes = static_cast<std::uint32_t>(object.parsed.attributes.size()),
                    .parameters = counts.parameters,
                    .temporaries = counts.temporaries};
+  // What is refused for its registers alone never becomes instructions of the chip: the text's are named then.
+  if (const ParsedFragmentProgram& text = object.parsed; result == -1 && !counts.aluInstructions) {
+    object.native.aluInstructions = text.aluInstructionCount;
+    object.native.texInstructions = text.texInstructionCount;
+    object.native.texIndirections = text.texIndirections;
+    object.native.parameters = static_cast<std::uint32_t>(text.parameters.size());
+    object.native.temporaries = text.temporaryCount;
+  }
   if (result == -1) reportNativeCounts(ctx, object.native);
   return result;
 }

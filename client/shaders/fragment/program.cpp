@@ -34,9 +34,19 @@ FSResult translate(ContextRecord* ctx, ProgramPrivateData* record) {
 
 int hookResult(FSResult result) { return result == FS_OK ? 0 : result == FS_MALFORMED ? -2 : -1; }
 
-NativeCounts countNative(const CompiledPixelShader& shader, const CompiledLayout& layout) {
+NativeCounts countNative(const ProgramPrivateData& record, const CompiledLayout& layout) {
+  const CompiledPixelShader& shader = record.shader;
   const bool quisk = shader.quiskFormat;
-  return {.underLimits = layout.aluCount != 0,
+  if (!layout.aluCount) {
+    const FSProgramNeeds& needs = record.work.needs;
+    return {.underLimits = false,
+            .aluInstructions = needs.aluInstructions,
+            .texInstructions = needs.texInstructions,
+            .texIndirections = needs.texIndirections,
+            .temporaries = needs.temporaries,
+            .parameters = static_cast<std::uint32_t>(std::popcount(shader.usedConstants))};
+  }
+  return {.underLimits = true,
           .aluInstructions = quisk ? layout.aluCount - layout.texCount : layout.aluCount,
           .texInstructions = layout.texCount,
           .texIndirections = quisk ? 1 : (layout.tavik.configuration & 7) + 1,
@@ -154,7 +164,7 @@ FSResult translatePlain(ContextRecord* ctx, ProgramPrivateData& record) {
   record.copies = copiesOf(ctx);
   record.options = (record.options & ~std::uint32_t{FS_REPLICATE}) | targetOption(ctx);
   const FSResult result = translateLayout(ctx, record, record.shader, ctx->chipContext.flags & CHIP_QUISK, false);
-  record.native = countNative(record.shader, record.shader.layout[LAYOUT_PLAIN]);
+  record.native = countNative(record, record.shader.layout[LAYOUT_PLAIN]);
   return result;
 }
 

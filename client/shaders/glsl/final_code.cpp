@@ -41,7 +41,7 @@ class Writer {
     if (i.parts().destinations) operand(i.destination, ilWriteAll);
     for (const LinkedOperand& source : i.read()) operand(source, ilIdentitySelect);
 
-    // Where flow goes, nobody knows where it came from; an address may reach any register.
+    // Flow can come here from several places; an address may reach any register.
     if (i.isFlow() || i.destination.address >= 0) std::ranges::fill(loaded_, -1);
     if (i.destination.isTemporary()) std::ranges::replace(loaded_, i.destination.number, -1);
   }
@@ -118,7 +118,10 @@ bool gatherCode(const LinkedStage& stage, ShLanguage language, StageCode& code, 
     code.append(output);
   }
   if (!evaluate(code)) discardInLoops(code);
-  if (language == SH_FRAGMENT) selectElements(code, stage.uniforms);
+  if (language == SH_FRAGMENT) {
+    copyAddressedVaryings(code, stage.varyings);
+    selectElements(code, stage.uniforms);
+  }
   flatten(code, language);
   return true;
 }

@@ -52,10 +52,14 @@ void TZOXCompiler::addReturnFlagTest(ILRelation relation) {
   AddIfConditionOp(relation, SWIZ_ZERO);
 }
 
-// Nothing that others see of a function may change after its return. The topmost operand is about to be written.
+// Nothing that others see of a function may change after its return. The topmost operand is about to be written. An
+// element counts as seen by others: calls do not run after a return, so its index may be anything, and reach beyond the
+// array.
 bool TZOXCompiler::AddEarlyReturnIf() {
-  const Symbol* const target = top().symbol;
-  if (!currentFunction->returned || !target || !(target->GetIsOutOrInOut() || target->isGlobal())) return false;
+  const Operand& target = top();
+  const bool isSeen =
+      target.symbol && (target.symbol->GetIsOutOrInOut() || target.symbol->isGlobal() || target.relativeAddress);
+  if (!currentFunction->returned || !isSeen) return false;
   addReturnFlagTest(IL_LE);
   return true;
 }

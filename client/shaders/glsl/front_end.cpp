@@ -84,13 +84,13 @@ bool finishTree(TIntermAggregate* root, const ShImplementationConstants& limits,
 
 bool parseShader(const ParseRequest& request, std::string& log, const std::function<bool(TIntermNode*)>& use) {
   std::vector<std::string> sources(request.strings, request.strings + request.count);
-  const int tooComplex = prepareSource(sources);
+  const SourceFault fault = prepareSource(sources);
   if (hasOtherVersion(sources)) {
     log += "ERROR: version not supported\n";
     return false;
   }
-  if (tooComplex) {
-    log += "ERROR: 0:" + std::to_string(tooComplex) + ": '' : too complex \n" + errorCount(1);
+  if (fault.line) {
+    log += "ERROR: 0:" + std::to_string(fault.line) + ": " + fault.text + "\n" + errorCount(1);
     return false;
   }
   std::vector<const char*> strings;

@@ -86,6 +86,7 @@ bool TZOXLinker::generateStages(std::array<LinkedStage, 2>& stages, const Symbol
     if (!gatherCode(stage, language, code[language], infoSink)) return false;
     findUsedElements(code[language], stage.uniforms);
   }
+  placeVaryings(stages[SH_VERTEX], code[SH_VERTEX], stages[SH_FRAGMENT], code[SH_FRAGMENT]);
   CheckUniformMatch(stages[SH_VERTEX].uniforms, stages[SH_FRAGMENT].uniforms);
   for (const ShLanguage language : {SH_VERTEX, SH_FRAGMENT}) {
     moveUniforms(code[language], stages[language].uniforms);

@@ -216,4 +216,18 @@ class Source {
 
 int findTooComplex(std::span<const SourceToken> tokens) { return Source(tokens).findOversized(); }
 
+SourceFault findStrayCondition(std::span<const SourceToken> tokens) {
+  int open = 0;
+  for (std::size_t i = 0; i + 1 < tokens.size(); ++i) {
+    if (!tokens[i].startsLine || tokens[i].text != "#") continue;
+    const std::string_view directive = tokens[i + 1].text;
+    const bool ends = directive == "endif";
+    if (directive == "if" || directive == "ifdef" || directive == "ifndef") ++open;
+    if (!open && (ends || directive == "else" || directive == "elif"))
+      return {tokens[i].line, "'#" + std::string(directive) + "' : there is no #if before it "};
+    open -= ends;
+  }
+  return {};
+}
+
 }  // namespace glsl

@@ -136,7 +136,7 @@ std::string_view endingOf(std::span<const SourceToken> tokens, std::size_t i, bo
 
 }  // namespace
 
-int prepareSource(std::vector<std::string>& strings) {
+SourceFault prepareSource(std::vector<std::string>& strings) {
   std::string all;
   std::vector<std::size_t> ends;
   for (std::string& string : strings) {
@@ -150,6 +150,7 @@ int prepareSource(std::vector<std::string>& strings) {
   for (const std::string_view comment : comments)
     std::ranges::replace(std::span(all).subspan(offsetOf(comment), comment.size()), '\\', ' ');
   if (joinLines(all)) tokens = tokenize(all, comments);
+  SourceFault fault = findStrayCondition(tokens);
 
   auto string = strings.begin();
   auto end = ends.begin();
@@ -187,7 +188,8 @@ int prepareSource(std::vector<std::string>& strings) {
   copyTo(all.size());
 
   const bool canGrow = all.find("define") != std::string::npos || all.find("struct") != std::string::npos;
-  return canGrow || all.size() > harmless ? findTooComplex(tokens) : 0;
+  if (!fault.line && (canGrow || all.size() > harmless)) fault = {findTooComplex(tokens), "'' : too complex "};
+  return fault;
 }
 
 std::string originalNames(std::string text) {

@@ -173,6 +173,8 @@ int __glslZOXSetupFragmentShaderDerivedState(ContextRecord* ctx);
 void __glslZOXSetupFragmentShaderData(ContextRecord* ctx, GLSLProgramObject* program);
 }
 
+// Two types of sampler of the program in use name one texture unit: drawing is an error.
+bool linkedSamplersClash(const ContextRecord* ctx);
 // The vertex stage in use, as this context has it.
 std::span<const std::uint32_t> vertexTokensInUse(const ContextRecord* ctx);
 

@@ -7,6 +7,7 @@
 #include "client/pixel/depth_access.h"
 #include "client/pixel/pixel_rectangles.h"
 #include "client/pixel/programmed_pixels.h"
+#include "client/pixel/whole_images.h"
 #include "client/pixel/window_rows.h"
 
 namespace {
@@ -24,6 +25,11 @@ void copyRows(ContextRecord* ctx, PixelSpanInfo* info) {
     info->readY += step;
     return rows.first();
   });
+}
+
+bool copyOnChip(ContextRecord* ctx, PixelSpanInfo* info) {
+  return __glBuffersHWRenderable(ctx) && !pixelsNeedProgram(ctx) && ctx->chip.copyPixels &&
+         ctx->chip.copyPixels(ctx, info);
 }
 
 // Everything is read before anything is written.
@@ -45,7 +51,7 @@ void copyOverlapped(ContextRecord* ctx, PixelSpanInfo* info) {
   drawRows(ctx, info, [&](SpanRows& rows, bool) -> const void* {
     const std::uint8_t* row = next;
     next += rowBytes;
-    return shrinksColumns(info) && !info->convolutionFilter ? shownGroups(info, row, components, rows.first()) : row;
+    return shrinksColumns(info) ? shownGroups(info, row, components, rows.first()) : row;
   });
 }
 
@@ -58,20 +64,25 @@ void __glCopyPixelsPrepare(ContextRecord* ctx, PixelSpanInfo* info) {
 }
 
 void __glSlowPickCopyPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format) {
+  if (width <= 0 || height <= 0) return;
   PixelSpanInfo info;
   __glInitCopyPixelsInfo(ctx, &info, x, y, width, height, format);
-  if (!__glClipCopyPixels(ctx, &info)) return;
+  const bool whole = needsWholeImage(ctx, &info), shows = __glClipCopyPixels(ctx, &info);
+  if (!shows && !whole) return;
   PixelSpanRequest request{SPAN_FRAMEBUFFER, SPAN_FRAMEBUFFER, SPAN_COPY_PIXELS, true};
   info.clampValues = false;
   __glPickPixelSpanProcs(ctx, &info, &request);
   info.readProc = request.readProc;
   info.renderProc = request.renderProc;
   if (!info.readProc || !info.renderProc) return;
-  const bool hardware = __glBuffersHWRenderable(ctx) && !pixelsNeedProgram(ctx) && ctx->chip.copyPixels;
-  if (!hardware || !ctx->chip.copyPixels(ctx, &info)) {
+  const bool isCut = !shows || info.width != width || info.height != height;  // the chip copies only what shows
+  if ((whole && isCut) || !copyOnChip(ctx, &info)) {
     const ProgrammedPixels programmed(ctx);
     __glCopyPixelsPrepare(ctx, &info);
-    (info.overlap ? copyOverlapped : copyRows)(ctx, &info);
+    if (whole)
+      copyWholeImage(ctx, x, y, width, height);
+    else
+      (info.overlap ? copyOverlapped : copyRows)(ctx, &info);
   }
   if (ctx->chip.invalidateCaches) ctx->chip.invalidateCaches(ctx);
 }

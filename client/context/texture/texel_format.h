@@ -55,6 +55,14 @@ enum TexelFormatId : std::int32_t {
   TEXEL_RG32F = 47,
 };
 
+// Formats of pixels and of images that lie in blocks.
+constexpr bool isCompressedFormat(GLenum format) {
+  return (format >= 0x83A0 && format <= 0x83A3) ||
+         (format >= GL_COMPRESSED_RGB_S3TC_DXT1_EXT && format <= GL_COMPRESSED_RGBA_S3TC_DXT5_EXT) ||
+         (format >= GL_COMPRESSED_ALPHA && format <= GL_COMPRESSED_RGBA) ||
+         format == GL_COMPRESSED_LUMINANCE_ALPHA_NOLT_ZOX;
+}
+
 struct TexelFormat {
   TexelFormatId id;
   std::int32_t blockSize;  // 4: compressed, in blocks of 4 by 4

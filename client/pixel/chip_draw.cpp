@@ -293,9 +293,18 @@ bool needsWhole(ContextRecord* ctx) {
   return shader->severalPasses() || shader->key.kernelKind();
 }
 
+// A filter without a border takes pixels away. Of an image that is zoomed by a fraction these are no whole pixels of
+// the window.
+bool losesFractions(ContextRecord* ctx) {
+  const ImagingShaderKey& key = currentImagingShader(ctx)->key;
+  const PixelModeAttribs& modes = ctx->attribs.pixel;
+  return key.kernelKind() && !key.kernelCentered() &&
+         (std::trunc(modes.zoomX) != modes.zoomX || std::trunc(modes.zoomY) != modes.zoomY);
+}
+
 int __TavikDrawPixelsStream(ContextRecord* ctx, const Image& image, bool imaging) {
   const bool whole = imaging && needsWhole(ctx);
-  if (whole && image.width > widestTexture) return 0;
+  if (whole && (image.width > widestTexture || losesFractions(ctx))) return 0;
   const ShaderKeeper keeper(ctx);
   const Placement place(ctx);
   for (int column = 0; column < image.width; column += widestTexture) {

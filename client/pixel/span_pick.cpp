@@ -165,6 +165,8 @@ bool wantsModify(const SpanPick& pick, GLenum format) {
       return modify.modifyStencil;
     case GL_DEPTH_COMPONENT:
       return modify.modifyDepth;
+    case GL_DUDV_ZOX:  // no colours
+      return false;
     default:
       return isColorFormat(format) && modify.modifyRGBA;
   }

@@ -7,7 +7,7 @@
 #include "client/state/polygon_offset.h"
 #include "client/state/stages.h"
 
-// Whoever has the processor run a fragment program adds what that needs: it is decided later.
+// For fixed functions. What fragment programs on the processor need besides, chip/transformed/pick.cpp adds later.
 static std::uint32_t rasterBits(ContextRecord* ctx) {
   const EnableFlags enabled = ctx->attribs.enables.flags;
   const ColorBufferAttribs& color = ctx->attribs.colorBuffer;

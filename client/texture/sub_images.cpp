@@ -101,8 +101,8 @@ bool isOnChip(const TextureObject* texture, int index) {
          (texture->surface->residency == TEXTURE_CURRENT || texture->surface->residency == TEXTURE_CHIP_MIPMAPS);
 }
 
-// Whole rows that are stored as they come go to the chip at once, as films do, and system memory lacks them until
-// somebody asks. False: they have to be copied there.
+// Whole rows that are stored as they come go to the chip at once, as films do, and bringHome fetches them
+// when system memory needs them. False: they have to be copied there.
 bool uploadDirectly(ContextRecord* ctx, TextureObject* texture, const SubImage& image) {
   TextureLevel& level = texture->levels[image.level];
   if (image.dimension != 2 || image.packed || texture->dimension != 2 || level.border || !level.upload ||

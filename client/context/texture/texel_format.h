@@ -3,8 +3,8 @@
 
 #include "client/context/texture/texture_object.h"
 
-// Channels from the lowest address or, in formats of one word, from the highest bit. X: there is a fourth channel that
-// nobody reads.
+// Channels from the lowest address or, in formats of one word, from the highest bit. X: a fourth channel
+// that is not read.
 enum TexelFormatId : std::int32_t {
   TEXEL_L8 = 0,
   TEXEL_A8 = 1,

@@ -336,7 +336,6 @@ void __glPickPixelSpanProcs(ContextRecord* ctx, PixelSpanInfo* info, PixelSpanRe
   pick.modify = wantsModify(pick, from);
   pick.imaging = pick.modify && (ctx->pixel.imagingOperations & IMAGING_SUBSET) &&
                  (isColorFormat(from) || (from == GL_COLOR_INDEX && !toNumbers));
-  pick.magnify |= pick.imaging && filterOf(ctx, info);  // an image is filtered before it shrinks
   MemoryPick memory(pick);
   if (memory.pickDirect()) return;
 

@@ -175,7 +175,7 @@ TextureObject* checkSubImage(ContextRecord* ctx, const ImageCall& call) {
   TextureObject* texture = findTexture(ctx, call, false);
   if (!texture) return nullptr;
   const bool isLevel = call.level >= 0 && call.level < ctx->limits.textureLevels;
-  const TexelFormat* stored = isLevel ? changedBy(texture)->faces[faceOf(call.target)][call.level].format : texture->format;
+  const TexelFormat* stored = isLevel ? texture->faces[faceOf(call.target)][call.level].format : texture->format;
   GLenum error = checkSubImageFormat(ctx, call.format, stored, texture->forceCompressed);
   if (!error && !isLevel) error = GL_INVALID_VALUE;
   if (!error) return texture;

@@ -2,6 +2,7 @@
 
 #include "client/context/context.h"
 #include "client/context/pixel/read_source.h"
+#include "client/pixel/pixel_rectangles.h"
 #include "client/texture/image_checks.h"
 
 namespace {
@@ -95,7 +96,7 @@ void copyGroups(ContextRecord* ctx, int x, int y, const ImagingGroups& groups) {
   if (!__glClipReadPixels(ctx, &info)) return;
   __glInitUnpacker(ctx, &info);
   __glInitPacker(ctx, &info);
-  __glGenericPickReadImage(ctx, nullptr, &info);
+  readUntransferred(ctx, &info);
 }
 
 void readGroups(ContextRecord* ctx, const ImagingGroups& groups, GLenum format, GLenum type, void* pixels,

@@ -128,7 +128,7 @@ TEST_F(Picking, readingAStereoBufferThatIsNotThereTakesTheLeftOne) {
 
 TEST_F(Picking, aUnitSamplesTheTargetThatGlPrefers) {
   TextureObject flat = {}, cube = {};
-  TextureLevel levels[maxTextureLevels] = {};
+  TextureLevel levels[maxTextureLevels] = {{.width = 1}};
   for (TextureObject* texture : {&flat, &cube}) {
     texture->levels = levels;
     std::fill_n(texture->faces, maxTextureFaces, &levels[0]);

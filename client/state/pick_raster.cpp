@@ -8,7 +8,7 @@
 #include "client/state/polygon_offset.h"
 #include "client/state/stages.h"
 
-// Whoever has the processor run a fragment program adds what that needs: it is decided later.
+// For fixed functions. What fragment programs on the processor need besides, chip/transformed/pick.cpp adds later.
 static std::uint32_t rasterBits(ContextRecord* ctx) {
   const EnableFlags enabled = ctx->attribs.enables.flags;
   const ColorBufferAttribs& color = ctx->attribs.colorBuffer;
@@ -49,7 +49,9 @@ static std::uint32_t rasterBits(ContextRecord* ctx) {
 }
 
 static bool complete(ContextRecord* ctx, TextureObject* texture) {
-  if (texture->complete || texture->mipmapComplete || (texture->baseComplete && !texture->parameters.usesMipmaps()))
+  // A pbuffer need not have the level that the texture begins with.
+  const bool shown = texture->complete && texture->levels[texture->parameters.clampedBaseLevel].width;
+  if (shown || texture->mipmapComplete || (texture->baseComplete && !texture->parameters.usesMipmaps()))
     return true;
   return (texture->targetIndex == TEXTURE_CUBE_MAP ? __glIsCubeMapTextureConsistent : __glIsTextureConsistent)(ctx,
                                                                                                                texture);

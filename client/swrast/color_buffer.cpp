@@ -1,4 +1,5 @@
 // Colour buffers in software: one pixel at a time, in every format that a drawable can have.
+#include "client/context/swrast/outputs.h"
 #include "client/swrast/color_buffer.h"
 
 #include <emmintrin.h>
@@ -128,7 +129,7 @@ std::uint8_t storeSpan(ContextRecord* ctx) {
     if (stippled && !(span.maskWords[i / 32] >> (31 - i % 32) & 1)) continue;
     fragment.x = span.x + i;
     for (int b = 0; b < drawBufferSlots; ++b)
-      if (ctx->procs.drawBufferRecord[b]) std::copy_n(span.drawColorArrays[b][i], 4, fragment.outputColour[b]);
+      if (hasOutput(ctx, b)) std::copy_n(span.drawColorArrays[b][i], 4, fragment.outputColour[b]);
     store(ctx, &fragment);
   }
   return 0;

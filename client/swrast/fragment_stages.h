@@ -6,6 +6,7 @@
 #include <bit>
 
 #include "client/context/context.h"
+#include "client/context/swrast/outputs.h"
 #include "client/context/texture/texture_procs.h"
 #include "client/state/counted_samples.h"
 #include "client/state/stages.h"
@@ -223,7 +224,7 @@ std::uint8_t programStage(ContextRecord* ctx) {
     __glRunILFragmentShaderProgram(ctx, &fragment, mode);
     if (machine->killed) return false;
     for (int b = 0; b < 4; ++b)
-      if (ctx->procs.drawBufferRecord[b]) std::copy_n(fragment.outputColour[b], 4, span.drawColorArrays[b][i]);
+      if (hasOutput(ctx, b)) std::copy_n(fragment.outputColour[b], 4, span.drawColorArrays[b][i]);
     span.depthArray[i] = fragment.z;
     return true;
   });
@@ -242,7 +243,7 @@ std::uint8_t textureStage(ContextRecord* ctx, const RhoProc (&rhoOf)[16]) {
     const TextureFragmentProc apply = ctx->procs.textureFragment[unit];
     if (!(ctx->procs.raster.unit[unit] & RASTER_TEXTURED) || !texture || !apply) continue;
     for (int b = 0; b < 4; ++b) {
-      if (!ctx->procs.drawBufferRecord[b]) continue;
+      if (!hasOutput(ctx, b)) continue;
       float(*const out)[4] = span.drawColorArrays[b];
       const float(*const in)[4] = first ? span.colorArray : out;
       if (textureSpan(ctx, unit, rhoOf[unit], in, out, stippled)) continue;
@@ -266,6 +267,6 @@ std::uint8_t textureStage(ContextRecord* ctx, const RhoProc (&rhoOf)[16]) {
   active = saved;
   if (first)
     for (int b = 0; b < 4; ++b)
-      if (ctx->procs.drawBufferRecord[b]) std::copy_n(span.colorArray[0], 4 * span.length, span.drawColorArrays[b][0]);
+      if (hasOutput(ctx, b)) std::copy_n(span.colorArray[0], 4 * span.length, span.drawColorArrays[b][0]);
   return 0;
 }

@@ -48,8 +48,6 @@ void compressedImage(ContextRecord* ctx, ImageCall call, GLsizei size, const voi
   if (call.border) return __glSetError(GL_INVALID_OPERATION);
   if (call.width < 0 || call.height < 0 || !hasSize(call.width, call.height, blocks.alpha, size))
     return __glSetError(GL_INVALID_VALUE);
-  const auto isPower = [](int size) { return !(size & (size - 1)); };
-  if (!isPower(call.width) || !isPower(call.height)) return __glSetError(GL_INVALID_VALUE);
   TextureObject* texture;
   if (const GLenum error = findTexture(ctx, call.target, call.level, &texture)) return __glSetError(error);
   if (exceedsLimits(ctx, call)) return __glSetError(GL_INVALID_VALUE);

@@ -105,8 +105,9 @@ void endImage(ContextRecord* ctx, TextureObject* texture, int level, int face, b
 
 void endRegion(ContextRecord* ctx, TextureObject* texture, int level, int face, const TexelRegion& region) {
   const bool hadLevels = texture->levelsMade[face];
-  ctx->texture.manager.updateRegion(ctx, texture, level, face, region.x, region.y, region.z, region.width,
-                                    region.height, region.depth);
+  const int border = texture->faces[face][level].border;  // GL counts from behind it, the chip's copy does not
+  ctx->texture.manager.updateRegion(ctx, texture, level, face, region.x + border, region.y + border, region.z + border,
+                                    region.width, region.height, region.depth);
   if (texture->levelsMade[face] != hadLevels) markLevels(ctx, texture);
   markTextureImages(ctx);
   flushGeneratedMipmaps(ctx, texture, level);

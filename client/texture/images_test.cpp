@@ -219,7 +219,7 @@ TEST_F(Images, comeInWholeBlocks) {
   EXPECT_EQ(image(DXT1, 2, 2, 0, 16), GLenum{GL_INVALID_VALUE});
   EXPECT_EQ(image(DXT1, 2, 2, 1, 8), GLenum{GL_INVALID_OPERATION});
   EXPECT_EQ(image(GL_RGBA, 2, 2, 0, 8), GLenum{GL_INVALID_ENUM});
-  EXPECT_EQ(image(DXT1, 12, 4, 0, 24), GLenum{GL_INVALID_VALUE});
+  EXPECT_EQ(image(DXT1, 13, 3, 0, 32), GLenum{GL_NO_ERROR});
   EXPECT_EQ(image(DXT5, 16, 8, 0, 128), GLenum{GL_NO_ERROR});
   const auto part = [&](int x, int width, GLenum format, int size) {
     glCompressedTexSubImage2DARB(GL_TEXTURE_2D, 0, x, 0, width, 4, format, size, data.data());

@@ -189,11 +189,11 @@ void makeFace(ContextRecord* ctx, TextureObject* texture, int level) {
   ctx->imports.free(texels);
 }
 
-void makePlain(ContextRecord* ctx, TextureObject* texture) {
+void makePlain(ContextRecord* ctx, TextureObject* texture, int level) {
   if (texture->forceCompressed)
     restoreUncompressed(ctx, texture);
-  else if (texture->uncompressibleLevels && isCompressed(texture))
-    decompressLevels(ctx, texture, noLevel, uncompressedFormat(static_cast<GLint>(texture->format->storageFormat)));
+  else if (const TextureLevel& base = texture->levels[level]; texture->uncompressibleLevels && base.image)
+    decompressLevels(ctx, texture, noLevel, uncompressedFormat(static_cast<GLint>(base.internalFormat)));
 }
 
 }  // namespace
@@ -221,7 +221,7 @@ void __glGenerateMipMaps(ContextRecord* ctx, TextureObject* texture, int level) 
   TextureLevel* const current = texture->levels;
   const int firstFace = texture->faceCount > 1;
   makeFaceCurrent(texture, firstFace);
-  makePlain(ctx, texture);
+  makePlain(ctx, texture, level);
   for (int face = firstFace; face < texture->faceCount; face++) {
     makeFaceCurrent(texture, face);
     makeFace(ctx, texture, level);

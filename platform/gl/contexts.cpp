@@ -4,6 +4,7 @@
 #include <GL/glx.h>
 #include <dlfcn.h>
 
+#include <algorithm>
 #include <set>
 #include <utility>
 
@@ -17,8 +18,9 @@ struct __GLXcontextRec : GlxContextRecord {  // the driver knows the first part
   Display* display;
   const __GLXFBConfigRec* config;
   DriContextCallbacks callbacks;
-  bool bound;      // in some thread
-  bool destroyed;  // by the program; it goes when no thread uses it any more
+  bool bound;              // in some thread
+  bool destroyed;          // by the program; it goes when no thread uses it any more
+  GLXDrawable draw, read;  // while it is bound
 };
 
 namespace {
@@ -53,6 +55,7 @@ void giveBack(GLXContext context) {
   {
     std::lock_guard lock(mutex);
     context->bound = false;
+    context->draw = context->read = None;
     if (!context->destroyed) return;
     all.erase(context);
   }
@@ -68,6 +71,13 @@ void release(bool willRebind) {
   old.context->callbacks.unbindContext(old.context->display, old.context->config->screen, old.draw, old.context,
                                        willRebind);
   giveBack(old.context);
+}
+
+void noteCurrent(const Current& now) {
+  current = now;
+  std::lock_guard lock(mutex);
+  now.context->draw = now.draw;
+  now.context->read = now.read;
 }
 
 // Routines of the driver that its callbacks do not name. Null when it has none of that name.
@@ -101,7 +111,7 @@ bool lackedMemory(GLXContext context) {
 void restore(const Current& old) {
   if (!old.context || claim(old.context) != Claim::Taken) return;
   if (bind(old.context, old.draw, old.read))
-    current = old;
+    noteCurrent(old);
   else
     giveBack(old.context);
 }
@@ -115,6 +125,7 @@ Bool makeCurrent(Display* display, GLXDrawable draw, GLXDrawable read, GLXContex
     return True;
   if (!context) {
     release(false);
+    destroyUnusedPbuffers();
     return True;
   }
 
@@ -145,7 +156,8 @@ Bool makeCurrent(Display* display, GLXDrawable draw, GLXDrawable read, GLXContex
       reportXError(display, error, command, draw);
     return False;
   }
-  current = {context, display, draw, read};
+  noteCurrent({context, display, draw, read});
+  destroyUnusedPbuffers();
   return True;
 }
 
@@ -173,6 +185,13 @@ GLXContext create(Display* display, const __GLXFBConfigRec* config, GLXContext s
 }
 
 }  // namespace
+
+bool isUsed(Display* display, GLXDrawable drawable) {
+  std::lock_guard lock(mutex);
+  return std::any_of(all.begin(), all.end(), [&](GLXContext context) {
+    return context->display == display && (context->draw == drawable || context->read == drawable);
+  });
+}
 
 bool destroyContexts(Display* display) {
   if (current.context && current.context->display == display) release(false);

@@ -9,7 +9,7 @@
 
 __attribute__((weak)) int __glFreeILVM(ContextRecord* ctx, ILVirtualMachine** machine);
 
-constexpr int firstSpanLength = 4096;  // a larger drawable makes the arrays grow
+constexpr int longestSpan = 4096;  // the widest drawable
 
 template <class Element>
 static bool allocate(ContextRecord* ctx, Element*& array, std::size_t count) {
@@ -80,7 +80,7 @@ int __glEarlyInitContext(ContextRecord* ctx) {
   stacks.top = stacks.base;
   stacks.clientTop = stacks.clientBase;
   if (!haveStacks || !allocate(ctx, ctx->vertex.selection.nameStack, limits.nameStack) ||
-      !growSpanArrays(ctx, firstSpanLength))
+      !growSpanArrays(ctx, longestSpan))
     return 0;
   for (void*& scratch : ctx->misc.scratch)
     if (!(scratch = ctx->imports.calloc(1, scratchSize))) return 0;

@@ -45,7 +45,7 @@ void compile(ContextRecord* ctx, int slot, int first, int count) {
   forEachElement(state.arrays[ARRAY_VERTEX], vertices, first, count, [&](SoftwareVertex& vertex, const void* element) {
     std::memcpy(vertex.obj, element, 3 * sizeof(float));
     vertex.obj[3] = 1;
-    vertex.flags = state.sizeCode | VERTEX_EDGE;
+    vertex.flags = VERTEX_EDGE;
   });
   for (int unit = 0; unit < textureUnits; ++unit) {
     const VertexArrayDescriptor& array = state.arrays[ARRAY_TEX_COORD + unit];
@@ -73,8 +73,7 @@ void BatchCopyGeneric(ContextRecord* ctx, VertexArrayDescriptor* array, Software
 
 void BatchCopyVertexGeneric(ContextRecord* ctx, VertexArrayDescriptor* array, SoftwareVertex* vertices, int first,
                             int count) {
-  const std::uint32_t flags = ctx->vertex.arrays.sizeCode | VERTEX_EDGE;
-  batch(ctx, *array, vertices, first, count, [flags](SoftwareVertex& vertex, float*) { vertex.flags = flags; });
+  batch(ctx, *array, vertices, first, count, [](SoftwareVertex& vertex, float*) { vertex.flags = VERTEX_EDGE; });
 }
 
 // The array may have fewer weights than there are units. With weights that sum to one, the last unit gets what the

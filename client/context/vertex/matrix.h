@@ -102,7 +102,6 @@ struct TransformState {
   struct Box {
     int x0, y0, x1, y1;
   } clipBox;  // in window coordinates
-  float viewportBoxF[4];
 
   void* clipVertexBlock;  // the clipper's new vertices
   SoftwareVertex* clipVertices;

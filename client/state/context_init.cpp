@@ -59,8 +59,10 @@ static void resetAttribs(ContextRecord* ctx) {
   point.aliasedMin = limits.aliasedPointSizeMin;
   point.aliasedMax = limits.aliasedPointSizeMax;
 
-  attribs.current.rasterPosition.window[0] = ctx->entry.originX;
-  attribs.current.rasterPosition.window[1] = __glWindowYOf(ctx, 0);
+  SoftwareVertex& rasterPosition = attribs.current.rasterPosition;
+  rasterPosition.color = rasterPosition.frontColor;
+  rasterPosition.window[0] = ctx->entry.originX;
+  rasterPosition.window[1] = __glWindowYOf(ctx, 0);
   if (ctx->misc.visual.colorIndexMode > 0) std::fill_n(attribs.current.appliedColor + 1, 3, 0.0f);
 }
 

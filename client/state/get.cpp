@@ -11,6 +11,7 @@
 #include "client/context/shaders/shader_table.h"
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
+#include "client/context/timmo/routines.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/device_offers.h"
 #include "client/state/query_values.h"
@@ -115,6 +116,8 @@ Answer rasterPosition(ContextRecord* ctx) {
 Answer occlusionTestResult(ContextRecord* ctx) {
   bool& result = ctx->misc.enables.occlusionTestResult;
   if (ctx->attribs.enables.flags[ENABLE_OCCLUSION_TEST]) {
+    // Draws of a recorded frame may still wait.
+    if (ctx->chip.uncompleteTIMMOBuffer) ctx->chip.uncompleteTIMMOBuffer(ctx, TIMMO_STAY);
     QueryRecord* query = &ctx->objects.queries.occlusionTest;
     if (ctx->chip.endQuery) ctx->chip.endQuery(ctx, query);
     if (ctx->chip.getQuery && ctx->chip.getQuery(ctx, query)) result = true;

@@ -218,7 +218,7 @@ IndirectBuffer* ringClaimBuffer(Host& host, std::uint32_t client) {
     busy = false;
     for (std::uint32_t i = connection.buffers->count; i-- > 0;) {
       IndirectBuffer& buffer = connection.buffers->buffers[i];
-      // A look first: whoever waits would else write to all the words that others need.
+      // A plain read first: a compare-and-swap would take the cache line from the buffer's owner each time round.
       if (__atomic_load_n(buffer.owner, __ATOMIC_RELAXED)) continue;
       if (!isRead(buffer)) {
         busy = true;

@@ -1,4 +1,4 @@
-// The module's front door: what the server's loader finds, and how a card gets its screens.
+// What the server's loader finds in the module, and how a card gets its screens.
 #include "display/pieces.h"
 
 int gMolenEntityIndex = -1;

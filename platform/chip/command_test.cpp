@@ -82,7 +82,7 @@ TEST_F(RingTest, NoticesWhatProgramsStoreIntoTheRegistersThemselves) {
   };
   chip.registers.store(0x15E0, 41);
   becomes(inMemory(controlAt), 41);
-  // Nobody is on the I2C bus.
+  // There is no device on the I2C bus.
   chip.registers.store(0x90, 0x1100);
   becomes([&] { return chip.readRegister(0x90); }, 0x102);
   put({0x00000578, 42});

@@ -72,7 +72,7 @@ void Workers::callHelper(bool wake) {
   --engaged;
 }
 
-// Whoever has not come yet need not come any more.
+// Helpers that were called and have not begun are sent back; the others are waited for.
 void Workers::waitForHelpers() {
   for (Helper& helper : helpers)
     if (change(helper.state, called, looking)) --engaged;

@@ -17,7 +17,7 @@ using namespace machine;
 namespace {
 
 KeFile* initialisedBy;
-bool stopped;  // whoever ran the command processor is gone, and nothing moves any more
+bool stopped;  // the client that started the command processor is gone
 
 std::uint32_t readRegister(std::uint32_t reg) { return card.registers[reg / 4]; }
 

@@ -58,7 +58,7 @@ void machine::interruptLockWaiters() {
 void machine::releaseLockOfFile(KernelDevice* device, KeFile* file, void (*mend)(KernelDevice*)) {
   std::lock_guard guard(lock);
   if (holder != file || !device->hardwareLock) return;
-  // Its id must not stay in the word: taking the lock without asking is for the living.
+  // The dead client's id must not stay in the word: its next holder would be taken for that client.
   if (lockWord(device).exchange(hardwareLockHeld) & hardwareLockHeld) mend(device);
   holder = nullptr;
   handOn(device, 0);

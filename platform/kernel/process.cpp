@@ -66,7 +66,7 @@ int __ke_verify_write_access(void* address, std::size_t size) {
   return verifyAccess(reinterpret_cast<std::uintptr_t>(address), size, 'w', 1);
 }
 
-// An administrator is who was started as one: a test that runs as root is still an ordinary client.
+// MIRVO_ADMINISTRATOR decides, not the user id: a test that runs as root is still an ordinary client.
 int __ke_capable(int) { return callingProcess.administrator; }
 int __ke_getpid() { return callingProcess.process; }
 

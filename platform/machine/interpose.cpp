@@ -116,7 +116,7 @@ static_assert(sizeof(struct stat) == sizeof(struct stat64));
 STAT(stat, struct stat)
 STAT(stat64, struct stat64)
 
-// Nobody takes our folder away; the computer's own is not ours to take.
+// The display driver removes the folder of device files at its start: neither this one nor the computer's may go.
 EXPORTED int remove(const char* path) {
   if (!isDevicePath(path)) return next<int(const char*)>("remove")(path);
   errno = EBUSY;

@@ -296,13 +296,17 @@ void __gllc_SeparableFilter2D(GLenum target, GLenum internalFormat, GLsizei widt
       });
 }
 
-// The points of evaluator maps, in singles and without gaps; the strides stay as they were, to be judged when the list
-// runs.
+// Can the points of a map be read? What else may be wrong with it is judged when the list runs.
+static bool pointsAreWhole(GLint stride, GLint order, GLint k) {
+  return stride >= k && order >= 0 && order <= currentContext()->limits.evalOrder;
+}
+
+// The points of evaluator maps, in singles and without gaps; the strides stay as they were.
 #define MAPS(letter, type)                                                                                           \
   void __gllc_Map1##letter(GLenum target, type u1, type u2, GLint stride, GLint order, const type* points) {         \
     const std::int32_t k = __icd_glEvalComputeK(target);                                                             \
     if (k < 0 || target > GL_MAP1_VERTEX_4) return __gllc_Error(GL_INVALID_ENUM);                                    \
-    if (order < 0) return __gllc_Error(GL_INVALID_VALUE);                                                            \
+    if (!pointsAreWhole(stride, order, k)) return __gllc_Error(GL_INVALID_VALUE);                                    \
     recordImage(                                                                                                     \
         LIST_Map1f, fieldsOf(target, GLfloat(u1), GLfloat(u2), stride, order), std::uint64_t(order) * GLuint(k) * 4, \
         points,                                                                                                      \
@@ -315,7 +319,8 @@ void __gllc_SeparableFilter2D(GLenum target, GLenum internalFormat, GLsizei widt
                            GLint vStride, GLint vOrder, const type* points) {                                        \
     const std::int32_t k = __icd_glEvalComputeK(target);                                                             \
     if (k < 0 || target < GL_MAP2_COLOR_4) return __gllc_Error(GL_INVALID_ENUM);                                     \
-    if (uOrder < 0 || vOrder < 0) return __gllc_Error(GL_INVALID_VALUE);                                             \
+    if (!pointsAreWhole(uStride, uOrder, k) || !pointsAreWhole(vStride, vOrder, k))                                  \
+      return __gllc_Error(GL_INVALID_VALUE);                                                                         \
     recordImage(                                                                                                     \
         LIST_Map2f,                                                                                                  \
         fieldsOf(target, GLfloat(u1), GLfloat(u2), uStride, uOrder, GLfloat(v1), GLfloat(v2), vStride, vOrder),      \

@@ -3,12 +3,11 @@
 
 #include "client/context/context.h"
 #include "client/context/entry/pixel_window.h"
+#include "client/context/state/color_indexes.h"
 #include "client/pixel/pixel_rectangles.h"
 #include "client/pixel/span_pick.h"
 
 namespace {
-
-bool drawsIndexes(const ContextRecord* ctx) { return ctx->misc.visual.colorIndexMode > 0; }
 
 // From the raster position on, in the directions of the zoom factors.
 void placeAtRasterPosition(ContextRecord* ctx, PixelSpanInfo* info) {

@@ -9,7 +9,7 @@
 
 __attribute__((weak)) int __glFreeILVM(ContextRecord* ctx, ILVirtualMachine** machine);
 
-constexpr int firstSpanLength = 4096;  // a larger drawable makes the arrays grow
+constexpr int longestSpan = 4096;  // the widest drawable
 
 template <class Element>
 static bool allocate(ContextRecord* ctx, Element*& array, std::size_t count) {
@@ -59,8 +59,10 @@ static void resetAttribs(ContextRecord* ctx) {
   point.aliasedMin = limits.aliasedPointSizeMin;
   point.aliasedMax = limits.aliasedPointSizeMax;
 
-  attribs.current.rasterPosition.window[0] = ctx->entry.originX;
-  attribs.current.rasterPosition.window[1] = __glWindowYOf(ctx, 0);
+  SoftwareVertex& rasterPosition = attribs.current.rasterPosition;
+  rasterPosition.color = rasterPosition.frontColor;
+  rasterPosition.window[0] = ctx->entry.originX;
+  rasterPosition.window[1] = __glWindowYOf(ctx, 0);
   if (ctx->misc.visual.colorIndexMode > 0) std::fill_n(attribs.current.appliedColor + 1, 3, 0.0f);
 }
 
@@ -80,7 +82,7 @@ int __glEarlyInitContext(ContextRecord* ctx) {
   stacks.top = stacks.base;
   stacks.clientTop = stacks.clientBase;
   if (!haveStacks || !allocate(ctx, ctx->vertex.selection.nameStack, limits.nameStack) ||
-      !growSpanArrays(ctx, firstSpanLength))
+      !growSpanArrays(ctx, longestSpan))
     return 0;
   for (void*& scratch : ctx->misc.scratch)
     if (!(scratch = ctx->imports.calloc(1, scratchSize))) return 0;

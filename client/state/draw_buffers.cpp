@@ -123,7 +123,7 @@ void __glim_IndexMask(GLuint mask) {
   if (!ctx) return;
   ctx->attribs.colorBuffer.indexMask = mask & ctx->limits.maxColorIndex;
   queueGroup(ctx, DIRTY_COLOR);
-  markChanged(ctx);
+  markProcs(ctx);
 }
 
 }  // extern "C"

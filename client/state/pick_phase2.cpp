@@ -66,14 +66,6 @@ static void findVertexNeeds(ContextRecord* ctx) {
   needs.raster = needs.vertex;
 }
 
-// With weights that sum to one, the last unit gets what the others leave. Which unit is the last one may have changed.
-static void completeWeights(ContextRecord* ctx) {
-  const int last = ctx->vertex.transform.activeVertexUnits - 1;
-  if (!ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY] || last < 0) return;
-  float(&weight)[4] = ctx->attribs.current.weight;
-  weight[last] = 1 - std::accumulate(weight, weight + last, 0.0f);
-}
-
 static bool vertexOrLightingChanged(const ContextRecord* ctx) {
   return ctx->dirty.dirtyA & (DIRTY_TEXGEN | DIRTY_LIGHTING | DIRTY_PROCS);
 }
@@ -107,7 +99,6 @@ void __glZOXPickPhase2Procs(ContextRecord* ctx) {
   const bool changed = vertexOrLightingChanged(ctx);
   if (changed) {
     findVertexNeeds(ctx);
-    completeWeights(ctx);
     // Behind programs too: when they leave, nobody says what has changed of the lights meanwhile.
     if (enabled[ENABLE_LIGHTING])
       __glValidateLighting(ctx);
@@ -149,7 +140,6 @@ void __glGenericPickPhase2Procs(ContextRecord* ctx) {
   const bool procs = vertexOrLightingChanged(ctx);
   if (procs) {
     findVertexNeeds(ctx);
-    completeWeights(ctx);
     pickBufferSpanProcs(ctx);
     ctx->procs.pickStoreProcs(ctx);
     __glValidateLighting(ctx);

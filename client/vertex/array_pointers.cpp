@@ -15,7 +15,6 @@ struct PointerRule {
   GLenum sizeError = GL_INVALID_VALUE;
 };
 
-// The formats that the software pipeline compiles without looking.
 // A new address alone is no change of state while the chip transforms: each draw reads it.
 void pointIntoMemory(ContextRecord* ctx, int index, const void* pointer) {
   VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[index];

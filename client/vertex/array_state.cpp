@@ -99,8 +99,6 @@ void allocateTessellation(ContextRecord* ctx) {
 
 bool mayHaveVideoMemory(const ObjectBuffer* buffer) { return buffer && !buffer->systemOnly; }
 
-void noteNewAddresses(ContextRecord* ctx) {}
-
 }  // namespace
 
 extern "C" {
@@ -160,7 +158,6 @@ void __glim_LockArraysEXT(GLint first, GLsizei count) {
     __glSetError(first < 0 || count < 0 ? GL_INVALID_VALUE : GL_INVALID_OPERATION);
     return;
   }
-  noteNewAddresses(ctx);
   arrays.lockFlags |= ARRAYS_LOCKED;
   arrays.lockFirst = first;
   arrays.lockCount = count;
@@ -174,7 +171,6 @@ void __glim_UnlockArraysEXT() {
     __glSetError(GL_INVALID_OPERATION);
     return;
   }
-  noteNewAddresses(ctx);
   arrays.lockFlags = (arrays.lockFlags & ~ARRAYS_LOCKED) | ARRAYS_COMPILE;
   arrays.lockFirst = arrays.lockCount = 0;
 }

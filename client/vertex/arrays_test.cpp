@@ -73,7 +73,6 @@ struct Arrays : testing::Test {
 TEST_F(Arrays, areCompiledTheSameByEveryRoad) {
   constexpr int count = 20, first = 3;
   std::vector<SoftwareVertex> general(count), special(count);
-  arrays.sizeCode = 0x8000;
   arrays.fetchCount = 0;
   for (const int place : {ARRAY_VERTEX + 0, ARRAY_TEX_COORD + 0, ARRAY_TEX_COORD + 1, ARRAY_COLOR + 0})
     arrays.fetchList[arrays.fetchCount++] = place;

@@ -114,8 +114,7 @@ bool drawIndexed(ContextRecord* ctx, GLenum mode, GLsizei count, const Index* in
     return false;  // a vertex says of one edge whether it is shown
   const auto [least, most] = std::minmax_element(indices, indices + count);
   const std::uint32_t first = *least, range = *most - first;
-  constexpr std::uint32_t largest = 4096;  // more would not stay near the processor
-  if (range >= largest || range >= static_cast<std::uint32_t>(count) || *most > INT32_MAX) return false;
+  if (range >= mostSharedVertices || range >= static_cast<std::uint32_t>(count) || *most > INT32_MAX) return false;
   const std::unique_ptr<std::uint32_t[]> places(new (std::nothrow) std::uint32_t[static_cast<std::size_t>(count)]);
   VertexCacheRecord& cache = ctx->vertex.arrays.arrayCache;
   if (!places || !__glAllocVertexCache(ctx, &cache, range + 1)) return false;

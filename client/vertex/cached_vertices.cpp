@@ -106,10 +106,14 @@ void end(void (*draw)(ContextRecord* ctx, VertexCacheRecord* cache)) {
 
 void blendedClip(const ContextRecord* ctx, SoftwareVertex* vertex) {
   const TransformState& transform = ctx->vertex.transform;
-  float sum[4] = {};
+  const bool unity = ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY];
+  float sum[4] = {}, rest = 1;
   for (int unit = 0; unit < maxVertexUnits; ++unit) {
-    const float weight = vertex->weights[unit];
-    if (!(transform.vertexUnitMask >> unit & 1) || weight == 0) continue;
+    if (!(transform.vertexUnitMask >> unit & 1)) continue;
+    // The sum may have been fixed after the weights were given.
+    const float weight = unity && unit == transform.activeVertexUnits - 1 ? rest : vertex->weights[unit];
+    rest -= weight;
+    if (weight == 0) continue;
     const float* position = transform.vertexUnitStream[unit] ? vertex->obj1 : vertex->obj;
     const Matrix& mvp = transform.modelview[unit]->mvp;
     float point[4];

@@ -43,13 +43,7 @@ extern "C" void __glim_ClipPlane(GLenum plane, const GLdouble* equation) {
   TransformState& transform = ctx->vertex.transform;
   TransformAttribs& attribs = ctx->attribs.transform;
   float* eyePlane = attribs.eyeClipPlanes[index];
-  if (ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND]) {
-    __glMultiModelXForm4ITMV(ctx, eyePlane, p);
-  } else {
-    TransformRecord* modelview = transform.modelview[0];
-    if (modelview->updateInverse) __glComputeEyeInObject(ctx, modelview);
-    modelview->inverseTranspose.xf4(eyePlane, p, &modelview->inverseTranspose);
-  }
+  planeToEye(ctx, eyePlane, p);
   if (transform.clipSpacePlanes) {
     TransformRecord* projection = transform.projection;
     settleInverse(ctx, projection);

@@ -165,4 +165,10 @@ void __glComputeEyeInObject(ContextRecord* ctx, TransformRecord* record) {
   for (int i = 0; i < 3; ++i) record->eyeInObject[i] = it[4 * i + 3] + (perspective ? 0 : it[4 * i + 2]);
 }
 
+void planeToEye(ContextRecord* ctx, float eye[4], const float plane[4]) {
+  TransformRecord* modelview = ctx->vertex.transform.modelview[0];
+  __glComputeEyeInObject(ctx, modelview);
+  modelview->inverseTranspose.xf4(eye, plane, &modelview->inverseTranspose);
+}
+
 }  // extern "C"

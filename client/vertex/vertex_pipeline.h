@@ -117,6 +117,9 @@ bool prepareVertexProgram(ContextRecord* ctx);
 void runVertexProgram(ContextRecord* ctx, SoftwareVertex* vertex);
 void takeCurrentAttributes(ContextRecord* ctx, SoftwareVertex* vertex);
 
+// Of vertices that several indices share: 20 MB.
+constexpr std::uint32_t mostSharedVertices = 16384;
+
 // Draws vertices that have clip coordinates: all that lie in the cache, or those that the indices name. False: nothing
 // of them can be seen.
 bool drawTransformed(ContextRecord* ctx, VertexCacheRecord* cache, int count = 0,

@@ -1,5 +1,4 @@
 // Viewport and depth range: from clip coordinates to window coordinates, whose y runs downwards.
-#include <algorithm>
 
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
@@ -142,13 +141,7 @@ void __glUpdateViewport(ContextRecord* ctx) {
 }
 
 void __glUpdateViewportTransform(ContextRecord* ctx) {
-  const ViewportAttribs& viewport = ctx->attribs.viewport;
   TransformState& transform = ctx->vertex.transform;
-  const std::int64_t x0 = viewport.x + std::int64_t(ctx->entry.originX);
-  const std::int64_t y0 =
-      ctx->entry.drawHeight - (std::int64_t{viewport.y} + viewport.height) + std::int64_t(ctx->entry.originY);
-  const std::int64_t box[4] = {x0, y0, x0 + viewport.width, y0 + viewport.height};
-  std::copy_n(box, 4, transform.viewportBoxF);
   if (!transform.modelview[0]) return;  // the matrices come later in a context's life than its first viewport
   const int currentUnit = transform.currentVertexUnit;
   transform.currentVertexUnit = 0;

@@ -47,13 +47,23 @@ void captureRegister(std::uint32_t address, std::uint32_t value) {
 
 }  // namespace
 
-#define CAPTURES(ENTRY)                                                                                              \
-  ENTRY(Begin)                                                                                                       \
-  ENTRY(End)                                                                                                         \
-  ENTRY(Vertex3fv)                                                                                                   \
-  ENTRY(Vertex4fv) ENTRY(Normal3fv) ENTRY(Color3fv) ENTRY(Color4fv) ENTRY(Color4ubv) ENTRY(TexCoord1fv)              \
-      ENTRY(TexCoord2fv) ENTRY(TexCoord3fv) ENTRY(TexCoord4fv) ENTRY(MultiTexCoord1fvARB) ENTRY(MultiTexCoord2fvARB) \
-          ENTRY(MultiTexCoord3fvARB) ENTRY(MultiTexCoord4fvARB)
+#define CAPTURES(ENTRY)      \
+  ENTRY(Begin)               \
+  ENTRY(End)                 \
+  ENTRY(Vertex3fv)           \
+  ENTRY(Vertex4fv)           \
+  ENTRY(Normal3fv)           \
+  ENTRY(Color3fv)            \
+  ENTRY(Color4fv)            \
+  ENTRY(Color4ubv)           \
+  ENTRY(TexCoord1fv)         \
+  ENTRY(TexCoord2fv)         \
+  ENTRY(TexCoord3fv)         \
+  ENTRY(TexCoord4fv)         \
+  ENTRY(MultiTexCoord1fvARB) \
+  ENTRY(MultiTexCoord2fvARB) \
+  ENTRY(MultiTexCoord3fvARB) \
+  ENTRY(MultiTexCoord4fvARB)
 
 extern "C" {
 #define ENTRY(name) static std::remove_pointer_t<decltype(DispatchTable::name)> __TavikTCLIBCapture##name;

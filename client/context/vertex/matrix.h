@@ -102,7 +102,6 @@ struct TransformState {
   struct Box {
     int x0, y0, x1, y1;
   } clipBox;  // in window coordinates
-  float viewportBoxF[4];
 
   void* clipVertexBlock;  // the clipper's new vertices
   SoftwareVertex* clipVertices;
@@ -134,8 +133,8 @@ void __glGenericPickInvTransposeProcs(ContextRecord* ctx, Matrix* matrix);
 void __glGenericPickMvpMatrixProcs(ContextRecord* ctx, Matrix* mvp);
 void __glGenericPickVertexProcs(ContextRecord* ctx);
 void __glComputeEyeInObject(ContextRecord* ctx, TransformRecord* record);
-void __glMultiModelXForm4MV(ContextRecord* ctx, float result[4], const float v[4]);
-void __glMultiModelXForm4ITMV(ContextRecord* ctx, float result[4], const float v[4]);
+// A plane that stays where it is in eye space, whatever matrices come later. Vertex blending moves vertices alone.
+void planeToEye(ContextRecord* ctx, float eye[4], const float plane[4]);
 
 void __glInitTransformState(ContextRecord* ctx);
 void freeTransformState(ContextRecord* ctx);

@@ -1,4 +1,4 @@
-// The command processor, which fetches packets from the ring: this driver sets it up for all who write there.
+// The command processor, which fetches packets from the ring: this driver sets it up for all clients.
 #include <algorithm>
 #include <bit>
 

@@ -7,8 +7,8 @@
 
 namespace {
 
-// Immediate-mode writers write first and look for the end afterwards, each primitive is closed by the pads, and queries
-// that run leave their counts.
+// Keeps room behind hardEnd: for immediate-mode writers, which check the room only after they have written, for the
+// pads that close a primitive, and for the counts of running queries.
 void keepTail(ChipContext& chip) {
   constexpr std::uint32_t overrun = 88, counts = 192;
   if (chip.commands.hardEnd) chip.commands.hardEnd -= overrun + counts + 2 * chip.primitivePadCount;

@@ -133,7 +133,7 @@ constexpr Step steps[] = {
     writer(HW_COLOR_TUNING, writeColorTuning, 10),
 };
 
-// What the pixel-shader microcode starts at a boundary of.
+// Pixel-shader microcode starts at a multiple of this in the command buffer.
 constexpr std::uint32_t lineDwords = 16;
 
 constexpr std::uint32_t emissionRoom = [] {

@@ -34,7 +34,7 @@ void clearRecord(ContextRecord* ctx, ColorBufferRecord& record) {
   if (record.clear) record.clear(ctx, &record);
 }
 
-// Whoever clears the first buffer clears them all.
+// Clearing the first buffer clears them all.
 void clearColor(ContextRecord* ctx) {
   const std::uint32_t buffers = drawnBuffers(ctx);
   if (buffers && !(buffers & (frontBuffers | backBuffers))) __glZOXSubmitBM(ctx);

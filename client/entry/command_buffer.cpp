@@ -1,6 +1,6 @@
 // The buffer that a context writes its packets into: claimed, begun with the chip's whole state, filled, handed to the
-// ring and followed by the next one. A context that is many submissions ahead of the chip waits here, before it takes the
-// hardware lock.
+// ring and followed by the next one. A context that is many submissions ahead of the chip waits here, before it takes
+// the hardware lock.
 #include "client/context/entry/command_buffer.h"
 
 #include <algorithm>
@@ -60,7 +60,7 @@ void noteFrontDrawing(ContextRecord* ctx, GLDrawable* drawable) {
   if (front) bringFrontUpToDate(drawable);
 }
 
-// A resize may have left a buffer without memory. Its old place belongs to somebody else by now.
+// A resize may have left a buffer without memory. Its old place may belong to another surface by now.
 bool hasItsBuffers(const ContextRecord* ctx, const GLDrawable* drawable) {
   const struct {
     const DrawBuf* buffer;
@@ -131,7 +131,7 @@ void fillDepthFirst(ContextRecord* ctx, const SubmitRequest& buffer) {
   if (!copy) return;
   if (copy->size / 4 > buffer.dwordCount) {
     SubmitRequest request = buffer;
-    request.flags = 0;  // nobody waits for it
+    request.flags = 0;  // there is no wait for it
     request.address = copy->address;
     request.chipAddress = copy->chipAddress;
     request.dwordCount =

@@ -39,7 +39,7 @@ bool hasItsBuffers(const GLDrawable* drawable) {
   return !(needed & ~drawable->bufferMask);
 }
 
-// A window that cannot be drawn to looks empty to contexts, so that nobody writes where its buffers would be.
+// A window that cannot be drawn to looks empty to contexts, so that nothing is written where its buffers would be.
 void tnxX11DrawableGetRect(GLDrawable* drawable, int* x, int* y, int* width, int* height) {
   const DrawablePrivate& window = *drawable->self;
   const bool empty = !hasItsBuffers(drawable);

@@ -14,7 +14,7 @@ struct BufferTraits {
 extern "C" {
 void tnxX11InitDrawableBuffers(DrawablePrivate* drawable);
 
-// A part of the screen's buffer, or memory that somebody else has made for just this drawable.
+// A part of the screen's buffer, or memory that the display driver has made for just this drawable.
 void tnxX11GetScreenBufferDesc(const ScreenPrivate* screen, ScreenBuffer which, CMMSurface* surface);
 void tnxX11InitScreenColorBuf(GLDrawable* drawable, DrawBuf* buffer, const CMMSurface* surface, BufferTraits traits);
 void tnxX11InitScreenDepthBuf(GLDrawable* drawable, DrawBuf* buffer, const CMMSurface* surface, BufferTraits traits);

@@ -69,8 +69,8 @@ void release(DRIContextNode* node) {
   detach(node);
 }
 
-// What a context reads from becomes another drawable than the one that it draws to: it is bound to the first, and takes
-// the buffers that it found there along to the second.
+// Binds one drawable for drawing and another one for reading. The context is first bound to the one that it reads from,
+// and keeps the records of its buffers when it is then bound to the other.
 bool bindBoth(DRIContextNode* node, DrawablePrivate* draw, DrawablePrivate* read) {
   ContextRecord* ctx = node->context;
   const bool first = !(ctx->misc.makeCurrentFlags & CONTEXT_SET_UP);

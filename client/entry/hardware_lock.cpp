@@ -37,7 +37,7 @@ int takeWord(ScreenPrivate* screen, std::uint32_t id) {
 void releaseWord(ScreenPrivate* screen, std::uint32_t id) {
   volatile std::uint32_t* word = &screen->util->sarea->hardwareLock;
   std::uint32_t expected = id | hardwareLockHeld;
-  // The kernel marks the word when somebody waits.
+  // The kernel marks the word when a process waits.
   if (!__atomic_compare_exchange_n(word, &expected, id, false, __ATOMIC_RELEASE, __ATOMIC_RELAXED))
     tarnex_UnlockHardware(screen->util->fd, id);
 }

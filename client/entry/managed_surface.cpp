@@ -36,7 +36,8 @@ ManagedSurface* surfaceFor(ContextRecord* ctx, SurfaceManager* manager, const Su
   return surface;
 }
 
-// Room is made of memory that the chip is done with. If the running call alone counts on the lock, others have it meanwhile.
+// Room is made of memory that the chip is done with. If the running call alone counts on the lock, others have it
+// meanwhile.
 void awaitMemory(ContextRecord* ctx) {
   const LockPause pause(ctx);
   DRMConnection* connection = managerOf(ctx)->qs->connection;
@@ -144,7 +145,7 @@ void tnxX11LockSurface(ContextRecord* ctx, ManagedSurface* surface) {
 void tnxX11UnlockSurface(ContextRecord* ctx, ManagedSurface* surface, TimeStampTracker* tracker) {
   const HardwareLockGuard lock(ctx);
   if (surface->state >= surfaceLock) surface->state -= surfaceLock;
-  // A sleeping context has none: all that it did was submitted. Without, every use by anybody would be forgotten.
+  // A sleeping context has none: all that it did was submitted. Without this test, all uses would be forgotten.
   if (tracker) __TNXTexMgrSurfaceTimeStampUpdate(surface, tracker);
 }
 
@@ -210,7 +211,7 @@ int tnxX11LoadDataToSurface(ContextRecord* ctx, SurfaceAddresses destination, st
   }
   const HardwareLockGuard lock(ctx);
   std::memcpy(destination.cpu, source, bytes);
-  // What the processor has gathered for the bus leaves it when the end is read.
+  // Reading the last word flushes the processor's write-combining buffers.
   if (bytes >= 4)
     (void)*reinterpret_cast<volatile std::uint32_t*>(static_cast<std::uint8_t*>(destination.cpu) + (bytes - 4) / 4 * 4);
   return 1;

@@ -1,5 +1,5 @@
 // Video and AGP memory that all GL processes of a display share. Every surface has a record in a segment of shared
-// memory, so that a process short of memory can take it from surfaces that nobody is using, its own or those of others.
+// memory, so that a process short of memory can take it from surfaces that are not in use, its own or those of others.
 #pragma once
 
 #include <deque>

@@ -90,7 +90,7 @@ void deleteLeft(ContextRecord* ctx) {
 
 // Bound to the unit, without images yet.
 TextureObject* createTexture(ContextRecord* ctx, int target) {
-  static std::atomic<GLuint> lastName;  // these names are nobody else's
+  static std::atomic<GLuint> lastName;  // no other texture has these names
   TextureObject* texture = bindTexture(ctx, target, ++lastName, 1);
   if (!texture || texture->name != lastName || !__glZOXTextureCreateObject(ctx, texture)) return nullptr;
   texture->surface->residency = TEXTURE_RENDER_TARGET;

@@ -1,4 +1,4 @@
-// Pbuffers from creation to the end: a hidden window, so that everybody takes them for drawables, and memory of their
+// Pbuffers from creation to the end: a hidden window, so that all code takes them for drawables, and memory of their
 // own on the chip.
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>

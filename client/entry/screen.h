@@ -51,7 +51,7 @@ struct HardwareLock {
 struct ScreenPrivate : DriverScreenHead {
   DRIUtilScreen* util;     // of the first connection, whose file stays open until the last one goes
   std::int32_t users;      // connections
-  std::int32_t process;    // a forked child makes a way of its own
+  std::int32_t process;    // that opened the device; a forked child opens it anew
   ScreenPrivate* another;  // of this process; under the process lock
   AsicInfo asic;
   volatile std::uint32_t* registers;

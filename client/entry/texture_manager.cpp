@@ -1,5 +1,5 @@
-// The surfaces of all processes, and the rules by which one that is short of memory takes it from surfaces that nobody
-// is using. The kernel lets a process free its own memory only, so the surfaces of others are left alone.
+// The surfaces of all processes, and the rules by which one that is short of memory takes it from surfaces that
+// are not in use. The kernel lets a process free its own memory only, so the surfaces of others are left alone.
 #include <xf86drm.h>
 
 #include <atomic>
@@ -104,8 +104,8 @@ bool takeMemory(ContextRecord* ctx, SurfaceManager* manager, ManagedSurface* sur
   return local.evict ? local.evict(ctx, local.owner) != 0 : freeMemory(ctx, manager, surface);
 }
 
-// What the chip still reads, or what is in a command buffer, outlives its surface: nobody waits for it here, and freed
-// now, it would be read when it is somebody else's.
+// What the chip still reads, or what is in a command buffer, outlives its surface: there is no wait for it here, and
+// freed now, it would be read when another surface has it.
 enum class Busy { leave, wait };
 void removeSurface(ContextRecord* ctx, SurfaceManager* manager, SharedSegment* segment, ManagedSurface* surface,
                    Busy busy = Busy::leave) {
@@ -200,14 +200,14 @@ int freeAbandonedSurfaces(ContextRecord* ctx, SurfaceManager* manager, bool wait
     ManagedSurface* surface = abandoned.front();
     abandoned.pop_front();
     SharedSegment* segment = segmentOf(manager, surface);
-    // Somebody short of memory may have been here first.
+    // Another process that was short of memory may have been here first.
     if (!segment || !isOurs(manager, surface) || !surface->handle || __TNXTexMgrLocalSurface(surface)->owner) continue;
     const std::size_t others = abandoned.size();
     removeSurface(ctx, manager, segment, surface, wait ? Busy::wait : Busy::leave);
     if (abandoned.size() <= others)
       freed = 1;
     else if (!wait)
-      break;  // the chip is hardly done with later ones; this one has gone to the end, and is in nobody's way
+      break;  // the chip is hardly done with later ones; this one has gone to the end, out of the way
   }
   return freed;
 }
@@ -402,7 +402,7 @@ int __TNXTexMgrSurfaceQueuedForOwner(ManagedSurface* surface, ContextRecord* ctx
   return local ? __glZOXQueuedForOwner(local->trackers, ctx) : 0;
 }
 
-// Nobody takes a managed surface's memory behind the manager's back.
+// A managed surface loses its memory only through the manager.
 int __TNXSurfaceIsLost() { return 0; }
 int __TNXRestoreManagedSurface() { return 1; }
 int __TNXLostAManagedSurface() { return 0; }

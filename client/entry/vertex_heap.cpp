@@ -149,7 +149,7 @@ bool isOver(QSConnection* qs, const TrackerNode* uses) {
   return !uses;
 }
 
-// What nobody reads any more is free again.
+// What is no longer read is free again.
 void reclaim(ContextRecord* ctx, VertexHeap* heap) {
   for (RetiredRange** link = &heap->retired; *link;) {
     if (!isOver(ctx->entry.qs, (*link)->uses)) {

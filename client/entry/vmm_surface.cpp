@@ -25,7 +25,7 @@ using Tries = std::array<Try, 3>;
 constexpr Tries pages{Try::pages}, pagesAgain{Try::pages, Try::pages}, video{Try::video}, managed{Try::managed};
 constexpr Tries videoOrPages{Try::video, Try::pages};
 
-// By type. Nobody can use a surface of type 8.
+// By type. A surface of type 8 cannot be used.
 constexpr Tries tries[25] = {pages,        videoOrPages, pages,        {Try::pages, Try::pages, Try::video},
                              videoOrPages, videoOrPages, managed,      managed,
                              {},           videoOrPages, pages,        videoOrPages,

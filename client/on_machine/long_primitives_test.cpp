@@ -106,7 +106,7 @@ TEST_F(LongPrimitives, showNoBreaks) {
   }
 }
 
-// However its vertices come, and whoever says where they lie.
+// However its vertices come, and whether GL or a program places them.
 TEST_F(LongPrimitives, goOnWithTheirPattern) {
   constexpr int count = 9000;
   std::vector<std::array<float, 2>> curve;

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "client/on_machine/program.h"
-// Behind the test library, as all that knows of X.
+// These bring X's headers along, whose macros would break the test library's.
 #include "abi/glapi.h"
 #include "abi/ring.h"
 #include "client/context/chip/packets.h"

@@ -17,7 +17,7 @@ extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
 
 namespace {
 
-// Draws until somebody kills it, and says each time that it has.
+// Draws until it is killed, and says each time that it has drawn.
 struct Neighbour {
   Neighbour() {
     int pipes[2];
@@ -203,7 +203,7 @@ TEST(Threads, workOnWhileTheProgramForks) {
   compiler.join();
 }
 
-// exit() waits for nobody. What the drivers need may not be gone by then; the X library's own locks are.
+// exit() waits for no thread. What the drivers need may not be gone by then; the X library's own locks are.
 TEST(Threads, drawOnWhileTheProgramEnds) {
   for (int time = 0; time < 4; time++) {
     int errors[2];
@@ -274,7 +274,7 @@ TEST(Contexts, leaveNoMemoryBehind) {
   EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + 1000);
 }
 
-// The X server tells nobody when a window goes.
+// The X server sends no word when a window goes.
 TEST(Contexts, leaveNoMemoryOfWindowsBehind) {
   const Program program;
   const GLXContext context = program.createContext();

@@ -52,7 +52,7 @@ TEST_F(Pbuffers, areCutToTheLargestOnRequest) {
   glXDestroyPbuffer(program.display, pbuffer);
 }
 
-// The maker's attributes for pbuffers that are textures as well.
+// The vendor's attributes for pbuffers that are textures as well.
 TEST_F(Pbuffers, mayBeTextures) {
   enum { format = 0x9802, target = 0x9803, mipmap = 0x9804, rgb = 0x9805, cube = 0x9808, flat = 0x980A };
   const auto createFor = [this](int targetValue, int width, int height) {
@@ -76,7 +76,7 @@ TEST_F(Pbuffers, mayBeTextures) {
   }
 }
 
-// Narrow and flat ones too: whoever draws and whoever samples must agree on how the pixels lie.
+// Narrow and flat ones too: drawing and sampling must agree on how the pixels lie.
 TEST_F(Pbuffers, areReadAsTextures) {
   enum { format = 0x9802, target = 0x9803, rgb = 0x9805, flat = 0x980A, frontLeft = 0x9813, backLeft = 0x9815 };
   using BindImage = Bool (*)(Display*, GLXPbuffer, int);

@@ -1,5 +1,5 @@
-// Pixel calls of chance with the imaging subset on. The sanitizers are the judges. PIXEL_STORM=SEED,CALLS runs another
-// or a longer one.
+// Random pixel calls with the imaging subset on. The sanitizers are the judges. PIXEL_STORM=SEED,CALLS runs another or
+// a longer one.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>

@@ -4,7 +4,7 @@
 #include <set>
 
 #include "client/on_machine/program.h"
-// Behind the test library, as all of X.
+// X's headers come after the test library's, which their macros would break.
 #include <GL/glext.h>
 #include <X11/Xutil.h>
 
@@ -164,7 +164,7 @@ TEST_P(Samples, OfTheFrontAreThoseThatShow) {
     fill();
     glXSwapBuffers(program->display, window);
     glColor3f(0, 0, 1);
-    fill();  // nobody sees it yet
+    fill();  // not shown yet
     glReadBuffer(GL_FRONT);
     EXPECT_EQ(read(50), int(color));
     glDrawBuffer(GL_FRONT);

@@ -1,4 +1,4 @@
-// What tests know of a program made by chance: the pieces of its text, which can run, and where its values are.
+// What tests know of a random program: the pieces of its text, which can run, and where its values are.
 #pragma once
 
 #include <array>

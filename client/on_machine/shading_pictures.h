@@ -1,4 +1,4 @@
-// Draws programs made by chance on the chip and by the processor, and compares with what their text says.
+// Draws random programs on the chip and by the processor, and compares with what their text says.
 // SHADING_PROGRAMS=count and SHADING_PROGRAM=seed ask for more of them, or for others.
 #pragma once
 
@@ -9,7 +9,7 @@
 #include "client/on_machine/program.h"
 #include "client/on_machine/shading_model.h"
 #include "client/on_machine/shading_state.h"
-// Behind the test library, as all of X.
+// X's headers come after the test library's, which their macros would break.
 #include <GL/glext.h>
 
 namespace shading {

@@ -1,4 +1,4 @@
-// Programs of the shading language made by chance, which know what they draw.
+// Random programs of the shading language, with a model of what they draw.
 #pragma once
 
 #include <cstring>

@@ -659,7 +659,7 @@ TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheSecondaryColor) {
   EXPECT_EQ(drawn(), lit);
 }
 
-// Nobody who works something out from the state may miss a change because another validates first, or does without it.
+// No routine that derives something from the state may miss a change because another one validates first or needs none.
 TEST_F(StateChanges, thatOthersTakeInAreSeen) {
   const struct {
     struct {

@@ -81,7 +81,7 @@ bool copyInWindow(ContextRecord* ctx, BltSurface& from, BltSurface& to, std::uin
   Stamp drawn = 0;
   request.stamp = &drawn;
   const int done = drawable->chip.hooks.colorBlt(drawable, &request);
-  Stamp& last = ctx->chipContext.commands.lastSubmitted;  // whoever waits for the context waits for this too
+  Stamp& last = ctx->chipContext.commands.lastSubmitted;  // a wait for the context waits for this too
   last = std::max(last, drawn);
   return done;
 }

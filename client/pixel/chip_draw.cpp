@@ -439,7 +439,7 @@ Layout layoutOf(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format
     return {};
   Layout layout{depths ? find(depthElements, &Elements::type, type) : find(elements, &Elements::type, type),
                 depths ? &depth : find(colors, &Colors::format, format)};
-  // To the chip's routines this means a surface's own order.
+  // The chip's routines take a packed GL_BGR for the surface's own order.
   if (!layout.element || !layout.color || (layout.element->packed && format == GL_BGR)) return {};
   if (depths) return bringsOnlyDepths(ctx) ? layout : Layout{};
   if (fillsMemoryDirectly(ctx, format, type)) return {};

@@ -37,7 +37,7 @@ void describeGroups(const ImagingGroups& groups, PixelImage<Byte>& side) {
   side.alignment = 4;
 }
 
-// Without dimensions nothing is convolved: a filter would otherwise be filtered by the one that it takes the place of.
+// The number of dimensions stays 0, which turns convolution off: a new filter must not be filtered by the old one.
 PixelSpanInfo transferOf(const ImagingGroups& groups) {
   PixelSpanInfo info{};
   info.width = groups.width;

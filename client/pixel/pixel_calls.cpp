@@ -1,4 +1,4 @@
-// glDrawPixels, glReadPixels and glCopyPixels: arguments, validation, and whoever does the work.
+// glDrawPixels, glReadPixels and glCopyPixels: arguments, validation, and the choice of who does the work.
 #include "client/context/entry/pixel_window.h"
 #include "client/context/pixel/validate_first.h"
 #include "client/context/state/color_indexes.h"

@@ -338,7 +338,7 @@ void __glPickPixelSpanProcs(ContextRecord* ctx, PixelSpanInfo* info, PixelSpanRe
   request->renderProc = nullptr;
   const float zoom = request->destinationKind == SPAN_FRAMEBUFFER ? ctx->attribs.pixel.zoomX : 1;
   SpanPick pick{ctx, info, request, zoom >= -1 && zoom <= 1, zoom <= -1 || zoom >= 1};
-  // The framebuffer gives whatever it is asked for.
+  // The framebuffer delivers indices and depths as they are asked for.
   const GLenum to = info->dst.format;
   const bool toNumbers = isIndex(to) || to == GL_DEPTH_COMPONENT;
   const GLenum from = request->sourceKind == SPAN_FRAMEBUFFER && toNumbers ? to : info->src.format;

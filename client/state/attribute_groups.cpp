@@ -40,7 +40,7 @@ void restoreFlags(ContextRecord* ctx, const AttribState& saved, std::uint64_t wh
   bits = (bits & ~which) | asked;
 }
 
-// While a GLSL program holds a stage, what the application asked for is kept elsewhere.
+// While a GLSL program holds a stage, the application's own enables of that stage stand in deferredProgramEnables.
 void saveEnables(const ContextRecord* ctx, EnableAttribs& saved) {
   saved = ctx->attribs.enables;
   const DeferredProgramEnables& deferred = ctx->misc.enables.deferredProgramEnables;
@@ -82,7 +82,8 @@ void markPixels(ContextRecord* ctx) {
 
 void restoreAccum(ContextRecord* ctx, const AttribState& saved) { ctx->attribs.accum = saved.accum; }
 
-// Through the calls, which prepare the buffers; what the present drawable lacks is left out.
+// Calls the GL entry points where it can, because they also prepare the buffers. Buffers that the present drawable
+// lacks are left out.
 void restoreDrawBuffers(ContextRecord* ctx, const GLenum (&requested)[drawBufferSlots]) {
   GLenum buffers[drawBufferSlots];
   int count = 1;
@@ -212,7 +213,7 @@ void restoreLine(ContextRecord* ctx, const AttribState& saved) {
 void restoreList(ContextRecord* ctx, const AttribState& saved) { ctx->attribs.list = saved.list; }
 
 void restorePixelMode(ContextRecord* ctx, const AttribState& saved) {
-  // The maps are nobody's attributes. The chip gets them when colours begin to go through them.
+  // No attribute group has the pixel maps. The chip gets them when colours begin to go through them.
   if (saved.pixel.mapColor && !ctx->attribs.pixel.mapColor) mark(ctx, DIRTY_PIXEL_MAP);
   ctx->attribs.pixel = saved.pixel;
   markPixels(ctx);

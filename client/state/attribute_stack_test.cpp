@@ -58,7 +58,7 @@ TEST_F(AttributeStack, BringsBackEveryGroup) {
   EXPECT_EQ(ctx.error(), GLenum(GL_NO_ERROR));
 }
 
-// They are nobody's attributes, and an upload of them costs more than all the rest.
+// No attribute group has them, and an upload of them costs more than all the rest.
 TEST_F(AttributeStack, SendsPixelMapsOnlyWhenTheyComeIntoUse) {
   for (const bool used : {false, true}) {
     glPixelTransferi(GL_MAP_COLOR, used);
@@ -155,7 +155,7 @@ TEST_F(AttributeStack, FogFollowsTheProgramOfTheMoment) {
   EXPECT_FALSE(ctx->misc.fixedFragmentKey & KEY_FOG);
 }
 
-// Entries leave out the targets that nobody has used; the first use makes up for that.
+// Entries leave out the targets that were not used; the first use makes up for that.
 TEST_F(AttributeStack, TexturesAreSavedWhenTheyComeIntoUse) {
   TextureObject& texture = *ctx->texture.unit[0].bound[TEXTURE_3D];
   texture.parameters.minFilter = GL_LINEAR;

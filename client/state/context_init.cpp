@@ -118,7 +118,7 @@ void __glSoftResetContext(ContextRecord* ctx) {
   misc.renderMode = GL_RENDER;
   misc.fixedFragmentKey = MiscState().fixedFragmentKey;
   EnableState enables{};
-  if (misc.stacks.inherited)  // and says by this which textures it carries
+  if (misc.stacks.inherited)  // texturePushRecord says which textures the copied state holds
     std::ranges::copy(misc.enables.texturePushRecord, enables.texturePushRecord);
   misc.enables = enables;
   ctx->vertex.pnTriangles = PNTriangleState();

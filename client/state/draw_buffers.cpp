@@ -33,7 +33,8 @@ GLenum selectDrawBuffer(ContextRecord* ctx, GLenum mode) {
   return mode;
 }
 
-// While nothing is drawn the colour mask is 0 and the application's waits in the upper bits.
+// While no buffer is drawn to, the colour mask (the lower four bits of colorMaskBits) is 0 and the upper four keep the
+// application's mask.
 void updateDrawnBufferMask(ContextRecord* ctx, std::uint32_t drawn) {
   ColorBufferAttribs& color = ctx->attribs.colorBuffer;
   const bool before = color.drawnBufferMask, now = drawn;

@@ -5,7 +5,7 @@
 #include "client/context/entry/named_buffers.h"
 #include "client/state/read_buffer.h"
 
-// The one that says what the buffers of a name are like.
+// The record whose format stands for all buffers that the name means: the first back buffer if there is one.
 static ColorBufferRecord* drawRecord(ContextRecord* ctx, GLenum name) {
   const std::uint32_t buffers = buffersDrawnAs(ctx, name), behind = buffers & backBuffers;
   const std::uint32_t chosen = behind ? behind : buffers;

@@ -49,7 +49,7 @@ static void findVertexNeeds(ContextRecord* ctx) {
   if (fixedVertices && enabled[ENABLE_LIGHTING]) {
     if (enabled[ENABLE_NORMALIZE] || enabled[ENABLE_RESCALE_NORMAL]) needs.vertex |= VERTEX_NORMAL;
     if (lighting.localViewer || anyLocalLight(ctx)) needs.vertex |= VERTEX_NORMAL | VERTEX_EYE;
-    needs.material = needs.vertex | VERTEX_FRONT_COLOR;  // a change of material inside a primitive lights what waits
+    needs.material = needs.vertex | VERTEX_FRONT_COLOR;  // a new material first lights the vertices in the cache
     if (lighting.twoSide) {
       needs.material |= VERTEX_BACK_COLOR;
       needs.face[0] = VERTEX_FRONT_COLOR;
@@ -99,7 +99,7 @@ void __glZOXPickPhase2Procs(ContextRecord* ctx) {
   const bool changed = vertexOrLightingChanged(ctx);
   if (changed) {
     findVertexNeeds(ctx);
-    // Behind programs too: when they leave, nobody says what has changed of the lights meanwhile.
+    // Behind programs too: when they leave, changes of the lights meanwhile are not marked.
     if (enabled[ENABLE_LIGHTING])
       __glValidateLighting(ctx);
     else
@@ -117,7 +117,7 @@ void __glZOXPickPhase2Procs(ContextRecord* ctx) {
   }
   if (ctx->chip.pickBackEndProcs) ctx->chip.pickBackEndProcs(ctx);
 
-  if (changed) {  // they add to the needs
+  if (changed) {  // these routines add to procs.needs
     ctx->procs.pickVertexProcs(ctx);
     ctx->procs.pickTriangleProcs(ctx);
     ctx->procs.pickPointProcs(ctx);

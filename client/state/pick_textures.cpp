@@ -111,7 +111,7 @@ static void pickTexture(ContextRecord* ctx, TextureObject* texture, int unit) {
   const GLenum format = base.baseFormat == GL_DEPTH_COMPONENT ? parameters.depthMode : base.baseFormat;
   texture->samplingFormat = format;
   const TextureEnvProc environment = chooseEnvironment(ctx->attribs.texture.unit[unit].env.mode, format);
-  ctx->procs.textureEnvironment[unit] = environment ? environment : nop;  // decals have nothing to say to some formats
+  ctx->procs.textureEnvironment[unit] = environment ? environment : nop;  // GL_DECAL is undefined for some formats
   texture->nearest = nearest[texture->dimension - 1];
   texture->linear = linear[texture->dimension - 1];
   texture->minFilter = chooseMinFilter(parameters.minFilter);
@@ -146,7 +146,7 @@ void __glGenericPickTextureProcs(ContextRecord* ctx) {
     const std::uint32_t state = texture->surface->residency;
     if (state != TEXTURE_RENDER_TARGET && state != TEXTURE_CHIP_MIPMAPS) continue;
     ctx->chip.copyVideoToSystem(ctx, texture);
-    if (state == TEXTURE_RENDER_TARGET) texture->surface->residency = state;  // a pbuffer stays one
+    if (state == TEXTURE_RENDER_TARGET) texture->surface->residency = state;  // it still is a pbuffer's image
   }
 }
 

@@ -121,8 +121,8 @@ void __glStartILNeighbourVM(ContextRecord* context, ILVirtualMachine* n, ILVirtu
   n->served = false;
 }
 
-// Brings the neighbour to the instruction that the machine is executing. Each execution asks once: a neighbour that has
-// answered here already has to go round the loop first.
+// Runs the neighbour up to the instruction that the machine is executing. If it has stopped at this instruction before,
+// it first executes it and goes round the loop.
 void bringAlong(ILVirtualMachine* n, ILVirtualMachine* m) {
   const std::uint32_t here = m->pc - 1;
   if (n->served && n->pc == here) ilExecuteStep(n);

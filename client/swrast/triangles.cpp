@@ -81,7 +81,7 @@ void __glRenderTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b
   }
 }
 
-// The chip has been waited for already.
+// Called after a wait for the chip, so the edges are drawn without another one.
 void __glRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
   ctx->soft.line.joinedBefore = ctx->soft.line.joinedAfter = true;
   if (a->flags & VERTEX_EDGE) ctx->procs.lineProc(ctx, a, b);

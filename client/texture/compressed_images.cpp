@@ -1,4 +1,4 @@
-// Images that come compressed, and go so.
+// Calls that take or return images in compressed form.
 #include "client/texture/compressed_images.h"
 
 #include <cstring>

@@ -71,7 +71,7 @@ float sum(const Lanes& v) {
 }
 Lanes magnitude(const Lanes& v) { return v < 0 ? -v : v; }
 
-// Red, green, and green mixed with blue, as eyes and errors do.
+// Red, green, and green mixed with blue, so that distances between colours match the error that is seen.
 struct Points {
   Lanes c[3];
 };

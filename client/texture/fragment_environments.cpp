@@ -18,11 +18,11 @@ struct Channels {
 enum Base { A, RGB, RGBA, L, LA, I };
 constexpr Channels channelsOf(Base base) { return {base != A, base != RGB && base != L}; }
 
-// Filters spread luminance and intensity over the channels already.
 const TexEnvRecord& environmentOf(const ContextRecord* ctx) {
   return ctx->attribs.texture.unit[ctx->attribs.texture.activeUnit].env;
 }
 
+// Filters have copied luminance and intensity to all channels of `texel` already.
 template <Base base>
 void modulate(float color[4], const float texel[4]) {
   constexpr Channels has = channelsOf(base);

@@ -9,8 +9,9 @@ inline const TextureLevel& changedImage(const TextureObject* texture, int face, 
   return (texture->standsFor ? texture->standsFor : texture)->faces[face][level];
 }
 
-// The texture that really changes: a pbuffer in its place makes way. Its face is current from now on, and its images
-// are as new as the chip's, unless the chip is going to change them: then bringHome does that when it is needed.
+// Returns the texture to change: a pbuffer that covers it is taken off first. The face becomes the current one, and its
+// images in system memory are brought up to date with the chip's. If the chip is going to change them, that is left to
+// bringHome.
 TextureObject* beginChange(ContextRecord* ctx, TextureObject* texture, int face, bool byChip = false);
 void bringHome(ContextRecord* ctx, TextureObject* texture);
 

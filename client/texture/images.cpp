@@ -48,7 +48,7 @@ bool createLevel(ContextRecord* ctx, TextureObject* texture, const ImageCall& ca
                             size.dimension > 1 ? size.height : flat, size.dimension > 2 ? size.depth : flat,
                             size.border, size.dimension))
     return false;
-  // Many programs fill only a part of an image that they have made without texels, and show all of it.
+  // An image without texels is cleared: many applications fill only a part of it and show all of it.
   const TextureLevel& level = texture->levels[call.level];
   if (!pixels.data && level.image) std::memset(level.image, 0, level.imageSize);
   return true;

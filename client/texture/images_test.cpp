@@ -114,7 +114,7 @@ TEST_F(Images, areRefusedAsGlSays) {
   glTexImage3D(GL_TEXTURE_3D, 0, GL_DEPTH_COMPONENT, 4, 4, 4, 0, GL_DEPTH_COMPONENT, GL_FLOAT, nullptr);
   EXPECT_EQ(ctx.error(), OP);
 
-  // An image that was refused leaves the old one in peace.
+  // An image that is refused leaves the old one unchanged.
   glTexImage2D(T2, 0, GL_LUMINANCE, 1, 1, 0, GL_LUMINANCE, B, "\7");
   const std::vector<GLubyte> large(4096 * 4);
   glTexImage2D(T2, 0, GL_RGBA, 4096, 1, 0, GL_RGBA, B, large.data());

@@ -135,7 +135,8 @@ void makeLevels(ContextRecord* ctx, TextureObject* texture, int first, int last,
   }
 }
 
-// Others have the lock while the next piece's new memory gets its pages. False: one of them has replaced the image.
+// Copies the image piece by piece. The lock is released while the memory for the next piece is touched for the first
+// time. False: another context has replaced the image meanwhile.
 bool copyInPieces(ContextRecord* ctx, const TextureLevel& level, void* copy) {
   const void* const image = level.image;
   const std::size_t size = level.imageSize, piece = 512 * 1024;

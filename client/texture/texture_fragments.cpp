@@ -1,5 +1,4 @@
-// A fragment of the software rasteriser meets the active unit's texture: how fine it must be, what it is worth there,
-// and what the unit's environment makes of that.
+// Textures a fragment of the software rasteriser with the active unit: level of detail, sample, texture environment.
 #include "client/texture/texture_fragments.h"
 
 #include <algorithm>

@@ -1,6 +1,7 @@
 // Two-dimensional textures of spans. All that a span's fragments share is worked out once, a level of detail's four
 // samples and a footprint's axes lie side by side in one vector, and so do the channels of a colour. Each number is the
-// product and sum of the same ones as in texture_fragments.cpp and texture_filters.cpp: no pixel may tell who drew it.
+// product and sum of the same ones as in texture_fragments.cpp and texture_filters.cpp: both ways must give the same
+// pixels.
 #include "client/texture/texture_spans.h"
 
 #include <emmintrin.h>

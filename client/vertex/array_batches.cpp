@@ -9,7 +9,7 @@
 
 namespace {
 
-// A number: an array that is off has no elements, and nobody reads them.
+// A number: an array that is off has no elements, and they are not read.
 std::uintptr_t elementAt(const VertexArrayDescriptor& array, int index) {
   return reinterpret_cast<std::uintptr_t>(array.address) +
          static_cast<std::uintptr_t>(std::max(index, 0)) * static_cast<std::uintptr_t>(array.stride);

@@ -24,7 +24,7 @@ extern "C" void __glim_VertexCache3fv_NoXForm(const GLfloat* v);
 
 namespace {
 
-// What a call behind an array is told beside the element.
+// The further argument of calls that take a stream, a texture unit or an attribute besides the element.
 GLuint selectorOf(const ContextRecord* ctx, int index) {
   if (index < ARRAY_NORMAL) return GL_VERTEX_STREAM0_ZOX + static_cast<GLuint>(index - ARRAY_VERTEX);
   if (index < ARRAY_TEX_COORD) return GL_VERTEX_STREAM0_ZOX + static_cast<GLuint>(index - ARRAY_NORMAL);
@@ -36,7 +36,7 @@ GLuint selectorOf(const ContextRecord* ctx, int index) {
   return static_cast<GLuint>(weightsRead(array.size, ctx->limits.vertexUnits, unity));
 }
 
-// However many elements a program asks for.
+// Does an element make a vertex? If not, draws make none, however many elements they have.
 bool makesVertices(const ContextRecord* ctx) {
   const VertexArrayDescriptor& position = ctx->vertex.arrays.arrays[ARRAY_VERTEX];
   const VertexSource source = vertexSource(ctx);
@@ -226,7 +226,7 @@ bool drawSharedElements(ContextRecord* ctx, GLenum mode, GLsizei count, const In
 
 bool refuse(GLenum error) { return __glSetError(error), false; }
 
-// True: validation was due, and the call goes to whoever is in the table now.
+// True: validation was due, and the call goes to the routine that is in the table now.
 bool validateFirst(ContextRecord* ctx) {
   if (!ctx->dirty.validateNeeded) return false;
   ctx->dirty.validateNeeded = 0;

@@ -111,7 +111,7 @@ void __glZOXUseObjectBufferForArray(ContextRecord* ctx, VertexArrayDescriptor* a
   array->buffer = buffer;
   array->bufferName = buffer ? buffer->name : 0;
   if (mayHaveVideoMemory(previous) || mayHaveVideoMemory(buffer)) {
-    const HardwareLockGuard lock(ctx);  // nobody may take the surfaces away meanwhile
+    const HardwareLockGuard lock(ctx);  // the surfaces must not go meanwhile
     ctx->imports.switchSurfaceLocks(ctx, previous ? previous->storage.video : nullptr,
                                     ctx->chipContext.commands.tracker, buffer ? buffer->storage.video : nullptr);
   }

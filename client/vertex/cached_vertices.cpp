@@ -40,7 +40,7 @@ void processVertices(ContextRecord* ctx, VertexCacheRecord* cache, int start, in
   if (start >= end) return;
   cache->start = start;
   cache->processCount = end - start;
-  cache->userClipAnd = 0;  // with a common plane the stages would end early
+  cache->userClipAnd = 0;  // otherwise the stages would skip a batch that lies outside of one plane
   runStages(ctx, cache);
 }
 

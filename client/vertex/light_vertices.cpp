@@ -136,7 +136,7 @@ bool affineModelview(const ContextRecord* ctx) {
 
 template <bool separate>
 void lightInObjectSpace(ContextRecord* ctx, int face, SoftwareVertex* vertex) {
-  // Somebody has brought the normal into eye space already, or somebody has to.
+  // Either the normal is in eye space already, or it has to be brought there.
   if (!(vertex->flags & VERTEX_NORMAL) && affineModelview(ctx) && !ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND])
     return lightRGB<Lights::objectSpace, separate>(ctx, face, vertex);
   completeVertex(ctx, vertex, VERTEX_NORMAL);

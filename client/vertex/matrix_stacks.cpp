@@ -201,7 +201,8 @@ void __glim_LoadIdentity() {
 void __glim_LoadMatrixf(const GLfloat* m) {
   ContextRecord* ctx = contextWithStack();
   if (!ctx) return;
-  // A buffer that holds nothing but the context's state stays one when the chip's hook adds the matrix to it.
+  // A command buffer that holds nothing but the context's state still counts as empty after the chip's hook has added
+  // the matrix to it.
   CommandBuffer& commands = ctx->chipContext.commands;
   const bool onlyState = commands.flushMark == commands.write;
   load(ctx, m, false);
@@ -212,7 +213,8 @@ void __glim_LoadMatrixd(const GLdouble* m) {
   if (ContextRecord* ctx = contextWithStack()) load(ctx, m, false);
 }
 
-// Without the pick and the hook: validation picks for every changed top.
+// Entry of the fast path: it neither picks the matrix's procedures nor calls the chip's hook. Validation picks them for
+// every changed matrix.
 void __glim_LoadMatrixfFastPathDoom3(const GLfloat* m) {
   ContextRecord* ctx = contextWithStack();
   if (!ctx) return;

@@ -98,7 +98,7 @@ bool prepareVertexProgram(ContextRecord* ctx) {
 
 void runVertexProgram(ContextRecord* ctx, SoftwareVertex* vertex) {
   vertexShaderInUse(ctx) ? ctx->chip.vertexShader.runProgram(ctx, vertex) : __glRunILVertexShaderProgram(ctx, vertex);
-  // A program in the shading language may have named a place of its own for the planes.
+  // A program in the shading language may have written gl_ClipVertex, which is then what the planes cut.
   const bool placed = std::ranges::any_of(vertex->eye, [](float value) { return value != 0; });
   if (clipPlanesInEffect(ctx) && !(vertexStage(ctx) == VertexStage::glsl && placed)) findEyeForClipPlanes(ctx, vertex);
   // The program's outputs are final: nothing of the fixed pipeline is computed over them.

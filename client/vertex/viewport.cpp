@@ -21,8 +21,8 @@ void markProgramParameters(ContextRecord* ctx) {
 
 bool correctsViewports() { return __glDevice->asic.chipClass == 3; }
 
-// The rasteriser reaches only so far. A viewport that goes on is cut there, and a matrix behind the projection puts
-// every vertex where the whole viewport would have it.
+// The rasteriser has a limited range. A larger viewport is cut to it, and a matrix behind the projection puts every
+// vertex where the whole viewport would have it.
 void cutViewport(ContextRecord* ctx, int x, int& y, int& width, int& height, int drawableHeight) {
   TransformState& transform = ctx->vertex.transform;
   const float reach = ctx->limits.windowCoordinate;

@@ -16,7 +16,7 @@ void setPosition(ContextRecord* ctx, float x, float y, float z) {
   position.window[1] = __glWindowYOf(ctx, y);
   position.window[2] = zNear + std::clamp(z, 0.0f, 1.0f) * (zFar - zNear);
   position.window[3] = position.clip[3] = 1;
-  std::fill_n(position.eye, 3, 0.0f);  // no distance to the eye, for fog and for those who ask
+  std::fill_n(position.eye, 3, 0.0f);  // the distance to the eye is 0, also for fog and queries
   current.rasterPositionValid = true;
 
   ctx->chip.updateDeferredState(ctx);

@@ -9,7 +9,7 @@ void keepIf(DolmContext* context, int capability, bool keep) {
   if (!keep) DolmUnSetCaps(&context->asic, capability);
 }
 
-// Some bridges of this maker show the id of another until bit 0 of byte 252 is clear.
+// Some bridges of this vendor show the id of another bridge until bit 0 of byte 252 is clear.
 void unmaskNorthBridge(DolmContext* context) {
   const PciSpace bridge(context, context->northSlot);
   if (context->north.vendor != 0x1106 || bridge.get<std::uint16_t>(2) == bridge.get<std::uint16_t>(254)) return;

@@ -145,7 +145,7 @@ TEST_F(RingTest, NoStreamStopsTheChip) {
       word = random() % 3 ? headers[random() % 6] | (random() % 4) << 16 | (random() & 0xFF00) : random();
       if (random() % 4 == 0) word = buffersAt + random() % 0x1000;
     }
-    // The ring's own set-up stays: who moves that has no ring any more.
+    // The ring's own set-up is written again after the random packets, which may have moved it.
     const std::uint32_t buffer = store(0, words);
     chip.execute(words);
     for (const auto& [address, value] : setup) chip.writeRegister(address, value);

@@ -59,7 +59,7 @@ void Workers::takeItems(unsigned worker) {
   _mm_sfence();
 }
 
-// Those who are awake come first, and among them always the same ones: the others sleep the better.
+// Calls the helpers that are awake first, always in the same order, so that the others can stay asleep.
 void Workers::callHelper(bool wake) {
   ++engaged;
   for (Helper& helper : helpers)

@@ -237,7 +237,7 @@ void glXDestroyPixmap(Display* display, GLXPixmap pixmap) {
   reportGlxError(display, GlxBadPixmap, GlxDestroyPixmap, pixmap);
 }
 
-// The maker's render-to-texture: a buffer of a pbuffer becomes the image of the texture that is bound.
+// The vendor's extension for render-to-texture: a buffer of a pbuffer becomes the image of the texture that is bound.
 Bool glXBindTexImageZOX(Display* display, GLXPbuffer pbuffer, int buffer) {
   ScreenRecord* screen = pbufferScreen(display, find(display, pbuffer));
   return screen && screen->pbuffers->bindTexImage(screen->driver.driverScreen, pbuffer, buffer);

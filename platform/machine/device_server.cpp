@@ -261,7 +261,7 @@ class Server {
     if (client.closer.joinable()) client.closer.join();
   }
 
-  // Who closes the device and opens it again must find it as it left it.
+  // A program that closes the device and opens it again must find it as it left it.
   void finishClosing() {
     for (auto& client : clients)
       if (!client->closing && hungUp(client->socket)) beginClose(*client);

@@ -32,7 +32,7 @@ constexpr char busFile[] = "/dev/mem";
 
 bool onMachine() { return std::getenv("MIRVO_MACHINE") != nullptr; }
 
-// The names below the device folder are ours alone: a real card of this computer is not the program's business.
+// The names below the device folder are ours alone: a program must not reach a real card of this computer.
 bool isDevicePath(const char* path) {
   return path && (std::strncmp(path, deviceFolder, sizeof deviceFolder - 1) == 0 || std::strcmp(path, busFile) == 0) &&
          onMachine();

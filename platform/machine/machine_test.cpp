@@ -237,7 +237,7 @@ TEST_P(AnyDevice, LockPassesBetweenProcesses) {
   drmClose(file);
 }
 
-// The program's own memory, with what stands in it, under the chip's hands and back.
+// The chip writes into a program's own memory, which keeps its contents when it is locked and unlocked.
 TEST_P(Device, ChipWritesIntoLockedPages) {
   const bool pciExpress = GetParam() == std::string("0x5B60");
   const int file = openClient();

@@ -65,7 +65,7 @@ void end(ContextRecord* ctx) {
   noteTimmoInputs(ctx);
 }
 
-// The inputs are the same where nothing makes a vertex: the programs made for them are kept.
+// Appended even if no array brings positions: the inputs stay the same, and so do the programs made for them.
 void appendPosition(ContextRecord* ctx, int input) {
   append(ctx, {ARRAY_VERTEX, input, ctx->attribs.current.genericAttrib[0], 4,
                ctx->vertex.arrays.arrays[ARRAY_VERTEX].normalized != 0});

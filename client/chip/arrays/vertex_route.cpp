@@ -61,7 +61,8 @@ void prepareEmulation(ContextRecord* ctx, GLenum mode) {
   const std::uint32_t& sets = ctx->chipContext.shadow[REG_VERTEX_OUTPUT_1];
   const std::uint32_t before = sets;
   ctx->chip.stippleValidatePrim(ctx, mode);
-  // The engine's own programs number their outputs: a set more or less takes another program.
+  // Programs in the engine's own instructions number their outputs, so another number of texture sets needs another
+  // program.
   TransformPath& path = ctx->chipContext.path;
   if (sets == before || ctx->options.ilVertexShader || vertexStageProgrammed(ctx)) return;
   path.validatingFromDraw = true;

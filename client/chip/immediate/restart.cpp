@@ -1,4 +1,4 @@
-// A primitive that outgrows its buffer goes on in the next one, and nobody sees the break: a short one moves there
+// A primitive that outgrows its buffer goes on in the next one without a visible break: a short one moves there
 // whole, of a long one the vertices that its next triangle or line needs.
 #include <algorithm>
 #include <bit>
@@ -208,7 +208,7 @@ VertexEnds findVertices(const ContextRecord* ctx, std::uint32_t* begin, std::uin
   return found;
 }
 
-// Where a polygon is cut it has an edge that nobody may see when polygons are drawn as lines, and its corners there
+// Where a polygon is cut it has an edge that may not show when polygons are drawn as lines, and its corners there
 // come twice. The flag of a vertex is for itself and for the edge that it begins. Returns the vertex's new end.
 std::uint32_t* hideEdge(std::uint32_t* vertex, std::uint32_t* end) {
   std::uint32_t* position = vertex;

@@ -149,7 +149,7 @@ extern "C" int __gllc_TavikTCLIndirectBuffer(ContextRecord* ctx, CachedListBuffe
   }
   capturePackets(ctx, block, static_cast<std::uint32_t*>(to));
   if (mapped) {
-    // What the processor has gathered for the bus leaves it when the end is read.
+    // Reading the last word flushes the processor's write-combining buffers.
     (void)*reinterpret_cast<volatile std::uint32_t*>(mapped + bytes - 4);
     return 1;
   }

@@ -85,7 +85,7 @@ bool hasMode(const StippleNeeds& needs, GLenum mode) { return needs.modes[0] == 
 
 // ---- The texture unit ----------------------------------------------------------------------------------------------
 
-// A bit for each texture unit that somebody samples or whose coordinates somebody reads.
+// A bit for each texture unit that is sampled or whose coordinates are read.
 std::uint32_t unitsTaken(ContextRecord* ctx) {
   std::uint32_t taken = 0;
   for (int unit = 0; unit < sets; ++unit) taken |= std::uint32_t{ctx->texture.unit[unit].current != nullptr} << unit;
@@ -156,7 +156,7 @@ void __TavikAAStippleSetModes(StippleRecord& record) {
   const bool deep = record.depth > 1;
   const std::uint8_t all = deep ? 3 : 2;
   const bool points = needs.points || deep, lines = needs.lines() || deep;
-  // Points find their slice, the first one, without a third number.
+  // Points use the first slice, for which no third coordinate is needed.
   record.components[GL_POINTS] = points ? 2 : 0;
   // Corners with sizes of their own come as points (roads.h).
   const bool corners = points && !needs.pointsOfAllSizes && hasMode(needs, GL_POINT);
@@ -259,7 +259,7 @@ void __TavikAAStippleTurnOff(ContextRecord* ctx) {
   chip.path.formatChanged = true;  // the unit's coordinates are the vertices' again
 }
 
-// The others are as the vertices bring them.
+// The set-up unit makes these sets of coordinates for points. The others come from the vertices.
 void makeForSprites(ContextRecord* ctx, std::uint32_t sets) {
   std::uint8_t& made = ctx->chipContext.pixelShader->spriteSets;
   if (made == sets) return;
@@ -409,7 +409,7 @@ void __TavikAAStippleValidatePrim(ContextRecord* ctx, GLenum primitive) {
   RegisterShadow& shadow = chip.shadow;
   PacketWriter out(ctx, 14 + 1 + interpolatorCount);
   if (!out) return;
-  // Sets behind one that is made have moved.
+  // The generated set has moved the sets behind it, so the routing is written anew.
   out.at(writeRow(shadow, out.position(), chip.rsBlockRegister, interpolatorCount));
   for (const std::uint32_t address : {REG_POINT_VERTEX_CONTROL, REG_VERTEX_OUTPUT_1, REG_RASTER_SELECT,
                                       REG_LINE_STIPPLE, REG_LINE_4260, REG_RASTER_COUNT})
@@ -418,7 +418,7 @@ void __TavikAAStippleValidatePrim(ContextRecord* ctx, GLenum primitive) {
 }
 
 int __TavikAAStippleMakeResident(ContextRecord* ctx) {
-  // The vertex engine's validation has been there already.
+  // On the transform path validation has called this already.
   if (!ctx->options.hardwareTransform || ctx->path.softwareTransform) __TavikAAStippleValidate(ctx);
   const StippleRecord* record = stippleInForce(ctx);
   if (!record) return 1;

@@ -22,7 +22,7 @@ struct Region {
 };
 
 // The first half of both memories belongs to shader programs as long as the fixed-function ones fit into the second.
-// The last two instructions are the null program's, who loses them last.
+// The last two instructions belong to the null program, which is overwritten last.
 Region regionOf(ProgramMemory& memory) {
   if (memory.mode == 0)
     return {ffxInstructionLimit / 2, ffxInstructionLimit / 2 - 2, constantMemory / 2, constantMemory / 2};
@@ -118,8 +118,8 @@ void __TavikLoadConstants(ContextRecord* ctx, FfxCacheEntry* entry) {
   ffxWriteConstants(ctx, ctx->vertexPrograms.ffx.constantStart, entry->constants, entry->constantCount);
 }
 
-// The matrix-load calls end here while only the model-view matrix moves: the program stays, and of its constants go
-// those that depend on the matrix.
+// Called by the matrix calls. While only the modelview matrix changes, the program stays, and only those of its
+// constants are sent that depend on the matrix.
 int __TavikLoadMatrixFast(ContextRecord* ctx) {
   if (!onlyModelviewChanged(ctx)) {
     markGroup(ctx, DIRTY_TRANSFORM);

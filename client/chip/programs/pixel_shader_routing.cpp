@@ -65,7 +65,7 @@ void route(OutputLayoutBlock& output, const OtherSets& other, bool quisk) {
   output.countWord = first | output.colourCount << 7 | 1u << 18;
   const unsigned pointer = quisk ? 24 : 6;
   for (unsigned i = 0; i < 4; ++i) words[i] |= static_cast<std::uint32_t>(colorPointers[colors & 7][i]) << pointer;
-  // The fog factor in the second colour's alpha is none of a program's business.
+  // A program must not see the fog factor, which lies in the second colour's alpha.
   if (!vertex.secondaryColour) words[1] |= 2u << (pointer + 3);
 }
 
@@ -213,7 +213,7 @@ void __TavikUpdateUSProgForAAStippleVL(ContextRecord* ctx, int mode) {
   if (!other && !missing && state.imageLayout == &layout && layout.placed) return;
   if (program) {
     if (missing) __TavikActivateILProgram(ctx, shader.owner);
-    // Compiling a layout forgets this, and the routing is still that of the primitive before.
+    // Compiling a layout clears stippleComponents, and the routing is still that of the previous primitive.
     for (CompiledLayout& made : shader.layout) made.output.stippleComponents = components;
     layout.output.adjust = {};
     __TavikAdjustPixelShaderInput(ctx, 0);

@@ -150,7 +150,7 @@ void writeInput(ContextRecord* ctx, const ProgramInput& input) {
   immediate::advance(ctx, 5);
 }
 
-// Into the latches that the chip was last told of.
+// Writes the chosen inputs into the latches that were loaded last.
 template <class Wanted>
 void writeInputs(ContextRecord* ctx, Wanted wanted) {
   if (ctx->path.softwareTransform) return;

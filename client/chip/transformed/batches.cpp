@@ -61,7 +61,7 @@ void drawRun(const Batch& batch) {
   }
 }
 
-// Past the vertex engine nobody makes squares of points, so each one comes as a quadrangle in window coordinates, less
+// Only the vertex engine makes squares of points. Past it each one comes as a quadrangle in window coordinates, less
 // the offsets that the chip adds.
 class Sprite {
  public:
@@ -154,7 +154,7 @@ void restoreSpriteState(ContextRecord* ctx) {
 // False: there is no room to be had.
 bool writeSprites(ContextRecord* ctx, int count, auto vertexAt, auto colorsAt) {
   const auto corners = static_cast<std::uint32_t>(4 * count);
-  // A new buffer between the state and the corners would begin with the state of everybody else.
+  // A new buffer between the state and the corners would begin with the context's own state.
   if (!reserve(ctx, spriteStateDwords + packetHeaderDwords + corners * vertexDwords(ctx))) return false;
   writeSpriteState(ctx, Corners::inWindow);
   if (!openVertices(ctx, CHIP_QUADS, corners)) return false;

@@ -28,7 +28,7 @@ bool drawLineStrip(ContextRecord* ctx, int count, bool goesOn, auto vertex, auto
     if (PacketWriter out(ctx, 2); out) out.reg(REG_LINE_4260, std::bit_cast<std::uint32_t>(at + patternBegin(ctx)));
   };
   if (start != 0) {
-    // Between the two writes no new buffer may begin: it would do so with the state of everybody else.
+    // Between the two writes no new buffer may begin: it would do so with the context's own state.
     if (!reserve(ctx, 2 * 2 + packetHeaderDwords + static_cast<std::uint32_t>(count) * vertexDwords(ctx))) return false;
     writeStart(start);
   }

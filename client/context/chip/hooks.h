@@ -209,7 +209,7 @@ struct DrawableHookTable {
   std::uint32_t (*calcTotalTextureSize)(std::uint32_t bytesPerPixel, std::uint32_t tileFlags, int cube, int mipmapped,
                                         int width, int height);
   void (*calcMipMapParams)(const MipMapLayoutRequest* request, MipMapLayout* layout);
-  PacketHook packetHook;  // null: nobody wants to know which surfaces the packets name
+  PacketHook packetHook;  // null: the surfaces that the packets name are not noted
   ChipHook loadDrawable;
   ChipHook unloadDrawable;
   std::uint32_t* (*flipCRTC)(GLDrawable* drawable, std::uint32_t* out);

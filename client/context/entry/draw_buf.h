@@ -108,7 +108,7 @@ struct DrawBuf {
   bool screenBuffer;  // the processor sees it linear, whatever its tiling
   bool hasMemory;
   bool mapped;       // by `mapping`
-  bool stencilUsed;  // depth: somebody has written or tested the stencil values that lie with the depths
+  bool stencilUsed;  // depth: the stencil values have been written or tested that lie with the depths
 };
 
 // What the chip makes of a renderbuffer's size.

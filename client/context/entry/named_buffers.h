@@ -1,4 +1,4 @@
-// Which colour buffers does a name of glDrawBuffer or glReadBuffer stand for? Everybody who needs to know asks here.
+// Which colour buffers does a name of glDrawBuffer or glReadBuffer stand for? All code that needs to know asks here.
 #pragma once
 
 #include <bit>

@@ -161,11 +161,11 @@ struct EnableState {
   std::uint16_t texturePushRecord[textureUnitSlots];  // targets that the entries on the attribute stack carry
   std::uint8_t aaStippleFlags;                        // AA_STIPPLE: the chip must look at smoothing and stippling
   std::uint8_t chipHintFlags;                         // 0x2 polygon offset, 0x4 wide points, 0x8 fragment programs
-  bool depthOnlyRendering = true;  // nothing has asked for more than depth yet, and program keys are short
+  bool depthOnlyRendering = true;  // the program cache compares only the first part of its keys (ffx_cache.cpp)
   bool occlusionTestResult;
 };
 
-// These stay noted when the capability or the unit goes off again. Everyone calls them who lets one go on: glEnable,
+// These stay noted when the capability or the unit goes off again. All code that switches one on calls them: glEnable,
 // glPopAttrib and a context that takes another's state over.
 inline void noteEnabled(EnableState& state, std::uint64_t flags) {
   constexpr std::uint64_t coverage =

@@ -90,8 +90,8 @@ struct VertexNeeds {
 struct ContextProcTable {
   // Buffers
   ColorBufferRecord* drawBufferRecord[4];  // of each active draw buffer; null where unused
-  bool firstStandsIn;       // the first only says what the buffers are like: GL_NONE stands before others
-  DrawBuf* drawSurface[4];  // of each colour target that the chip writes
+  bool firstStandsIn;                      // GL_NONE stands before other buffers: record 0 only has their format
+  DrawBuf* drawSurface[4];                 // of each colour target that the chip writes
   int drawSurfaceCount;
   ColorBufferRecord* readBufferRecord;
   bool drawsCopies;  // the first output goes into several buffers

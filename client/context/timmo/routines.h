@@ -1,7 +1,7 @@
 // What the parts of the recording call of one another.
 //
 // An entry of the recording's tables either records or matches its call, or hands it on: submit what there is, then
-// call the same slot of dispatch.immediateDispatch with the same arguments. Whoever has left the recording must not
+// call the same slot of dispatch.immediateDispatch with the same arguments. A call that has left the recording must not
 // touch its streams again in that call. Recorded and replayed glBegin alike set dirty.inBeginEnd, and leave
 // commands.primitive null.
 #pragma once

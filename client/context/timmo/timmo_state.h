@@ -20,7 +20,7 @@
 // By-reference mode: a draw from arrays that lies whole in one buffer.
 struct TimmoDraw {
   std::uint64_t place;               // its arguments, and where its arrays lie
-  std::uint64_t written;             // when that was written; 0: nobody knows
+  std::uint64_t written;             // when that was written; 0: not known
   std::uint32_t vertices, elements;  // 0: this is no such draw; the arrays' format
   std::uint32_t words, parts;        // behind its state word, and records behind its first
 };

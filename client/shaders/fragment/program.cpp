@@ -15,7 +15,7 @@
 
 namespace {
 
-// Constants 0 to 15 of the driver's own programs are known to others by their numbers.
+// Constants 0 to 15 of the driver's own programs keep their numbers, by which other code sets them.
 constexpr std::uint64_t numberedConstants = 0xFFFF;
 
 bool isStippled(const ContextRecord* ctx) {
@@ -77,7 +77,7 @@ void destroy(ContextRecord* ctx, ProgramPrivateData* record) {
   __TavikClearUSProgram(ctx, shader);
   ilRelease(record->stream, ctx);
   ctx->imports.free(record);
-  // Whatever draws next has a shader again.
+  // Draws need a current shader: now it is that of fixed function.
   if (wasCurrent) __TavikILProgramPixelShader(ctx, 0);
 }
 
@@ -242,7 +242,7 @@ int __TavikActivateILProgram(ContextRecord* ctx, ProgramPrivateData* record) {
   }
   // What the chip cannot run leaves the shader in place that draws had.
   if (!layout.aluCount) return 0;
-  // Vertex formats that changed while no shader was in use have passed its routing by.
+  // While no shader was in use, changes of the vertex format did not update the routing.
   const bool missedFormats = !state->current;
   state->current = state->currentProgram = shader;
 
@@ -304,7 +304,7 @@ void __TavikFPInitProgramState(ContextRecord* ctx) {
                                       .nativeTexInstructions = 32,
                                       .nativeTexIndirections = 4};
   ctx->fragmentPrograms.limits = extended ? large : small;
-  // It saves a third of the pairs of an ordinary shader.
+  // The second optimiser saves a third of the pairs of an ordinary shader.
   ctx->fragmentPrograms.optimiserFlags = PSOPT_DEFAULT | PSOPT_SECOND;
 }
 

@@ -106,7 +106,7 @@ TEST_F(FragmentRecord, ConstantsAreLoadedAgainOnlyWhenTheStateHasChanged) {
   __TavikFPDestroyPrivateData(context.get(), program);
 }
 
-// While no program is current, nobody can tell it what vertices bring from now on.
+// While no program is current, it does not hear what vertices bring from now on.
 TEST_F(FragmentRecord, LooksForItsInputsAgainWhereItWasPutAside) {
   static int looked;
   looked = 0;

@@ -96,7 +96,7 @@ FSResult checkControls(FSScanState& scan, std::uint32_t opcode, std::uint32_t to
     case IL_NRM:
     case IL_RCP:
     case IL_RSQ:
-      // The chip answers zero with its largest number, and only with that.
+      // For 0 the chip gives its largest number. Programs that ask for another result are refused.
       if ((control & 3) == IL_ZERO_ZERO) return opcode == IL_LN || opcode == IL_LOG2 ? FS_MALFORMED : FS_UNSUPPORTED;
       return (control & 3) == 2 ? FS_UNSUPPORTED : FS_OK;
     case IL_REFLECT:
@@ -509,7 +509,7 @@ FSSource fsCoordinate(const FSScanState& scan, bool exact) {
   };
   if (sampler.type == 1) forget(1);
   if ((sampler.type == 1 || sampler.type == 2) && !comparesZ) forget(2);
-  forget(3);  // where it holds a bias, that is an operand of its own
+  forget(3);  // a bias in w is a separate operand
   return s;
 }
 

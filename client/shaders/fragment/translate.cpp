@@ -285,7 +285,7 @@ class Translator {
   std::uint32_t optimiserFlags() const {
     const ContextRecord* context = t_.scan.context;
     const bool wanted = !context || context->fragmentPrograms.optimise || options_ & FS_OPTIMISE;
-    // Registers must get the chip's numbers, and samples their levels, whatever is wanted.
+    // The cleaning pass always runs: it gives registers the chip's numbers and samples their levels.
     return (wanted ? context ? context->fragmentPrograms.optimiserFlags : PSOPT_DEFAULT : 0) | PSOPT_CLEAN;
   }
 

@@ -1,4 +1,4 @@
-// What the translator refuses, with which code, and that nothing an application writes leads it astray.
+// What the translator refuses, with which code, and that no text of an application makes it fail.
 #include <gtest/gtest.h>
 
 #include <random>

@@ -115,7 +115,7 @@ void TZOXCompiler::endDoWhile(TIntermLoop* node) {
 void TZOXCompiler::TraverseLoopNode(TIntermLoop* node) {
   if (compilerOptions.unrollLoops && unroll(node, std::exchange(loopInitializer, nullptr))) return;
   hasLoop = true;
-  // What would end it may no longer change.
+  // After a return nothing changes any more that could end the loop, so the loop is skipped.
   const bool guarded = currentFunction->returned;
   if (guarded) addReturnFlagTest(IL_LE);
   flow(IL_LOOP);
@@ -136,7 +136,7 @@ void TZOXCompiler::TraverseLoopNode(TIntermLoop* node) {
   flow(IL_ENDLOOP);
   if (guarded) AddEarlyReturnEndIf();
   currentLoop = outer;
-  // A return has left only the innermost loop.
+  // The break of a return leaves only the innermost loop, so the outer one must be left as well.
   if (!outer || !currentFunction->returned) return;
   addReturnFlagTest(IL_GT);
   flow(IL_BREAK);

@@ -51,7 +51,7 @@ int refuseDoubleUnderscores(std::string& log) {
   return errors;
 }
 
-// What the front end has not found wrong with a global.
+// The message for a fault in a global that the front end does not report. Empty: there is none.
 std::string faultOf(const TIntermSymbol& symbol, const ShImplementationConstants& limits) {
   const TType& type = symbol.getType();
   // The array got its size from its indices.
@@ -64,7 +64,7 @@ std::string faultOf(const TIntermSymbol& symbol, const ShImplementationConstants
   return {};
 }
 
-// Drops the list of all globals, which would make every one of them active, and looks at it first.
+// Checks the list of all globals at the end of the tree, then drops it: it would make every global active.
 bool finishTree(TIntermAggregate* root, const ShImplementationConstants& limits, std::string& log) {
   TIntermSequence& children = root->getSequence();
   TIntermAggregate* const objects = children.empty() ? nullptr : children.back()->getAsAggregate();

@@ -47,7 +47,7 @@ struct ConstDecl {
   bool used[4] = {};
 };
 
-// Registers that only an address tells apart.
+// Registers that are reached by a run-time address, and therefore must stay in a row.
 struct Row {
   std::int32_t first, count;
 };
@@ -87,7 +87,8 @@ void copyAddressedVaryings(StageCode& stage, const SymbolMap& varyings);
 // For the chip's fragment stage, which has no addresses: all elements of small arrays that an index can mean are read
 // or written. Only without loops.
 void selectElements(StageCode& stage, const SymbolMap& uniforms);
-// Which elements of uniform arrays the code reads: an index that was computed has been said to mean all of them.
+// Finds which elements of uniform arrays the code still reads. For a computed index the compiler has marked all of them
+// as used.
 void findUsedElements(const StageCode& stage, SymbolMap& uniforms);
 // Gives the varyings that the fragment stage reads their registers, the same in both stages.
 void placeVaryings(LinkedStage& vertex, StageCode& vertexCode, LinkedStage& fragment, StageCode& fragmentCode);

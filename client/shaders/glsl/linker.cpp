@@ -6,7 +6,8 @@ namespace glsl {
 
 namespace {
 
-// The functions' own registers stand one after the other, and all find the program's.
+// Places the registers of the functions one after the other, and fills the tables that lead from a function's registers
+// to the program's.
 void numberRegisters(LinkedStage& stage, const SymbolMap& attributes) {
   std::int32_t temporaries = stage.globalsEnd - ownTemporaries, constants = stage.uniformsEnd;
   for (ZOXFunction* function : stage.functions) {

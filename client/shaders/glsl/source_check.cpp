@@ -98,7 +98,7 @@ class Source {
   bool structure(const SourceToken& token) {
     const auto macro = macros_.find(token.text);
     if (macro != macros_.end()) {
-      // It cannot be told what it becomes; it may hold the largest structure several times.
+      // A macro that defines a structure may contain the largest one several times.
       constexpr double atLeast = 16;
       measure(macro->second, 1);
       if (macro->second.definesStructure) largest_ *= std::max(macro->second.own.tokens, atLeast);

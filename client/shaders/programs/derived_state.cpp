@@ -30,7 +30,7 @@ int __glslZOXSetupFragmentShaderDerivedState(ContextRecord* ctx) {
     deriveFragmentState(ctx, use, true);
   else
     __glSetupFragmentProgramDerivedState(ctx);
-  // Whether the secondary colour is added, and which side's colours are seen, is another question for each kind of
+  // Whether the secondary colour is added, and which side's colours are seen, follows different rules for each kind of
   // vertex stage.
   const std::uint32_t key = ctx->misc.fixedFragmentKey;
   updateColorSumKey(ctx);

@@ -113,7 +113,7 @@ int __ZOXTCLFFXInitDerivedState(ContextRecord* ctx) {
   const EnableFlags& flags = ctx->attribs.enables.flags;
   const bool lighting = flags[ENABLE_LIGHTING], arrays = ctx->chipContext.path.route != ROUTE_INLINE;
   const std::uint32_t lights = lighting ? ctx->attribs.enables.lightEnables : 0;
-  // An inline vertex brings its materials along.
+  // Inline vertices carry the whole material as inputs.
   for (std::uint32_t face = 0; face < 2; ++face) {
     for (std::uint32_t property = FFX_EMISSION; property <= FFX_SPECULAR; ++property)
       state.sources[face][property] =
@@ -150,8 +150,8 @@ FfxProgram* __ZOXTCLFFXGenerateProgram(ContextRecord* ctx, std::uint32_t kind, s
     FFX_CopyColor(program, primaryColor, 0, 0);
     if (readsSecondaryColor(ctx->attribs.enables.flags)) FFX_CopyColor(program, secondaryColor, 1, 0);
   }
-  // Whoever is drawn with a size for each vertex needs one, whatever it depends on. A size that the vertex format does
-  // not name would take the place of the colour.
+  // Primitives that are drawn with a size for each vertex need one, whatever it depends on. A size that the vertex
+  // format does not name would take the place of the colour.
   if (emulation == 2 && ctx->chipContext.path.pointSizeOutput)
     FFX_PointSprite(program, ctx->attribs.point.attenuated ? 2 : 4, 0);
   passFogCoordinate(program);
@@ -163,7 +163,7 @@ int __ZOXTCLFFXPostOptimizeProgram(ContextRecord* ctx, FfxCacheEntry* entry, Pvs
                                    int instructionSize) {
   FfxProgram& program = *entry->program;
   if (!optimizer || !program.instructions || instructionSize != sizeof(PvsInstruction)) return 0;
-  // Without room for more than before: a program that would grow stays as it is.
+  // There is room for as many instructions as before: a program that would grow is left as it is.
   auto* output = static_cast<PvsInstruction*>(ctx->imports.calloc(program.instructionCount, sizeof(PvsInstruction)));
   if (!output) return 0;
   std::uint32_t count = 0, position = 0, lastInput = 0, temporaries = 0;

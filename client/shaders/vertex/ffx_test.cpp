@@ -200,7 +200,7 @@ struct FixedFunction : testing::TestWithParam<bool> {
     ctx->procs.pickMatrixProcs = __glGenericPickMatrixProcs;
     ctx->procs.pickInvTransposeProcs = __glGenericPickInvTransposeProcs;
     ctx->procs.normalize = __glNormalize;
-    // They were made before anybody had chosen these.
+    // They were made before these were chosen.
     for (TransformRecord* record : {ctx->vertex.transform.modelview[0], ctx->vertex.transform.projection}) {
       __glGenericPickMatrixProcs(ctx, &record->matrix);
       __glGenericPickInvTransposeProcs(ctx, &record->inverseTranspose);
@@ -488,7 +488,7 @@ const Step steps[] = {
      }},
 };
 
-// Alpha of the vertex colour is 1 here, and shininess beyond 1: what the engine calls pow at 0 is nobody's concern.
+// Alpha of the vertex colour is 1 here, and shininess beyond 1: what the engine calls pow at 0 does not matter.
 const Vertex ordinary = {
     {1, -0.5, 0.25, 1},
     {0.6, 0, 0.8, 0},

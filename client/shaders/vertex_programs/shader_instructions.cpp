@@ -11,7 +11,7 @@
 
 namespace {
 
-// Ids of symbols and of GL's outputs stand in the same place of a call.
+// Calls take symbols and GL's outputs by the same parameter, so no symbol gets the id of an output.
 constexpr std::uint32_t idAfter(std::uint32_t id) {
   return id + 1 == VSOUT_POINT_SIZE       ? VSOUT_BACK_COLOR1 + 1
          : id + 1 == GL_OUTPUT_VERTEX_EXT ? GL_OUTPUT_FOG_EXT + 1

@@ -180,7 +180,7 @@ void tnxX11WaitSurface(ContextRecord* ctx, ManagedSurface* surface) {
     for (const TrackerNode* node = local->trackers; node; node = node->next)
       if (node->tracker) last = std::max(last, node->tracker->stamp);
   }
-  waitUntilCompleted(managerOf(ctx)->qs->connection, last);
+  waitInsideCall(managerOf(ctx)->qs->connection, last);
 }
 
 int tnxX11MapSurface(ContextRecord* ctx, ManagedSurface* surface) {

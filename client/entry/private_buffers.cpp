@@ -2,6 +2,8 @@
 #include <algorithm>
 
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
+#include "client/context/chip/registers.h"
 #include "client/context/entry/cmm_surface.h"
 #include "client/entry/drawable_buffers.h"
 #include "client/entry/unbound_list.h"
@@ -100,8 +102,8 @@ void clearMemory(GLDrawable* drawable, const CMMSurface& surface) {
     for (std::uint32_t now; rows; rows -= now, address += now * pitch)
       out = fill(out, address, pitch / pixelBytes, now = std::min(rows, mostRows));
     if (const std::uint32_t rest = surface.size % pitch) out = fill(out, address, rest / pixelBytes, 1);
-    out = writeRegister(out, 0x342C, 15);
-    return writeRegister(out, 0x1720, 0x10000);
+    constexpr std::uint32_t engineCache = 0x342C, writeBack = 15;
+    return writeRegister(writeRegister(out, engineCache, writeBack), REG_WAIT_UNTIL, WAIT_2D_CLEAN);
   });
 }
 

@@ -61,10 +61,8 @@ extern "C" int MolenInitVisualConfigs(XServerScreen* running) {
   const XScreen* screen = running->driver;
   MolenScreenPrivate* record = screenRecord(running->driver);
   if (record->CurrentLayout.pixel_code != 32) return 0;
-  // The client driver draws colour indexes where the kernel module says so.
-  const bool indexes = screen->overlayFlags && record->hwCaps.dwCaps & hwCapsWorkstation;
   const int modes = 1 + record->extraSampleModes;
-  const int count = modes * (record->QBS ? 16 : 8) + (indexes ? 2 : 0);
+  const int count = modes * (record->QBS ? 16 : 8) + (screen->overlayFlags ? 2 : 0);
   const auto room = static_cast<unsigned long>(count);
   auto* configs = static_cast<GlxVisualConfig*>(xf86calloc(room * sizeof(GlxVisualConfig)));
   auto* privates = static_cast<VisualPrivate*>(xf86calloc(room * sizeof(VisualPrivate)));
@@ -84,7 +82,7 @@ extern "C" int MolenInitVisualConfigs(XServerScreen* running) {
       out.add(colourVisual(rest & 8, accumulation, rest & 2, rest & 1, slow), accumulation ? 1 : samples);
     }
   }
-  if (indexes)
+  if (screen->overlayFlags)
     for (const bool doubled : {true, false}) out.add(overlayVisual(screen, doubled), 0);
   for (int i = 0; i < count; i++) pointers[i] = &privates[i];
   record->numVisualConfigs = count;

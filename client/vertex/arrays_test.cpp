@@ -82,7 +82,7 @@ TEST_F(Arrays, areCompiledTheSameByEveryRoad) {
   CompileElementsT0T1CV(ctx.get(), 1, first, count - 1);
   arrays.arrayCache.vertices = nullptr;
   EXPECT_EQ(std::memcmp(general.data(), special.data(), count * sizeof(SoftwareVertex)), 0);
-  EXPECT_EQ(special[1].flags, 0x9000u);
+  EXPECT_EQ(special[1].flags, VERTEX_EDGE);
   EXPECT_EQ(std::memcmp(special[1].obj, memory.data() + 40 * first, 12), 0);
 }
 

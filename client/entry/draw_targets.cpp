@@ -14,7 +14,8 @@ bool isShared(const DrawBuf* buffer) { return buffer && !buffer->windowSized; }
 }  // namespace
 
 bool drawsIntoScreen(const ContextRecord* ctx) {
-  const DrawBuf* first = ctx->procs.drawSurface[0];
+  const DrawBuf* const color = ctx->procs.drawSurface[0];
+  const DrawBuf* const first = color ? color : ctx->entry.buffers.depth.surface;
   return !first || !first->windowSized;
 }
 

@@ -13,6 +13,7 @@
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
+#include "client/context/entry/framebuffer_objects.h"
 #include "client/context/shaders/fragment_translation.h"
 #include "client/context/shaders/pixel_shader.h"
 #include "client/context/shaders/program_inputs.h"
@@ -75,9 +76,8 @@ StippleOrigin originOf(ContextRecord* ctx) {
   if (!ctx->entry.yInverted) return {.x = 0, .y = 0, .bottomUp = true};
   int x, y, width, height;
   drawable->getRectangle(drawable, &x, &y, &width, &height);
-  const BufferRecord* color = ctx->procs.drawBufferRecord[0];
   // The screen's own buffer begins at the screen's corner, others at the window's.
-  if (color && color->surface && color->surface->windowSized) x = y = 0;
+  if (!drawsIntoScreen(ctx)) x = y = 0;
   return {.x = -x & 31, .y = -(y + height) & 31, .bottomUp = false};
 }
 

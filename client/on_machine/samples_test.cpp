@@ -134,6 +134,36 @@ TEST_P(Samples, FollowTheWindowsSize) {
   EXPECT_EQ(shown(0, size - 1), (Pixel{255, 0, 0, 0}));
 }
 
+// Their buffers are made anew for each size: what a call has worked out for the old one must not reach the new ones.
+TEST_P(Samples, OfAWindowThatWasJustResizedTakeAllPixelCalls) {
+  std::vector<GLubyte> image(200 * 200 * 4);
+  for (int i = 0; i < 36; ++i) {
+    XResizeWindow(program->display, window, 1 + unsigned(i * 97 % 300), 1 + unsigned(i * 61 % 300));
+    XSync(program->display, False);
+    const GLenum kind = std::to_array<GLenum>({GL_RGBA, GL_DEPTH_COMPONENT, GL_STENCIL_INDEX})[std::size_t(i / 6 % 3)];
+    switch (i % 6) {
+      case 0:
+        glReadPixels(10, 10, 200, 200, kind, GL_UNSIGNED_BYTE, image.data());
+        break;
+      case 1:
+        glDrawPixels(200, 200, kind, GL_UNSIGNED_BYTE, image.data());
+        break;
+      case 2:
+        glCopyPixels(10, 10, 200, 200, kind == GL_RGBA ? GL_COLOR : kind == GL_DEPTH_COMPONENT ? GL_DEPTH : GL_STENCIL);
+        break;
+      case 3:
+        glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 0, 0, 256, 256, 0);
+        break;
+      case 4:
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+        break;
+      default:
+        glBitmap(200, 200, 0, 0, 0, 0, image.data());
+    }
+  }
+  glFinish();
+}
+
 TEST_P(Samples, ReachTheFrontBuffer) {
   glDrawBuffer(GL_FRONT);
   glClear(GL_COLOR_BUFFER_BIT);

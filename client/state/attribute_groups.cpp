@@ -8,6 +8,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/state/current_color.h"
 #include "client/state/draw_buffers.h"
+#include "client/state/hints.h"
 #include "client/state/program_enables.h"
 #include "client/state/program_parameters.h"
 
@@ -191,7 +192,7 @@ void restoreFog(ContextRecord* ctx, const AttribState& saved) {
   mark(ctx, DIRTY_FOG);
 }
 
-void restoreHints(ContextRecord* ctx, const AttribState& saved) { ctx->attribs.hints = saved.hints; }
+void restoreHints(ContextRecord* ctx, const AttribState& saved) { takeHints(ctx, saved.hints); }
 
 void restoreLighting(ContextRecord* ctx, const AttribState& saved) {
   LightingAttribs& lighting = ctx->attribs.lighting;

@@ -141,10 +141,8 @@ void setColorMaterial(const Change& change) {
     change.group(DIRTY_MATERIAL).changed();
   } else {
     // With the old procedures still in place: the material keeps the colour that it followed to the end.
-    if (ctx->options.hardwareTransform && !ctx->path.softwareTransform) {
-      change.group(DIRTY_MATERIAL).changed();
-      followCurrentColor(ctx);
-    }
+    change.group(DIRTY_MATERIAL).changed();
+    followCurrentColor(ctx);
     ctx->procs.pickColorMaterialProcs(ctx);
   }
   change.delay(DELAY_COLOR_MATERIAL);

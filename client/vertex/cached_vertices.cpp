@@ -9,6 +9,7 @@
 #include "client/context/timmo/hooks.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/programs/objects.h"
+#include "client/state/second_validation.h"
 #include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -59,6 +60,7 @@ void begin(GLenum mode) {
   if (ctx->dirty.validateNeeded) {
     ctx->dirty.validateNeeded = 0;
     ctx->procs.validate(ctx);
+    checkValidation(ctx);
     // Other procedures may have taken over the current colours.
     if (ctx->path.softwareTransform) {
       ctx->procs.applyColor(ctx);

@@ -6,6 +6,7 @@
 #include "client/context/chip/primitives.h"
 #include "client/context/chip/validation.h"
 #include "client/context/timmo/timmo_state.h"
+#include "client/state/second_validation.h"
 #include "client/state/stages.h"
 
 bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode) {
@@ -20,6 +21,7 @@ bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode) {
   path.emulationMode = emulation;
   ctx->procs.validate(ctx);
   path.validatingFromDraw = false;
+  checkValidation(ctx);
   return true;
 }
 

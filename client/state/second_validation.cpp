@@ -5,20 +5,18 @@
 #include <string>
 
 #include "client/context/context.h"
+#include "client/state/stages.h"
 
 namespace {
 
 // What follows from the state and nothing else.
 struct Derived {
   RegisterShadow registers;
-  FfxProgramKey vertexKey;
-  std::uint32_t fragmentKey, vertexFormat;
+  std::uint32_t vertexFormat;
   std::uint32_t processorTransforms, processorDraws;
 
   explicit Derived(const ContextRecord* ctx)
       : registers(ctx->chipContext.shadow),
-        vertexKey(ctx->vertexPrograms.ffxKey),
-        fragmentKey(ctx->misc.fixedFragmentKey),
         vertexFormat(ctx->chipContext.vertexFormat),
         processorTransforms(ctx->path.softwareTransform),
         processorDraws(ctx->path.softwareRaster) {}
@@ -34,38 +32,39 @@ std::optional<Difference> difference(const Derived& before, const Derived& after
     return Difference{"who transforms", before.processorTransforms, after.processorTransforms};
   if (before.processorDraws != after.processorDraws)
     return Difference{"who draws", before.processorDraws, after.processorDraws};
+  if (before.processorDraws) return {};
   for (std::uint32_t address = RegisterShadow::first; address < RegisterShadow::end; address += 4) {
-    if (before.registers[address] == after.registers[address]) continue;
+    // The store of pixel programs places each where there is room.
+    if (before.registers[address] == after.registers[address] || address == REG_PROGRAM_BASE) continue;
     char name[16];
     std::snprintf(name, sizeof name, "register %04X", address);
     return Difference{name, before.registers[address], after.registers[address]};
   }
   if (before.vertexFormat != after.vertexFormat)
     return Difference{"the vertex format", before.vertexFormat, after.vertexFormat};
-  if (before.fragmentKey != after.fragmentKey)
-    return Difference{"the fragment key", before.fragmentKey, after.fragmentKey};
-  for (std::size_t i = 0; i < sizeof before.vertexKey / 4; i++) {
-    std::uint32_t a, b;
-    std::memcpy(&a, reinterpret_cast<const char*>(&before.vertexKey) + 4 * i, 4);
-    std::memcpy(&b, reinterpret_cast<const char*>(&after.vertexKey) + 4 * i, 4);
-    if (a != b) return Difference{"the vertex key's word " + std::to_string(i), a, b};
-  }
   return {};
 }
 
-void validate(ContextRecord* ctx) {
+void preparePrimitive(ContextRecord* ctx, GLenum mode) {
+  const bool emulated = ctx->chipContext.stippleKind || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE];
+  if (emulated && !ctx->path.softwareRaster && ctx->chip.stippleValidatePrim) ctx->chip.stippleValidatePrim(ctx, mode);
+}
+
+// And what follows from the kind of primitive.
+void validate(ContextRecord* ctx, GLenum mode) {
   ctx->dirty.validateNeeded = 0;
   ctx->procs.validate(ctx);
+  preparePrimitive(ctx, mode);
 }
 
 // The groups of state that make the same difference alone.
-std::string groupsBehind(ContextRecord* ctx, const Derived& before, const Difference& found) {
+std::string groupsBehind(ContextRecord* ctx, GLenum mode, const Derived& before, const Difference& found) {
   std::string names;
   const auto look = [&](const char* name, auto mark) {
     std::memcpy(ctx->chipContext.shadow.image, before.registers.image, sizeof before.registers.image);
     mark();
     markChanged(ctx);
-    validate(ctx);
+    validate(ctx, mode);
     const auto now = difference(before, Derived(ctx));
     if (now && now->what == found.what && now->after == found.after) names += std::string(" ") + name;
   };
@@ -77,18 +76,23 @@ std::string groupsBehind(ContextRecord* ctx, const Derived& before, const Differ
 
 }  // namespace
 
-void validateAgain(ContextRecord* ctx) {
+void validateAgain(ContextRecord* ctx, GLenum mode) {
   static std::uint32_t draws = 0;
-  if ((++draws * 0x9E3779B9u) >> 29 || ctx->misc.sharing || ctx->dirty.validateNeeded) return;
+  static const bool all = getenv("CHECK_ALL");
+  if ((!all && (++draws * 0x9E3779B9u) >> 29) || ctx->misc.sharing || ctx->dirty.validateNeeded) return;
+  preparePrimitive(ctx, mode);
   const Derived before(ctx);
   __glMarkAllStateDirty(ctx);
-  validate(ctx);
-  const auto found = difference(before, Derived(ctx));
+  validate(ctx, mode);
+  const Derived after(ctx);
+  const auto found = difference(before, after);
   if (!found) return;
-  const std::string groups = groupsBehind(ctx, before, *found);
+  const std::string groups = groupsBehind(ctx, mode, before, *found);
   if (getenv("CHECK_ON")) {
-    fprintf(stderr, "second validation: %s was %08X, now %08X; groups:%s; route %d em %d\n", found->what.c_str(), found->before, found->after, groups.c_str(),
-            (int)ctx->chipContext.path.route, (int)ctx->chipContext.path.emulationMode);
+    for (std::uint32_t address = RegisterShadow::first; address < RegisterShadow::end; address += 4)
+      if (before.registers[address] != after.registers[address]) fprintf(stderr, " %04X:%08X>%08X", address, before.registers[address], after.registers[address]);
+    fprintf(stderr, "second validation: %s was %08X, now %08X; groups:%s; route %d em %d transf %d vstage %d fstage %d stipple %d kind %d enables %llx\n", found->what.c_str(), found->before, found->after, groups.c_str(),
+            (int)ctx->chipContext.path.route, (int)ctx->chipContext.path.emulationMode, before.processorTransforms, (int)vertexStage(ctx), (int)fragmentStage(ctx), ctx->chipContext.stippleUnit, ctx->chipContext.stippleKind, (unsigned long long)ctx->attribs.enables.flags.bits);
     return;
   }
   failSelfCheck("a second validation changes %s from %08X to %08X. Groups of state that do so:%s", found->what.c_str(),

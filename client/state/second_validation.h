@@ -5,9 +5,9 @@
 #include "client/core/forward.h"
 #include "client/core/self_check.h"
 
-void validateAgain(ContextRecord* ctx);
+void validateAgain(ContextRecord* ctx, GLenum mode);
 
 // After the validation of a draw; looks at one in eight.
-inline void checkValidation(ContextRecord* ctx) {
-  if constexpr (selfChecks) validateAgain(ctx);
+inline void checkValidation(ContextRecord* ctx, GLenum mode) {
+  if constexpr (selfChecks) validateAgain(ctx, mode);
 }

@@ -60,7 +60,7 @@ void begin(GLenum mode) {
   if (ctx->dirty.validateNeeded) {
     ctx->dirty.validateNeeded = 0;
     ctx->procs.validate(ctx);
-    checkValidation(ctx);
+    checkValidation(ctx, mode);
     // Other procedures may have taken over the current colours.
     if (ctx->path.softwareTransform) {
       ctx->procs.applyColor(ctx);

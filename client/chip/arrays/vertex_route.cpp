@@ -21,7 +21,7 @@ bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode) {
   path.emulationMode = emulation;
   ctx->procs.validate(ctx);
   path.validatingFromDraw = false;
-  checkValidation(ctx);
+  checkValidation(ctx, mode);
   return true;
 }
 

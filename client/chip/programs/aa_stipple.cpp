@@ -403,7 +403,10 @@ void __TavikAAStippleValidatePrim(ContextRecord* ctx, GLenum primitive) {
   } else {
     if (!sprites || (type != GL_POINTS && before != GL_POINTS && before != -1)) return;
     __TavikAAStipplePointSpriteRouting(ctx, type);
-    if (state->stippled) __TavikUpdateUSProgForAAStippleVL(ctx, 0);
+    if (state->stippled) {
+      __TavikUpdateUSProgForAAStippleVL(ctx, 0);
+      if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);  // which lacked the emulation's set
+    }
   }
   state->primitiveClass = type;
   const bool otherTexture = before < 0 || (before == GL_POINTS) != (type == GL_POINTS);

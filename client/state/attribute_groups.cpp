@@ -105,11 +105,8 @@ void restoreColorBuffer(ContextRecord* ctx, const AttribState& saved) {
   ColorBufferAttribs& color = ctx->attribs.colorBuffer;
   const ColorBufferAttribs present = color;
   color = saved.colorBuffer;
-  color.drawnBufferMask = present.drawnBufferMask;
   std::copy_n(present.drawBuffers, drawBufferSlots, color.drawBuffers);
   std::copy_n(present.requestedDrawBuffers, drawBufferSlots, color.requestedDrawBuffers);
-  const int mask = saved.colorBuffer.drawnBufferMask ? color.colorMaskBits & 0xF : color.colorMaskBits >> 4;
-  color.colorMaskBits = present.drawnBufferMask ? mask : mask << 4;
   restoreDrawBuffers(ctx, saved.colorBuffer.requestedDrawBuffers);
 
   ctx->dirty.fragmentTestChanges |= TEST_ALPHA_CHANGED;

@@ -1,13 +1,15 @@
-// In the checked build validation itself is checked: a draw's state is marked as a whole and validated again, which must
-// change nothing. What does change is kept up to date by hand, and a setter has forgotten it.
+// The checked build validates one draw in eight a second time, with all state marked, and ends the process if that
+// changes anything: then a setter has forgotten to mark what follows from its state.
 #pragma once
 
 #include "client/core/forward.h"
 #include "client/core/self_check.h"
 
-void validateAgain(ContextRecord* ctx, GLenum mode);
+// Sets what a kind of primitive needs besides the state.
+using PreparePrimitive = void (*)(ContextRecord* ctx, GLenum mode);
+void validateAgain(ContextRecord* ctx, GLenum mode, PreparePrimitive prepare);
 
-// After the validation of a draw; looks at one in eight.
-inline void checkValidation(ContextRecord* ctx, GLenum mode) {
-  if constexpr (selfChecks) validateAgain(ctx, mode);
+// Behind the validation of a draw.
+inline void checkValidation(ContextRecord* ctx, GLenum mode, PreparePrimitive prepare) {
+  if constexpr (selfChecks) validateAgain(ctx, mode, prepare);
 }

@@ -21,7 +21,7 @@ bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode) {
   path.emulationMode = emulation;
   ctx->procs.validate(ctx);
   path.validatingFromDraw = false;
-  checkValidation(ctx, mode);
+  checkValidation(ctx, mode, prepareEmulation);
   return true;
 }
 

@@ -259,7 +259,6 @@ void __TavikAAStippleTurnOff(ContextRecord* ctx) {
   markUnit(ctx, chip.stippleUnit);
   markPrimitives(ctx);
   state.stipple = nullptr;
-  state.primitiveClass = -1;
   chip.stippleUnit = -1;
   chip.stippleKind = 0;
   chip.path.formatChanged = true;  // the unit's coordinates are the vertices' again
@@ -319,14 +318,9 @@ const StippleRecord* stippleInForce(const ContextRecord* ctx) {
   return state ? state->stipple : nullptr;
 }
 
-void lookAtSpritesAgain(ContextRecord* ctx) {
-  if (PixelShaderState* state = ctx->chipContext.pixelShader) state->primitiveClass = -1;
-}
-
 void endPointSprites(ContextRecord* ctx) {
   PixelShaderState* state = ctx->chipContext.pixelShader;
   if (!state || !std::exchange(state->spriteSets, std::uint8_t{0})) return;
-  state->primitiveClass = -1;
   ctx->chipContext.path.formatChanged = true;
   RegisterShadow& shadow = ctx->chipContext.shadow;
   shadow[REG_POINT_VERTEX_CONTROL] &= ~generatedSets;
@@ -383,7 +377,6 @@ int __TavikAAStippleValidate(ContextRecord* ctx) {
     fillStippleTexture(ctx, *record);
   }
   state->stipple = record;
-  state->primitiveClass = -1;
   chip.stippleKind = 1;
   markPrimitives(ctx);
   return 0;

@@ -199,7 +199,7 @@ void __TavikUpdateFragmentOpState(ContextRecord* ctx) {
 
 void __TavikUpdateColorState(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
-  const std::uint32_t mask = ctx->attribs.colorBuffer.colorMaskBits;
+  const std::uint32_t mask = ctx->attribs.colorBuffer.colorMaskBits();
   chip.shadow.change(REG_COLOR_MASK, 0xF, (mask & 1) << 2 | (mask & 2) | (mask >> 2 & 1) | (mask & 8));
   const bool smooth = ctx->attribs.lighting.shadeModel == GL_SMOOTH;
   // Fog travels in the second colour's alpha and is never flat.

@@ -37,7 +37,7 @@ const DrawBuf* depthSurface(const GLDrawable& drawable) {
 
 // A place before the last buffer that nothing is drawn to.
 bool isGap(const ContextRecord& ctx, std::uint32_t target) {
-  const std::uint32_t drawn = ctx.attribs.colorBuffer.drawnBufferMask;
+  const std::uint32_t drawn = ctx.attribs.colorBuffer.drawnBufferMask();
   return drawn >> target && !(drawn >> target & 1);
 }
 

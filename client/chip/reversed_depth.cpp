@@ -21,7 +21,7 @@ constexpr std::uint32_t passesWorthIt = 3;
 bool countsHiddenSurfaces(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   return enabled[ENABLE_DEPTH_TEST] && enabled[ENABLE_STENCIL_TEST] &&
-         !(ctx->attribs.colorBuffer.colorMaskBits & 0xF) &&
+         !ctx->attribs.colorBuffer.colorMaskBits() &&
          !(ctx->attribs.depth.depthFlags & (DEPTH_WRITES | DEPTH_NOT_LEQUAL)) &&
          !(ctx->attribs.stencil.stencilFlags & (STENCIL_TESTS | STENCIL_FRONT_OPS | STENCIL_BACK_OPS)) &&
          !countsFragments(enabled);

@@ -11,6 +11,7 @@
 #include "client/context/state/shared_objects.h"
 #include "client/entry/texture_limits.h"
 #include "client/shaders/vertex_programs/il_variant.h"
+#include "client/shaders/vertex_programs/own_positions.h"
 #include "client/state/coverage.h"
 #include "client/state/polygon_offset.h"
 #include "client/state/stages.h"
@@ -62,6 +63,7 @@ bool coverageRefused(const ContextRecord* ctx) {
 // ---- What only the processor transforms ----------------------------------------------------------------------------
 
 bool vertexProgramRefused(ContextRecord* ctx) {
+  if (ownPositionsNeedCorrection(ctx)) return true;
   return vertexStage(ctx) == VertexStage::glsl ? !vertexStageRunsOnChip(ctx) : vertexShaderRefused(ctx);
 }
 

@@ -573,6 +573,20 @@ TEST_P(VertexPrograms, haveManyAttributes) {
   EXPECT_EQ(drawn(), (Pixel{255, 255, 255}));
 }
 
+TEST_P(VertexPrograms, giveThePlacesOfManyAttributesBack) {
+  std::string many = "TEMP t; MOV t, 0;\n";
+  for (const int i : {1, 6, 7, 9, 10, 11, 12, 13, 14, 2, 3, 5}) {
+    many += "ADD t, t, vertex.attrib[" + std::to_string(i) + "];\n";
+    glVertexAttrib4fARB(static_cast<GLuint>(i), 1, 0, 0, 1);
+  }
+  for (const char* own : {"MOV result.color, vertex.color.secondary;", "MOV result.color, vertex.texcoord[7];"}) {
+    glSecondaryColor3f(0, 1, 0);
+    glMultiTexCoord4f(GL_TEXTURE7, 0, 1, 0, 1);
+    EXPECT_EQ(drawnBy(many + "MOV result.color, t;"), (Pixel{255, 0, 0}));
+    EXPECT_EQ(drawnBy(own), (Pixel{0, 255, 0})) << own;
+  }
+}
+
 // Random programs look the same by both roads.
 TEST_F(Fragments, haveTwoRoadsForVertexPrograms) {
   const GLXContext one = glXGetCurrentContext();

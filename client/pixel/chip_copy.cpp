@@ -41,7 +41,7 @@ bool takesColors(const ContextRecord* ctx, const DrawBuf* from) {
 bool takesDepths(const ContextRecord* ctx, const DrawBuf* buffer) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const DepthAttribs& depth = ctx->attribs.depth;
-  return buffer->bitsPerPixel == 32 && !ctx->attribs.colorBuffer.colorMaskBits && enabled[ENABLE_DEPTH_TEST] &&
+  return buffer->bitsPerPixel == 32 && !ctx->attribs.colorBuffer.colorMaskBits() && enabled[ENABLE_DEPTH_TEST] &&
          depth.func == GL_ALWAYS && depth.depthFlags & DEPTH_WRITES && !enabled[ENABLE_STENCIL_TEST] &&
          !enabled[ENABLE_ALPHA_TEST] && readWindow(ctx).drawable == drawWindow(ctx).drawable;
 }

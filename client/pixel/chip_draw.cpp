@@ -348,7 +348,7 @@ std::optional<TextureFactors> factorsOfImages(ContextRecord* ctx) {
 
 // Fragments of depths have the raster position's colour, which only the processor gives them.
 bool bringsOnlyDepths(const ContextRecord* ctx) {
-  return !ctx->attribs.colorBuffer.colorMaskBits && !ctx->attribs.enables.flags[ENABLE_ALPHA_TEST] &&
+  return !ctx->attribs.colorBuffer.colorMaskBits() && !ctx->attribs.enables.flags[ENABLE_ALPHA_TEST] &&
          !(ctx->pixel.imagingOperations & IMAGING_DEPTH_SCALE_BIAS);
 }
 

@@ -8,6 +8,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/state/current_color.h"
 #include "client/state/draw_buffers.h"
+#include "client/state/hints.h"
 #include "client/state/program_enables.h"
 #include "client/state/program_parameters.h"
 
@@ -105,11 +106,8 @@ void restoreColorBuffer(ContextRecord* ctx, const AttribState& saved) {
   ColorBufferAttribs& color = ctx->attribs.colorBuffer;
   const ColorBufferAttribs present = color;
   color = saved.colorBuffer;
-  color.drawnBufferMask = present.drawnBufferMask;
   std::copy_n(present.drawBuffers, drawBufferSlots, color.drawBuffers);
   std::copy_n(present.requestedDrawBuffers, drawBufferSlots, color.requestedDrawBuffers);
-  const int mask = saved.colorBuffer.drawnBufferMask ? color.colorMaskBits & 0xF : color.colorMaskBits >> 4;
-  color.colorMaskBits = present.drawnBufferMask ? mask : mask << 4;
   restoreDrawBuffers(ctx, saved.colorBuffer.requestedDrawBuffers);
 
   ctx->dirty.fragmentTestChanges |= TEST_ALPHA_CHANGED;
@@ -192,7 +190,7 @@ void restoreFog(ContextRecord* ctx, const AttribState& saved) {
   mark(ctx, DIRTY_FOG);
 }
 
-void restoreHints(ContextRecord* ctx, const AttribState& saved) { ctx->attribs.hints = saved.hints; }
+void restoreHints(ContextRecord* ctx, const AttribState& saved) { takeHints(ctx, saved.hints); }
 
 void restoreLighting(ContextRecord* ctx, const AttribState& saved) {
   LightingAttribs& lighting = ctx->attribs.lighting;

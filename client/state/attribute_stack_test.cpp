@@ -117,7 +117,7 @@ TEST_F(AttributeStack, BringsBackAllDrawBuffersAndTheMaskThatWaits) {
   glDrawBuffer(GL_FRONT);
   glPopAttrib();
   EXPECT_EQ(state.colorBuffer.requestedDrawBuffers[1], GLenum(GL_BACK_LEFT));
-  EXPECT_EQ(state.colorBuffer.drawnBufferMask, 3u);
+  EXPECT_EQ(state.colorBuffer.drawnBufferMask(), 3u);
 
   glColorMask(1, 0, 1, 0);
   glDrawBuffer(GL_NONE);
@@ -125,10 +125,10 @@ TEST_F(AttributeStack, BringsBackAllDrawBuffersAndTheMaskThatWaits) {
   glDrawBuffer(GL_BACK);
   glColorMask(1, 1, 1, 1);
   glPopAttrib();
-  EXPECT_EQ(state.colorBuffer.drawnBufferMask, 0u);
-  EXPECT_EQ(state.colorBuffer.colorMaskBits, 0x50);
+  EXPECT_EQ(state.colorBuffer.drawnBufferMask(), 0u);
+  EXPECT_EQ(state.colorBuffer.colorMaskBits(), 0u);
   glDrawBuffer(GL_BACK);
-  EXPECT_EQ(state.colorBuffer.colorMaskBits & 0xF, 5);
+  EXPECT_EQ(state.colorBuffer.colorMaskBits(), 5u);
 }
 
 TEST_F(AttributeStack, LightsAreWorkedOutAgain) {

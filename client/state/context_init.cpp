@@ -45,7 +45,6 @@ static void resetAttribs(ContextRecord* ctx) {
 
   ColorBufferAttribs& color = attribs.colorBuffer;
   color.drawBuffers[0] = color.requestedDrawBuffers[0] = ctx->misc.visual.doubleBuffered ? GL_BACK : GL_FRONT;
-  color.drawnBufferMask = 1;
   color.indexMask = limits.maxColorIndex;
 
   const auto stencilMask = static_cast<std::uint16_t>((1u << limits.stencilBits) - 1);

@@ -140,11 +140,9 @@ void setColorMaterial(const Change& change) {
     followCurrentColor(ctx);
     change.group(DIRTY_MATERIAL).changed();
   } else {
-    // While the old procedures are still in place, so that the material keeps the last colour that it followed.
-    if (ctx->options.hardwareTransform && !ctx->path.softwareTransform) {
-      change.group(DIRTY_MATERIAL).changed();
-      followCurrentColor(ctx);
-    }
+    // With the old procedures still in place: the material keeps the colour that it followed to the end.
+    change.group(DIRTY_MATERIAL).changed();
+    followCurrentColor(ctx);
     ctx->procs.pickColorMaterialProcs(ctx);
   }
   change.delay(DELAY_COLOR_MATERIAL);

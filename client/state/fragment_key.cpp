@@ -37,7 +37,7 @@ void updateSecondarySourceKey(ContextRecord* ctx) {
 void updateDrawBuffersKey(ContextRecord* ctx) {
   std::uint32_t& key = ctx->misc.fixedFragmentKey;
   key = (key & ~KEY_DRAW_BUFFERS) |
-        (ctx->attribs.colorBuffer.drawnBufferMask << KEY_DRAW_BUFFERS_SHIFT & KEY_DRAW_BUFFERS);
+        (ctx->attribs.colorBuffer.drawnBufferMask() << KEY_DRAW_BUFFERS_SHIFT & KEY_DRAW_BUFFERS);
 }
 
 void updateFogModeKey(ContextRecord* ctx) {

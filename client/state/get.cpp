@@ -429,7 +429,7 @@ MaybeAnswer stateOf(ContextRecord* ctx, GLenum pname) {
     case GL_ACCUM_CLEAR_VALUE:
       return Answer::normalized(a.accum.clear, 4);
     case GL_COLOR_WRITEMASK: {
-      const int mask = a.colorBuffer.colorMaskBits >> (a.colorBuffer.drawnBufferMask ? 0 : 4);
+      const int mask = a.colorBuffer.colorMask;
       return Answer::booleans_({bool(mask & 1), bool(mask & 2), bool(mask & 4), bool(mask & 8)});
     }
     case GL_INDEX_WRITEMASK:

@@ -92,7 +92,6 @@ TEST_F(Picking, lineStagesRepeatFromTheRightPlace) {
 TEST_F(Picking, drawBuffersNameTheRecordsOfTheVisual) {
   const auto record = [this](GLenum buffer) {
     ctx->attribs.colorBuffer.drawBuffers[0] = buffer;
-    ctx->attribs.colorBuffer.drawnBufferMask = 1;
     __glZOXPickBufferProcs(ctx.get());
     EXPECT_EQ(ctx->procs.drawBufferRecord[1], nullptr);
     return ctx->procs.drawBufferRecord[0];

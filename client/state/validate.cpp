@@ -49,20 +49,13 @@ static bool moveToTransformPath(ContextRecord* ctx) {
   return true;
 }
 
-static void pickTransforms(ContextRecord* ctx, TransformRecord* modelview) {
-  ctx->procs.pickMatrixProcs(ctx, &modelview->matrix);
-  __glGenericPickMvpMatrixProcs(ctx, &modelview->mvp);
-}
-
 // False: nothing but matrices had changed, and validation is over.
 static bool validateMatrices(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
-  if (dirty.dirtyMatrix & (MATRIX_MODELVIEW | MATRIX_PROJECTION)) multiplyModelviews(ctx, pickTransforms);
-  if (dirty.dirtyMatrix & MATRIX_TEXTURE) {
-    for (int unit = 0; unit < ctx->limits.textureCoords; unit++)
-      if (dirty.dirtyMatrix >> unit & 1) ctx->procs.pickMatrixProcs(ctx, &ctx->vertex.transform.texture[unit]->matrix);
-    ctx->procs.pickVertexProcs(ctx);
-  }
+  if (dirty.dirtyMatrix & (MATRIX_MODELVIEW | MATRIX_PROJECTION)) multiplyModelviews(ctx);
+  for (int unit = 0; unit < ctx->limits.textureCoords; unit++)
+    if (dirty.dirtyMatrix >> unit & 1) ctx->procs.pickMatrixProcs(ctx, &ctx->vertex.transform.texture[unit]->matrix);
+  if (dirty.dirtyMatrix & (MATRIX_MODELVIEW | MATRIX_PROJECTION | MATRIX_TEXTURE)) ctx->procs.pickVertexProcs(ctx);
   if (dirty.dirtyMatrix && vertexShaderInUse(ctx) && ctx->path.programsReadMatrices &&
       ctx->groups.groupUpdate[groupNumber(DIRTY_VERTEX_PROGRAM)])
     ctx->groups.groupUpdate[groupNumber(DIRTY_VERTEX_PROGRAM)](ctx);

@@ -45,7 +45,7 @@ void clearOne(ContextRecord* ctx, ColorBufferRecord* record) {
 bool hasEqualPixels(const ContextRecord* ctx, const ColorBufferRecord* record) {
   const DrawBuf* surface = record->surface;
   return surface->bytesPerPixel >= 4 && !surface->multisampled && !record->keepMask &&
-         ctx->attribs.colorBuffer.colorMaskBits == 0xF;
+         ctx->attribs.colorBuffer.colorMaskBits() == 0xF;
 }
 
 template <std::size_t size>

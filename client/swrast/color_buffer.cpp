@@ -87,9 +87,8 @@ void pickMasks(ContextRecord* ctx, ColorBufferRecord* record) {
     return;
   }
   record->writeMask = 0;
-  if (state.drawnBufferMask)
-    for (int c = 0; c < 4; ++c)
-      if (state.colorMaskBits >> c & 1) record->writeMask |= record->mask[c];
+  for (int c = 0; c < 4; ++c)
+    if (state.colorMaskBits() >> c & 1) record->writeMask |= record->mask[c];
   record->keepMask = allChannels(record) & ~record->writeMask;
 }
 

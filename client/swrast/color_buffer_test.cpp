@@ -58,8 +58,8 @@ struct Canvas {
     };
     test->procs.drawBufferRecord[0] = &record;
     test->attribs.colorBuffer.drawBuffers[0] = GL_FRONT;
-    test->attribs.colorBuffer.drawnBufferMask = 1;
-    test->attribs.colorBuffer.colorMaskBits = 0xF;
+    test->attribs.colorBuffer.drawBuffers[0] = GL_FRONT;
+    test->attribs.colorBuffer.colorMask = 0xF;
     test->vertex.transform.clipBox = {0, 0, width, height};
     pick();
   }
@@ -104,7 +104,7 @@ TEST(ColorBuffer, MasksLogicAndDithering) {
     return word;
   };
   canvas.store(0, 0, 1, 1, 1, 1);
-  canvas.test->attribs.colorBuffer.colorMaskBits = 1;
+  canvas.test->attribs.colorBuffer.colorMask = 1;
   canvas.test->attribs.colorBuffer.logicOp = GL_XOR;
   canvas.test->procs.raster.unit[0] |= RASTER_LOGIC_OP;
   canvas.pick();
@@ -137,7 +137,7 @@ TEST(Spans, StoreLikeFragments) {
   for (const Layout& layout : {layouts[1], layouts[2], layouts[3]}) {
     for (const bool masked : {false, true}) {
       Canvas canvas(layout);
-      canvas.test->attribs.colorBuffer.colorMaskBits = masked ? 1 : 0xF;
+      canvas.test->attribs.colorBuffer.colorMask = masked ? 1 : 0xF;
       canvas.pick();
       float colors[width][4];
       for (int x = 0; x < width; ++x)

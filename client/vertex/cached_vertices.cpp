@@ -10,6 +10,7 @@
 #include "client/context/timmo/hooks.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/programs/objects.h"
+#include "client/state/second_validation.h"
 #include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -52,6 +53,13 @@ void completeKeptVertices(ContextRecord* ctx, VertexCacheRecord* cache) {
   processVertices(ctx, cache, std::max(start, cache->total - 2), cache->total);
 }
 
+// The chip draws smooth and stippled primitives in ways of their own.
+void prepareEmulation(ContextRecord* ctx, GLenum mode) {
+  const bool chipDraws = !ctx->path.softwareRaster && ctx->chip.stippleValidatePrim;
+  if (chipDraws && (ctx->chipContext.stippleKind || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]))
+    ctx->chip.stippleValidatePrim(ctx, mode);
+}
+
 template <Transform transform>
 void begin(GLenum mode) {
   ContextRecord* ctx = currentContext();
@@ -61,6 +69,7 @@ void begin(GLenum mode) {
     ctx->dirty.validateNeeded = 0;
     ctx->procs.validate(ctx);
     checkProgramsInUse(ctx);
+    checkValidation(ctx, mode, prepareEmulation);
     // Other procedures may have taken over the current colours.
     if (ctx->path.softwareTransform) {
       ctx->procs.applyColor(ctx);
@@ -72,11 +81,7 @@ void begin(GLenum mode) {
   if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
   if (!__glCurrentProgramsValid(ctx)) return __glSetError(GL_INVALID_OPERATION);
 
-  // The chip draws smooth and stippled primitives in ways of their own.
-  const bool chipDraws = !ctx->path.softwareRaster && ctx->chip.stippleValidatePrim;
-  if (chipDraws && (ctx->chipContext.stippleKind || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]))
-    ctx->chip.stippleValidatePrim(ctx, mode);
-
+  prepareEmulation(ctx, mode);
   VertexCacheRecord* cache = &ctx->vertex.cache;
   cache->primitive = mode;
   cache->sizeMask = 0;

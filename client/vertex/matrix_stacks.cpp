@@ -139,11 +139,7 @@ void __glDoMultMatrix(ContextRecord* ctx, const void* operand, MatrixOperation o
 }
 
 void __glMultiplyTopMatrix(ContextRecord*, Matrix* top, const void* operand) {
-  const auto* matrix = static_cast<const Matrix*>(operand);
-  Matrix type = *top;
-  __glCombineMatrixTypes(&type, matrix, top);
-  __glMultMatrix(top, matrix, top);
-  top->type = type.type, top->width = type.width, top->height = type.height;
+  __glMultMatrix(top, static_cast<const Matrix*>(operand), top);
 }
 
 void __glScaleMatrix(ContextRecord*, Matrix* top, const void* vector) {
@@ -268,7 +264,6 @@ void __glim_PopMatrix() {
   markTransform(ctx, stack);
   markFragmentProgram(ctx);
   markTextureMatrix(ctx, stack);
-  if (ctx->vertex.transform.clipSpacePlanes) ctx->vertex.transform.projection->updateInverse = 1;
 }
 
 void __glim_Frustum(GLdouble left, GLdouble right, GLdouble bottom, GLdouble top, GLdouble zNear, GLdouble zFar) {
@@ -307,12 +302,7 @@ void __glim_Ortho(GLdouble left, GLdouble right, GLdouble bottom, GLdouble top, 
   matrix.m[12] = float(-(right + left) / width);
   matrix.m[13] = float(-(top + bottom) / height);
   matrix.m[14] = float(-(zFar + zNear) / depth);
-  const ViewportAttribs& viewport = ctx->attribs.viewport;
-  const bool window =
-      left == 0 && bottom == 0 && right == viewport.width && top == viewport.height && zNear <= 0 && zFar >= 0;
-  matrix.type = window ? MATRIX_WINDOW : MATRIX_2DNRW;
-  matrix.width = std::uint16_t(viewport.width);
-  matrix.height = std::uint16_t(viewport.height);
+  matrix.type = MATRIX_2DNRW;
   __glDoMultMatrix(ctx, &matrix, __glMultiplyTopMatrix);
 }
 

@@ -222,7 +222,8 @@ bool isGathering(const DispatchTable& table) {
 }
 
 // Nothing is written before glEnd, so the attributes stay with the processor.
-void keepAttributes(DispatchTable& table) {
+void keepAttributes(ContextRecord* ctx, DispatchTable& table) {
+  __TavikUpdateDeferredState(ctx);  // values in packets would come back over those that are set from now on
   const DispatchTable& generic = __glImmedState;
 #define NAME(name) table.name = generic.name;
   ATTRIBUTE_NAMES(NAME)
@@ -255,7 +256,7 @@ void __TavikTCLPickProcTableForVcache(ContextRecord* ctx) {
 #undef NAME
   table.DrawElementsTNX = __glim_TavikDrawElementsTNX;
   table.DrawWireTrianglesTNX = __glim_TavikDrawWireTrianglesTNX;
-  keepAttributes(table);
+  keepAttributes(ctx, table);
 #define NAME(name) table.name = __glim_TavikTCLVcache##name;
 #define FORM(form) NAME(Vertex##form)
   VERTEX_FORMS(FORM)
@@ -306,7 +307,7 @@ void __TavikTCLResetProcTable(ContextRecord* ctx) {
   __TavikInitHardwareStateMachineNonTCL(ctx);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
   const DispatchTable& generic = __glImmedState;
-  keepAttributes(table);
+  keepAttributes(ctx, table);
 #define NAME(name) table.name = generic.name;
   NAME(DrawElementsTNX)
   NAME(DrawWireTrianglesTNX)

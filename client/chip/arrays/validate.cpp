@@ -57,8 +57,7 @@ void markChangedGroup(ContextRecord* ctx, DirtyA group) {
 // --- Matrices ---
 
 void multiplyMatrices(ContextRecord* ctx) {
-  multiplyModelviews(
-      ctx, [](ContextRecord* c, TransformRecord* modelview) { c->procs.pickMatrixProcs(c, &modelview->mvp); });
+  multiplyModelviews(ctx);
   const TransformState& transform = ctx->vertex.transform;
   setFfxBit(ctx->vertexPrograms.ffxKey.flags[0], FFX_MVP_IDENTITY, transform.modelview[0]->mvp.type == MATRIX_IDENTITY);
 }

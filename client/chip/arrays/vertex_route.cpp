@@ -7,6 +7,7 @@
 #include "client/context/chip/validation.h"
 #include "client/context/shaders/self_check.h"
 #include "client/context/timmo/timmo_state.h"
+#include "client/state/second_validation.h"
 #include "client/state/stages.h"
 
 bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode) {
@@ -22,6 +23,7 @@ bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode) {
   ctx->procs.validate(ctx);
   path.validatingFromDraw = false;
   checkProgramsInUse(ctx);
+  checkValidation(ctx, mode, prepareEmulation);
   return true;
 }
 

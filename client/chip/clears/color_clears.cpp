@@ -34,7 +34,7 @@ void __TavikDrawClearRect(ContextRecord* ctx, const GLDrawable* drawable, const 
 // Windows with several samples a pixel are cleared as a whole by marking their blocks.
 bool clearsByMask(const ContextRecord* ctx, const GLDrawable* drawable, const SurfaceRectangle& part) {
   if (!drawable->multisampled() || !__glDevice->asic.has(SUPPORT_COLOR_MASK) || ctx->path.softwareRaster ||
-      ctx->attribs.colorBuffer.colorMaskBits != 0xF || part.x0 > 0 || part.y0 > 0 || part.x1 < drawable->width ||
+      ctx->attribs.colorBuffer.colorMaskBits() != 0xF || part.x0 > 0 || part.y0 > 0 || part.x1 < drawable->width ||
       part.y1 < drawable->height)
     return false;
   return std::ranges::all_of(ctx->procs.drawSurface, [&](const DrawBuf* buffer) {

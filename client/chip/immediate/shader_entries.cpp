@@ -58,6 +58,8 @@ void __TavikTCLILVSPickProcs(ContextRecord* ctx) {
   VertexShaderState& state = shaderState(ctx);
   if (ctx->chipContext.path.gathersVertices() || state.foreignLatches == state.entriesFor) return;
   state.entriesFor = state.foreignLatches;
+  // Values in packets would come back over those that some entries only keep from now on.
+  __TavikUpdateDeferredState(ctx);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
   const auto own = [&state](std::uint32_t latch) { return !(state.foreignLatches & latch); };
 #define CHOOSE(name, latch) table.name = own(latch) ? __glim_TavikTCL##name : __glim_##name;

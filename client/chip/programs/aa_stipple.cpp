@@ -253,7 +253,6 @@ void __TavikAAStippleTurnOff(ContextRecord* ctx) {
   markUnit(ctx, chip.stippleUnit);
   markPrimitives(ctx);
   state.stipple = nullptr;
-  state.primitiveClass = -1;
   chip.stippleUnit = -1;
   chip.stippleKind = 0;
   chip.path.formatChanged = true;  // the unit's coordinates are the vertices' again
@@ -313,14 +312,9 @@ const StippleRecord* stippleInForce(const ContextRecord* ctx) {
   return state ? state->stipple : nullptr;
 }
 
-void lookAtSpritesAgain(ContextRecord* ctx) {
-  if (PixelShaderState* state = ctx->chipContext.pixelShader) state->primitiveClass = -1;
-}
-
 void endPointSprites(ContextRecord* ctx) {
   PixelShaderState* state = ctx->chipContext.pixelShader;
   if (!state || !std::exchange(state->spriteSets, std::uint8_t{0})) return;
-  state->primitiveClass = -1;
   ctx->chipContext.path.formatChanged = true;
   RegisterShadow& shadow = ctx->chipContext.shadow;
   shadow[REG_POINT_VERTEX_CONTROL] &= ~generatedSets;
@@ -377,7 +371,6 @@ int __TavikAAStippleValidate(ContextRecord* ctx) {
     fillStippleTexture(ctx, *record);
   }
   state->stipple = record;
-  state->primitiveClass = -1;
   chip.stippleKind = 1;
   markPrimitives(ctx);
   return 0;
@@ -397,7 +390,10 @@ void __TavikAAStippleValidatePrim(ContextRecord* ctx, GLenum primitive) {
   } else {
     if (!sprites || (type != GL_POINTS && before != GL_POINTS && before != -1)) return;
     __TavikAAStipplePointSpriteRouting(ctx, type);
-    if (state->stippled) __TavikUpdateUSProgForAAStippleVL(ctx, 0);
+    if (state->stippled) {
+      __TavikUpdateUSProgForAAStippleVL(ctx, 0);
+      if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);  // which lacked the emulation's set
+    }
   }
   state->primitiveClass = type;
   const bool otherTexture = before < 0 || (before == GL_POINTS) != (type == GL_POINTS);

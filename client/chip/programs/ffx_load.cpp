@@ -126,8 +126,7 @@ int __TavikLoadMatrixFast(ContextRecord* ctx) {
     markChanged(ctx);
     return 0;
   }
-  multiplyModelviews(
-      ctx, [](ContextRecord* c, TransformRecord* modelview) { c->procs.pickMatrixProcs(c, &modelview->mvp); });
+  multiplyModelviews(ctx);
   const bool identity = ctx->vertex.transform.modelview[0]->mvp.type == MATRIX_IDENTITY;
   std::uint8_t& flags = ctx->vertexPrograms.ffxKey.flags[0];
   if (identity != ((flags & FFX_MVP_IDENTITY) != 0)) {  // which has a program of its own

@@ -92,7 +92,6 @@ int __TavikCheckToSeeIfUSProgExists(ContextRecord* ctx) {
     state.current = state.chosen;
     return 1;
   }
-  state.primitiveClass = -1;
   PixelShaderCache& cache = state.cache;
   const PixelShaderKey key = wantedKey(ctx);
   CompiledPixelShader** link;

@@ -94,7 +94,6 @@ std::uint32_t __TavikAdjustPixelShaderInput(ContextRecord* ctx, int loadNow) {
   if (!state || !state->current) return shadow[REG_VERTEX_OUTPUT_1];
   CompiledPixelShader* program = programShaderInUse(ctx);
   OutputLayoutBlock& output = (program ? program : state->current)->layout[state->stippled].output;
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
   const bool stippleFree = !program || !state->stipple;
   const std::uint8_t* written = stippleFree && ctx->options.pointSprites && vertexShaderInUse(ctx)
                                     ? ctx->vertexPrograms.texCoordsWritten
@@ -129,7 +128,6 @@ std::uint32_t __TavikAdjustPixelShaderInput(ContextRecord* ctx, int loadNow) {
     shadow[REG_RASTER_COUNT] = output.countWord;
     std::copy_n(quisk ? output.quiskRouting : output.controlWords, interpolatorCount, &shadow[chip.rsBlockRegister]);
   }
-  if (enabled[ENABLE_POINT_SPRITE]) state->primitiveClass = -1;
   return vertex.format[1];
 }
 

@@ -51,7 +51,7 @@ extern "C" {
 void __TavikILPixelShaderInitialize(ContextRecord* ctx) {
   PixelShaderState*& state = ctx->chipContext.pixelShader;
   if (!state) state = new PixelShaderState{};
-  if (state->cache.shaders.empty()) startCache(state->cache, std::max(ctx->attribs.colorBuffer.drawnBufferMask, 1u));
+  if (state->cache.shaders.empty()) startCache(state->cache, std::max(ctx->attribs.colorBuffer.drawnBufferMask(), 1u));
 }
 
 void __TavikPixelShaderInitialize(ContextRecord* ctx) {
@@ -59,7 +59,6 @@ void __TavikPixelShaderInitialize(ContextRecord* ctx) {
   PixelShaderState& state = *ctx->chipContext.pixelShader;
   // Whether the null shader clamps colours depends on the first buffers that are drawn to.
   if (ctx->entry.draw) __glZOXProgramNullPixelShader(ctx, clampsColors(ctx), 15);
-  state.primitiveClass = -1;
   unLoadAllUSprogs(ctx);
   if (!state.current) state.current = state.cache.shaders[0].get();
   state.constantsInUse = 0;

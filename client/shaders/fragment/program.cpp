@@ -254,7 +254,6 @@ int __TavikActivateILProgram(ContextRecord* ctx, ProgramPrivateData* record) {
   if (state->record != record) {
     state->record = record;
     record->loaded = true;
-    state->primitiveClass = -1;  // it may have drawn others last
     layout.configurationLoaded = layout.output.routingLoaded = false;
     shader->constantsCopied = false;
   }

@@ -101,18 +101,44 @@ class StencilFace {
       : ctx_(ctx), record_(&ctx->entry.buffers.stencil), facing_(ctx->soft.span.facing), side_(facing_ ? 0 : 1) {}
 
   bool test(int x, int y) const {
-    const std::uint32_t value = record_->fetch(ctx_, record_, x, y) & 0xFF;
-    if (record_->passTable[side_][value]) return true;
-    store(x, y, record_->failTable[side_][value]);
-    return false;
+    std::uint8_t value = valueAt(x, y);
+    const bool passed = test(value);
+    if (!passed) store(x, y, value);
+    return passed;
   }
   void afterDepth(int x, int y, bool passed) const {
-    const std::uint32_t value = record_->fetch(ctx_, record_, x, y) & 0xFF;
-    store(x, y, (passed ? record_->depthPassTable : record_->depthFailTable)[side_][value]);
+    std::uint8_t value = valueAt(x, y);
+    afterDepth(value, passed);
+    store(x, y, value);
+  }
+
+  // The values of the span's pixels.
+  struct Row {
+    std::uint8_t* first;  // null: they do not lie side by side
+    std::ptrdiff_t step;
+    explicit operator bool() const { return first; }
+    std::uint8_t& operator[](int fragment) const { return first[fragment * step]; }
+  };
+  Row plainRow() const {
+    const SpanRecord& span = ctx_->soft.span;
+    DrawBuf* const surface = record_->surface;
+    if (!isPlainRow(ctx_, surface, span.x, span.y, span.length)) return {};
+    if (surface->partner) surface->partner->stencilUsed = true;
+    auto* const pixels = static_cast<std::uint8_t*>(ctx_->chip.stencilAddress(ctx_, surface, span.x, span.y));
+    return {pixels + record_->valueByte, static_cast<std::ptrdiff_t>(surface->bytesPerPixel)};
+  }
+  bool test(std::uint8_t& value) const {
+    if (record_->passTable[side_][value]) return true;
+    value = record_->failTable[side_][value];
+    return false;
+  }
+  void afterDepth(std::uint8_t& value, bool passed) const {
+    value = (passed ? record_->depthPassTable : record_->depthFailTable)[side_][value];
   }
 
  private:
-  void store(int x, int y, std::uint32_t value) const { record_->store(ctx_, record_, x, y, value, facing_); }
+  std::uint8_t valueAt(int x, int y) const { return static_cast<std::uint8_t>(record_->fetch(ctx_, record_, x, y)); }
+  void store(int x, int y, std::uint8_t value) const { record_->store(ctx_, record_, x, y, value, facing_); }
   ContextRecord* ctx_;
   StencilBufferRecord* record_;
   int facing_, side_;
@@ -138,9 +164,9 @@ class DepthTest {
       return nullptr;
     return static_cast<std::uint8_t*>(ctx_->chip.depthAddress(ctx_, record_->surface, span_.x, span_.y));
   }
-  // As testFragments does.
+  // As testFragments does. `then(first, count, tested, passed)` hears of each mask word.
   template <bool stippled>
-  std::uint8_t testRow(std::uint8_t* row) const {
+  std::uint8_t testRow(std::uint8_t* row, auto then) const {
     const std::uint32_t size = record_->surface->bytesPerPixel;
     int dead = 0;
     for (int first = 0; first < span_.length; first += 32) {
@@ -148,6 +174,7 @@ class DepthTest {
       const std::uint32_t ours = ~0u << (32 - count), before = stippled ? span_.maskWords[first / 32] : ~0u;
       const std::uint32_t passed = record_->testRow(record_, row + std::size_t{size} * std::size_t(first),
                                                     span_.zStart + first * span_.zXStep, span_.zXStep, count, before);
+      then(first, count, before, passed);
       dead += std::popcount(ours & ~passed);
       span_.maskWords[first / 32] = passed | (before & ~ours);
     }
@@ -162,17 +189,23 @@ class DepthTest {
   bool replaced_;  // by the fragment program
 };
 
+template <class Walk>
+constexpr bool isSpan = std::is_same_v<Walk, SpanWalk>;
+
 template <class Walk, bool stippled>
 std::uint8_t stencilStage(ContextRecord* ctx) {
   const StencilFace stencil(ctx);
+  if constexpr (isSpan<Walk>)
+    if (const auto row = stencil.plainRow())
+      return testFragments<Walk, stippled>(ctx, [&](int i, int, int) { return stencil.test(row[i]); });
   return testFragments<Walk, stippled>(ctx, [&](int, int x, int y) { return stencil.test(x, y); });
 }
 
 template <class Walk, bool stippled>
 std::uint8_t depthStage(ContextRecord* ctx) {
   const DepthTest depth(ctx);
-  if constexpr (std::is_same_v<Walk, SpanWalk>)
-    if (std::uint8_t* const row = depth.plainRow()) return depth.testRow<stippled>(row);
+  if constexpr (isSpan<Walk>)
+    if (std::uint8_t* const row = depth.plainRow()) return depth.testRow<stippled>(row, [](int, int, std::uint32_t, std::uint32_t) {});
   return testFragments<Walk, stippled>(ctx, [&](int i, int x, int y) { return depth.passes(i, x, y); });
 }
 
@@ -180,6 +213,14 @@ template <class Walk, bool stippled>
 std::uint8_t depthStencilStage(ContextRecord* ctx) {
   const DepthTest depth(ctx);
   const StencilFace stencil(ctx);
+  if constexpr (isSpan<Walk>) {
+    std::uint8_t* const depths = depth.plainRow();
+    if (const auto row = depths ? stencil.plainRow() : StencilFace::Row{})
+      return depth.testRow<stippled>(depths, [&](int first, int count, std::uint32_t tested, std::uint32_t passed) {
+        for (int i = 0; i < count; ++i)
+          if (tested << i >> 31) stencil.afterDepth(row[first + i], passed << i >> 31);
+      });
+  }
   return testFragments<Walk, stippled>(ctx, [&](int i, int x, int y) {
     const bool passed = depth.passes(i, x, y);
     stencil.afterDepth(x, y, passed);
@@ -191,6 +232,11 @@ std::uint8_t depthStencilStage(ContextRecord* ctx) {
 template <class Walk, bool stippled>
 std::uint8_t depthPassStage(ContextRecord* ctx) {
   const StencilFace stencil(ctx);
+  if constexpr (isSpan<Walk>)
+    if (const auto row = stencil.plainRow()) {
+      eachFragment<Walk, stippled>(ctx, [&](int i, int, int) { stencil.afterDepth(row[i], true); });
+      return 0;
+    }
   eachFragment<Walk, stippled>(ctx, [&](int, int x, int y) { stencil.afterDepth(x, y, true); });
   return 0;
 }

@@ -1,4 +1,6 @@
 // Triangles in software: which face is seen and in which colours, and then the rows of pixels between the edges.
+#include <optional>
+
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/triangle_setup.h"
 
@@ -23,7 +25,8 @@ void __glFillTrapezoid(ContextRecord* ctx, const Interpolants& values, int first
   for (int row = first; row < std::min(end, clip.y1); ++row) {
     const int from = std::max(span.left.x, clip.x0), to = std::min(span.right.x, clip.x1);
     if (row >= clip.y0 && from < to) {
-      const SpanStart start(values, span);
+      std::optional<SpanStart> start;
+      if (from != span.left.x || to - from > span.arrayLength) start.emplace(values, span);
       fillRow(ctx, values, row, from, to);
     }
     values.step(span, stepEdge(span.left));

@@ -282,11 +282,12 @@ std::uint8_t textureStage(ContextRecord* ctx, const RhoProc (&rhoOf)[16]) {
   std::int32_t& active = ctx->attribs.texture.activeUnit;  // the procedures look there for their unit
   const std::int32_t saved = active;
   bool first = true;
-  for (active = 0; active < ctx->limits.textureImageUnits; ++active) {
-    const int unit = active;
+  for (int unit = 0; unit < ctx->limits.textureImageUnits; ++unit) {
+    if (!(ctx->procs.raster.unit[unit] & RASTER_TEXTURED)) continue;
+    active = unit;
     TextureObject* const texture = ctx->texture.unit[unit].current;
     const TextureFragmentProc apply = ctx->procs.textureFragment[unit];
-    if (!(ctx->procs.raster.unit[unit] & RASTER_TEXTURED) || !texture || !apply) continue;
+    if (!texture || !apply) continue;
     for (int b = 0; b < 4; ++b) {
       if (!ctx->procs.drawBufferRecord[b]) continue;
       float(*const out)[4] = span.drawColorArrays[b];

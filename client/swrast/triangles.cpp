@@ -1,21 +1,24 @@
 // Triangles in software: which face is seen and in which colours, and then the rows of pixels between the edges.
-#include <optional>
-
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/triangle_setup.h"
 
 namespace {
 
+void fillSpan(ContextRecord* ctx, int row, int from, int to) {
+  SpanRecord& span = ctx->soft.span;
+  span.y = row;
+  span.x = from;
+  span.length = to - from;
+  ctx->procs.span.runSpan(ctx);
+}
+
 // From pixel `from` to before `to`, in as many spans as the arrays ask for.
 void fillRow(ContextRecord* ctx, const Interpolants& values, int row, int from, int to) {
   SpanRecord& span = ctx->soft.span;
   if (from != span.left.x) values.advance(span, from - span.left.x);
-  span.y = row;
   for (int x = from; x < to; x += span.arrayLength) {
     if (x != from) values.advance(span, span.arrayLength);
-    span.x = x;
-    span.length = std::min(to - x, span.arrayLength);
-    ctx->procs.span.runSpan(ctx);
+    fillSpan(ctx, row, x, std::min(x + span.arrayLength, to));
   }
 }
 
@@ -25,9 +28,12 @@ void __glFillTrapezoid(ContextRecord* ctx, const Interpolants& values, int first
   for (int row = first; row < std::min(end, clip.y1); ++row) {
     const int from = std::max(span.left.x, clip.x0), to = std::min(span.right.x, clip.x1);
     if (row >= clip.y0 && from < to) {
-      std::optional<SpanStart> start;
-      if (from != span.left.x || to - from > span.arrayLength) start.emplace(values, span);
-      fillRow(ctx, values, row, from, to);
+      if (from == span.left.x && to - from <= span.arrayLength) {
+        fillSpan(ctx, row, from, to);
+      } else {
+        const SpanStart start(values, span);
+        fillRow(ctx, values, row, from, to);
+      }
     }
     values.step(span, stepEdge(span.left));
     stepEdge(span.right);

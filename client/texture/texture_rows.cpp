@@ -2,11 +2,12 @@
 // ones as in texture_filters.cpp and texel_fetch.cpp: no pixel may tell who drew it.
 #include "client/texture/texture_rows.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
 #include <cstring>
-#include <utility>
 
 #include "client/context/context.h"
 #include "client/context/texture/texel_format.h"
@@ -89,69 +90,84 @@ struct Field {
   int shift, width;  // 0: the format lacks the channel
 };
 
-template <class Number, Field red, Field green, Field blue, Field alpha>
+// One word a texel. Those of 32 bits have a channel in each byte.
+template <class Word, Field red, Field green, Field blue, Field alpha>
 struct Layout {
-  using Word = Number;
-  static constexpr Field fields[] = {red, green, blue, alpha};
+  static constexpr bool bytes = sizeof(Word) == 4, blueFirst = bytes && red.shift == 16;
+
+  static __m128 read(const std::uint8_t* texels, int index) {
+    Word word;
+    std::memcpy(&word, texels + std::ptrdiff_t{index} * std::ptrdiff_t{sizeof word}, sizeof word);
+    if constexpr (bytes) {
+      const __m128i none = _mm_setzero_si128(), all = _mm_cvtsi32_si128(static_cast<int>(word));
+      const __m128i channels = _mm_unpacklo_epi16(_mm_unpacklo_epi8(all, none), none);
+      return _mm_mul_ps(_mm_cvtepi32_ps(channels), _mm_set1_ps(1 / 255.0f));
+    } else {
+      // The fields stay in their places, and the factors are smaller by as many powers of two.
+      const __m128i masks = _mm_setr_epi32(mask(red), mask(green), mask(blue), mask(alpha));
+      const __m128 factors = _mm_setr_ps(factor(red), factor(green), factor(blue), factor(alpha));
+      return _mm_mul_ps(_mm_cvtepi32_ps(_mm_and_si128(_mm_set1_epi32(word), masks)), factors);
+    }
+  }
+  static __m128 finish(__m128 color) {
+    if constexpr (blueFirst) color = _mm_shuffle_ps(color, color, _MM_SHUFFLE(3, 0, 1, 2));
+    if constexpr (alpha.width) return color;
+    const __m128 colors = _mm_castsi128_ps(_mm_setr_epi32(-1, -1, -1, 0));
+    return _mm_or_ps(_mm_and_ps(color, colors), _mm_setr_ps(0, 0, 0, 1));
+  }
+
+ private:
+  static constexpr int mask(Field field) { return ((1 << field.width) - 1) << field.shift; }
+  static constexpr float factor(Field field) {
+    return field.width ? 1 / static_cast<float>((1 << field.width) - 1) / static_cast<float>(1 << field.shift) : 0;
+  }
 };
 
-template <class Layout>
-std::uint32_t load(const std::uint8_t* image, int texel) {
-  typename Layout::Word word;
-  std::memcpy(&word, image + std::ptrdiff_t{texel} * std::ptrdiff_t{sizeof word}, sizeof word);
-  return word;
-}
-
-// `valueOf` makes a channel of the numbers that its texels have in it.
-template <class Layout>
-void putChannels(RowColors& __restrict colors, int i, auto valueOf) {
-  const auto put = [&]<std::size_t c>(std::integral_constant<std::size_t, c>) {
-    constexpr Field field = Layout::fields[c];
-    constexpr int most = (1 << field.width) - 1;
-    const auto numberOf = [](std::uint32_t word) {
-      return static_cast<float>(static_cast<int>(word >> field.shift) & most) * (1 / static_cast<float>(most));
-    };
-    if constexpr (field.width)
-      colors.channel[c][i] = valueOf(numberOf);
-    else
-      colors.channel[c][i] = c == 3;
-  };
-  [&]<std::size_t... c>(std::index_sequence<c...>) { (put(std::integral_constant<std::size_t, c>()), ...); }
-  (std::make_index_sequence<4>());
-}
-
-template <class Layout>
-void nearestRow(const std::uint8_t* image, int width, const Axis& x, const Axis& y, int count,
-                RowColors& __restrict colors) {
+// The weights of the four texels around each point: upper, then lower row.
+using Corners = RowNumbers[4];
+void weighCorners(const Axis& x, const Axis& y, int count, Corners& __restrict corners) {
   for (int i = 0; i < inFours(count); ++i) {
-    const std::uint32_t word = load<Layout>(image, y.first[i] * width + x.first[i]);
-    putChannels<Layout>(colors, i, [&](auto numberOf) { return numberOf(word); });
-  }
-}
-
-template <class Layout>
-void linearRow(const std::uint8_t* image, int width, const Axis& x, const Axis& y, int count,
-               RowColors& __restrict colors) {
-  for (int i = 0; i < inFours(count); ++i) {
-    const int upper = y.first[i] * width, lower = y.second[i] * width;
-    const std::uint32_t a = load<Layout>(image, upper + x.first[i]), b = load<Layout>(image, upper + x.second[i]),
-                        c = load<Layout>(image, lower + x.first[i]), d = load<Layout>(image, lower + x.second[i]);
     const float right = x.weight[i], left = 1 - right, down = y.weight[i], up = 1 - down;
-    putChannels<Layout>(colors, i, [&](auto numberOf) {
-      return left * up * numberOf(a) + right * up * numberOf(b) + left * down * numberOf(c) +
-             right * down * numberOf(d);
-    });
+    corners[0][i] = left * up;
+    corners[1][i] = right * up;
+    corners[2][i] = left * down;
+    corners[3][i] = right * down;
   }
 }
 
-using RowProc = void (*)(const std::uint8_t* image, int width, const Axis& x, const Axis& y, int count,
-                         RowColors& __restrict colors);
+template <class Layout>
+void nearestRow(const std::uint8_t* image, std::ptrdiff_t pitch, const Axis& x, const Axis& y, int count,
+                float (*texels)[4]) {
+  for (int i = 0; i < count; ++i)
+    _mm_storeu_ps(texels[i], Layout::finish(Layout::read(image + y.first[i] * pitch, x.first[i])));
+}
+
+template <class Layout>
+void linearRow(const std::uint8_t* image, std::ptrdiff_t pitch, const Axis& x, const Axis& y, int count,
+               float (*texels)[4]) {
+  Corners corners;
+  weighCorners(x, y, count, corners);
+  for (int i = 0; i < count; ++i) {
+    const std::uint8_t *const upper = image + y.first[i] * pitch, *const lower = image + y.second[i] * pitch;
+    const auto part = [&](int corner, const std::uint8_t* row, int index) {
+      return _mm_mul_ps(_mm_set1_ps(corners[corner][i]), Layout::read(row, index));
+    };
+    __m128 color = _mm_add_ps(part(0, upper, x.first[i]), part(1, upper, x.second[i]));
+    color = _mm_add_ps(color, part(2, lower, x.first[i]));
+    color = _mm_add_ps(color, part(3, lower, x.second[i]));
+    _mm_storeu_ps(texels[i], Layout::finish(color));
+  }
+}
+
+using RowProc = void (*)(const std::uint8_t* image, std::ptrdiff_t pitch, const Axis& x, const Axis& y, int count,
+                         float (*texels)[4]);
 struct RowProcs {
   RowProc nearest, linear;
+  int texelBytes;
 };
 template <class Word, Field red, Field green, Field blue, Field alpha>
 constexpr RowProcs rows{nearestRow<Layout<Word, red, green, blue, alpha>>,
-                        linearRow<Layout<Word, red, green, blue, alpha>>};
+                        linearRow<Layout<Word, red, green, blue, alpha>>, sizeof(Word)};
 
 // None for formats that are rare or not made of one word.
 RowProcs rowProcsOf(TexelFormatId id) {
@@ -190,7 +206,7 @@ RowProcs rowProcsOf(TexelFormatId id) {
 }  // namespace
 
 bool sampleRow(ContextRecord* ctx, TextureObject* texture, const TextureLevel& level, bool linear, const float* s,
-               const float* t, int count, RowColors& colors) {
+               const float* t, int count, float (*texels)[4]) {
   if (!level.format || !level.image || level.border || level.fetch != level.format->fetch2D) return false;
   const RowProcs procs = rowProcsOf(level.format->id);
   if (!procs.nearest) return false;
@@ -202,14 +218,14 @@ bool sampleRow(ContextRecord* ctx, TextureObject* texture, const TextureLevel& l
     outside = keepInside(x, level.innerWidth, linear, count);
   if (!find(ctx, t, level.innerHeightF, level.innerHeight, p.wrapT, count, y))
     outside |= keepInside(y, level.innerHeight, linear, count);
-  (linear ? procs.linear : procs.nearest)(static_cast<const std::uint8_t*>(level.image), level.width, x, y, count,
-                                          colors);
+  (linear ? procs.linear : procs.nearest)(static_cast<const std::uint8_t*>(level.image),
+                                          std::ptrdiff_t{level.width} * procs.texelBytes, x, y, count, texels);
   for (; outside; outside &= outside - 1) {
     const int i = std::countr_zero(outside);
-    float texel[4] = {0, 0, 0, 1};
+    constexpr float nothing[] = {0, 0, 0, 1};
+    std::copy_n(nothing, 4, texels[i]);
     (linear ? texture->linear : texture->nearest)(ctx, texture, &level, s[i] * level.innerWidthF,
-                                                  t[i] * level.innerHeightF, 0, texel);
-    for (int c = 0; c < 4; ++c) colors.channel[c][i] = texel[c];
+                                                  t[i] * level.innerHeightF, 0, texels[i]);
   }
   return true;
 }

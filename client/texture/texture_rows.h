@@ -10,14 +10,12 @@
 constexpr int rowLength = 32, rowRoom = rowLength + 4;
 constexpr int inFours(int count) { return (count + 3) & ~3; }
 using RowNumbers = float[rowRoom];
+
 // The number, or 0. A branch would keep a loop from becoming vectors.
 inline float onlyIf(bool wanted, float number) {
   return std::bit_cast<float>(std::bit_cast<std::uint32_t>(number) & -std::uint32_t{wanted});
 }
-struct alignas(16) RowColors {
-  RowNumbers channel[4];  // red, green, blue, alpha
-};
 
 // At normalised coordinates. False: texels of the level's format are read one by one, and nothing has been written.
 bool sampleRow(ContextRecord* ctx, TextureObject* texture, const TextureLevel& level, bool linear, const float* s,
-               const float* t, int count, RowColors& colors);
+               const float* t, int count, float (*texels)[4]);

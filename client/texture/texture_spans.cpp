@@ -142,29 +142,31 @@ class Sampler {
  public:
   Sampler(ContextRecord* ctx, TextureObject* texture) : ctx_(ctx), texture_(texture) {}
 
-  // At normalised coordinates. Fragments that read the same levels are sampled at once.
+  // All fragments have the same level of detail.
+  void sample(const Places& at, float lambda, int count, std::uint32_t alive, float (*texels)[4]) const {
+    const Filter filter = filterAt(lambda);
+    RowNumbers weights;
+    const LevelChoice levels = filter.levels(texture_, lambda);
+    std::fill_n(weights, count, levels.weight);
+    if (sampleLevels(filter, levels.index, weights, at, 0, count, texels)) return;
+    for (int i = 0; i < count; ++i)
+      if (alive << i >> 31) sampleOne(filter, at, i, lambda, texels[i]);
+  }
+  // Those that read the same levels are sampled at once.
   void sample(const Places& at, const RowNumbers& lambda, int count, std::uint32_t alive, float (*texels)[4]) const {
     for (int first = 0, end; first < count; first = end) {
       const Filter filter = filterAt(lambda[first]);
-      LevelChoice levels = filter.levels(texture_, lambda[first]);
-      const int index = levels.index;
+      const LevelChoice levels = filter.levels(texture_, lambda[first]);
       RowNumbers weights;
       weights[0] = levels.weight;
       for (end = first + 1; end < count; ++end) {
-        if (lambda[end] != lambda[end - 1]) {
-          levels = filter.levels(texture_, lambda[end]);
-          if (levels.index != index || filterAt(lambda[end]).proc != filter.proc) break;
-        }
-        weights[end - first] = levels.weight;
+        const LevelChoice next = filter.levels(texture_, lambda[end]);
+        if (next.index != levels.index || filterAt(lambda[end]).proc != filter.proc) break;
+        weights[end - first] = next.weight;
       }
-      const bool mixes = filter.mixesLevels() && index < texture_->highestLevel;
-      if (sampleLevels(index, filter.linear(), mixes ? weights : nullptr, at, first, end - first, texels)) continue;
-      for (int i = first; i < end; ++i) {
-        if (!(alive << i >> 31)) continue;
-        constexpr float nothing[] = {0, 0, 0, 1};
-        std::copy_n(nothing, 4, texels[i]);
-        filter.proc(ctx_, texture_, lambda[i], at.s[i], at.t[i], at.r[i], texels[i]);
-      }
+      if (sampleLevels(filter, levels.index, weights, at, first, end - first, texels + first)) continue;
+      for (int i = first; i < end; ++i)
+        if (alive << i >> 31) sampleOne(filter, at, i, lambda[i], texels[i]);
     }
   }
 
@@ -173,26 +175,28 @@ class Sampler {
     return {lambda <= texture_->magnifyBelow ? texture_->magFilter : texture_->minFilter};
   }
 
-  // `weights` of the next smaller level; null: there is only one. False: there are no rows of this format.
-  bool sampleLevels(int index, bool linear, const float* weights, const Places& at, int first, int count,
+  // False: there are no rows of the format.
+  bool sampleLevels(const Filter& filter, int index, const RowNumbers& weights, const Places& at, int first, int count,
                     float (*texels)[4]) const {
-    const TextureLevel* const levels = texture_->levels + index;
-    RowColors colors;
-    if (!sampleRow(ctx_, texture_, levels[0], linear, at.s + first, at.t + first, count, colors)) return false;
-    if (weights) {
-      RowColors smaller;
-      if (!sampleRow(ctx_, texture_, levels[1], linear, at.s + first, at.t + first, count, smaller)) return false;
-      for (int c = 0; c < 4; ++c)
-        for (int i = 0; i < inFours(count); ++i)
-          colors.channel[c][i] = (1 - weights[i]) * colors.channel[c][i] + weights[i] * smaller.channel[c][i];
-    }
-    for (int i = 0; i < count; i += 4) {
-      __m128 v[4];
-      for (int c = 0; c < 4; ++c) v[c] = _mm_load_ps(colors.channel[c] + i);
-      _MM_TRANSPOSE4_PS(v[0], v[1], v[2], v[3]);
-      for (int k = 0; k < 4; ++k) _mm_storeu_ps(texels[first + i + k], v[k]);
+    const TextureLevel* const level = texture_->levels + index;
+    const float *const s = at.s + first, *const t = at.t + first;
+    if (!sampleRow(ctx_, texture_, *level, filter.linear(), s, t, count, texels)) return false;
+    if (!filter.mixesLevels() || index >= texture_->highestLevel) return true;
+    alignas(16) float smaller[rowLength][4];
+    if (!sampleRow(ctx_, texture_, level[1], filter.linear(), s, t, count, smaller)) return false;
+    for (int i = 0; i < count; ++i) {
+      const float weight = weights[i];
+      float mixed[4];
+      for (int c = 0; c < 4; ++c) mixed[c] = (1 - weight) * texels[i][c] + weight * smaller[i][c];
+      std::copy_n(mixed, 4, texels[i]);
     }
     return true;
+  }
+
+  void sampleOne(const Filter& filter, const Places& at, int i, float lambda, float (&texel)[4]) const {
+    constexpr float nothing[] = {0, 0, 0, 1};
+    std::copy_n(nothing, 4, texel);
+    filter.proc(ctx_, texture_, lambda, at.s[i], at.t[i], at.r[i], texel);
   }
 
   ContextRecord* ctx_;
@@ -214,7 +218,6 @@ bool textureSpan(ContextRecord* ctx, int unit, RhoProc rho, const float (*in)[4]
   Steps steps(span, unit);
   const Sampler sampler(ctx, texture);
   const TextureLevel& base = texture->levels[texture->parameters.clampedBaseLevel];
-  const Footprint footprint(span, unit, base);
   const DetailLevel detail(ctx, texture, unit);
   const TextureEnvProc environment = ctx->procs.textureEnvironment[unit];
   const bool magnifies = apply == __glFastTextureFragment;
@@ -229,16 +232,17 @@ bool textureSpan(ContextRecord* ctx, int unit, RhoProc rho, const float (*in)[4]
     const std::uint32_t alive = stippled ? span.maskWords[first / rowLength] : ~0u;
     Places at;
     steps.take(count, at);
-    RowNumbers lambda;
+    alignas(16) float texels[rowLength][4];
     if (even) {
-      std::fill_n(lambda, count, evenDetail);
+      project(at, count);
+      sampler.sample(at, evenDetail, count, alive, texels);
     } else {
-      footprint.measure(at, count, lambda);
+      RowNumbers lambda;
+      Footprint(span, unit, base).measure(at, count, lambda);
       for (int i = 0; i < count; ++i) lambda[i] = detail.at(lambda[i]);
+      project(at, count);
+      sampler.sample(at, lambda, count, alive, texels);
     }
-    project(at, count);
-    alignas(16) float texels[rowRoom][4];
-    sampler.sample(at, lambda, count, alive, texels);
 
     if (modulates) {
       if (keepsAlpha)

@@ -168,18 +168,19 @@ class DepthTest {
   template <bool stippled>
   std::uint8_t testRow(std::uint8_t* row, auto then) const {
     const std::uint32_t size = record_->surface->bytesPerPixel;
-    int dead = 0;
+    std::uint32_t died = 0, living = 0;
     for (int first = 0; first < span_.length; first += 32) {
       const int count = std::min(32, span_.length - first);
       const std::uint32_t ours = ~0u << (32 - count), before = stippled ? span_.maskWords[first / 32] : ~0u;
       const std::uint32_t passed = record_->testRow(record_, row + std::size_t{size} * std::size_t(first),
                                                     span_.zStart + first * span_.zXStep, span_.zXStep, count, before);
       then(first, count, before, passed);
-      dead += std::popcount(ours & ~passed);
+      died |= ours & ~passed;
+      living |= ours & passed;
       span_.maskWords[first / 32] = passed | (before & ~ours);
     }
-    if (!stippled && dead == span_.length) span_.done = 1;
-    return stippled ? dead == span_.length : dead > 0;
+    if (!stippled && !living) span_.done = 1;
+    return stippled ? !living : died != 0;
   }
 
  private:

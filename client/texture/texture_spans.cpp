@@ -54,14 +54,14 @@ void project(Places& places, int count) {
   }
 }
 
-// How far the coordinates change over a pixel in x and in y: rho, without its root.
+// How far the coordinates change over a pixel in x and in y: rho.
 class Footprint {
  public:
   Footprint(const SpanRecord& span, int unit, const TextureLevel& base)
       : width_(base.innerWidthF), height_(base.innerHeightF) {
     for (int c = 0; c < 4; ++c) x_[c] = span.texXStep[c][unit] / 2, y_[c] = span.texYStep[c][unit] / 2;
   }
-  void measure(const Places& places, int count, RowNumbers& __restrict squares) const {
+  void measure(const Places& places, int count, RowNumbers& __restrict roots) const {
     for (int i = 0; i < inFours(count); ++i) {
       const auto inverse = [](float q) { return onlyIf(q != 0, 1 / q); };
       const auto change = [&](const float(&half)[4]) {
@@ -71,8 +71,9 @@ class Footprint {
         return s * s + t * t;
       };
       const float x = change(x_), y = change(y_);
-      squares[i] = x < y ? y : x;
+      roots[i] = x < y ? y : x;
     }
+    for (int i = 0; i < count; i += 4) _mm_storeu_ps(roots + i, _mm_sqrt_ps(_mm_loadu_ps(roots + i)));
   }
 
  private:
@@ -82,31 +83,32 @@ class Footprint {
 // Is rho below 1 for all of the span, beyond doubt? Then nothing has to be measured. The change of s/q over a step has
 // ds q - s dq above q² less a quarter of dq²: the first is linear along the span, so that its ends have the extremes.
 bool isMagnified(const SpanRecord& span, int unit, const TextureLevel& base) {
-  const auto& [startS, startT, startR, startQ] = span.texStart;
-  const auto& [stepS, stepT, stepR, stepQ] = span.texXStep;
-  const auto& [rowS, rowT, rowR, rowQ] = span.texYStep;
-  const auto steps = static_cast<float>(span.length - 1);
-  const float q[] = {startQ[unit], startQ[unit] + steps * stepQ[unit]}, least = std::min(q[0], q[1]);
-  const float turn = std::max(std::fabs(stepQ[unit]), std::fabs(rowQ[unit]));
-  const float below = least * least - turn * turn;
-  if (!(least > 2 * turn)) return false;
-  float sum = 0, farthest = 0;
-  const auto add = [&](float start, float step, float row, float size) {
-    float most = 0;
-    for (int end = 0; end < 2; ++end) {
-      const float place = start + (end ? steps : 0) * step;
-      most = std::max({most, std::fabs(step * q[end] - place * stepQ[unit]), std::fabs(row * q[end] - place * rowQ[unit])});
-      farthest = std::max(farthest, std::fabs(place) * size);
-    }
-    sum += most * size * most * size;
+  const auto both = [unit](const float(&values)[4][fragmentSets]) {
+    return _mm_setr_ps(values[0][unit], values[1][unit], values[0][unit], values[1][unit]);
   };
-  add(startS[unit], stepS[unit], rowS[unit], base.innerWidthF);
-  add(startT[unit], stepT[unit], rowT[unit], base.innerHeightF);
+  const float stepQ = span.texXStep[3][unit], rowQ = span.texYStep[3][unit], first = span.texStart[3][unit];
+  const auto steps = static_cast<float>(span.length - 1);
+  const float last = first + steps * stepQ, least = std::min(first, last);
+  const float turn = std::max(std::fabs(stepQ), std::fabs(rowQ));
+  if (!(least > 2 * turn)) return false;
+  // Lanes: s and t at the first fragment, s and t at the last one.
+  const __m128 size = _mm_setr_ps(base.innerWidthF, base.innerHeightF, base.innerWidthF, base.innerHeightF);
+  const __m128 step = both(span.texXStep), row = both(span.texYStep), q = _mm_setr_ps(first, first, last, last);
+  const __m128 place = _mm_add_ps(both(span.texStart), _mm_mul_ps(_mm_setr_ps(0, 0, steps, steps), step));
+  const auto change = [&](__m128 by, float byQ) {
+    const __m128 texels = _mm_mul_ps(size, _mm_sub_ps(_mm_mul_ps(by, q), _mm_mul_ps(place, _mm_set1_ps(byQ))));
+    return _mm_mul_ps(texels, texels);
+  };
+  const __m128 x = change(step, stepQ), y = change(row, rowQ);
+  const __m128 squares = _mm_add_ps(_mm_shuffle_ps(x, y, _MM_SHUFFLE(2, 0, 2, 0)), _mm_shuffle_ps(x, y, _MM_SHUFFLE(3, 1, 3, 1)));
+  const float below = least * least - turn * turn;
   // Far from the origin coordinates are too coarse to tell.
-  return farthest < 8192 * least && sum < 0.9f * below * below;
+  const __m128 far = _mm_mul_ps(_mm_andnot_ps(_mm_set1_ps(-0.0f), place), size);
+  return !_mm_movemask_ps(_mm_or_ps(_mm_cmpnlt_ps(squares, _mm_set1_ps(0.98f * below * below)),
+                                    _mm_cmpnlt_ps(far, _mm_set1_ps(8192 * least))));
 }
 
-// From the square of rho. Magnified fragments need no logarithm: their filters do not ask for the level of detail.
+// From rho. Magnified fragments need no logarithm: their filters do not ask for the level of detail.
 class DetailLevel {
  public:
   DetailLevel(const ContextRecord* ctx, const TextureObject* texture, int unit)
@@ -116,9 +118,9 @@ class DetailLevel {
         magnified_(texture->magnifyBelow),
         plain_(bias_ == 0 && least_ <= magnified_) {}
   bool isPlain() const { return plain_; }
-  float at(float square) const {
-    if (plain_ && square <= 1) return magnified_;
-    return clampLod(lodOf(std::sqrt(square)) + bias_, least_, most_);
+  float at(float rho) const {
+    if (plain_ && rho <= 1) return magnified_;
+    return clampLod(lodOf(rho) + bias_, least_, most_);
   }
 
  private:
@@ -126,64 +128,70 @@ class DetailLevel {
   bool plain_;
 };
 
-// Filters of the texture are chosen by the level of detail, and their procedures say what they do.
+// What a filter's procedure does.
 struct Filter {
   TextureFilterProc proc;
-  bool linear() const { return proc == __glLinearFilter || proc == __glLMNFilter || proc == __glLMLFilter; }
-  bool mixesLevels() const { return proc == __glNMLFilter || proc == __glLMLFilter; }
+  bool linear, mixesLevels, nearestLevel;
+
+  explicit Filter(TextureFilterProc filter)
+      : proc(filter),
+        linear(filter == __glLinearFilter || filter == __glLMNFilter || filter == __glLMLFilter),
+        mixesLevels(filter == __glNMLFilter || filter == __glLMLFilter),
+        nearestLevel(filter == __glNMNFilter || filter == __glLMNFilter) {}
   LevelChoice levels(const TextureObject* texture, float lambda) const {
-    if (mixesLevels()) return levelsAround(texture, lambda);
-    if (proc == __glNMNFilter || proc == __glLMNFilter) return nearestLevel(texture, lambda);
-    return {texture->parameters.clampedBaseLevel, 0};
+    if (mixesLevels) return levelsAround(texture, lambda);
+    return nearestLevel ? ::nearestLevel(texture, lambda) : LevelChoice{texture->parameters.clampedBaseLevel, 0};
   }
 };
 
 class Sampler {
  public:
-  Sampler(ContextRecord* ctx, TextureObject* texture) : ctx_(ctx), texture_(texture) {}
+  Sampler(ContextRecord* ctx, TextureObject* texture, const Places& at, std::uint32_t alive, float (*texels)[4])
+      : ctx_(ctx), texture_(texture), at_(at), alive_(alive), texels_(texels) {}
 
   // All fragments have the same level of detail.
-  void sample(const Places& at, float lambda, int count, std::uint32_t alive, float (*texels)[4]) const {
-    const Filter filter = filterAt(lambda);
-    RowNumbers weights;
+  void sample(float lambda, int count) const {
+    const Filter filter(lambda <= texture_->magnifyBelow ? texture_->magFilter : texture_->minFilter);
     const LevelChoice levels = filter.levels(texture_, lambda);
-    std::fill_n(weights, count, levels.weight);
-    if (sampleLevels(filter, levels.index, weights, at, 0, count, texels)) return;
-    for (int i = 0; i < count; ++i)
-      if (alive << i >> 31) sampleOne(filter, at, i, lambda, texels[i]);
+    RowNumbers lambdas, weights;
+    const bool mixes = filter.mixesLevels && levels.weight > 0;
+    if (mixes) std::fill_n(weights, count, levels.weight);
+    if (sampleLevels(filter, levels.index, mixes ? weights : nullptr, 0, count)) return;
+    std::fill_n(lambdas, count, lambda);
+    sampleEach(filter, lambdas, 0, count);
   }
   // Those that read the same levels are sampled at once.
-  void sample(const Places& at, const RowNumbers& lambda, int count, std::uint32_t alive, float (*texels)[4]) const {
+  void sample(const RowNumbers& lambda, int count) const {
+    const Filter larger(texture_->magFilter), smaller(texture_->minFilter);
+    const float magnifyBelow = texture_->magnifyBelow;
     for (int first = 0, end; first < count; first = end) {
-      const Filter filter = filterAt(lambda[first]);
+      const bool magnified = lambda[first] <= magnifyBelow;
+      const Filter& filter = magnified ? larger : smaller;
       const LevelChoice levels = filter.levels(texture_, lambda[first]);
       RowNumbers weights;
       weights[0] = levels.weight;
-      for (end = first + 1; end < count; ++end) {
+      for (end = first + 1; end < count && (lambda[end] <= magnifyBelow) == magnified; ++end) {
+        if (magnified) continue;
         const LevelChoice next = filter.levels(texture_, lambda[end]);
-        if (next.index != levels.index || filterAt(lambda[end]).proc != filter.proc) break;
+        if (next.index != levels.index) break;
         weights[end - first] = next.weight;
       }
-      if (sampleLevels(filter, levels.index, weights, at, first, end - first, texels + first)) continue;
-      for (int i = first; i < end; ++i)
-        if (alive << i >> 31) sampleOne(filter, at, i, lambda[i], texels[i]);
+      const bool mixes = filter.mixesLevels && levels.index < texture_->highestLevel;
+      if (!sampleLevels(filter, levels.index, mixes ? weights : nullptr, first, end - first))
+        sampleEach(filter, lambda, first, end);
     }
   }
 
  private:
-  Filter filterAt(float lambda) const {
-    return {lambda <= texture_->magnifyBelow ? texture_->magFilter : texture_->minFilter};
-  }
-
-  // False: there are no rows of the format.
-  bool sampleLevels(const Filter& filter, int index, const RowNumbers& weights, const Places& at, int first, int count,
-                    float (*texels)[4]) const {
+  // `weights` are those of the next smaller level; null: it is not read. False: there are no rows of the format.
+  bool sampleLevels(const Filter& filter, int index, const float* weights, int first, int count) const {
     const TextureLevel* const level = texture_->levels + index;
-    const float *const s = at.s + first, *const t = at.t + first;
-    if (!sampleRow(ctx_, texture_, *level, filter.linear(), s, t, count, texels)) return false;
-    if (!filter.mixesLevels() || index >= texture_->highestLevel) return true;
+    const float *const s = at_.s + first, *const t = at_.t + first;
+    float(*const texels)[4] = texels_ + first;
+    if (!sampleRow(ctx_, texture_, *level, filter.linear, s, t, count, texels)) return false;
+    if (!weights) return true;
     alignas(16) float smaller[rowLength][4];
-    if (!sampleRow(ctx_, texture_, level[1], filter.linear(), s, t, count, smaller)) return false;
+    if (!sampleRow(ctx_, texture_, level[1], filter.linear, s, t, count, smaller)) return false;
     for (int i = 0; i < count; ++i) {
       const float weight = weights[i];
       float mixed[4];
@@ -193,14 +201,20 @@ class Sampler {
     return true;
   }
 
-  void sampleOne(const Filter& filter, const Places& at, int i, float lambda, float (&texel)[4]) const {
+  void sampleEach(const Filter& filter, const RowNumbers& lambda, int first, int end) const {
     constexpr float nothing[] = {0, 0, 0, 1};
-    std::copy_n(nothing, 4, texel);
-    filter.proc(ctx_, texture_, lambda, at.s[i], at.t[i], at.r[i], texel);
+    for (int i = first; i < end; ++i) {
+      if (!(alive_ << i >> 31)) continue;
+      std::copy_n(nothing, 4, texels_[i]);
+      filter.proc(ctx_, texture_, lambda[i], at_.s[i], at_.t[i], at_.r[i], texels_[i]);
+    }
   }
 
   ContextRecord* ctx_;
   TextureObject* texture_;
+  const Places& at_;
+  std::uint32_t alive_;
+  float (*texels_)[4];
 };
 
 }  // namespace
@@ -216,7 +230,6 @@ bool textureSpan(ContextRecord* ctx, int unit, RhoProc rho, const float (*in)[4]
 
   SpanRecord& span = ctx->soft.span;
   Steps steps(span, unit);
-  const Sampler sampler(ctx, texture);
   const TextureLevel& base = texture->levels[texture->parameters.clampedBaseLevel];
   const DetailLevel detail(ctx, texture, unit);
   const TextureEnvProc environment = ctx->procs.textureEnvironment[unit];
@@ -233,15 +246,16 @@ bool textureSpan(ContextRecord* ctx, int unit, RhoProc rho, const float (*in)[4]
     Places at;
     steps.take(count, at);
     alignas(16) float texels[rowLength][4];
+    const Sampler sampler(ctx, texture, at, alive, texels);
     if (even) {
       project(at, count);
-      sampler.sample(at, evenDetail, count, alive, texels);
+      sampler.sample(evenDetail, count);
     } else {
       RowNumbers lambda;
       Footprint(span, unit, base).measure(at, count, lambda);
       for (int i = 0; i < count; ++i) lambda[i] = detail.at(lambda[i]);
       project(at, count);
-      sampler.sample(at, lambda, count, alive, texels);
+      sampler.sample(lambda, count);
     }
 
     if (modulates) {

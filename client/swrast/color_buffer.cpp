@@ -217,11 +217,12 @@ template <bool stippled, bool mixes>
 std::uint8_t storeWords(ContextRecord* ctx) {
   const SpanRecord& span = ctx->soft.span;
   const auto& records = ctx->procs.drawBufferRecord;
-  const bool plain = ctx->procs.storeNext == records[0]->storeFragment && !records[1] && !records[2] && !records[3] &&
-                     isPlainRow(ctx, records[0]->surface, span.x, span.y, span.length);
-  if (!plain) return (stippled ? __glStoreStippledColorSpan : __glStoreColorSpan)(ctx);
   ColorBufferRecord& record = *records[0];
-  std::uint8_t* const row = pixelAddress(ctx, &record, span.x, span.y);
+  const bool alone = ctx->procs.storeNext == record.storeFragment && !records[1] && !records[2] && !records[3];
+  std::uint8_t* const row = alone ? plainRow(ctx, record.surface, span.colors,
+                                             [&](int x, int y) { return pixelAddress(ctx, &record, x, y); })
+                                  : nullptr;
+  if (!row) return (stippled ? __glStoreStippledColorSpan : __glStoreColorSpan)(ctx);
   const auto write = record.shift[BLUE] ? writeWords<false> : writeWords<true>;
   const auto store = [&](int first, int count) {
     const float(*const colors)[4] = span.drawColorArrays[0] + first;

@@ -120,11 +120,12 @@ class StencilFace {
     std::uint8_t& operator[](int fragment) const { return first[fragment * step]; }
   };
   Row plainRow() const {
-    const SpanRecord& span = ctx_->soft.span;
     DrawBuf* const surface = record_->surface;
-    if (!isPlainRow(ctx_, surface, span.x, span.y, span.length)) return {};
+    std::uint8_t* const pixels = ::plainRow(ctx_, surface, ctx_->soft.span.stencils, [&](int x, int y) {
+      return ctx_->chip.stencilAddress(ctx_, surface, x, y);
+    });
+    if (!pixels) return {};
     if (surface->partner) surface->partner->stencilUsed = true;
-    auto* const pixels = static_cast<std::uint8_t*>(ctx_->chip.stencilAddress(ctx_, surface, span.x, span.y));
     return {pixels + record_->valueByte, static_cast<std::ptrdiff_t>(surface->bytesPerPixel)};
   }
   bool test(std::uint8_t& value) const {
@@ -159,10 +160,9 @@ class DepthTest {
 
   // Where the span's depths lie, if they do so side by side and need nothing but the comparison.
   std::uint8_t* plainRow() const {
-    if (replaced_ || !record_->testRow || countsFragments(ctx_->attribs.enables.flags) ||
-        !isPlainRow(ctx_, record_->surface, span_.x, span_.y, span_.length))
-      return nullptr;
-    return static_cast<std::uint8_t*>(ctx_->chip.depthAddress(ctx_, record_->surface, span_.x, span_.y));
+    if (replaced_ || !record_->testRow || countsFragments(ctx_->attribs.enables.flags)) return nullptr;
+    return ::plainRow(ctx_, record_->surface, span_.depths,
+                      [this](int x, int y) { return ctx_->chip.depthAddress(ctx_, record_->surface, x, y); });
   }
   // As testFragments does. `then(first, count, tested, passed)` hears of each mask word.
   template <bool stippled>
@@ -276,6 +276,13 @@ std::uint8_t programStage(ContextRecord* ctx) {
   });
 }
 
+inline std::uint32_t texturedUnits(const RasterFlags& raster) {
+  constexpr std::uint32_t bits[] = {1, 2, 4, 8, 16, 32, 64, 128, 256, 512, 1024, 2048, 4096, 8192, 16384, 32768};
+  std::uint32_t units = 0;
+  for (int i = 0; i < 16; ++i) units |= raster.unit[i] & RASTER_TEXTURED ? bits[i] : 0;
+  return units;
+}
+
 // Unit after unit, each on what the one before has left.
 template <bool stippled>
 std::uint8_t textureStage(ContextRecord* ctx, const RhoProc (&rhoOf)[16]) {
@@ -283,9 +290,8 @@ std::uint8_t textureStage(ContextRecord* ctx, const RhoProc (&rhoOf)[16]) {
   std::int32_t& active = ctx->attribs.texture.activeUnit;  // the procedures look there for their unit
   const std::int32_t saved = active;
   bool first = true;
-  for (int unit = 0; unit < ctx->limits.textureImageUnits; ++unit) {
-    if (!(ctx->procs.raster.unit[unit] & RASTER_TEXTURED)) continue;
-    active = unit;
+  for (std::uint32_t units = texturedUnits(ctx->procs.raster); units; units &= units - 1) {
+    const int unit = active = std::countr_zero(units);
     TextureObject* const texture = ctx->texture.unit[unit].current;
     const TextureFragmentProc apply = ctx->procs.textureFragment[unit];
     if (!texture || !apply) continue;

@@ -3,6 +3,7 @@
 
 #include "client/chip/blit_registers.h"
 #include "client/context/chip/hook_routines.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/entry/screen.h"
@@ -118,7 +119,7 @@ std::uint32_t* copyWide(const GLDrawable* drawable, std::uint32_t* out, const Bl
 
 std::uint32_t* waitForEngines(const GLDrawable* drawable, std::uint32_t* out, std::uint32_t cache) {
   if (!drawable->screen->asic.has(SUPPORT_NEW_WAIT)) out = writeRegister(out, REG_BLIT_CACHE, cache);
-  return writeRegister(out, REG_WAIT_UNTIL, 0x30000);
+  return writeRegister(out, REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN);
 }
 
 std::uint32_t dwordsFor(const BlitRequest& request) {

@@ -2,6 +2,7 @@
 #include "client/chip/pixel_state.h"
 #include "client/chip/register_rows.h"
 #include "client/chip/texture_units.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/transform_path.h"
 #include "client/context/chip/two_gpus.h"
 #include "client/context/context.h"
@@ -78,7 +79,7 @@ bool writeSetup(ContextRecord* ctx) {
   const RegisterShadow& shadow = chip.shadow;
   GLDrawable* drawable = ctx->entry.draw;
   // Past the vertex engine only where it is never used: vertices that come transformed have a program there.
-  chip.shadow.change(REG_VAP_STATUS, 0x100, ctx->options.hardwareTransform ? 0 : 0x100);
+  chip.shadow.change(REG_VAP_STATUS, VAP_BYPASSED, ctx->options.hardwareTransform ? 0 : VAP_BYPASSED);
   if (ctx->path.softwareTransform) chip.passThrough = true;
   PacketWriter out(ctx, packetHookRoom + 4 + roomOf(setupRows) + sampleRoom + 12 + roomOf(formatRows) +
                             roomOf(vertexRows) + 3 + 2 + 2 + 6 + 2 + roomOf(engineRows));
@@ -92,7 +93,7 @@ bool writeSetup(ContextRecord* ctx) {
   out.at(writeRows(shadow, chip.flags, out.position(), formatRows));
   chip.zFill.record(ZFILL_VERTEX_OUTPUT, out.position(), 3);
   out.at(writeRows(shadow, chip.flags, out.position(), vertexRows));
-  out.regs(REG_VERTEX_INDEX_LIMITS, {0x00FFFFFF, 0}).reg(REG_WAIT_UNTIL, 0x8000);
+  out.regs(REG_VERTEX_INDEX_LIMITS, {0x00FFFFFF, 0}).reg(REG_WAIT_UNTIL, WAIT_3D_IDLE);
   out.at(writeRow(shadow, out.position(), REG_EDGE_RULE));
   out.at(writeTileConfig(ctx, out.position()));
   out.reg(REG_VAP_RESET, 0);

@@ -5,6 +5,7 @@
 
 #include "client/chip/blit_registers.h"
 #include "client/context/chip/hook_routines.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/state/errors.h"
@@ -22,12 +23,11 @@ namespace {
 constexpr std::uint32_t rowSize = 1024;
 constexpr std::uint32_t copyBytes = 0x52CC32FB;  // control words: from memory, and from the packets
 constexpr std::uint32_t sendBytes = 0x54CC32FF, sendWords = 0x54CC36FF, copyWords = 0x52CC36FB;
-constexpr std::uint32_t wait2D = 0x10000, wait2DIdle = 0x4000;
 
 std::uint32_t* wait(std::uint32_t* out, std::uint32_t newWait) {
   if (__glDevice->asic.has(SUPPORT_NEW_WAIT)) return writeRegister(out, REG_WAIT_UNTIL, newWait);
   out = writeRegister(out, REG_BLIT_CACHE, 5);
-  return newWait == wait2D ? writeRegister(out, REG_WAIT_UNTIL, wait2D) : out;
+  return newWait == WAIT_2D_CLEAN ? writeRegister(out, REG_WAIT_UNTIL, WAIT_2D_CLEAN) : out;
 }
 std::uint32_t* flushAndWait(std::uint32_t* out, std::uint32_t newWait) {
   return wait(writeRegister(out, REG_COLOR_CACHE, 10), newWait);
@@ -107,9 +107,9 @@ extern "C" {
 
 std::uint32_t* __TavikBltData(std::uint32_t* out, std::uint32_t source, std::uint32_t destination,
                               std::uint32_t bytes) {
-  out = flushAndWait(out, wait2DIdle);
+  out = flushAndWait(out, WAIT_2D_IDLE);
   out = copyRange(out, source, destination, bytes);
-  return flushAndWait(out, wait2DIdle);
+  return flushAndWait(out, WAIT_2D_IDLE);
 }
 
 // By way of the vertex buffer, so that a large upload fills no command buffer.
@@ -117,7 +117,7 @@ void __TavikUpdateObjectBufferInVertexBuffer(ContextRecord* ctx, std::uint32_t h
                                              const SurfaceAddresses* destination, const void* data,
                                              std::uint32_t length, std::uint32_t offset) {
   startOwnBuffer(ctx);
-  writeFlush(ctx, wait2DIdle);
+  writeFlush(ctx, WAIT_2D_IDLE);
   VertexBuffer& staging = ctx->chipContext.commands.vertices;
   const auto* from = static_cast<const std::uint8_t*>(data);
   for (std::uint32_t to = destination->gpu + offset; length;) {
@@ -138,7 +138,7 @@ void __TavikUpdateObjectBufferInVertexBuffer(ContextRecord* ctx, std::uint32_t h
     to += bytes;
     length -= bytes;
   }
-  writeFlush(ctx, wait2D);
+  writeFlush(ctx, WAIT_2D_CLEAN);
   reserve(ctx, 292 / 4);
 }
 
@@ -155,7 +155,7 @@ void __TavikUpdateObjectBufferInCommandBuffer(ContextRecord* ctx, std::uint32_t,
     to += bytes;
     length -= bytes;
   }
-  writeFlush(ctx, wait2D);
+  writeFlush(ctx, WAIT_2D_CLEAN);
 }
 
 // The engine finishes what it holds when it is told something that changes nothing. A new buffer does the same.
@@ -169,7 +169,7 @@ void __TavikFlush2DEngine(ContextRecord* ctx) {
 
 void __TavikHwMemCopyHostData(ContextRecord* ctx, std::uint32_t destination, const void* source, std::uint32_t dwords) {
   constexpr std::uint32_t most = 1024;
-  writeFlush(ctx, wait2D);
+  writeFlush(ctx, WAIT_2D_CLEAN);
   startOwnBuffer(ctx);
   const auto* data = static_cast<const std::uint8_t*>(source);
   while (dwords) {
@@ -184,13 +184,13 @@ void __TavikHwMemCopyHostData(ContextRecord* ctx, std::uint32_t destination, con
     data += count * 4;
     dwords -= count;
   }
-  if (PacketWriter out(ctx, flushDwords); out) out.at(wait(out.position(), wait2D));
+  if (PacketWriter out(ctx, flushDwords); out) out.at(wait(out.position(), WAIT_2D_CLEAN));
   __TavikFlush2DEngine(ctx);
 }
 
 void __TavikHwMemCopyBlit(ContextRecord* ctx, std::uint32_t destination, std::uint32_t source, std::uint32_t dwords) {
   constexpr std::uint32_t pitch = 0x3FF0, columns = pitch / 4;
-  writeFlush(ctx, wait2D);
+  writeFlush(ctx, WAIT_2D_CLEAN);
   startOwnBuffer(ctx);
   PacketWriter out(ctx, 34);
   if (!out) return;
@@ -203,7 +203,7 @@ void __TavikHwMemCopyBlit(ContextRecord* ctx, std::uint32_t destination, std::ui
   };
   if (rows) copy(0, {columns, rows});
   if (rest) copy(rows, {rest, 1});
-  out.at(wait(out.position(), wait2D));
+  out.at(wait(out.position(), WAIT_2D_CLEAN));
 }
 
 std::uint32_t __TavikHwMemCopy(ContextRecord* ctx, std::uint32_t destination, const void* source, std::uint32_t dwords,
@@ -222,7 +222,7 @@ void __TavikHwFlushHDPReadCache(ContextRecord* ctx) {
   constexpr std::uint32_t dropReadCache = 0x08000000;
   PacketWriter out(ctx, 4);
   if (!out) return;
-  if (__glDevice->asic.has(SUPPORT_NEW_WAIT)) out.reg(REG_WAIT_UNTIL, 0x70000);
+  if (__glDevice->asic.has(SUPPORT_NEW_WAIT)) out.reg(REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN | WAIT_HOST_CLEAN);
   out.reg(REG_HOST_PATH, ctx->entry.draw->chip.memoryController[1] | dropReadCache);
 }
 

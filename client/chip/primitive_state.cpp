@@ -5,6 +5,7 @@
 #include "client/chip/geometry_state.h"
 #include "client/chip/line_pattern.h"
 #include "client/chip/programs/aa_stipple.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/state/coverage.h"
@@ -101,7 +102,7 @@ void __TavikUpdatePointState(ContextRecord* ctx) {
     most = static_cast<int>(point.effectiveMax) + grown;
   }
   shadow[REG_POINT_LIMITS] = (halfOf(ctx, least) & 0xFFFF) | halfOf(ctx, most) << 16;
-  shadow[REG_CLIP_CONTROL] &= ~0xC000u;
+  shadow[REG_CLIP_CONTROL] &= ~CLIP_POINTS;
   const bool lowerLeft = sprite && point.spriteOrigin == GL_LOWER_LEFT;
   std::array<float, 4> coordinates = {0, lowerLeft ? 1.0f : 0.0f, 1, lowerLeft ? 0.0f : 1.0f};
   if (smooth) {

@@ -1,6 +1,7 @@
 // Flips between the buffers of a full screen, on the displays of the Quisk generation.
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
 #include "client/context/entry/drawable.h"
 
@@ -34,7 +35,7 @@ extern "C" std::uint32_t* __QuiskFlipCRTC(GLDrawable* drawable, std::uint32_t* o
   const FlipParameters& flip = chip.flip;
   *out++ = chip.cacheFlushHeader;
   *out++ = 3;
-  out = writeRegister(out, REG_WAIT_UNTIL, 0x30000);
+  out = writeRegister(out, REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN);
   if (flip.waitFirst) out = writeFlipWait(out, flip.controllers);
   const DrawBuf* surface = drawable->modes->stereo && drawable->frontRight ? drawable->frontRight : drawable->front;
   for (std::uint32_t i = 0; i < 2; i++) {

@@ -5,13 +5,14 @@
 
 #include "client/chip/blit_registers.h"
 #include "client/context/chip/hook_routines.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 
 namespace {
 
 constexpr std::uint32_t REG_SEMAPHORE = 0x1FAC, REG_SEMAPHORE_STEP = 0xE50;
-constexpr std::uint32_t setSemaphore = 0x8000, clearSemaphore = 0x4000, awaitSemaphore = 0x08000000;
+constexpr std::uint32_t setSemaphore = 0x8000, clearSemaphore = 0x4000;
 constexpr std::uint32_t markerRead = 0xDEADBEEF;
 constexpr float firstShare = 0.55f, shareStep = 0.01f;
 
@@ -123,7 +124,7 @@ void __TavikMDornaSlaveWaitForMaster(GLDrawable*) {}
 
 std::uint32_t* __TavikMDornaWaitForMasterAFR(GLDrawable* drawable, std::uint32_t* out) {
   if (drawable->options.skipTwoGpu) return out;
-  out = writePerGpu(out, OP_FIRST_GPU, REG_WAIT_UNTIL, awaitSemaphore);
+  out = writePerGpu(out, OP_FIRST_GPU, REG_WAIT_UNTIL, WAIT_SEMAPHORE);
   out = writePerGpu(out, OP_FIRST_GPU, REG_SEMAPHORE_STEP, 1);
   return writePerGpu(out, OP_FIRST_GPU, REG_SEMAPHORE, clearSemaphore);
 }
@@ -146,7 +147,7 @@ std::uint32_t* __TavikMDornaWriteSemaphore(std::uint32_t* out, std::uint32_t bas
   const bool flushes = !__glDevice->asic.has(SUPPORT_NEW_WAIT);
   out = writeRegister(out, REG_COLOR_CACHE, 10);
   if (flushes) out = writeRegister(out, REG_BLIT_CACHE, 15);
-  out = writeRegister(out, REG_WAIT_UNTIL, 0x30000);
+  out = writeRegister(out, REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN);
   const struct {
     std::uint32_t address, value;
   } writes[] = {
@@ -164,7 +165,7 @@ std::uint32_t* __TavikMDornaWriteSemaphore(std::uint32_t* out, std::uint32_t bas
   };
   for (const auto& write : writes) out = writePerGpu(out, gpu, write.address, write.value);
   if (flushes) out = writeRegister(out, REG_BLIT_CACHE, 15);
-  return writeRegister(out, REG_WAIT_UNTIL, 0x10000);
+  return writeRegister(out, REG_WAIT_UNTIL, WAIT_2D_CLEAN);
 }
 
 void __TavikMDornaLoadGbTileConfig(ContextRecord* ctx) {

@@ -5,6 +5,7 @@
 #include "client/chip/geometry_state.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/entry/drawable.h"
 #include "client/state/coverage.h"
 
@@ -106,7 +107,7 @@ void __TavikUpdateViewportState(ContextRecord* ctx) {
 
 void __TavikSetHWClipping(ContextRecord* ctx, int on) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
-  if (!shadow.change(REG_CLIP_CONTROL, 0x10000, on ? 0 : 0x10000)) return;
+  if (!shadow.change(REG_CLIP_CONTROL, CLIP_NOTHING, on ? 0 : CLIP_NOTHING)) return;
   if (PacketWriter out(ctx, 2); out) out.reg(REG_CLIP_CONTROL, shadow[REG_CLIP_CONTROL]);
 }
 }

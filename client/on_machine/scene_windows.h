@@ -3,14 +3,12 @@
 
 #include <GL/glx.h>
 
-#include <map>
-
 #include "client/on_machine/scene_vertices.h"
 #include "client/on_machine/scenes.h"
 
 namespace scenes {
 
-inline std::map<GLXContext, GLXContext> partners;  // whose lists and textures are the same
+inline GLXContext partner = nullptr;  // shares objects with the context that draws the present scene; or none
 
 inline bool resized = false;  // by the present scene
 inline void resizeWindow(int width, int height) {
@@ -50,9 +48,7 @@ inline Step partnersDrawing(Dice& dice) {
        << shape.mode << ", way " << int(shape.way) << ":";
   for (const Vertex& vertex : shape.vertices) print(text, vertex.place);
   return {text.str(), [=] {
-            const GLXContext context = glXGetCurrentContext();
-            const auto partner = partners.find(context);
-            if (withinList() || partner == partners.end()) return;
+            if (withinList() || !partner) return;
             constexpr GLuint name = 99;
             if (textured) {
               constexpr GLubyte texels[] = {255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 255, 255, 0, 255};
@@ -70,7 +66,8 @@ inline Step partnersDrawing(Dice& dice) {
             glFinish();
             Display* const display = glXGetCurrentDisplay();
             const GLXDrawable window = glXGetCurrentDrawable();
-            glXMakeCurrent(display, window, partner->second);
+            const GLXContext context = glXGetCurrentContext();
+            glXMakeCurrent(display, window, partner);
             glPushAttrib(GL_ALL_ATTRIB_BITS);
             loadPlace();
             if (textured) glBindTexture(GL_TEXTURE_2D, name), glEnable(GL_TEXTURE_2D);

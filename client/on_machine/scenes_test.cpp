@@ -39,11 +39,14 @@ struct SceneWindow {
   int samples;
   Program program;
   Window window;  // none: this card has no such
-  GLXContext contexts[std::size(roads)] = {};
+  GLXContext contexts[std::size(roads)] = {}, partners[std::size(roads)] = {};  // partners share their objects
 
   Picture draw(const Scene& scene, int road) const {
     glXMakeCurrent(program.display, window, contexts[road]);
-    return drawScene(scene);
+    partner = partners[road];
+    const Picture picture = drawScene(scene);
+    partner = nullptr;
+    return picture;
   }
 
   bool differ(const Scene& scene, const Comparison& comparison) const {
@@ -123,7 +126,7 @@ class Scenes : public testing::Test {
       for (SceneWindow& window : windows) {
         if (!window.window) continue;
         window.contexts[i] = window.program.createContext();
-        const GLXContext partner = partners[window.contexts[i]] = window.program.createContext(window.contexts[i]);
+        const GLXContext partner = window.partners[i] = window.program.createContext(window.contexts[i]);
         for (const GLXContext context : {partner, window.contexts[i]}) {
           glXMakeCurrent(window.program.display, window.window, context);
           prepareContext();

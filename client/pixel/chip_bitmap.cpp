@@ -8,6 +8,7 @@
 #include "client/chip/arrays/vertex_route.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/z_fill_pass.h"
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
@@ -111,7 +112,9 @@ void writeStreams(PacketWriter& out, std::uint32_t address, const std::array<std
 void __TavikBitmapSetup(ContextRecord* ctx, PacketWriter& out, const Attributes& attributes) {
   const RegisterShadow& shadow = ctx->chipContext.shadow;
   const bool inScreen = drawsIntoScreen(ctx);
-  out.reg(REG_VAP_STATUS, 0x100).reg(REG_CLIP_CONTROL, 0x1C000).reg(REG_CLIP_FORMAT, inScreen ? 0xA : 0);
+  out.reg(REG_VAP_STATUS, VAP_BYPASSED)
+      .reg(REG_CLIP_CONTROL, CLIP_NOTHING_NOR_POINTS)
+      .reg(REG_CLIP_FORMAT, inScreen ? 0xA : 0);
   if (inScreen) {
     out.at(ctx->chip.recordViewport(ctx, out.position(), 1));
     out.reg(REG_VIEWPORT + 4, 0).reg(REG_VIEWPORT + 12, 0);

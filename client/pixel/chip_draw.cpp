@@ -11,6 +11,7 @@
 #include "client/context/chip/blit_source.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
 #include "client/context/context.h"
 #include "client/context/entry/pixel_window.h"
@@ -167,10 +168,12 @@ void __TavikDrawPixelsState(ContextRecord* ctx, PacketWriter& out) {
   const ChipContext& chip = ctx->chipContext;
   const bool inScreen = drawsIntoScreen(ctx);
   out.reg(REG_TEXTURE_CACHE, 0).reg(REG_COLOR_CACHE, 10);
-  out.reg(REG_VAP_STATUS, 0x100).reg(REG_CLIP_CONTROL, 0x1C000).reg(REG_CLIP_FORMAT, inScreen ? 0xA : 0);
+  out.reg(REG_VAP_STATUS, VAP_BYPASSED)
+      .reg(REG_CLIP_CONTROL, CLIP_NOTHING_NOR_POINTS)
+      .reg(REG_CLIP_FORMAT, inScreen ? 0xA : 0);
   out.reg(REG_CULL, 0).reg(REG_POLYGON_MODE, 0).reg(REG_POLYGON_OFFSET_ENABLE, 0).reg(REG_POINT_VERTEX_CONTROL, 0);
   out.reg(REG_VERTEX_OUTPUT_0, 1).reg(REG_VERTEX_OUTPUT_1, 4).reg(REG_VERTEX_SIZE, 5);
-  out.reg(REG_STREAM_CONTROL, 0x26010002).reg(REG_STREAM_SWIZZLE, 0xFB08FA88);
+  out.reg(REG_STREAM_CONTROL, PLACE_AND_TEXTURE).reg(REG_STREAM_SWIZZLE, bothStreams(SWIZZLE_XYZ1, SWIZZLE_XY01));
   if (chip.flags & CHIP_QUISK) out.reg(REG_QUISK_411C, 4).reg(REG_QUISK_4120, 0);
   out.reg(REG_DEPTH_SOURCE, 0).reg(REG_DEPTH_CONTROL, depthControlOfImages(ctx));
   if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) {

@@ -6,6 +6,7 @@
 #include "client/chip/surface_words.h"
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
 #include "client/context/context.h"
 #include "client/context/entry/command_buffer.h"
@@ -108,7 +109,7 @@ bool draw(ContextRecord* ctx, const BltSurface& source, std::uint32_t to, std::i
   {
     const ShaderKeeper keeper(ctx);
     drawn = drawIntoMemory(ctx, source, to, rowBytes, upwards);
-    if (PacketWriter out(ctx, 4); out) out.reg(REG_COLOR_CACHE, 10).reg(REG_WAIT_UNTIL, 0x30000);
+    if (PacketWriter out(ctx, 4); out) out.reg(REG_COLOR_CACHE, 10).reg(REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN);
   }
   __glZOXSubmitBM(ctx);  // the next buffer begins with the context's whole state
   __glZOXWaitChipIdle(ctx);
@@ -129,8 +130,8 @@ extern "C" {
 std::uint32_t* __TavikReadPixelsStateBlock(const ContextRecord* ctx, std::uint32_t* out) {
   const auto& options = ctx->chipContext.options;
   const auto reg = [&out](std::uint32_t address, std::uint32_t value) { out = writeRegister(out, address, value); };
-  reg(REG_VAP_STATUS, 0x100);
-  reg(REG_CLIP_CONTROL, 0x1C000);
+  reg(REG_VAP_STATUS, VAP_BYPASSED);
+  reg(REG_CLIP_CONTROL, CLIP_NOTHING_NOR_POINTS);
   reg(REG_CLIP_FORMAT, 0);
   reg(REG_DEPTH_CONTROL, 0);
   reg(REG_COLOR_BLEND, 0);
@@ -145,8 +146,8 @@ std::uint32_t* __TavikReadPixelsStateBlock(const ContextRecord* ctx, std::uint32
   reg(REG_POINT_VERTEX_CONTROL, 0);
   out = writeRegisters(out, REG_VERTEX_OUTPUT_0, {1, 4});
   reg(REG_VERTEX_SIZE, 5);
-  reg(REG_STREAM_CONTROL, 0x26010002);
-  reg(REG_STREAM_SWIZZLE, 0xFB08FA88);
+  reg(REG_STREAM_CONTROL, PLACE_AND_TEXTURE);
+  reg(REG_STREAM_SWIZZLE, bothStreams(SWIZZLE_XYZ1, SWIZZLE_XY01));
   reg(REG_COLOR_MASK, 0xF);
   const bool quisk = ctx->chipContext.flags & CHIP_QUISK;
   reg(quisk ? REG_QUISK_4120 : REG_POINT_VERTEX_CONTROL, 0);

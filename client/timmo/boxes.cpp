@@ -3,15 +3,14 @@
 #include <array>
 
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/timmo/routines.h"
 
 namespace {
 
-constexpr std::uint32_t noClipping = 1 << 16;
-
 void setClipping(ContextRecord* ctx, bool on) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
-  shadow.change(REG_CLIP_CONTROL, noClipping, on ? 0 : noClipping);
+  shadow.change(REG_CLIP_CONTROL, CLIP_NOTHING, on ? 0 : CLIP_NOTHING);
   if (PacketWriter out(ctx, 2); out) out.reg(REG_CLIP_CONTROL, shadow[REG_CLIP_CONTROL]);
 }
 

@@ -8,6 +8,7 @@
 #include "client/chip/tiled_address.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
 #include "client/context/chip/two_gpus.h"
 #include "client/context/context.h"
@@ -327,7 +328,7 @@ bool drawCopyInWindow(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* req
     out.at(isLarge(drawable, *request->source)
                ? __TavikTiledBltSplit(drawable, out.position(), request, request->flags | BLIT_NO_REJECT)
                : __TavikHWBltFunc(drawable, out.position(), request));
-    out.reg(REG_COLOR_CACHE, 3).reg(REG_WAIT_UNTIL, 0x30000);
+    out.reg(REG_COLOR_CACHE, 3).reg(REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN);
   } else {
     return false;
   }

@@ -4,6 +4,7 @@
 #include "client/chip/surface_words.h"
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
 #include "client/context/chip/shadow.h"
 #include "client/context/chip/two_gpus.h"
@@ -145,25 +146,28 @@ std::uint32_t* __TavikNoGCSetOverrideRendering(GLDrawable* drawable, std::uint32
   const bool slices = flags & BLIT_SLICE, second = flags & BLIT_SECOND_COORDS, quisk = drawable->chip.quisk;
   const auto set = [&out](std::uint32_t address, std::uint32_t value) { out = writeRegister(out, address, value); };
   set(REG_DITHER, 0);
-  set(REG_WAIT_UNTIL, 0x8000);
-  set(REG_VAP_STATUS, 0x100);  // vertices come as they are
-  set(REG_CLIP_CONTROL, 0x1C000);
+  set(REG_WAIT_UNTIL, WAIT_3D_IDLE);
+  set(REG_VAP_STATUS, VAP_BYPASSED);
+  set(REG_CLIP_CONTROL, CLIP_NOTHING_NOR_POINTS);
   set(REG_CLIP_FORMAT, 0);
   set(REG_CULL, 0);
   set(REG_FOG_MODE, 0);
   set(REG_ALPHA_TEST, 0);
   set(REG_LOGIC_OP, 0);
-  if (!(flags & BLIT_SEVERAL_TARGETS)) set(REG_COLOR_BLEND, 0x20200000);
+  if (!(flags & BLIT_SEVERAL_TARGETS)) set(REG_COLOR_BLEND, BLEND_OFF);
   const std::uint32_t coordinates = second ? 36 : 4;
   set(REG_VERTEX_OUTPUT_0, 1);
   set(REG_VERTEX_OUTPUT_1, coordinates);
   if (quisk) set(REG_QUISK_411C, coordinates);
-  set(REG_VERTEX_SIZE, 3u + (second ? (slices ? 6 : 4) : slices ? 3 : 2));
-  set(REG_STREAM_CONTROL, (slices ? 0x6020002 : 0x6010002) | (second ? 0 : 0x20000000));
-  const std::uint32_t swizzle = slices ? 0xFA88FA88 : 0xFB08FA88;
+  set(REG_VERTEX_SIZE, 3 + (second ? 2 : 1) * (slices ? 3 : 2));
+  // A place, and one or two sets of texture coordinates.
+  const std::uint32_t size = slices ? 3 : 2;
+  set(REG_STREAM_CONTROL,
+      bothStreams(streamOfFloats(3, 0), streamOfFloats(size, FIRST_TEXTURE_INPUT) | (second ? 0 : LAST_STREAM)));
+  const std::uint32_t swizzle = bothStreams(SWIZZLE_XYZ1, slices ? SWIZZLE_XYZ1 : SWIZZLE_XY01);
   set(REG_STREAM_SWIZZLE, swizzle);
   if (second) {
-    set(REG_STREAM_CONTROL + 4, slices ? 0x2702 : 0x2701);
+    set(REG_STREAM_CONTROL + 4, streamOfFloats(size, FIRST_TEXTURE_INPUT + 1) | LAST_STREAM);
     set(REG_STREAM_SWIZZLE + 4, swizzle);
   }
   set(REG_EARLY_DEPTH, !copiesDepth(flags));

@@ -11,6 +11,7 @@
 #include "client/chip/surface_words.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/framebuffer_objects.h"
@@ -51,7 +52,7 @@ std::uint32_t overrideFlags(const ContextRecord* ctx, Wish wish) {
 std::uint32_t* writeHiZClear(ContextRecord* ctx, std::uint32_t* out, const DrawBuf* depth, std::uint32_t value) {
   ChipContext& chip = ctx->chipContext;
   const std::uint32_t size = chip.reversedDepth ? depth->hiZ.secondSize : depth->hiZ.size;
-  out = writeRegister(out, REG_WAIT_UNTIL, 0x20000);
+  out = writeRegister(out, REG_WAIT_UNTIL, WAIT_3D_CLEAN);
   *out++ = operationHeader(OP_HIZ_FILL, 3);
   recordWord(ctx, out, PUMP_HIZ_OFFSET_2, chip.reversedDepth);
   *out++ = hiZOffset(depth, chip.reversedDepth, false);

@@ -5,6 +5,7 @@
 #include "client/chip/clears/override_rendering.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/framebuffer_objects.h"
 #include "client/entry/unbound_list.h"
@@ -43,7 +44,7 @@ void __TavikFlushZStencilBuffer(ContextRecord* ctx, int x, int y, int width, int
                          .parts = {part},
                          .expandsDepth = true});
   }
-  if (PacketWriter out(ctx, 4); out) out.reg(REG_DEPTH_CACHE, 3).reg(REG_WAIT_UNTIL, 0x8000);
+  if (PacketWriter out(ctx, 4); out) out.reg(REG_DEPTH_CACHE, 3).reg(REG_WAIT_UNTIL, WAIT_3D_IDLE);
 }
 
 // New mask memory holds anything.

@@ -6,6 +6,7 @@
 #include "client/chip/geometry_state.h"
 #include "client/chip/register_rows.h"
 #include "client/context/chip/pixel_shader_state.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
@@ -89,22 +90,23 @@ void setTargets(ContextRecord* ctx) {
 void setFixedState(ContextRecord* ctx, std::uint32_t flags) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const bool depth = flags & OVERRIDE_DEPTH, inScreen = flags & OVERRIDE_IN_SCREEN;
-  shadow[REG_CLIP_CONTROL] |= 0x1C000;
+  shadow[REG_CLIP_CONTROL] |= CLIP_NOTHING_NOR_POINTS;
   shadow.change(REG_CLIP_FORMAT, 0x3F, inScreen ? 0xA : 0);  // the offsets of x and y
   shadow[REG_DEPTH_CONTROL] = (depth ? 6 : 0) | (flags & OVERRIDE_STENCIL ? 1 : 0);
   shadow.change(REG_DEPTH_STENCIL_OPS, 7, depth ? 7 : 0);
   setStencil(ctx, shadow, flags);
   setHiZ(shadow, flags);
-  shadow[REG_COLOR_BLEND] = 0x20200000;
+  shadow[REG_COLOR_BLEND] = BLEND_OFF;
   shadow[REG_SCREEN_DOOR] = 0xFFFFFF;
-  shadow[REG_STREAM_CONTROL] = ctx->options.hardwareTransform ? 0x21030003 : 0x22030003;  // a position and a colour
-  shadow[REG_STREAM_SWIZZLE] = 0xF688F688;
+  shadow[REG_STREAM_CONTROL] = bothStreams(
+      streamOfFloats(4, 0), streamOfFloats(4, ctx->options.hardwareTransform ? 1 : 2) | LAST_STREAM);  // place, colour
+  shadow[REG_STREAM_SWIZZLE] = bothStreams(SWIZZLE_XYZW, SWIZZLE_XYZW);
   shadow[REG_VERTEX_OUTPUT_0] = 3;
   shadow[REG_VERTEX_SIZE] = 8;
   shadow[REG_CULL] = ctx->chipContext.options.cullAll ? 3 : 0;
   shadow.change(REG_DITHER, 0xF, 0);
   shadow.change(REG_POINT_VERTEX_CONTROL, 0xFFFF0000, 0);
-  if (!ctx->options.hardwareTransform) shadow[REG_VAP_STATUS] |= 0x100;
+  if (!ctx->options.hardwareTransform) shadow[REG_VAP_STATUS] |= VAP_BYPASSED;
   for (const std::uint32_t address : {REG_FOG_MODE, REG_ALPHA_TEST, REG_DEPTH_SOURCE, REG_LOGIC_OP, REG_VERTEX_OUTPUT_1,
                                       REG_QUISK_411C, REG_QUISK_4120, REG_POLYGON_MODE, REG_POLYGON_OFFSET_ENABLE})
     shadow[address] = 0;

@@ -5,6 +5,7 @@
 
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/shaders/vertex/engine_registers.h"
 #include "client/shaders/vertex/ffx.h"
 #include "client/shaders/vertex/ffx_cache.h"
@@ -198,7 +199,7 @@ void __TavikLoadProgram_StubPreTCL(ContextRecord* ctx, FfxCacheEntry*) {
   out.regs(REG_CODE_CONTROL_0, {0, 0, 0}).reg(REG_ENGINE_INDEX, 0);
   out.word(portHeader(REG_ENGINE_DATA, 4)).word(0x00F00202).word(0x00D10001).word(0x01248001).word(0x01248007);
   out.regs(REG_VERTEX_OUTPUT_0, {shadow[REG_VERTEX_OUTPUT_0], shadow[REG_VERTEX_OUTPUT_1]});
-  out.reg(REG_CLIP_CONTROL, 0x10000).reg(REG_FLOW_KINDS, shadow[REG_FLOW_KINDS]);
+  out.reg(REG_CLIP_CONTROL, CLIP_NOTHING).reg(REG_FLOW_KINDS, shadow[REG_FLOW_KINDS]);
 }
 void __TavikLoadConstants_StubPreTCL(ContextRecord*, FfxCacheEntry*) {}
 }

@@ -8,6 +8,7 @@
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
@@ -173,17 +174,18 @@ int setUpLookups(ContextRecord* ctx, PacketWriter& out, const ImagingShaderRecor
 
 // ---- State ---------------------------------------------------------------------------------------------------------
 
-std::uint32_t stream(std::uint32_t target, std::uint32_t floats) { return target << 8 | (floats - 1); }
 // Missing components are 0, the last one 1.
-std::uint32_t streamSwizzle(std::uint32_t floats) { return floats == 4 ? 0xF688 : floats == 3 ? 0xFA88 : 0xFB08; }
+std::uint32_t streamSwizzle(std::uint32_t floats) {
+  return floats == 4 ? SWIZZLE_XYZW : floats == 3 ? SWIZZLE_XYZ1 : SWIZZLE_XY01;
+}
 
 // A place, the picture's coordinates with their steps, and the taps, up to four components to a stream.
 void setUpStreams(PacketWriter& out, std::uint32_t tapComponents) {
-  constexpr std::uint32_t last = 0x2000, firstTarget = 6;
+  constexpr std::uint32_t firstTarget = 6;
   std::uint32_t control[5]{}, swizzle[5]{}, count = 0;
   const auto add = [&](std::uint32_t target, std::uint32_t floats, bool isLast) {
     const std::uint32_t half = 16 * (count % 2);
-    control[count / 2] |= (stream(target, floats) | (isLast ? last : 0)) << half;
+    control[count / 2] |= (streamOfFloats(floats, target) | (isLast ? LAST_STREAM : 0)) << half;
     swizzle[count / 2] |= streamSwizzle(floats) << half;
     ++count;
   };
@@ -214,7 +216,7 @@ void __TavikImaging_SetupVertexState(ContextRecord* ctx, PacketWriter& out, cons
   const ImagingBackEnd& compiled = *record.compiled;
   const auto tapComponents = 2 * static_cast<std::uint32_t>(tapPairs(record));
   const bool inScreen = flags & IMAGING_TO_WINDOW && drawsIntoScreen(ctx);
-  out.reg(REG_WAIT_UNTIL, 0x8000);
+  out.reg(REG_WAIT_UNTIL, WAIT_3D_IDLE);
   if (request) out.reg(REG_TILE_CONFIG, ctx->entry.draw->chip.tileConfig);
   if (request && request->flags & BLIT_NO_CLIP) out.reg(REG_CLIP_RULE, everyClip);
   if (request)
@@ -223,7 +225,7 @@ void __TavikImaging_SetupVertexState(ContextRecord* ctx, PacketWriter& out, cons
     out.regs(REG_SCISSOR, {0x3FC1FE0, 0x20010});
   else if (!(flags & IMAGING_SCISSOR))
     out.regs(REG_SCISSOR, {0, 0x3FFFFFF});
-  out.reg(REG_VAP_STATUS, 0x100).reg(REG_CLIP_CONTROL, 0x1C000);
+  out.reg(REG_VAP_STATUS, VAP_BYPASSED).reg(REG_CLIP_CONTROL, CLIP_NOTHING_NOR_POINTS);
   out.reg(REG_CLIP_FORMAT, inScreen ? 0xA : 0);
   out.reg(REG_CULL, chip.options.cullAll ? 3 : 0).reg(REG_POLYGON_MODE, 0);
   setUpStreams(out, tapComponents);

@@ -12,6 +12,7 @@
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/pixel_shader_state.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/shaders/pixel_shader.h"
@@ -97,8 +98,8 @@ std::uint32_t followTextures(ContextRecord* ctx, std::uint32_t units) {
 // How much one sample costs.
 std::uint32_t unitCost(RegisterShadow& shadow, int unit) {
   const std::uint32_t filter = unitRegister(shadow, REG_TEXTURE_FILTER_0, unit);
-  const std::uint32_t samples = (filter >> 11 & 3) == 3 ? (filter >> 21 & 7) + 1 : 1;
-  return (filter >> 13 & 3) == 2 ? 2 * samples : samples;
+  const std::uint32_t samples = (filter & FILTER_MINIFY) == FILTER_MINIFY_ANISOTROPIC ? mostSamplesOf(filter) : 1;
+  return (filter & FILTER_MIPMAPS) == FILTER_MIPMAPS_LINEAR ? 2 * samples : samples;
 }
 
 int unitsInUse(const ContextRecord* ctx) { return std::min(ctx->misc.enables.textureUnitsInUse, chipTextureUnits); }
@@ -121,7 +122,7 @@ void shrinkTextures(ContextRecord* ctx) {
   for (int unit = 0; unit < chipTextureUnits; ++unit) {
     unitRegister(shadow, REG_TEXTURE_FORMAT_0, unit) &= 0xC0000000;
     std::uint32_t& filter = unitRegister(shadow, REG_TEXTURE_FILTER_0, unit);
-    filter = (filter & ~0x7E00u) | 1u << 9 | 1u << 11 | 1u << 13;
+    filter = (filter & ~FILTER_ALL) | FILTER_MAGNIFY_NEAREST | FILTER_MINIFY_NEAREST | FILTER_MIPMAPS_NEAREST;
   }
 }
 

@@ -10,6 +10,7 @@
 #include "client/chip/texture_units.h"
 #include "client/chip/tiled_address.h"
 #include "client/context/chip/hook_routines.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/pixel/chip_surfaces.h"
@@ -26,7 +27,7 @@ bool finishUpload(ContextRecord* ctx) {
   PacketWriter out(ctx, 4);
   if (!out) return false;
   if (__glDevice->asic.has(SUPPORT_NEW_WAIT))
-    out.reg(REG_WAIT_UNTIL, 0x4000);
+    out.reg(REG_WAIT_UNTIL, WAIT_2D_IDLE);
   else
     out.reg(REG_BLIT_CACHE, 5);
   out.reg(REG_TEXTURE_CACHE, 0);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "client/chip/transformed/line_strips.h"
+#include "client/context/chip/register_fields.h"
 #include "client/state/coverage.h"
 #include "client/state/stages.h"
 
@@ -134,10 +135,10 @@ class PositionInSet {
 constexpr std::uint32_t spriteRegisters[] = {REG_CLIP_FORMAT, REG_CLIP_CONTROL, REG_POLYGON_MODE, REG_CULL};
 constexpr std::uint32_t spriteStateDwords = 2 * std::size(spriteRegisters);
 void writeSpriteState(ContextRecord* ctx, bool sprites) {
-  constexpr std::uint32_t scales = 0x15, inWindow = 0x300, noClipping = 0x1C000;
+  constexpr std::uint32_t scales = 0x15, inWindow = 0x300;
   const RegisterShadow& shadow = ctx->chipContext.shadow;
-  const std::uint32_t values[] = {(shadow[REG_CLIP_FORMAT] & ~scales) | inWindow, shadow[REG_CLIP_CONTROL] | noClipping,
-                                  0, 0};
+  const std::uint32_t values[] = {(shadow[REG_CLIP_FORMAT] & ~scales) | inWindow,
+                                  shadow[REG_CLIP_CONTROL] | CLIP_NOTHING_NOR_POINTS, 0, 0};
   PacketWriter out(ctx, spriteStateDwords);
   if (!out) return;
   for (std::size_t i = 0; i < std::size(spriteRegisters); ++i)

@@ -34,9 +34,9 @@ constexpr Layout layouts[] = {
     {"float", {32, 32, 32, 32}, 128, {}, true},
 };
 
-constexpr int width = 70, height = 4;
+constexpr int width = 72, height = 4;
 
-// A buffer of 70 x 4 pixels in plain memory, drawn to alone.
+// A buffer of 72 x 4 pixels in plain memory, drawn to alone.
 struct Canvas {
   TestContext test;
   std::vector<std::uint8_t> memory;

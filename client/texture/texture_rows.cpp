@@ -35,38 +35,37 @@ bool isPower(int size) { return size > 0 && (size & (size - 1)) == 0; }
 bool findNearest(ContextRecord* ctx, const float* place, float size, int texels, GLenum mode, int count,
                  Axis& __restrict axis) {
   const bool repeats = mode == GL_REPEAT && isPower(texels);
-  for (int i = 0; i < inFours(count); ++i) axis.first[i] = wholeBelow(place[i] * size);
+  eachFour(count, [&](int i) { axis.first[i] = wholeBelow(place[i] * size); });
   if (repeats)
-    for (int i = 0; i < inFours(count); ++i) axis.first[i] &= texels - 1;
+    eachFour(count, [&](int i) { axis.first[i] &= texels - 1; });
   else
-    for (int i = 0; i < inFours(count); ++i)
-      __glResolveNearestWrap(ctx, place[i] * size, &axis.first[i], texels, mode);
+    for (int i = 0; i < count; ++i) __glResolveNearestWrap(ctx, place[i] * size, &axis.first[i], texels, mode);
   return repeats || mode == GL_CLAMP || mode == GL_CLAMP_TO_EDGE;
 }
 
 bool findPair(ContextRecord* ctx, const float* place, float size, int texels, GLenum mode, int count,
               Axis& __restrict axis) {
   if (mode == GL_REPEAT && isPower(texels)) {
-    for (int i = 0; i < inFours(count); ++i) {
+    eachFour(count, [&](int i) {
       const float u = place[i] * size - 0.5f;
       const int whole = wholeBelow(u);
       axis.first[i] = whole & (texels - 1);
       axis.second[i] = (whole + 1) & (texels - 1);
       axis.weight[i] = onlyIf(hasFraction(u), u - static_cast<float>(whole));
-    }
+    });
     return true;
   }
   if (mode == GL_CLAMP_TO_EDGE) {
-    for (int i = 0; i < inFours(count); ++i) {
+    eachFour(count, [&](int i) {
       const float inner = place[i] * size > 0.5f ? place[i] * size : 0.5f;
       const float u = (inner < size - 0.5f ? inner : size - 0.5f) - 0.5f;
       axis.first[i] = static_cast<int>(u);
       axis.second[i] = std::min(axis.first[i] + 1, texels - 1);  // of no weight when it is the same
       axis.weight[i] = u - static_cast<float>(axis.first[i]);
-    }
+    });
     return true;
   }
-  for (int i = 0; i < inFours(count); ++i) {
+  for (int i = 0; i < count; ++i) {
     float u = place[i] * size;
     __glResolveLinearWrap(ctx, &u, &axis.first[i], &axis.second[i], size, texels, mode);
     axis.weight[i] = u - floorOf(u);
@@ -77,11 +76,11 @@ bool findPair(ContextRecord* ctx, const float* place, float size, int texels, GL
 // The points, from bit 0 on, that read texels outside. They get others for now.
 std::uint32_t keepInside(Axis& axis, int texels, bool both, int count) {
   std::uint32_t outside = 0;
-  for (int i = 0; i < inFours(count); ++i)
+  for (int i = 0; i < count; ++i)
     for (int* const index : {&axis.first[i], both ? &axis.second[i] : &axis.first[i]}) {
       if (*index >= 0 && *index < texels) continue;
       *index = 0;
-      if (i < count) outside |= 1u << i;
+      outside |= 1u << i;
     }
   return outside;
 }
@@ -126,13 +125,13 @@ struct Layout {
 // The weights of the four texels around each point: upper, then lower row.
 using Corners = RowNumbers[4];
 void weighCorners(const Axis& x, const Axis& y, int count, Corners& __restrict corners) {
-  for (int i = 0; i < inFours(count); ++i) {
+  eachFour(count, [&](int i) {
     const float right = x.weight[i], left = 1 - right, down = y.weight[i], up = 1 - down;
     corners[0][i] = left * up;
     corners[1][i] = right * up;
     corners[2][i] = left * down;
     corners[3][i] = right * down;
-  }
+  });
 }
 
 template <class Layout>

@@ -8,7 +8,10 @@
 
 // Vectors take four numbers at a time: there is room behind the last one, whatever lies there.
 constexpr int rowLength = 32, rowRoom = rowLength + 4;
-constexpr int inFours(int count) { return (count + 3) & ~3; }
+inline void eachFour(int count, auto visit) {
+  for (int first = 0; first < count; first += 4)
+    for (int i = first; i < first + 4; ++i) visit(i);
+}
 using RowNumbers = float[rowRoom];
 
 // The number, or 0. A branch would keep a loop from becoming vectors.

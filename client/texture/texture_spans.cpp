@@ -46,12 +46,12 @@ class Steps {
 };
 
 void project(Places& places, int count) {
-  for (int i = 0; i < inFours(count); ++i) {
+  eachFour(count, [&](int i) {
     const float inverse = 1 / places.q[i];
     places.s[i] *= inverse;
     places.t[i] *= inverse;
     places.r[i] *= inverse;
-  }
+  });
 }
 
 // How far the coordinates change over a pixel in x and in y: rho.
@@ -62,7 +62,7 @@ class Footprint {
     for (int c = 0; c < 4; ++c) x_[c] = span.texXStep[c][unit] / 2, y_[c] = span.texYStep[c][unit] / 2;
   }
   void measure(const Places& places, int count, RowNumbers& __restrict roots) const {
-    for (int i = 0; i < inFours(count); ++i) {
+    eachFour(count, [&](int i) {
       const auto inverse = [](float q) { return onlyIf(q != 0, 1 / q); };
       const auto change = [&](const float(&half)[4]) {
         const float before = inverse(places.q[i] - half[3]), behind = inverse(places.q[i] + half[3]);
@@ -72,7 +72,7 @@ class Footprint {
       };
       const float x = change(x_), y = change(y_);
       roots[i] = x < y ? y : x;
-    }
+    });
     for (int i = 0; i < count; i += 4) _mm_storeu_ps(roots + i, _mm_sqrt_ps(_mm_loadu_ps(roots + i)));
   }
 

@@ -68,6 +68,7 @@ TEST_F(Spans, haveTheColoursOfTheirFragments) {
                                GL_LINEAR_MIPMAP_NEAREST,
                                GL_NEAREST_MIPMAP_LINEAR,
                                GL_LINEAR_MIPMAP_LINEAR};
+  constexpr float lengths[] = {0.001f, 0.01f, 0.05f, 0.2f};
   const float border[] = {0.2f, 0.4f, 0.6f, 0.8f};
   glTexParameterfv(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, border);
   std::mt19937 random(5);
@@ -84,7 +85,7 @@ TEST_F(Spans, haveTheColoursOfTheirFragments) {
       glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, random() % 4 ? GL_MODULATE : GL_BLEND);
       __glGenericPickTextureUnitEnables(ctx.get(), 0);
       __glGenericPickTextureProcs(ctx.get());
-      const float step = any({0.001f, 0.01f, 0.05f, 0.2f}), turn = random() % 2 ? upTo(0.01f) : 0;
+      const float step = any(lengths), turn = random() % 2 ? upTo(0.01f) : 0;
       const float start[] = {upTo(6) - 3, upTo(6) - 3, 0.1f, 0.7f}, x[] = {upTo(step), -upTo(step), 0, turn};
       for (int c = 0; c < 4; ++c)
         span.texStart[c][0] = start[c], span.texXStep[c][0] = x[c], span.texYStep[c][0] = c < 2 ? upTo(step) : -turn;

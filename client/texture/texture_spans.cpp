@@ -15,9 +15,34 @@
 
 namespace {
 
-// The coordinates of a row's fragments, multiplied by 1/w.
+// How far the coordinates change over a pixel in x and in y: rho, for four fragments at once.
+class Footprint {
+ public:
+  Footprint(const SpanRecord& span, int unit, const TextureLevel& base)
+      : width_(_mm_set1_ps(base.innerWidthF)), height_(_mm_set1_ps(base.innerHeightF)) {
+    for (int c = 0; c < 4; ++c) {
+      x_[c] = _mm_set1_ps(span.texXStep[c][unit] / 2);
+      y_[c] = _mm_set1_ps(span.texYStep[c][unit] / 2);
+    }
+  }
+  __m128 rhoAt(__m128 s, __m128 t, __m128 q) const {
+    const auto inverse = [](__m128 of) { return _mm_andnot_ps(_mm_cmpeq_ps(of, _mm_setzero_ps()), 1 / of); };
+    const auto change = [&](const __m128 (&half)[4]) {
+      const __m128 before = inverse(q - half[3]), behind = inverse(q + half[3]);
+      const __m128 ds = ((s + half[0]) * behind - (s - half[0]) * before) * width_;
+      const __m128 dt = ((t + half[1]) * behind - (t - half[1]) * before) * height_;
+      return ds * ds + dt * dt;
+    };
+    return _mm_sqrt_ps(_mm_max_ps(change(y_), change(x_)));  // of numbers that are none, the second one counts
+  }
+
+ private:
+  __m128 x_[4], y_[4], width_, height_;
+};
+
+// Where a row's fragments read the texture, and rho where it is measured.
 struct alignas(16) Places {
-  RowNumbers s, t, r, q;
+  RowNumbers s, t, r, rho;
 };
 
 // From one fragment to the next. These are sums and no products, whose rounding would differ.
@@ -29,55 +54,21 @@ class Steps {
     value_ = _mm_setr_ps(start[0][unit], start[1][unit], start[2][unit], start[3][unit]);
     step_ = _mm_setr_ps(steps[0][unit], steps[1][unit], steps[2][unit], steps[3][unit]);
   }
-  void take(int count, Places& places) {
+  void take(int count, const Footprint* footprint, Places& places) {
     for (int i = 0; i < count; i += 4) {
       __m128 v[4];
       for (__m128& one : v) one = value_, value_ = _mm_add_ps(value_, step_);
       _MM_TRANSPOSE4_PS(v[0], v[1], v[2], v[3]);
-      _mm_store_ps(places.s + i, v[0]);
-      _mm_store_ps(places.t + i, v[1]);
-      _mm_store_ps(places.r + i, v[2]);
-      _mm_store_ps(places.q + i, v[3]);
+      if (footprint) _mm_store_ps(places.rho + i, footprint->rhoAt(v[0], v[1], v[3]));
+      const __m128 inverse = 1 / v[3];
+      _mm_store_ps(places.s + i, v[0] * inverse);
+      _mm_store_ps(places.t + i, v[1] * inverse);
+      _mm_store_ps(places.r + i, v[2] * inverse);
     }
   }
 
  private:
   __m128 value_, step_;
-};
-
-void project(Places& places, int count) {
-  eachFour(count, [&](int i) {
-    const float inverse = 1 / places.q[i];
-    places.s[i] *= inverse;
-    places.t[i] *= inverse;
-    places.r[i] *= inverse;
-  });
-}
-
-// How far the coordinates change over a pixel in x and in y: rho.
-class Footprint {
- public:
-  Footprint(const SpanRecord& span, int unit, const TextureLevel& base)
-      : width_(base.innerWidthF), height_(base.innerHeightF) {
-    for (int c = 0; c < 4; ++c) x_[c] = span.texXStep[c][unit] / 2, y_[c] = span.texYStep[c][unit] / 2;
-  }
-  void measure(const Places& places, int count, RowNumbers& __restrict roots) const {
-    eachFour(count, [&](int i) {
-      const auto inverse = [](float q) { return onlyIf(q != 0, 1 / q); };
-      const auto change = [&](const float(&half)[4]) {
-        const float before = inverse(places.q[i] - half[3]), behind = inverse(places.q[i] + half[3]);
-        const float s = ((places.s[i] + half[0]) * behind - (places.s[i] - half[0]) * before) * width_;
-        const float t = ((places.t[i] + half[1]) * behind - (places.t[i] - half[1]) * before) * height_;
-        return s * s + t * t;
-      };
-      const float x = change(x_), y = change(y_);
-      roots[i] = x < y ? y : x;
-    });
-    for (int i = 0; i < count; i += 4) _mm_storeu_ps(roots + i, _mm_sqrt_ps(_mm_loadu_ps(roots + i)));
-  }
-
- private:
-  float x_[4], y_[4], width_, height_;
 };
 
 // Is rho below 1 for all of the span, beyond doubt? Then nothing has to be measured. The change of s/q over a step has
@@ -235,6 +226,7 @@ bool textureSpan(ContextRecord* ctx, int unit, RhoProc rho, const float (*in)[4]
   const TextureEnvProc environment = ctx->procs.textureEnvironment[unit];
   const bool magnifies = apply == __glFastTextureFragment;
   const bool even = magnifies || !sized || (detail.isPlain() && isMagnified(span, unit, base));
+  const Footprint footprint(span, unit, base);
   const float evenDetail = magnifies ? texture->magnifyBelow : detail.at(0);
   const bool modulates = environment == __glTextureModulateRGBA || environment == __glTextureModulateRGB;
   const bool keepsAlpha = environment == __glTextureModulateRGB;
@@ -244,20 +236,15 @@ bool textureSpan(ContextRecord* ctx, int unit, RhoProc rho, const float (*in)[4]
     const int count = std::min(rowLength, span.length - first);
     const std::uint32_t alive = stippled ? span.maskWords[first / rowLength] : ~0u;
     Places at;
-    steps.take(count, at);
+    steps.take(count, even ? nullptr : &footprint, at);
     alignas(16) float texels[rowLength][4];
     const Sampler sampler(ctx, texture, at, alive, texels);
     if (even) {
-      project(at, count);
       sampler.sample(evenDetail, count);
     } else {
-      RowNumbers lambda;
-      Footprint(span, unit, base).measure(at, count, lambda);
-      for (int i = 0; i < count; ++i) lambda[i] = detail.at(lambda[i]);
-      project(at, count);
-      sampler.sample(lambda, count);
+      for (int i = 0; i < count; ++i) at.rho[i] = detail.at(at.rho[i]);
+      sampler.sample(at.rho, count);
     }
-
     if (modulates) {
       if (keepsAlpha)
         for (int i = 0; i < count; ++i) texels[i][3] = 1;

@@ -10,6 +10,8 @@
 
 extern "C" {
 __attribute__((weak)) void __glZOXTCLResetTIMMO(ContextRecord* ctx);
+__attribute__((weak)) bool __glZOXTCLOnlyClearedTIMMO(const ContextRecord* ctx);
+__attribute__((weak)) void __glZOXTCLClearedSignalTIMMO(ContextRecord* ctx);
 __attribute__((weak)) void __glZOXTCLResetDLCache(ContextRecord* ctx);
 void __glim_ClearFastPathDoom3(GLbitfield mask);
 }
@@ -19,15 +21,10 @@ namespace {
 constexpr GLbitfield clearable =
     GL_COLOR_BUFFER_BIT | GL_ACCUM_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | GL_DEPTH_BUFFER_BIT;
 
-// While nothing has been drawn, what is written into the command buffer is no reason to keep it.
-void keepDrawMark(ContextRecord* ctx) {
-  CommandBuffer& commands = ctx->chipContext.commands;
-  if (ctx->entry.draw->nothingDrawn) commands.drawMark = commands.write;
-}
-
-void lookAtDrawMark(ContextRecord* ctx) {
-  const CommandBuffer& commands = ctx->chipContext.commands;
-  if (commands.drawMark != commands.write) ctx->entry.draw->nothingDrawn = false;
+// Several calls in a row, for one buffer each, begin one frame.
+bool onlyCleared(const ContextRecord* ctx) { return __glZOXTCLOnlyClearedTIMMO && __glZOXTCLOnlyClearedTIMMO(ctx); }
+void noteCleared(ContextRecord* ctx) {
+  if (__glZOXTCLClearedSignalTIMMO) __glZOXTCLClearedSignalTIMMO(ctx);
 }
 
 void clearRecord(ContextRecord* ctx, ColorBufferRecord& record) {
@@ -98,7 +95,7 @@ void __glim_Clear(GLbitfield mask) {
     return;
   }
   if (!drawable) return;
-  lookAtDrawMark(ctx);
+  const bool continues = onlyCleared(ctx);
   if (mask & GL_ACCUM_BUFFER_BIT) allocateAccum(ctx);
   if (drawable->width == 0 || drawable->height == 0) return;
   // The next primitive then takes its own program again.
@@ -107,11 +104,11 @@ void __glim_Clear(GLbitfield mask) {
   if (ctx->dirty.validateNeeded) {
     ctx->dirty.validateNeeded = 0;
     ctx->procs.validate(ctx);
-    keepDrawMark(ctx);
+    if (continues) noteCleared(ctx);
     return ctx->dispatch.immediateDispatch.Clear(mask);  // validation may have chosen another routine
   }
   if (ctx->misc.renderMode != GL_RENDER) return;
-  if (__glZOXTCLResetTIMMO) __glZOXTCLResetTIMMO(ctx);
+  if (__glZOXTCLResetTIMMO && !continues) __glZOXTCLResetTIMMO(ctx);
   if (__glZOXTCLResetDLCache) __glZOXTCLResetDLCache(ctx);
   if (ctx->options.skipClears) return;
 
@@ -119,7 +116,7 @@ void __glim_Clear(GLbitfield mask) {
   if (mask & GL_COLOR_BUFFER_BIT) clearColor(ctx);
   if (mask & GL_ACCUM_BUFFER_BIT) clearAccum(ctx);
   if (mask & (GL_STENCIL_BUFFER_BIT | GL_DEPTH_BUFFER_BIT)) clearDepthStencil(ctx, mask, software);
-  keepDrawMark(ctx);
+  noteCleared(ctx);
 }
 
 // For one application, which clears the picture once and depths and stencil again and again.
@@ -131,10 +128,8 @@ void __glim_ClearFastPathDoom3(GLbitfield mask) {
   const bool colors = mask == GL_COLOR_BUFFER_BIT && drawnBuffers(ctx) == BUFFER_BACK;
   if (!usual || (!colors && mask & ~(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT))) return __glim_Clear(mask);
   if (colors) return clearRecord(ctx, ctx->entry.buffers.back);
-  lookAtDrawMark(ctx);
   if (!chipClearsDepthStencil(ctx, depthStencilWish(ctx, mask))) return;
   ctx->chip.clearDepthStencil(ctx, mask);
-  keepDrawMark(ctx);
 }
 
 }  // extern "C"

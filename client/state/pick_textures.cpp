@@ -47,7 +47,7 @@ static TextureFragmentProc chooseFragment(TextureObject* texture, bool displaced
   if (texture->parameters.usesMipmaps() || displaced) {
     if (mag == GL_LINEAR && (min == GL_NEAREST_MIPMAP_NEAREST || min == GL_NEAREST_MIPMAP_LINEAR))
       texture->magnifyBelow = 0.5f;
-    return __glMipMapFragment;
+    return displaced ? __glMipMapFragment : __glTextureFragment;
   }
   if (min != mag) return __glTextureFragment;
   ctx->procs.lineRho[unit] = __glNopLineRho;

@@ -120,11 +120,6 @@ int bumpUnitOfActive(const ContextRecord* ctx) {
   return -1;
 }
 
-float lodOf(float rho) {
-  constexpr float largest = -0x1.ep114f;  // of the finest level: nothing is nearer
-  return rho == 0 ? largest : std::log2(rho);
-}
-
 float lodBiasOf(const ContextRecord* ctx, const TextureObject* texture, int unit) {
   const float most = ctx->limits.textureLodBias;
   return std::clamp(texture->parameters.lodBias + ctx->attribs.texture.unit[unit].env.lodBias, -most, most);

@@ -61,6 +61,7 @@ struct DepthBufferRecord : BufferRecord {
 // Front faces first in every pair.
 struct StencilBufferRecord : BufferRecord {
   std::int32_t bits;           // 0: no stencil buffer
+  std::int32_t valueByte;      // of its pixel's bytes
   std::uint8_t* passTable[2];  // by stencil value; null until the first validation
   std::uint8_t* failTable[2];
   std::uint8_t* depthFailTable[2];

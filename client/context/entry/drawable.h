@@ -93,8 +93,7 @@ struct GLDrawable {
   bool frontBehind;      // its samples are older than what the window shows
   bool noFrontTracking;  // these three: the front buffer needs no such care
   bool frontIsWindow, frontLocked;
-  bool keepOpen;      // submissions that are not needed wait
-  bool nothingDrawn;  // since the command buffer's drawMark
+  bool keepOpen;  // submissions that are not needed wait
 
   bool multisampled() const { return multisampleMode && multisampleActive; }
 };

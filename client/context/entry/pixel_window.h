@@ -14,8 +14,8 @@ struct PixelWindow {
 
   // Does the window show the pixel?
   bool owns(int x, int y) const;
-  // Does it show all of these, side by side?
-  bool ownsRow(int x, int y, int count) const;
+  // Does it show all of these, side by side, and as many below them?
+  bool ownsRow(int x, int y, int count, int rows = 1) const;
 };
 
 inline PixelWindow drawWindow(const ContextRecord* ctx) {

@@ -152,6 +152,8 @@ extern "C" {
 
 int __glZOXTCLInitializeTIMMO(ContextRecord* ctx);
 void __glZOXTCLResetTIMMO(ContextRecord* ctx);
+bool __glZOXTCLOnlyClearedTIMMO(const ContextRecord* ctx);  // since the frame began
+void __glZOXTCLClearedSignalTIMMO(ContextRecord* ctx);      // glClear has written its words
 void __glZOXTCLCleanupTIMMO(ContextRecord* ctx);
 int __glZOXAllocateBufferTIMMO(ContextRecord* ctx);  // 0: there is none, and nothing has changed
 int __glZOXNextBufferTIMMO(ContextRecord* ctx);      // replay; 0: the current one is the last

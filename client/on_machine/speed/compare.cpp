@@ -58,7 +58,7 @@ struct Drawable {
 
 Drawable openWindow(const Scene& scene, int x) {
   Display* display = XOpenDisplay(nullptr);
-  int attributes[] = {GLX_RGBA, GLX_DOUBLEBUFFER, GLX_RED_SIZE, 1, GLX_DEPTH_SIZE, 16, None};
+  int attributes[] = {GLX_RGBA, GLX_DOUBLEBUFFER, GLX_RED_SIZE, 1, GLX_DEPTH_SIZE, 16, GLX_STENCIL_SIZE, 1, None};
   XVisualInfo* visual = glXChooseVisual(display, DefaultScreen(display), attributes);
   XSetWindowAttributes set{};
   const Window root = DefaultRootWindow(display);

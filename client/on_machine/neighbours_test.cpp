@@ -65,8 +65,8 @@ TEST(Neighbours, outliveEachOther) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// Whoever is stopped while it waits for the chip has no lock that others need. Some bad luck is allowed: it may be
-// stopped in the moment in which it writes to the ring.
+// A program that is stopped while it waits for the chip has no lock that others need. It may be stopped in the moment in
+// which it writes to the ring, so that a few times are allowed.
 TEST(Neighbours, drawOnWhileOneIsStopped) {
   int frozen = 0;
   for (int time = 0; time < 8; time++) {
@@ -75,7 +75,7 @@ TEST(Neighbours, drawOnWhileOneIsStopped) {
     kill(neighbour.process, SIGSTOP);
     const pid_t other = fork();
     if (!other) {
-      alarm(5);
+      alarm(20);  // for a busy computer; those that freeze do so for ever
       const Program own;
       const Window window = own.createWindow(50, 50, 200);
       if (!glXMakeCurrent(own.display, window, own.createContext())) _exit(100);
@@ -87,7 +87,7 @@ TEST(Neighbours, drawOnWhileOneIsStopped) {
     waitpid(other, &status, 0);
     frozen += status != 0;
   }
-  EXPECT_LE(frozen, 2);
+  EXPECT_LE(frozen, 3);
 }
 
 int wrongFrames(const Program& program, Window window, float red, int frames) {

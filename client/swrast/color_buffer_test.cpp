@@ -193,7 +193,7 @@ TEST(Spans, MixLikeFragments) {
     state.blendDstRGB = state.blendDstAlpha = any(factors);
     state.blendEquationRGB = state.blendEquationAlpha = any(equations);
     if (random() % 2) state.blendSrcAlpha = any(factors), state.blendEquationAlpha = any(equations);
-    if (random() % 2) state.colorMaskBits = random() % 16;
+    if (random() % 2) state.colorMask = static_cast<std::uint8_t>(random() % 16);
     for (Canvas* canvas : {&rows, &ones}) {
       canvas->test.makeCurrent();
       canvas->test->attribs.colorBuffer = state;
@@ -217,7 +217,7 @@ TEST(Spans, MixLikeFragments) {
       ones.test->procs.store(ones.test.get(), &fragment);
     }
     ASSERT_EQ(rows.memory, ones.memory) << i << std::hex << ' ' << state.blendSrcRGB << ' ' << state.blendDstRGB << ' '
-                                        << state.blendEquationRGB << ' ' << state.colorMaskBits;
+                                        << state.blendEquationRGB << ' ' << state.colorMaskBits();
   }
 }
 

@@ -1,5 +1,7 @@
 // Viewport and depth range: from clip coordinates to window coordinates, whose y runs downwards.
 
+#include <algorithm>
+
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/locks.h"
@@ -129,9 +131,9 @@ void __glUpdateViewport(ContextRecord* ctx) {
   viewport.scale[0] = sx;
   viewport.center[0] = float(box.x) + sx + entry.originX;
   viewport.scale[1] = entry.yInverted ? -sy : sy;
-  viewport.center[1] =
-      entry.yInverted ? float(entry.drawHeight) - ctx->misc.windowEpsilon - (float(box.y) + sy) + entry.originY
-                      : float(box.y) + sy + entry.originY;
+  viewport.center[1] = entry.yInverted
+                           ? float(entry.drawHeight) - ctx->misc.windowEpsilon - (float(box.y) + sy) + entry.originY
+                           : float(box.y) + sy + entry.originY;
   viewport.centerRelative[0] = viewport.center[0] - entry.originX;
   viewport.centerRelative[1] = viewport.center[1] - entry.originY;
   markProgramParameters(ctx);

@@ -140,7 +140,7 @@ void setColorMaterial(const Change& change) {
     followCurrentColor(ctx);
     change.group(DIRTY_MATERIAL).changed();
   } else {
-    // With the old procedures still in place: the material keeps the colour that it followed to the end.
+    // While the old procedures are still in place, so that the material keeps the last colour that it followed.
     change.group(DIRTY_MATERIAL).changed();
     followCurrentColor(ctx);
     ctx->procs.pickColorMaterialProcs(ctx);

@@ -23,8 +23,8 @@ struct Box {
   int x, y, width, height;
 };
 
-// The rasteriser reaches only so far. A viewport that goes on is cut there, and a matrix behind the projection puts
-// every vertex where the whole viewport would have it. False: it needs none.
+// The rasteriser has a limited range. A larger viewport is cut to it, and a matrix behind the projection puts every
+// vertex where the whole viewport would have it. False: the viewport needs none.
 bool cutViewport(const ContextRecord* ctx, Box& box, Matrix& correction) {
   const float reach = ctx->limits.windowCoordinate;
   const int limit = int(reach);

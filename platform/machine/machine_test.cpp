@@ -6,6 +6,7 @@
 #include <sys/mman.h>
 #include <sys/wait.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
@@ -155,7 +156,11 @@ TEST_P(Device, OutlivesKilledClients) {
     }
     // A death reaches the kernel a moment later. All memory comes back, and all indirect buffers.
     BufferMemInfo after = memory();
-    for (int i = 0; i < 1000 && std::memcmp(&before, &after, sizeof after); i++, after = memory()) usleep(1000);
+    const auto allIsBack = [&] {
+      return !std::memcmp(&before, &after, sizeof after) &&
+             std::ranges::all_of(ring.control->bufferOwner, [](std::uint32_t owner) { return owner == 0; });
+    };
+    for (int i = 0; i < 1000 && !allIsBack(); i++, after = memory()) usleep(1000);
     EXPECT_EQ(after.maxAvailableBlock_AGP, before.maxAvailableBlock_AGP);
     EXPECT_EQ(after.maxAvailableBlock_LFB, before.maxAvailableBlock_LFB);
     for (const std::uint32_t owner : ring.control->bufferOwner) EXPECT_EQ(owner, 0u);

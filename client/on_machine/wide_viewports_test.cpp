@@ -1,5 +1,5 @@
-// A viewport that reaches further than the rasteriser is cut, and what is drawn stays in its place, whoever set the
-// viewport and whoever places the vertices.
+// A viewport that reaches further than the rasteriser is cut, and what is drawn stays in its place, whether glViewport
+// or glPopAttrib set it, and whether fixed functions or programs place the vertices.
 #define GL_GLEXT_PROTOTYPES
 #include <cstring>
 #include <functional>

@@ -150,8 +150,8 @@ void __glBlendColors(ContextRecord* ctx, ColorBufferRecord* buffer, const float 
 
 void __glBlendNop(ContextRecord*, ColorBufferRecord*, const float (*)[4], const float (*)[4], float (*)[4], int) {}
 
-void __glBlendFragment(ContextRecord* ctx, ColorBufferRecord* buffer, FragmentRecord* fragment, const float (*source)[4],
-                       float (*result)[4]) {
+void __glBlendFragment(ContextRecord* ctx, ColorBufferRecord* buffer, FragmentRecord* fragment,
+                       const float (*source)[4], float (*result)[4]) {
   float destination[1][4];
   buffer->fetchForBlend(ctx, buffer, fragment->x, fragment->y, destination[0]);
   ctx->procs.blendColor(ctx, buffer, source, destination, result, 1);

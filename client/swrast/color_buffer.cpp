@@ -1,10 +1,10 @@
 // Colour buffers in software: one pixel at a time, in every format that a drawable can have.
-#include "client/context/swrast/outputs.h"
 #include "client/swrast/color_buffer.h"
 
 #include <emmintrin.h>
 
 #include "client/context/entry/locks.h"
+#include "client/context/swrast/outputs.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/color_formats.h"
 #include "client/swrast/ownership.h"
@@ -172,8 +172,7 @@ template <bool blueFirst>
 void writeWords(std::uint8_t* to, std::uint32_t bits, const float (*colors)[4], int count) {
   const auto channels = [colors](int i) {
     const __m128 color = _mm_add_ps(_mm_loadu_ps(colors[i]), _mm_set1_ps(0.5f));
-    return inOrder<blueFirst>(
-        _mm_cvttps_epi32(_mm_min_ps(_mm_max_ps(color, _mm_setzero_ps()), _mm_set1_ps(255.0f))));
+    return inOrder<blueFirst>(_mm_cvttps_epi32(_mm_min_ps(_mm_max_ps(color, _mm_setzero_ps()), _mm_set1_ps(255.0f))));
   };
   const __m128i kept = _mm_set1_epi32(static_cast<int>(bits)), none = _mm_setzero_si128();
   int i = 0;
@@ -219,9 +218,9 @@ std::uint8_t storeWords(ContextRecord* ctx) {
   const auto& records = ctx->procs.drawBufferRecord;
   ColorBufferRecord& record = *records[0];
   const bool alone = ctx->procs.storeNext == record.storeFragment && !records[1] && !records[2] && !records[3];
-  std::uint8_t* const row = alone ? plainRow(ctx, record.surface, span.colors,
-                                             [&](int x, int y) { return pixelAddress(ctx, &record, x, y); })
-                                  : nullptr;
+  std::uint8_t* const row =
+      alone ? plainRow(ctx, record.surface, span.colors, [&](int x, int y) { return pixelAddress(ctx, &record, x, y); })
+            : nullptr;
   if (!row) return (stippled ? __glStoreStippledColorSpan : __glStoreColorSpan)(ctx);
   const auto write = record.shift[BLUE] ? writeWords<false> : writeWords<true>;
   const auto store = [&](int first, int count) {

@@ -14,7 +14,8 @@ constexpr auto fragmentBits = [] {
   return bits;
 }();
 
-// Tests `count` pixels, the depths of which `depthAt` gives. Without branches, so that the compiler makes vectors of it.
+// Tests `count` pixels, the depths of which `depthAt` gives. Without branches, so that the compiler makes vectors of
+// it.
 template <class Word, GLenum func, bool writes>
 std::uint32_t testWords(std::uint8_t* pixels, std::uint32_t depthMask, int shift, int count, auto depthAt) {
   std::uint32_t passed = 0;
@@ -43,16 +44,16 @@ std::uint32_t testDepthRow(const DepthBufferRecord* record, void* pixels, std::i
   // The usual row lives whole, and its depths need not be clamped.
   if (~mask >> (32 - count) == 0 && std::min(z, last) >= 0 && std::max(z, last) <= most) {
     const auto first = static_cast<std::uint32_t>(z), change = static_cast<std::uint32_t>(step);
-    return testWords<Word, func, writes>(row, depthMask, place, count, [=](int i) {
-      return (first + static_cast<std::uint32_t>(i) * change) >> shift;
-    });
+    return testWords<Word, func, writes>(
+        row, depthMask, place, count, [=](int i) { return (first + static_cast<std::uint32_t>(i) * change) >> shift; });
   }
   std::uint32_t passed = 0;
   for (int i = 0; i < count; ++i, z += step)
     if (mask << i >> 31)
-      passed |= testWords<Word, func, writes>(row + std::size_t(i) * sizeof(Word), depthMask, place, 1, [=](int) {
-                  return static_cast<std::uint32_t>(std::clamp(z, std::int64_t{0}, most)) >> shift;
-                }) >> i;
+      passed |= testWords<Word, func, writes>(
+                    row + std::size_t(i) * sizeof(Word), depthMask, place, 1,
+                    [=](int) { return static_cast<std::uint32_t>(std::clamp(z, std::int64_t{0}, most)) >> shift; }) >>
+                i;
   return passed;
 }
 
@@ -75,5 +76,6 @@ constexpr auto procs = [] {
 }  // namespace
 
 DepthRowProc depthRowProc(int index, DepthBits bits) {
-  return (bits == DepthBits::lower ? procs<DepthBits::lower> : procs<DepthBits::upper>)[static_cast<std::size_t>(index)];
+  return (bits == DepthBits::lower ? procs<DepthBits::lower>
+                                   : procs<DepthBits::upper>)[static_cast<std::size_t>(index)];
 }

@@ -207,7 +207,8 @@ template <class Walk, bool stippled>
 std::uint8_t depthStage(ContextRecord* ctx) {
   const DepthTest depth(ctx);
   if constexpr (isSpan<Walk>)
-    if (std::uint8_t* const row = depth.plainRow()) return depth.testRow<stippled>(row, [](int, int, std::uint32_t, std::uint32_t) {});
+    if (std::uint8_t* const row = depth.plainRow())
+      return depth.testRow<stippled>(row, [](int, int, std::uint32_t, std::uint32_t) {});
   return testFragments<Walk, stippled>(ctx, [&](int i, int x, int y) { return depth.passes(i, x, y); });
 }
 

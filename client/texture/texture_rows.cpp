@@ -1,5 +1,5 @@
-// Plain loops over rows of numbers, which the compiler turns into vectors. Each number is the product and sum of the same
-// ones as in texture_filters.cpp and texel_fetch.cpp: no pixel may tell who drew it.
+// Plain loops over rows of numbers, which the compiler turns into vectors. Each number is the product and sum of the
+// same ones as in texture_filters.cpp and texel_fetch.cpp: both ways must give the same pixels.
 #include "client/texture/texture_rows.h"
 
 #include <emmintrin.h>

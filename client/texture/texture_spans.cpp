@@ -27,7 +27,7 @@ class Footprint {
   }
   __m128 rhoAt(__m128 s, __m128 t, __m128 q) const {
     const auto inverse = [](__m128 of) { return _mm_andnot_ps(_mm_cmpeq_ps(of, _mm_setzero_ps()), 1 / of); };
-    const auto change = [&](const __m128 (&half)[4]) {
+    const auto change = [&](const __m128(&half)[4]) {
       const __m128 before = inverse(q - half[3]), behind = inverse(q + half[3]);
       const __m128 ds = ((s + half[0]) * behind - (s - half[0]) * before) * width_;
       const __m128 dt = ((t + half[1]) * behind - (t - half[1]) * before) * height_;
@@ -91,7 +91,8 @@ bool isMagnified(const SpanRecord& span, int unit, const TextureLevel& base) {
     return _mm_mul_ps(texels, texels);
   };
   const __m128 x = change(step, stepQ), y = change(row, rowQ);
-  const __m128 squares = _mm_add_ps(_mm_shuffle_ps(x, y, _MM_SHUFFLE(2, 0, 2, 0)), _mm_shuffle_ps(x, y, _MM_SHUFFLE(3, 1, 3, 1)));
+  const __m128 squares =
+      _mm_add_ps(_mm_shuffle_ps(x, y, _MM_SHUFFLE(2, 0, 2, 0)), _mm_shuffle_ps(x, y, _MM_SHUFFLE(3, 1, 3, 1)));
   const float below = least * least - turn * turn;
   // Far from the origin coordinates are too coarse to tell.
   const __m128 far = _mm_mul_ps(_mm_andnot_ps(_mm_set1_ps(-0.0f), place), size);

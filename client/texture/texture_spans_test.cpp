@@ -58,9 +58,8 @@ struct Spans : testing::Test {
 
 TEST_F(Spans, haveTheColoursOfTheirFragments) {
   SpanRecord& span = ctx->soft.span;
-  constexpr GLint formats[] = {GL_RGBA,      GL_RGB,       GL_LUMINANCE_ALPHA, GL_ALPHA,  GL_LUMINANCE,
-                               GL_INTENSITY, GL_RGB5,      GL_RGBA4,           GL_RGB5_A1, GL_RGBA16,
-                               GL_RGBA8,     GL_RGB8};
+  constexpr GLint formats[] = {GL_RGBA, GL_RGB,   GL_LUMINANCE_ALPHA, GL_ALPHA,  GL_LUMINANCE, GL_INTENSITY,
+                               GL_RGB5, GL_RGBA4, GL_RGB5_A1,         GL_RGBA16, GL_RGBA8,     GL_RGB8};
   constexpr GLint wraps[] = {GL_REPEAT, GL_CLAMP, GL_CLAMP_TO_EDGE, GL_CLAMP_TO_BORDER, GL_MIRRORED_REPEAT};
   constexpr GLint filters[] = {GL_NEAREST,
                                GL_LINEAR,

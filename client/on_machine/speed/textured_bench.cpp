@@ -21,7 +21,6 @@ void draw() {
   glCallList(1);
 }
 
-
 // Ten shaded sheets above each other.
 void drawSheets() {
   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);

@@ -171,8 +171,7 @@ bool submit(ContextRecord* ctx, GLDrawable* drawable) {
   fillDepthFirst(ctx, request);
   runAndCount(ctx, request);
   commands.lastSubmitted = request.stamp;
-  if (DRIContextNode* node = ctx->imports.node)
-    node->pace.submissions[node->pace.turn++ % SubmissionPace::most] = request.stamp;
+  if (DRIContextNode* node = ctx->imports.node) node->awaited = takeStep(node->submissions, request.stamp);
   passTracker(ctx);
   watchChip(ctx);
   *commands.buffer->age = commands.lastSubmitted;
@@ -183,8 +182,7 @@ bool submit(ContextRecord* ctx, GLDrawable* drawable) {
 
 void keepPace(ContextRecord* ctx) {
   const DRIContextNode* node = ctx->imports.node;
-  if (node && !holdsHardwareLock())
-    waitUntilCompleted(ctx->entry.qs->connection, node->pace.submissions[node->pace.turn % SubmissionPace::most]);
+  if (node && node->awaited && !holdsHardwareLock()) waitUntilCompleted(ctx->entry.qs->connection, node->awaited);
 }
 
 }  // namespace

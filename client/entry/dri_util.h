@@ -9,7 +9,7 @@
 #include "abi/sarea.h"
 #include "client/context/entry/gl_modes.h"
 #include "client/core/forward.h"
-#include "client/entry/frame_pace.h"
+#include "client/entry/pace.h"
 
 struct DRIUtilContext;
 struct DRIUtilDrawable;
@@ -43,7 +43,7 @@ struct DRIUtilDrawable {
   std::uint32_t hardwareDrawable;
   DrawablePrivate* driver;
   unsigned long drawable;
-  FramePace pace;
+  Pace swaps;
   std::int32_t bindCount;
   std::uint32_t index;                  // in the shared page's table
   const volatile std::uint32_t* stamp;  // there, or lastStamp while the server tells nothing

@@ -96,7 +96,7 @@ Awaited swap(DRIUtilDrawable* utilDrawable, ContextRecord* ctx) {
     tnxX11DRMUnlockScreen(screen);
   }
   countFrame();
-  const Stamp before = takeSwap(utilDrawable->pace, shown);
+  const Stamp before = takeStep(utilDrawable->swaps, shown);
   // A processor that draws by itself would change the picture before the chip has copied it.
   return {connection, node && ctx->options.softwareRendering ? shown : before};
 }

@@ -82,13 +82,6 @@ struct ScreenPrivate : DriverScreenHead {
 
 inline ScreenPrivate* DRIUtilScreen::driverPrivate() const { return static_cast<ScreenPrivate*>(driver); }
 
-// A context waits for the oldest of its last submissions before the next one.
-struct SubmissionPace {
-  static constexpr unsigned most = 8;
-  Stamp submissions[most];  // by turns
-  unsigned turn;            // the oldest
-};
-
 struct DRIContextNode {
   bool drawableChanged;  // taken by the context's next hardware lock
   DRIUtilContext* util;
@@ -98,7 +91,8 @@ struct DRIContextNode {
   DrawablePrivate* read;
   DRIContextNode* nextOfDrawable;
   DRIContextNode* nextOfScreen;
-  SubmissionPace pace;
+  Pace submissions;
+  Stamp awaited;  // before the next submission
   bool bound;
   bool everBound;
   bool lackedMemory;  // for the buffers of the drawable that it was to be bound to last

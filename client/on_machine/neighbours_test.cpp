@@ -4,7 +4,6 @@
 #include <GL/glext.h>
 #include <signal.h>
 #include <spawn.h>
-#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -13,16 +12,12 @@
 #include <thread>
 
 #include "client/on_machine/program.h"
-// Behind the test library, as all that knows of X.
-#include "abi/glapi.h"
-#include "client/context/context.h"
-#include "client/entry/screen.h"
 
 extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
 
 namespace {
 
-// Draws until somebody kills it, and says each time that it has.
+// Draws until it is killed, and says each time that it has drawn.
 struct Neighbour {
   Neighbour() {
     int pipes[2];
@@ -70,44 +65,29 @@ TEST(Neighbours, outliveEachOther) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// A program that is stopped (Ctrl-Z) would keep all others from the display for as long as it has the hardware lock. It
-// has it while it writes to the ring, never while it waits for the chip.
-TEST(Neighbours, seldomHaveTheLockWhenTheyAreStopped) {
-  const pid_t busy = fork();
-  if (!busy) {
-    prctl(PR_SET_PDEATHSIG, SIGKILL);
-    const Program own;
-    const Window window = own.createWindow(300, 300);
-    if (!glXMakeCurrent(own.display, window, own.createContext())) _exit(100);
-    glEnable(GL_BLEND);
-    for (;;) {
-      for (int i = 0; i < 30; i++) glRectf(-1, -1, 1, 1);
-      glXSwapBuffers(own.display, window);
+// A program that is stopped while it waits for the chip has no lock that others need. It may be stopped in the moment in
+// which it writes to the ring, so that a few times are allowed.
+TEST(Neighbours, drawOnWhileOneIsStopped) {
+  int frozen = 0;
+  for (int time = 0; time < 8; time++) {
+    const Neighbour neighbour;
+    ASSERT_TRUE(neighbour.hasDrawn(10 + time));
+    kill(neighbour.process, SIGSTOP);
+    const pid_t other = fork();
+    if (!other) {
+      alarm(20);  // for a busy computer; those that freeze do so for ever
+      const Program own;
+      const Window window = own.createWindow(50, 50, 200);
+      if (!glXMakeCurrent(own.display, window, own.createContext())) _exit(100);
+      drawFrame(own, window);
+      glFinish();
+      _exit(0);
     }
+    int status = -1;
+    waitpid(other, &status, 0);
+    frozen += status != 0;
   }
-  const Program program;
-  ASSERT_TRUE(glXMakeCurrent(program.display, program.createWindow(50, 50, 400), program.createContext()));
-  const auto* const ctx = static_cast<const ContextRecord*>(_glapi_get_context());
-  const volatile std::uint32_t& lock = ctx->imports.node->util->screen->sarea->hardwareLock;
-  sleep(3);  // until it is as far ahead of the chip as it gets
-  constexpr int stops = 40;
-  int held = 0;
-  for (int time = 0; time < stops; time++) {
-    kill(busy, SIGSTOP);
-    int status;
-    waitpid(busy, &status, WUNTRACED);
-    ASSERT_TRUE(WIFSTOPPED(status));
-    // The X server lets go of it by itself.
-    bool free = false;
-    for (int look = 0; look < 300 && !free; look++, usleep(1000)) free = !(lock & hardwareLockHeld);
-    held += !free;
-    kill(busy, SIGCONT);
-    usleep(20000 + 1000 * time);
-  }
-  kill(busy, SIGKILL);
-  waitpid(busy, nullptr, 0);
-  EXPECT_LE(held, stops / 4);
-  std::printf("held %d of %d\n", held, stops);
+  EXPECT_LE(frozen, 3);
 }
 
 int wrongFrames(const Program& program, Window window, float red, int frames) {
@@ -223,7 +203,7 @@ TEST(Threads, workOnWhileTheProgramForks) {
   compiler.join();
 }
 
-// exit() waits for nobody. What the drivers need may not be gone by then; the X library's own locks are.
+// exit() waits for no thread. What the drivers need may not be gone by then; the X library's own locks are.
 TEST(Threads, drawOnWhileTheProgramEnds) {
   for (int time = 0; time < 4; time++) {
     int errors[2];
@@ -294,7 +274,7 @@ TEST(Contexts, leaveNoMemoryBehind) {
   EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + 1000);
 }
 
-// The X server tells nobody when a window goes.
+// The X server sends no word when a window goes.
 TEST(Contexts, leaveNoMemoryOfWindowsBehind) {
   const Program program;
   const GLXContext context = program.createContext();

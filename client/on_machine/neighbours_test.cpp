@@ -65,8 +65,8 @@ TEST(Neighbours, outliveEachOther) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// A program that is stopped while it waits for the chip has no lock that others need. It may be stopped in the moment in
-// which it writes to the ring, so that a few times are allowed.
+// A program has no lock that others need while it waits for the chip. If it is stopped in the moment in which it writes to
+// the ring, the kernel lets it do that first.
 TEST(Neighbours, drawOnWhileOneIsStopped) {
   int frozen = 0;
   for (int time = 0; time < 8; time++) {
@@ -87,7 +87,7 @@ TEST(Neighbours, drawOnWhileOneIsStopped) {
     waitpid(other, &status, 0);
     frozen += status != 0;
   }
-  EXPECT_LE(frozen, 3);
+  EXPECT_EQ(frozen, 0);
 }
 
 int wrongFrames(const Program& program, Window window, float red, int frames) {

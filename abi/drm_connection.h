@@ -37,7 +37,7 @@ struct DRMConnection {
   IndirectBufferList* buffers;
   std::int32_t skipIdle;  // integrated chipsets: an idle wait writes no packet
 
-  // What was mapped. The sizes in the control page are open to every client, so nobody may index memory with them.
+  // What was mapped. Every client can write to the sizes in the control page, so they must not index memory.
   std::uint32_t ringSize;
   std::uint32_t alignmentMask;
 };

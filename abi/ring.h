@@ -179,6 +179,17 @@ bool ringWaitEngine(Host& host) {
   return true;
 }
 
+// Writing the register, whatever its value, drops what the processor has read ahead of the chip's last words.
+template <class Host>
+void ringRenewHostPath(Host& host) {
+  RingState& state = *host.connection.state;
+  if (!state.hostPathSaved) {
+    state.hostPathValue = host.read(regHostPath);
+    state.hostPathSaved = 1;
+  }
+  host.write(regHostPath, state.hostPathValue);
+}
+
 // Waits until the ring is drained and the engine idles. False: it never will.
 template <class Host>
 bool ringWaitIdle(Host& host) {
@@ -193,11 +204,7 @@ bool ringWaitIdle(Host& host) {
   const std::uint32_t write = state.writeIndex;
   if (!ringWaitForReader(host, [=](std::uint32_t read) { return read == write; }) || !ringWaitEngine(host))
     return false;
-  if (!state.hostPathSaved) {
-    state.hostPathValue = host.read(regHostPath);
-    state.hostPathSaved = 1;
-  }
-  host.write(regHostPath, state.hostPathValue);
+  ringRenewHostPath(host);
   state.freeCount = host.connection.ringSize;
   return host.skipsIdle() || ringWaitEngine(host);
 }
@@ -218,7 +225,7 @@ IndirectBuffer* ringClaimBuffer(Host& host, std::uint32_t client) {
     busy = false;
     for (std::uint32_t i = connection.buffers->count; i-- > 0;) {
       IndirectBuffer& buffer = connection.buffers->buffers[i];
-      // A look first: whoever waits would else write to all the words that others need.
+      // A plain read first: a compare-and-swap would take the cache line from the buffer's owner each time round.
       if (__atomic_load_n(buffer.owner, __ATOMIC_RELAXED)) continue;
       if (!isRead(buffer)) {
         busy = true;

@@ -110,7 +110,7 @@ TEST(Ring, CommitPadsAndTellsWhetherAnythingIsNew) {
 TEST(Ring, RefusesWhatCannotBe) {
   FakeChip chip(256);
   EXPECT_FALSE(ringAlloc(chip, 240));  // never fits
-  chip.control.ring.size = 1 << 30;    // a client's doing: the set-up's size holds
+  chip.control.ring.size = 1 << 30;    // as a client could write it: the size from the set-up counts
   EXPECT_FALSE(ringAlloc(chip, 1000));
   chip.control.ring.writeIndex = 256;
   EXPECT_FALSE(ringReserve(chip, 2));

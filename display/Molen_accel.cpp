@@ -24,7 +24,8 @@ bool hasNoCache(int family) { return isOneOf(family, {0x1A, 0x1B}); }
 
 bool isIdle(const ScreenRegisters& io) { return !(io.read(regEngineStatus) & engineBusy); }
 void waitUntilIdle(int screen, const ScreenRegisters& io) {
-  waitUntil(screen, "the 2D engine", [&] { return isIdle(io); }, enginePatience);
+  waitUntil(
+      screen, "the 2D engine", [&] { return isIdle(io); }, enginePatience);
 }
 
 // An engine that does not get there is reset. One that never does is left alone: drawing is lost then, not the server.
@@ -75,7 +76,7 @@ void placeMemory(XScreen* screen) {
   io.write(regMemory, memory);
 }
 
-// Two heads share one engine, and each finds it as the other left it.
+// Two heads share one engine: each selects its own buffer again after the other one has drawn.
 void MolenRestoreAccelState(XScreen* screen) {
   MolenSelectBuffer(screen, &screenRecord(screen)->frontBuffer);
   MolenWaitForIdle(screen);
@@ -122,7 +123,7 @@ void WAIT_FOR_ASIC_IDLE(MolenScreenPrivate* record) {
     }
     return;
   }
-  // These may stay busy with nothing left to do, and want a push.
+  // On these chips the engine can stay busy with an empty ring. It is reset then.
   constexpr int mostStalls = 100, mostRests = 1000;  // one minute in which the ring does not move
   constexpr std::uint32_t hangs = 0x20000;
   constexpr unsigned long pause = 60'000, recovery = 4'000'000;  // microseconds

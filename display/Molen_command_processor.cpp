@@ -1,4 +1,4 @@
-// The command processor, which fetches packets from the ring: this driver sets it up for all who write there.
+// The command processor, which fetches packets from the ring: this driver sets it up for all clients.
 #include <algorithm>
 #include <bit>
 
@@ -37,7 +37,7 @@ constexpr RingChipWords olderWords = {0x09BC, 0x10000000, 0x70000000, 0x76000000
 
 bool isOlder(int family) { return isOneOf(family, {0x08, 0x19, 0x2F, 0x31}); }
 
-// The chip knows its packets by itself: it only wants all entries to be written.
+// The chip needs no microcode, but it starts only after all entries were written.
 struct MicrocodeEntry {
   std::uint64_t low, high;
 };
@@ -45,7 +45,8 @@ using Microcode = MicrocodeEntry[256];
 constexpr Microcode aPM4_Microcode_Lumox = {}, aPM4_Microcode_Tavik = {};
 
 std::uint32_t fetchBits(const MolenEntityPrivate* card) {
-  constexpr std::uint32_t byRate = 4;  // behind a bridge that wants to be asked slowly
+  constexpr std::uint32_t byRate =
+      4;  // kernel_memory.cpp sets this for a slow bridge: the fetch size follows the AGP rate
   if (card->ringFetchCode != byRate) return card->ringFetchCode << 18;
   const std::uint32_t rate = card->agpCommand & 7;
   return (rate == 1 ? 0 : rate == 2 ? 1 : 2) << 18;

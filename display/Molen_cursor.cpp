@@ -33,7 +33,7 @@ std::uint32_t* imageOf(const MolenScreenPrivate* record) {
   return reinterpret_cast<std::uint32_t*>(record->FB + record->cursorOffset);
 }
 
-// Nobody sees the image while it changes.
+// Hides the cursor while its image changes.
 class ImageChange {
  public:
   explicit ImageChange(XScreen* screen) : record(screenRecord(screen)), io(screen) {

@@ -50,7 +50,7 @@ TEST(Cursor, ImageLiesBehindTheDesktop) {
   EXPECT_EQ(board.pixel(1, 0), 0u);
   EXPECT_EQ(board.pixel(2, 0), 0xFF112233u);
   EXPECT_EQ(board.pixel(3, 0), 0xFF445566u);
-  // Once both were alike, they can still be told apart.
+  // After both colours were equal they can be set apart again.
   board.cursor->SetCursorColors(&board.screen, 0xFFFFFF, 0xFFFFFF);
   board.cursor->SetCursorColors(&board.screen, 0x0000FF, 0xFF0000);
   EXPECT_EQ(board.pixel(1, 0), 0u);

@@ -110,7 +110,7 @@ bool openDevice(const SetUp& to) {
   if (!info) return false;
   describe(to, info);
   to.say(X_INFO, "doing DRIScreenInit\n");
-  // An old folder of device files would not fit: the library makes it anew.
+  // Device files of an earlier start may have other numbers. libdrm makes the folder anew.
   if (!record->IsSecondary) std::remove("/dev/dri");
   if (!DRIScreenInit(to.running, info, &record->drmFD)) {
     to.say(X_ERROR, "DRIScreenInit failed!\n");
@@ -148,7 +148,10 @@ const char* askForCard(const SetUp& to) {
   MolenScreenPrivate* record = to.record;
   if (tarnex_QueryHwCaps(record->drmFD, &record->hwCaps))
     return "unable to query kernel module - HW accelerated OpenGL will not work\n";
-  if (!(record->hwCaps.dwCaps & hwCapsStereoOutput) || to.screen->overlayFlags) {
+  const bool hasStereo = record->hwCaps.dwCaps & hwCapsStereoOutput;
+  if (record->QBS && !hasStereo)
+    to.say(X_WARNING, "Stereo is off: the kernel module does not offer it, which its option caps=32 changes\n");
+  if (!hasStereo || to.screen->overlayFlags) {
     record->QBS = 0;
     record->ddxParameters.flags &= ~static_cast<Word>(ddxStereo);
   }

@@ -32,7 +32,7 @@ void setup_overlay_visuals(XServerScreen* running) {
   xf86RegisterRootProperty(running, "SERVER_OVERLAY_VISUALS", 4 * count, record->overlayVisualsData);
 }
 
-// Nobody may get the transparent pixel for a colour.
+// No client may allocate the transparent pixel as a colour.
 int TARNEX_CreateColormap(XColormap* map) {
   const int result = screenRecord(map->screen->driver)->savedCreateColormap(map);
   if (map->visual->visualClass == X_PSEUDO_COLOR && map->red) {

@@ -1,4 +1,4 @@
-// The module's front door: what the server's loader finds, and how a card gets its screens.
+// What the server's loader finds in the module, and how a card gets its screens.
 #include "display/pieces.h"
 
 int gMolenEntityIndex = -1;
@@ -130,7 +130,7 @@ int MolenProbe(XDriver*, int flags) {
   return found;
 }
 
-// The chip's number may come with its maker's in front.
+// `chip` may have the vendor id in its upper half.
 const XOption* MolenAvailableOptions(int chip, int) {
   if (chip >> 16 == maker) chip &= 0xFFFF;
   for (const XPciChipset* row = MolenPciChipsets; row->pciId > 0; row++)

@@ -1,5 +1,5 @@
 // Stereo: the overlay scaler shows the front buffer itself where a window is painted in the key colour, and the display
-// controller tells the glasses whose picture it is.
+// controller tells the glasses which eye's picture it shows.
 #include "display/engine_packets.h"
 #include "display/pieces.h"
 #include "xf86xaa.h"

@@ -144,6 +144,157 @@ void setEncoderWords(const MolenModeRegs* console, MolenModeRegs* regs, const Mo
   regs->reg08AC = 200;
 }
 
+// One mode on the encoder and on the display controller before it.
+struct TvSetUp {
+  MolenTVState& tv;
+  const XMode* mode;
+  MolenModeRegs* regs;
+  std::int64_t ref;
+  const std::int64_t* t = tv.tvTiming.t;
+  const bool third = tv.tvEncoder == 3;
+  TvClockResult encoder{};
+  TvCrtcResult controller{};
+
+  // False: no clock makes such a mode.
+  bool chooseClocks() {
+    const bool pal = tv.tvStandard == PAL;
+    const TvClockRequest encoderClock = {.ref = ref,
+                                         .target = std_tv_clk[tv.tvStandard],
+                                         .minCompare = pal && tv.tvRefClock == 3 ? 330000 : 400000,
+                                         .vcoMin = 100'000'000,
+                                         .vcoMax = 250'000'000,
+                                         .vcoPreferred = 210'000'000,
+                                         .mult = 1,
+                                         .fixedPost = 0,
+                                         .maxPost = 16,
+                                         .signWanted = 0,
+                                         .gen3Rules = 0,
+                                         .encoder = tv.tvEncoder};
+    SetClk(&encoderClock, &encoder);
+    const TvCrtcRequest controllerClock = {.vcoMinSel = 0,
+                                           .mult = 1,
+                                           .minCompare = 200000,
+                                           .vcoMin = third ? 100'000'000 : 125'000'000,
+                                           .vcoMax = 250'000'000,
+                                           .vcoPreferred = third ? 175'000'000 : 210'000'000,
+                                           .vTotal = mode->VTotal - (tv.tvDefVSize + tv.tvVSizeAdj),
+                                           .hTotal = mode->HTotal,
+                                           .vRange = 2,
+                                           .hRange = 40,
+                                           .ref = ref,
+                                           .ref2 = ref,
+                                           .tvM = encoder.m,
+                                           .tvN = encoder.n,
+                                           .tvP = encoder.p,
+                                           .lineClocks = t[0],
+                                           .frameLines = t[16],
+                                           .postDiv = 3,
+                                           .frameAdjust = pal ? -6 : 0,
+                                           .maxPost = 16,
+                                           .signWanted = 0,
+                                           .tolerance = third ? 6 : 0,
+                                           .fixedPost = 0,
+                                           .encoder = tv.tvEncoder};
+    SetCrtMN(&controllerClock, &controller);
+    return controller.m != 0;
+  }
+
+  // Where both stand when a frame begins, and how the lines of one become those of the other.
+  void startFrames() const {
+    const std::int64_t fields = hasFieldsOfNtsc(tv.tvStandard) ? t[17] : 2 * t[17];
+    regs->reg082C = word(fields - 1);
+    const std::int64_t ratio = controller.vTotal * 20000 / t[16], vScale = (ratio << 14) / 10000;
+    setScaler(regs, ratio);
+
+    const auto u = [](std::int64_t value) { return static_cast<std::uint64_t>(value); };
+    const TvMasterRequest master = {.masterStart = u(((t[16] - t[15]) / 2 - 2) * t[0] + t[5] + t[1] + t[7] - t[2]),
+                                    .lineActiveEnd = u(t[0] - t[8]),
+                                    .hTotal = u(controller.hTotal),
+                                    .vTotal = u(controller.vTotal),
+                                    .fields = u(fields),
+                                    .hDisplay = u(mode->HDisplay),
+                                    .vDisplay = u(mode->VDisplay),
+                                    .pixM = u(controller.m),
+                                    .pixN = u(controller.n),
+                                    .pixP = u(controller.p),
+                                    .tvM = u(encoder.m),
+                                    .tvN = u(encoder.n),
+                                    .tvP = u(encoder.p),
+                                    .vScale = u(vScale),
+                                    .ref = u(ref)};
+    TvMasterResult restart;
+    VTMaster(&master, &restart);
+    regs->reg0834 = static_cast<std::uint32_t>(restart.field);
+    regs->reg083C = static_cast<std::uint32_t>(restart.line);
+    regs->reg0838 = static_cast<std::uint32_t>(restart.pixel);
+
+    constexpr std::uint32_t fine26 = 1 << 26, fine27 = 1 << 27, fine28 = 1 << 28, fine29 = 1 << 29;
+    regs->reg084C = (word(vScale) | 0x1000000) & ~(fine26 | fine27 | fine28);
+    if (!third)
+      regs->reg084C |= fine27;
+    else if (mode->HDisplay == 1024 && hasFieldsOfNtsc(tv.tvStandard))
+      regs->reg084C |= fine29 | fine28;
+    else if (encoder.n / encoder.m / encoder.p < 2 * controller.n / controller.m / controller.p / 3)
+      regs->reg084C |= fine29 | fine27;
+    else
+      regs->reg084C |= fine29 | fine27 | fine26;
+  }
+
+  void setPicture() const {
+    regs->pll21 = pllWord(encoder.n, encoder.m, encoder.p);
+    regs->tvCrtcPllWord = pllWord(controller.n, controller.m, controller.p);
+    regs->pll20 = 0;
+    regs->reg080C = word(controller.hTotal);
+    regs->tvHDisplay = word(mode->HDisplay);
+    regs->reg0810 = word(mode->HDisplay - 1);
+    regs->reg0818 = word(third ? tv.tvDefHStart + tv.tvHStartAdj + mode->HDisplay - 13 : mode->HDisplay + 11);
+    regs->reg0820 = word(controller.vTotal);
+    regs->reg0824 = word(mode->CrtcVDisplay - 1);
+    regs->tvHDisplay8 = word(mode->HDisplay + 8);
+
+    const float size = static_cast<float>(tv.tvDefHSize + tv.tvHSizeAdj) / static_cast<float>(mode->HDisplay);
+    const auto factor = static_cast<float>((size + 1.0) * (tv.tvStandard == NTSC ? 0.88 : 0.91));
+    regs->reg0850 = word(static_cast<std::int64_t>(
+                        static_cast<double>((std::int64_t{mode->HDisplay} << 12) / (t[7] + t[8])) / factor)) |
+                    0xA0000;
+  }
+
+  void setColour(bool second) const {
+    const std::int64_t colour = (second ? 80000 : 60000) / controller.vTotal + tv.tvDefColor + tv.tvColorAdj;
+    regs->reg0850 = (regs->reg0850 & 0xFFFFFF) | word(std::clamp<std::int64_t>(colour, 0, 255)) << 24;
+  }
+
+  void setPixelPll(bool second) const {
+    const std::uint32_t n = word(controller.n), reference = word(controller.m * controller.p);
+    const std::uint32_t rest = word(controller.hTotal) & 7;
+    if (second) {
+      regs->pll2PostDiv = 3, regs->pll2Output = n;
+      regs->pll2B = reference, regs->pll2C = n | 0x40000, regs->pll2E = rest;
+    } else {
+      regs->pllPostDiv = 3, regs->pllOutput = n;
+      regs->pll03 = reference, regs->pll07 = n | 0x40000, regs->pll09 = rest;
+    }
+  }
+
+  // For the controller's registers: the sync pulses keep their share of the new blanks.
+  void keepTiming() const {
+    const std::int64_t lines = controller.vTotal, columns = controller.hTotal;
+    const auto shifted = [](std::int64_t offset, std::int64_t room, std::int64_t ownRoom) {
+      return static_cast<int>(static_cast<std::uint32_t>(offset * room) / std::max(word(ownRoom), 1u));
+    };
+    tv.tvHSyncWidth = mode->HSyncEnd - mode->HSyncStart;
+    tv.tvHSyncOffset = shifted(mode->HSyncStart - mode->HDisplay, columns - mode->HDisplay - tv.tvHSyncWidth,
+                               mode->CrtcHTotal - mode->HDisplay - tv.tvHSyncWidth);
+    tv.tvHBlank = static_cast<int>(columns) - mode->HDisplay;
+    tv.tvVSyncWidth = mode->VSyncEnd - mode->VSyncStart;
+    tv.tvVSyncOffset =
+        std::max(shifted(mode->VSyncStart - mode->CrtcVDisplay, lines - mode->CrtcVDisplay - tv.tvVSyncWidth,
+                         mode->CrtcVTotal - mode->CrtcVDisplay - tv.tvVSyncWidth),
+                 1);
+    tv.tvVBlank = static_cast<int>(lines) - mode->CrtcVDisplay;
+  }
+};
+
 }  // namespace
 
 extern "C" {
@@ -177,137 +328,16 @@ int SORVANGetTVInfo(XScreen* screen) {
 void MolenInitTVRegisters(XScreen*, const MolenModeRegs* console, MolenModeRegs* regs, XMode* mode,
                           const PllParameters*, MolenScreenPrivate* record) {
   MolenTVState& tv = record->tv;
-  const bool third = tv.tvEncoder == 3, second = isTv(record->CloneType) || record->IsSecondary;
-  const int standard = tv.tvStandard;
+  const bool second = isTv(record->CloneType) || record->IsSecondary;
   chooseDefaults(tv, mode);
-  const std::int64_t* t = tv.tvTiming.t;
-  const std::int64_t ref = RefClkPrecise[tv.tvRefClock & 3];
-
-  const TvClockRequest encoderClock = {.ref = ref,
-                                       .target = std_tv_clk[standard],
-                                       .minCompare = standard == PAL && tv.tvRefClock == 3 ? 330000 : 400000,
-                                       .vcoMin = 100'000'000,
-                                       .vcoMax = 250'000'000,
-                                       .vcoPreferred = 210'000'000,
-                                       .mult = 1,
-                                       .fixedPost = 0,
-                                       .maxPost = 16,
-                                       .signWanted = 0,
-                                       .gen3Rules = 0,
-                                       .encoder = tv.tvEncoder};
-  TvClockResult encoder;
-  SetClk(&encoderClock, &encoder);
-  const TvCrtcRequest controllerClock = {.vcoMinSel = 0,
-                                         .mult = 1,
-                                         .minCompare = 200000,
-                                         .vcoMin = third ? 100'000'000 : 125'000'000,
-                                         .vcoMax = 250'000'000,
-                                         .vcoPreferred = third ? 175'000'000 : 210'000'000,
-                                         .vTotal = mode->VTotal - (tv.tvDefVSize + tv.tvVSizeAdj),
-                                         .hTotal = mode->HTotal,
-                                         .vRange = 2,
-                                         .hRange = 40,
-                                         .ref = ref,
-                                         .ref2 = ref,
-                                         .tvM = encoder.m,
-                                         .tvN = encoder.n,
-                                         .tvP = encoder.p,
-                                         .lineClocks = t[0],
-                                         .frameLines = t[16],
-                                         .postDiv = 3,
-                                         .frameAdjust = standard == PAL ? -6 : 0,
-                                         .maxPost = 16,
-                                         .signWanted = 0,
-                                         .tolerance = third ? 6 : 0,
-                                         .fixedPost = 0,
-                                         .encoder = tv.tvEncoder};
-  TvCrtcResult controller;
-  SetCrtMN(&controllerClock, &controller);
-  if (!controller.m) return;  // no clock makes such a mode
-  const std::int64_t lines = controller.vTotal, columns = controller.hTotal;
-
-  const std::int64_t fields = hasFieldsOfNtsc(standard) ? t[17] : 2 * t[17];
-  regs->reg082C = word(fields - 1);
-  const std::int64_t ratio = lines * 20000 / t[16], vScale = (ratio << 14) / 10000;
-  setScaler(regs, ratio);
-
-  const auto u = [](std::int64_t value) { return static_cast<std::uint64_t>(value); };
-  const TvMasterRequest master = {.masterStart = u(((t[16] - t[15]) / 2 - 2) * t[0] + t[5] + t[1] + t[7] - t[2]),
-                                  .lineActiveEnd = u(t[0] - t[8]),
-                                  .hTotal = u(columns),
-                                  .vTotal = u(lines),
-                                  .fields = u(fields),
-                                  .hDisplay = u(mode->HDisplay),
-                                  .vDisplay = u(mode->VDisplay),
-                                  .pixM = u(controller.m),
-                                  .pixN = u(controller.n),
-                                  .pixP = u(controller.p),
-                                  .tvM = u(encoder.m),
-                                  .tvN = u(encoder.n),
-                                  .tvP = u(encoder.p),
-                                  .vScale = u(vScale),
-                                  .ref = u(ref)};
-  TvMasterResult restart;
-  VTMaster(&master, &restart);
-  regs->reg0834 = static_cast<std::uint32_t>(restart.field);
-  regs->reg083C = static_cast<std::uint32_t>(restart.line);
-  regs->reg0838 = static_cast<std::uint32_t>(restart.pixel);
-
-  constexpr std::uint32_t fine26 = 1 << 26, fine27 = 1 << 27, fine28 = 1 << 28, fine29 = 1 << 29;
-  regs->reg084C = (word(vScale) | 0x1000000) & ~(fine26 | fine27 | fine28);
-  if (!third)
-    regs->reg084C |= fine27;
-  else if (mode->HDisplay == 1024 && hasFieldsOfNtsc(standard))
-    regs->reg084C |= fine29 | fine28;
-  else if (encoder.n / encoder.m / encoder.p < 2 * controller.n / controller.m / controller.p / 3)
-    regs->reg084C |= fine29 | fine27;
-  else
-    regs->reg084C |= fine29 | fine27 | fine26;
-
-  regs->pll21 = pllWord(encoder.n, encoder.m, encoder.p);
-  regs->tvCrtcPllWord = pllWord(controller.n, controller.m, controller.p);
-  regs->pll20 = 0;
-  regs->reg080C = word(columns);
-  regs->tvHDisplay = word(mode->HDisplay);
-  regs->reg0810 = word(mode->HDisplay - 1);
-  regs->reg0818 = word(third ? tv.tvDefHStart + tv.tvHStartAdj + mode->HDisplay - 13 : mode->HDisplay + 11);
-  regs->reg0820 = word(lines);
-  regs->reg0824 = word(mode->CrtcVDisplay - 1);
-  regs->tvHDisplay8 = word(mode->HDisplay + 8);
-
-  const float size = static_cast<float>(tv.tvDefHSize + tv.tvHSizeAdj) / static_cast<float>(mode->HDisplay);
-  const auto factor = static_cast<float>((size + 1.0) * (standard == NTSC ? 0.88 : 0.91));
-  regs->reg0850 = word(static_cast<std::int64_t>(
-                      static_cast<double>((std::int64_t{mode->HDisplay} << 12) / (t[7] + t[8])) / factor)) |
-                  0xA0000;
-  if (third) {
-    const std::int64_t colour = (second ? 80000 : 60000) / lines + tv.tvDefColor + tv.tvColorAdj;
-    regs->reg0850 = (regs->reg0850 & 0xFFFFFF) | word(std::clamp<std::int64_t>(colour, 0, 255)) << 24;
-  }
-
-  const std::uint32_t n = word(controller.n), reference = word(controller.m * controller.p);
-  if (second) {
-    regs->pll2PostDiv = 3, regs->pll2Output = n;
-    regs->pll2B = reference, regs->pll2C = n | 0x40000, regs->pll2E = word(columns) & 7;
-  } else {
-    regs->pllPostDiv = 3, regs->pllOutput = n;
-    regs->pll03 = reference, regs->pll07 = n | 0x40000, regs->pll09 = word(columns) & 7;
-  }
-
-  const auto shifted = [](std::int64_t offset, std::int64_t room, std::int64_t ownRoom) {
-    return static_cast<int>(static_cast<std::uint32_t>(offset * room) / std::max(word(ownRoom), 1u));
-  };
-  tv.tvHSyncWidth = mode->HSyncEnd - mode->HSyncStart;
-  tv.tvHSyncOffset = shifted(mode->HSyncStart - mode->HDisplay, columns - mode->HDisplay - tv.tvHSyncWidth,
-                             mode->CrtcHTotal - mode->HDisplay - tv.tvHSyncWidth);
-  tv.tvHBlank = static_cast<int>(columns) - mode->HDisplay;
-  tv.tvVSyncWidth = mode->VSyncEnd - mode->VSyncStart;
-  tv.tvVSyncOffset =
-      std::max(shifted(mode->VSyncStart - mode->CrtcVDisplay, lines - mode->CrtcVDisplay - tv.tvVSyncWidth,
-                       mode->CrtcVTotal - mode->CrtcVDisplay - tv.tvVSyncWidth),
-               1);
-  tv.tvVBlank = static_cast<int>(lines) - mode->CrtcVDisplay;
-  setEncoderWords(console, regs, tv, second, controller.p);
+  TvSetUp to = {tv, mode, regs, RefClkPrecise[tv.tvRefClock & 3]};
+  if (!to.chooseClocks()) return;
+  to.startFrames();
+  to.setPicture();
+  if (to.third) to.setColour(second);
+  to.setPixelPll(second);
+  to.keepTiming();
+  setEncoderWords(console, regs, tv, second, to.controller.p);
 }
 
 void MolenRestoreTVRegisters(XScreen* screen, const MolenModeRegs* regs) {

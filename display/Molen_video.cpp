@@ -312,13 +312,16 @@ int MolenPutImage(XScreen* screen, const XVideoRectangle* source, const XVideoRe
   if (!findVisible(screen, *source, drawable, clip, width, height, part)) return X_VIDEO_SUCCESS;
   const int bytes = pixelBytes(screen), pitch = (2 * width + 15) & ~15;
   const int frame = (pitch * height + bytes - 1) / bytes;
-  port->linear = needLinear(screen->running, port->linear, port->doubleBuffer ? 2 * frame : frame);
+  if (port->doubleBuffer) port->linear = needLinear(screen->running, port->linear, 2 * frame);
+  if (!port->doubleBuffer || !port->linear) port->linear = needLinear(screen->running, port->linear, frame);
   if (!port->linear) return X_VIDEO_BAD_ALLOC;
-  port->currentBuffer ^= 1;
+  // A large frame alone is better than none.
+  const bool two = port->doubleBuffer && port->linear->size >= 2 * frame;
+  if (two) port->currentBuffer ^= 1;
   int top = static_cast<int>(part.ya >> 16);
   if (isPlanar(id)) top &= ~1;
   int start = port->linear->offset * bytes + top * pitch;
-  if (port->doubleBuffer) start += port->currentBuffer * frame * bytes;
+  if (two) start += port->currentBuffer * frame * bytes;
   copyFrame(screen, id, buffer, width, height, part, static_cast<std::uint32_t>(start), pitch);
 
   const std::uint32_t now = xf86Milliseconds();

@@ -13,8 +13,6 @@ constexpr unsigned long systemBios = 0xC0000;  // where the system BIOS copies t
 
 BiosReader biosOf(const MolenScreenPrivate* record) { return BiosReader({record->VBIOS, biosLargestImage}); }
 bool hasTables(const MolenScreenPrivate* record) { return DolmCapsEnabled(&record->dolm.asic, CAP_QUARZ); }
-bool isShown(const MolenCrtcState& crtc) { return crtc.display && crtc.display->MonitorType != DISPLAY_NONE; }
-int shownOn(const MolenCrtcState& crtc) { return crtc.display ? crtc.display->MonitorType : int{DISPLAY_NONE}; }
 
 bool readImage(MolenScreenPrivate* record, unsigned long address) {
   std::memset(record->VBIOS, 0, biosLargestImage);
@@ -76,11 +74,11 @@ bool arrangeDesktop(XScreen* screen) {
     xf86DrvMsg(screen->index, chosen ? X_CONFIG : X_DEFAULT, " Screen Overlap %ld pixel\n",
                static_cast<long>(record->ScreenOverlap));
   }
-  if (!given && isShown(gCRTC2)) {
+  if (!given && shownOn(gCRTC2) != DISPLAY_NONE) {
     xf86DrvMsg(screen->index, X_INFO, "No valid DesktopSetup Option specified, use clone option by default\n");
     record->DesktopMode = 1;
   }
-  if (record->DesktopMode && !isShown(gCRTC2)) {
+  if (record->DesktopMode && shownOn(gCRTC2) == DISPLAY_NONE) {
     xf86DrvMsg(screen->index, X_WARNING, "Only single display is connected, DesktopOption will be ignored\n");
     record->DesktopMode = 0;
   }
@@ -94,7 +92,7 @@ bool chooseDisplays(XScreen* screen) {
   MolenEntityPrivate* entity = entityRecord(screen);
   record->CloneType = DISPLAY_NONE;
   record->Clone = false;
-  if ((entity->HasSecondary || record->DesktopMode) && !isShown(gCRTC2)) {
+  if ((entity->HasSecondary || record->DesktopMode) && shownOn(gCRTC2) == DISPLAY_NONE) {
     xf86DrvMsg(screen->index, X_ERROR,
                "The desktop configuration requires two monitors,\n but only one monitor is configured or detected.\n"
                " Please have both monitors connected or use\n MonitorLayout option to specify both monitors\n");
@@ -233,8 +231,7 @@ int MolenGetBIOSParameters(XScreen* screen) {
   record->VOverPlus = record->VSyncWidth = record->VBlank = 0;
   record->DotClock = record->PanelRefDiv = record->PanelFbDiv = record->PanelPostDiv = 0;
   if (record->DisplayType == DISPLAY_PANEL) readPanel(screen);
-  if (isTv(record->DisplayType) || isTv(record->CloneType))
-    SORVANGetTVInfo(screen);
+  if (isTv(record->DisplayType) || isTv(record->CloneType)) SORVANGetTVInfo(screen);
   return 1;
 }
 

@@ -5,7 +5,6 @@
 
 namespace {
 
-
 std::uint32_t word(int value) { return static_cast<std::uint32_t>(value); }
 int atLeastOne(int value) { return value ? value : 1; }
 
@@ -53,8 +52,6 @@ void takePanelTiming(XMode* mode, const MolenScreenPrivate* record) {
   mode->Clock = record->DotClock;
   mode->Flags = (record->SavedModeFlags & ~modeScaled) | modeScaled;
 }
-
-int kindOn(const MolenCrtcState& crtc) { return crtc.display ? crtc.display->MonitorType : int{DISPLAY_NONE}; }
 
 // What a controller set-up works on.
 struct Routing {
@@ -124,7 +121,7 @@ void routeFirstTv(const Routing& to) {
 
 // The BIOS of a portable computer reads here which displays are on.
 void noteDisplays(const Routing& to) {
-  const int other = kindOn(gCRTC2);
+  const int other = shownOn(gCRTC2);
   MolenModeRegs& regs = *to.regs;
   if (to.record->DisplayType != DISPLAY_PANEL)
     regs.reg0024 = other == DISPLAY_CRT ? 0x200 : other == DISPLAY_DIGITAL ? 0x800 : 0;
@@ -136,7 +133,7 @@ void noteDisplays(const Routing& to) {
 
 void routeSecondCrt(const Routing& to) {
   MolenModeRegs& regs = *to.regs;
-  const int other = kindOn(gCRTC1);
+  const int other = shownOn(gCRTC1);
   if (!isPanel(other)) regs.reg0284 = regs.reg028C = regs.reg0290 = 0;
   if (gCRTC2.display->DACType == 0) {
     if (hasRouting(to.family()))
@@ -166,7 +163,7 @@ void routeSecondPanel(const Routing& to) {
     regs.reg0284 = (regs.reg0284 & ~0xC00u) | 0x400;
     return;
   }
-  if (!isPanel(kindOn(gCRTC1))) regs.reg0284 = regs.reg028C = regs.reg0290 = 0;
+  if (!isPanel(shownOn(gCRTC1))) regs.reg0284 = regs.reg028C = regs.reg0290 = 0;
   regs.reg03C4 = regs.reg0304;
   regs.reg03C8 = regs.reg030C;
   regs.reg0288 =
@@ -238,7 +235,7 @@ int MolenInitCrtcRegisters(XScreen* screen, MolenModeRegs* regs, XMode* mode, Mo
   regs->reg022C = record->QBS ? record->frontBuffer.pitch >> 5 | record->ddxParameters.frontRightBuffer.pitch << 11
                               : pitchWord(screen);
   regs->pll08 = console.pll08 | 3;
-  switch (kindOn(gCRTC1)) {
+  switch (shownOn(gCRTC1)) {
     case DISPLAY_CRT:
       routeFirstCrt(to);
       break;
@@ -271,8 +268,8 @@ int MolenInitCrtc2Registers(XScreen* screen, MolenModeRegs* regs, XMode* mode, M
   regs->reg032C = pitchWord(screen);
   regs->reg03F8 = to.depth << 8 | 0x2000080 | scanBits(mode);
   regs->reg0288 = screen->rgbBits == 8 ? regs->reg0288 | 8 : regs->reg0288 & ~8u;
-  if (isTv(kindOn(gCRTC1))) regs->reg03F8 &= ~0x80u;
-  const int kind = kindOn(gCRTC2);
+  if (isTv(shownOn(gCRTC1))) regs->reg03F8 &= ~0x80u;
+  const int kind = shownOn(gCRTC2);
   if (kind == DISPLAY_CRT)
     routeSecondCrt(to);
   else if (isPanel(kind))

@@ -21,7 +21,7 @@ const char* nameAt(const char* const (&names)[count], int index) {
   return index >= 0 && static_cast<std::size_t>(index) < count ? names[index] : "Unknown";
 }
 
-// A name has at most four characters; what follows is nobody's.
+// A name has at most four characters; the rest of the field is ignored.
 std::string layoutField(const char* text, std::size_t length) {
   constexpr std::size_t longest = 4;
   std::string field;

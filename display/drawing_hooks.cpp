@@ -51,8 +51,7 @@ std::uint32_t patternCode(int rop) { return static_cast<std::uint32_t>(Molen_ROP
 std::uint32_t word(int value) { return static_cast<std::uint32_t>(value); }
 std::uint32_t pair(int high, int low) { return word(high) << 16 | (word(low) & 0xFFFF); }
 
-// Where the hooks draw. A tiled front buffer is named in each set-up: the engine's default surface is read without
-// tiles by whoever draws next.
+// Where the hooks draw. A tiled front buffer is named in each set-up, as the engine's default surface has no tiles.
 struct Target {
   explicit Target(XScreen* screen)
       : record(screenRecord(screen)),

@@ -1,5 +1,5 @@
-// Windows that move take along what clients have drawn in buffers that the server does not know, and nobody reads clip
-// lists while they change.
+// Windows that move take along what clients have drawn in buffers that the server does not know. While clip lists
+// change, the drawable lock keeps clients from reading them.
 #include "display/dri_windows.h"
 
 #include <algorithm>
@@ -84,7 +84,7 @@ void doNecessaryBuffersScreenToScreenCopy(XScreen* screen, const std::vector<Mov
   if (!plain && shared) {
     record->engineControlShadow = record->engineDataType | 0x52CC30F3;
     copies.copy(record->engineControlShadow, word(record->backPitchOffset, block.backBuffer));
-    // The older generation's depth tiles are none of the engine's.
+    // The 2D engine cannot copy the depth tiles of the older generation.
     if (const BufferDescriptor& depth = block.depthBuffer; depth.tilingMode != tilingOlderDepth) {
       __TavikFlushZCache(copies);
       copies.copy(0x52CC36F3, withTiles(pitchOffsetWord(depth.pitch, depth.offset), depth));
@@ -119,7 +119,7 @@ int TARNEX_DRIValidateTree(XWindow* parent, XWindow* child, int kind) {
   XServerScreen* running = (parent ? parent : child)->screen;
   const MolenScreenPrivate* record = screenRecord(running->driver);
   XServerScreen* locked = lockScreen(running);
-  // Whoever reads clip lists may be waiting for the hardware.
+  // A client that holds the drawable lock may be waiting for the hardware lock.
   DRIUnlock(locked);
   // A client holds this lock for a moment only. One that was stopped with it loses it.
   constexpr std::uint32_t clientPatience = 10'000;  // milliseconds

@@ -2,6 +2,8 @@
 
 #include "xf86.h"
 
+constexpr std::uint32_t noGamma = 0x06419064;  // 1.0 for red, green and blue, as the gamma options have them
+
 extern "C" {
 // A register through the pair that reaches them all by index.
 std::uint32_t Molen_MMREADULONG_INDEX(volatile std::uint32_t* aperture, std::uint32_t index);

@@ -1,5 +1,5 @@
-// The processor's views of the card. A view that is opened twice or closed unopened means that the driver has lost its
-// way, and the server ends before it does harm.
+// The processor's mappings of the card. To map one twice, or to unmap what is not mapped, is a fault in the driver, and
+// ends the server.
 #include <xf86drm.h>
 
 #include "display/families.h"

@@ -110,9 +110,9 @@ TEST(Modes, DisplaySaysWhichItTakes) {
     int count;
     const char* listed;
   } cases[] = {
-      {"all are known", DISPLAY_CRT, {"1280x1024", "640x480"}, 3, "1280x1024 800x600 640x480"},
-      {"a CRT lacks one", DISPLAY_CRT, {"1280x1024", "1024x768"}, 0, "1280x1024 800x600 640x480"},
-      {"a panel lacks one", DISPLAY_DIGITAL, {"800x600", "1024x768"}, 2, "800x600 640x480"},
+      {"all are known", DISPLAY_CRT, {"1280x1024", "640x480"}, 4, "1280x1024 1024x768 800x600 640x480"},
+      {"a CRT lacks one", DISPLAY_CRT, {"1280x1024", "1152x864"}, 0, "1280x1024 1024x768 800x600 640x480"},
+      {"a panel lacks one", DISPLAY_DIGITAL, {"800x600", "1152x864"}, 2, "800x600 640x480"},
   };
   for (const auto& row : cases) {
     SCOPED_TRACE(row.name);

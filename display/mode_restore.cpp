@@ -1,7 +1,7 @@
 // Writes a record of registers into the chip, in the order that the chip needs.
 #include "display/families.h"
+#include "display/mode_words.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 
 namespace {
 
@@ -9,23 +9,15 @@ constexpr int patience = 10000;  // reads
 
 bool isOneDac(int family) { return isOneOf(family, {0x19, 0x2F, 0x31}); }  // reg 0xD14 routes the second
 
-struct Place {
-  std::uint32_t offset;
-  std::uint32_t MolenModeRegs::*field;
-};
-template <std::size_t count>
-void writeAll(const ScreenRegisters& io, const MolenModeRegs* regs, const Place (&places)[count]) {
-  for (const Place& place : places) io.write(place.offset, regs->*place.field);
-}
 using R = MolenModeRegs;
 
 void writeCommon(XScreen* screen, const MolenModeRegs* regs) {
-  constexpr Place common[] = {{0x230, &R::reg0230}, {0x234, &R::reg0234}, {0x238, &R::reg0238}, {0x420, &R::reg0420},
-                              {0x540, &R::reg0540}, {0xC40, &R::reg0C40}, {0x094, &R::reg0094}, {0x040, &R::reg0040},
-                              {0x950, &R::reg0950}, {0x9C0, &R::reg09C0}, {0x030, &R::reg0030}};
+  constexpr ModeWord common[] = {{0x230, &R::reg0230}, {0x234, &R::reg0234}, {0x238, &R::reg0238}, {0x420, &R::reg0420},
+                                 {0x540, &R::reg0540}, {0xC40, &R::reg0C40}, {0x094, &R::reg0094}, {0x040, &R::reg0040},
+                                 {0x950, &R::reg0950}, {0x9C0, &R::reg09C0}, {0x030, &R::reg0030}};
   const MolenScreenPrivate* record = screenRecord(screen);
   const ScreenRegisters io(screen);
-  writeAll(io, regs, common);
+  writeWords(io, *regs, common);
   if ((entityRecord(screen)->HasSecondary || record->Clone) && isOneDac(record->ChipFamily)) {
     io.change(0x7C, ~1u, 0);
     TNXMDelay(100'000);
@@ -115,15 +107,15 @@ void MolenRestoreMode(XScreen* screen, MolenModeRegs* regs) {
 }
 
 void MolenRestoreCrtcRegisters(XScreen* screen, const MolenModeRegs* regs) {
-  constexpr Place own[] = {{0x200, &R::reg0200}, {0x204, &R::reg0204}, {0x208, &R::reg0208},
-                           {0x20C, &R::reg020C}, {0x224, &R::reg0224}, {0x228, &R::reg0228},
-                           {0x22C, &R::reg022C}, {0xD60, &R::reg0D60}, {0x27C, &R::reg027C}};
+  constexpr ModeWord own[] = {{0x200, &R::reg0200}, {0x204, &R::reg0204}, {0x208, &R::reg0208},
+                              {0x20C, &R::reg020C}, {0x224, &R::reg0224}, {0x228, &R::reg0228},
+                              {0x22C, &R::reg022C}, {0xD60, &R::reg0D60}, {0x27C, &R::reg027C}};
   const int family = screenRecord(screen)->ChipFamily;
   const ScreenRegisters io(screen);
   io.write(0x50, regs->reg0050);
   io.change(0x54, 0x700, regs->reg0054);
   io.change(0x58, 0x7, regs->reg0058);
-  writeAll(io, regs, own);
+  writeWords(io, *regs, own);
   if (!gCRTC2.inUse) {
     if (family != 8) io.write(0x88C, regs->reg088C);
     io.write(0x7C, regs->reg007C);
@@ -138,8 +130,8 @@ void MolenRestoreCrtcRegisters(XScreen* screen, const MolenModeRegs* regs) {
 }
 
 void MolenRestoreCrtc2Registers(XScreen* screen, const MolenModeRegs* regs) {
-  constexpr Place own[] = {{0x300, &R::reg0300}, {0x304, &R::reg0304}, {0x308, &R::reg0308}, {0x30C, &R::reg030C},
-                           {0x324, &R::reg0324}, {0x328, &R::reg0328}, {0x32C, &R::reg032C}, {0x288, &R::reg0288}};
+  constexpr ModeWord own[] = {{0x300, &R::reg0300}, {0x304, &R::reg0304}, {0x308, &R::reg0308}, {0x30C, &R::reg030C},
+                              {0x324, &R::reg0324}, {0x328, &R::reg0328}, {0x32C, &R::reg032C}, {0x288, &R::reg0288}};
   const MolenScreenPrivate* record = screenRecord(screen);
   const ScreenRegisters io(screen);
   io.change(0x3F8, 0x30800000, regs->reg03F8);
@@ -148,21 +140,21 @@ void MolenRestoreCrtc2Registers(XScreen* screen, const MolenModeRegs* regs) {
   io.write(0xD64, regs->reg0D64);
   if (isOneDac(record->ChipFamily)) io.write(0xD14, regs->reg0D14);
   if (record->ChipFamily != 8) io.write(0x88C, regs->reg088C);
-  writeAll(io, regs, own);
+  writeWords(io, *regs, own);
   if (record->DisplayType != DISPLAY_DIGITAL && record->CloneType != DISPLAY_DIGITAL) return;
   io.write(0x3C4, regs->reg03C4);
   io.write(0x3C8, regs->reg03C8);
 }
 
 void MolenRestoreFPRegisters(XScreen* screen, const MolenModeRegs* regs) {
-  constexpr Place own[] = {{0x250, &R::reg0250}, {0x254, &R::reg0254}, {0x2C4, &R::reg02C4},
-                           {0x2C8, &R::reg02C8}, {0x2A8, &R::reg02A8}, {0x2A4, &R::reg02A4},
-                           {0x28C, &R::reg028C}, {0x290, &R::reg0290}, {0x284, &R::reg0284}};
-  constexpr Place notes[] = {{0x20, &R::reg0020}, {0x24, &R::reg0024}, {0x28, &R::reg0028}};
+  constexpr ModeWord own[] = {{0x250, &R::reg0250}, {0x254, &R::reg0254}, {0x2C4, &R::reg02C4},
+                              {0x2C8, &R::reg02C8}, {0x2A8, &R::reg02A8}, {0x2A4, &R::reg02A4},
+                              {0x28C, &R::reg028C}, {0x290, &R::reg0290}, {0x284, &R::reg0284}};
+  constexpr ModeWord notes[] = {{0x20, &R::reg0020}, {0x24, &R::reg0024}, {0x28, &R::reg0028}};
   const MolenScreenPrivate* record = screenRecord(screen);
   const ScreenRegisters io(screen);
-  writeAll(io, regs, own);
-  if (record->IsMobile) writeAll(io, regs, notes);
+  writeWords(io, *regs, own);
+  if (record->IsMobile) writeWords(io, *regs, notes);
   if (record->DisplayType == DISPLAY_DIGITAL) return;
 
   // The panel's light goes before its signal, and comes after it.

@@ -156,7 +156,63 @@ struct Resizing {
     xf86RegionTranslate(&taken, source.x - to.x, source.y - to.y);
     cut(region, &taken);
   }
+  // Moves the contents of this gravity to their new place, where they are not exposed.
+  void carry(Carried& over, Carried& under, int gravity) const {
+    const XPoint carried = carriedTo(gravity);
+    const XPoint source = placeOf(from.x + to.x - carried.x, from.y + to.y - carried.y);
+    for (Carried* part : {&over, &under}) prepare(*part, gravity, source);
+    if (source.x != to.x || source.y != to.y) {
+      copyContents(window, source, &under.gravity[gravity], true);
+      copyContents(window, source, &over.gravity[gravity], false);
+    }
+    for (Carried* part : {&over, &under}) {
+      xf86RegionTranslate(&part->gravity[gravity], to.x - source.x, to.y - source.y);
+      cut(&part->old, &part->gravity[gravity]);
+      unite(&part->moved, &part->gravity[gravity]);
+    }
+    MovedRegions gone = {&over.gravity[gravity], &under.gravity[gravity]};
+    for (XWindow* child = window->firstChild; child; child = child->nextSibling)
+      if (child->winGravity == gravity) xf86TraverseTree(child, TARNEX_OverlayRecomputeExposures, &gone);
+  }
 };
+
+// Children move by their gravity; those without one are unmapped.
+void gatherContents(XWindow* window, Carried& over, Carried& under) {
+  copyRegion(&over.old, &window->winSize);
+  copyRegion(&under.old, &window->winSize);
+  for (XWindow *child = window->firstChild, *next; child; child = next) {
+    next = child->nextSibling;
+    if (child->winGravity <= 0 || child->winGravity >= gravities) {
+      xf86UnmapWindow(child, 1);
+      continue;
+    }
+    unite(&over.gravity[child->winGravity], &child->borderClip);
+    underlayOf(child, &under.gravity[child->winGravity]);
+  }
+  mark(window, window);
+  if (!window->bitGravity) return;
+  copyRegion(&over.clip, &window->clipList);
+  if (const UnderlayTreeNode* node = nodeOf(window)) copyRegion(&under.clip, &node->clipList);
+}
+
+// The borders that showed before a change of size, for the validation; null where they did not.
+struct OldBorders {
+  XRegion *own = nullptr, *node = nullptr;
+};
+OldBorders bordersBefore(XWindow* window, bool moved, bool shrunk) {
+  const UnderlayTreeNode* node = nodeOf(window);
+  const bool keeps = window->borderIsPixel || !moved;
+  const XRegion none{};
+  return {borderOf(keeps ? window->borderClip : none, window, shrunk || moved),
+          node ? borderOf(keeps ? node->borderClip : none, window, shrunk || moved) : nullptr};
+}
+// Gives the border to a record that has none yet, or frees it.
+template <class Record>
+void handBorder(Record* to, XRegion* border) {
+  if (to && !to->oldVisibleBorder) return void(to->oldVisibleBorder = border);
+  if (border) xf86RegionRelease(border);
+  xf86free(border);
+}
 
 void TARNEX_OverlayResizeWindow(XWindow* window, int x, int y, int w, int h, XWindow* sibling) {
   XWindow* parent = window->parent;
@@ -167,31 +223,11 @@ void TARNEX_OverlayResizeWindow(XWindow* window, int x, int y, int w, int h, XWi
   const int oldW = window->width, oldH = window->height, border = window->borderWidth;
   const XPoint from = placeOf(window->x, window->y), to = placeOf(parent->x + x + border, parent->y + y + border);
   Carried over, under;
-  XRegion *visibleBorder = nullptr, *nodeBorder = nullptr;
+  OldBorders borders;
   if (wasViewable) {
-    copyRegion(&over.old, &window->winSize);
-    copyRegion(&under.old, &window->winSize);
-    for (XWindow *child = window->firstChild, *next; child; child = next) {
-      next = child->nextSibling;
-      if (child->winGravity <= 0 || child->winGravity >= gravities) {
-        xf86UnmapWindow(child, 1);
-        continue;
-      }
-      unite(&over.gravity[child->winGravity], &child->borderClip);
-      underlayOf(child, &under.gravity[child->winGravity]);
-    }
-    mark(window, window);
-    if (window->bitGravity) {
-      copyRegion(&over.clip, &window->clipList);
-      if (node) copyRegion(&under.clip, &node->clipList);
-    }
+    gatherContents(window, over, under);
     const bool moved = from.x != to.x || from.y != to.y, shrunk = h < oldH || w < oldW;
-    if ((w != oldW || h != oldH) && hasBorder(window)) {
-      const bool keeps = window->borderIsPixel || !moved;
-      const XRegion none{};
-      visibleBorder = borderOf(keeps ? window->borderClip : none, window, shrunk || moved);
-      if (node) nodeBorder = borderOf(keeps ? node->borderClip : none, window, shrunk || moved);
-    }
+    if ((w != oldW || h != oldH) && hasBorder(window)) borders = bordersBefore(window, moved, shrunk);
   }
 
   window->width = w, window->height = h;
@@ -205,13 +241,8 @@ void TARNEX_OverlayResizeWindow(XWindow* window, int x, int y, int w, int h, XWi
   mark(window, first);
   XValidation* change = window->validation;
   UnderlayValData* nodeChange = node && node->valData != nodeUnmapping ? node->valData : nullptr;
-  const auto hand = [](auto* to, XRegion* kept) {
-    if (to && !to->oldVisibleBorder) return void(to->oldVisibleBorder = kept);
-    if (kept) xf86RegionRelease(kept);
-    xf86free(kept);
-  };
-  hand(change, visibleBorder);
-  hand(nodeChange, nodeBorder);
+  handBorder(change, borders.own);
+  handBorder(nodeChange, borders.node);
   if (change) change->resized = 1;
   running->ValidateTree(parent, first, X_VT_OTHER);
   if (change) copyRegion(&change->exposed, &window->clipList);
@@ -226,21 +257,7 @@ void TARNEX_OverlayResizeWindow(XWindow* window, int x, int y, int w, int h, XWi
   }
   for (int g = 0; g < gravities; g++) {
     if (!over.gravity[g].count && !under.gravity[g].count) continue;
-    const XPoint carried = resizing.carriedTo(g);
-    const XPoint source = placeOf(from.x + to.x - carried.x, from.y + to.y - carried.y);
-    for (Carried* part : {&over, &under}) resizing.prepare(*part, g, source);
-    if (source.x != to.x || source.y != to.y) {
-      copyContents(window, source, &under.gravity[g], true);
-      copyContents(window, source, &over.gravity[g], false);
-    }
-    for (Carried* part : {&over, &under}) {
-      xf86RegionTranslate(&part->gravity[g], to.x - source.x, to.y - source.y);
-      cut(&part->old, &part->gravity[g]);
-      unite(&part->moved, &part->gravity[g]);
-    }
-    MovedRegions gone = {&over.gravity[g], &under.gravity[g]};
-    for (XWindow* child = window->firstChild; child; child = child->nextSibling)
-      if (child->winGravity == g) xf86TraverseTree(child, TARNEX_OverlayRecomputeExposures, &gone);
+    resizing.carry(over, under, g);
     if (g != window->bitGravity) continue;
     if (change) cut(&change->exposed, &over.gravity[g]);
     if (nodeChange) cut(&nodeChange->exposed, &under.gravity[g]);

@@ -1,4 +1,5 @@
 // The controllers' colour tables, behind one port: reg 0x7C says whose.
+#include "display/gamma.h"
 #include "display/pieces.h"
 #include "display/registers.h"
 
@@ -37,8 +38,6 @@ void loadColour(const TableWriter& table, int depth, int index, const XColor* co
   }
 }
 
-bool secondIsShown() { return gCRTC2.display && gCRTC2.display->MonitorType != DISPLAY_NONE; }
-
 void saveTable(const ScreenRegisters& io, bool second, std::uint32_t* table) {
   selectTable(io, second);
   io.write(regIndex, 0);
@@ -58,7 +57,6 @@ void restoreTable(const ScreenRegisters& io, bool second, const std::uint32_t* t
 extern "C" {
 
 void MolenLoadPalette(XScreen* screen, int count, int* indices, XColor* colours, XVisual* visual) {
-  constexpr std::uint32_t noGamma = 0x06419064;
   const MolenScreenPrivate* record = screenRecord(screen);
   const ScreenRegisters io(screen);
   const std::uint32_t dac = io.read(regDac), select = io.read(regSelect);
@@ -83,7 +81,7 @@ void MolenLoadPalette(XScreen* screen, int count, int* indices, XColor* colours,
 
 void MolenSavePalette(XScreen* screen, MolenModeRegs* regs) {
   const ScreenRegisters io(screen);
-  if (secondIsShown()) saveTable(io, true, regs->palette2);
+  if (shownOn(gCRTC2) != DISPLAY_NONE) saveTable(io, true, regs->palette2);
   saveTable(io, false, regs->palette1);
   regs->paletteSaved = 1;
 }
@@ -91,7 +89,7 @@ void MolenSavePalette(XScreen* screen, MolenModeRegs* regs) {
 void MolenRestorePalette(XScreen* screen, MolenModeRegs* regs) {
   if (!regs->paletteSaved) return;
   const ScreenRegisters io(screen);
-  if (secondIsShown()) restoreTable(io, true, regs->palette2);
+  if (shownOn(gCRTC2) != DISPLAY_NONE) restoreTable(io, true, regs->palette2);
   restoreTable(io, false, regs->palette1);
 }
 }

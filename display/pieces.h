@@ -60,6 +60,9 @@ void chipRev2string(std::uint32_t deviceId, std::uint32_t revCode, char* buffer)
 
 // Displays and modes.
 extern MolenCrtcState gCRTC1, gCRTC2;
+inline int shownOn(const MolenCrtcState& controller) {  // DisplayKind
+  return controller.display ? controller.display->MonitorType : int{DISPLAY_NONE};
+}
 void MolenQueryConnectedDisplays(XScreen* screen);
 void IGPQueryConnectedDisplays(XScreen* screen, int ignoreEdid, int noTv, int overlayOnCrtc2,
                                const char* monitorLayout);

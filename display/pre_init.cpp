@@ -5,6 +5,7 @@
 
 #include "client/entry/kernel_interface.h"
 #include "display/chosen.h"
+#include "display/gamma.h"
 #include "display/life.h"
 #include "display/pieces.h"
 #include "display/registers.h"
@@ -167,7 +168,6 @@ bool MolenPreInitWeight(XScreen* screen) {
 }
 
 void readGamma(XScreen* screen) {
-  constexpr std::uint32_t noGamma = 0x06419064;
   MolenScreenPrivate* record = screenRecord(screen);
   if (record->IsSecondary) {
     const MolenScreenPrivate* primary = screenRecord(entityRecord(screen)->pPrimaryScrn);
@@ -324,7 +324,7 @@ extern "C" {
 
 int MolenPreInit(XScreen* screen, int flags) {
   xf86DrvMsg(screen->index, X_INFO, "=== [%s] === begin, %s\n", self, "[s]");
-  if (std::getenv("ZOX_DEBUG_SERVER")) sleep(10);  // a debugger may come
+  if (std::getenv("ZOX_DEBUG_SERVER")) sleep(10);  // time to attach a debugger
   if (screen->entityCount != 1) return 0;
 
   if (!screen->driverRecord) screen->driverRecord = xf86NeverFail(sizeof(MolenScreenPrivate));

@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr std::uint32_t roundedUp(std::uint32_t value, std::uint32_t step) { return (value + step - 1) / step * step; }
-
 struct Buffers {
   explicit Buffers(XScreen* screen)
       : screen(screen),

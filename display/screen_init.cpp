@@ -28,8 +28,6 @@ struct Starting {
   }
 };
 
-constexpr std::uint32_t roundedUp(std::uint32_t value, std::uint32_t step) { return (value + step - 1) / step * step; }
-
 bool setUpVisuals(const Starting& to) {
   xf86ClearVisualTypes();
   XScreen* screen = to.screen;
@@ -100,9 +98,15 @@ void noteBuffers(const Starting& to) {
   xf86DrvMsg(index, X_INFO, "video overlay:  0x%08x\n", record->videoOverlayOffset);
 }
 
+bool wantsVideo(const Starting& to) {
+  return !to.screen->overlayFlags && !to.record->QBS && chooseFlag(to.screen, OPTION_VIDEO_OVERLAY, false).value;
+}
+
 // X keeps its front buffer and more than 2 MiB behind it, in whole pages; the kernel gives the rest to the clients.
+// With the video adaptor there is room for two frames of 1920x1080 as well, or one of the largest that it takes.
 void placeWithClients(const Starting& to) {
-  constexpr std::uint32_t page = 4096, pixmaps = (2 << 20) + page;
+  constexpr std::uint32_t page = 4096, frames = 8 << 20;
+  const std::uint32_t pixmaps = (2 << 20) + page + (wantsVideo(to) ? frames : 0);
   MolenScreenPrivate* record = to.record;
   MolenEntityPrivate* card = to.card;
   const int index = to.screen->index;
@@ -287,7 +291,7 @@ void finishDirectRendering(const Starting& to) {
 void startVideo(const Starting& to) {
   constexpr std::uint32_t usualKey = 30;
   MolenScreenPrivate* record = to.record;
-  if (!to.screen->overlayFlags && !record->QBS && chooseFlag(to.screen, OPTION_VIDEO_OVERLAY, false).value) {
+  if (wantsVideo(to)) {
     record->videoKey = usualKey;
     MolenInitVideo(to.running);
   }

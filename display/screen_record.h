@@ -275,6 +275,7 @@ inline MolenEntityPrivate* entityRecord(XScreen* screen) {
 inline bool hasOverlayPlanes(XScreen* screen) {
   return !screenRecord(screen)->IsSecondary && screen->overlayFlags && screen->bitsPerPixel == 32;
 }
+constexpr std::uint32_t roundedUp(std::uint32_t value, std::uint32_t step) { return (value + step - 1) / step * step; }
 constexpr std::uint32_t pitchOffsetWord(std::uint32_t pitch, std::uint32_t offset) {
   return (pitch >> 6) << 22 | offset >> 10;
 }

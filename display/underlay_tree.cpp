@@ -165,7 +165,8 @@ class OverlapMarking {
     for (; first; first = first->nextSibling) visit(first);
     if (any && window->parent) MarkWindow(window->parent);
   }
-  // Nodes above those that the windows' walk has met: it ends at a window of the planes, they do not.
+  // Marks the nodes above those that were met on the way through the windows. That way ends at a window in the planes,
+  // but nodes go on beyond it.
   void markUnderlay() {
     if (!underlay) return;
     UnderlayTreeNode* node = last ? last : nodeOf(window) ? nodeOf(window) : lastNodeBelow(window);

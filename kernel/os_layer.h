@@ -15,7 +15,7 @@ struct KernelDevice;
 struct KernelDriverInfo;
 struct PcieMemoryEntry;
 
-// The OS's own objects. Nobody here looks inside.
+// The OS's own objects, whose fields the module does not know.
 struct KeInode;
 struct KeFile;
 struct KePciDevice;

@@ -185,20 +185,21 @@ void __TavikUpdateFragmentOpState(ContextRecord* ctx) {
 
   const bool indexed = ctx->misc.visual.colorIndexMode > 0;
   const ColorBufferRecord* color = ctx->procs.drawBufferRecord[0];
-  const bool dithers = enabled[ENABLE_DITHER] && !indexed && !(color && color->isFloat);
+  const bool floats = color && color->isFloat;
+  const bool dithers = enabled[ENABLE_DITHER] && !indexed && !floats;
   shadow.change(REG_DITHER, 0xF, dithers ? 0xA : 0);
 
-  const bool logic = enabled[ENABLE_COLOR_LOGIC_OP] || (indexed && enabled[ENABLE_INDEX_LOGIC_OP]);
+  const bool logic = !floats && (enabled[ENABLE_COLOR_LOGIC_OP] || (indexed && enabled[ENABLE_INDEX_LOGIC_OP]));
   const bool changed =
       shadow.change(REG_LOGIC_OP, logic ? 0xF04 : 4, logic ? 4 | logicCode(ctx->attribs.colorBuffer.logicOp) << 8 : 0);
   shadow.hwDirty |= HW_BLEND | (changed ? std::uint32_t{HW_LOGIC_OP} : 0);
-  // The colour cache may hold pixels that nobody had to read so far.
+  // The colour cache may hold pixels that were not read so far.
   if (!blended && shadow[REG_COLOR_BLEND] & 1) shadow.hwDirty |= HW_COLOR_FLUSH;
 }
 
 void __TavikUpdateColorState(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
-  const std::uint32_t mask = ctx->attribs.colorBuffer.colorMaskBits;
+  const std::uint32_t mask = ctx->attribs.colorBuffer.colorMaskBits();
   chip.shadow.change(REG_COLOR_MASK, 0xF, (mask & 1) << 2 | (mask & 2) | (mask >> 2 & 1) | (mask & 8));
   const bool smooth = ctx->attribs.lighting.shadeModel == GL_SMOOTH;
   // Fog travels in the second colour's alpha and is never flat.

@@ -1,36 +1,34 @@
 // The end of every command buffer, which belongs to primitives that must still be closed, and the vertex buffer beside
 // it.
 #include "client/context/context.h"
+#include "client/entry/claimed_buffers.h"
+#include "client/entry/device_wait.h"
 #include "client/entry/drm_ring.h"
-#include "client/entry/qs_connection.h"
 
 namespace {
 
-// Immediate-mode writers write first and look for the end afterwards, each primitive is closed by the pads, and queries
-// that run leave their counts.
+// Keeps room behind hardEnd: for immediate-mode writers, which check the room only after they have written, for the
+// pads that close a primitive, and for the counts of running queries.
 void keepTail(ChipContext& chip) {
   constexpr std::uint32_t overrun = 88, counts = 192;
   if (chip.commands.hardEnd) chip.commands.hardEnd -= overrun + counts + 2 * chip.primitivePadCount;
-}
-
-// Gives the written buffer to the chip until it has drawn what is submitted.
-void release(IndirectBuffer* buffer, Stamp age) {
-  if (!buffer) return;
-  *buffer->age = age;
-  __atomic_store_n(buffer->owner, 0, __ATOMIC_RELEASE);
 }
 
 void renew(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
   QSConnection* qs = ctx->entry.qs;
   VertexBuffer& vertices = chip.commands.vertices;
-  IndirectBuffer* next = tarnex_DRMPoll(qs->connection, qs->clientId);
+  IndirectBuffer* next = claimBuffer(qs);
   if (!next) {
+    const LockedWait noOtherBuffer;
     waitUntilCompleted(qs->connection, chip.commands.lastSubmitted);
     vertices.write = vertices.begin;
     return;
   }
-  release(vertices.buffer, chip.commands.lastSubmitted);
+  if (vertices.buffer) {
+    *vertices.buffer->age = chip.commands.lastSubmitted;
+    giveBackBuffer(qs, vertices.buffer);
+  }
   vertices.buffer = next;
   vertices.begin = vertices.write = next->address;
   vertices.end = next->address + next->size / 4;

@@ -36,7 +36,7 @@ PICKERS(PICKER)
 
 namespace {
 
-// These have no room for single vertices beside the guard band.
+// For these chips setHWClipping stays empty: the driver does not switch their clipping.
 constexpr DeviceIdRange noClippingSwitch[] = {{0x4E44, 0x4E47}, {0x4144, 0x4147}};
 
 void installVertexHooks(const Options& options, ChipHookTable& chip) {
@@ -221,7 +221,7 @@ void __TavikChipSpecificSettings(ContextRecord* ctx) {
   std::uint8_t& transform = device.asic.support[SUPPORT_TRANSFORM];
   if (!transform) {
     ctx->options.hardwareTransform = false;
-    ctx->options.ilVertexShader = true;  // programs for the engine have nobody to run them
+    ctx->options.ilVertexShader = true;  // there is no engine to run programs made for it
   }
   settle(transform, ctx->options.hardwareTransform);
   chip.vertexConstBase = quisk ? 1024 : 512;

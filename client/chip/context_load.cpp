@@ -78,7 +78,8 @@ bool writeSetup(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
   const RegisterShadow& shadow = chip.shadow;
   GLDrawable* drawable = ctx->entry.draw;
-  // Past the vertex engine only where it is never used: vertices that come transformed have a program there.
+  // The vertex engine is bypassed only if the context never uses it. Otherwise transformed vertices go through a
+  // program that copies them.
   chip.shadow.change(REG_VAP_STATUS, VAP_BYPASSED, ctx->options.hardwareTransform ? 0 : VAP_BYPASSED);
   if (ctx->path.softwareTransform) chip.passThrough = true;
   PacketWriter out(ctx, packetHookRoom + 4 + roomOf(setupRows) + sampleRoom + 12 + roomOf(formatRows) +
@@ -138,7 +139,7 @@ void loadVertexEngine(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
   chip.programMemory.shadersLost = chip.programMemory.fixedFunctionLost = chip.programMemory.nullProgramLost = true;
   if (!ctx->path.softwareTransform && !chip.commands.primitive && ctx->chip.reloadVertexState) {
-    // What the reload marks has been written by it; what waited before still waits.
+    // The reload marks groups that it has written itself. Only the marks from before it are still due.
     const std::uint32_t dirtyA = ctx->dirty.dirtyA, dirtyB = ctx->dirty.dirtyB;
     ctx->chip.reloadVertexState(ctx);
     ctx->dirty.dirtyA = dirtyA;

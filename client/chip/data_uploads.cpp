@@ -158,7 +158,8 @@ void __TavikUpdateObjectBufferInCommandBuffer(ContextRecord* ctx, std::uint32_t,
   writeFlush(ctx, WAIT_2D_CLEAN);
 }
 
-// The engine finishes what it holds when it is told something that changes nothing. A new buffer does the same.
+// Register writes that change nothing make the 2D engine finish what it holds. So does the start of a new command
+// buffer.
 void __TavikFlush2DEngine(ContextRecord* ctx) {
   constexpr std::uint32_t count = 72;
   if (ctx->chipContext.commands.roomLeft() > count)

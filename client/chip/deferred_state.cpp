@@ -1,5 +1,5 @@
-// The chip's immediate mode writes colours, normals and texture coordinates as packets and nothing else. Whoever wants
-// to know the current values reads them back from the last packets.
+// The chip's immediate mode writes colours, normals and texture coordinates as packets and nothing else. The current
+// values are read back from the last packets when they are needed.
 #include <cstring>
 #include <utility>
 

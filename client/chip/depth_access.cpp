@@ -5,6 +5,7 @@
 #include "client/chip/sample_layout.h"
 #include "client/chip/tiled_address.h"
 #include "client/context/chip/hook_routines.h"
+#include "client/swrast/depth_rows.h"
 #include "client/swrast/depth_tests.h"
 
 namespace {
@@ -82,8 +83,6 @@ constexpr DepthTestProc __TavikDepthProcTable[32] = {
     __TavikDepthStoreNEVER,     __TavikDepthTestLESS,        __TavikDepthTestEQUAL,     __TavikDepthTestLEQUAL,
     __TavikDepthTestGREATER,    __TavikDepthTestNOTEQUAL,    __TavikDepthTestGEQUAL,    __TavikDepthTestALWAYS};
 
-constexpr auto depthRows = depthRowProcs<Depth16, Depth24>();
-
 std::uint8_t* stencilByte(ContextRecord* ctx, const StencilBufferRecord* record, int x, int y) {
   return static_cast<std::uint8_t*>(ctx->chip.stencilAddress(ctx, record->surface, x, y));
 }
@@ -102,7 +101,7 @@ void* __TavikCalcTiledZStencilAddr(ContextRecord* ctx, DrawBuf* buffer, int x, i
 
 void __TavikPickSWDepthFuncs(ContextRecord*, DepthBufferRecord* record, int index) {
   record->test = __TavikDepthProcTable[index];
-  record->testRow = depthRows[static_cast<std::size_t>(index)];
+  record->testRow = depthRowProc(index, DepthBits::upper);
 }
 
 std::uint32_t __TavikDepthFetch(ContextRecord* ctx, DepthBufferRecord* record, int x, int y) {

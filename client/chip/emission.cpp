@@ -2,6 +2,7 @@
 #include "client/chip/pixel_state.h"
 #include "client/chip/register_rows.h"
 #include "client/chip/texture_units.h"
+#include "client/context/chip/pixel_shader_state.h"
 #include "client/context/chip/transform_path.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
@@ -133,7 +134,7 @@ constexpr Step steps[] = {
     writer(HW_COLOR_TUNING, writeColorTuning, 10),
 };
 
-// What the pixel-shader microcode starts at a boundary of.
+// Pixel-shader microcode starts at a multiple of this in the command buffer.
 constexpr std::uint32_t lineDwords = 16;
 
 constexpr std::uint32_t emissionRoom = [] {
@@ -173,6 +174,8 @@ void __TavikUpdateHWState(ContextRecord* ctx) {
   RegisterShadow& shadow = chip.shadow;
   __TavikZFillPassCheckIfBatchable(ctx);
   if (chip.zFill.batching && chip.zFill.count + 7 > zFillEntries) __glZOXSubmitBM(ctx);
+  // What the state has set may lie over what the last kind of primitive had set.
+  if (chip.pixelShader && (shadow.texDirty || shadow.hwDirty)) chip.pixelShader->primitiveClass = -1;
   __TavikWriteTextureUnitRegisters(ctx, shadow.texDirty);
   if (shadow.hwDirty) {
     if (!writeGroups(ctx)) return;

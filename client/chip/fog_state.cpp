@@ -24,7 +24,7 @@ void setVertexFog(RegisterShadow& shadow, bool on) {
   shadow.change(REG_FOG_MODE, 7, on);
   shadow.change(REG_RASTER_SELECT, 7, on);
   if (!on) return;
-  // The factor is 1 where there is no fog; the chip wants the fog's share.
+  // GL's factor is 1 where there is no fog, the chip's is 0. This range turns it round.
   shadow[REG_FOG_RANGE] = std::bit_cast<std::uint32_t>(-1.0f);
   shadow[REG_FOG_RANGE + 4] = std::bit_cast<std::uint32_t>(1.0f);
 }

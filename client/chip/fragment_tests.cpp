@@ -141,7 +141,8 @@ void __TavikUpdateDepthTestState(ContextRecord* ctx) {
     control = DEPTH_ENABLE | (writesDepth(ctx) ? DEPTH_WRITE : 0);
     function = __TavikZFuncToHW(ctx, ctx->attribs.depth.func, chip.reversedDepth);
   } else if (counting(ctx)) {
-    // Fragments are counted by the test, so one that all of them pass. What no test asked for is not written either.
+    // The chip counts fragments in its depth test: for a query it is on, but all fragments pass and no depth is
+    // written.
     control = DEPTH_ENABLE;
   }
   if (shadow.change(REG_DEPTH_SOURCE, 1, tests && fragmentProgramWritesDepth(ctx))) shadow.hwDirty |= HW_DEPTH_SOURCE;
@@ -221,7 +222,8 @@ void __TavikUpdateHiZEnable(ContextRecord* ctx) {
   if (before[0] != shadow[REG_HIZ_ENABLE] || before[1] != shadow[REG_HIZ_CONTROL]) shadow.hwDirty |= HW_HIZ;
 }
 
-// Testing before the program runs is right as long as nothing behind it can take a fragment away that has written.
+// The early depth test comes before the fragment program. It is right as long as no later stage discards a fragment
+// that has already written depth or stencil or has been counted.
 void __TavikUpdateEarlyZState(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
   RegisterShadow& shadow = chip.shadow;

@@ -34,8 +34,8 @@ bool patternRuns(const ContextRecord* ctx) {
   return record && record->needs.stippledLines;
 }
 
-// A trace behind the pattern's start, or the centres of pixels would fall between two bits where lines begin in a
-// centre.
+// Slightly after the pattern's start. Otherwise the pixels of a line that begins at a pixel's centre would fall exactly
+// between two bits.
 float patternBegin(const ContextRecord* ctx) { return 1 / (32 * pixelsOfPattern(ctx)); }
 
 // In the chip's steps: what is rounded away from one short line after the other adds up.

@@ -1,4 +1,4 @@
-// Occlusion queries. Each of the chip's pipes has one counter, which counts for whoever draws. So a count never crosses
+// Occlusion queries. Each of the chip's pipes has one counter, which counts for all contexts. So a count never crosses
 // the border of a command buffer: every buffer sets the counters to 0 at its start, and whatever ends or interrupts the
 // count leaves a record of it in the memory of the queries that run.
 #include <algorithm>
@@ -72,10 +72,11 @@ std::uint32_t __TavikSumOcclusionResults(ContextRecord* ctx, const OcclusionReco
   return sum;
 }
 
-// Whatever has been submitted comes. When all of that is drawn, nothing more does.
+// Waits for the results of all that has been submitted. A result that is missing when that is drawn never comes.
 void awaitResults(ContextRecord* ctx, const OcclusionRecord& query) {
   if (!ctx->entry.qs) return;
   DRMConnection* connection = ctx->entry.qs->connection;
+  const LockedWait thatTheQueryHasRoom;  // a submission may need some for its counts
   DeviceWait wait(connection->fd);
   while (!__TavikOcclusionResultsReady(ctx, query)) {
     Stamp completed;
@@ -156,7 +157,7 @@ void restart(ContextRecord* ctx) {
   if (PacketWriter out(ctx, 2); out) out.reg(REG_PASS_COUNT, 0);
 }
 
-// What the chip may skip while nobody counts, and whether it counts without a depth test.
+// What the chip may skip while no query counts, and whether it counts without a depth test.
 void markCounting(ContextRecord* ctx) {
   markGroup(ctx, DIRTY_DEPTH);
   markGroup(ctx, DIRTY_REVERSE_HIZ);
@@ -249,7 +250,7 @@ std::uint32_t __TavikGetOcclusionQuery(ContextRecord* ctx, QueryRecord* query) {
   return samples ? pixels * static_cast<std::uint32_t>(drawable->samples) : pixels;
 }
 
-// The chip may still be about to write into the slot, which somebody else gets next.
+// The chip may still be about to write into the slot, which another query gets next.
 void __TavikFreeOcclusionQuery(ContextRecord* ctx, QueryRecord* query) {
   if (OcclusionRecord* record = recordOf(query)) {
     stop(ctx, record);

@@ -116,7 +116,7 @@ void __TavikUpdatePointState(ContextRecord* ctx) {
     }
   }
   for (std::uint32_t i = 0; i < 4; i++) shadow[REG_SPRITE_COORDS + 4 * i] = wordOf(coordinates[i]);
-  sprite ? lookAtSpritesAgain(ctx) : endPointSprites(ctx);
+  if (!sprite) endPointSprites(ctx);
   if (!sprite && !emulation) {
     shadow.change(REG_POINT_VERTEX_CONTROL, ~0u, 7);
     if (shadow.change(REG_RASTER_SELECT, 0x10, 0)) shadow.hwDirty |= HW_POLYGON_MODE;

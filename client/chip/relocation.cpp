@@ -53,8 +53,10 @@ struct Relocation {
   bool swap;
   std::int32_t x, y;
 
+  // Depths alone are drawn for shadow maps and first passes.
+  const DrawBuf* target() const { return entry.color[0] ? entry.color[0] : entry.depth; }
   // Coordinates in a part of the screen count from the screen's corner; a buffer of the drawable's own begins with it.
-  bool inScreen() const { return entry.color[0] && !entry.color[0]->windowSized; }
+  bool inScreen() const { return target() && !target()->windowSized; }
 
   void moveScissorCorners(std::uint32_t* corners) const {
     Corner topLeft = unpack(corners[0]), bottomRight = unpack(corners[1]);
@@ -63,10 +65,10 @@ struct Relocation {
       bottomRight = {bottomRight.x + x, bottomRight.y + y};
     }
     // A window may have shrunk since the commands were written, and what lies beyond its rows is not its own.
-    if (const DrawBuf* target = entry.color[0]) {
+    if (const DrawBuf* buffer = target()) {
       const std::int32_t last = drawable.chip.bias() - 1;
-      bottomRight = {std::min(bottomRight.x, pixelsAcross(drawable, *target) + last),
-                     std::min(bottomRight.y, target->height + last)};
+      bottomRight = {std::min(bottomRight.x, pixelsAcross(drawable, *buffer) + last),
+                     std::min(bottomRight.y, buffer->height + last)};
     }
     pack(corners[0], topLeft);
     pack(corners[1], bottomRight);

@@ -1,7 +1,7 @@
 // Shadow volumes count surfaces in the stencil buffer where the depth test fails. The coarse depth test may not reject
 // such fragments, for they leave a trace; those that pass leave none. So the test runs the other way round: what passed
 // fails now, and is rejected early by coarse depths of the other direction, in an area of their own. They are made from
-// the depth buffer once a frame, and hold until somebody writes depths.
+// the depth buffer once a frame, and hold until depths are written.
 #include <utility>
 
 #include "client/chip/clears/override_rendering.h"
@@ -16,11 +16,12 @@ namespace {
 // Fewer passes in a frame are not worth the area.
 constexpr std::uint32_t passesWorthIt = 3;
 
-// Only then is GREATER, with the operations exchanged, the same test.
+// Does the draw only count hidden surfaces in the stencil buffer? Only then does the reversed test, GREATER with the
+// stencil operations exchanged, give the same result.
 bool countsHiddenSurfaces(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   return enabled[ENABLE_DEPTH_TEST] && enabled[ENABLE_STENCIL_TEST] &&
-         !(ctx->attribs.colorBuffer.colorMaskBits & 0xF) &&
+         !ctx->attribs.colorBuffer.colorMaskBits() &&
          !(ctx->attribs.depth.depthFlags & (DEPTH_WRITES | DEPTH_NOT_LEQUAL)) &&
          !(ctx->attribs.stencil.stencilFlags & (STENCIL_TESTS | STENCIL_FRONT_OPS | STENCIL_BACK_OPS)) &&
          !countsFragments(enabled);
@@ -64,7 +65,7 @@ void __TavikUpdateReverseHiZ(ContextRecord* ctx) {
   __TavikUpdateStencilTestState(ctx);
 }
 
-// The chip works out the coarse depths of what it draws over.
+// Draws over the window, by which the chip works out the coarse depths anew.
 void __TavikReverseHiZFill(ContextRecord* ctx, int on) {
   const GLDrawable* drawable = ctx->entry.draw;
   const SurfaceRectangle inside{1, 1, drawable->width - 1, drawable->height - 1};

@@ -10,7 +10,7 @@ struct ReversedDepth : testing::Test {
         .size = 1000, .chipOffset = 0, .width = 256, .height = 128, .secondSize = 1000, .secondOffset = 1000};
     EnableFlags& enabled = context->attribs.enables.flags;
     for (const EnableFlag flag : {ENABLE_DEPTH_TEST, ENABLE_STENCIL_TEST}) enabled.set(flag, true);
-    context->attribs.colorBuffer.colorMaskBits = 0;
+    context->attribs.colorBuffer.colorMask = 0;
     context->attribs.depth.func = GL_LEQUAL;
     context->attribs.depth.depthFlags = 0;
     StencilAttribs& stencil = context->attribs.stencil;

@@ -9,5 +9,6 @@ struct Roads {
   bool processorDraws;  // then it transforms too
 };
 
-// Changes nothing. The emulation of coverage (coverage.h) has been validated before, and so have the texture units.
+// The emulation of coverage (coverage.h) and the texture units must have been validated before. Compiles the variant of
+// the vertex shader that the present state needs, and makes it current.
 Roads chooseRoads(ContextRecord* ctx);

@@ -30,8 +30,8 @@ void __TavikSetPixelShaderConstant(ContextRecord* ctx, ProgramPrivateData* progr
   const FSScanState* scan = remap && shader->owner ? &shader->owner->scan : nullptr;
   for (int i = 0; i < count; i++) {
     const auto number = static_cast<unsigned>(first + i);
-    const bool moved = scan && number < fragmentConstants && scan->mapped[number];
-    const unsigned slot = moved ? scan->constantRegister[number] & ~neutralConstant : static_cast<unsigned>(base + i);
+    const bool moved = scan && scan->usesConstant(number);
+    const unsigned slot = moved ? scan->constantSlot(number) : static_cast<unsigned>(base + i);
     const float* v = values[i];
     if (slot >= fragmentConstants || !(shader->usedConstants >> slot & 1)) continue;
     __TavikFSSetConstantSlot(shader, slot, v[0], v[1], v[2], v[3], usesFloats(ctx));
@@ -52,9 +52,9 @@ void __TavikSetGlobalFSConstantsFast(ContextRecord* ctx) {
   const ProgramPrivateData& record = *shader->owner;
   bool changed = false;
   for (unsigned i = 0; i < 8; i++) {
-    if (record.localConstantMask >> i & 1 || !constants[i].set || !record.scan.mapped[i]) continue;
+    if (record.localConstantMask >> i & 1 || !constants[i].set || !record.scan.usesConstant(i)) continue;
     const float* v = constants[i].value;
-    const unsigned slot = record.scan.constantRegister[i] & ~neutralConstant;
+    const unsigned slot = record.scan.constantSlot(i);
     changed |= __TavikFSSetConstantSlot(shader, slot, v[0], v[1], v[2], v[3], usesFloats(ctx)) != 0;
   }
   if (!changed) return;

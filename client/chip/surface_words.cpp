@@ -27,7 +27,7 @@ const TargetFormat targetFormats[38] = {
 
 std::uint32_t surfaceOffset(const GLDrawable& drawable, const DrawBuf* buffer) {
   if (!buffer) return 0;
-  if (!buffer->mapped) return buffer->chipAddress + buffer->levelOffset;
+  if (!buffer->mapped) return buffer->chipAddress;
   return buffer->chipAddress >> (drawable.chip.quisk ? 6 : 11);
 }
 

@@ -105,7 +105,7 @@ void* __TavikFBAddressMacrotiled(ContextRecord* ctx, DrawBuf* buffer, int x, int
   if (buffer->mapped) return __FerronFBMemoryMappingAddr(drawable, buffer, x, y);
   if (buffer->multisampled && drawable->multisampled() && __TavikGetColorSample0Addr)
     return __TavikGetColorSample0Addr(drawable, buffer, x, y);
-  std::uint8_t* base = buffer->cpuAddress + buffer->levelOffset;
+  std::uint8_t* base = buffer->cpuAddress;
   if (!buffer->tileFlags || buffer->screenBuffer)
     return base + y * static_cast<std::ptrdiff_t>(buffer->pitchPixels * buffer->bytesPerPixel) +
            x * static_cast<std::ptrdiff_t>(buffer->bytesPerPixel);

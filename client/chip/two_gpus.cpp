@@ -1,4 +1,4 @@
-// Two GPUs of one board on one drawable. Where a line parts the picture, it follows the one that takes longer.
+// Two GPUs of one board on one drawable. Where each draws one side of the picture, the slower one's side gets smaller.
 #include "client/context/chip/two_gpus.h"
 
 #include <algorithm>
@@ -31,7 +31,7 @@ void balance(TwoGpuState& gpus) {
   }
 }
 
-// Each of them makes real depths of the marks in `part`, whoever has drawn there.
+// Each of them makes real depths of the marks in `part`, whichever of them has drawn there.
 void flushOnBoth(GLDrawable* drawable, const SurfaceRectangle& part) {
   SurfaceRectangle(&shares)[2] = drawable->chip.twoGpu.rectangle;
   const SurfaceRectangle saved[] = {shares[0], shares[1]};

@@ -111,7 +111,7 @@ TEST(TwoGpus, StoreWordsInMemory) {
   EXPECT_EQ(stored[0], 0u);
   EXPECT_EQ(stored[1], 0xFF00u);
   EXPECT_EQ(stored[2], 0u);
-  // Waits end only when somebody has set what they wait for.
+  // Waits end only when the semaphore that they wait for is set.
   GLDrawable& drawable = context.drawable;
   run(__TavikMDornaWaitForMasterAFR(&drawable, __TavikMDornaSetSemaphoreAFR(&drawable, words, 0)));
   drawable.options.skipTwoGpu = true;

@@ -52,7 +52,7 @@ bool hidesWhatIsBehind(const ContextRecord* ctx) {
   return (ctx->chipContext.shadow[REG_COLOR_MASK] & 15) == 15;
 }
 
-// Copies, clears and whatever else nobody noted would be done twice.
+// Copies, clears and all else that was not noted would be done twice.
 bool allIsNoted(const ZFillPassList& list, const CommandBuffer& commands) {
   const std::uint32_t* at = commands.begin;
   const auto loadsState = [](const std::uint32_t* packet, std::uint32_t count) {

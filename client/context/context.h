@@ -1,5 +1,5 @@
 // One GL context. Each member belongs to one area and is declared in that area's own header; this file only puts them
-// together, so nobody needs to change it. A new one holds GL's initial state, procedure slots that start as `nop`, and
+// together, so it need not be changed. A new one holds GL's initial state, procedure slots that start as `nop`, and
 // 0 everywhere else, which must be a safe value. In raw memory: `new (memory) ContextRecord()`.
 #pragma once
 

@@ -1,5 +1,5 @@
-// Which folder of the driver may include which: each one itself and those above it in this list. So no two folders lean
-// on each other. What a folder has for those above it lies in context/, in a folder of its name.
+// Which folder of the driver may include which: each one itself and those above it in this list. So no two folders
+// include each other. What a folder offers to those above it lies in context/, in a folder of its name.
 #include <gtest/gtest.h>
 
 #include <algorithm>

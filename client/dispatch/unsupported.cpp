@@ -1,5 +1,5 @@
 // Extensions of other makers that have a place in the dispatch table but not in this driver. Their functions refuse the
-// call; those that only renamed a query of the imaging subset pass it on.
+// call; those that only renamed functions which GL has today pass it on.
 #include "client/context/context.h"
 #include "client/context/current_context.h"
 #include "client/context/state/errors.h"
@@ -11,6 +11,9 @@ static Result refuse() {
   return Result();
 }
 
+#define FORWARD_AreTexturesResidentEXT AreTexturesResident
+#define FORWARD_GenTexturesEXT GenTextures
+#define FORWARD_IsTextureEXT IsTexture
 #define FORWARD_GetHistogramEXT GetHistogram
 #define FORWARD_GetHistogramParameterfvEXT GetHistogramParameterfv
 #define FORWARD_GetHistogramParameterivEXT GetHistogramParameteriv

@@ -9,11 +9,11 @@ TEST(Unsupported, functionsRaiseAnErrorAndDoNothing) {
   glWindowPos2fMESA(1, 2);
   EXPECT_EQ(test->misc.error, GLenum(GL_INVALID_OPERATION));
   test->misc.error = 0;
-  EXPECT_FALSE(glIsTextureEXT(1));
+  EXPECT_EQ(glGetInstrumentsSGIX(), 0);
   EXPECT_EQ(test->misc.error, GLenum(GL_INVALID_OPERATION));
 }
 
-TEST(Unsupported, namesOfImagingQueriesReachTheCore) {
+TEST(Unsupported, otherNamesOfFunctionsReachTheCore) {
   TestContext test;
   static GLenum asked;
   test->dispatch.immediateDispatch.GetColorTableParameteriv = [](GLenum target, GLenum, GLint* value) {
@@ -24,6 +24,8 @@ TEST(Unsupported, namesOfImagingQueriesReachTheCore) {
   glGetColorTableParameterivSGI(GL_COLOR_TABLE, GL_COLOR_TABLE_WIDTH, &value);
   EXPECT_EQ(asked, GLenum(GL_COLOR_TABLE));
   EXPECT_EQ(value, 7);
+  test->dispatch.immediateDispatch.IsTexture = [](GLuint name) -> GLboolean { return name == 3; };
+  EXPECT_TRUE(glIsTextureEXT(3));
   EXPECT_EQ(test->misc.error, GLenum(GL_NO_ERROR));
 }
 

@@ -94,7 +94,7 @@ class TreeBuilder {
     return child;
   }
   bool worthNode(const Group& group) const { return group.weight > enough_; }
-  // Too little for a node; a box of their own may be left over for them.
+  // For draws that are too small for a node. They get boxes of their own if any are left at the end.
   void leave(const Group& group) {
     for (const std::uint32_t draw : group.draws) {
       const auto bucket = std::min<std::size_t>(static_cast<std::size_t>(std::bit_width(draws_[draw].weight)), 10);
@@ -128,7 +128,7 @@ class TreeBuilder {
       if (!worthNode(left)) left = {};
       if (!worthNode(right)) right = {};
     } else {
-      // The place of the empty one goes to those across the middle; the others must be worth theirs.
+      // One side is empty: the draws that cross the middle take its place, if they are worth a node.
       const bool onlyLeft = right.draws.empty();
       Group& side = onlyLeft ? left : right;
       if (!worthNode(side)) leave(side), side = {};

@@ -67,7 +67,7 @@ extern "C" {
 void __glDlistOptSelectPasses(ContextRecord* ctx) {
   for (const auto& [option, pass] : passOptions)
     if (GetDefaultAndReadRegistry(nullptr, option) & 1) ctx->lists.optimizer.passes |= pass;
-  // Nobody else reads vertices there.
+  // Vertices are read from nowhere else.
   if (!ctx->options.hardwareTransform) ctx->lists.optimizer.passes &= ~std::uint32_t{LIST_CHIP_BUFFERS};
 }
 

@@ -130,8 +130,8 @@ std::uint32_t joinBlocks(ListOutput& out, const DisplayList* list, Join join) {
 
 extern "C" {
 
-// Strips stay apart here: joined, they would show wherever polygons are not filled and lines have gaps, which nobody
-// can know before the list is drawn. The chip's copy has them together for all other cases.
+// Strips stay apart here: joined, they would show wherever polygons are not filled and lines have gaps, which is not
+// known before the list is drawn. The chip's copy has them together for all other cases.
 void __glDlistOptMergeFastArrays(ContextRecord* ctx, DisplayList* list, ListAnalysis* analysis) {
   rewriteWithin(ctx, list, list->bytes, [=](ListOutput& out) {
     analysis->packed = joinBlocks(out, list, merge);

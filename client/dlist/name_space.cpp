@@ -141,7 +141,7 @@ void __glFreeDlistState(ContextRecord* ctx, int destroying) {
   }
   DisplayListState* const space = ctx->lists.space;
   if (!space) return;
-  // A context can go while it compiles: nobody else knows that list.
+  // A context can go while it compiles: no other context has that list.
   DisplayList* const unfinished = ctx->lists.compiling;
   ctx->lists.compiling = nullptr;
   lockListsToFree(ctx);

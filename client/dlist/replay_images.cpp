@@ -177,7 +177,7 @@ REPLAY(SeparableFilter2D) {
   f.integer();
   const auto* const row = static_cast<const std::uint8_t*>(f.image());
   ctx->dispatch.immediateDispatch.SeparableFilter2D(target, internalFormat, width, height, format, type, row,
-                                                    row + __icd_glImageSize3D(width, 1, 1, format, type));
+                                                    row + __icd_glImageSize(width, 1, format, type));
 }
 
 REPLAY(Map1f) {

@@ -102,15 +102,24 @@ const PackedVertexBlock* blockOf(const std::uint8_t* payload) {
 
 }  // namespace
 
-#define POSITIONS(FORMAT, number, rest) FORMAT(number, V3F##rest) FORMAT(number + 1, V4F##rest)
-#define NORMALS(FORMAT, number, rest) POSITIONS(FORMAT, number, rest) POSITIONS(FORMAT, number + 2, N3F##rest)
-#define COLORS(FORMAT, number, rest) \
-  NORMALS(FORMAT, number, rest)      \
-  NORMALS(FORMAT, number + 4, C4UB##rest) NORMALS(FORMAT, number + 8, C3F##rest) NORMALS(FORMAT, number + 12, C4F##rest)
+#define POSITIONS(FORMAT, number, rest) \
+  FORMAT(number, V3F##rest)             \
+  FORMAT(number + 1, V4F##rest)
+#define NORMALS(FORMAT, number, rest) \
+  POSITIONS(FORMAT, number, rest)     \
+  POSITIONS(FORMAT, number + 2, N3F##rest)
+#define COLORS(FORMAT, number, rest)      \
+  NORMALS(FORMAT, number, rest)           \
+  NORMALS(FORMAT, number + 4, C4UB##rest) \
+  NORMALS(FORMAT, number + 8, C3F##rest)  \
+  NORMALS(FORMAT, number + 12, C4F##rest)
 #define PACKED_FORMATS(FORMAT) \
   COLORS(FORMAT, 0, )          \
   COLORS(FORMAT, 16, T1F)      \
-  COLORS(FORMAT, 32, T2F) COLORS(FORMAT, 48, T3F) COLORS(FORMAT, 64, T4F) COLORS(FORMAT, 80, MT)
+  COLORS(FORMAT, 32, T2F)      \
+  COLORS(FORMAT, 48, T3F)      \
+  COLORS(FORMAT, 64, T4F)      \
+  COLORS(FORMAT, 80, MT)
 
 extern "C" {
 
@@ -166,14 +175,14 @@ static bool mayBegin(const ContextRecord* ctx) {
   return !ctx->dirty.inBeginEnd && ctx->lists.box != ListBox::OUTSIDE;
 }
 
-#define DRAW(name, slot)                                                                  \
-  void __glle_##name(ContextRecord* ctx, const std::uint8_t* payload, std::uint32_t) {    \
-    if (mayBegin(ctx)) ctx->lists.draws.slot(ctx, blockOf(payload));                      \
+#define DRAW(name, slot)                                                               \
+  void __glle_##name(ContextRecord* ctx, const std::uint8_t* payload, std::uint32_t) { \
+    if (mayBegin(ctx)) ctx->lists.draws.slot(ctx, blockOf(payload));                   \
   }
-#define MULTI_DRAW(name, slot)                                                                  \
-  void __glle_##name(ContextRecord* ctx, const std::uint8_t* payload, std::uint32_t) {          \
-    const PackedVertexBlock* const block = blockOf(payload);                                    \
-    if (mayBegin(ctx)) ctx->lists.draws.slot(ctx, block, 0, block->draws);                      \
+#define MULTI_DRAW(name, slot)                                                         \
+  void __glle_##name(ContextRecord* ctx, const std::uint8_t* payload, std::uint32_t) { \
+    const PackedVertexBlock* const block = blockOf(payload);                           \
+    if (mayBegin(ctx)) ctx->lists.draws.slot(ctx, block, 0, block->draws);             \
   }
 DRAW(FastDrawArrays, arrays)
 DRAW(FastDrawElements, elements)

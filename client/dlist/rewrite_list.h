@@ -79,7 +79,7 @@ class ListOutput {
 constexpr std::uint64_t longestList = 0x7FFFFFFF;
 
 // pass(output) writes the whole list anew, into no more than `most` bytes, and answers whether that is worth anything.
-// Without memory the list stays as it is, and nobody hears of it.
+// Without memory the list stays as it is, without an error.
 template <class Pass>
 void rewriteWithin(ContextRecord* ctx, DisplayList* list, std::uint64_t most, Pass pass) {
   if (most > longestList) return;

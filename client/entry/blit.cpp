@@ -11,7 +11,7 @@
 #include "client/context/entry/cmm_surface.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/locks.h"
-#include "client/entry/drm_ring.h"
+#include "client/entry/claimed_buffers.h"
 #include "client/entry/screen.h"
 
 namespace {
@@ -29,7 +29,7 @@ class PacketList {
   bool makeRoom(std::uint32_t bytes) {
     if (buffer_ && room() >= bytes) return true;
     submit(-1, nullptr);
-    buffer_ = tarnex_DRMPoll(qs_->connection, qs_->clientId);
+    buffer_ = claimBuffer(qs_);
     write = buffer_ ? buffer_->address : nullptr;
     return buffer_ && room() >= bytes;
   }

@@ -1,5 +1,5 @@
 // Memory through which pixels go to the chip, cut from large buffers that are used again as soon as the chip has read
-// them, and given back when nobody has needed them for a while.
+// them, and given back when they were not needed for a while.
 #include <algorithm>
 
 #include "client/context/context.h"

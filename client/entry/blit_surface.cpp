@@ -94,7 +94,7 @@ std::uint32_t tnxX11DrawableBufToBltSurface(GLDrawable* drawable, DrawBuf* buffe
   surface->maskState = buffer->mask.state;
   surface->maskOffset = buffer->mask.chipOffset;
   surface->clearColor = buffer->fastClearColor;
-  surface->cpuAddress = buffer->cpuBase;
+  surface->cpuAddress = buffer->windowSized ? buffer->cpuAddress : buffer->cpuBase;
   surface->chipAddress = buffer->chipAddress;
   surface->hookRegister = buffer->hookRegister;
   surface->hookValue = buffer->hookValue;

@@ -21,7 +21,6 @@ void initIndex(ContextRecord* ctx, ColorBufferRecord& record) {
 extern "C" void __glZOXInitBufferRecords(ContextRecord* ctx) {
   GLDrawable* drawable = ctx->imports.currentDrawable(ctx);
   const GLModes& modes = *drawable->modes;
-  if (!(ctx->misc.makeCurrentFlags & CONTEXT_SET_UP)) ctx->attribs.colorBuffer.drawnBufferMask = 1;
   __glMarkAllStateDirty(ctx);
 
   BufferRecords& buffers = ctx->entry.buffers;

@@ -23,7 +23,7 @@ namespace {
 constexpr char captureName[] = "/tmp/tnxdump.log";
 constexpr std::uint32_t runBlock = registerHeader(0x730, 2);  // the block's address and its length in dwords
 
-// /tmp is open to all, so the name may already stand for something of somebody else's.
+// /tmp is open to all, so the name may already stand for another user's file.
 std::FILE* openOwnFile(const char* name, int flags, const char* mode) {
   const int fd = open(name, flags | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600);
   if (fd < 0) return nullptr;

@@ -1,4 +1,5 @@
-// Memory on the chip for buffers, textures and copies. Whoever frees some says how far the chip must have got by then.
+// Memory on the chip for buffers, textures and copies. The code that frees some says how far the chip must have got by
+// then.
 #include <xf86drm.h>
 
 #include <cstdio>

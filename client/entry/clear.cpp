@@ -10,6 +10,8 @@
 
 extern "C" {
 __attribute__((weak)) void __glZOXTCLResetTIMMO(ContextRecord* ctx);
+__attribute__((weak)) bool __glZOXTCLOnlyClearedTIMMO(const ContextRecord* ctx);
+__attribute__((weak)) void __glZOXTCLClearedSignalTIMMO(ContextRecord* ctx);
 __attribute__((weak)) void __glZOXTCLResetDLCache(ContextRecord* ctx);
 void __glim_ClearFastPathDoom3(GLbitfield mask);
 }
@@ -19,22 +21,17 @@ namespace {
 constexpr GLbitfield clearable =
     GL_COLOR_BUFFER_BIT | GL_ACCUM_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | GL_DEPTH_BUFFER_BIT;
 
-// While nothing has been drawn, what is written into the command buffer is no reason to keep it.
-void keepDrawMark(ContextRecord* ctx) {
-  CommandBuffer& commands = ctx->chipContext.commands;
-  if (ctx->entry.draw->nothingDrawn) commands.drawMark = commands.write;
-}
-
-void lookAtDrawMark(ContextRecord* ctx) {
-  const CommandBuffer& commands = ctx->chipContext.commands;
-  if (commands.drawMark != commands.write) ctx->entry.draw->nothingDrawn = false;
+// Several calls in a row, for one buffer each, begin one frame.
+bool onlyCleared(const ContextRecord* ctx) { return __glZOXTCLOnlyClearedTIMMO && __glZOXTCLOnlyClearedTIMMO(ctx); }
+void noteCleared(ContextRecord* ctx) {
+  if (__glZOXTCLClearedSignalTIMMO) __glZOXTCLClearedSignalTIMMO(ctx);
 }
 
 void clearRecord(ContextRecord* ctx, ColorBufferRecord& record) {
   if (record.clear) record.clear(ctx, &record);
 }
 
-// Whoever clears the first buffer clears them all.
+// Clearing the first buffer clears them all.
 void clearColor(ContextRecord* ctx) {
   const std::uint32_t buffers = drawnBuffers(ctx);
   if (buffers && !(buffers & (frontBuffers | backBuffers))) __glZOXSubmitBM(ctx);
@@ -98,18 +95,18 @@ void __glim_Clear(GLbitfield mask) {
     return;
   }
   if (!drawable) return;
-  lookAtDrawMark(ctx);
+  const bool continues = onlyCleared(ctx);
   if (mask & GL_ACCUM_BUFFER_BIT) allocateAccum(ctx);
   if (drawable->width == 0 || drawable->height == 0) return;
   ctx->chipContext.path.emulationMode = 0;  // the next primitive takes its own program again
   if (ctx->dirty.validateNeeded) {
     ctx->dirty.validateNeeded = 0;
     ctx->procs.validate(ctx);
-    keepDrawMark(ctx);
+    if (continues) noteCleared(ctx);
     return ctx->dispatch.immediateDispatch.Clear(mask);  // validation may have chosen another routine
   }
   if (ctx->misc.renderMode != GL_RENDER) return;
-  if (__glZOXTCLResetTIMMO) __glZOXTCLResetTIMMO(ctx);
+  if (__glZOXTCLResetTIMMO && !continues) __glZOXTCLResetTIMMO(ctx);
   if (__glZOXTCLResetDLCache) __glZOXTCLResetDLCache(ctx);
   if (ctx->options.skipClears) return;
 
@@ -117,7 +114,7 @@ void __glim_Clear(GLbitfield mask) {
   if (mask & GL_COLOR_BUFFER_BIT) clearColor(ctx);
   if (mask & GL_ACCUM_BUFFER_BIT) clearAccum(ctx);
   if (mask & (GL_STENCIL_BUFFER_BIT | GL_DEPTH_BUFFER_BIT)) clearDepthStencil(ctx, mask, software);
-  keepDrawMark(ctx);
+  noteCleared(ctx);
 }
 
 // For one application, which clears the picture once and depths and stencil again and again.
@@ -129,10 +126,8 @@ void __glim_ClearFastPathDoom3(GLbitfield mask) {
   const bool colors = mask == GL_COLOR_BUFFER_BIT && drawnBuffers(ctx) == BUFFER_BACK;
   if (!usual || (!colors && mask & ~(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT))) return __glim_Clear(mask);
   if (colors) return clearRecord(ctx, ctx->entry.buffers.back);
-  lookAtDrawMark(ctx);
   if (!chipClearsDepthStencil(ctx, depthStencilWish(ctx, mask))) return;
   ctx->chip.clearDepthStencil(ctx, mask);
-  keepDrawMark(ctx);
 }
 
 }  // extern "C"

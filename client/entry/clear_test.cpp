@@ -38,7 +38,6 @@ struct Clear : testing::Test {
       cleared += "chip" + std::to_string(mask) + " ";
     };
     test->attribs.colorBuffer.drawBuffers[0] = GL_BACK;
-    test->attribs.colorBuffer.drawnBufferMask = 1;
     test->misc.renderMode = GL_RENDER;
     test->dirty.validateNeeded = 0;
     __glMakeCurrentBuffers(test.get());

@@ -1,5 +1,6 @@
 // The buffer that a context writes its packets into: claimed, begun with the chip's whole state, filled, handed to the
-// ring and followed by the next one. Nothing here waits for what was drawn, unless every buffer is taken.
+// ring and followed by the next one. A context that is many submissions ahead of the chip waits here, before it takes
+// the hardware lock.
 #include "client/context/entry/command_buffer.h"
 
 #include <algorithm>
@@ -11,8 +12,10 @@
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/locks.h"
+#include "client/entry/claimed_buffers.h"
+#include "client/entry/device_wait.h"
 #include "client/entry/drm_ring.h"
-#include "client/entry/qs_connection.h"
+#include "client/entry/screen.h"
 
 extern "C" {
 [[gnu::weak]] void __glZOXTCLSubmitSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
@@ -57,7 +60,7 @@ void noteFrontDrawing(ContextRecord* ctx, GLDrawable* drawable) {
   if (front) bringFrontUpToDate(drawable);
 }
 
-// A resize may have left a buffer without memory. Its old place belongs to somebody else by now.
+// A resize may have left a buffer without memory. Its old place may belong to another surface by now.
 bool hasItsBuffers(const ContextRecord* ctx, const GLDrawable* drawable) {
   const struct {
     const DrawBuf* buffer;
@@ -90,6 +93,7 @@ void passTracker(ContextRecord* ctx) {
 }
 
 void watchChip(ContextRecord* ctx) {
+  const LockedWait thatNothingElseIsDrawn;
   if (ctx->options.captureHangs) {
     __glZOXDumpBuffersIfAdapterHangs(ctx);
   } else if (ctx->options.synchronousSubmits) {
@@ -104,6 +108,7 @@ void watchChip(ContextRecord* ctx) {
 void runAndCount(ContextRecord* ctx, SubmitRequest& request) {
   constexpr int group = 4;
   const bool counts = request.clipCount > group && ctx->chipContext.occlusion.writeBack.count;
+  const LockedWait thatTheWindowStays;  // all groups are of one moment
   for (; counts && request.clipCount > group; request.clips += group, request.clipCount -= group) {
     SubmitRequest part = request;
     part.clipCount = group;
@@ -122,11 +127,11 @@ void runAndCount(ContextRecord* ctx, SubmitRequest& request) {
 void fillDepthFirst(ContextRecord* ctx, const SubmitRequest& buffer) {
   if (!ctx->chip.willDoZFillPass || !ctx->chip.willDoZFillPass(ctx)) return;
   QSConnection* qs = ctx->entry.qs;
-  IndirectBuffer* copy = tarnex_DRMPoll(qs->connection, qs->clientId);
+  IndirectBuffer* copy = claimBuffer(qs);
   if (!copy) return;
   if (copy->size / 4 > buffer.dwordCount) {
     SubmitRequest request = buffer;
-    request.flags = 0;  // nobody waits for it
+    request.flags = 0;  // there is no wait for it
     request.address = copy->address;
     request.chipAddress = copy->chipAddress;
     request.dwordCount =
@@ -166,6 +171,7 @@ bool submit(ContextRecord* ctx, GLDrawable* drawable) {
   fillDepthFirst(ctx, request);
   runAndCount(ctx, request);
   commands.lastSubmitted = request.stamp;
+  if (DRIContextNode* node = ctx->imports.node) node->awaited = takeStep(node->submissions, request.stamp);
   passTracker(ctx);
   watchChip(ctx);
   *commands.buffer->age = commands.lastSubmitted;
@@ -174,18 +180,23 @@ bool submit(ContextRecord* ctx, GLDrawable* drawable) {
   return true;
 }
 
+void keepPace(ContextRecord* ctx) {
+  const DRIContextNode* node = ctx->imports.node;
+  if (node && node->awaited && !holdsHardwareLock()) waitUntilCompleted(ctx->entry.qs->connection, node->awaited);
+}
+
 }  // namespace
 
 extern "C" {
 
 int __glZOXNextBuffer(ContextRecord* ctx) {
   CommandBuffer& commands = ctx->chipContext.commands;
-  DRMConnection* connection = ctx->entry.qs->connection;
-  if (IndirectBuffer* next = tarnex_DRMPoll(connection, ctx->entry.qs->clientId)) {
+  if (IndirectBuffer* next = claimBuffer(ctx->entry.qs)) {
     releaseBuffer(ctx);
     commands.buffer = next;
   } else if (commands.buffer) {
-    waitUntilConsumed(connection, *commands.buffer->age);
+    const LockedWait noOtherBuffer;
+    waitUntilConsumed(ctx->entry.qs->connection, *commands.buffer->age);
   } else {
     return 0;
   }
@@ -256,6 +267,7 @@ int __glZOXFreeBuffers(ContextRecord* ctx) {
 void __glZOXSubmitBM(ContextRecord* ctx) {
   CommandBuffer& commands = ctx->chipContext.commands;
   if (!commands.buffer) return;
+  if (commands.write != commands.flushMark) keepPace(ctx);
   {
     const HardwareLockGuard lock(ctx);
     const bool drawn = ctx->entry.draw && commands.write != commands.flushMark && submit(ctx, ctx->entry.draw);
@@ -279,7 +291,7 @@ void __glSubmitIfMultisubmitPossible(ContextRecord* ctx) {
 }
 
 int __glZOXWaitForTimestamp(ContextRecord* ctx) {
-  waitUntilCompleted(ctx->entry.qs->connection, ctx->chipContext.commands.lastSubmitted);
+  waitInsideCall(ctx->entry.qs->connection, ctx->chipContext.commands.lastSubmitted);
   return 1;
 }
 

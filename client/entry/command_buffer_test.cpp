@@ -175,7 +175,7 @@ TEST_F(Commands, canBeCapturedWithTheirBlocksAndPlayedBack) {
   EXPECT_EQ(std::vector(commands.begin, commands.write), (std::vector<std::uint32_t>{1, 4}));
   unlink(file.c_str());
 
-  // Nobody else's file is written to through a link that they left.
+  // No file of another user is written to through a link that was left there.
   const std::string victim = "/tmp/tnxdump-victim-" + std::to_string(getpid());
   std::ofstream(victim) << "theirs";
   ASSERT_EQ(symlink(victim.c_str(), file.c_str()), 0);

@@ -27,7 +27,7 @@ struct SharedChanges {
   bool (*concerns)(const ContextRecord* ctx, const ContextRecord* changer);  // do the two share them?
   void (*follow)(ContextRecord* ctx, ContextUpdate type, std::uintptr_t argument);
 };
-// Each stands in its own area; absent, the changes are nobody's business yet.
+// Each stands in its own area; where it is absent, no context has such objects.
 [[gnu::weak]] extern const SharedChanges fragmentShaderChanges, programChanges, vertexShaderChanges;
 
 extern "C" {

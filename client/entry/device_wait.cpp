@@ -12,8 +12,8 @@ bool isWorthRepeating(int error) { return error == -EINTR || error == -EAGAIN ||
 
 namespace {
 
-// How long the thread's last waits have slept. Frames are alike, and most of what all of them have lasted is slept at
-// once: each look costs the processor some microseconds.
+// How long the thread slept in its last waits. Frames are alike, so a wait begins with one long sleep, most of the
+// shortest of these: each look at the chip costs some microseconds.
 constexpr unsigned remembered = 4;
 thread_local long before[remembered];
 thread_local unsigned latest;
@@ -25,6 +25,7 @@ DeviceWait::~DeviceWait() {
 }
 
 void DeviceWait::round() {
+  assertMayWait();
   constexpr long spinning = 20000;  // nanoseconds: some waits are over at once
   constexpr unsigned roundsPerQuestion = 64;
   const long expected = *std::min_element(before, before + remembered);
@@ -43,7 +44,8 @@ void DeviceWait::round() {
     const int error = tarnex_FlushCache(fd);
     if (error && !isWorthRepeating(error)) exit(error);
   }
-  // Who yields on a busy computer waits until all others have had their turn; a sleeper comes back at once.
+  // Sleeps instead of yielding: on a busy computer a thread that yields waits until all others have run, while one that
+  // sleeps is woken in time.
   const timespec shortly{
       0, slept ? std::clamp(slept / 8, 50000L, 1000000L) : std::clamp(expected / 4 * 3, 50000L, 8000000L)};
   slept += shortly.tv_nsec;

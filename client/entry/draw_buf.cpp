@@ -11,11 +11,9 @@ void __glInitDrawBuf(DrawBuf* buffer, std::uint32_t bits) {
   buffer->bitsPerPixel = bits;
   buffer->bytesPerPixel = bits ? (bits - 1) / 8 + 1 : 0;
   buffer->bytesPerPixelLog2 = buffer->bytesPerPixel ? std::bit_width(buffer->bytesPerPixel) - 1 : 0;
-  buffer->changedFaces = ~0u;
   buffer->writeMask = ~0u;
   buffer->renderable = false;
   buffer->partner = nullptr;
-  buffer->levelOffset = 0;
   buffer->width = buffer->height = 0;
   buffer->pitch = buffer->pitchPixels = 0;
   buffer->cpuBase = buffer->cpuAddress = nullptr;

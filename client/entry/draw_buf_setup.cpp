@@ -135,7 +135,7 @@ void tnxX11SetupDrawBuf(GLDrawable* drawable, DrawBuf* buffer, const CMMSurface*
   buffer->bytesPerPixelLog2 = buffer->bytesPerPixel ? std::bit_width(buffer->bytesPerPixel) - 1 : 0;
   buffer->width = surface->width;
   buffer->height = surface->height;
-  buffer->tileFlags = tnxX11TilingModeToTileFlags(surface->tilingMode);
+  buffer->tileFlags = buffer->baseTileFlags = tnxX11TilingModeToTileFlags(surface->tilingMode);
   buffer->pitch = surface->pitch;
   buffer->pitchPixels = buffer->bytesPerPixel ? surface->pitch / buffer->bytesPerPixel : 0;
   buffer->alignedHeight = surface->alignedHeight;
@@ -144,7 +144,6 @@ void tnxX11SetupDrawBuf(GLDrawable* drawable, DrawBuf* buffer, const CMMSurface*
   buffer->cpuAddress = buffer->cpuBase = surface->cpuAddress;
   buffer->screenBuffer = surface->screenBuffer;
   buffer->tag = -1;
-  buffer->changedFaces = ~0u;
   if (isDepth(drawable, buffer))
     takeDepthMasks(buffer, *surface);
   else

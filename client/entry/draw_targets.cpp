@@ -14,7 +14,8 @@ bool isShared(const DrawBuf* buffer) { return buffer && !buffer->windowSized; }
 }  // namespace
 
 bool drawsIntoScreen(const ContextRecord* ctx) {
-  const DrawBuf* first = ctx->procs.drawSurface[0];
+  const DrawBuf* const color = ctx->procs.drawSurface[0];
+  const DrawBuf* const first = color ? color : ctx->entry.buffers.depth.surface;
   return !first || !first->windowSized;
 }
 
@@ -25,6 +26,8 @@ int __glDrawingToFront(ContextRecord* ctx) { return (drawnBuffers(ctx) & frontBu
 int __glDrawingToSharedBuffers(ContextRecord* ctx) {
   const BufferRecords& buffers = ctx->entry.buffers;
   const std::uint32_t drawn = drawnBuffers(ctx);
+  // Depths and stencils alone are drawn where the window shows, too.
+  if (!drawn) return isShared(buffers.depth.surface) || isShared(buffers.stencil.surface);
   return (isShared(buffers.front.surface) && drawn & frontBuffers) ||
          (isShared(buffers.back.surface) && drawn & backBuffers);
 }

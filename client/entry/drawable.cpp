@@ -5,6 +5,7 @@
 #include <xf86drm.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <new>
@@ -38,7 +39,7 @@ bool hasItsBuffers(const GLDrawable* drawable) {
   return !(needed & ~drawable->bufferMask);
 }
 
-// A window that cannot be drawn to looks empty to contexts, so that nobody writes where its buffers would be.
+// A window that cannot be drawn to looks empty to contexts, so that nothing is written where its buffers would be.
 void tnxX11DrawableGetRect(GLDrawable* drawable, int* x, int* y, int* width, int* height) {
   const DrawablePrivate& window = *drawable->self;
   const bool empty = !hasItsBuffers(drawable);
@@ -95,7 +96,9 @@ bool findPbuffer(DrawablePrivate& drawable) {
   if (!screen->pbuffers || drmHashLookup(screen->pbuffers, drawable.util->drawable, &record)) return true;
   drawable.kind = DrawableKind::pbuffer;
   drawable.pbuffer = static_cast<Pbuffer*>(record);
-  return !tnxX11CompareGLModes(&drawable.pbuffer->modes, &drawable.modes);
+  const bool fits = goTogether(drawable.modes, drawable.pbuffer->modes);
+  drawable.modes = drawable.pbuffer->modes;
+  return fits;
 }
 
 void describePbuffer(DrawablePrivate& drawable) {
@@ -123,7 +126,12 @@ bool setUp(DrawablePrivate& drawable) {
   gl.screen = drawable.screen;
   gl.samples = 1;
   installProcs(gl);
-  setFace(drawable, 0);
+  gl.front = &drawable.front;
+  gl.back = &drawable.back;
+  gl.accum = &drawable.accum;
+  gl.depth = &drawable.depth;
+  gl.stencil = &drawable.stencil;
+  gl.aux = drawable.aux;
   gl.frontRight = &drawable.frontRight;
   gl.backRight = &drawable.backRight;
   gl.resolve = &drawable.resolve;
@@ -136,14 +144,17 @@ bool setUp(DrawablePrivate& drawable) {
   matchScreenStereo(drawable);
   if (drawable.pbuffer) describePbuffer(drawable);
   tnxX11InitDrawable(&drawable, &drawable.modes);
-  if (gl.cubeMap) setFace(drawable, drawable.pbuffer->face - PBUFFER_FACE_POSITIVE_X);
   return true;
 }
 
 struct Place {
   int x, y, width, height;
 };
-Place placeOf(const DrawablePrivate& drawable) { return {drawable.x, drawable.y, drawable.width, drawable.height}; }
+// A pbuffer's buffers have room for its first level, whichever one is drawn to.
+Place placeOf(const DrawablePrivate& drawable) {
+  if (const Pbuffer* pbuffer = drawable.pbuffer) return {drawable.x, drawable.y, pbuffer->width, pbuffer->height};
+  return {drawable.x, drawable.y, drawable.width, drawable.height};
+}
 
 void resize(DrawBuf* buffer, GLDrawable* drawable, const Place& place, std::uint32_t flags, std::uint32_t bit) {
   if (!buffer->resize) return;
@@ -151,6 +162,19 @@ void resize(DrawBuf* buffer, GLDrawable* drawable, const Place& place, std::uint
     drawable->bufferMask |= bit;
   else
     drawable->failed = true;
+}
+
+// A window that grows beyond the memory for its samples goes on without them, for good: contexts know of its samples
+// from the moment when they were bound to it.
+void giveUpSamples(DrawablePrivate& drawable) {
+  GLDrawable& gl = drawable.gl;
+  std::fprintf(stderr, "mirvo: no memory for %dx%d pixels with %d samples each, the window is drawn without\n",
+               gl.width, gl.height, static_cast<int>(gl.samples));
+  tnxX11FreeBuffers(&drawable);
+  gl.multisampleActive = gl.privateMultisampleColor = false;
+  gl.samples = 1;
+  tnxX11InitDrawable(&drawable, &drawable.modes);
+  tnxX11ResizeBuffers(&gl, gl.x, gl.y, gl.width, gl.height, RESIZE_SIZE);
 }
 
 int allocateOnDemand(GLDrawable* drawable, ContextRecord* ctx, DrawBuf* buffer, std::uint32_t bit) {
@@ -161,27 +185,13 @@ int allocateOnDemand(GLDrawable* drawable, ContextRecord* ctx, DrawBuf* buffer, 
   return (drawable->bufferMask & bit) != 0;
 }
 
-// The other faces lie in the same memory as the first.
-void copyFaces(DrawablePrivate& drawable) {
-  for (int i = 1; i < cubeFaceCount; ++i) {
-    DrawableFace& face = drawable.faces[i];
-    face = drawable.faces[0];
-    if (face.depth.partner) face.depth.partner = &face.stencil, face.stencil.partner = &face.depth;
-  }
-}
-
 }  // namespace
 
-void setFace(DrawablePrivate& drawable, int index) {
-  GLDrawable& gl = drawable.gl;
-  DrawableFace& face = drawable.faces[index];
-  gl.face = index;
-  gl.front = &face.front;
-  gl.back = &face.back;
-  gl.accum = &face.accum;
-  gl.depth = &face.depth;
-  gl.stencil = &face.stencil;
-  gl.aux = face.aux;
+void awaitOldMemory(const DrawablePrivate* drawable) {
+  const GLDrawable& gl = drawable->gl;
+  if (!gl.bufferMask || (gl.width == drawable->width && gl.height == drawable->height)) return;
+  DRMConnection* connection = drawable->screen->connection;
+  waitUntilCompleted(connection, lastIssued(connection));
 }
 
 extern "C" {
@@ -210,7 +220,6 @@ void tnxX11DestroyDrawablePrivate(DrawablePrivate* drawable) {
   GLDrawable& gl = drawable->gl;
   if (gl.freePrivate) gl.freePrivate(&gl);
   if (gl.chip.hooks.destroyShaders) gl.chip.hooks.destroyShaders(&gl);
-  if (gl.cubeMap) setFace(*drawable, 0);
   tnxX11FreeBuffers(drawable);
   freeGpuMarkers(&gl);
   if (drawable->pbuffer) tnxX11ForgetPbuffer(drawable->screen, drawable->pbuffer);
@@ -222,18 +231,13 @@ void tnxX11InitDrawable(DrawablePrivate* drawable, const GLModes*) {
   GLDrawable& gl = drawable->gl;
   drawable->swap = tnxX11SwapDrawable;
   gl.yInverted = !gl.renderTexture;  // a texture begins with its lowest row, a window with its highest
-  for (int face = gl.cubeMap ? cubeFaceCount - 1 : 0; face >= 0; --face) {
-    setFace(*drawable, face);
-    tnxX11InitDrawableBuffers(drawable);
-  }
+  tnxX11InitDrawableBuffers(drawable);
   gl.frontIsWindow = !gl.displayFront || gl.displayFront == gl.front;
 }
 
 void tnxX11ResizeBuffers(GLDrawable* drawable, int x, int y, int width, int height, std::uint32_t flags) {
   const GLModes& modes = *drawable->modes;
   const Place place{x, y, width, height};
-  // Memory may go that a submission still draws to.
-  tarnex_PM4WaitForIdle(drawable->screen->connection);
   drawable->failed = false;
   drawable->bufferMask = 0;
   const auto follow = [&](bool exists, DrawBuf* buffer, std::uint32_t bit) {
@@ -249,24 +253,27 @@ void tnxX11ResizeBuffers(GLDrawable* drawable, int x, int y, int width, int heig
   follow(drawable->multisampled(), drawable->resolve, 0);
   for (int i = 0; i < std::min(modes.auxBuffers, maxAuxBuffers); ++i)
     follow(true, &drawable->aux[i], std::uint32_t{BUFFER_AUX} << i);
+  if (drawable->failed && freeRestorableSurfaces(&drawable->screen->surfaces))
+    tnxX11ResizeBuffers(drawable, x, y, width, height, RESIZE_ALLOCATE);
+  if (drawable->renderTexture) tnxX11PBufferSetMipMapLevel(drawable->self, drawable->self->pbuffer->level);
 }
 
 void tnxX11UpdateDrawable(DrawablePrivate* drawable) {
   GLDrawable& gl = drawable->gl;
+  // The server knows the size of the first level, and that stays as it is.
+  if (gl.renderTexture && gl.bufferMask) {
+    drawable->width = gl.width, drawable->height = gl.height;
+    return;
+  }
   std::uint32_t changes = 0;
   if (gl.width != drawable->width || gl.height != drawable->height) changes |= RESIZE_SIZE;
   if (gl.x != drawable->x || gl.y != drawable->y) changes |= RESIZE_MOVED;
   gl.x = drawable->x, gl.y = drawable->y, gl.width = drawable->width, gl.height = drawable->height;
   if (gl.chip.twoGpu.mode) gl.chip.hooks.setLoadBalancing(&gl, 0);
-  const int face = gl.face;
-  if (gl.cubeMap) setFace(*drawable, 0);
+  const bool wasWhole = hasItsBuffers(&gl);
   tnxX11ResizeBuffers(&gl, gl.x, gl.y, gl.width, gl.height, changes);
-  if (gl.cubeMap) {
-    copyFaces(*drawable);
-    setFace(*drawable, face);
-  }
+  if (gl.failed && wasWhole && gl.multisampled()) giveUpSamples(*drawable);
   if (!changes) return;
-  if (drawable->pbuffer) tnxX11PBufferSetMipMapLevel(drawable, drawable->pbuffer->level);
   for (DRIContextNode* node = drawable->contexts; node; node = node->nextOfDrawable) node->drawableChanged = true;
 }
 
@@ -282,8 +289,8 @@ void tnxX11FreeBuffers(DrawablePrivate* drawable) {
 
 int tnxX11VerifyDrawable(GLDrawable* drawable, ContextRecord* ctx) {
   drawable->lock(drawable, ctx);
-  const DrawablePrivate& self = *drawable->self;
-  tnxX11ResizeBuffers(drawable, self.x, self.y, self.width, self.height, RESIZE_ALLOCATE);
+  const Place place = placeOf(*drawable->self);
+  tnxX11ResizeBuffers(drawable, place.x, place.y, place.width, place.height, RESIZE_ALLOCATE);
   drawable->unlock(drawable);
   return !drawable->failed;
 }

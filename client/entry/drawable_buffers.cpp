@@ -85,14 +85,13 @@ class BufferSetup {
   }
 
   void pbufferColors(const Pbuffer& pbuffer) {
-    const CMMSurface &color = pbuffer.color[gl_.face], &back = pbuffer.back[gl_.face];
     if (multisampled_) ofItsOwn(gl_.front, true);
-    tnxX11InitScreenColorBuf(&gl_, multisampled_ ? gl_.resolve : gl_.front, &color, {false, true});
+    tnxX11InitScreenColorBuf(&gl_, multisampled_ ? gl_.resolve : gl_.front, &pbuffer.color, {false, true});
     if (!modes_.doubleBuffer) return;
-    if (multisampled_ || !back.handle)
+    if (multisampled_ || !pbuffer.back.handle)
       ofItsOwn(gl_.back, multisampled_);
     else
-      tnxX11InitScreenColorBuf(&gl_, gl_.back, &back, {false, true});
+      tnxX11InitScreenColorBuf(&gl_, gl_.back, &pbuffer.back, {false, true});
   }
 
   void memoryBuffers() {
@@ -107,8 +106,8 @@ class BufferSetup {
 
   void depth() {
     gl_.depth->partner = modes_.stencilSize > 0 ? gl_.stencil : nullptr;
-    if (window_.pbuffer && !multisampled_ && window_.pbuffer->depth[gl_.face].handle) {
-      tnxX11InitScreenDepthBuf(&gl_, gl_.depth, &window_.pbuffer->depth[gl_.face], {false, true});
+    if (window_.pbuffer && !multisampled_ && window_.pbuffer->depth.handle) {
+      tnxX11InitScreenDepthBuf(&gl_, gl_.depth, &window_.pbuffer->depth, {false, true});
     } else if (window_.pbuffer || own_) {
       tnxX11InitPrivateDepthBuf(&gl_, gl_.depth, multisampled_);
     } else {

@@ -12,10 +12,9 @@ struct BufferTraits {
 };
 
 extern "C" {
-// All buffers of the GLDrawable's present face.
 void tnxX11InitDrawableBuffers(DrawablePrivate* drawable);
 
-// A part of the screen's buffer, or memory that somebody else has made for just this drawable.
+// A part of the screen's buffer, or memory that the display driver has made for just this drawable.
 void tnxX11GetScreenBufferDesc(const ScreenPrivate* screen, ScreenBuffer which, CMMSurface* surface);
 void tnxX11InitScreenColorBuf(GLDrawable* drawable, DrawBuf* buffer, const CMMSurface* surface, BufferTraits traits);
 void tnxX11InitScreenDepthBuf(GLDrawable* drawable, DrawBuf* buffer, const CMMSurface* surface, BufferTraits traits);
@@ -34,8 +33,6 @@ CMMSurface* tnxX11AllocDepthSurface(GLDrawable* drawable, const DrawBuf* buffer,
 void tnxX11ReleaseCMMSurface(GLDrawable* drawable, CMMSurface* surface);
 }
 
-// Which face of a cube map is drawn to; others have the first one only.
-void setFace(DrawablePrivate& drawable, int index);
 // Sets up an empty buffer.
 void resetDrawBuf(DrawBuf* buffer, std::uint32_t bits);
 int sampleFactor(const GLDrawable* drawable, const DrawBuf* buffer);  // samples in a pixel's width
@@ -45,5 +42,7 @@ int sampleFactor(const GLDrawable* drawable, const DrawBuf* buffer);  // samples
 void attachColorMask(GLDrawable* drawable, DrawBuf* buffer, CMMSurface* record, int width, int height);
 void attachDepthMasks(GLDrawable* drawable, DrawBuf* buffer, CMMSurface* record, int width, int height);
 void freeMasks(GLDrawable* drawable, CMMSurface* record);
+// Before the hardware lock is taken to give a drawable its new size: the chip may still draw into memory that goes.
+void awaitOldMemory(const DrawablePrivate* drawable);
 // Makes the stencil buffer show the same memory as its depth buffer.
 void shareWithStencil(DrawBuf* depth);

@@ -167,6 +167,11 @@ int __driUtilBindDrawables(Display* display, int number, unsigned long drawId, u
   return 1;
 }
 
+int __driUtilLackedMemory(const GlxContextRecord* record) {
+  const DRIUtilContext* context = contextOf(record);
+  return context && context->node && context->node->lackedMemory;
+}
+
 int __driUtilCopyContext(GlxContextRecord* source, GlxContextRecord* destination, unsigned long groups) {
   const ProcessLockGuard lock;
   DRIUtilContext *from = contextOf(source), *to = contextOf(destination);

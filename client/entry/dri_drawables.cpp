@@ -69,8 +69,8 @@ void takeApart(DRIUtilDrawable* drawable, bool windowIsThere) {
   freeDrawable(drawable);
 }
 
-// Nobody tells when a window goes, and asking for each of them takes long: there may be twice as many as at the last
-// look.
+// There is no word when a window goes, and asking for each of them takes long: there may be twice as many as at the
+// last look.
 void forgetWindowsInTime(DRIUtilScreen* screen) {
   if (allDrawables(screen->drawables).size() < std::max(screen->drawablesAtLastLook * 2, std::size_t{16})) return;
   destroyDrawablesOfGoneWindows(screen);

@@ -9,6 +9,7 @@
 #include "abi/sarea.h"
 #include "client/context/entry/gl_modes.h"
 #include "client/core/forward.h"
+#include "client/entry/pace.h"
 
 struct DRIUtilContext;
 struct DRIUtilDrawable;
@@ -42,6 +43,7 @@ struct DRIUtilDrawable {
   std::uint32_t hardwareDrawable;
   DrawablePrivate* driver;
   unsigned long drawable;
+  Pace swaps;
   std::int32_t bindCount;
   std::uint32_t index;                  // in the shared page's table
   const volatile std::uint32_t* stamp;  // there, or lastStamp while the server tells nothing
@@ -97,6 +99,8 @@ DRIUtilDrawable* __driUtilNewDrawable(_XDisplay* display, int screen, unsigned l
 int __driUtilBindDrawables(_XDisplay* display, int screen, unsigned long draw, unsigned long read,
                            GlxContextRecord* context);
 // Neither context's lock may be held. The groups are those of glPushAttrib.
+// After a failed bind: did the card's memory not suffice for the drawable's buffers?
+int __driUtilLackedMemory(const GlxContextRecord* context);
 int __driUtilCopyContext(GlxContextRecord* source, GlxContextRecord* destination, unsigned long groups);
 int __driUtilCollectDrawables(void* drawables);
 void __driUtilUpdateDrawableInfo(_XDisplay* display, int screen, DRIUtilDrawable* drawable);

@@ -9,7 +9,7 @@
 #include "client/context/entry/gl_library.h"
 #include "client/context/entry/locks.h"
 #include "client/entry/inherited_context.h"
-#include "client/entry/screen.h"
+#include "client/entry/settled_lock.h"
 #include "client/entry/window_size.h"
 
 namespace {
@@ -69,8 +69,8 @@ void release(DRIContextNode* node) {
   detach(node);
 }
 
-// What a context reads from becomes another drawable than the one that it draws to: it is bound to the first, and takes
-// the buffers that it found there along to the second.
+// Binds one drawable for drawing and another one for reading. The context is first bound to the one that it reads from,
+// and keeps the records of its buffers when it is then bound to the other.
 bool bindBoth(DRIContextNode* node, DrawablePrivate* draw, DrawablePrivate* read) {
   ContextRecord* ctx = node->context;
   const bool first = !(ctx->misc.makeCurrentFlags & CONTEXT_SET_UP);
@@ -97,14 +97,21 @@ int tnxX11SwitchContext(DRIContextNode* node, DrawablePrivate* drawable) {
   if (DRIContextNode* old = currentNode()) release(old);
   ContextRecord* ctx = node->context;
   setCurrentContext(ctx);
-  if (tnxX11CompareGLModes(&node->modes, &drawable->modes)) {
+  if (!goTogether(node->modes, drawable->modes)) {
     leaveThreadWithoutContext();
     return 0;
   }
   attach(node, drawable);
-  if (drawable->kind == DrawableKind::pbuffer) ctx->misc.makeCurrentFlags |= CONTEXT_NEW_BUFFERS;
-  if (!ctx->exports.makeCurrent(ctx)) {
+  if (drawable->kind == DrawableKind::pbuffer || ctx->misc.visual.doubleBuffered != (drawable->modes.doubleBuffer != 0))
+    ctx->misc.makeCurrentFlags |= CONTEXT_NEW_BUFFERS;
+  const bool done = ctx->exports.makeCurrent(ctx);
+  node->lackedMemory = !done && drawable->gl.failed;
+  if (!done) {
     detach(node);
+    if (node->lackedMemory && !drawable->contexts) {
+      const NodeLock lock(node);
+      tnxX11FreeBuffers(drawable);  // others may have use for those that it got
+    }
     leaveThreadWithoutContext();
     return 0;
   }
@@ -116,7 +123,7 @@ int tnxX11MakeCurrent(DRIUtilContext* context, DRIUtilDrawable* draw, DRIUtilDra
   const ProcessLockGuard lock;
   if (draw != read) {
     if (draw->driver->screen != read->driver->screen) return 0;
-    if (bindBoth(context->node, draw->driver, read->driver)) return 1;
+    return bindBoth(context->node, draw->driver, read->driver);
   }
   return tnxX11SwitchContext(context->node, draw->driver);
 }
@@ -175,6 +182,7 @@ int tnxX11DestroyHWContext(DRIContextNode* node) {
   freeClientAttributeState(node->context);
   __glFreeObjectBufferState(node->context);
   lockListsToFree(node->context);
+  const SettledLock settled(node->util->screen->driverPrivate());
   const NodeLock lock(node);
   detach(node);
   takePostedUpdates(node);

@@ -140,7 +140,7 @@ int tnxX11InitScreenPrivate(DRIUtilScreen* util) {
   if (!screen) return 0;
   screen->util = util;
   screen->ddx = util->ddx;
-  // Everybody's lock words start as 0, so it cannot be an id.
+  // All lock words start as 0, so it cannot be an id.
   if (!tnxX11GetAsicInfo(util, &screen->asic) || tarnex_GetLockID(util->fd, &screen->clientId) || !screen->clientId)
     return giveUp(screen);
   util->drawableLockId = screen->clientId;

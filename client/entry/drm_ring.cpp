@@ -22,9 +22,15 @@ struct DriverRing {
   void write(std::uint32_t reg, std::uint32_t value) { connection.registers[reg / 4] = value; }
   bool skipsIdle() { return connection.skipIdle; }
   bool wait() {
+    const LockedWait whoWritesHasTheLock;
     waiting.round();
     return true;
   }
+};
+
+struct ImpatientRing : DriverRing {
+  using DriverRing::DriverRing;
+  static bool wait() { return false; }
 };
 
 template <class Result>
@@ -126,12 +132,19 @@ void startRing(DRMConnection* connection) {
 }
 
 int tarnex_PM4WaitForIdle(DRMConnection* connection) {
+  assertMayWait();
   DriverRing ring(connection);
   return orReport(ringWaitIdle(ring)) ? 0 : -ENODEV;
 }
 
 IndirectBuffer* tarnex_DRMPoll(DRMConnection* connection, std::uint32_t client) {
+  assertMayWait();
   DriverRing ring(connection);
+  return ringClaimBuffer(ring, client);
+}
+
+IndirectBuffer* claimReadBuffer(DRMConnection* connection, std::uint32_t client) {
+  ImpatientRing ring(connection);
   return ringClaimBuffer(ring, client);
 }
 
@@ -143,11 +156,25 @@ void __tnxDRMGetTimeStamps(DRMConnection* connection, Stamp* consumed, Stamp* co
 }
 
 void waitUntilConsumed(DRMConnection* connection, Stamp stamp) {
+  assertMayWait();
   DeviceWait wait(connection->fd);
   for (Stamp consumed; __tnxDRMGetTimeStamps(connection, &consumed, nullptr), consumed < stamp;) wait.round();
 }
 
 void waitUntilCompleted(DRMConnection* connection, Stamp stamp) {
+  assertMayWait();
   DeviceWait wait(connection->fd);
   for (Stamp completed; __tnxDRMGetTimeStamps(connection, nullptr, &completed), completed < stamp;) wait.round();
+}
+
+void waitInsideCall(DRMConnection* connection, Stamp stamp) {
+  const LockedWait thatTheObjectsStay;
+  waitUntilCompleted(connection, stamp);
+}
+
+Stamp lastIssued(const DRMConnection* connection) { return readStamp(connection->state->lastIssued); }
+
+void renewHostPath(DRMConnection* connection) {
+  DriverRing ring(connection);
+  ringRenewHostPath(ring);
 }

@@ -23,7 +23,14 @@ void __tnxDRMGetTimeStamps(DRMConnection* connection, Stamp* consumed, Stamp* co
 // tarnex_PM4Alloc without a look at the chip while the last known room will do.
 std::uint32_t* reserveRing(DRMConnection* connection, std::uint32_t dwords);
 void startRing(DRMConnection* connection);
+// tarnex_DRMPoll without a wait: null too while the chip still reads the free ones.
+IndirectBuffer* claimReadBuffer(DRMConnection* connection, std::uint32_t client);
 
 // The chip has read the submission's packets, or drawn all of it.
 void waitUntilConsumed(DRMConnection* connection, Stamp stamp);
 void waitUntilCompleted(DRMConnection* connection, Stamp stamp);
+// The same inside a GL call that may work on shared objects: those have the hardware lock from its beginning to its end.
+void waitInsideCall(DRMConnection* connection, Stamp stamp);
+Stamp lastIssued(const DRMConnection* connection);
+// The processor's next reads then go to memory and not to what was fetched before.
+void renewHostPath(DRMConnection* connection);

@@ -22,19 +22,22 @@ class DrawableGuard {
 };
 
 // A context that draws by the processor alone leaves the chip nothing to draw, but the chip shows its frames and moves
-// windows, and their place is to be learnt. Each batch of vertices comes here: one that finds nothing new in the ring
-// since the last one need not wait. Nobody fills the ring without the lock.
+// windows, and their place is to be learnt.
 void syncWithScreen(ContextRecord* ctx) {
   __glZOXFlushToPrimary(ctx);
-  const CommandBuffer& commands = ctx->chipContext.commands;
-  const HardwareLockGuard lock(ctx);
-  auto* const idle = ctx->entry.draw ? &ctx->entry.draw->self->screen->idle : nullptr;
-  const RingState& ring = *ctx->entry.qs->connection->state;
-  if (idle && idle->valid && idle->writeIndex == ring.writeIndex && idle->issued == ring.lastIssued &&
-      commands.write == commands.flushMark)
-    return;
   __glZOXWaitChipIdle(ctx);
-  if (idle) *idle = {true, ring.writeIndex, ring.lastIssued};
+}
+
+// Others go on drawing meanwhile.
+void awaitRing(ContextRecord* ctx) {
+  QSConnection* qs = ctx->entry.qs;
+  Stamp mark;
+  {
+    const HardwareLockGuard lock(ctx);
+    mark = markRing(qs);
+  }
+  waitInsideCall(qs->connection, mark);
+  renewHostPath(qs->connection);
 }
 
 }  // namespace
@@ -86,10 +89,7 @@ void __glZOXWaitChipIdle(ContextRecord* ctx) {
   const CommandBuffer& commands = ctx->chipContext.commands;
   const bool destroying = ctx->path.destroying;
   if (!destroying && commands.write != commands.flushMark) __glZOXSubmitBM(ctx);
-  {
-    const HardwareLockGuard lock(ctx);
-    tarnex_PM4WaitForIdle(ctx->entry.qs->connection);
-  }
+  awaitRing(ctx);
   if (!destroying) __glZOXFlushHDPReadCache(ctx);
 }
 

@@ -11,6 +11,8 @@
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/lock_pause.h"
 #include "client/context/entry/locks.h"
+#include "client/entry/device_wait.h"
+#include "client/entry/drawable_buffers.h"
 #include "client/entry/drawable_lock.h"
 #include "client/entry/kernel_interface.h"
 #include "client/entry/screen.h"
@@ -35,9 +37,14 @@ int takeWord(ScreenPrivate* screen, std::uint32_t id) {
 void releaseWord(ScreenPrivate* screen, std::uint32_t id) {
   volatile std::uint32_t* word = &screen->util->sarea->hardwareLock;
   std::uint32_t expected = id | hardwareLockHeld;
-  // The kernel marks the word when somebody waits.
+  // The kernel marks the word when a process waits.
   if (!__atomic_compare_exchange_n(word, &expected, id, false, __ATOMIC_RELEASE, __ATOMIC_RELAXED))
     tarnex_UnlockHardware(screen->util->fd, id);
+}
+
+void noteLock(HardwareLock& lock, std::uint32_t id) {
+  lock.count = 1, lock.owner = id, lock.thread = thisThread();
+  ++lockedWaits.locks;
 }
 
 bool isUpToDate(const DrawablePrivate* drawable) { return drawable->stamp && *drawable->stamp == drawable->lastStamp; }
@@ -53,6 +60,12 @@ bool awaitRequests(const DrawablePrivate* drawable) {
 // The program may have mapped the window a moment ago: what it draws next would be lost.
 void awaitMapping(const DrawablePrivate* drawable) {
   if (!drawable->clipCount) awaitRequests(drawable);
+}
+
+int follow(DrawablePrivate* drawable) {
+  const int asked = tnxX11ValidateDrawable(drawable);
+  if (asked) awaitOldMemory(drawable);
+  return asked;
 }
 
 DrawableLock lockOf(const DrawablePrivate* drawable) { return {drawable->drawableLock, drawable->screen->clientId}; }
@@ -90,19 +103,19 @@ int tnxX11HWLock(ScreenPrivate* screen, std::uint32_t id, DrawablePrivate* drawa
     kernelCalls = takeWord(screen, id);
   } else {
     awaitMapping(drawable);
-    int asked = tnxX11ValidateDrawable(drawable);
+    int asked = follow(drawable);
     kernelCalls = takeWord(screen, id);
     // The server may have moved the window in between; it cannot while the word is held.
     while (drawable->stamp && !isUpToDate(drawable)) {
       releaseWord(screen, id);
-      asked |= tnxX11ValidateDrawable(drawable);
+      asked |= follow(drawable);
       kernelCalls |= takeWord(screen, id);
     }
-    lock.count = 1, lock.owner = id, lock.thread = thisThread();
+    noteLock(lock, id);
     if (asked) tnxX11UpdateDrawable(drawable);
     return kernelCalls;
   }
-  lock.count = 1, lock.owner = id, lock.thread = thisThread();
+  noteLock(lock, id);
   return kernelCalls;
 }
 
@@ -118,6 +131,7 @@ void tnxX11HWUnlock(ScreenPrivate* screen, std::uint32_t) {
   const std::uint32_t owner = lock.owner;
   lock.owner = 0;
   lock.thread = 0;
+  --lockedWaits.locks;
   releaseWord(screen, owner);
   lock.mutex.unlock();
 }
@@ -149,7 +163,9 @@ void tnxX11GLDRMUnlock(ContextRecord* ctx) {
 
 void followWindow(ContextRecord* ctx) {
   const DRIContextNode* node = ctx->imports.node;
-  if (node && node->draw && node->draw->stamp && !isUpToDate(node->draw)) const HardwareLockGuard lock(ctx);
+  // Another thread may have brought the drawable up to date, which leaves the context behind.
+  if (node && node->draw && node->draw->stamp && (node->drawableChanged || !isUpToDate(node->draw)))
+    const HardwareLockGuard lock(ctx);
 }
 
 void awaitWindowSize(ContextRecord* ctx, std::int64_t right, std::int64_t top) {

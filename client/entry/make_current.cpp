@@ -130,7 +130,8 @@ int __glZOXCtxMakeCurrent(ContextRecord* ctx) {
   if (ctx->lists.compiling) __glSetCurrentDispatch(ctx, &ctx->dispatch.listCompileDispatch);
   misc.makeCurrentFlags = (misc.makeCurrentFlags | CONTEXT_MADE_CURRENT | CONTEXT_SET_UP) & ~CONTEXT_NEW_BUFFERS;
 
-  // A buffer that validation has filled and submitted already begins with the whole state of before.
+  // Validation may have submitted a full command buffer. The next one then began with the state from before, so all of
+  // the state is written again.
   if (ctx->chipContext.commands.room && ctx->chip.loadContext)
     ctx->chip.loadContext(ctx);
   else

@@ -1,14 +1,14 @@
 // The shared surfaces as contexts use them: each call holds the hardware lock, which all processes take first.
 #include "client/entry/managed_surface.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
 #include "client/context/context.h"
-#include "client/context/entry/locks.h"
-#include "client/entry/drm_ring.h"
+#include "client/context/entry/lock_pause.h"
 #include "client/entry/kernel_interface.h"
-#include "client/entry/screen.h"
+#include "client/entry/settled_lock.h"
 
 extern "C" {
 [[gnu::weak]] int __glFreeCachedDLOfSize(ContextRecord* ctx, std::uint32_t size);
@@ -26,14 +26,22 @@ SurfaceManager* managerOf(const ContextRecord* ctx) {
 ManagedSurface* surfaceFor(ContextRecord* ctx, SurfaceManager* manager, const SurfaceOps* ops, std::uint32_t size,
                            void* owner) {
   ManagedSurface* surface = ops->surface(owner);
-  // The old memory stays for another context that is about to use it.
-  if (surface && surface->handle && surface->size != size && !endSurfaceUses(ctx, manager, surface)) {
+  // The old memory stays for the chip, and for another context that is about to use it.
+  if (surface && surface->handle && surface->size != size && !isSurfaceIdle(manager, surface)) {
     __TNXTexMgrDeleteObject(ctx, manager, surface);
     surface = nullptr;
   }
   if (surface || !__TNXTexMgrCreateObject(manager, ctx, ops, owner, &surface)) return surface;
   if (ops->attach) ops->attach(owner, surface);
   return surface;
+}
+
+// Room is made of memory that the chip is done with. If the running call alone counts on the lock, others have it
+// meanwhile.
+void awaitMemory(ContextRecord* ctx) {
+  const LockPause pause(ctx);
+  DRMConnection* connection = managerOf(ctx)->qs->connection;
+  if (!holdsHardwareLock()) waitUntilCompleted(connection, lastIssued(connection));
 }
 
 // Rules for making room, the mildest first. One that has freed something gets another turn, but for the first.
@@ -82,7 +90,7 @@ int tnxX11InitSurfaceManager(ContextRecord* ctx) {
 
 void tnxX11ReleaseSurfaceManager(ContextRecord* ctx) {
   if (!ctx->entry.usesSurfaceManager) return;
-  const HardwareLockGuard lock(ctx);
+  const SettledLock lock(ctx);
   SurfaceManager* manager = managerOf(ctx);
   ctx->entry.usesSurfaceManager = false;
   __TNXTexMgrDeleteAll(ctx, manager);
@@ -98,19 +106,24 @@ int tnxX11AllocateManagedSurface(ContextRecord* ctx, const SurfaceOps* ops, std:
   SurfaceManager* manager = managerOf(ctx);
   freeAbandonedSurfaces(ctx, manager, false);
   ManagedSurface* surface = surfaceFor(ctx, manager, ops, size, owner);
-  if (!surface) {
-    std::fputs("tnxX11AllocateManagedSurface: __TNXTexMgrCreateObject failed!!\n", stderr);
-    return 0;
-  }
   const auto allocate = [&](int allowed, int type) {
     return allowed && __TNXTexMgrAllocMem(manager, ctx, surface, size, type);
   };
   const auto inVideoMemory = [&] { return allocate(allowHidden, 4) || allocate(allowVisible, 1); };
-  int rule = 0;
-  while (!inVideoMemory() && !(freeAbandonedSurfaces(ctx, manager, true) && inVideoMemory()) &&
-         !allocate(allowAgp, 2)) {
-    if (makeRoom(ctx, manager, size, rule)) continue;
-    std::fputs("tnxX11AllocateManagedSurface: __TNXTexMgrAllocMem failed!!\n", stderr);
+  if (surface && !inVideoMemory()) {
+    awaitMemory(ctx);
+    const LockedWait whileOthersTakeNoMemory;
+    surface = surfaceFor(ctx, manager, ops, size, owner);
+    int rule = 0;
+    while (surface && !inVideoMemory() && !(freeAbandonedSurfaces(ctx, manager, true) && inVideoMemory()) &&
+           !allocate(allowAgp, 2)) {
+      if (makeRoom(ctx, manager, size, rule)) continue;
+      std::fputs("tnxX11AllocateManagedSurface: __TNXTexMgrAllocMem failed!!\n", stderr);
+      return 0;
+    }
+  }
+  if (!surface) {
+    std::fputs("tnxX11AllocateManagedSurface: __TNXTexMgrCreateObject failed!!\n", stderr);
     return 0;
   }
   if (ops->load) ops->load(ctx, owner);
@@ -132,7 +145,7 @@ void tnxX11LockSurface(ContextRecord* ctx, ManagedSurface* surface) {
 void tnxX11UnlockSurface(ContextRecord* ctx, ManagedSurface* surface, TimeStampTracker* tracker) {
   const HardwareLockGuard lock(ctx);
   if (surface->state >= surfaceLock) surface->state -= surfaceLock;
-  // A sleeping context has none: all that it did was submitted. Without, every use by anybody would be forgotten.
+  // A sleeping context has none: all that it did was submitted. Without this test, all uses would be forgotten.
   if (tracker) __TNXTexMgrSurfaceTimeStampUpdate(surface, tracker);
 }
 
@@ -153,17 +166,21 @@ int tnxX11SurfaceQueuedForOwner(ManagedSurface* surface, ContextRecord* ctx) {
 }
 
 int tnxX11WaitForSurface(ContextRecord* ctx, ManagedSurface* surface) {
-  const HardwareLockGuard lock(ctx);
+  const SettledLock lock(ctx);
   return __TNXTexMgrWaitForSurface(managerOf(ctx), surface);
 }
 
 void tnxX11WaitSurface(ContextRecord* ctx, ManagedSurface* surface) {
-  const HardwareLockGuard lock(ctx);
-  const LocalSurface* local = __TNXTexMgrLocalSurface(surface);
-  if (!local) return;
-  if (__glZOXQueuedForOwner(local->trackers, ctx)) __glZOXSubmitBM(ctx);
-  for (const TrackerNode* node = local->trackers; node; node = node->next)
-    if (node->tracker) waitUntilCompleted(managerOf(ctx)->qs->connection, node->tracker->stamp);
+  Stamp last = 0;
+  {
+    const HardwareLockGuard lock(ctx);
+    const LocalSurface* local = __TNXTexMgrLocalSurface(surface);
+    if (!local) return;
+    if (__glZOXQueuedForOwner(local->trackers, ctx)) __glZOXSubmitBM(ctx);
+    for (const TrackerNode* node = local->trackers; node; node = node->next)
+      if (node->tracker) last = std::max(last, node->tracker->stamp);
+  }
+  waitInsideCall(managerOf(ctx)->qs->connection, last);
 }
 
 int tnxX11MapSurface(ContextRecord* ctx, ManagedSurface* surface) {
@@ -181,17 +198,20 @@ int tnxX11SurfaceIsASICWritable(ContextRecord*, ManagedSurface* surface) { retur
 int tnxX11LoadDataToSurface(ContextRecord* ctx, SurfaceAddresses destination, std::size_t offset, int mode,
                             const void* source, std::size_t length, std::size_t count) {
   constexpr int throughChip = 4;
-  const HardwareLockGuard lock(ctx);
   const std::size_t bytes = length * count;
   if (mode == throughChip) {
-    ctx->chip.updateObjectBuffer(ctx, static_cast<std::uint32_t>(offset), &destination, source,
-                                 static_cast<std::uint32_t>(bytes), 0);
-    __glZOXSubmitBM(ctx);
+    {
+      const HardwareLockGuard lock(ctx);
+      ctx->chip.updateObjectBuffer(ctx, static_cast<std::uint32_t>(offset), &destination, source,
+                                   static_cast<std::uint32_t>(bytes), 0);
+      __glZOXSubmitBM(ctx);
+    }
     ctx->imports.waitForTimestamp(ctx);
     return 1;
   }
+  const HardwareLockGuard lock(ctx);
   std::memcpy(destination.cpu, source, bytes);
-  // What the processor has gathered for the bus leaves it when the end is read.
+  // Reading the last word flushes the processor's write-combining buffers.
   if (bytes >= 4)
     (void)*reinterpret_cast<volatile std::uint32_t*>(static_cast<std::uint8_t*>(destination.cpu) + (bytes - 4) / 4 * 4);
   return 1;

@@ -1,5 +1,5 @@
 // Video and AGP memory that all GL processes of a display share. Every surface has a record in a segment of shared
-// memory, so that a process short of memory can take it from surfaces that nobody is using, its own or those of others.
+// memory, so that a process short of memory can take it from surfaces that are not in use, its own or those of others.
 #pragma once
 
 #include <deque>
@@ -88,12 +88,17 @@ struct SurfaceManager {
   CopyWriter copy;
 };
 
+bool isSurfaceIdle(const SurfaceManager* manager, const ManagedSurface* surface);
 // Submits what this context wants of the surface and waits until the chip is done with it. False: another context has a
 // use in its command buffer, which only its own thread can submit.
 bool endSurfaceUses(ContextRecord* ctx, const SurfaceManager* manager, const ManagedSurface* surface);
 
 // Gives back the memory of abandoned surfaces that the chip is done with, or waits until it is. 1: there was some.
 int freeAbandonedSurfaces(ContextRecord* ctx, SurfaceManager* manager, bool wait);
+
+// Frees what no command waits for and what system memory has a copy of: the buffers of drawables have none. 1: there
+// was some.
+int freeRestorableSurfaces(SurfaceManager* manager);
 
 extern "C" {
 // This process's part, or null: another process owns the surface.

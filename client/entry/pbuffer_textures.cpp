@@ -61,12 +61,13 @@ ImageFormat imageFormatOf(const Pbuffer& pbuffer, const DrawBuf& buffer) {
   return {};
 }
 
-// The front and the back buffer have two names each, one for each eye.
+// The front and the back buffer have two names each, one for each eye. An auxiliary buffer has one level and face.
 DrawBuf* findBuffer(const Pbuffer& pbuffer, int index) {
   GLDrawable& gl = pbuffer.drawable->gl;
   if (index < 2) return gl.front;
   if (index < 4) return pbuffer.modes.doubleBuffer ? gl.back : nullptr;
-  return index - 4 < std::min(pbuffer.modes.auxBuffers, maxAuxBuffers) ? &gl.aux[index - 4] : nullptr;
+  const bool flat = !gl.mipmapped && !gl.cubeMap;
+  return flat && index - 4 < std::min(pbuffer.modes.auxBuffers, maxAuxBuffers) ? &gl.aux[index - 4] : nullptr;
 }
 
 void markBinding(ContextRecord* ctx, int unit) {
@@ -89,7 +90,7 @@ void deleteLeft(ContextRecord* ctx) {
 
 // Bound to the unit, without images yet.
 TextureObject* createTexture(ContextRecord* ctx, int target) {
-  static std::atomic<GLuint> lastName;  // these names are nobody else's
+  static std::atomic<GLuint> lastName;  // no other texture has these names
   TextureObject* texture = bindTexture(ctx, target, ++lastName, 1);
   if (!texture || texture->name != lastName || !__glZOXTextureCreateObject(ctx, texture)) return nullptr;
   texture->surface->residency = TEXTURE_RENDER_TARGET;
@@ -120,7 +121,7 @@ bool defineLevels(ContextRecord* ctx, Pbuffer& pbuffer, TextureObject* texture, 
 }
 
 void pointAtBuffer(ContextRecord* ctx, Pbuffer& pbuffer, TextureObject* texture, DrawBuf* buffer) {
-  if (ctx->chip.updateTilingFromFlags) ctx->chip.updateTilingFromFlags(texture, buffer->tileFlags);
+  if (ctx->chip.updateTilingFromFlags) ctx->chip.updateTilingFromFlags(texture, buffer->baseTileFlags);
   // The chip is told of a cube map's first face, and finds the others from there.
   for (int face = texture->faceCount - 1; face >= (texture->faceCount > 1 ? 1 : 0); face--) {
     texture->levels = texture->faces[face];
@@ -144,10 +145,19 @@ int findUnit(const ContextRecord* ctx, int target, const TextureObject* texture)
   return noTarget;
 }
 
-// Images of its own end a texture's time as a pbuffer.
+void bindToUnit(ContextRecord* ctx, int unit, int target, GLuint name) {
+  const int active = std::exchange(ctx->attribs.texture.activeUnit, unit);
+  bindTexture(ctx, target, name, 0);
+  ctx->attribs.texture.activeUnit = active;
+  markBinding(ctx, unit);
+}
+
+// Images of its own end a texture's time as a pbuffer. Where another context has ended that, the pbuffer's texture may
+// still be bound here, and its images are the buffer's for good.
 TextureObject* makeWay(ContextRecord* ctx, TextureObject* texture, int unit) {
   const int target = texture->targetIndex;
-  PBufferReleaseFromTexture(ctx, texture->pbuffer, texture->pbufferIndex);
+  if (texture->pbuffer) PBufferReleaseFromTexture(ctx, texture->pbuffer, texture->pbufferIndex);
+  if (ctx->texture.unit[unit].bound[target] == texture) bindToUnit(ctx, unit, target, 0);
   return ctx->texture.unit[unit].bound[target];
 }
 
@@ -164,7 +174,6 @@ void uncover(TextureObject* texture, TextureObject* covered) {
   if (covered) covered->replacement = nullptr;
   texture->standsFor = nullptr;
   texture->pbuffer = nullptr;
-  texture->writable = nullptr;
 }
 
 }  // namespace
@@ -178,7 +187,7 @@ int tnxX11PBufferBindTexImage(Pbuffer* pbuffer, int bufferName) {
   if (ctx == &tnxX11NoContext || target == noTarget || index < 0 || index >= pbufferBufferCount || !pbuffer->drawable)
     return 0;
   const int unit = ctx->attribs.texture.activeUnit;
-  TextureObject* const covered = ctx->texture.unit[unit].bound[target];
+  TextureObject* covered = ctx->texture.unit[unit].bound[target];
   TextureObject*& texture = pbuffer->textures[index];
   if (texture && covered == texture) return 1;
   DrawBuf* buffer = findBuffer(*pbuffer, index);
@@ -187,9 +196,9 @@ int tnxX11PBufferBindTexImage(Pbuffer* pbuffer, int bufferName) {
 
   deleteLeft(ctx);
   const HardwareLockGuard lock(ctx);
-  covered->refCount++;  // it comes back
+  if (covered->writable) covered = covered->writable(ctx, covered, unit);  // a texture shows one pbuffer at a time
+  covered->refCount++;                                                     // it comes back
   TextureObject* bound = texture ? bindTexture(ctx, target, texture->name, 1) : createTexture(ctx, target);
-  const bool isNew = !texture;
   const std::uint32_t bit = 1u << index;
   if (bound && !(pbuffer->definedMask & bit) && defineLevels(ctx, *pbuffer, bound, image)) pbuffer->definedMask |= bit;
   if (!bound || !(pbuffer->definedMask & bit)) {
@@ -199,8 +208,7 @@ int tnxX11PBufferBindTexImage(Pbuffer* pbuffer, int bufferName) {
   }
   texture = bound;
   copySampling(ctx, texture, covered);
-  if (buffer->changedFaces & bit || isNew) pointAtBuffer(ctx, *pbuffer, texture, buffer);
-  buffer->changedFaces &= ~bit;
+  pointAtBuffer(ctx, *pbuffer, texture, buffer);  // a swap may have moved it
   pbuffer->savedTextures[index] = covered;
   cover(texture, covered, pbuffer, index);
   markBinding(ctx, unit);
@@ -213,17 +221,14 @@ int PBufferReleaseFromTexture(ContextRecord* ctx, Pbuffer* pbuffer, int index) {
   TextureObject*& saved = pbuffer->savedTextures[index];
   if (!saved) return 1;
   TextureObject* texture = pbuffer->textures[index];
-  const int unit = findUnit(ctx, target, texture);
+  int unit = findUnit(ctx, target, texture);
   if (unit == noTarget) return 0;
   const HardwareLockGuard lock(ctx);
   TextureObject* const covered = std::exchange(saved, nullptr);
   uncover(texture, covered);
-  const int active = std::exchange(ctx->attribs.texture.activeUnit, unit);
-  bindTexture(ctx, target, covered->name, 0);
-  ctx->attribs.texture.activeUnit = active;
   copySampling(ctx, covered, texture);
+  for (; unit != noTarget; unit = findUnit(ctx, target, texture)) bindToUnit(ctx, unit, target, covered->name);
   letGo(ctx, covered);
-  markBinding(ctx, unit);
   return 1;
 }
 

@@ -1,4 +1,4 @@
-// Pbuffers from creation to the end: a hidden window, so that everybody takes them for drawables, and memory of their
+// Pbuffers from creation to the end: a hidden window, so that all code takes them for drawables, and memory of their
 // own on the chip.
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
@@ -18,7 +18,7 @@
 #include "client/entry/drm_ring.h"
 #include "client/entry/hash_entries.h"
 #include "client/entry/managed_surface.h"
-#include "client/entry/screen.h"
+#include "client/entry/settled_lock.h"
 #include "client/entry/window_probe.h"
 
 namespace {
@@ -137,18 +137,15 @@ bool allocateSurfaces(ScreenPrivate* screen, Pbuffer& pbuffer) {
   const bool renderTexture = pbuffer.textureTarget != PBUFFER_NO_TEXTURE;
   const auto bytes = static_cast<std::uint32_t>(modes.colorBits) / 8;
   if (renderTexture && modes.samples > 1) return false;
-  if (!allocateSurface(screen, pbuffer, {colorUsage, bytes}, pbuffer.color)) return false;
+  if (!allocateSurface(screen, pbuffer, {colorUsage, bytes}, &pbuffer.color)) return false;
   if (modes.samples > 1) return true;  // the drawable has sample buffers of its own
   const bool done =
-      (!modes.doubleBuffer || allocateSurface(screen, pbuffer, {colorUsage, bytes}, pbuffer.back)) &&
-      ((!modes.depthSize && !modes.stencilSize) || allocateSurface(screen, pbuffer, {depthUsage, 4}, pbuffer.depth));
+      (!modes.doubleBuffer || allocateSurface(screen, pbuffer, {colorUsage, bytes}, &pbuffer.back)) &&
+      ((!modes.depthSize && !modes.stencilSize) || allocateSurface(screen, pbuffer, {depthUsage, 4}, &pbuffer.depth));
   if (!done) {
     tnxX11FreePbufferSurfaces(screen, &pbuffer);
     return false;
   }
-  if (pbuffer.textureTarget == PBUFFER_TEXTURE_CUBE)
-    for (CMMSurface* faces : {pbuffer.color, pbuffer.back, pbuffer.depth})
-      std::fill_n(faces + 1, cubeFaceCount - 1, faces[0]);
   return true;
 }
 
@@ -212,11 +209,10 @@ bool isSampled(ScreenPrivate* screen, const Pbuffer* pbuffer) {
 // Contexts may still draw to it or sample it when the program has destroyed it.
 void freeIfUnused(ScreenPrivate* screen, Pbuffer* pbuffer) {
   if (!pbuffer->destroyed || pbuffer->drawable) return;
-  tnxX11DRMLockScreen(screen, nullptr);
-  const bool sampled = isSampled(screen, pbuffer);
-  if (!sampled) tarnex_PM4WaitForIdle(screen->connection);
-  tnxX11DRMUnlockScreen(screen);
-  if (sampled) return;
+  {
+    const SettledLock settled(screen);
+    if (isSampled(screen, pbuffer)) return;
+  }
   tnxX11PBufferReleaseAllTexImages(pbuffer);
   drmHashDelete(screen->pbuffers, pbuffer->window);
   freePbuffer(screen, pbuffer);
@@ -231,15 +227,15 @@ void freeUnused(ScreenPrivate* screen) {
 extern "C" {
 
 void tnxX11FreePbufferSurfaces(ScreenPrivate* screen, Pbuffer* pbuffer) {
-  for (CMMSurface* faces : {pbuffer->color, pbuffer->back, pbuffer->depth}) {
-    if (faces[0].handle) {
+  for (CMMSurface* surface : {&pbuffer->color, &pbuffer->back, &pbuffer->depth}) {
+    if (surface->handle) {
       CMMSurfaceRequest request{};
-      request.handle = faces[0].handle;
-      request.cpuAddress = faces[0].cpuAddress;
-      request.size = faces[0].size;
+      request.handle = surface->handle;
+      request.cpuAddress = surface->cpuAddress;
+      request.size = surface->size;
       tnxX11CMMFreeSurface(&screen->qs, &request);
     }
-    std::fill_n(faces, cubeFaceCount, CMMSurface{});
+    *surface = {};
   }
 }
 

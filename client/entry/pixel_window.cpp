@@ -4,11 +4,11 @@
 
 bool PixelWindow::owns(int x, int y) const { return ownsRow(x, y, 1); }
 
-bool PixelWindow::ownsRow(int x, int y, int count) const {
+bool PixelWindow::ownsRow(int x, int y, int count, int rows) const {
   const DrawablePrivate& self = *drawable->self;
   x += self.x - originX, y += self.y - originY;
   return std::any_of(self.clips, self.clips + self.clipCount, [=](const ClipRect& clip) {
-    return x >= clip.x1 && x + count <= clip.x2 && y >= clip.y1 && y < clip.y2;
+    return x >= clip.x1 && x + count <= clip.x2 && y >= clip.y1 && y + rows <= clip.y2;
   });
 }
 

@@ -1,8 +1,12 @@
 // Buffers with memory of their own on the chip, made anew when the drawable changes its size.
 #include <algorithm>
 
+#include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
+#include "client/context/chip/registers.h"
 #include "client/context/entry/cmm_surface.h"
 #include "client/entry/drawable_buffers.h"
+#include "client/entry/unbound_list.h"
 
 namespace {
 
@@ -83,14 +87,35 @@ bool takeSurface(GLDrawable* drawable, DrawBuf* buffer, CMMSurface* surface, int
   return surface;
 }
 
+// Else what others left there would show, in the parts of a window that has grown in the middle of a frame.
+void clearMemory(GLDrawable* drawable, const CMMSurface& surface) {
+  constexpr std::uint32_t fillHeader = 0xC0049A00, plainWords = 0x00F036D2;
+  constexpr std::uint32_t pixelBytes = 4, pitch = 8192, pitchUnit = 64, mostRows = 4096;
+  const auto fill = [](std::uint32_t* out, std::uint32_t address, std::uint32_t width, std::uint32_t height) {
+    for (const std::uint32_t word :
+         {fillHeader, plainWords, pitch / pitchUnit << 22 | address >> 10, 0u, 0u, width << 16 | height})
+      *out++ = word;
+    return out;
+  };
+  sendUnboundList(drawable, [&](std::uint32_t* out) {
+    std::uint32_t address = surface.chipOffset, rows = surface.size / pitch;
+    for (std::uint32_t now; rows; rows -= now, address += now * pitch)
+      out = fill(out, address, pitch / pixelBytes, now = std::min(rows, mostRows));
+    if (const std::uint32_t rest = surface.size % pitch) out = fill(out, address, rest / pixelBytes, 1);
+    constexpr std::uint32_t engineCache = 0x342C, writeBack = 15;
+    return writeRegister(writeRegister(out, engineCache, writeBack), REG_WAIT_UNTIL, WAIT_2D_CLEAN);
+  });
+}
+
 int tnxX11ResizePrivateColorBuf(DrawBuf* buffer, int, int, int width, int height, GLDrawable* drawable,
                                 std::uint32_t flags) {
   const int samples = widthInSamples(drawable, buffer, width);
   if (flags & RESIZE_SIZE) buffer->free(buffer, drawable);
   if (!buffer->surface &&
-      takeSurface(drawable, buffer, tnxX11AllocColorSurface(drawable, buffer, samples, height), samples, height) &&
-      buffer->multisampled)
-    attachColorMask(drawable, buffer, buffer->surface, width, height);
+      takeSurface(drawable, buffer, tnxX11AllocColorSurface(drawable, buffer, samples, height), samples, height)) {
+    clearMemory(drawable, *buffer->surface);
+    if (buffer->multisampled) attachColorMask(drawable, buffer, buffer->surface, width, height);
+  }
   if (flags & BUFFER_FRONT) drawable->privateMultisampleColor = buffer->hasMemory;
   return buffer->hasMemory;
 }

@@ -2,13 +2,8 @@
 #include "client/entry/qs_connection.h"
 
 #include "client/context/entry/drawable.h"
-#include "client/entry/drm_ring.h"
+#include "client/entry/claimed_buffers.h"
 #include "client/entry/screen.h"
-
-void giveBackBuffer(const QSConnection* qs, IndirectBuffer* buffer) {
-  std::uint32_t own = qs->clientId;
-  __atomic_compare_exchange_n(buffer->owner, &own, 0, false, __ATOMIC_RELEASE, __ATOMIC_RELAXED);
-}
 
 static std::uint32_t send(QSConnection* qs, IndirectBuffer* buffer, std::uint32_t bytes, int clipCount,
                           const ClipRect* clips, Stamp* stamp) {
@@ -27,17 +22,17 @@ std::uint32_t sendUnclipped(QSConnection* qs, IndirectBuffer* buffer, std::uint3
 extern "C" {
 
 int tnxX11InitQSConnection(DRMConnection* connection, ScreenPrivate* screen) {
-  screen->qs = {connection, screen->clientId, screen->asic.pciDeviceId, nullptr, nullptr, screen};
+  screen->qs = {connection, screen->clientId, screen->asic.pciDeviceId, nullptr, nullptr, screen, nullptr, {}};
   if (ReadRegistry(nullptr, "DiscardCommands", 0)) return 1;
   if (screen->asic.chipClass != 3) return 0;
   screen->qs.submit = __TavikDRMSubmitPM4;
   return 1;
 }
 
-void tnxX11TermQSConnection(ScreenPrivate*) {}
+void tnxX11TermQSConnection(ScreenPrivate* screen) { freeOwnBuffers(&screen->qs); }
 
 std::uint32_t* tnxX11GetQsList(QSConnection* qs, IndirectBuffer** out, std::uint32_t* size) {
-  IndirectBuffer* buffer = tarnex_DRMPoll(qs->connection, qs->clientId);
+  IndirectBuffer* buffer = claimBuffer(qs);
   if (!buffer) return nullptr;
   if (buffer->size < *size) {
     giveBackBuffer(qs, buffer);

@@ -5,6 +5,7 @@
 #include "abi/submit_request.h"
 
 struct DrawablePrivate;
+struct OwnBuffer;
 struct QSConnection;
 struct ScreenPrivate;
 
@@ -17,6 +18,12 @@ struct QSConnection {
   SubmitRoutine* submit;      // null: nothing reaches the ring
   DrawablePrivate* drawable;  // cuts the packet lists, or null
   ScreenPrivate* screen;
+  OwnBuffer* ownBuffers;  // for when others hold all of the pool
+  // Where the ring ended after the last markRing.
+  struct {
+    std::uint32_t writeIndex;
+    Stamp stamp;
+  } mark;
 };
 
 extern "C" {
@@ -26,4 +33,6 @@ SubmitRoutine __tnxDRMSubmit;
 SubmitRoutine __TavikDRMSubmitPM4;
 }
 
-void giveBackBuffer(const QSConnection* qs, IndirectBuffer* buffer);
+// A stamp that the chip reaches when it is done with all that the ring holds now, the X server's packets too. The caller
+// holds the hardware lock, and waits when it has let go of it.
+Stamp markRing(QSConnection* qs);

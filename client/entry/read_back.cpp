@@ -2,11 +2,13 @@
 // fast.
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 
 #include "client/context/chip/packets.h"
 #include "client/context/context.h"
 #include "client/context/entry/blit.h"
 #include "client/context/entry/locks.h"
+#include "client/entry/device_wait.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/screen.h"
 
@@ -52,13 +54,13 @@ void convertRow(std::uint32_t conversion, std::uint8_t* to, const std::uint8_t* 
   }
 }
 
-// False: the ring has no room for it.
-bool copyStrip(QSConnection* qs, const ReadBackRequest& request, std::uint32_t scratch, int done, int rows) {
+// The copy's stamp; 0: there is no buffer for its packets.
+Stamp copyStrip(QSConnection* qs, const ReadBackRequest& request, std::uint32_t scratch, int done, int rows) {
   constexpr std::uint32_t copyHeader = 0xC0059B00;
   std::uint32_t size = 256;
   IndirectBuffer* buffer;
   std::uint32_t* const list = tnxX11GetQsList(qs, &buffer, &size);
-  if (!list) return false;
+  if (!list) return 0;
   std::uint32_t* out = list;
   const auto packed = [](int high, int low) {
     return static_cast<std::uint32_t>(high) << 16 | (static_cast<std::uint32_t>(low) & 0xFFFF);
@@ -70,8 +72,7 @@ bool copyStrip(QSConnection* qs, const ReadBackRequest& request, std::uint32_t s
   out = writeRegister(out, 0x1720, 0x10000);
   Stamp stamp;
   sendUnclipped(qs, buffer, static_cast<std::uint32_t>(out - list) * 4, &stamp);
-  waitUntilCompleted(qs->connection, stamp);
-  return true;
+  return stamp;
 }
 
 }  // namespace
@@ -89,10 +90,21 @@ extern "C" int tnxX11DDIFastBlit(ContextRecord* ctx, const ReadBackRequest* requ
   if (!strip) return 0;
 
   const std::uint32_t surface = scratch.chipAddress >> 10 | static_cast<std::uint32_t>(rowBytes / 64) << 22;
-  const HardwareLockGuard lock(ctx);
+  // Threads read by turns. One that has the hardware lock must not wait for another that wants it.
+  std::unique_lock turn(screen->stagingTurn, std::defer_lock);
+  if (!holdsHardwareLock())
+    turn.lock();
+  else if (!turn.try_lock())
+    return 0;
   for (int done = 0; done < request->height; done += strip) {
     const int rows = std::min(strip, request->height - done);
-    if (!copyStrip(&screen->qs, *request, surface, done, rows)) return 0;
+    Stamp copied;
+    {
+      const HardwareLockGuard lock(ctx);
+      copied = copyStrip(&screen->qs, *request, surface, done, rows);
+    }
+    if (!copied) return 0;
+    waitUntilCompleted(screen->connection, copied);
     for (int row = done; row < done + rows; ++row) {
       const int place = conversion == KEEP_ORDER ? row : request->height - row - 1;
       convertRow(conversion,

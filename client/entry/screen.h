@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 
 #include "abi/private_extension.h"
 #include "client/context/entry/device.h"
@@ -50,7 +51,7 @@ struct HardwareLock {
 struct ScreenPrivate : DriverScreenHead {
   DRIUtilScreen* util;     // of the first connection, whose file stays open until the last one goes
   std::int32_t users;      // connections
-  std::int32_t process;    // a forked child makes a way of its own
+  std::int32_t process;    // that opened the device; a forked child opens it anew
   ScreenPrivate* another;  // of this process; under the process lock
   AsicInfo asic;
   volatile std::uint32_t* registers;
@@ -61,12 +62,6 @@ struct ScreenPrivate : DriverScreenHead {
   void* frameBuffer;
   void* maps[screenBufferCount];  // null: not mapped
   volatile std::uint8_t hostReads[2];
-  // How far the ring was filled when a context that draws by the processor last saw the chip idle.
-  struct {
-    bool valid;
-    std::uint32_t writeIndex;
-    Stamp issued;
-  } idle;
   std::uint32_t clientId;  // owner word of indirect buffers, and of the drawable lock
   std::uint32_t mutexId;   // what the screen itself takes the hardware lock with
   struct {
@@ -75,6 +70,7 @@ struct ScreenPrivate : DriverScreenHead {
     std::uint32_t chipAddress;
     std::uint32_t size;
   } staging;  // for fast read-back
+  std::mutex stagingTurn;
   SurfaceManager surfaces;
   void* pbuffers;  // libdrm hash: X window to pbuffer record
   DRIContextNode* contexts;
@@ -95,8 +91,11 @@ struct DRIContextNode {
   DrawablePrivate* read;
   DRIContextNode* nextOfDrawable;
   DRIContextNode* nextOfScreen;
+  Pace submissions;
+  Stamp awaited;  // before the next submission
   bool bound;
   bool everBound;
+  bool lackedMemory;  // for the buffers of the drawable that it was to be bound to last
   std::atomic<bool> hasPosted;
   PostedUpdate* posted;  // oldest first; under the hardware lock
   PostedUpdate* newestPosted;

@@ -64,7 +64,8 @@ int tnxX11ResizeScreenDepthBuf(DrawBuf* buffer, int x, int y, int width, int hei
                                std::uint32_t flags) {
   if (flags & BUFFER_STENCIL) return 1;  // it went with the depth buffer
   if (buffer->windowSized && buffer->surface && flags & RESIZE_SIZE) buffer->free(buffer, drawable);
-  const bool mayHaveMask = !(__glDevice->options & DEVICE_NO_HIZ);
+  // A mask tells of one picture, and these keep one for each level and face.
+  const bool mayHaveMask = !(__glDevice->options & DEVICE_NO_HIZ) && !drawable->mipmapped && !drawable->cubeMap;
   if (mayHaveMask && !buffer->surface && !buffer->hasMask && (buffer->surface = newRecord())) {
     const MaskedSize size = maskedSize(buffer, width, height);
     attachDepthMasks(drawable, buffer, buffer->surface, size.width, size.height);

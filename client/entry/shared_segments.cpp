@@ -84,7 +84,7 @@ Opened openSegment(const SurfaceManager* manager, SharedSegment* segment) {
   return Opened::failed;
 }
 
-// Its maker may have died before it was done.
+// Opens a segment that exists already. The process that made it may have died before the segment was complete.
 bool takeFound(SharedSegment* segment) {
   struct stat status;
   if (fstat(segment->fd, &status)) return false;

@@ -58,7 +58,29 @@ void ageBuffer(const IndirectBufferList& list, std::uint32_t chipAddress, Stamp 
   if (index < list.count) *list.buffers[index].age = stamp;
 }
 
+void noteIssued(RingState& state, Stamp stamp, bool completed) {
+  state.lastConsumed = state.lastIssued = stamp;
+  if (completed) state.lastCompleted = stamp;
+}
+
 }  // namespace
+
+Stamp markRing(QSConnection* qs) {
+  DRMConnection* connection = qs->connection;
+  RingState& state = *connection->state;
+  if (!qs->submit || (qs->mark.writeIndex == state.writeIndex && qs->mark.stamp == state.lastIssued))
+    return state.lastIssued;
+  Packets packets{reserveRing(connection, frameDwords)};
+  if (!packets.at) return state.lastIssued;
+  const Stamp stamp = state.lastIssued + 1;
+  if (!connection->skipIdle) packets.put(packetWaitIdle[0], packetWaitIdle[1]);
+  putStamps(packets, stamp, true);
+  if (!__tnxDRMPM4Queue(connection, packets.at)) return state.lastIssued;
+  noteIssued(state, stamp, true);
+  startRing(connection);
+  qs->mark = {state.writeIndex, stamp};
+  return stamp;
+}
 
 std::uint32_t __tnxDRMSubmit(QSConnection* qs, SubmitRequest* request) {
   RingState& state = *qs->connection->state;
@@ -108,8 +130,7 @@ std::uint32_t __TavikDRMSubmitPM4(QSConnection* qs, SubmitRequest* request) {
     if (!__tnxDRMPM4Queue(connection, packets.at)) return 0;
     ageBuffer(*connection->buffers, request->chipAddress, stamp);
     if (!groups) {
-      state.lastConsumed = state.lastIssued = stamp;
-      if (completed) state.lastCompleted = stamp;
+      noteIssued(state, stamp, completed);
       request->stamp = stamp;
     }
     startRing(connection);

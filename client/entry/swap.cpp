@@ -55,7 +55,7 @@ void resolve(GLDrawable* drawable, DrawBuf* from, DrawBuf* to) {
 }
 
 void swapPbuffer(DrawablePrivate* drawable, ContextRecord* ctx) {
-  std::swap(*drawable->gl.front, *drawable->gl.back);
+  std::swap(*drawable->gl.front, *drawable->gl.back);  // with all levels and faces
   for (DRIContextNode* node = drawable->contexts; node; node = node->nextOfDrawable) node->drawableChanged = true;
   if (ctx) tnxX11TakeInDrawableChange(ctx->imports.node);
 }
@@ -135,8 +135,6 @@ void tnxX11SwapDrawable(DrawablePrivate* drawable, ContextRecord* ctx) {
   else
     swapScreenSamples(gl, ctx, stereo);
   startNextFrame(gl);
-  // A processor that draws by itself would otherwise change the picture before the chip has copied it.
-  if (ctx && ctx->options.softwareRendering) tarnex_PM4WaitForIdle(drawable->screen->connection);
 }
 
 void tnxx11ZOXFlushToPrimary(ContextRecord* ctx, GLDrawable* drawable) {

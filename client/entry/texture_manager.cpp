@@ -1,5 +1,5 @@
-// The surfaces of all processes, and the rules by which one that is short of memory takes it from surfaces that nobody
-// is using. The kernel lets a process free its own memory only, so the surfaces of others are left alone.
+// The surfaces of all processes, and the rules by which one that is short of memory takes it from surfaces that
+// are not in use. The kernel lets a process free its own memory only, so the surfaces of others are left alone.
 #include <xf86drm.h>
 
 #include <atomic>
@@ -104,20 +104,14 @@ bool takeMemory(ContextRecord* ctx, SurfaceManager* manager, ManagedSurface* sur
   return local.evict ? local.evict(ctx, local.owner) != 0 : freeMemory(ctx, manager, surface);
 }
 
-bool isIdle(const SurfaceManager* manager, const ManagedSurface* surface) {
-  for (const TrackerNode* node = __TNXTexMgrLocalSurface(surface)->trackers; node; node = node->next)
-    if (node->tracker && !__glZOXCheckTimeStampTracker(manager->qs, node->tracker)) return false;
-  return true;
-}
-
-// What the chip still reads, or what is in a command buffer, outlives its surface: nobody waits for it here, and freed
-// now, it would be read when it is somebody else's.
+// What the chip still reads, or what is in a command buffer, outlives its surface: there is no wait for it here, and
+// freed now, it would be read when another surface has it.
 enum class Busy { leave, wait };
 void removeSurface(ContextRecord* ctx, SurfaceManager* manager, SharedSegment* segment, ManagedSurface* surface,
                    Busy busy = Busy::leave) {
   surface->state &= surfacePoolMask;
   LocalSurface* local = __TNXTexMgrLocalSurface(surface);
-  const bool mayFree = busy == Busy::wait || !surface->handle || isIdle(manager, surface);
+  const bool mayFree = busy == Busy::wait || !surface->handle || isSurfaceIdle(manager, surface);
   if (surface->handle && !(mayFree && freeMemory(ctx, manager, surface))) {
     if (local->lost) local->lost(ctx, local->owner);
     if (local->attach) local->attach(local->owner, nullptr);
@@ -176,6 +170,12 @@ bool placementFor(int type, Placement* placement) {
 
 }  // namespace
 
+bool isSurfaceIdle(const SurfaceManager* manager, const ManagedSurface* surface) {
+  for (const TrackerNode* node = __TNXTexMgrLocalSurface(surface)->trackers; node; node = node->next)
+    if (node->tracker && !__glZOXCheckTimeStampTracker(manager->qs, node->tracker)) return false;
+  return true;
+}
+
 bool endSurfaceUses(ContextRecord* ctx, const SurfaceManager* manager, const ManagedSurface* surface) {
   TrackerNode* const trackers = __TNXTexMgrLocalSurface(surface)->trackers;
   const CommandBuffer* commands = ctx ? &ctx->chipContext.commands : nullptr;
@@ -185,7 +185,8 @@ bool endSurfaceUses(ContextRecord* ctx, const SurfaceManager* manager, const Man
   for (const TrackerNode* node = trackers; node; node = node->next)
     if (node->tracker && node->tracker->pending && !(maySubmit && node->owner == ctx)) return false;
   for (TrackerNode* node = trackers; node; node = node->next) {
-    if (node->tracker) waitUntilCompleted(manager->qs->connection, node->tracker->stamp);
+    if (node->tracker && !__glZOXCheckTimeStampTracker(manager->qs, node->tracker))
+      waitUntilCompleted(manager->qs->connection, node->tracker->stamp);
     __glZOXReleaseTimeStampTracker(node->tracker);
     node->tracker = nullptr;
   }
@@ -199,16 +200,26 @@ int freeAbandonedSurfaces(ContextRecord* ctx, SurfaceManager* manager, bool wait
     ManagedSurface* surface = abandoned.front();
     abandoned.pop_front();
     SharedSegment* segment = segmentOf(manager, surface);
-    // Somebody short of memory may have been here first.
+    // Another process that was short of memory may have been here first.
     if (!segment || !isOurs(manager, surface) || !surface->handle || __TNXTexMgrLocalSurface(surface)->owner) continue;
     const std::size_t others = abandoned.size();
     removeSurface(ctx, manager, segment, surface, wait ? Busy::wait : Busy::leave);
     if (abandoned.size() <= others)
       freed = 1;
     else if (!wait)
-      break;  // the chip is hardly done with later ones; this one has gone to the end, and is in nobody's way
+      break;  // the chip is hardly done with later ones; this one has gone to the end, out of the way
   }
   return freed;
+}
+
+int freeRestorableSurfaces(SurfaceManager* manager) {
+  return freeAbandonedSurfaces(nullptr, manager, true) | freeWhere(
+                                                             nullptr, manager,
+                                                             [](const ManagedSurface* surface) {
+                                                               return !surface->hasFreeHook &&
+                                                                      surface->residency != TEXTURE_CHIP_MIPMAPS;
+                                                             },
+                                                             never);
 }
 
 extern "C" {
@@ -391,7 +402,7 @@ int __TNXTexMgrSurfaceQueuedForOwner(ManagedSurface* surface, ContextRecord* ctx
   return local ? __glZOXQueuedForOwner(local->trackers, ctx) : 0;
 }
 
-// Nobody takes a managed surface's memory behind the manager's back.
+// A managed surface loses its memory only through the manager.
 int __TNXSurfaceIsLost() { return 0; }
 int __TNXRestoreManagedSurface() { return 1; }
 int __TNXLostAManagedSurface() { return 0; }

@@ -36,7 +36,7 @@ struct Process {
   }
   ~Process() {
     for (SharedSegment* segment = manager.segments; segment; segment = segment->next)
-      headerOf(segment).newest = noOffset;  // nobody needs it any more
+      headerOf(segment).newest = noOffset;  // no longer needed
     __TNXTexMgrDeleteSharedMemory(&manager);
   }
 };

@@ -66,7 +66,7 @@ void forgetInUnits(ContextRecord* ctx, const TextureObject* texture) {
 
 void deleteSurface(ContextRecord* ctx, TextureObject* texture) {
   if (texture->surface && texture->surface->residency == TEXTURE_CHIP_MIPMAPS)
-    texture->surface->residency = TEXTURE_CURRENT;  // nobody needs them any more
+    texture->surface->residency = TEXTURE_CURRENT;  // no longer needed
   ctx->texture.manager.removeResident(ctx, texture);
   const HardwareLockGuard lock(ctx);
   if (texture->surface)

@@ -77,7 +77,7 @@ void lost(ContextRecord* ctx, void* owner) {
 }
 
 constexpr SurfaceOps textureOps = {
-    .load = nullptr,  // that can take long, and does not need the lock of whoever gives out memory
+    .load = nullptr,  // that can take long, and does not need the lock under which memory is given out
     .mayAllocate = [](ContextRecord*, void*) { return 0; },
     .evict = nullptr,
     .lost = lost,
@@ -99,7 +99,7 @@ int countBindings(const ContextRecord* ctx, const TextureObject* texture) {
   return count;
 }
 
-// Each binding and mapping holds a lock, so that nobody takes the memory of a texture in use. Bindings that are older
+// Each binding and mapping holds a lock, so that the memory of a texture in use is not taken. Bindings that are older
 // than the memory get theirs now; what is never bound is locked for good.
 void lockForUsers(ContextRecord* ctx, const TextureObject* texture) {
   const int wanted = std::max(countBindings(ctx, texture), 1) + texture->mappings;
@@ -299,7 +299,7 @@ bool sendLevel(ContextRecord* ctx, TextureObject* texture) {
   return sent;
 }
 
-// Others draw between the levels. Whoever of them draws with the texture too, sends the rest.
+// Others draw between the levels. A context that draws with the texture sends the rest.
 void sendInTurns(ContextRecord* ctx, TextureObject* texture) {
   __glZOXLazyMipmapRemoval(ctx, texture);
   if (residencyOf(texture) == TEXTURE_NOT_RESIDENT)
@@ -339,7 +339,8 @@ void finishPendingTextures(ContextRecord* ctx) {
   }
 }
 
-// The level of detail ends at a whole number where the chip's levels do. Up to 0 it makes no difference.
+// The chip limits the level of detail only by the number of its levels: a maximum must be whole and at least 1, and a
+// minimum above 0 is not possible.
 bool limitsLevels(const TextureObject* texture) {
   const TexParameters& p = texture->parameters;
   const bool between = p.usesMipmaps() && p.maxLod < levelsNeeded(texture) - 1 && p.maxLod != std::floor(p.maxLod);
@@ -374,7 +375,8 @@ int __glZOXMultiTextureMakeResident(ContextRecord* ctx) {
     const bool ready =
         (residency == TEXTURE_CURRENT || (residency == TEXTURE_CHIP_MIPMAPS && !texture->mipmapsPending)) &&
         !isForProcessor(ctx, texture);
-    // The processor will draw, but with all of them: those that follow need their smaller levels just the same.
+    // Even if the software pipeline will draw, all textures are gone through: those that follow may need their smaller
+    // levels made.
     if (!ready && !ctx->texture.manager.makeResident(ctx, texture)) allReady = 0;
   }
   return allReady;
@@ -424,7 +426,7 @@ int __glZOXTextureUpdateRegion(ContextRecord* ctx, TextureObject* texture, int l
                                int width, int height, int depth) {
   TexelBox& dirty = texture->faces[face][level].dirty;
   const TexelBox box{x, y, z, width, height, depth};
-  // Letters of a text go to any place of the texture that holds them.
+  // A program that keeps letters in a texture changes small boxes all over it.
   if (residencyOf(texture) == TEXTURE_DIRTY && !texture->mipmapsPending && areFarApart(dirty, box))
     sendChanges(ctx, texture);
   if (residencyOf(texture) == TEXTURE_CURRENT) beginChanges(texture);

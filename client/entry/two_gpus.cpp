@@ -6,6 +6,7 @@
 #include "client/context/chip/two_gpus.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/locks.h"
+#include "client/entry/drm_ring.h"
 #include "client/entry/screen.h"
 #include "client/entry/unbound_list.h"
 

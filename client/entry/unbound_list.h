@@ -4,14 +4,13 @@
 
 #include "client/context/entry/drawable.h"
 #include "client/core/forward.h"
-#include "client/entry/drm_ring.h"
-#include "client/entry/qs_connection.h"
+#include "client/entry/claimed_buffers.h"
 
 // `write` gets the position of the first word and returns the one behind the last. Nothing happens without a buffer.
 template <class Write>
 void sendUnboundList(GLDrawable* drawable, Write write) {
   QSConnection* qs = drawable->getQSConnection(drawable);
-  IndirectBuffer* list = tarnex_DRMPoll(qs->connection, qs->clientId);
+  IndirectBuffer* list = claimBuffer(qs);
   if (!list) return;
   const std::uint32_t* end = write(list->address);
   SubmitRequest request{submitCompletedStamp,

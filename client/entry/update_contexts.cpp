@@ -1,6 +1,6 @@
 // A sleeping context is changed at once. One that is current in another thread finds a note when it next takes the
-// hardware lock. That can be in the middle of any call, with a shared object in its hands, so following a note frees
-// nothing: it says what the next validation has to look at.
+// hardware lock. That can be in the middle of a call that is using a shared object, so following a note frees nothing:
+// it only marks what the next validation has to look at.
 #include <new>
 
 #include "client/context/context.h"
@@ -28,7 +28,7 @@ namespace {
 
 constexpr SharedChanges textureChanges = {
     [](const ContextRecord* a, const ContextRecord* b) { return a->texture.names == b->texture.names; },
-    // Whoever takes the lock in a busy context may have a texture in his hands: only the next validation unbinds it.
+    // The call that takes the lock in a busy context may be using a texture: only the next validation unbinds it.
     [](ContextRecord* ctx, ContextUpdate, std::uintptr_t name) {
       if (name && !ctx->imports.node->bound) return __glUnbindTexture(ctx, static_cast<GLuint>(name), 0);
       ctx->texture.deletedElsewhere = true;
@@ -37,8 +37,8 @@ constexpr SharedChanges textureChanges = {
 
 constexpr SharedChanges bufferChanges = {
     [](const ContextRecord* a, const ContextRecord* b) { return a->objects.bufferShare == b->objects.bufferShare; },
-    // Who deletes a buffer holds the lock of the buffers. The owner of a busy context may not take that one here, so he
-    // looks for deleted buffers at his next validation.
+    // A context that deletes a buffer holds the lock of the shared buffers. A busy context may not take that lock here,
+    // so its next validation looks for deleted buffers.
     [](ContextRecord* ctx, ContextUpdate, std::uintptr_t name) {
       if (name && !ctx->imports.node->bound && holdsBuffersLock(ctx)) {
         __glUnbindBuffer(ctx, static_cast<GLuint>(name));
@@ -79,8 +79,8 @@ void release(LeftMemory* left) {
   delete left;
 }
 
-// A busy context looks for all that is gone at once. One that does nothing for long while others delete would have
-// no end of names to follow.
+// A busy context gets one note for all deleted names of a type. With a note for each name, a context that stays idle
+// while others delete would gather them without end.
 void post(DRIContextNode* node, PostedUpdate update) {
   if (node->bound && update.type & (TEXTURE_DELETED | BUFFER_DELETED)) {
     if (node->postedDeletions & update.type) return;

@@ -2,8 +2,7 @@
 #include <algorithm>
 
 #include "client/context/context.h"
-#include "client/entry/drm_ring.h"
-#include "client/entry/qs_connection.h"
+#include "client/entry/claimed_buffers.h"
 
 static std::size_t roomLeft(const VertexBuffer& vertices) {
   return static_cast<std::size_t>(vertices.end - vertices.write);
@@ -23,7 +22,7 @@ extern "C" {
 int __glZOXTCLAllocVertexBuffer(ContextRecord* ctx) {
   CommandBuffer& commands = ctx->chipContext.commands;
   commands.submissionEnabled = true;
-  IndirectBuffer* buffer = tarnex_DRMPoll(ctx->entry.qs->connection, ctx->entry.qs->clientId);
+  IndirectBuffer* buffer = claimBuffer(ctx->entry.qs);
   if (!buffer) return 0;
   VertexBuffer& vertices = commands.vertices;
   vertices = {};

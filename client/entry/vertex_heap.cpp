@@ -149,7 +149,7 @@ bool isOver(QSConnection* qs, const TrackerNode* uses) {
   return !uses;
 }
 
-// What nobody reads any more is free again.
+// What is no longer read is free again.
 void reclaim(ContextRecord* ctx, VertexHeap* heap) {
   for (RetiredRange** link = &heap->retired; *link;) {
     if (!isOver(ctx->entry.qs, (*link)->uses)) {
@@ -230,10 +230,10 @@ int __glZOXTCLCreateCachedVertexBufferFromHeap(ContextRecord* ctx, CachedVertexB
 }
 
 void __glZOXTCLFreeCachedVertexBufferFromHeap(ContextRecord* ctx, CachedVertexBuffer* buffer, VertexHeap** list) {
+  if (!buffer->heap) return;
+  __glZOXWaitChipIdle(ctx);
   const HardwareLockGuard lock(ctx);
   VertexHeap* heap = std::exchange(buffer->heap, nullptr);
-  if (!heap) return;
-  __glZOXWaitChipIdle(ctx);
   heap->freeBytes += buffer->size;
   if (heap->freeBytes < heap->totalBytes) return giveBack(ctx, heap, *buffer);
   while (*list && *list != heap) list = &(*list)->next;
@@ -252,8 +252,8 @@ void __glZOXTCLFreeCachedVertexBuffer(ContextRecord* ctx, CachedVertexBuffer* bu
 
 void __glZOXDestroyVertexBufferHeap(ContextRecord* ctx, VertexHeap** list) {
   if (!*list) return;
-  const HardwareLockGuard lock(ctx);
   __glZOXWaitChipIdle(ctx);
+  const HardwareLockGuard lock(ctx);
   while (VertexHeap* heap = *list) {
     *list = heap->next;
     freeHeap(ctx, heap);

@@ -55,7 +55,6 @@ void __glZOXVirtSurfFreeSysMem(VirtSurf* storage) {
 void __glZOXVirtSurfFreeVideoMem(ContextRecord* ctx, VirtSurf* storage) {
   const HardwareLockGuard lock(ctx);
   if (!storage->video) return;
-  tnxX11WaitSurface(ctx, storage->video);
   tnxX11FreeManagedSurface(ctx, storage->video);
 }
 

@@ -25,7 +25,7 @@ using Tries = std::array<Try, 3>;
 constexpr Tries pages{Try::pages}, pagesAgain{Try::pages, Try::pages}, video{Try::video}, managed{Try::managed};
 constexpr Tries videoOrPages{Try::video, Try::pages};
 
-// By type. Nobody can use a surface of type 8.
+// By type. A surface of type 8 cannot be used.
 constexpr Tries tries[25] = {pages,        videoOrPages, pages,        {Try::pages, Try::pages, Try::video},
                              videoOrPages, videoOrPages, managed,      managed,
                              {},           videoOrPages, pages,        videoOrPages,
@@ -154,7 +154,7 @@ int tnx_x11_VmmFreeSurface(ContextRecord* ctx, GLDrawable* drawable, VmmSurface*
                            const VmmFreeOptions* options) {
   if (!isOurs(surface)) return 1;
   DRMConnection* connection = connectionOf(ctx, drawable);
-  if (options && options->stamp) waitUntilCompleted(connection, *options->stamp);
+  if (options && options->stamp) waitInsideCall(connection, *options->stamp);
   switch (surface->kind) {
     case VmmKind::kernelBuffer: {
       BufferAddress address{surface->cpuAddress, surface->chipAddress};

@@ -5,7 +5,7 @@
 
 void showWholeDrawable(ContextRecord* ctx) {
   GLDrawable* drawable = ctx->entry.draw;
-  if (!drawable) return;  // a copy of state to a context that nobody uses: it is applied to the next drawable
+  if (!drawable) return;  // a copy of state to a context that is not current: it is applied to the next drawable
   int x, y, width, height;
   drawable->getRectangle(drawable, &x, &y, &width, &height);
   ctx->dispatch.immediateDispatch.Viewport(0, 0, width, height);
@@ -18,8 +18,6 @@ void takeDrawableSize(ContextRecord* ctx, int width, int height) {
   if (entry.yInverted) ctx->attribs.current.rasterPosition.window[1] += static_cast<float>(height - entry.drawHeight);
   entry.drawWidth = width;
   entry.drawHeight = height;
-  if (entry.read == entry.draw) {
-  }
 }
 
 extern "C" {
@@ -51,7 +49,7 @@ int __glZOXUpdateViewportRange(ContextRecord* ctx) {
 
 void __glZOXApplyViewport(ContextRecord* ctx) {
   GLDrawable* drawable = ctx->entry.draw;
-  if (!drawable) return;  // a copy of state to a context that nobody uses: it is applied to the next drawable
+  if (!drawable) return;  // a copy of state to a context that is not current: it is applied to the next drawable
   int x, y, width, height;
   drawable->getRectangle(drawable, &x, &y, &width, &height);
   takeDrawableSize(ctx, width, height);

@@ -26,7 +26,7 @@ TEST(Accumulation, addsPicturesUp) {
   glAccum(GL_LOAD, 0.5f);
   fill(0, 1);
   glAccum(GL_ACCUM, 0.25f);
-  glEnable(GL_BLEND);  // has no say here
+  glEnable(GL_BLEND);  // does not apply to the accumulation buffer
   glBlendFunc(GL_ZERO, GL_ONE);
   glAccum(GL_RETURN, 1);
   expect(128, 64);
@@ -70,7 +70,9 @@ const Step steps[] = {
     {"less and more", [] { glAccum(GL_MULT, 0.5f), glAccum(GL_ADD, 0.25f), glAccum(GL_RETURN, 1); }},
     {"below zero", [] { glAccum(GL_MULT, -1), glAccum(GL_ADD, 0.75f), glAccum(GL_RETURN, 1.25f); }},
     {"more than fits",
-     [] { draw(0.5f), glAccum(GL_LOAD, 1.5f), glAccum(GL_ACCUM, 0.5f), glAccum(GL_ADD, 0.5f), glAccum(GL_RETURN, 0.5f); }},
+     [] {
+       draw(0.5f), glAccum(GL_LOAD, 1.5f), glAccum(GL_ACCUM, 0.5f), glAccum(GL_ADD, 0.5f), glAccum(GL_RETURN, 0.5f);
+     }},
     {"a part of each",
      [] {
        glClearAccum(0.25f, -0.5f, 1, 0);

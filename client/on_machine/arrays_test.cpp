@@ -1,5 +1,5 @@
 // What is drawn from arrays must be what glBegin and glEnd draw: all modes, formats, kinds of indices and memories, in
-// random company.
+// random combinations.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -250,7 +250,7 @@ Draw makeDraw(Random& random, int vertices) {
   return draw;
 }
 
-// The maker's own way, with the indices in one more array.
+// By the vendor's extension, which has the indices in one more array.
 void drawElementArray(const Draw& draw, bool inBuffer) {
   constexpr GLenum elementArray = 0x8768, staticData = 0x8760;
   const auto find = []<class Function>(Function*, const char* name) {
@@ -474,7 +474,7 @@ TEST_F(Arrays, mayHaveSeparateIndices) {
   EXPECT_GT(difference(expected, pictureOf([] {})), 0);
 }
 
-// More than a command buffer or a draw packet takes, in each mode: cut where nobody sees it.
+// More than a command buffer or a draw packet takes, in each mode: cut where it does not show.
 TEST_F(Arrays, drawAnyNumberOfVertices) {
   Random random(5);
   constexpr int most = 70001;

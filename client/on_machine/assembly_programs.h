@@ -1,4 +1,4 @@
-// ARB vertex and fragment programs made by chance, which know what they draw.
+// Random ARB vertex and fragment programs, with a model of what they draw.
 #pragma once
 
 #include <cstring>

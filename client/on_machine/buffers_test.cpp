@@ -163,7 +163,7 @@ TEST_F(Buffers, mayHaveIndicesPastTheirVertices) {
   glXDestroyContext(program.display, software);
 }
 
-// One thread fills buffers that the other one deletes under its hands.
+// One thread fills buffers that the other one deletes at the same time.
 TEST_F(Buffers, areSharedByThreads) {
   const GLXContext second = program.createContext(context);
   const Window window = program.createWindow(64, 64);

@@ -167,7 +167,7 @@ TEST_P(Clears, leaveTheProgramsStateAlone) {
   EXPECT_EQ(pixel[2], 0);
 }
 
-// Some cards mark whole blocks as cleared. Nobody may see the difference, in whatever order clears, draws, stencil
+// Some cards mark whole blocks as cleared. That must not show, in whatever order clears, draws, stencil
 // values and reads come.
 std::vector<GLuint> clearedAtRandom(const char* marks) {
   setenv("lnx_PrivateBuffers", "1", 1);

@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "client/on_machine/program.h"
-// Behind the test library, as all of X.
+// X's headers come after the test library's, which their macros would break.
 #include <X11/Xutil.h>
 
 namespace {

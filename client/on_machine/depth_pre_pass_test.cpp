@@ -1,4 +1,4 @@
-// With the setting ZFillPass a part of a frame is drawn twice, for its depths first. Nobody may see the difference.
+// With the setting ZFillPass a part of a frame is drawn twice, for its depths first. That must not show.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>

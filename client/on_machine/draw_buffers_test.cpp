@@ -117,6 +117,29 @@ TEST_P(DrawBuffers, MayBeNoneWhilePixelsAreRead) {
   EXPECT_EQ(pixelOf(GL_BACK), 0xFF00FF);
 }
 
+// As shadow maps of leaves are made.
+TEST_P(DrawBuffers, MayBeNoneWhileAlphaDecidesOnDepths) {
+  const GLubyte texels[][4] = {{255, 255, 255, 0}, {255, 255, 255, 255}};
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+  for (const GLenum capability : {GL_TEXTURE_2D, GL_DEPTH_TEST, GL_ALPHA_TEST}) glEnable(capability);
+  glAlphaFunc(GL_GREATER, 0.5f);
+  glDrawBuffer(GL_NONE);
+  for (const GLint environment : {GL_MODULATE, GL_REPLACE}) {
+    glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, environment);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    for (const float s : {0.25f, 0.75f}) {
+      glTexCoord2f(s, 0.5f);
+      glRectf(s < 0.5f ? -1 : 0, -1, s < 0.5f ? 0 : 1, 1);
+    }
+    float depths[2];
+    for (const int i : {0, 1}) glReadPixels(size / 4 + i * size / 2, 9, 1, 1, GL_DEPTH_COMPONENT, GL_FLOAT, &depths[i]);
+    EXPECT_EQ(depths[0], 1) << environment;
+    EXPECT_NEAR(depths[1], 0.5f, 0.01f) << environment;
+  }
+}
+
 TEST_P(DrawBuffers, AreNotReachedByInvalidPrograms) {
   clear(0, 0, 1);
   const GLubyte indices[] = {0, 1, 2};

@@ -1,5 +1,5 @@
-// Programs of chance in every language there is, which change from draw to draw: each draw has to be right at once, for
-// a program that loads while it runs shows that one and no other.
+// Random programs in every language there is, which change from draw to draw: each draw has to be right at once, for a
+// program that loads while it runs shows that one and no other.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>

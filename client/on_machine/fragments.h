@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "client/on_machine/program.h"
-// Behind the test library, as all of X.
+// X's headers come after the test library's, which their macros would break.
 #include <GL/glext.h>
 #include <X11/Xutil.h>
 

@@ -17,7 +17,7 @@ extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
 
 namespace {
 
-// Draws until somebody kills it, and says each time that it has.
+// Draws until it is killed, and says each time that it has drawn.
 struct Neighbour {
   Neighbour() {
     int pipes[2];
@@ -63,6 +63,31 @@ TEST(Neighbours, outliveEachOther) {
   for (int frame = 0; frame < 200; frame++) drawFrame(program, window);
   glFinish();
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+// A program has no lock that others need while it waits for the chip. If it is stopped in the moment in which it writes to
+// the ring, the kernel lets it do that first.
+TEST(Neighbours, drawOnWhileOneIsStopped) {
+  int frozen = 0;
+  for (int time = 0; time < 8; time++) {
+    const Neighbour neighbour;
+    ASSERT_TRUE(neighbour.hasDrawn(10 + time));
+    kill(neighbour.process, SIGSTOP);
+    const pid_t other = fork();
+    if (!other) {
+      alarm(20);  // for a busy computer; those that freeze do so for ever
+      const Program own;
+      const Window window = own.createWindow(50, 50, 200);
+      if (!glXMakeCurrent(own.display, window, own.createContext())) _exit(100);
+      drawFrame(own, window);
+      glFinish();
+      _exit(0);
+    }
+    int status = -1;
+    waitpid(other, &status, 0);
+    frozen += status != 0;
+  }
+  EXPECT_EQ(frozen, 0);
 }
 
 int wrongFrames(const Program& program, Window window, float red, int frames) {
@@ -178,7 +203,7 @@ TEST(Threads, workOnWhileTheProgramForks) {
   compiler.join();
 }
 
-// exit() waits for nobody. What the drivers need may not be gone by then; the X library's own locks are.
+// exit() waits for no thread. What the drivers need may not be gone by then; the X library's own locks are.
 TEST(Threads, drawOnWhileTheProgramEnds) {
   for (int time = 0; time < 4; time++) {
     int errors[2];
@@ -249,7 +274,7 @@ TEST(Contexts, leaveNoMemoryBehind) {
   EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + 1000);
 }
 
-// The X server tells nobody when a window goes.
+// The X server sends no word when a window goes.
 TEST(Contexts, leaveNoMemoryOfWindowsBehind) {
   const Program program;
   const GLXContext context = program.createContext();

@@ -163,7 +163,7 @@ TEST_F(Operations, makeColors) {
   }
 }
 
-// Shaders of chance look the same when the processor draws. What a call refuses is left out of both.
+// Random shaders look the same when the processor draws. What a call refuses is left out of both.
 TEST_F(Operations, areDrawnAlikeByTheProcessor) {
   const Calls& gl = calls();
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);

@@ -1,5 +1,10 @@
 // Drawing that no window shows.
+#define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
 
 #include "client/on_machine/program.h"
 
@@ -47,7 +52,7 @@ TEST_F(Pbuffers, areCutToTheLargestOnRequest) {
   glXDestroyPbuffer(program.display, pbuffer);
 }
 
-// The maker's attributes for pbuffers that are textures as well.
+// The vendor's attributes for pbuffers that are textures as well.
 TEST_F(Pbuffers, mayBeTextures) {
   enum { format = 0x9802, target = 0x9803, mipmap = 0x9804, rgb = 0x9805, cube = 0x9808, flat = 0x980A };
   const auto createFor = [this](int targetValue, int width, int height) {
@@ -71,7 +76,7 @@ TEST_F(Pbuffers, mayBeTextures) {
   }
 }
 
-// Narrow and flat ones too: whoever draws and whoever samples must agree on how the pixels lie.
+// Narrow and flat ones too: drawing and sampling must agree on how the pixels lie.
 TEST_F(Pbuffers, areReadAsTextures) {
   enum { format = 0x9802, target = 0x9803, rgb = 0x9805, flat = 0x980A, frontLeft = 0x9813, backLeft = 0x9815 };
   using BindImage = Bool (*)(Display*, GLXPbuffer, int);
@@ -125,10 +130,9 @@ TEST_F(Pbuffers, beginWithTheFaceAndTheLevelThatWereChosen) {
   enum { format = 0x9802, target = 0x9803, mipmap = 0x9804, rgb = 0x9805, cube = 0x9808, level = 0x980B };
   enum { face = 0x980C, right = 0x980D, left = 0x980E };
   using SetAttributes = void (*)(Display*, GLXPbuffer, const int*);
-  const auto set = reinterpret_cast<SetAttributes>(
-      glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("glXDrawableAttribZOX")));
-  const int attributes[] = {
-      GLX_PBUFFER_WIDTH, 64, GLX_PBUFFER_HEIGHT, 64, format, rgb, target, cube, mipmap, 1, None};
+  const auto set =
+      reinterpret_cast<SetAttributes>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("glXDrawableAttribZOX")));
+  const int attributes[] = {GLX_PBUFFER_WIDTH, 64, GLX_PBUFFER_HEIGHT, 64, format, rgb, target, cube, mipmap, 1, None};
   const GLXPbuffer pbuffer = glXCreatePbuffer(program.display, config, attributes);
   ASSERT_TRUE(pbuffer);
   const auto choose = [&](int name, int value) {
@@ -175,6 +179,223 @@ TEST_F(Pbuffers, comeAndGo) {
     glFinish();
     glXMakeCurrent(program.display, None, nullptr);
   }
+}
+
+// The maker's names for pbuffers that are textures as well.
+enum : int {
+  textureFormat = 0x9802,
+  textureTarget,
+  mipmapped,
+  rgb,
+  rgba,
+  noTexture,
+  cubeMap,
+  line,
+  flat,
+  levelDrawn,
+  faceDrawn,
+  firstFace,
+  frontLeft = 0x9813,
+  backLeft = 0x9815
+};
+
+template <class Function>
+Function* procedure(const char* name) {
+  return reinterpret_cast<Function*>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name)));
+}
+using TexImageFunction = Bool(Display*, GLXPbuffer, int);
+using AttributesFunction = void(Display*, GLXPbuffer, const int*);
+
+// One pbuffer, drawn level by level and face by face, against what GL says of each pixel.
+struct Everywhere {
+  const Program& program;
+  int bits;
+  bool floats;
+  int shape;  // noTexture, cubeMap or flat
+  static constexpr int size = 64;
+
+  GLXPbuffer pbuffer = 0;
+  GLXContext context = nullptr, viewer = nullptr;
+  Window window = 0;
+  bool doubled = false;
+  int round = 0;
+
+  int faces() const { return shape == cubeMap ? 6 : 1; }
+  int levels() const { return shape == noTexture ? 1 : 7; }
+
+  bool create() {
+    int count = 0;
+    const int wanted[] = {GLX_DRAWABLE_TYPE,
+                          GLX_PBUFFER_BIT,
+                          GLX_RENDER_TYPE,
+                          floats ? GLX_RGBA_FLOAT_BIT_ARB : GLX_RGBA_BIT,
+                          GLX_DEPTH_SIZE,
+                          24,
+                          None};
+    GLXFBConfig* const configs = glXChooseFBConfig(program.display, 0, wanted, &count);
+    GLXFBConfig config = nullptr;
+    for (int i = 0; i < count && !config; ++i) {
+      int red = 0, doubleBuffer = 0;
+      glXGetFBConfigAttrib(program.display, configs[i], GLX_RED_SIZE, &red);
+      glXGetFBConfigAttrib(program.display, configs[i], GLX_DOUBLEBUFFER, &doubleBuffer);
+      doubled = doubleBuffer;
+      if (red == bits && (doubled || bits > 8)) config = configs[i];
+    }
+    if (configs) XFree(configs);
+    if (!config) return false;
+    const int attributes[] = {GLX_PBUFFER_WIDTH,
+                              size,
+                              GLX_PBUFFER_HEIGHT,
+                              size,
+                              shape == noTexture ? 0 : int{textureFormat},
+                              rgba,
+                              textureTarget,
+                              shape,
+                              mipmapped,
+                              True,
+                              None};
+    pbuffer = glXCreatePbuffer(program.display, config, attributes);
+    context =
+        glXCreateNewContext(program.display, config, floats ? GLX_RGBA_FLOAT_TYPE_ARB : GLX_RGBA_TYPE, nullptr, True);
+    viewer = program.createContext();
+    window = program.createWindow(size, size);
+    return pbuffer && context && viewer;
+  }
+  ~Everywhere() {
+    glXMakeCurrent(program.display, None, nullptr);
+    for (const GLXContext one : {context, viewer})
+      if (one) glXDestroyContext(program.display, one);
+    if (pbuffer) glXDestroyPbuffer(program.display, pbuffer);
+    if (window) XDestroyWindow(program.display, window);
+  }
+
+  void eachLevel(auto visit) const {
+    for (int face = 0; face < faces(); ++face)
+      for (int level = 0; level < levels(); ++level) {
+        SCOPED_TRACE(testing::Message() << "face " << face << ", level " << level << ", round " << round);
+        if (shape != noTexture) {
+          const int attributes[] = {faceDrawn, firstFace + face, levelDrawn, level, None};
+          procedure<AttributesFunction>("glXDrawableAttribZOX")(program.display, pbuffer,
+                                                                shape == flat ? attributes + 2 : attributes);
+        }
+        visit(face, level, size >> level);
+      }
+  }
+
+  // Patches of 8 pixels, one of them in the middle.
+  float drawn(int face, int level, int x, int y, int channel) const {
+    const int middle = size >> level >> 1;
+    const auto patchOf = [=](int place) { return (place - middle + size + 4) / 8; };
+    const int patch = patchOf(x) * 5 + patchOf(y) * 3 + face * 7 + level * 11 + round;
+    return float((patch + channel * 5) % 16) / 32;
+  }
+  static constexpr float added[4] = {0.125f, 0.5f, 0.25f, 0};
+  // The first quarter of the columns has been copied to the last one, and light added twice.
+  float expected(int face, int level, int x, int y, int channel) const {
+    const int width = size >> level, quarter = width / 4;
+    if (quarter && x >= width - quarter) x -= width - quarter;
+    const float sum = drawn(face, level, x, y, channel) + 2 * added[channel];
+    return floats ? sum : std::min(sum, 1.0f);
+  }
+  static float depthOf(int face, int level) { return float(face * 7 + level + 1) / 64; }
+
+  void draw() {
+    ASSERT_TRUE(glXMakeContextCurrent(program.display, pbuffer, pbuffer, context));
+    eachLevel([this](int face, int level, int width) {
+      glViewport(0, 0, width, width);
+      glDisable(GL_BLEND);
+      glClearDepth(depthOf(face, level));
+      glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+      std::vector<float> image;
+      for (int y = 0; y < width; ++y)
+        for (int x = 0; x < width; ++x)
+          for (int c = 0; c < 4; ++c) image.push_back(drawn(face, level, x, y, c));
+      glWindowPos2i(0, 0);
+      glDrawPixels(width, width, GL_RGBA, GL_FLOAT, image.data());
+      glWindowPos2i(width - width / 4, 0);
+      glCopyPixels(0, 0, width / 4, width, GL_COLOR);
+      glEnable(GL_BLEND);
+      glBlendFunc(GL_ONE, GL_ONE);
+      glColor4fv(added);
+      for (int i = 0; i < 2; ++i) glRectf(-1, -1, 1, 1);
+    });
+  }
+
+  void read() {
+    eachLevel([this](int face, int level, int width) {
+      const auto pixels = std::size_t(width * width);
+      std::vector<float> colors(pixels * 4), depths(pixels);
+      glReadPixels(0, 0, width, width, GL_RGBA, GL_FLOAT, colors.data());
+      glReadPixels(0, 0, width, width, GL_DEPTH_COMPONENT, GL_FLOAT, depths.data());
+      int wrong = 0, wrongDepths = 0;
+      for (std::size_t i = 0; i < pixels * 4; ++i) {
+        const int pixel = int(i / 4);
+        wrong += std::fabs(colors[i] - expected(face, level, pixel % width, pixel / width, int(i % 4))) > 0.01f;
+      }
+      for (const float depth : depths) wrongDepths += std::fabs(depth - depthOf(face, level)) > 0.001f;
+      EXPECT_EQ(wrong, 0);
+      EXPECT_EQ(wrongDepths, 0);
+    });
+    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+  }
+
+  // The middle of each level, sampled from the buffer that a swap has brought to the front.
+  void view() {
+    if (shape == noTexture) return;
+    if (doubled) glXSwapBuffers(program.display, pbuffer);
+    ASSERT_TRUE(glXMakeCurrent(program.display, window, viewer));
+    const GLenum target = shape == cubeMap ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D;
+    glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+    glTexParameteri(target, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+    glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
+    glEnable(target);
+    ASSERT_TRUE(procedure<TexImageFunction>("glXBindTexImageZOX")(program.display, pbuffer, frontLeft));
+    for (int face = 0; face < faces(); ++face)
+      for (int level = 0; level < levels(); ++level) {
+        const int width = size >> level;
+        if (shape == cubeMap && width == 1) continue;  // one pixel sees all around
+        glViewport(0, 0, width, width);
+        glBegin(GL_QUADS);
+        for (const auto& [x, y] : {std::pair{-1, -1}, {1, -1}, {1, 1}, {-1, 1}}) {
+          const int side = face % 2 ? -1 : 1;
+          if (shape == flat)
+            glTexCoord2f(float(x + 1) / 2, float(y + 1) / 2);
+          else if (face < 2)
+            glTexCoord3i(side, x, y);
+          else if (face < 4)
+            glTexCoord3i(x, side, y);
+          else
+            glTexCoord3i(x, y, side);
+          glVertex2i(x, y);
+        }
+        glEnd();
+        float seen[4];
+        glReadPixels(width / 2, width / 2, 1, 1, GL_RGBA, GL_FLOAT, seen);
+        for (int c = 0; c < 3; ++c)
+          EXPECT_NEAR(seen[c], std::min(expected(face, level, width / 2, width / 2, c), 1.0f), 0.01)
+              << "face " << face << ", level " << level << ", channel " << c << ", round " << round;
+      }
+    procedure<TexImageFunction>("glXReleaseTexImageZOX")(program.display, pbuffer, frontLeft);
+    glDisable(target);
+  }
+};
+
+TEST(PbufferKinds, keepWhatIsDrawnToEachLevelAndFace) {
+  const Program program;
+  for (const auto& [bits, floats] : {std::pair{8, false}, {16, false}, {16, true}, {32, true}})
+    for (const int shape : {noTexture, cubeMap, flat}) {
+      SCOPED_TRACE(testing::Message() << bits << " bits" << (floats ? " of floats, " : ", ")
+                                      << (shape == noTexture ? "plain"
+                                          : shape == cubeMap ? "a cube map"
+                                                             : "flat"));
+      Everywhere pbuffer{program, bits, floats, shape};
+      ASSERT_TRUE(pbuffer.create());
+      for (; pbuffer.round < (pbuffer.doubled ? 2 : 1); ++pbuffer.round) {
+        pbuffer.draw();
+        pbuffer.read();
+        pbuffer.view();
+      }
+    }
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 #include <cstdint>
 
 #include "client/on_machine/program.h"
-// Behind the test library, as all of X.
+// X's headers come after the test library's, which their macros would break.
 #include <X11/Xutil.h>
 
 namespace {
@@ -102,7 +102,7 @@ TEST_P(Picture, clearsWithTheMaskOfTheMoment) {
   EXPECT_EQ(pixel(10, 10), red | green);
 }
 
-// Each context draws with its own state and its own buffers' contents, whoever was there in between.
+// Each context draws with its own state and its own buffers' contents, whichever was current in between.
 TEST_P(Picture, letsTwoContextsTakeTurns) {
   const Window window = program.createWindow(100, 100, 20, 20);
   const GLXContext contexts[] = {program.createContext(), program.createContext()};

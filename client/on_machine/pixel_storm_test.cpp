@@ -1,7 +1,8 @@
-// Pixel calls of chance with the imaging subset on. The sanitizers are the judges. PIXEL_STORM=SEED,CALLS runs another
-// or a longer one.
+// Random pixel calls with the imaging subset on. The sanitizers are the judges. PIXEL_STORM=SEED,CALLS runs another or
+// a longer one.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
+#include <GL/glext.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -58,23 +59,59 @@ struct Storm {
                                    {GL_UNSIGNED_INT_8_8_8_8, 4, true},
                                    {GL_UNSIGNED_INT_2_10_10_10_REV, 4, true}};
 
-  std::vector<unsigned char> image = std::vector<unsigned char>(200 * 100 * 16);
-  int alignment = 4;
+  static constexpr GLint textureFormats[] = {GL_RGB,
+                                             GL_RGBA,
+                                             GL_LUMINANCE8,
+                                             GL_INTENSITY16,
+                                             GL_RGB5_A1,
+                                             GL_COMPRESSED_RGB,
+                                             GL_COMPRESSED_RGB_S3TC_DXT1_EXT,
+                                             GL_COMPRESSED_RGBA_S3TC_DXT5_EXT,
+                                             GL_DEPTH_COMPONENT24};
+
+  std::vector<unsigned char> noise = std::vector<unsigned char>(200 * 100 * 16);
+  struct Rows {
+    int alignment = 4, skipPixels = 0;
+  } unpack, pack;
+
+  struct Image {
+    int width, height;
+    Format format;
+    Type type;
+
+    // Up to the end of the last row.
+    std::size_t bytes(const Rows& rows) const {
+      const auto row = [this](int pixels) {
+        return type.type == GL_BITMAP ? (pixels + 7) / 8 : pixels * type.bytes * (type.packed ? 1 : format.components);
+      };
+      const int step = (row(width) + rows.alignment - 1) / rows.alignment * rows.alignment;
+      return width && height ? std::size_t(step * (height - 1) + row(rows.skipPixels + width)) : 0;
+    }
+  };
+  Image anyImage(int widest = 140, int highest = 90) {
+    return {below(widest), below(highest), one(formats), one(types)};
+  }
+  std::vector<unsigned char> given(const Image& image) const {
+    return {noise.begin(), noise.begin() + std::ptrdiff_t(image.bytes(unpack))};
+  }
+  std::vector<unsigned char> roomFor(const Image& image) const { return std::vector<unsigned char>(image.bytes(pack)); }
 
   void changeState() {
     static constexpr float zooms[] = {1, 1, 1, -1, 2, -2, .5f, -.5f, .3f, 1.01f, -1.3f, 7.5f, .01f, 0, -40};
     glPixelZoom(one(zooms), one(zooms));
     glWindowPos2i(below(256), below(256));
-    glPixelStorei(GL_UNPACK_ALIGNMENT, 1 << below(4));
-    glPixelStorei(GL_PACK_ALIGNMENT, alignment = 1 << below(4));
-    glPixelStorei(GL_UNPACK_SKIP_PIXELS, below(4) ? 0 : below(9));
+    glPixelStorei(GL_UNPACK_ALIGNMENT, unpack.alignment = 1 << below(4));
+    glPixelStorei(GL_PACK_ALIGNMENT, pack.alignment = 1 << below(4));
+    glPixelStorei(GL_UNPACK_SKIP_PIXELS, unpack.skipPixels = below(4) ? 0 : below(9));
     glPixelStorei(GL_UNPACK_SWAP_BYTES, !below(5));
+    for (const GLenum mode : {GL_UNPACK_SKIP_IMAGES, GL_PACK_SKIP_IMAGES}) glPixelStorei(mode, !below(5));
     if (!below(4)) glPixelTransferi(GL_MAP_COLOR, below(2));
     if (!below(4)) glPixelTransferf(GL_RED_SCALE, float(below(3)) * .5f + .5f);
     static constexpr GLenum tests[] = {GL_SCISSOR_TEST, GL_DEPTH_TEST, GL_STENCIL_TEST,   GL_BLEND,
                                        GL_ALPHA_TEST,   GL_FOG,        GL_COLOR_LOGIC_OP, GL_TEXTURE_2D};
     if (!below(3)) (below(3) ? glDisable : glEnable)(one(tests));
     glScissor(below(100), below(100), below(200), below(200));
+    glDrawBuffer(below(9) ? GL_BACK : GL_NONE);
   }
 
   void changeImaging() {
@@ -99,30 +136,75 @@ struct Storm {
     glConvolutionParameteri(target, GL_CONVOLUTION_BORDER_MODE, one(borders));
     glHistogram(GL_HISTOGRAM, 1 << below(9), GL_RGBA, !below(4));
     glColorTable(GL_COLOR_TABLE, GL_RGBA, 1 << below(9), GL_RGBA, GL_FLOAT, weights.data());
+    if (!below(3))
+      glCopyConvolutionFilter2D(GL_CONVOLUTION_2D, GL_RGBA, below(300) - 30, below(300) - 30, below(12), below(12));
   }
 
-  // Into memory that ends where the last row does.
-  void read(int width, int height, const Format& format, const Type& type) {
-    const int row = width * type.bytes * (type.packed ? 1 : format.components);
-    std::vector<unsigned char> out(std::size_t((row + alignment - 1) / alignment * alignment * height));
-    glReadPixels(below(300) - 30, below(300) - 30, width, height, format.format, type.type, out.data());
+  void readImaging() {
+    Image image = anyImage();
+    image.width = 2, image.height = 1;
+    glGetMinmax(GL_MINMAX, below(2), image.format.format, image.type.type, roomFor(image).data());
+    glGetHistogramParameteriv(GL_HISTOGRAM, GL_HISTOGRAM_WIDTH, &image.width);
+    glGetHistogram(GL_HISTOGRAM, below(2), image.format.format, image.type.type, roomFor(image).data());
+  }
+
+  // Levels of one texture need not have one format.
+  void changeTexture() {
+    const GLenum target = GL_TEXTURE_2D;
+    const GLint level = below(3), x = 4 * below(9), y = 4 * below(9);
+    const Image image = anyImage();
+    const GLint stored = image.format.format == GL_DEPTH_COMPONENT ? GL_DEPTH_COMPONENT : one(textureFormats);
+    switch (below(5)) {
+      case 0:
+        return glTexSubImage2D(target, level, x, y, image.width, image.height, image.format.format, image.type.type,
+                               given(image).data());
+      case 1:
+        return glCopyTexImage2D(target, level, GLenum(stored), below(300) - 30, below(300) - 30, image.width,
+                                image.height, 0);
+      case 2:
+        return glCopyTexSubImage2D(target, level, x, y, below(300) - 30, below(300) - 30, image.width, image.height);
+      default:
+        glTexImage2D(target, level, stored, image.width, image.height, 0, image.format.format, image.type.type,
+                     given(image).data());
+    }
+  }
+
+  void readTexture() {
+    const GLint level = below(3);
+    Image image = anyImage();
+    glGetTexLevelParameteriv(GL_TEXTURE_2D, level, GL_TEXTURE_WIDTH, &image.width);
+    glGetTexLevelParameteriv(GL_TEXTURE_2D, level, GL_TEXTURE_HEIGHT, &image.height);
+    glGetTexImage(GL_TEXTURE_2D, level, image.format.format, image.type.type, roomFor(image).data());
   }
 
   void call() {
     changeState();
     if (!below(3)) changeImaging();
-    const int width = below(140), height = below(90);
-    const Format format = one(formats);
-    const Type type = one(types);
+    const Image image = anyImage();
     static constexpr GLenum copied[] = {GL_COLOR, GL_COLOR, GL_DEPTH, GL_STENCIL};
-    switch (below(4)) {
+    switch (below(8)) {
       case 0:
-        return read(width, height, format, type);
+        return readTexture();
       case 1:
-        return glCopyPixels(below(300) - 30, below(300) - 30, width, height, one(copied));
+      case 2:
+        return changeTexture();
+      case 3:
+        return readImaging();
+      case 4:
+        return glReadPixels(below(300) - 30, below(300) - 30, image.width, image.height, image.format.format,
+                            image.type.type, roomFor(image).data());
+      case 5:
+        return glCopyPixels(below(300) - 30, below(300) - 30, image.width, image.height, one(copied));
       default:
-        return glDrawPixels(width, height, format.format, type.type, image.data());
+        glDrawPixels(image.width, image.height, image.format.format, image.type.type, given(image).data());
     }
+  }
+  // Now and then by way of a display list.
+  void step() {
+    const bool listed = !below(6);
+    if (listed) glNewList(1, GL_COMPILE);
+    call();
+    if (listed) glEndList(), glCallList(1);
   }
 };
 
@@ -133,16 +215,17 @@ TEST(ImagingStorm, staysWithinItsMemory) {
   if (!std::strstr(reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS)), "GL_ARB_imaging"))
     GTEST_SKIP() << "no imaging subset";
   unsigned seed = 1;
-  int calls = 500;
+  int calls = 800;
   if (const char* chosen = std::getenv("PIXEL_STORM")) std::sscanf(chosen, "%u,%d", &seed, &calls);
   Storm storm{std::mt19937(seed)};
-  for (unsigned char& byte : storm.image) byte = static_cast<unsigned char>(storm.chance());
-  for (int i = 0; i < calls; ++i) storm.call();
+  for (unsigned char& byte : storm.noise) byte = static_cast<unsigned char>(storm.chance());
+  for (int i = 0; i < calls; ++i) storm.step();
   while (glGetError()) {
   }
 
   // What came last is still a driver that draws.
   for (const GLenum stage : {GL_SCISSOR_TEST, GL_COLOR_LOGIC_OP}) glDisable(stage);
+  glDrawBuffer(GL_BACK);
   glClearColor(0, 1, 0, 1);
   glClear(GL_COLOR_BUFFER_BIT);
   glFinish();

@@ -1,12 +1,14 @@
 // Pixel rectangles between programs and their windows.
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdint>
 #include <vector>
 
 #include "client/on_machine/program.h"
 
 extern "C" void glWindowPos2i(GLint x, GLint y);
+extern "C" void glWindowPos2f(GLfloat x, GLfloat y);
 
 namespace {
 
@@ -168,6 +170,40 @@ TEST_F(Pixels, areDrawnWhereTheRasterPositionIs) {
   EXPECT_NE(read(50, 20), (Color{0, 0, 0, 255}));
   EXPECT_NE(read(51, 20), (Color{0, 0, 0, 255}));
   EXPECT_EQ(read(52, 20), (Color{0, 0, 0, 255}));
+}
+
+// A centre on the line between two pixels of the image belongs to the right or upper one, by the chip as by the
+// processor, which draws what comes from a list.
+TEST_F(Pixels, areZoomedAroundTheCentresThatTheyCover) {
+  constexpr int size = 13;
+  std::vector<Color> image;
+  for (int i = 0; i < size * size; ++i)
+    image.push_back({std::uint8_t(10 + 15 * (i % size)), std::uint8_t(10 + 15 * (i / size)), 7, 255});
+  const auto sourceOf = [](int pixel, float start, float zoom) {
+    const float place = (float(pixel) + 0.5f - start) / zoom;
+    return int(zoom > 0 ? std::floor(place) : std::ceil(place) - 1);
+  };
+  glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+  for (const float start : {30.0f, 30.5f})
+    for (const float zoom : {0.5f, -0.5f, 1.0f, -1.0f, 0.25f, 0.75f, 1.5f, -1.5f, 2.0f, 2.5f})
+      for (const bool listed : {false, true}) {
+        glClear(GL_COLOR_BUFFER_BIT);
+        glPixelZoom(zoom, zoom);
+        glWindowPos2f(start, start);
+        if (listed) glNewList(1, GL_COMPILE);
+        glDrawPixels(size, size, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
+        if (listed) glEndList(), glCallList(1);
+        std::vector<Color> all(width * height);
+        glReadPixels(0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, all.data());
+        int wrong = 0;
+        for (int y = 0; y < height; ++y)
+          for (int x = 0; x < width; ++x) {
+            const int column = sourceOf(x, start, zoom), row = sourceOf(y, start, zoom);
+            const bool covered = column >= 0 && column < size && row >= 0 && row < size;
+            wrong += all[y * width + x] != (covered ? image[row * size + column] : Color{0, 0, 0, 255});
+          }
+        EXPECT_EQ(wrong, 0) << zoom << " at " << start << (listed ? ", listed" : "");
+      }
 }
 
 TEST_F(Pixels, areCopiedOverThemselves) {

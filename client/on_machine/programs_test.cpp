@@ -243,7 +243,7 @@ TEST_F(Programs, followWhatChanges) {
   EXPECT_EQ(drawn(), (Pixel{104, 104, 2}));
 }
 
-// One thread loads what the other one deletes under its hands.
+// One thread loads programs that the other one deletes at the same time.
 TEST_F(Programs, areSharedByThreads) {
   const GLXContext second = program.createContext(context);
   const Window other = program.createWindow(64, 64);

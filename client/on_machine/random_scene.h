@@ -7,7 +7,7 @@
 #include <span>
 
 #include "client/on_machine/program.h"
-// Behind the test library, as all of X.
+// X's headers come after the test library's, which their macros would break.
 #include "client/on_machine/pictures.h"
 #include "client/on_machine/scene_arrays.h"
 #include "client/on_machine/scene_calls.h"

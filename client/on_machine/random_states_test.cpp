@@ -1,5 +1,5 @@
-// Lights, materials, fog, textures and matrices in random company: what the chip's vertex engine, its older programs
-// and the processor make of them must be one picture. SEEDS=N tries N of them, from FIRST_SEED on.
+// Lights, materials, fog, textures and matrices in random combinations: what the chip's vertex engine, its older
+// programs and the processor make of them must be one picture. SEEDS=N tries N of them, from FIRST_SEED on.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>

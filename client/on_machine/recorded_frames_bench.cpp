@@ -115,8 +115,12 @@ void frames(benchmark::State& state, void (*draw)(), Way way) {
 
 #define FRAMES(draw, title, way) \
   BENCHMARK_CAPTURE(frames, draw##way, draw, Way::way)->Name("frames of " title "/" #way)->UseManualTime();
-#define PAIR(draw, title) FRAMES(draw, title, ordinary) FRAMES(draw, title, recorded)
-#define CALLS(draw, title) PAIR(draw, title) FRAMES(draw, title, nothing)
+#define PAIR(draw, title)       \
+  FRAMES(draw, title, ordinary) \
+  FRAMES(draw, title, recorded)
+#define CALLS(draw, title) \
+  PAIR(draw, title)        \
+  FRAMES(draw, title, nothing)
 CALLS(withColors, "glBegin, colours")
 CALLS(withLight, "glBegin, light")
 PAIR(fromArrays, "glDrawArrays")

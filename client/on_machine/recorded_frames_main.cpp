@@ -9,7 +9,7 @@
 #include "platform/machine/machine.h"
 
 //   test_recorded_frames values        calls are compared by their values
-//   test_recorded_frames references    arrays are known by their places, as far as nobody has written there
+//   test_recorded_frames references    arrays are known by their places, as long as nothing was written there
 int main(int count, char** arguments) {
   if (std::getenv("MIRVO_MACHINE")) {
     testing::InitGoogleTest(&count, arguments);
@@ -23,7 +23,7 @@ int main(int count, char** arguments) {
   const char* const group = std::getenv("lnx_TimmoSize");
   for (const auto& [card, dwords] : {std::pair{"0x4E44", "64"}, {"0x5B60", "32768"}}) {
     setenv("lnx_TimmoSize", group ? group : dwords, 1);
-    machine::Machine machine({.card = card, .capabilities = "0x80000000"});
+    machine::Machine machine({.card = card, .driverOptions = {"Capabilities=0x80000000"}});
     int result = machine.run(command);
     // What the chip does not understand is a fault, whatever the tests saw.
     if (machine.deviceLog().find("chip: ") != std::string::npos) result = 1;

@@ -380,7 +380,7 @@ TEST_F(RecordedScenes, lookLikeOthers) {
       if (firstWrong(frames) < frames.size()) report(seed, frames);
     }
   }
-  EXPECT_GT(replayed, drawn / 4);
+  EXPECT_GT(replayed, drawn / 5);  // a recording ends when the picture has grown
 }
 
 }  // namespace

@@ -343,6 +343,39 @@ TEST_F(RecordedFrames, areRecordedAndReplayed) {
   }
 }
 
+// Many programs clear one buffer after the other.
+TEST_F(RecordedFrames, beginWithAllClearsInARow) {
+  for (int i = 0; i < 4; i++) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glClearDepth(i % 2);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    glClear(GL_COLOR_BUFFER_BIT);
+    largeScene({});
+    EXPECT_EQ(recordedFrame().kind, i ? FrameKind::replayed : FrameKind::recorded) << i;
+    show();
+  }
+}
+
+TEST_F(RecordedFrames, areRecordedAnewWhenThePictureHasGrown) {
+  replaySmallFrames();
+  const auto draw = [](int objects) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    for (int i = 0; i < objects; i++) {
+      glBegin(GL_TRIANGLES);
+      for (int corner = 0; corner < 9; corner++) glVertex2i(corner * 7 + i % 13, corner * corner + i / 13);
+      glEnd();
+    }
+    return recordedFrame();
+  };
+  for (int i = 0; i < 10; i++) draw(100);
+  const unsigned small = recordedFrame().recordedDwords;
+  EXPECT_EQ(recordedFrame().kind, FrameKind::replayed);
+  RecordedFrame last;
+  for (int i = 0; i < 20; i++) last = draw(600);
+  EXPECT_EQ(last.kind, FrameKind::replayed);
+  EXPECT_GT(last.recordedDwords, 5 * small);
+}
+
 // Triangles in a few colours: each begins like many others.
 void coloredTriangles(int changed) {
   for (int i = 0; i < 3000; i++) {

@@ -1,4 +1,4 @@
-// What the chip cannot draw the processor draws, and nobody may see the difference: a table of states, each drawn on
+// What the chip cannot draw the processor draws, and that must not show: a table of states, each drawn on
 // every road, and the pictures compared.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>

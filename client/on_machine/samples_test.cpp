@@ -4,7 +4,7 @@
 #include <set>
 
 #include "client/on_machine/program.h"
-// Behind the test library, as all of X.
+// X's headers come after the test library's, which their macros would break.
 #include <GL/glext.h>
 #include <X11/Xutil.h>
 
@@ -134,6 +134,36 @@ TEST_P(Samples, FollowTheWindowsSize) {
   EXPECT_EQ(shown(0, size - 1), (Pixel{255, 0, 0, 0}));
 }
 
+// Their buffers are made anew for each size: what a call has worked out for the old one must not reach the new ones.
+TEST_P(Samples, OfAWindowThatWasJustResizedTakeAllPixelCalls) {
+  std::vector<GLubyte> image(200 * 200 * 4);
+  for (int i = 0; i < 36; ++i) {
+    XResizeWindow(program->display, window, 1 + unsigned(i * 97 % 300), 1 + unsigned(i * 61 % 300));
+    XSync(program->display, False);
+    const GLenum kind = std::to_array<GLenum>({GL_RGBA, GL_DEPTH_COMPONENT, GL_STENCIL_INDEX})[std::size_t(i / 6 % 3)];
+    switch (i % 6) {
+      case 0:
+        glReadPixels(10, 10, 200, 200, kind, GL_UNSIGNED_BYTE, image.data());
+        break;
+      case 1:
+        glDrawPixels(200, 200, kind, GL_UNSIGNED_BYTE, image.data());
+        break;
+      case 2:
+        glCopyPixels(10, 10, 200, 200, kind == GL_RGBA ? GL_COLOR : kind == GL_DEPTH_COMPONENT ? GL_DEPTH : GL_STENCIL);
+        break;
+      case 3:
+        glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 0, 0, 256, 256, 0);
+        break;
+      case 4:
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+        break;
+      default:
+        glBitmap(200, 200, 0, 0, 0, 0, image.data());
+    }
+  }
+  glFinish();
+}
+
 TEST_P(Samples, ReachTheFrontBuffer) {
   glDrawBuffer(GL_FRONT);
   glClear(GL_COLOR_BUFFER_BIT);
@@ -164,7 +194,7 @@ TEST_P(Samples, OfTheFrontAreThoseThatShow) {
     fill();
     glXSwapBuffers(program->display, window);
     glColor3f(0, 0, 1);
-    fill();  // nobody sees it yet
+    fill();  // not shown yet
     glReadBuffer(GL_FRONT);
     EXPECT_EQ(read(50), int(color));
     glDrawBuffer(GL_FRONT);
@@ -219,6 +249,54 @@ TEST_P(Samples, GoIntoTexturesAndOtherPlaces) {
   EXPECT_EQ(shown(size / 2 + 6, 14), (Pixel{255, 0, 0, 0}));
   EXPECT_EQ(shown(size / 2 + 7, 14), (Pixel{0, 0, 255, 0}));
   EXPECT_EQ(shown(size / 2 + 6, 15), (Pixel{0, 0, 255, 0}));
+}
+
+TEST_P(Samples, AreReadWhileAnotherWindowIsDrawnTo) {
+  draw({{0, 0}, {size / 2, 0}, {size / 2, size}, {0, size}});
+  const Window other = program->createWindow(size, size, 200, 13);
+  const GLXContext context = glXGetCurrentContext();
+  ASSERT_TRUE(glXMakeContextCurrent(program->display, other, window, context));
+  glClearColor(0, 1, 0, 0);
+  glClear(GL_COLOR_BUFFER_BIT);
+  std::vector<Pixel> pixels(12 * 9), texels(12 * 9);
+  glReadPixels(size / 2 - 5, 20, 12, 9, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  glCopyTexImage2D(GL_TEXTURE_RECTANGLE_ARB, 0, GL_RGBA8, size / 2 - 5, 20, 12, 9, 0);
+  glGetTexImage(GL_TEXTURE_RECTANGLE_ARB, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+  int wrong = 0;
+  for (std::size_t i = 0; i < pixels.size(); ++i)
+    for (const Pixel& pixel : {pixels[i], texels[i]}) wrong += pixel[0] != (i % 12 < 5 ? 255 : 0) || pixel[1];
+  EXPECT_EQ(wrong, 0);
+  glWindowPos(0, 0);
+  glCopyPixels(size / 2 - 5, 20, 12, 9, GL_COLOR);
+  ASSERT_TRUE(glXMakeContextCurrent(program->display, other, other, context));
+  window = other;
+  EXPECT_EQ(shown(4, 8), (Pixel{255, 0, 0, 0}));
+  EXPECT_EQ(shown(5, 8), (Pixel{0, 0, 255, 0}));
+  EXPECT_EQ(shown(12, 8), (Pixel{0, 255, 0, 0}));
+}
+
+TEST_P(Samples, AreGivenUpWhereTheCardHasNoRoomForThem) {
+  if (GetParam() < 6) GTEST_SKIP() << "there is room";
+  constexpr int width = 2000, height = 1500;
+  static int error;
+  const auto before = XSetErrorHandler([](Display*, XErrorEvent* event) { return error = event->error_code, 0; });
+  error = 0;
+  const Window large = program->createWindow(width, height);
+  EXPECT_FALSE(glXMakeCurrent(program->display, large, glXGetCurrentContext()));
+  EXPECT_EQ(error, BadAlloc);
+  XSetErrorHandler(before);
+  XDestroyWindow(program->display, large);
+
+  XResizeWindow(program->display, window, width, height);
+  XSync(program->display, False);
+  glViewport(0, 0, width, height);
+  glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+  glColor3f(0, 1, 0);
+  glRecti(0, 0, size, size);
+  Pixel pixel;
+  glReadPixels(width / 2, height / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel.data());
+  EXPECT_EQ(pixel[1], 255);
 }
 
 TEST_P(Samples, TakeStencilsThatTheProcessorWrites) {

@@ -1,4 +1,4 @@
-// Random scenes look the same whoever draws them: the chip, the chip behind the processor's transform, the processor.
+// Random scenes look the same on every road: the chip, the chip behind the processor's transform, the processor.
 // SCENES=count and SCENE=seed in the environment ask for more of them, or for others, SAMPLES for all in one window:
 //   SCENES=20000 SCENE=1000 build/checked/test_on_machine agp --gtest_filter='Scenes*'
 #include <algorithm>
@@ -38,7 +38,7 @@ struct SceneWindow {
 
   int samples;
   Program program;
-  Window window;  // none: this card has no such
+  Window window;                                                                // none: this card has no such
   GLXContext contexts[std::size(roads)] = {}, partners[std::size(roads)] = {};  // partners share their objects
 
   Picture draw(const Scene& scene, int road) const {

@@ -18,6 +18,7 @@ enum Outcome {
   ON_CHIP,
   UNSUPPORTED,   // the chip has nothing for it
   INSTRUCTIONS,  // more than the older chips take
+  INTERPOLANTS,
 };
 
 struct Shader {
@@ -36,6 +37,26 @@ constexpr const char* head =
     "position;\n";
 
 const Shader shaders[] = {
+    // Much that is small
+    {"more coordinates than the chip has sets",
+     "varying vec2 at[13]; void main() { for (int i = 0; i < 13; i++) at[i] = gl_MultiTexCoord0.xy + 0.02 * "
+     "vec2(float(i), float(i * i) * 0.5); gl_Position = ftransform(); }",
+     "varying vec2 at[13]; void main() { vec4 sum = vec4(0.0); for (int i = 0; i < 13; i++) sum += float(i + 1) * "
+     "texture2D(image, at[i]); gl_FragColor = sum / 91.0; }"},
+    {"varyings of all sizes",
+     "varying float a, b, c; varying vec2 d, e, f; varying vec3 g, h; varying vec4 i, j; varying mat2 k; void main() { "
+     "vec4 v = gl_Vertex * 0.25 + 0.5; a = v.x; b = v.y; c = v.x * 0.5; d = v.yx; e = v.xy; f = v.xx; g = v.yxy; h = "
+     "v.xyx; i = v.yyxx; j = v.xyxy; k = mat2(v.x, v.y, v.y, v.x); gl_Position = ftransform(); }",
+     "varying float a, b, c; varying vec2 d, e, f; varying vec3 g, h; varying vec4 i, j; varying mat2 k; void main() { "
+     "gl_FragColor = vec4(a * d + b * e + c * f, g.zx + h.yz * i.xw) * j * 0.5 + vec4(k * d, k[1] * e) * 0.25; }"},
+    {"more varyings than fit",
+     "varying vec3 v[9]; void main() { for (int i = 0; i < 9; i++) v[i] = gl_Vertex.xyz * float(i); gl_Position = "
+     "ftransform(); }",
+     "varying vec3 v[9]; void main() { vec3 sum = vec3(0.0); for (int i = 0; i < 9; i++) sum += v[i]; gl_FragColor = "
+     "vec4(sum, 1.0); }",
+     INTERPOLANTS},
+    {"the last of the lights", nullptr,
+     "void main() { gl_FragColor = vec4(0.2, 0.4, 0.1, 1.0) + 0.5 * gl_LightSource[7].position * time; }"},
     // Image filters
     {"box blur", nullptr,
      "void main() { vec4 sum = vec4(0.0); for (int x = -1; x <= 1; x++) for (int y = -1; y <= 1; y++) sum += "
@@ -367,7 +388,7 @@ struct ShadersOnChip : testing::Test {
 
 TEST_F(ShadersOnChip, RunWhereTheLinkLogSays) {
   constexpr const char* outcomes[] = {"fragment shader will run in hardware.", "unsupported language element used.",
-                                      "instructions exceeded."};
+                                      "instructions exceeded.", "interpolants exceeded."};
   for (const Shader& shader : shaders) {
     SCOPED_TRACE(shader.name);
     const GLhandleARB handle = link(shader, false);

@@ -1,4 +1,4 @@
-// What tests know of a program made by chance: the pieces of its text, which can run, and where its values are.
+// What tests know of a random program: the pieces of its text, which can run, and where its values are.
 #pragma once
 
 #include <array>
@@ -135,6 +135,9 @@ class Model {
   virtual std::vector<Piece> roots() const = 0;
   // The simplest of its type, or nothing.
   virtual Piece simple(const Type&) const { return nullptr; }
+
+  // Gives the inputs of the fragment so many pixels further to the right and up.
+  std::function<void(int x, int y)> moveInputs;
 
   std::vector<Number> memory;
   std::vector<Variable> attributes, varyings, builtIns;

@@ -1,4 +1,4 @@
-// Draws programs made by chance on the chip and by the processor, and compares with what their text says.
+// Draws random programs on the chip and by the processor, and compares with what their text says.
 // SHADING_PROGRAMS=count and SHADING_PROGRAM=seed ask for more of them, or for others.
 #pragma once
 
@@ -9,7 +9,7 @@
 #include "client/on_machine/program.h"
 #include "client/on_machine/shading_model.h"
 #include "client/on_machine/shading_state.h"
-// Behind the test library, as all of X.
+// X's headers come after the test library's, which their macros would break.
 #include <GL/glext.h>
 
 namespace shading {
@@ -172,7 +172,7 @@ class Pictures : public testing::Test {
     std::vector<Number> memory;
     double w;
   };
-  // Nothing: nobody knows what the vertex program makes of one of them.
+  // Nothing: what the vertex program makes of one of them is not certain.
   std::vector<Corner> drawTriangle(Model& model, double height, std::mt19937& random) {
     const std::vector<Number> before = model.memory;
     std::vector<Corner> result;
@@ -253,7 +253,10 @@ class Pictures : public testing::Test {
     for (int at = 0; at < size * size; at += 37) {
       const int x = at % size, y = at / size;
       if (x + y > size - 3) continue;
-      interpolate(model, triangle, x, y, z, front, !front && hasTwoSides);
+      model.moveInputs = [&](int right, int up) {
+        interpolate(model, triangle, x + right, y + up, z, front, !front && hasTwoSides);
+      };
+      model.moveInputs(0, 0);
       ++pixelsSeen;
       bool kept = true;
       try {

@@ -1,4 +1,4 @@
-// Programs of the shading language made by chance, which know what they draw.
+// Random programs of the shading language, with a model of what they draw.
 #pragma once
 
 #include <cstring>
@@ -176,8 +176,11 @@ class Program : public Model {
       const int value = chance(limit);
       return make(ints(), std::to_string(value), {}, [value](const Node&) { return Value{{double(value), 0}}; });
     }
+    return chance(2) ? indexOfCall(limit) : cutToIndex(expression(floats()), limit);
+  }
+  Piece cutToIndex(const Piece& from, int limit) {
     const std::string most = std::to_string(limit - 1) + ".5";
-    return make(ints(), "int(clamp($0, 0.0, " + most + "))", {expression(floats())}, [limit](const Node& node) {
+    return make(ints(), "int(clamp($0, 0.0, " + most + "))", {from}, [limit](const Node& node) {
       const Number from = shading::run(node.parts[0])[0];
       const auto cut = [limit](double value) { return std::trunc(std::clamp(value, 0.0, limit - 0.5)); };
       if (cut(from.value - from.error) != cut(from.value + from.error)) throw Unsure{};
@@ -186,6 +189,11 @@ class Program : public Model {
   }
   static Places pieceOf(const Places& from, int first, int count) {
     return {from.begin() + first, from.begin() + first + count};
+  }
+  Piece elementOf(const Piece& whole, const Type& one, const Piece& index) {
+    return part(one, "$0[$1]", {whole, index}, [size = sizeOf(one)](const Node& node) {
+      return pieceOf(shading::find(node.parts[0]), int(shading::run(node.parts[1])[0].value) * size, size);
+    });
   }
   // Goes into a variable until something of the type is found.
   Piece into(Piece whole, const Type& wanted, bool writing) {
@@ -197,10 +205,7 @@ class Program : public Model {
         int limit = type.length;
         if (!limit && type.isMatrix()) limit = type.columns, one = floats(type.rows);
         if (!limit) limit = type.rows, one.rows = 1;
-        const int size = sizeOf(one);
-        whole = part(one, "$0[$1]", {whole, index(limit)}, [size](const Node& node) {
-          return pieceOf(shading::find(node.parts[0]), int(shading::run(node.parts[1])[0].value) * size, size);
-        });
+        whole = elementOf(whole, one, index(limit));
       } else if (type.base == Base::STRUCTURE) {
         const Variable& member = any(structures[std::size_t(type.structure)].members);
         whole = part(member.type, "$0." + member.name, {whole},
@@ -452,6 +457,36 @@ class Program : public Model {
     });
   }
 
+  // Of a function made for it: where that does not run, the index may be anything.
+  Piece indexOfCall(int limit) {
+    const auto made = std::make_shared<Function>();
+    made->name = newName("f");
+    made->result = ints();
+    made->pure = true;
+    made->parameters.push_back({place({.name = newName("p"), .type = floats()}), 0});
+    const Variable& given = made->parameters[0].variable;
+    const std::string head = "int " + made->name + "(float " + given.name + ")";
+    made->body = statement(
+        head + " {\nreturn $0;\n}\n", {cutToIndex(variable(given), limit)},
+        [this](const Node& node) {
+          result_ = shading::run(node.parts[0]);
+          return Value{};
+        },
+        true);
+    declareBefore(made->name + "(", made->body, head);
+    return call(made);
+  }
+
+  // One number of what some function gives back, or nothing.
+  Piece numberOfCall() {
+    std::vector<std::shared_ptr<Function>> fitting;
+    for (const auto& function : functions_)
+      if (function->pure && function->result.base == Base::FLOAT && !function->result.isMatrix())
+        fitting.push_back(function);
+    const Piece whole = fitting.empty() ? nullptr : call(any(fitting));
+    return whole && whole->type.rows > 1 ? swizzle(whole, 1, false) : whole;
+  }
+
   Piece sample() {
     const std::size_t number = random_() % samplers.size();
     const Sampler& sampler = samplers[number];
@@ -468,6 +503,71 @@ class Program : public Model {
       return compute(lookUp(samplers[number], projected), {shading::run(node.parts[0])}, {.result = 2e-5}, precision_);
     });
   }
+  // Of what depends on the fragment's inputs alone. A driver may take it between any two of the pixels around.
+  Value change(const Piece& piece, int right, int up) {
+    const std::vector<Number> here = memory;
+    const auto at = [&](int x, int y) {
+      moveInputs(x, y);
+      const Value value = shading::run(piece);
+      memory = here;
+      return value;
+    };
+    Value least, most;
+    for (const int x : {-1, 0})
+      for (int y = -up; y <= 0; ++y) {
+        const Value from = at(x, y), to = at(x + right, y + up);
+        for (std::size_t i = 0; i < from.size(); ++i) {
+          const double difference = to[i].value - from[i].value, error = to[i].error + from[i].error;
+          if (least.size() == i) least.push_back({difference - error}), most.push_back({difference + error});
+          least[i].value = std::min(least[i].value, difference - error);
+          most[i].value = std::max(most[i].value, difference + error);
+        }
+      }
+    for (std::size_t i = 0; i < least.size(); ++i) {
+      const double error = (most[i].value - least[i].value) / 2;
+      least[i] = std::isfinite(error) ? Number{least[i].value + error, error} : unknown;
+    }
+    return least;
+  }
+  // Large enough to be seen.
+  Piece derivative(const Type& type, const std::vector<Variable>& inputs) {
+    // Mostly those in y, so that several come before the first in x.
+    static constexpr const char* forms[] = {"dFdx($0) * 16.0", "dFdy($0) * 16.0", "fwidth($0) * 16.0"};
+    const int kind = std::array{0, 1, 1, 1, 2}[std::size_t(chance(5))];
+    Piece from = inputs.empty() || chance(4) == 0 ? nullptr : into(variable(any(inputs)), type, false);
+    if (!from) from = expression(type);
+    return make(type, forms[kind], {from}, [this, kind](const Node& node) {
+      const auto work = each([kind](double x, double y) {
+        return 16 * (kind == 0 ? x : kind == 1 ? y : std::abs(x) + std::abs(y));
+      });
+      return compute(work, {change(node.parts[0], 1, 0), change(node.parts[0], 0, 1)}, {.exact = true}, precision_);
+    });
+  }
+
+  // With a weight for each of them, so that none can stand for another.
+  Piece sumOf(const std::vector<Variable>& variables) {
+    std::vector<Piece> parts;
+    std::vector<double> weights;
+    std::string form;
+    for (const Variable& one : variables) {
+      const Piece piece = into(variable(one), floats(), false);
+      if (!piece) continue;
+      weights.push_back((1 + chance(4)) / 8.0);
+      form += (parts.empty() ? "($" : " + $") + std::to_string(parts.size()) + " * " + std::to_string(weights.back());
+      parts.push_back(piece);
+    }
+    return make(floats(), form + ")", parts, [this, weights](const Node& node) {
+      std::vector<Value> from;
+      for (const Piece& piece : node.parts) from.push_back(shading::run(piece));
+      const auto work = [&](const Arguments& arguments) {
+        double sum = 0;
+        for (std::size_t i = 0; i < arguments.size(); ++i) sum += arguments[i][0] * weights[i];
+        return std::vector{sum};
+      };
+      return compute(work, from, {}, precision_);
+    });
+  }
+
   Piece expression(const Type& type) {
     if (type.length || type.base == Base::STRUCTURE) {
       std::vector<const Variable*> same;
@@ -503,8 +603,8 @@ class Program : public Model {
   void store(const Places& places, const Value& value) {
     for (std::size_t i = 0; i < places.size(); ++i) memory[std::size_t(places[i])] = value[i];
   }
-  Piece declaration(const Variable& variable) {
-    const Piece value = expression(variable.type);
+  Piece declaration(const Variable& variable) { return declaration(variable, expression(variable.type)); }
+  Piece declaration(const Variable& variable, const Piece& value) {
     return statement(
         declare(variable.type, variable.name) + " = $0;\n", {value},
         [this, variable](const Node& node) {
@@ -592,13 +692,15 @@ class Program : public Model {
     if (stage_ == Stage::FRAGMENT && chance(2)) return leave("discard;\n", Flow::DISCARD);
     return block(1);
   }
-  Piece loop() {
+  Piece loop(bool unknown = false) {
     const std::size_t visible = scope_.size();
     const int most = 1 + chance(4), kind = chance(5);
-    const bool computed = chance(8) == 0;
-    const Piece count = computed ? index(most + 1) : make(ints(), std::to_string(most), {}, [most](const Node&) {
-      return Value{{double(most), 0}};
-    });
+    const bool computed = !unknown && chance(8) == 0;
+    const Piece count = unknown    ? cutToIndex(expression(floats()), most + 1)
+                        : computed ? index(most + 1)
+                                   : make(ints(), std::to_string(most), {}, [most](const Node&) {
+                                       return Value{{double(most), 0}};
+                                     });
     count->fixed = true;
     const Variable counter =
         place({.name = newName("i"), .type = ints(), .writable = false, .below = most + (kind > 1)});
@@ -679,8 +781,10 @@ class Program : public Model {
       uniforms.push_back(place({.name = newName("u"), .type = anyType(), .writable = false}));
     for (int i = 1 + chance(3); i > 0; --i)
       attributes.push_back(place({.name = newName("a"), .type = floats(1 + chance(4)), .writable = false}));
-    for (int i = 1 + chance(4); i > 0; --i) {
-      Type type = chance(6) ? floats(1 + chance(4)) : matrix(2 + chance(2));
+    // So many share the places that there are.
+    const bool many = chance(5) == 0;
+    for (int i = many ? 6 + chance(12) : 1 + chance(4); i > 0; --i) {
+      Type type = many ? floats(1 + chance(3)) : chance(6) ? floats(1 + chance(4)) : matrix(2 + chance(2));
       if (chance(6) == 0) type.length = 2;
       varyings.push_back(place({.name = newName("w"), .type = type}));
     }
@@ -705,6 +809,49 @@ class Program : public Model {
   }
   void declareGlobal(const char* kind, const Variable& variable) {
     declareBefore(variable.name, statement(kind + declare(variable.type, variable.name) + ";\n", {}, nullptr, true));
+  }
+  // Element by element, as this language has no other way.
+  template <class Add>
+  void begin(const Variable& variable, bool local, const Add& add) {
+    for (int i = 0; i < std::max(variable.type.length, 1); ++i) {
+      Variable one = variable;
+      one.type = variable.type.element();
+      one.at += i * sizeOf(one.type);
+      if (variable.type.length) one.name += "[" + std::to_string(i) + "]";
+      const Piece made = declaration(one);
+      if (!local || variable.type.length) made->form = one.name + " = $0;\n";
+      add(made);
+    }
+  }
+  template <class Add>
+  void beginLocal(const Variable& variable, const Add& add) {
+    if (variable.type.length)
+      add(statement(
+          declare(variable.type, variable.name) + ";\n", {}, [](const Node&) { return Value{}; }, true));
+    begin(variable, true, add);
+    scope_.push_back(variable);
+  }
+  // What is done to an element after a return must change nothing, whatever its index has become.
+  template <class Add>
+  void storeBehindReturn(const Add& add) {
+    const Type type = floats(1 + chance(4));
+    Type several = type;
+    several.length = 2 + chance(3);
+    const Variable array = place({.name = newName("r"), .type = several});
+    beginLocal(array, add);
+    add(statement("if ($0) $1", {expression(bools()), giveBack()}, [](const Node& node) {
+      if (decide(shading::run(node.parts[0])[0])) shading::run(node.parts[1]);
+      return Value{};
+    }));
+    const Piece to = elementOf(variable(array), type, indexOfCall(several.length));
+    to->fixed = true;
+    add(statement("$0 = $1;\n", {to, expression(type)}, [this](const Node& node) {
+      const Places places = shading::find(node.parts[0]);
+      store(places, shading::run(node.parts[1]));
+      return Value{};
+    }));
+    // With a loop of unknown length the program keeps its branches and addresses.
+    if (chance(2)) add(loop(true));
   }
   void makeFunction() {
     const std::size_t visible = scope_.size();
@@ -743,12 +890,16 @@ class Program : public Model {
       scope_.push_back(parameter.variable);
     }
     returned_ = made->result;
-    const std::size_t body = parts.size();
-    parts.push_back(block(chance(4)));
-    parts.push_back(giveBack());
+    const auto add = [&](const Piece& piece) {
+      form += "$" + std::to_string(parts.size());
+      parts.push_back(piece);
+    };
+    if (chance(2)) storeBehindReturn(add);
+    add(block(chance(4)));
+    add(giveBack());
     parts.back()->fixed = true;
     returned_ = {};
-    form += "$" + std::to_string(body) + "$" + std::to_string(body + 1) + "}\n";
+    form += "}\n";
     scope_.resize(visible);
     made->body = statement(
         form, parts,
@@ -778,23 +929,12 @@ class Program : public Model {
       if (chance(12) == 0) scope_.push_back(builtIn);
     for (const Variable& varying : varyings)
       if (!varying.name.starts_with("gl_")) declareGlobal("varying ", varying);
+    std::vector<Variable> inputs;  // of a fragment
     std::vector<Piece> parts;
     std::string form = "void main() {\n";
     const auto add = [&](const Piece& piece) {
       form += "$" + std::to_string(parts.size());
       parts.push_back(piece);
-    };
-    const auto begin = [&](const Variable& variable, bool local) {
-      // Element by element, as this language has no other way.
-      for (int i = 0; i < std::max(variable.type.length, 1); ++i) {
-        Variable one = variable;
-        one.type = variable.type.element();
-        one.at += i * sizeOf(one.type);
-        if (variable.type.length) one.name += "[" + std::to_string(i) + "]";
-        const Piece made = declaration(one);
-        if (!local || variable.type.length) made->form = one.name + " = $0;\n";
-        add(made);
-      }
     };
     if (stage == Stage::VERTEX) {
       for (const Variable& attribute : attributes) {
@@ -806,6 +946,7 @@ class Program : public Model {
         varying.writable = false;
         if (varying.read) varying.name = varying.read;
         scope_.push_back(varying);
+        inputs.push_back(varying);
       }
       for (const Variable& given : {position, facing})
         if (chance(4) == 0) scope_.push_back(given);
@@ -828,18 +969,23 @@ class Program : public Model {
     for (int i = chance(3); i > 0; --i) makeFunction();
     if (stage == Stage::VERTEX) {
       for (const auto* written : {&varyings, &backs_})
-        for (const Variable& varying : *written) begin(varying, false);
+        for (const Variable& varying : *written) begin(varying, false, add);
       for (const auto* written : {&varyings, &backs_}) scope_.insert(scope_.end(), written->begin(), written->end());
+    }
+    std::vector<Variable> changes;
+    if (stage == Stage::FRAGMENT && chance(3) == 0) {
+      std::vector<Variable> from = inputs;
+      from.push_back(position);
+      for (int i = 3 + chance(4); i > 0; --i) {
+        changes.push_back(place({.name = newName("d"), .type = floats(1 + chance(4)), .writable = false}));
+        add(declaration(changes.back(), derivative(changes.back().type, from)));
+      }
     }
     for (int i = chance(3); i > 0; --i) {
       const Variable made = place({.name = newName("l"), .type = anyType()});
-      if (made.type.base == Base::STRUCTURE) continue;
-      if (made.type.length)
-        add(statement(
-            declare(made.type, made.name) + ";\n", {}, [](const Node&) { return Value{}; }, true));
-      begin(made, true);
-      scope_.push_back(made);
+      if (made.type.base != Base::STRUCTURE) beginLocal(made, add);
     }
+    scope_.insert(scope_.end(), changes.begin(), changes.end());
     // Now and then a long one.
     add(block((1 + chance(stage == Stage::VERTEX ? 6 : 4)) * (chance(10) ? 1 : 4)));
     if (stage == Stage::VERTEX) {
@@ -852,7 +998,11 @@ class Program : public Model {
         // Much that was worked out shows.
         std::vector<Piece> shown;
         while (shown.size() < 4) {
-          const Piece piece = fromVariable(floats(), false);
+          Piece piece;
+          if (inputs.size() > 6 && chance(4)) piece = sumOf(inputs);
+          if (!piece && !changes.empty() && chance(2)) piece = into(variable(any(changes)), floats(), false);
+          if (!piece && chance(3) == 0) piece = numberOfCall();
+          if (!piece) piece = fromVariable(floats(), false);
           shown.push_back(piece ? piece : expression(floats()));
         }
         add(statement(
@@ -868,7 +1018,7 @@ class Program : public Model {
       }
       if (chance(6) == 0) {
         results.push_back(place({.name = "gl_FragDepth", .type = floats()}));
-        begin(results.back(), false);
+        begin(results.back(), false, add);
       }
     }
     stages_[int(stage)] = statement(

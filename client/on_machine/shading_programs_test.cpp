@@ -1,4 +1,4 @@
-// Programs of the shading language made by chance draw what their text says.
+// Random programs of the shading language draw what their text says.
 #define GL_GLEXT_PROTOTYPES
 #include "client/on_machine/shading_programs.h"
 

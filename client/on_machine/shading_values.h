@@ -64,7 +64,7 @@ inline Value compute(const Work& work, const std::vector<Value>& from, const Acc
     result.push_back(std::isfinite(value) && std::abs(value) < 1e5 ? Number{value, cut + accuracy.result} : unknown);
   }
   if (allExact) return result;
-  // Alone, one of two that nobody knows may change nothing.
+  // One of two unknown ones alone may change nothing.
   std::ptrdiff_t unknowns = 0;
   for (const Value& value : from)
     unknowns += std::ranges::any_of(value, [](const Number& number) { return std::isinf(number.error); });

@@ -1,4 +1,4 @@
-// With the setting ReversedDepth the chip counts shadow volumes by the opposite depth test. Nobody may see it.
+// With the setting ReversedDepth the chip counts shadow volumes by the opposite depth test. That must not show.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>

@@ -395,7 +395,7 @@ TEST(SharedObjects, growWhileTheirLevelsAreMade) {
   other.join();
 }
 
-// Where nobody else can change a texture, texels go straight to their place; here they are converted aside.
+// Where no other context can change a texture, texels go straight to their place; here they are converted aside.
 TEST(SharedObjects, getTheTexelsThatOthersGet) {
   const Program program;
   const Window window = program.createWindow(size, size);

@@ -120,8 +120,8 @@ void sampleNearest(GLenum target = GL_TEXTURE_2D) {
   glTexParameteri(target, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
 }
 
-// Whole rows in the texture's own format, as films come, take a way of their own to the card. All others who look at
-// the texture must see them too, and what is changed in part lies among them.
+// Whole rows in the texture's own format, as video players send them, go to the card by a faster way. All others who
+// look at the texture must see them too, and what is changed in part lies among them.
 TEST_F(TextureImages, keepUpWithFilms) {
   constexpr std::size_t size = 64;
   std::mt19937 random(1);
@@ -266,7 +266,7 @@ TEST_F(TextureImages, mayComeAndGoBetweenDraws) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// The maker's render-to-texture: what is drawn into a pbuffer is the texture.
+// The vendor's extension for render-to-texture: what is drawn into a pbuffer is the texture.
 TEST(PbufferTextures, showWhatIsDrawnIntoThem) {
   const Program program;
   int count = 0;

@@ -1,4 +1,4 @@
-// Random textures look the same whoever samples them, and are read back alike: any format, size, filter, wrap mode,
+// Random textures look the same on every road, and are read back alike: any format, size, filter, wrap mode,
 // range of levels and comparison. TEXTURES=count and TEXTURE=seed in the environment ask for more of them, or for
 // others.
 #include <algorithm>

@@ -1,4 +1,4 @@
-// With the setting TwoGpu two chips of a board draw each frame together. Nobody may see where one's part ends.
+// With the setting TwoGpu two chips of a board draw each frame together. Where one's part ends must not show.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>

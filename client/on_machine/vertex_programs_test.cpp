@@ -445,7 +445,7 @@ TEST_P(VertexPrograms, runOnTheProcessor) {
   const Pixel fogged = drawnBy(endless + "MOV result.color, {1, 0, 0}; MOV result.fogcoord.x, 1;");
   EXPECT_NEAR(fogged[0], 155, 2);
   EXPECT_NEAR(fogged[2], 100, 2);
-  // The raster position keeps the coordinate, whoever asks for it later.
+  // The raster position keeps the coordinate, whatever reads it later.
   drawnBy("MOV result.color, {1, 0, 0}; MOV result.fogcoord.x, 0.75;");
   glRasterPos2i(size / 2, size / 2);
   GLfloat distance = 0;
@@ -463,7 +463,7 @@ TEST_P(VertexPrograms, runOnTheProcessor) {
 }
 
 // A value that another thread has set counts from the next change of state on.
-// Whoever has transformed before, and whatever the fragments of that read.
+// Whichever stage has transformed before, and whatever the fragments of that read.
 TEST_P(VertexPrograms, handOnTheirCoordinatesAfterOthers) {
   load(
       "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.texcoord[0], {1, 0, 1};\n"
@@ -557,7 +557,7 @@ TEST_P(VertexPrograms, areSharedByThreads) {
   glXDestroyContext(program.display, second);
 }
 
-// More attributes of its own than there are places nobody else uses: those that it takes from GL's keep their values.
+// More attributes of its own than there are free places: those that it takes from GL's keep their values.
 TEST_P(VertexPrograms, haveManyAttributes) {
   std::string text = "TEMP t; MOV t, vertex.color;\n";
   for (int i = 1; i < 15; ++i)
@@ -573,7 +573,21 @@ TEST_P(VertexPrograms, haveManyAttributes) {
   EXPECT_EQ(drawn(), (Pixel{255, 255, 255}));
 }
 
-// Programs of chance look the same by both roads.
+TEST_P(VertexPrograms, giveThePlacesOfManyAttributesBack) {
+  std::string many = "TEMP t; MOV t, 0;\n";
+  for (const int i : {1, 6, 7, 9, 10, 11, 12, 13, 14, 2, 3, 5}) {
+    many += "ADD t, t, vertex.attrib[" + std::to_string(i) + "];\n";
+    glVertexAttrib4fARB(static_cast<GLuint>(i), 1, 0, 0, 1);
+  }
+  for (const char* own : {"MOV result.color, vertex.color.secondary;", "MOV result.color, vertex.texcoord[7];"}) {
+    glSecondaryColor3f(0, 1, 0);
+    glMultiTexCoord4f(GL_TEXTURE7, 0, 1, 0, 1);
+    EXPECT_EQ(drawnBy(many + "MOV result.color, t;"), (Pixel{255, 0, 0}));
+    EXPECT_EQ(drawnBy(own), (Pixel{0, 255, 0})) << own;
+  }
+}
+
+// Random programs look the same by both roads.
 TEST_F(Fragments, haveTwoRoadsForVertexPrograms) {
   const GLXContext one = glXGetCurrentContext();
   setenv("lnx_ILVertexShader", "0", 1);

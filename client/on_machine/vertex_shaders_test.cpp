@@ -1,5 +1,5 @@
-// Vertex shaders of chance, built call by call: every operation on every kind of symbol, with state that changes
-// between the draws. Each road to the chip and the processor must come to the same colours.
+// Random vertex shaders, built call by call: every operation on every kind of symbol, with state that changes between
+// the draws. Each road to the chip and the processor must come to the same colours.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>

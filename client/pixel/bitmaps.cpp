@@ -7,6 +7,7 @@
 #include "client/context/pixel/validate_first.h"
 #include "client/context/state/setter.h"
 #include "client/context/swrast/fragment_record.h"
+#include "client/context/swrast/outputs.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/dlist/image_packing.h"
 #include "client/pixel/depth_access.h"
@@ -32,7 +33,7 @@ FragmentRecord makeFragment(const ContextRecord* ctx) {
     fragment.secondaryColour[c] = position.secondaryColor[c] * scale;
   }
   for (int i = 0; i < drawBufferSlots; ++i)
-    if (ctx->procs.drawBufferRecord[i]) std::copy_n(fragment.colour, 4, fragment.outputColour[i]);
+    if (hasOutput(ctx, i)) std::copy_n(fragment.colour, 4, fragment.outputColour[i]);
   return fragment;
 }
 

@@ -41,7 +41,7 @@ bool takesColors(const ContextRecord* ctx, const DrawBuf* from) {
 bool takesDepths(const ContextRecord* ctx, const DrawBuf* buffer) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const DepthAttribs& depth = ctx->attribs.depth;
-  return buffer->bitsPerPixel == 32 && !ctx->attribs.colorBuffer.colorMaskBits && enabled[ENABLE_DEPTH_TEST] &&
+  return buffer->bitsPerPixel == 32 && !ctx->attribs.colorBuffer.colorMaskBits() && enabled[ENABLE_DEPTH_TEST] &&
          depth.func == GL_ALWAYS && depth.depthFlags & DEPTH_WRITES && !enabled[ENABLE_STENCIL_TEST] &&
          !enabled[ENABLE_ALPHA_TEST] && readWindow(ctx).drawable == drawWindow(ctx).drawable;
 }
@@ -66,11 +66,13 @@ SurfaceRectangle __TavikCopyDestRect(const ContextRecord* ctx, const PixelSpanIn
   return to;
 }
 
-// The 2D engine is quicker, but knows colours only, and neither turns nor enlarges them.
+std::uint32_t bytesPerPixel(const BltSurface& surface) { return bitsOfCopy(surface.format) / 8; }
+
+// The 2D engine is quicker, but knows only colours of up to 32 bits, and neither turns nor enlarges them.
 bool copyInWindow(ContextRecord* ctx, BltSurface& from, BltSurface& to, std::uint32_t flags) {
   GLDrawable* drawable = drawWindow(ctx).drawable;
   const SurfaceRectangle &a = from.rectangle, &b = to.rectangle;
-  const bool plain = !flags && b.x1 - b.x0 == a.x1 - a.x0 && b.y1 - b.y0 == a.y1 - a.y0;
+  const bool plain = !flags && bytesPerPixel(from) <= 4 && b.x1 - b.x0 == a.x1 - a.x0 && b.y1 - b.y0 == a.y1 - a.y0;
   BlitRequest request{.source = &from, .destination = &to, .flags = plain ? BLIT_BY_CLIP : BLIT_UPRIGHT | flags};
   const bool ours = to.memory;  // no window covers it
   if (!plain)
@@ -79,14 +81,16 @@ bool copyInWindow(ContextRecord* ctx, BltSurface& from, BltSurface& to, std::uin
   Stamp drawn = 0;
   request.stamp = &drawn;
   const int done = drawable->chip.hooks.colorBlt(drawable, &request);
-  Stamp& last = ctx->chipContext.commands.lastSubmitted;  // whoever waits for the context waits for this too
+  Stamp& last = ctx->chipContext.commands.lastSubmitted;  // a wait for the context waits for this too
   last = std::max(last, drawn);
   return done;
 }
 
 constexpr std::uint32_t onCard = 1;
 
-BlitPixels pixelsOf(const BltSurface& surface) { return {surface.glFormat, surface.glType, 4, surface.format}; }
+BlitPixels pixelsOf(const BltSurface& surface) {
+  return {surface.glFormat, surface.glType, int(bytesPerPixel(surface)), surface.format};
+}
 
 bool __TavikCopyToTempSurface(ContextRecord* ctx, BltSurface& source, std::uint32_t flags, TemporarySurface& out) {
   return out && copyInWindow(ctx, source, out.surface, flags);

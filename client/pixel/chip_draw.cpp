@@ -246,27 +246,35 @@ bool drawImaging(ContextRecord* ctx, const Image& image, const Part& part) {
 struct Placement {
   float x, y, zoomX, zoomY;
   bool left, down;  // where the image grows to, as GL sees it
+  bool downwards;   // the buffer's rows
 
   explicit Placement(const ContextRecord* ctx) {
     const PixelModeAttribs& modes = ctx->attribs.pixel;
     const float* raster = ctx->attribs.current.rasterPosition.window;
     x = raster[0] - ctx->entry.originX;
-    y = raster[1] - ctx->entry.originY + (ctx->entry.yInverted ? 0 : ctx->misc.windowEpsilon);
+    downwards = ctx->entry.yInverted;
+    y = raster[1] - ctx->entry.originY + (downwards ? 2 * ctx->misc.windowEpsilon : 0);
     zoomX = modes.zoomX;
     zoomY = ctx->entry.yInverted ? -modes.zoomY : modes.zoomY;
     left = modes.zoomX < 0;
     down = modes.zoomY < 0;
   }
   Edges columns(int first, int count) const {
-    const auto edge = [this](int source) { return std::ceil(x + zoomX * float(source) + 0.5f) - 1; };
+    const auto edge = [this](int source) { return firstAfter(x + zoomX * float(source)); };
     return withCoordinates({edge(first), edge(first + count)}, x, zoomX, first, count, left);
   }
   Edges rows(int first, int count) const {
-    const auto edge = [this](int source) { return std::floor(y + zoomY * float(source) + 0.5f); };
+    const auto edge = [this](int source) {
+      const float line = y + zoomY * float(source);
+      return downwards ? std::floor(line + 0.5f) : firstAfter(line);
+    };
     return withCoordinates({edge(first), edge(first + count)}, y, zoomY, first, count, down);
   }
 
  private:
+  // A centre on the line belongs to what is right of it, or above.
+  static float firstAfter(float line) { return std::ceil(line + 0.5f) - 1; }
+
   // The edges lie between pixels, so that exactly those are drawn whose centres the image covers. Unless every pixel of
   // the image covers as many, they are not the picture's own edges. Centres between two texels take the upper or right
   // one, as GL has it.
@@ -288,9 +296,18 @@ bool needsWhole(ContextRecord* ctx) {
   return shader->severalPasses() || shader->key.kernelKind();
 }
 
+// A filter without a border takes pixels away. Of an image that is zoomed by a fraction these are no whole pixels of
+// the window.
+bool losesFractions(ContextRecord* ctx) {
+  const ImagingShaderKey& key = currentImagingShader(ctx)->key;
+  const PixelModeAttribs& modes = ctx->attribs.pixel;
+  return key.kernelKind() && !key.kernelCentered() &&
+         (std::trunc(modes.zoomX) != modes.zoomX || std::trunc(modes.zoomY) != modes.zoomY);
+}
+
 int __TavikDrawPixelsStream(ContextRecord* ctx, const Image& image, bool imaging) {
   const bool whole = imaging && needsWhole(ctx);
-  if (whole && image.width > widestTexture) return 0;
+  if (whole && (image.width > widestTexture || losesFractions(ctx))) return 0;
   const ShaderKeeper keeper(ctx);
   const Placement place(ctx);
   for (int column = 0; column < image.width; column += widestTexture) {
@@ -331,7 +348,7 @@ std::optional<TextureFactors> factorsOfImages(ContextRecord* ctx) {
 
 // Fragments of depths have the raster position's colour, which only the processor gives them.
 bool bringsOnlyDepths(const ContextRecord* ctx) {
-  return !ctx->attribs.colorBuffer.colorMaskBits && !ctx->attribs.enables.flags[ENABLE_ALPHA_TEST] &&
+  return !ctx->attribs.colorBuffer.colorMaskBits() && !ctx->attribs.enables.flags[ENABLE_ALPHA_TEST] &&
          !(ctx->pixel.imagingOperations & IMAGING_DEPTH_SCALE_BIAS);
 }
 
@@ -422,7 +439,7 @@ Layout layoutOf(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format
     return {};
   Layout layout{depths ? find(depthElements, &Elements::type, type) : find(elements, &Elements::type, type),
                 depths ? &depth : find(colors, &Colors::format, format)};
-  // To the chip's routines this means a surface's own order.
+  // The chip's routines take a packed GL_BGR for the surface's own order.
   if (!layout.element || !layout.color || (layout.element->packed && format == GL_BGR)) return {};
   if (depths) return bringsOnlyDepths(ctx) ? layout : Layout{};
   if (fillsMemoryDirectly(ctx, format, type)) return {};

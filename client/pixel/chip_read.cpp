@@ -95,7 +95,7 @@ int __TavikFastReadPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width, G
   if (plain && (format == GL_COLOR_INDEX || isPlainColor(format))) {
     const Transfer transfer = transferOf(ctx, format);
     if (transfer == Transfer::subset) return 0;
-    // A few pixels are quicker fetched than sent for.
+    // The processor reads a few pixels faster than the chip copies them.
     constexpr int few = 64;
     const bool reachable = record->surface->cpuAddress && !readWindow(ctx).drawable->multisampled();
     if (transfer == Transfer::none && type == GL_UNSIGNED_BYTE && !(reachable && width * height <= few) &&
@@ -137,7 +137,7 @@ int __glZOXReadPixelsIndirect(ContextRecord* ctx, GLint x, GLint y, GLsizei widt
   BltSurface source;
   tnxX11DrawableBufToBltSurface(drawable, buffer, &source, 0);
   source.rectangle = {left, top, left + width, top + height};
-  // What a window without alpha keeps in its place is nobody's business.
+  // What a window without alpha keeps in its place must not be read.
   if (source.kind == GL_COLOR && source.glFormat == GL_BGRA && !ctx->procs.readBufferRecord->bits[3])
     source.glFormat = GL_BGR;
   BlitRequest request{};

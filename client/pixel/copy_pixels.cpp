@@ -4,9 +4,11 @@
 #include "client/context/entry/framebuffer_objects.h"
 #include "client/context/entry/pixel_window.h"
 #include "client/context/pixel/pixel_procs.h"
+#include "client/context/pixel/read_source.h"
 #include "client/pixel/depth_access.h"
 #include "client/pixel/pixel_rectangles.h"
 #include "client/pixel/programmed_pixels.h"
+#include "client/pixel/whole_images.h"
 #include "client/pixel/window_rows.h"
 
 namespace {
@@ -24,6 +26,11 @@ void copyRows(ContextRecord* ctx, PixelSpanInfo* info) {
     info->readY += step;
     return rows.first();
   });
+}
+
+bool copyOnChip(ContextRecord* ctx, PixelSpanInfo* info) {
+  return __glBuffersHWRenderable(ctx) && !pixelsNeedProgram(ctx) && ctx->chip.copyPixels &&
+         ctx->chip.copyPixels(ctx, info);
 }
 
 // Everything is read before anything is written.
@@ -45,7 +52,7 @@ void copyOverlapped(ContextRecord* ctx, PixelSpanInfo* info) {
   drawRows(ctx, info, [&](SpanRows& rows, bool) -> const void* {
     const std::uint8_t* row = next;
     next += rowBytes;
-    return shrinksColumns(info) && !info->convolutionFilter ? shownGroups(info, row, components, rows.first()) : row;
+    return shrinksColumns(info) ? shownGroups(info, row, components, rows.first()) : row;
   });
 }
 
@@ -58,20 +65,32 @@ void __glCopyPixelsPrepare(ContextRecord* ctx, PixelSpanInfo* info) {
 }
 
 void __glSlowPickCopyPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format) {
+  if (width <= 0 || height <= 0) return;
+  const ResolvedReadBuffer resolved(ctx, format, x, y, width, height);
   PixelSpanInfo info;
-  __glInitCopyPixelsInfo(ctx, &info, x, y, width, height, format);
-  if (!__glClipCopyPixels(ctx, &info)) return;
-  PixelSpanRequest request{SPAN_FRAMEBUFFER, SPAN_FRAMEBUFFER, SPAN_COPY_PIXELS, true};
-  info.clampValues = false;
-  __glPickPixelSpanProcs(ctx, &info, &request);
-  info.readProc = request.readProc;
-  info.renderProc = request.renderProc;
-  if (!info.readProc || !info.renderProc) return;
-  const bool hardware = __glBuffersHWRenderable(ctx) && !pixelsNeedProgram(ctx) && ctx->chip.copyPixels;
-  if (!hardware || !ctx->chip.copyPixels(ctx, &info)) {
+  bool whole = false, isCut = false;
+  const auto findPixels = [&] {
+    __glInitCopyPixelsInfo(ctx, &info, x, y, width, height, format);
+    whole = needsWholeImage(ctx, &info);
+    const bool shows = __glClipCopyPixels(ctx, &info);
+    isCut = !shows || info.width != width || info.height != height;
+    if (!shows && !whole) return false;
+    PixelSpanRequest request{SPAN_FRAMEBUFFER, SPAN_FRAMEBUFFER, SPAN_COPY_PIXELS, true};
+    info.clampValues = false;
+    __glPickPixelSpanProcs(ctx, &info, &request);
+    info.readProc = request.readProc;
+    info.renderProc = request.renderProc;
+    return info.readProc && info.renderProc;
+  };
+  if (!findPixels()) return;
+  if ((whole && isCut) || !copyOnChip(ctx, &info)) {  // the chip copies only what shows
     const ProgrammedPixels programmed(ctx);
     __glCopyPixelsPrepare(ctx, &info);
-    (info.overlap ? copyOverlapped : copyRows)(ctx, &info);
+    if (!findPixels()) return;  // the window may have changed its size until now
+    if (whole)
+      copyWholeImage(ctx, x, y, width, height);
+    else
+      (info.overlap ? copyOverlapped : copyRows)(ctx, &info);
   }
   if (ctx->chip.invalidateCaches) ctx->chip.invalidateCaches(ctx);
 }

@@ -27,6 +27,7 @@ extern "C" {
 
 int __TavikReadPixelsScratchBlit(ContextRecord* ctx, int x, int y, int width, int height, GLenum format, void* pixels) {
   const GLDrawable* drawable = readWindow(ctx).drawable;
+  const int originX = drawable->x, originY = drawable->y;
   const ColorBufferRecord* record = ctx->procs.readBufferRecord;
   const DrawBuf& buffer = *record->surface;
   const bool index = format == GL_COLOR_INDEX;
@@ -49,9 +50,9 @@ int __TavikReadPixelsScratchBlit(ContextRecord* ctx, int x, int y, int width, in
   request.sourceControl = index ? 0x52CC32F3 : 0x52CC36F3;
   request.sourcePitchOffset =
       buffer.chipAddress >> 10 | (buffer.pitch << 16 & 0x3FC00000) | (buffer.tileFlags & TILE_MACRO ? 0x40000000 : 0);
-  if (!tnxX11DDIFastBlit(ctx, &request)) return 0;
+  if (!tnxX11DDIFastBlit(ctx, &request) || drawable->x != originX || drawable->y != originY) return 0;
   if (pixelBytes != 4 || record->bits[3]) return 1;
-  // A window without alpha keeps anything in its place.
+  // In a window without alpha these bytes are undefined, and GL returns 1.
   for (int row = 0; row < height; ++row)
     for (int i = 0; i < width; ++i) target.first[row * target.rowBytes + 4 * i + 3] = 255;
   return 1;
@@ -70,7 +71,8 @@ int __TavikReadPixelsUseLockIndex(ContextRecord* ctx, int x, int y, int width, i
   const std::size_t bytes = target.bytes(width, height, 1);
   const VmmMemoryRange range{static_cast<std::uint32_t>(bytes), toWrite, target.first};
   VmmSurfaceRecord locked{};
-  if (bytes > mostLockedBytes || !mayWrite(drawable, target.first, bytes) || drawable->lockMemory(drawable, &range, &locked))
+  if (bytes > mostLockedBytes || !mayWrite(drawable, target.first, bytes) ||
+      drawable->lockMemory(drawable, &range, &locked))
     return 0;
   const bool isWindow = !buffer.windowSized;
   const int left = x + (isWindow ? drawable->x : 0);

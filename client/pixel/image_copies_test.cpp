@@ -182,6 +182,9 @@ TEST_F(Images, AreFoundWherePixelStoreSays) {
   Bytes out(12, 0xEE);
   constexpr Side red{GL_RED, GL_UNSIGNED_BYTE};
   PixelSpanInfo info = describe(test.get(), red, source.data(), red, out.data(), 2, 2);
+  EXPECT_EQ(info.src.current - source.data(), 2 * 12 + 3);  // flat images skip no others
+  info.convolutionDimensions = 3;
+  __glInitUnpacker(test.get(), &info);
   info.depth = 2;
   info.dst.imageIncrement = 6;
   __glGenericPickCopyImage(test.get(), &info, 1);

@@ -15,7 +15,7 @@ struct ImageLoadInfo {
   GLenum dstFormat, dstType;
   std::int32_t dstPixelStride, dstRowStride;  // bytes
   std::int32_t dstRowLength;                  // pixels
-  std::int32_t skipPixels, skipRows, skipImages;
+  std::int32_t skipPixels, skipRows;
   bool swapBytes, lsbFirst;
   bool scaleBias;  // pixel transfer is not at its defaults
   std::int32_t width, height;

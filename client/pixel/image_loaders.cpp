@@ -22,8 +22,7 @@ void eachPixel(const ImageLoadInfo* info, auto convert) {
   const std::ptrdiff_t rowStep = info->flipRows ? -info->srcRowStride : info->srcRowStride;
   const std::ptrdiff_t firstRow = info->flipRows ? info->height - 1 - info->srcY : info->srcY;
   const std::uint8_t* from = info->srcData + firstRow * info->srcRowStride + info->srcX * info->srcPixelStride;
-  std::uint8_t* to = info->dstData +
-                     (info->skipRows + std::ptrdiff_t{info->skipImages} * info->height) * info->dstRowStride +
+  std::uint8_t* to = info->dstData + std::ptrdiff_t{info->skipRows} * info->dstRowStride +
                      std::ptrdiff_t{info->skipPixels} * info->dstPixelStride;
   for (int y = 0; y < info->height; ++y, from += rowStep, to += info->dstRowStride)
     for (int x = 0; x < info->width; ++x)
@@ -96,7 +95,6 @@ void __glZOXLoadImagePackModes(ContextRecord* ctx, ImageLoadInfo* info) {
   const int elementSize = __glBytesPerElement(info->dstType);
   info->skipPixels = pack.skipPixels;
   info->skipRows = pack.skipRows;
-  info->skipImages = pack.skipImages;
   info->lsbFirst = pack.lsbFirst;
   info->swapBytes = pack.swapBytes && elementSize != 1;
   info->dstRowLength = pack.rowLength > 0 ? pack.rowLength : info->width;

@@ -2,6 +2,7 @@
 
 #include "client/context/context.h"
 #include "client/context/pixel/read_source.h"
+#include "client/pixel/pixel_rectangles.h"
 #include "client/texture/image_checks.h"
 
 namespace {
@@ -36,7 +37,7 @@ void describeGroups(const ImagingGroups& groups, PixelImage<Byte>& side) {
   side.alignment = 4;
 }
 
-// Without dimensions nothing is convolved: a filter would otherwise be filtered by the one that it takes the place of.
+// The number of dimensions stays 0, which turns convolution off: a new filter must not be filtered by the old one.
 PixelSpanInfo transferOf(const ImagingGroups& groups) {
   PixelSpanInfo info{};
   info.width = groups.width;
@@ -84,7 +85,9 @@ void loadGroups(ContextRecord* ctx, const ImagingImage& image, const ImagingGrou
 }
 
 void copyGroups(ContextRecord* ctx, int x, int y, const ImagingGroups& groups) {
-  const ResolvedReadBuffer resolved(ctx, GL_RGBA);
+  const ResolvedReadBuffer resolved(ctx, GL_RGBA, x, y, groups.width, groups.height);
+  gatherFromSecondGpu(ctx, GL_RGBA, x, y, groups.width, groups.height);
+  ctx->procs.syncGPU(ctx);  // before the window's size is looked at, which may change until then
   PixelSpanInfo info = transferOf(groups);
   __glInitReadImageSrcInfo(ctx, &info, GL_RGBA, x, y, groups.width, groups.height);
   info.zoomX = info.zoomY = 1;
@@ -93,8 +96,7 @@ void copyGroups(ContextRecord* ctx, int x, int y, const ImagingGroups& groups) {
   if (!__glClipReadPixels(ctx, &info)) return;
   __glInitUnpacker(ctx, &info);
   __glInitPacker(ctx, &info);
-  gatherFromSecondGpu(ctx, GL_RGBA, x, y, groups.width, groups.height);
-  __glGenericPickReadImage(ctx, nullptr, &info);
+  readUntransferred(ctx, &info);
 }
 
 void readGroups(ContextRecord* ctx, const ImagingGroups& groups, GLenum format, GLenum type, void* pixels,

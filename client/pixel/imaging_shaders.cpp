@@ -296,7 +296,7 @@ bool findKey(const ContextRecord* ctx, std::uint32_t operations, ImagingShaderKe
   if (key.mapColors &&
       std::any_of(pixel.maps, std::end(pixel.maps), [](auto& map) { return map.size > longestLookup; }))
     return false;
-  // Part of the convolution: pictures go without where only the filter of a single dimension is on.
+  // Scale and bias after the convolution need a two-dimensional filter: a one-dimensional one does nothing to pictures.
   key.postConvolutionScaleBias = operations & IMAGING_POST_CONVOLUTION_SCALE_BIAS && pixel.convolution2DFilter;
   if (operations & IMAGING_COLOR_MATRIX) key.colorMatrix |= IMAGING_KEY_MATRIX;
   if (operations & IMAGING_POST_COLOR_MATRIX_SCALE_BIAS) key.colorMatrix |= IMAGING_KEY_MATRIX_SCALE;

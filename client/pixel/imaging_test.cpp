@@ -191,6 +191,9 @@ TEST_F(Imaging, PixelsAreCountedAndMeasured) {
   test->attribs.enables.flags.set(ENABLE_MINMAX, true);
   transfer({0.25f, 0.9f, 0.9f, 1, 0.25f, 0.5f, 2, -1}, 2, 1, 2, 1);
   std::array<GLuint, 8> counts;
+  std::array<GLushort, 5> packed{7, 7, 7, 7, 7};
+  glGetHistogram(GL_HISTOGRAM, GL_FALSE, GL_RGBA, GL_UNSIGNED_SHORT_5_5_5_1, packed.data());
+  EXPECT_EQ(packed, (std::array<GLushort, 5>{1, 2 << 11 | 2 << 6 | 2 << 1, 0, 1, 7}));
   glGetHistogram(GL_HISTOGRAM, GL_TRUE, GL_LUMINANCE_ALPHA, GL_UNSIGNED_INT, counts.data());
   EXPECT_EQ(counts, (std::array<GLuint, 8>{0, 1, 2, 0, 0, 0, 0, 1}));
   glGetHistogram(GL_HISTOGRAM, GL_FALSE, GL_LUMINANCE_ALPHA, GL_UNSIGNED_INT, counts.data());

@@ -117,7 +117,7 @@ bool draw(ContextRecord* ctx, const BltSurface& source, std::uint32_t to, std::i
   return drawn;
 }
 
-// The chip writes blue first. Whoever wants red there gets a picture whose channels are named the other way round.
+// The chip writes blue first. For red first the caller gets a picture whose channels are named the other way round.
 GLenum pictureFormat(GLenum format, bool alpha) {
   const bool redFirst = format == GL_RGB || format == GL_RGBA;
   return redFirst ? (alpha ? GL_RGBA : GL_RGB) : alpha ? GL_BGRA : GL_BGR;

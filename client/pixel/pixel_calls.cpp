@@ -1,6 +1,7 @@
-// glDrawPixels, glReadPixels and glCopyPixels: arguments, validation, and whoever does the work.
+// glDrawPixels, glReadPixels and glCopyPixels: arguments, validation, and the choice of who does the work.
 #include "client/context/entry/pixel_window.h"
 #include "client/context/pixel/validate_first.h"
+#include "client/context/state/color_indexes.h"
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/pixel/pixel_rectangles.h"
@@ -15,8 +16,6 @@ void __glFeedbackCopyPixels(ContextRecord* ctx, SoftwareVertex* position);
 namespace {
 
 bool refuse(GLenum error) { return __glSetError(error), false; }
-
-bool drawsIndexes(const ContextRecord* ctx) { return ctx->misc.visual.colorIndexMode > 0; }
 
 enum class FormatKind { none, index, color, depth };
 FormatKind kindOf(GLenum format) {
@@ -97,8 +96,7 @@ void __glim_CopyPixels(GLint x, GLint y, GLsizei width, GLsizei height, GLenum t
     return __glSetError(GL_INVALID_ENUM);
   if (!hasBufferFor(ctx, format) || !__glCurrentFragmentProgramValid(ctx)) return __glSetError(GL_INVALID_OPERATION);
   followReadWindow(ctx);
-  if (isRendering(ctx, __glFeedbackCopyPixels) && !drawsIndexes(ctx))
-    ctx->procs.copyPixels(ctx, x, y, width, height, format);
+  if (isRendering(ctx, __glFeedbackCopyPixels)) ctx->procs.copyPixels(ctx, x, y, width, height, format);
 }
 
 void __glim_ReadPixels(GLint x, GLint y, GLsizei width, GLsizei height, GLenum format, GLenum type, void* pixels) {

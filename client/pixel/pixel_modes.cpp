@@ -65,11 +65,6 @@ float* findTransferValue(PixelModeAttribs& modes, GLenum name) {
   return nullptr;
 }
 
-float nudge(float factor, float epsilon) {
-  if (factor == std::trunc(factor)) return factor;
-  return float((factor / double{epsilon} + (factor > 0 ? 0.5 : -0.5)) * epsilon);
-}
-
 }  // namespace
 
 extern "C" {
@@ -99,12 +94,11 @@ void __glim_PixelStoref(GLenum pname, GLfloat param) {
                                                       : toInteger(param));
 }
 
-// A factor is moved a little away from 0, so that a pixel's edge that falls on a centre always falls on one side of it.
 void __glim_PixelZoom(GLfloat xfactor, GLfloat yfactor) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
-  ctx->attribs.pixel.zoomX = nudge(xfactor, ctx->misc.windowEpsilon);
-  ctx->attribs.pixel.zoomY = nudge(yfactor, ctx->misc.windowEpsilon);
+  ctx->attribs.pixel.zoomX = xfactor;
+  ctx->attribs.pixel.zoomY = yfactor;
   markPixelPath(ctx);
 }
 

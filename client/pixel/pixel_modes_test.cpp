@@ -30,8 +30,8 @@ TEST(PixelModes, RoundAsEachNameAsks) {
   EXPECT_EQ(modes.zoomX, 2);
   EXPECT_EQ(modes.zoomY, -1);
   glPixelZoom(0.5f, -0.5f);
-  EXPECT_GT(modes.zoomX, 0.5f);
-  EXPECT_LT(modes.zoomY, -0.5f);
+  EXPECT_EQ(modes.zoomX, 0.5f);
+  EXPECT_EQ(modes.zoomY, -0.5f);
 
   const float values[] = {1.5f, -0.5f, 0.25f};
   const GLushort indexes[] = {65535, 7};

@@ -7,6 +7,11 @@
 // Does a pixel that is drawn replace what is there, unless the alpha test refuses it?
 bool storesPixelsAsTheyAre(const ContextRecord* ctx);
 
+// Colours as floats, which have been through pixel transfer, from the raster position on.
+void drawTransferred(ContextRecord* ctx, int width, int height, const void* colors);
+// From the window into the driver's memory, without pixel transfer.
+void readUntransferred(ContextRecord* ctx, PixelSpanInfo* info);
+
 extern "C" {
 void __glInitDrawPixelsInfo(ContextRecord* ctx, PixelSpanInfo* info, int width, int height, GLenum format, GLenum type,
                             const void* pixels);

@@ -11,7 +11,7 @@ GLenum chooseBuffer(ContextRecord* ctx, GLenum mode, GLenum& error) {
   error = mode < GL_FRONT_LEFT || mode == GL_FRONT_AND_BACK || mode > 0x4FF ? GL_INVALID_ENUM : GL_INVALID_OPERATION;
   if (error == GL_INVALID_ENUM) return 0;
   const std::uint32_t buffer = bufferReadAs(mode);
-  if (!(buffer & buffersOfVisual(ctx->misc.visual))) return 0;
+  if (!(buffer & buffersOfReadWindow(ctx))) return 0;
   for (const GLenum name : {GL_FRONT, GL_FRONT_RIGHT, GL_BACK, GL_BACK_RIGHT})
     if (bufferReadAs(name) == buffer) return name;
   GLDrawable* drawable = readWindow(ctx).drawable;

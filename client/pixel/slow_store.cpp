@@ -5,13 +5,14 @@
 #include "client/context/context.h"
 #include "client/context/pixel/pixel_procs.h"
 #include "client/context/swrast/fragment_record.h"
+#include "client/context/swrast/outputs.h"
 #include "client/pixel/image_textures.h"
 
 namespace {
 
 void setOutputs(const ContextRecord* ctx, FragmentRecord& fragment) {
   for (int i = 0; i < 4; ++i)
-    if (ctx->procs.drawBufferRecord[i]) std::copy_n(fragment.colour, 4, fragment.outputColour[i]);
+    if (hasOutput(ctx, i)) std::copy_n(fragment.colour, 4, fragment.outputColour[i]);
 }
 
 void fillInputs(const ContextRecord* ctx, FragmentRecord& fragment) {

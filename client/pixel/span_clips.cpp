@@ -72,7 +72,7 @@ int __glClipDrawPixels(ContextRecord* ctx, PixelSpanInfo* info) {
   if (!(info->zoomX != 0 && info->zoomY != 0) || info->width <= 0 || info->height <= 0) return 0;
   const auto& box = ctx->vertex.transform.clipBox;
   const float almostHalf = ctx->misc.halfLessEpsilon;
-  const bool filters = isColorFormat(info->dst.format);
+  const bool filters = isColorFormat(info->dst.format) && info->convolutionDimensions;
   Axis columns{info->x, info->zoomX, info->width, filters ? ctx->pixel.convolution2DWidthChange : 0};
   Axis rows{info->y, info->zoomY, info->height, filters ? ctx->pixel.convolution2DHeightChange : 0};
   if (!columns.clip(box.x0, box.x1, almostHalf) || !rows.clip(box.y0, box.y1, almostHalf)) return 0;

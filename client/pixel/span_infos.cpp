@@ -3,12 +3,11 @@
 
 #include "client/context/context.h"
 #include "client/context/entry/pixel_window.h"
+#include "client/context/state/color_indexes.h"
 #include "client/pixel/pixel_rectangles.h"
 #include "client/pixel/span_pick.h"
 
 namespace {
-
-bool drawsIndexes(const ContextRecord* ctx) { return ctx->misc.visual.colorIndexMode > 0; }
 
 // From the raster position on, in the directions of the zoom factors.
 void placeAtRasterPosition(ContextRecord* ctx, PixelSpanInfo* info) {
@@ -20,7 +19,9 @@ void placeAtRasterPosition(ContextRecord* ctx, PixelSpanInfo* info) {
   info->colAdd = modes.zoomX > 0 ? 1 : -1;
   info->renderZoomX = modes.zoomX > 0 ? std::max(modes.zoomX, 1.0f) : std::min(modes.zoomX, -1.0f);
   info->zoomY = ctx->entry.yInverted ? -modes.zoomY : modes.zoomY;
-  if (!ctx->entry.yInverted) info->y += ctx->misc.windowEpsilon;
+  // A centre on the line between two pixels belongs to the upper one. Where rows run downwards that is the one before the
+  // line; the raster position lies one epsilon before its place there.
+  if (ctx->entry.yInverted) info->y += 3 * ctx->misc.windowEpsilon;
   info->rowAdd = info->zoomY > 0 ? 1 : -1;
 }
 

@@ -184,10 +184,14 @@ void __glBuildItoIModifyTables(ContextRecord* ctx, PixelModifyState* modify) {
   const std::uint32_t mask = record ? record->maximum[RED] : 0;
   for (int i = 0; i < 256; ++i) {
     const double index = movedIndex(ctx, i);
+    // The renderer takes fractions of the largest index, as colours are.
     modify->indexToIndexTable[i] =
-        float((ctx->attribs.pixel.mapColor ? std::uint32_t(mapIndex(indexMap(ctx, GL_PIXEL_MAP_I_TO_I), rounded(index)))
-                                           : std::uint32_t(truncateToInt64(index))) &
-              mask);
+        !mask ? 0
+              : float((ctx->attribs.pixel.mapColor
+                           ? std::uint32_t(mapIndex(indexMap(ctx, GL_PIXEL_MAP_I_TO_I), rounded(index)))
+                           : std::uint32_t(truncateToInt64(index))) &
+                      mask) /
+                    float(mask);
   }
   modify->indexToIndexValid = true;
 }

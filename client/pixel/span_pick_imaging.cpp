@@ -48,8 +48,11 @@ constexpr SpanProc minmaxSink[] = {SPAN_STATISTICS_PROCS(PROC, MinmaxSink)};
 // How many rows a border filter reads before it can write its first.
 int rowsAhead(int height) { return height - height / 2 - 1; }
 
+// Volumes go through no filter.
 const ConvolutionFilterRecord* chosenFilter(const ContextRecord* ctx, int dimensions) {
-  return dimensions == 1 ? ctx->pixel.convolution1DFilter : dimensions ? ctx->pixel.convolution2DFilter : nullptr;
+  return dimensions == 1   ? ctx->pixel.convolution1DFilter
+         : dimensions == 2 ? ctx->pixel.convolution2DFilter
+                           : nullptr;
 }
 bool hasWeights(const ConvolutionFilterRecord* filter) { return filter->width && filter->height; }
 

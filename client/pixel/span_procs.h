@@ -194,7 +194,10 @@ SPAN_STATISTICS_PROCS(PROC, MinmaxSink)
 #define TWIN(name) PROC(name##NS)
 SPAN_FORMAT_PROCS(TWIN)
 #undef TWIN
-#define PACKED(type, name, ...) PROC(__glSpanUnpack##name) PROC(__glSpanPack##name)
+#define PACKED(type, name, ...) \
+  PROC(__glSpanUnpack##name)    \
+  PROC(__glSpanPack##name)      \
+  PROC(__glSpanPackNonComp##name)
 PACKED_PIXELS(PACKED)
 #undef PACKED
 // Colours, indexes and plain numbers

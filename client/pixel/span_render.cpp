@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/context/swrast/fragment_record.h"
+#include "client/context/swrast/outputs.h"
 #include "client/pixel/buffer_scale.h"
 #include "client/pixel/span_framebuffer.h"
 #include "client/pixel/span_procs.h"
@@ -32,7 +33,7 @@ std::uint32_t depthCode(const ContextRecord* ctx, double depth) {
 void setColor(const ContextRecord* ctx, FragmentRecord& fragment, const float color[4]) {
   std::copy_n(color, 4, fragment.colour);
   for (int i = 0; i < 4; ++i)
-    if (ctx->procs.drawBufferRecord[i]) std::copy_n(color, 4, fragment.outputColour[i]);
+    if (hasOutput(ctx, i)) std::copy_n(color, 4, fragment.outputColour[i]);
 }
 
 // setGroup(fragment, i) gives the fragment what belongs to the group.

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Nobody counts intensity.
+// Intensity is not counted.
 GLenum countedFormat(GLenum internalFormat) {
   const GLenum baseFormat = imagingBaseFormat(internalFormat);
   return baseFormat == GL_INTENSITY ? 0 : baseFormat;

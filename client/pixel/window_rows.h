@@ -5,7 +5,7 @@
 #include <cstring>
 #include <vector>
 
-#include "client/pixel/convolved_rows.h"
+#include "client/pixel/span_rows.h"
 
 inline bool shrinksColumns(const PixelSpanInfo* info) { return info->zoomX > -1 && info->zoomX < 1; }
 
@@ -19,44 +19,33 @@ inline const void* shownGroups(PixelSpanInfo* info, const void* row, int compone
   return out;
 }
 
-// How `groups` of the result lie on the window's columns.
-inline std::vector<std::int32_t> spreadOverColumns(ContextRecord* ctx, PixelSpanInfo* info, int groups) {
-  std::vector<std::int32_t> pixelArray(static_cast<std::size_t>(std::max(groups, info->columns)) + 2);
+// How the image's groups lie on the window's columns.
+inline std::vector<std::int32_t> spreadOverColumns(ContextRecord* ctx, PixelSpanInfo* info) {
+  std::vector<std::int32_t> pixelArray(static_cast<std::size_t>(std::max(info->width, info->columns)) + 2);
   info->pixelArray = pixelArray.data();
-  info->rowWidth = groups;
+  info->rowWidth = info->width;
   __glComputeSpanPixelArray(ctx, info);
   // Rounding may leave a column more than groups to show: it repeats the last.
   for (int i = 0, at = 0; shrinksColumns(info) && i < info->columns; at += pixelArray[i++])
-    if (at + pixelArray[i] >= groups) pixelArray[i] = 0;
+    if (at + pixelArray[i] >= info->width) pixelArray[i] = 0;
   return pixelArray;
 }
 
-// Calls nextRow() for each source row, in order, and draws those that reach a row of the window which no earlier one
-// has covered. nextRow(false) may leave the reading out. An image is filtered whole and shrunk afterwards; others lose
-// the columns that do not show before anything else is done with them.
+// Calls nextRow(rows, shows) for each source row, in order, and draws those that reach a row of the window which no
+// earlier one has covered. nextRow may leave the reading out of the others. Columns that do not show go before anything
+// else is done with a row.
 template <class NextRow>
 void drawRows(ContextRecord* ctx, PixelSpanInfo* info, NextRow nextRow) {
-  const bool filters = info->convolutionFilter, shrinks = shrinksColumns(info);
-  const int groups = info->width + (filters ? ctx->pixel.convolution2DWidthChange : 0);
-  if (groups <= 0) return;
-  const std::vector<std::int32_t> pixelArray = spreadOverColumns(ctx, info, groups);
-  SpanRows rows(ctx, info, shrinks && !filters ? info->columns : info->width);
+  const std::vector<std::int32_t> pixelArray = spreadOverColumns(ctx, info);
+  SpanRows rows(ctx, info, shrinksColumns(info) ? info->columns : info->width);
   if (!rows) return;
-  ConvolvedRows convolved(ctx, info);
-  if (!convolved) return;
   float y = info->y;
-  for (int i = 0; i < convolved.count(); ++i) {
-    bool shows = convolved.givesRow(i);
-    if (shows) {
-      info->y = y;
-      y += info->zoomY;
-      shows = int(y) != info->startRow;
-    }
-    const bool needed = shows || convolved.convolves();
+  for (int i = 0; i < info->height; ++i) {
+    info->y = y;
+    y += info->zoomY;
+    const bool shows = int(y) != info->startRow;
     rows.newRow();
-    const void* row = i < info->height ? nextRow(rows, needed) : nullptr;
-    if (needed) row = convolved.run(rows, i, row);
-    if (shows && filters && shrinks) row = shownGroups(info, row, 4, rows.first());
-    if (shows) info->renderProc(ctx, info, row);
+    const void* row = nextRow(rows, shows);
+    if (shows) info->renderProc(ctx, info, rows.run(row));
   }
 }

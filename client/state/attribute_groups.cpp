@@ -8,6 +8,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/state/current_color.h"
 #include "client/state/draw_buffers.h"
+#include "client/state/hints.h"
 #include "client/state/program_enables.h"
 #include "client/state/program_parameters.h"
 
@@ -40,7 +41,7 @@ void restoreFlags(ContextRecord* ctx, const AttribState& saved, std::uint64_t wh
   bits = (bits & ~which) | asked;
 }
 
-// While a GLSL program holds a stage, what the application asked for is kept elsewhere.
+// While a GLSL program holds a stage, the application's own enables of that stage stand in deferredProgramEnables.
 void saveEnables(const ContextRecord* ctx, EnableAttribs& saved) {
   saved = ctx->attribs.enables;
   const DeferredProgramEnables& deferred = ctx->misc.enables.deferredProgramEnables;
@@ -80,7 +81,8 @@ void markPixels(ContextRecord* ctx) {
 
 void restoreAccum(ContextRecord* ctx, const AttribState& saved) { ctx->attribs.accum = saved.accum; }
 
-// Through the calls, which prepare the buffers; what the present drawable lacks is left out.
+// Calls the GL entry points where it can, because they also prepare the buffers. Buffers that the present drawable
+// lacks are left out.
 void restoreDrawBuffers(ContextRecord* ctx, const GLenum (&requested)[drawBufferSlots]) {
   GLenum buffers[drawBufferSlots];
   int count = 1;
@@ -102,11 +104,8 @@ void restoreColorBuffer(ContextRecord* ctx, const AttribState& saved) {
   ColorBufferAttribs& color = ctx->attribs.colorBuffer;
   const ColorBufferAttribs present = color;
   color = saved.colorBuffer;
-  color.drawnBufferMask = present.drawnBufferMask;
   std::copy_n(present.drawBuffers, drawBufferSlots, color.drawBuffers);
   std::copy_n(present.requestedDrawBuffers, drawBufferSlots, color.requestedDrawBuffers);
-  const int mask = saved.colorBuffer.drawnBufferMask ? color.colorMaskBits & 0xF : color.colorMaskBits >> 4;
-  color.colorMaskBits = present.drawnBufferMask ? mask : mask << 4;
   restoreDrawBuffers(ctx, saved.colorBuffer.requestedDrawBuffers);
 
   ctx->dirty.fragmentTestChanges |= TEST_ALPHA_CHANGED;
@@ -188,7 +187,7 @@ void restoreFog(ContextRecord* ctx, const AttribState& saved) {
   mark(ctx, DIRTY_FOG);
 }
 
-void restoreHints(ContextRecord* ctx, const AttribState& saved) { ctx->attribs.hints = saved.hints; }
+void restoreHints(ContextRecord* ctx, const AttribState& saved) { takeHints(ctx, saved.hints); }
 
 void restoreLighting(ContextRecord* ctx, const AttribState& saved) {
   LightingAttribs& lighting = ctx->attribs.lighting;
@@ -209,7 +208,7 @@ void restoreLine(ContextRecord* ctx, const AttribState& saved) {
 void restoreList(ContextRecord* ctx, const AttribState& saved) { ctx->attribs.list = saved.list; }
 
 void restorePixelMode(ContextRecord* ctx, const AttribState& saved) {
-  // The maps are nobody's attributes. The chip gets them when colours begin to go through them.
+  // No attribute group has the pixel maps. The chip gets them when colours begin to go through them.
   if (saved.pixel.mapColor && !ctx->attribs.pixel.mapColor) mark(ctx, DIRTY_PIXEL_MAP);
   ctx->attribs.pixel = saved.pixel;
   markPixels(ctx);

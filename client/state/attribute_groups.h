@@ -9,8 +9,8 @@ void saveGroups(ContextRecord* ctx, GLbitfield mask, AttribState& saved);
 // Ends as if the application had set every value itself.
 void restoreGroups(ContextRecord* ctx, GLbitfield mask, const AttribState& saved);
 
-// The part of GL_TEXTURE_BIT. Only the targets in texturePushRecord are saved: whoever is about to change another one
-// first calls __glZOXUpdatePushAttribForTextureBit.
+// The part of GL_TEXTURE_BIT. Only the targets in texturePushRecord are saved: code that is about to change another
+// one first calls __glZOXUpdatePushAttribForTextureBit.
 void saveTextures(ContextRecord* ctx, AttribState& saved);
 void restoreTextures(ContextRecord* ctx, const AttribState& saved);
 void recordTheSameTextures(ContextRecord* a, ContextRecord* b);

@@ -56,7 +56,7 @@ TEST_F(AttributeStack, BringsBackEveryGroup) {
   EXPECT_EQ(ctx.error(), GLenum(GL_NO_ERROR));
 }
 
-// They are nobody's attributes, and an upload of them costs more than all the rest.
+// No attribute group has them, and an upload of them costs more than all the rest.
 TEST_F(AttributeStack, SendsPixelMapsOnlyWhenTheyComeIntoUse) {
   for (const bool used : {false, true}) {
     glPixelTransferi(GL_MAP_COLOR, used);
@@ -115,7 +115,7 @@ TEST_F(AttributeStack, BringsBackAllDrawBuffersAndTheMaskThatWaits) {
   glDrawBuffer(GL_FRONT);
   glPopAttrib();
   EXPECT_EQ(state.colorBuffer.requestedDrawBuffers[1], GLenum(GL_BACK_LEFT));
-  EXPECT_EQ(state.colorBuffer.drawnBufferMask, 3u);
+  EXPECT_EQ(state.colorBuffer.drawnBufferMask(), 3u);
 
   glColorMask(1, 0, 1, 0);
   glDrawBuffer(GL_NONE);
@@ -123,10 +123,10 @@ TEST_F(AttributeStack, BringsBackAllDrawBuffersAndTheMaskThatWaits) {
   glDrawBuffer(GL_BACK);
   glColorMask(1, 1, 1, 1);
   glPopAttrib();
-  EXPECT_EQ(state.colorBuffer.drawnBufferMask, 0u);
-  EXPECT_EQ(state.colorBuffer.colorMaskBits, 0x50);
+  EXPECT_EQ(state.colorBuffer.drawnBufferMask(), 0u);
+  EXPECT_EQ(state.colorBuffer.colorMaskBits(), 0u);
   glDrawBuffer(GL_BACK);
-  EXPECT_EQ(state.colorBuffer.colorMaskBits & 0xF, 5);
+  EXPECT_EQ(state.colorBuffer.colorMaskBits(), 5u);
 }
 
 TEST_F(AttributeStack, LightsAreWorkedOutAgain) {
@@ -152,7 +152,7 @@ TEST_F(AttributeStack, FogFollowsTheProgramOfTheMoment) {
   EXPECT_FALSE(state.enables.flags[ENABLE_FOG_IN_EFFECT]);
 }
 
-// Entries leave out the targets that nobody has used; the first use makes up for that.
+// Entries leave out the targets that were not used; the first use makes up for that.
 TEST_F(AttributeStack, TexturesAreSavedWhenTheyComeIntoUse) {
   TextureObject& texture = *ctx->texture.unit[0].bound[TEXTURE_3D];
   texture.parameters.minFilter = GL_LINEAR;

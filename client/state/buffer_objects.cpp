@@ -45,7 +45,7 @@ ObjectBuffer* findBuffer(ContextRecord* ctx, GLenum target) {
 
 bool isUsage(GLenum usage) { return usage >= GL_STREAM_DRAW && usage <= GL_DYNAMIC_COPY && usage % 4 != 3; }
 
-// With a reference for who asked, or null without memory.
+// Takes a reference for the caller. Null: out of memory.
 ObjectBuffer* lockOrCreate(ContextRecord* ctx, GLuint name) {
   NameArray* names = ctx->objects.bufferShare->bufferObjectNames;
   if (void* known = __glNamesLockData(names, name)) return static_cast<ObjectBuffer*>(known);
@@ -292,7 +292,8 @@ void __glim_GetBufferPointervARB(GLenum target, GLenum pname, void** params) {
   *params = buffer->mapped ? mappedAddress(ctx, buffer) : nullptr;
 }
 
-// One application binds the array buffer and fills it, over and over. It gets by with fewer questions.
+// Entries of the fast path, for an application that binds the array buffer and fills it over and over. They take a
+// short way for that buffer and leave all other calls to the general entries.
 void __glim_BindBufferARBFastPathDoom3(GLenum target, GLuint name) {
   ContextRecord* ctx = currentContext();
   if (target == GL_ARRAY_BUFFER && !ctx->dirty.inBeginEnd) return bindBuffer(ctx, BUFFER_ARRAY, name);

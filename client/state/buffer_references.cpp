@@ -13,14 +13,15 @@ static std::atomic<std::uint32_t>* lockWord(const ContextRecord* ctx) {
   return share && !ctx->objects.bufferLocks ? share->lock : nullptr;
 }
 
-// The holder may be waiting for a processor.
+// Yields after some turns: the thread that holds the lock may be waiting for a processor.
 template <class Condition>
 static void spinUntil(Condition condition) {
   for (int spins = 0; !condition(); ++spins)
     if (spins >= 100) std::this_thread::yield();
 }
 
-// Who draws all the time would have the lock again before others have looked, above all on a busy computer.
+// A thread that draws without a pause would take the lock again before the waiting threads see it free, above all on a
+// busy computer.
 static void letOthersGoFirst(const std::atomic<std::uint32_t>& word) {
   if (!(word.load(std::memory_order_relaxed) & waiting)) return;
   using Clock = std::chrono::steady_clock;
@@ -35,7 +36,7 @@ SharedBuffersLock::SharedBuffersLock(ContextRecord* ctx) : ctx_(ctx), word_(lock
   const auto take = [this](std::uint32_t bits) { return !(word_->fetch_or(bits, std::memory_order_acquire) & writer); };
   if (!take(writer)) spinUntil([take] { return take(writer | waiting); });
   spinUntil([this] { return (word_->load(std::memory_order_acquire) & ~waiting) == writer; });  // the readers leave
-  word_->fetch_and(~waiting, std::memory_order_relaxed);                                        // others say so again
+  word_->fetch_and(~waiting, std::memory_order_relaxed);  // threads that still wait set it again
   heldWord = word_;
 }
 

@@ -37,7 +37,7 @@ void initDefaultBuffers(VertexArrayState& arrays) {
 // Indices keep a buffer that another context deletes: without it a draw would take their offset for an address.
 enum class Indices { forget, keep };
 
-// From all that the context has; under the lock.
+// Takes the buffers that meet the condition out of the context's arrays and bindings. The caller holds the lock.
 template <class Condition>
 void detachBuffers(ContextRecord* ctx, Condition condition, Indices indices = Indices::forget) {
   VertexArrayState& arrays = ctx->vertex.arrays;
@@ -61,7 +61,7 @@ void detachBuffer(ContextRecord* ctx, const ObjectBuffer* buffer) {
 }
 
 void forgetDeletedBuffers(ContextRecord* ctx) {
-  // Validated in the middle of a call that is at work on a buffer, or while another context is: later is soon enough.
+  // While a call of this context or another context holds the lock, this is left to a later validation.
   if (ctx->objects.bufferLocks) return;
   const SharedBuffersLock lock(ctx, std::try_to_lock);
   if (!lock) return;
@@ -112,7 +112,9 @@ void __glShareObjectBuffer(ContextRecord* ctx, ContextRecord* other) {
 // Another context deletes it, and holds the lock.
 void __glUnbindBuffer(ContextRecord* ctx, GLuint name) {
   const void* const buffer = __glNamesLookupData(ctx->objects.bufferShare->bufferObjectNames, name);
-  if (buffer) detachBuffers(ctx, [buffer](const ObjectBuffer* used) { return used == buffer; }, Indices::keep);
+  if (buffer)
+    detachBuffers(
+        ctx, [buffer](const ObjectBuffer* used) { return used == buffer; }, Indices::keep);
 }
 
 }  // extern "C"

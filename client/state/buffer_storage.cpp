@@ -27,7 +27,7 @@ std::uint8_t* videoAddress(ContextRecord* ctx, ManagedSurface* surface, const Ob
   return address ? address + buffer->dataOffset : nullptr;
 }
 
-// By the processor; the chip must be done with the surface, and what it still reads is waited for.
+// Written by the processor, after a wait until the chip has done with the surface.
 bool copyToVideo(ContextRecord* ctx, ManagedSurface* surface, const ObjectBuffer* buffer, const void* source,
                  std::size_t count, std::int32_t offset) {
   void* address = nullptr;
@@ -78,7 +78,7 @@ VideoMemoryLock::VideoMemoryLock(ContextRecord* ctx, const ObjectBuffer* buffer)
 }
 
 void VideoMemoryLock::release() {
-  if (surface_) ctx_->imports.unlockSurface(ctx_, surface_, nullptr);  // who gives the chip work here stamps it
+  if (surface_) ctx_->imports.unlockSurface(ctx_, surface_, nullptr);  // code that has the chip use it stamps it
   surface_ = nullptr;
 }
 

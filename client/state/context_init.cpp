@@ -9,7 +9,7 @@
 
 __attribute__((weak)) int __glFreeILVM(ContextRecord* ctx, ILVirtualMachine** machine);
 
-constexpr int firstSpanLength = 4096;  // a larger drawable makes the arrays grow
+constexpr int longestSpan = 4096;  // the widest drawable
 
 template <class Element>
 static bool allocate(ContextRecord* ctx, Element*& array, std::size_t count) {
@@ -45,7 +45,6 @@ static void resetAttribs(ContextRecord* ctx) {
 
   ColorBufferAttribs& color = attribs.colorBuffer;
   color.drawBuffers[0] = color.requestedDrawBuffers[0] = ctx->misc.visual.doubleBuffered ? GL_BACK : GL_FRONT;
-  color.drawnBufferMask = 1;
   color.indexMask = limits.maxColorIndex;
 
   const auto stencilMask = static_cast<std::uint16_t>((1u << limits.stencilBits) - 1);
@@ -59,8 +58,10 @@ static void resetAttribs(ContextRecord* ctx) {
   point.aliasedMin = limits.aliasedPointSizeMin;
   point.aliasedMax = limits.aliasedPointSizeMax;
 
-  attribs.current.rasterPosition.window[0] = ctx->entry.originX;
-  attribs.current.rasterPosition.window[1] = __glWindowYOf(ctx, 0);
+  SoftwareVertex& rasterPosition = attribs.current.rasterPosition;
+  rasterPosition.color = rasterPosition.frontColor;
+  rasterPosition.window[0] = ctx->entry.originX;
+  rasterPosition.window[1] = __glWindowYOf(ctx, 0);
   if (ctx->misc.visual.colorIndexMode > 0) std::fill_n(attribs.current.appliedColor + 1, 3, 0.0f);
 }
 
@@ -80,7 +81,7 @@ int __glEarlyInitContext(ContextRecord* ctx) {
   stacks.top = stacks.base;
   stacks.clientTop = stacks.clientBase;
   if (!haveStacks || !allocate(ctx, ctx->vertex.selection.nameStack, limits.nameStack) ||
-      !growSpanArrays(ctx, firstSpanLength))
+      !growSpanArrays(ctx, longestSpan))
     return 0;
   for (void*& scratch : ctx->misc.scratch)
     if (!(scratch = ctx->imports.calloc(1, scratchSize))) return 0;
@@ -115,7 +116,7 @@ void __glSoftResetContext(ContextRecord* ctx) {
   resetAttribs(ctx);
   misc.renderMode = GL_RENDER;
   EnableState enables{};
-  if (misc.stacks.inherited)  // and says by this which textures it carries
+  if (misc.stacks.inherited)  // texturePushRecord says which textures the copied state holds
     std::ranges::copy(misc.enables.texturePushRecord, enables.texturePushRecord);
   misc.enables = enables;
   ctx->vertex.pnTriangles = PNTriangleState();

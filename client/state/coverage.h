@@ -23,6 +23,6 @@ enum class LineShape : std::uint8_t { aliased, smooth, sampled };
 LineShape lineShape(const ContextRecord* ctx);
 float sampledLineWidth(const ContextRecord* ctx);  // need not be whole pixels
 
-// Does each smooth point bring a size of its own? Then their texture has a picture for each size. Whoever gives the chip
-// such a size adds a pixel for the soft edge.
+// Does each smooth point bring a size of its own? Then their texture has a picture for each size. Code that gives the
+// chip such a size adds a pixel for the soft edge.
 bool pointsHaveAllSizes(const ContextRecord* ctx);

@@ -1,15 +1,15 @@
-// Colours are set in a hurry, and not everybody hears of them at once.
+// glColor only stores. What follows from the colour is brought up to date here.
 #pragma once
 
 #include "client/context/context.h"
 
-// The material and the next vertex take the current colour, which the chip alone may have until now.
+// Brings the current colour to the material and the next vertex. Until now it may stand in the chip's packets alone.
 inline void followCurrentColor(ContextRecord* ctx) {
   ctx->chip.updateDeferredState(ctx);
   ctx->procs.applyColor(ctx);
 }
 
-// For whoever reads the material.
+// For code that reads the material.
 inline void settleMaterial(ContextRecord* ctx) {
   if (ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL]) followCurrentColor(ctx);
 }

@@ -33,18 +33,6 @@ GLenum selectDrawBuffer(ContextRecord* ctx, GLenum mode) {
   return mode;
 }
 
-// While nothing is drawn the colour mask is 0 and the application's waits in the upper bits.
-void updateDrawnBufferMask(ContextRecord* ctx, std::uint32_t drawn) {
-  ColorBufferAttribs& color = ctx->attribs.colorBuffer;
-  const bool before = color.drawnBufferMask, now = drawn;
-  color.drawnBufferMask = drawn;
-  if (before == now) return;
-  std::uint8_t& mask = color.colorMaskBits;
-  mask = now ? (mask & 0xF0) | mask >> 4 : mask << 4;
-  queueGroup(ctx, DIRTY_COLOR);
-  markProcs(ctx);
-}
-
 }  // namespace
 
 GLenum checkDrawBuffer(const ContextRecord* ctx, GLenum mode) {
@@ -54,14 +42,12 @@ GLenum checkDrawBuffer(const ContextRecord* ctx, GLenum mode) {
 
 void setDrawBuffers(ContextRecord* ctx, int count, const GLenum* buffers) {
   ColorBufferAttribs& color = ctx->attribs.colorBuffer;
-  std::uint32_t drawn = 0;
   for (int i = 0; i < drawBufferSlots; ++i) {
     const GLenum buffer = i < count ? buffers[i] : GL_NONE;
     color.drawBuffers[i] = selectDrawBuffer(ctx, buffer);
     color.requestedDrawBuffers[i] = buffer;
-    if (buffer != GL_NONE) drawn |= 1u << i;
   }
-  updateDrawnBufferMask(ctx, drawn);
+  queueGroup(ctx, DIRTY_COLOR);
   queueGroup(ctx, DIRTY_DRAW_BUFFER);
   ctx->procs.pickBufferProcs(ctx);
   queueGroup(ctx, DIRTY_VIEWPORT);
@@ -77,7 +63,7 @@ void __glim_DrawBuffer(GLenum mode) {
   if (!ctx) return;
   const ColorBufferAttribs& color = ctx->attribs.colorBuffer;
   // Two names may mean one buffer, and queries answer the one that was asked for.
-  if (mode == color.drawBuffers[0] && mode == color.requestedDrawBuffers[0] && color.drawnBufferMask == 1) return;
+  if (mode == color.drawBuffers[0] && mode == color.requestedDrawBuffers[0] && color.drawnBufferMask() == 1) return;
   if (const GLenum error = checkDrawBuffer(ctx, mode)) {
     __glSetError(error);
     return;
@@ -107,12 +93,8 @@ void __glim_ColorMask(GLboolean red, GLboolean green, GLboolean blue, GLboolean 
   if (!ctx) return;
   ColorBufferAttribs& color = ctx->attribs.colorBuffer;
   const auto bits = std::uint8_t(bool(red) | bool(green) << 1 | bool(blue) << 2 | bool(alpha) << 3);
-  if (!color.drawnBufferMask) {
-    color.colorMaskBits = (color.colorMaskBits & 0xF) | bits << 4;
-    return;
-  }
-  if ((color.colorMaskBits & 0xF) == bits) return;
-  color.colorMaskBits = (color.colorMaskBits & 0xF0) | bits;
+  if (color.colorMask == bits) return;
+  color.colorMask = bits;
   queueGroup(ctx, DIRTY_COLOR);
   markProcs(ctx);
 }
@@ -122,7 +104,7 @@ void __glim_IndexMask(GLuint mask) {
   if (!ctx) return;
   ctx->attribs.colorBuffer.indexMask = mask & ctx->limits.maxColorIndex;
   queueGroup(ctx, DIRTY_COLOR);
-  markChanged(ctx);
+  markProcs(ctx);
 }
 
 }  // extern "C"

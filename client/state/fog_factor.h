@@ -1,5 +1,5 @@
-// Fog, for all who draw: who works out its factor, from which distance, and how. A factor of 1 leaves a colour as it
-// is.
+// The fog factor, for the chip's path and the software pipeline: which stage computes it, from which distance, and how.
+// A factor of 1 leaves a colour as it is.
 #pragma once
 
 #include <algorithm>
@@ -8,12 +8,12 @@
 #include "client/context/vertex/software_vertex.h"
 #include "client/state/stages.h"
 
-// Fragments do, from an interpolated distance; otherwise vertices bring their factors.
+// Is the factor computed for each fragment, from an interpolated distance? Otherwise it is computed for each vertex.
 inline bool fogsEachFragment(const ContextRecord* ctx) {
   return fragmentStageReplaced(ctx) || (ctx->attribs.hints.fog == GL_NICEST && !anyStageProgrammed(ctx));
 }
 
-// The result of a vertex program counts whatever the source is.
+// A vertex program's result is the distance, whatever GL_FOG_COORDINATE_SOURCE says.
 inline float fogDistance(const ContextRecord* ctx, const SoftwareVertex& vertex) {
   const bool given = vertexStageProgrammed(ctx) || ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE;
   return given ? vertex.fogCoord : std::fabs(vertex.eye[2]);

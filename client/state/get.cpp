@@ -9,8 +9,10 @@
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/locks.h"
 #include "client/context/shaders/shader_table.h"
+#include "client/context/state/color_indexes.h"
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
+#include "client/context/timmo/routines.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/device_offers.h"
 #include "client/state/query_values.h"
@@ -115,6 +117,8 @@ Answer rasterPosition(ContextRecord* ctx) {
 Answer occlusionTestResult(ContextRecord* ctx) {
   bool& result = ctx->misc.enables.occlusionTestResult;
   if (ctx->attribs.enables.flags[ENABLE_OCCLUSION_TEST]) {
+    // Draws of a recorded frame may still wait.
+    if (ctx->chip.uncompleteTIMMOBuffer) ctx->chip.uncompleteTIMMOBuffer(ctx, TIMMO_STAY);
     QueryRecord* query = &ctx->objects.queries.occlusionTest;
     if (ctx->chip.endQuery) ctx->chip.endQuery(ctx, query);
     if (ctx->chip.getQuery && ctx->chip.getQuery(ctx, query)) result = true;
@@ -263,7 +267,7 @@ MaybeAnswer stateOf(ContextRecord* ctx, GLenum pname) {
     case GL_CURRENT_SECONDARY_COLOR:
       return Answer::normalized(a.current.secondaryColor, 4);
     case GL_CURRENT_INDEX:
-      return real(a.current.colorIndex);
+      return real(drawsIndexes(ctx) ? indexOf(ctx, currentAttributes(ctx).color) : a.current.colorIndex);
     case GL_CURRENT_TEXTURE_COORDS:
       return currentTextureCoords(ctx);
     case GL_CURRENT_FOG_COORDINATE:
@@ -283,7 +287,7 @@ MaybeAnswer stateOf(ContextRecord* ctx, GLenum pname) {
       return ctx->misc.visual.colorIndexMode > 0 ? floats(white) : Answer::color(a.current.rasterPosition.frontColor);
     }
     case GL_CURRENT_RASTER_INDEX:
-      return real(ctx->misc.visual.colorIndexMode > 0 ? a.current.rasterPosition.frontColor[0] : 1);
+      return real(drawsIndexes(ctx) ? indexOf(ctx, a.current.rasterPosition.frontColor) : 1);
     case GL_CURRENT_RASTER_TEXTURE_COORDS:
       if (a.texture.activeUnit >= limits.textureCoords) return refuse(GL_INVALID_OPERATION);
       return floats(a.current.rasterPosition.texture[a.texture.activeUnit]);
@@ -425,7 +429,7 @@ MaybeAnswer stateOf(ContextRecord* ctx, GLenum pname) {
     case GL_ACCUM_CLEAR_VALUE:
       return Answer::normalized(a.accum.clear, 4);
     case GL_COLOR_WRITEMASK: {
-      const int mask = a.colorBuffer.colorMaskBits >> (a.colorBuffer.drawnBufferMask ? 0 : 4);
+      const int mask = a.colorBuffer.colorMask;
       return Answer::booleans_({bool(mask & 1), bool(mask & 2), bool(mask & 4), bool(mask & 8)});
     }
     case GL_INDEX_WRITEMASK:

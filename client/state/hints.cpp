@@ -1,3 +1,5 @@
+#include "client/state/hints.h"
+
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 
@@ -24,7 +26,22 @@ constexpr HintRow hints[] = {
     {GL_FRAGMENT_SHADER_DERIVATIVE_HINT_ARB, &HintAttribs::shaderDerivative, DirtyA(0)},
 };
 
+void take(ContextRecord* ctx, const HintRow& row, GLenum mode) {
+  ctx->attribs.hints.*row.word = mode;
+  if (row.group) {
+    queueGroup(ctx, row.group);
+    markChanged(ctx);
+  }
+  if (row.target == GL_CLIP_VOLUME_CLIPPING_HINT_EXT && __glZOXTCLClipHintSignalTIMMO)
+    __glZOXTCLClipHintSignalTIMMO(ctx);
+}
+
 }  // namespace
+
+void takeHints(ContextRecord* ctx, const HintAttribs& saved) {
+  for (const HintRow& row : hints)
+    if (ctx->attribs.hints.*row.word != saved.*row.word) take(ctx, row, saved.*row.word);
+}
 
 extern "C" void __glim_Hint(GLenum target, GLenum mode) {
   ContextRecord* ctx = contextOutsideBegin();
@@ -33,15 +50,7 @@ extern "C" void __glim_Hint(GLenum target, GLenum mode) {
     __glSetError(GL_INVALID_ENUM);
     return;
   }
-  for (const HintRow& row : hints) {
-    if (row.target != target) continue;
-    ctx->attribs.hints.*row.word = mode;
-    if (row.group) {
-      queueGroup(ctx, row.group);
-      markChanged(ctx);
-    }
-    if (target == GL_CLIP_VOLUME_CLIPPING_HINT_EXT && __glZOXTCLClipHintSignalTIMMO) __glZOXTCLClipHintSignalTIMMO(ctx);
-    return;
-  }
+  for (const HintRow& row : hints)
+    if (row.target == target) return take(ctx, row, mode);
   __glSetError(GL_INVALID_ENUM);
 }

@@ -59,10 +59,7 @@ void setLight(ContextRecord* ctx, GLenum name, GLenum pname, const float* params
     case GL_POSITION: {
       std::copy_n(params, 4, light.position);
       const Matrix& modelview = ctx->vertex.transform.modelview[0]->matrix;
-      if (ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND])
-        __glMultiModelXForm4MV(ctx, light.eyePosition, light.position);
-      else
-        modelview.xf4(light.eyePosition, light.position, &modelview);
+      modelview.xf4(light.eyePosition, light.position, &modelview);
       dirty |= LIGHT_POSITION;
       break;
     }
@@ -190,19 +187,10 @@ void __glim_LightModeliv(GLenum pname, const GLint* params) {
 void __glim_LightModelf(GLenum pname, GLfloat param) { setOneLightModelValue(pname, param); }
 void __glim_LightModeli(GLenum pname, GLint param) { setOneLightModelValue(pname, float(param)); }
 
-// A direction is transformed as the plane through the light's position that it stands on.
 void __glTransformLightDirection(ContextRecord* ctx, LightRecord* light) {
   const float* d = light->spotDirection;
-  const float* p = light->position;
-  const float w = p[3] != 0 ? -(d[0] * p[0] + d[1] * p[1] + d[2] * p[2]) / p[3] : 0;
-  const float plane[4] = {d[0], d[1], d[2], w};
-  if (ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND]) {
-    __glMultiModelXForm4ITMV(ctx, light->spotDirection, plane);
-  } else {
-    TransformRecord* modelview = ctx->vertex.transform.modelview[0];
-    __glComputeEyeInObject(ctx, modelview);
-    modelview->inverseTranspose.xf4(light->spotDirection, plane, &modelview->inverseTranspose);
-  }
+  const float direction[4] = {d[0], d[1], d[2], 0};
+  __glXForm4(light->spotDirection, direction, &ctx->vertex.transform.modelview[0]->matrix);
   const auto index = light - ctx->attribs.lighting.lights;
   ctx->procs.normalize(ctx->vertex.lighting.lights[index].spotDirection, light->spotDirection);
 }

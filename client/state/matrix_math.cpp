@@ -1,4 +1,5 @@
 // Matrices: product, inverse transpose, copies. Products are summed in double and rounded once.
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <utility>
@@ -12,6 +13,7 @@ void __glMultMatrix(Matrix* result, const Matrix* a, const Matrix* b) {
     __glMakeIdentity(result);
     return;
   }
+  const std::int32_t type = std::min(a->type, b->type);  // the product holds what either factor can hold
   float product[16];  // the result may be one of the factors
   for (int i = 0; i < 4; ++i) {
     for (int j = 0; j < 4; ++j) {
@@ -21,7 +23,7 @@ void __glMultMatrix(Matrix* result, const Matrix* a, const Matrix* b) {
     }
   }
   std::memcpy(result->m, product, sizeof product);
-  result->type = MATRIX_GENERAL;
+  result->type = type;
 }
 
 // A singular matrix leaves `out` as it was, apart from its type: `invertible` tells.

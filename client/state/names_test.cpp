@@ -82,7 +82,7 @@ TEST(Queries, OneCounterServesBothFamilies) {
   __glim_EndOcclusionQueryNV();
   __glim_EndOcclusionQueryNV();
   EXPECT_EQ(error(), GLenum(GL_INVALID_OPERATION));
-  __glim_BeginOcclusionQueryNV(0);  // reads the result that nobody asked for
+  __glim_BeginOcclusionQueryNV(0);  // reads the result that was not asked for
   EXPECT_EQ(reads, 2);
   __glFreeOcclusionQuery(test.get());
 }

@@ -7,13 +7,13 @@
 #include <chrono>
 #include <thread>
 
-// Afterwards every thread has seen what this one has stored, and this one sees what they have. A forked child has to
-// register anew.
+// A memory barrier in all threads of the process: afterwards each sees what the others have stored. It registers with
+// each call, because a forked child has to do so anew.
 static void meetAllThreads() {
   if (!syscall(SYS_membarrier, MEMBARRIER_CMD_REGISTER_PRIVATE_EXPEDITED, 0, 0) &&
       !syscall(SYS_membarrier, MEMBARRIER_CMD_PRIVATE_EXPEDITED, 0, 0))
     return;
-  std::this_thread::sleep_for(std::chrono::milliseconds(1));  // an older kernel: no processor keeps a store that long
+  std::this_thread::sleep_for(std::chrono::milliseconds(1));  // an older kernel: by then all stores are visible
 }
 
 void ObjectSharing::share() {

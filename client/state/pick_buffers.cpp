@@ -5,7 +5,7 @@
 #include "client/context/entry/named_buffers.h"
 #include "client/state/read_buffer.h"
 
-// The one that says what the buffers of a name are like.
+// The record whose format stands for all buffers that the name means: the first back buffer if there is one.
 static ColorBufferRecord* drawRecord(ContextRecord* ctx, GLenum name) {
   const std::uint32_t buffers = buffersDrawnAs(ctx, name), behind = buffers & backBuffers;
   const std::uint32_t chosen = behind ? behind : buffers;
@@ -13,7 +13,8 @@ static ColorBufferRecord* drawRecord(ContextRecord* ctx, GLenum name) {
 }
 
 ColorBufferRecord* chooseReadBuffer(ContextRecord* ctx) {
-  const std::uint32_t buffer = bufferReadAs(ctx->attribs.pixel.readBuffer);
+  std::uint32_t buffer = bufferReadAs(ctx->attribs.pixel.readBuffer);
+  if (buffer & backBuffers && !(buffersOfReadWindow(ctx) & backBuffers)) buffer >>= 2;  // chosen with another window
   const bool right = buffer & (BUFFER_FRONT_RIGHT | BUFFER_BACK_RIGHT);
   ColorBufferRecord& record = colorRecord(ctx->entry.current, buffer);
   return right && !record.surface ? &colorRecord(ctx->entry.current, buffer >> 1) : &record;
@@ -25,10 +26,11 @@ void __glZOXPickBufferProcs(ContextRecord* ctx) {
   ContextProcTable& procs = ctx->procs;
   const ColorBufferAttribs& color = ctx->attribs.colorBuffer;
   procs.drawsCopies = std::popcount(buffersDrawnAs(ctx, color.drawBuffers[0])) > 1;
+  const std::uint32_t drawn = color.drawnBufferMask();
   for (int i = 0; i < drawBufferSlots; i++)
-    procs.drawBufferRecord[i] = color.drawnBufferMask >> i & 1 ? drawRecord(ctx, color.drawBuffers[i]) : nullptr;
-  procs.firstStandsIn = color.drawnBufferMask && !(color.drawnBufferMask & 1);
-  if (procs.firstStandsIn) procs.drawBufferRecord[0] = procs.drawBufferRecord[std::countr_zero(color.drawnBufferMask)];
+    procs.drawBufferRecord[i] = drawn >> i & 1 ? drawRecord(ctx, color.drawBuffers[i]) : nullptr;
+  procs.firstStandsIn = drawn && !(drawn & 1);
+  if (procs.firstStandsIn) procs.drawBufferRecord[0] = procs.drawBufferRecord[std::countr_zero(drawn)];
   __glZOXPickDrawSurfaces(ctx);
   procs.readBufferRecord = chooseReadBuffer(ctx);
 }
@@ -49,7 +51,7 @@ void __glZOXPickDrawSurfaces(ContextRecord* ctx) {
     const ColorBufferAttribs& color = ctx->attribs.colorBuffer;
     if (color.drawBuffers[i] != GL_NONE)
       eachColorRecord(ctx->entry.buffers, buffersDrawnAs(ctx, color.drawBuffers[i]), add);
-    else if (color.drawnBufferMask >> i && procs.drawBufferRecord[0])
+    else if (color.drawnBufferMask() >> i && procs.drawBufferRecord[0])
       add(*procs.drawBufferRecord[0]);  // each output has its place
     i += std::max(1, procs.drawSurfaceCount - before);
   }

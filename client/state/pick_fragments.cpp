@@ -84,7 +84,7 @@ bool anyUnitTextured(const ContextRecord* ctx) {
   return false;
 }
 
-// The fast stores write whole pixels and ask nobody.
+// The fast stores write whole pixels and test nothing.
 bool needsGeneralStore(const ContextRecord* ctx, const ColorBufferRecord* buffer) {
   return buffer->keepMask || ctx->procs.drawsCopies ||
          ctx->procs.raster.unit[0] & (RASTER_LOGIC_OP | RASTER_BLEND | RASTER_SHARED_BUFFERS);
@@ -198,7 +198,7 @@ void __glGenericPickLineProcs(ContextRecord* ctx) {
   if (lateTests && !addDepthAndStencil(writer, ctx, tests)) return;
   addLineStore(writer, ctx);
 
-  // What follows the common stages are the copies of a wide line.
+  // A wide line runs the stages from repeatStart on once more for each of its copies.
   line.stageCount = writer.count();
   line.repeatStart = wide ? repeat : line.stageCount;
   line.next = wide ? __glWideLineRep : nop;

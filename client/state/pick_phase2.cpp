@@ -49,7 +49,7 @@ static void findVertexNeeds(ContextRecord* ctx) {
   if (fixedVertices && enabled[ENABLE_LIGHTING]) {
     if (enabled[ENABLE_NORMALIZE] || enabled[ENABLE_RESCALE_NORMAL]) needs.vertex |= VERTEX_NORMAL;
     if (lighting.localViewer || anyLocalLight(ctx)) needs.vertex |= VERTEX_NORMAL | VERTEX_EYE;
-    needs.material = needs.vertex | VERTEX_FRONT_COLOR;  // a change of material inside a primitive lights what waits
+    needs.material = needs.vertex | VERTEX_FRONT_COLOR;  // a new material first lights the vertices in the cache
     if (lighting.twoSide) {
       needs.material |= VERTEX_BACK_COLOR;
       needs.face[0] = VERTEX_FRONT_COLOR;
@@ -64,14 +64,6 @@ static void findVertexNeeds(ContextRecord* ctx) {
   }
   if (ctx->attribs.enables.clipPlaneEnables) needs.vertex |= VERTEX_EYE;
   needs.raster = needs.vertex;
-}
-
-// With weights that sum to one, the last unit gets what the others leave. Which unit is the last one may have changed.
-static void completeWeights(ContextRecord* ctx) {
-  const int last = ctx->vertex.transform.activeVertexUnits - 1;
-  if (!ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY] || last < 0) return;
-  float(&weight)[4] = ctx->attribs.current.weight;
-  weight[last] = 1 - std::accumulate(weight, weight + last, 0.0f);
 }
 
 static bool vertexOrLightingChanged(const ContextRecord* ctx) {
@@ -107,8 +99,7 @@ void __glZOXPickPhase2Procs(ContextRecord* ctx) {
   const bool changed = vertexOrLightingChanged(ctx);
   if (changed) {
     findVertexNeeds(ctx);
-    completeWeights(ctx);
-    // Behind programs too: when they leave, nobody says what has changed of the lights meanwhile.
+    // Behind programs too: when they leave, changes of the lights meanwhile are not marked.
     if (enabled[ENABLE_LIGHTING])
       __glValidateLighting(ctx);
     else
@@ -126,7 +117,7 @@ void __glZOXPickPhase2Procs(ContextRecord* ctx) {
   }
   if (ctx->chip.pickBackEndProcs) ctx->chip.pickBackEndProcs(ctx);
 
-  if (changed) {  // they add to the needs
+  if (changed) {  // these routines add to procs.needs
     ctx->procs.pickVertexProcs(ctx);
     ctx->procs.pickTriangleProcs(ctx);
     ctx->procs.pickPointProcs(ctx);
@@ -149,7 +140,6 @@ void __glGenericPickPhase2Procs(ContextRecord* ctx) {
   const bool procs = vertexOrLightingChanged(ctx);
   if (procs) {
     findVertexNeeds(ctx);
-    completeWeights(ctx);
     pickBufferSpanProcs(ctx);
     ctx->procs.pickStoreProcs(ctx);
     __glValidateLighting(ctx);

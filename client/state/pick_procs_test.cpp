@@ -92,7 +92,6 @@ TEST_F(Picking, lineStagesRepeatFromTheRightPlace) {
 TEST_F(Picking, drawBuffersNameTheRecordsOfTheVisual) {
   const auto record = [this](GLenum buffer) {
     ctx->attribs.colorBuffer.drawBuffers[0] = buffer;
-    ctx->attribs.colorBuffer.drawnBufferMask = 1;
     __glZOXPickBufferProcs(ctx.get());
     EXPECT_EQ(ctx->procs.drawBufferRecord[1], nullptr);
     return ctx->procs.drawBufferRecord[0];
@@ -128,7 +127,7 @@ TEST_F(Picking, readingAStereoBufferThatIsNotThereTakesTheLeftOne) {
 
 TEST_F(Picking, aUnitSamplesTheTargetThatGlPrefers) {
   TextureObject flat = {}, cube = {};
-  TextureLevel levels[maxTextureLevels] = {};
+  TextureLevel levels[maxTextureLevels] = {{.width = 1}};
   for (TextureObject* texture : {&flat, &cube}) {
     texture->levels = levels;
     std::fill_n(texture->faces, maxTextureFaces, &levels[0]);

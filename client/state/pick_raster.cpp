@@ -6,7 +6,7 @@
 #include "client/state/polygon_offset.h"
 #include "client/state/stages.h"
 
-// Whoever has the processor run a fragment program adds what that needs: it is decided later.
+// For fixed functions. What fragment programs on the processor need besides, chip/transformed/pick.cpp adds later.
 static std::uint32_t rasterBits(ContextRecord* ctx) {
   const EnableFlags enabled = ctx->attribs.enables.flags;
   const ColorBufferAttribs& color = ctx->attribs.colorBuffer;
@@ -20,7 +20,7 @@ static std::uint32_t rasterBits(ContextRecord* ctx) {
     bits |= RASTER_BLEND | RASTER_READS_COLOR;
   if (enabled[ENABLE_ALPHA_TEST]) bits |= RASTER_ALPHA_TEST | RASTER_READS_COLOR;
   if (hasAlpha) bits |= RASTER_READS_COLOR;
-  if ((color.colorMaskBits & 7) != 7 || (hasAlpha && !(color.colorMaskBits & 8))) bits |= RASTER_COLOR_MASK;
+  if ((color.colorMaskBits() & 7) != 7 || (hasAlpha && !(color.colorMaskBits() & 8))) bits |= RASTER_COLOR_MASK;
   if (ctx->attribs.lighting.shadeModel == GL_SMOOTH) bits |= RASTER_SMOOTH | RASTER_SMOOTH_SHADING;
 
   // What a query counts goes through the depth test, even if all of it passes.
@@ -47,7 +47,9 @@ static std::uint32_t rasterBits(ContextRecord* ctx) {
 }
 
 static bool complete(ContextRecord* ctx, TextureObject* texture) {
-  if (texture->complete || texture->mipmapComplete || (texture->baseComplete && !texture->parameters.usesMipmaps()))
+  // A pbuffer need not have the level that the texture begins with.
+  const bool shown = texture->complete && texture->levels[texture->parameters.clampedBaseLevel].width;
+  if (shown || texture->mipmapComplete || (texture->baseComplete && !texture->parameters.usesMipmaps()))
     return true;
   return (texture->targetIndex == TEXTURE_CUBE_MAP ? __glIsCubeMapTextureConsistent : __glIsTextureConsistent)(ctx,
                                                                                                                texture);

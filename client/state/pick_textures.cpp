@@ -47,7 +47,7 @@ static TextureFragmentProc chooseFragment(TextureObject* texture, bool displaced
   if (texture->parameters.usesMipmaps() || displaced) {
     if (mag == GL_LINEAR && (min == GL_NEAREST_MIPMAP_NEAREST || min == GL_NEAREST_MIPMAP_LINEAR))
       texture->magnifyBelow = 0.5f;
-    return __glMipMapFragment;
+    return displaced ? __glMipMapFragment : __glTextureFragment;
   }
   if (min != mag) return __glTextureFragment;
   ctx->procs.lineRho[unit] = __glNopLineRho;
@@ -110,7 +110,7 @@ static void pickTexture(ContextRecord* ctx, TextureObject* texture, int unit) {
   texture->highestLevel = std::min(largest + parameters.clampedBaseLevel, parameters.maxLevel);
   const GLenum format = texture->samplingFormat = sampledFormat(*texture);
   const TextureEnvProc environment = chooseEnvironment(ctx->attribs.texture.unit[unit].env.mode, format);
-  ctx->procs.textureEnvironment[unit] = environment ? environment : nop;  // decals have nothing to say to some formats
+  ctx->procs.textureEnvironment[unit] = environment ? environment : nop;  // GL_DECAL is undefined for some formats
   texture->nearest = nearest[texture->dimension - 1];
   texture->linear = linear[texture->dimension - 1];
   texture->minFilter = chooseMinFilter(parameters.minFilter);
@@ -145,7 +145,7 @@ void __glGenericPickTextureProcs(ContextRecord* ctx) {
     const std::uint32_t state = texture->surface->residency;
     if (state != TEXTURE_RENDER_TARGET && state != TEXTURE_CHIP_MIPMAPS) continue;
     ctx->chip.copyVideoToSystem(ctx, texture);
-    if (state == TEXTURE_RENDER_TARGET) texture->surface->residency = state;  // a pbuffer stays one
+    if (state == TEXTURE_RENDER_TARGET) texture->surface->residency = state;  // it still is a pbuffer's image
   }
 }
 

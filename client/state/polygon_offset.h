@@ -1,4 +1,4 @@
-// glPolygonOffset, for everybody who draws polygons.
+// glPolygonOffset, for all routines that draw polygons.
 #pragma once
 
 #include "client/context/context.h"

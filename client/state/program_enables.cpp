@@ -23,7 +23,7 @@ void vertexProgramChanged(ContextRecord* ctx) {
   markFogInEffect(ctx);
   queueGroup(ctx, DIRTY_VERTEX_PROGRAM);
   ctx->dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_ALL;
-  queueGroup(ctx, DIRTY_POINT);  // their size is the program's business, or no longer
+  queueGroup(ctx, DIRTY_POINT);  // the program now sets the points' size, or no longer does
   markProcs(ctx);
 }
 

@@ -1,5 +1,5 @@
-// Vertex and fragment programs going on and off. While a GLSL program holds the stage, the wish is only noted down; the
-// GLSL objects carry it out when the program is left.
+// Switches vertex and fragment programs on and off. While a GLSL program holds the stage, the request is only stored in
+// deferredProgramEnables; it takes effect when the GLSL program is left.
 #pragma once
 
 #include "client/core/forward.h"
@@ -13,8 +13,6 @@ void setFragmentShader(ContextRecord* ctx, bool on);
 bool updateFogInEffect(ContextRecord* ctx);
 // After another fragment shader was bound or defined.
 void updateFragmentShaderInputs(ContextRecord* ctx);
-
-// Such programs choose their own texture targets; what the application asks for meanwhile waits.
 
 // The enableMask bits of a client array: none for GL_INDEX_ARRAY, whose flag lies elsewhere, and for what is no array.
 std::uint32_t arrayEnableBits(const ContextRecord* ctx, GLenum array);

@@ -84,10 +84,10 @@ TEST(Setters, KeepDerivedValuesInStep) {
   glDrawBuffer(GL_BACK);
   glColorMask(0, 1, 0, 2);
   glDrawBuffer(GL_NONE);
-  EXPECT_EQ(state.colorBuffer.colorMaskBits, 0xA0);
+  EXPECT_EQ(state.colorBuffer.colorMaskBits(), 0u);
   glColorMask(1, 0, 0, 0);
   glDrawBuffer(GL_BACK);
-  EXPECT_EQ(state.colorBuffer.colorMaskBits & 0xF, 1);
+  EXPECT_EQ(state.colorBuffer.colorMaskBits(), 1u);
 
   // A separate alpha factor does not hide behind an unchanged colour factor.
   __glim_BlendFuncSeparateEXT(GL_ONE, GL_ZERO, GL_ZERO, GL_ONE);

@@ -20,7 +20,7 @@ constexpr std::uint32_t cheapA = DIRTY_FOG | DIRTY_TEXTURE | DIRTY_VIEWPORT | DI
 constexpr std::uint32_t cheapB =
     DIRTY_DEPTH | DIRTY_TEXTURE_IMAGE | DIRTY_FRAGMENT_OPS | DIRTY_ALPHA_TEST | DIRTY_STENCIL;
 
-// Of these, what vertices bring for them is the processor's business where it transforms.
+// Those of them for which each vertex carries values: with the software transform they need other procedures.
 constexpr std::uint32_t carriedByVertices = DIRTY_FOG | DIRTY_VERTEX_PROGRAM | DIRTY_FRAGMENT_PROGRAM;
 
 static bool clean(const ContextRecord* ctx) { return !ctx->dirty.dirtyA && !ctx->dirty.dirtyB; }
@@ -37,7 +37,7 @@ static bool moveToTransformPath(ContextRecord* ctx) {
     ctx->path.softwareTransform = true;
     return false;
   }
-  // What the units sampled until now says nothing of the textures in use.
+  // puntTCL looks at the textures in use, so the changed units have to know theirs first.
   for (int unit = 0; unit < ctx->limits.textureSlots; unit++)
     if (ctx->dirty.dirtyTextureUnits >> unit & 1) __glGenericPickTextureUnitEnables(ctx, unit);
   if (ctx->chip.puntTCL(ctx)) return false;
@@ -50,20 +50,13 @@ static bool moveToTransformPath(ContextRecord* ctx) {
   return true;
 }
 
-static void pickTransforms(ContextRecord* ctx, TransformRecord* modelview) {
-  ctx->procs.pickMatrixProcs(ctx, &modelview->matrix);
-  __glGenericPickMvpMatrixProcs(ctx, &modelview->mvp);
-}
-
 // False: nothing but matrices had changed, and validation is over.
 static bool validateMatrices(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
-  if (dirty.dirtyMatrix & (MATRIX_MODELVIEW | MATRIX_PROJECTION)) multiplyModelviews(ctx, pickTransforms);
-  if (dirty.dirtyMatrix & MATRIX_TEXTURE) {
-    for (int unit = 0; unit < ctx->limits.textureCoords; unit++)
-      if (dirty.dirtyMatrix >> unit & 1) ctx->procs.pickMatrixProcs(ctx, &ctx->vertex.transform.texture[unit]->matrix);
-    ctx->procs.pickVertexProcs(ctx);
-  }
+  if (dirty.dirtyMatrix & (MATRIX_MODELVIEW | MATRIX_PROJECTION)) multiplyModelviews(ctx);
+  for (int unit = 0; unit < ctx->limits.textureCoords; unit++)
+    if (dirty.dirtyMatrix >> unit & 1) ctx->procs.pickMatrixProcs(ctx, &ctx->vertex.transform.texture[unit]->matrix);
+  if (dirty.dirtyMatrix & (MATRIX_MODELVIEW | MATRIX_PROJECTION | MATRIX_TEXTURE)) ctx->procs.pickVertexProcs(ctx);
   if (dirty.dirtyMatrix && vertexShaderInUse(ctx) && ctx->path.programsReadMatrices &&
       ctx->groups.groupUpdate[groupNumber(DIRTY_VERTEX_PROGRAM)])
     ctx->groups.groupUpdate[groupNumber(DIRTY_VERTEX_PROGRAM)](ctx);
@@ -235,7 +228,7 @@ void __glZOXValidate(ContextRecord* ctx) {
   if (dirty.dirtyA & DIRTY_FRAGMENT_PROGRAM) {
     queueGroup(ctx, DIRTY_TEXTURE);
     if (!fragmentStageProgrammed(ctx)) {
-      queueGroup(ctx, DIRTY_TEXTURE_ENV);  // its colours had to make way for the program's constants
+      queueGroup(ctx, DIRTY_TEXTURE_ENV);  // the program's constants have overwritten its colours
       dirty.stateChanged = 1;
       dirty.dirtyTextureUnits |= allTextureUnits(ctx);
     }
@@ -260,7 +253,8 @@ void __glZOXValidate(ContextRecord* ctx) {
     else if (!runCheapPass(ctx))
       return __glZOXValidate(ctx);
   }
-  // A program wants the colours as they were set, fixed functions may not; and glClear validates too.
+  // Programs get the current colours as they were set, fixed functions may get them clamped. Applied here and not in
+  // the draw, because glClear validates too and the next draw then finds nothing changed.
   if (ctx->path.softwareTransform) {
     ctx->procs.applyColor(ctx);
     ctx->procs.applySecondary(ctx);
@@ -279,7 +273,7 @@ void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
   auto& delayed = dirty.delayedEnables;
   const EnableFlags enabled = ctx->attribs.enables.flags;
-  // Programs read the material, of which glColor has not told while there were none.
+  // Programs read the material, which glColor does not update while no program is in use.
   if (anyStageProgrammed(ctx)) settleMaterial(ctx);
 
   const std::uint32_t switchedOn = delayed.enabled.capabilities;
@@ -298,7 +292,7 @@ void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
   if (changed & DELAY_FOG) {
     queueGroup(ctx, DIRTY_FOG);
     dirty.stateChanged = 1;
-    // What vertices carry for fog is a part of lighting when they carry a secondary colour too.
+    // The fog factor of a vertex travels with its secondary colour, which belongs to the lighting group.
     if (enabled[ENABLE_LIGHTING] || readsSecondaryColor(enabled)) queueGroup(ctx, DIRTY_LIGHTING);
   }
   if (changed & DELAY_LINE_SMOOTH) queueGroup(ctx, DIRTY_LINE);
@@ -314,10 +308,16 @@ void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
       queueGroup(ctx, DIRTY_TRANSFORM);
       dirty.dirtyMatrix |= MATRIX_MODELVIEW;
     } else {
-      queueGroup(ctx, DIRTY_CURRENT);  // the secondary colour had to make way for a material
+      queueGroup(ctx, DIRTY_CURRENT);  // the material has overwritten the secondary colour
     }
   }
   if (changed & DELAY_POLYGON_OFFSET_FILL) queueGroup(ctx, DIRTY_POLYGON);
+  // Blending and the alpha test decide who draws wide pixels.
+  const ColorBufferRecord* color = ctx->procs.drawBufferRecord[0];
+  if (color && color->isWide() && dirty.dirtyB & (DIRTY_FRAGMENT_OPS | DIRTY_ALPHA_TEST)) {
+    dirty.set(DIRTY_PROCS);
+    dirty.stateChanged = 1;
+  }
 
   if (delayed.enabled.clientState | delayed.disabled.clientState) {
     queueGroup(ctx, DIRTY_VERTEX_ARRAYS);

@@ -143,7 +143,7 @@ TEST_F(Validation, arraysAloneLeaveEverythingElse) {
 TEST_F(Validation, aMissingTextureForcesTheFullPick) {
   chipDraws();
   TextureObject texture = {};
-  TextureLevel levels[maxTextureLevels] = {};
+  TextureLevel levels[maxTextureLevels] = {{.width = 1}};
   texture.levels = levels;
   texture.dimension = 2;
   texture.complete = true;

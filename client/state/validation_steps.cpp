@@ -47,7 +47,7 @@ void leaveColorsUnclamped(ContextRecord* ctx) {
   if (ctx->procs.applySecondary == __glClampAndScaleSecondary) ctx->procs.applySecondary = __glZOXApplySecondary;
 }
 
-void multiplyModelviews(ContextRecord* ctx, void (*pick)(ContextRecord* ctx, TransformRecord* modelview)) {
+void multiplyModelviews(ContextRecord* ctx) {
   const TransformState& transform = ctx->vertex.transform;
   const Matrix* projection = &transform.projection->matrix;
   Matrix corrected;
@@ -59,7 +59,8 @@ void multiplyModelviews(ContextRecord* ctx, void (*pick)(ContextRecord* ctx, Tra
     if (unit && !(transform.vertexUnitMask >> unit & 1)) continue;
     TransformRecord* modelview = transform.modelview[unit];
     __glMultMatrix(&modelview->mvp, &modelview->matrix, projection);
-    pick(ctx, modelview);
+    ctx->procs.pickMatrixProcs(ctx, &modelview->matrix);
+    ctx->procs.pickMatrixProcs(ctx, &modelview->mvp);
   }
 }
 

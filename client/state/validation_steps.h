@@ -12,9 +12,8 @@ void takeDeferredChanges(ContextRecord* ctx);
 void applyProcsRule(ContextRecord* ctx);  // do the changes ask for other software procedures?
 void leaveColorsUnclamped(ContextRecord* ctx);
 
-// Object space to clip space, for the first vertex unit and all others in use; pick chooses what multiplies by the new
-// matrix.
-void multiplyModelviews(ContextRecord* ctx, void (*pick)(ContextRecord* ctx, TransformRecord* modelview));
+// Object space to clip space, for the first vertex unit and all others in use.
+void multiplyModelviews(ContextRecord* ctx);
 
 void makeTexturesResident(ContextRecord* ctx);
 // Textures have new images. False: not all of them are on the chip, and a full pick is due.

@@ -8,47 +8,52 @@ namespace {
 
 // What a term is multiplied by. `c` is the channel that it stands in.
 struct Factors {
-  const ContextRecord* ctx;
-  const ColorBufferRecord* buffer;
-  const float *source, *destination;
+  float inverse[4], constant[4];  // copies: the terms that are written could lie over the records
 
-  float zero(int) const { return 0; }
-  float one(int) const { return 1; }
-  float sourceColor(int c) const { return source[c] * buffer->inverseScale[c]; }
-  float destinationColor(int c) const { return destination[c] * buffer->inverseScale[c]; }
-  float sourceAlpha(int) const { return sourceColor(3); }
-  float destinationAlpha(int) const { return destinationColor(3); }
-  float constantColor(int c) const { return ctx->attribs.colorBuffer.blendColor[c]; }
-  float constantAlpha(int) const { return constantColor(3); }
-  float saturate(int) const { return std::min(sourceColor(3), 1 - destinationColor(3)); }
+  Factors(const ContextRecord* ctx, const ColorBufferRecord* buffer) {
+    std::copy_n(buffer->inverseScale, 4, inverse);
+    std::copy_n(ctx->attribs.colorBuffer.blendColor, 4, constant);
+  }
+  float zero(int, const float*, const float*) const { return 0; }
+  float one(int, const float*, const float*) const { return 1; }
+  float sourceColor(int c, const float* source, const float*) const { return source[c] * inverse[c]; }
+  float destinationColor(int c, const float*, const float* destination) const { return destination[c] * inverse[c]; }
+  float sourceAlpha(int, const float* source, const float*) const { return source[3] * inverse[3]; }
+  float destinationAlpha(int, const float*, const float* destination) const { return destination[3] * inverse[3]; }
+  float constantColor(int c, const float*, const float*) const { return constant[c]; }
+  float constantAlpha(int, const float*, const float*) const { return constant[3]; }
+  float saturate(int c, const float* source, const float* destination) const {
+    return c == ALPHA ? 1 : std::min(source[3] * inverse[3], 1 - destination[3] * inverse[3]);
+  }
 };
-using Factor = float (Factors::*)(int channel) const;
+using Factor = float (Factors::*)(int channel, const float* source, const float* destination) const;
 
 template <Factor factor, bool complement, int first, int end>
-void weigh(ContextRecord* ctx, ColorBufferRecord* buffer, const float value[4], const float source[4],
-           const float destination[4], float term[4]) {
-  const Factors factors = {ctx, buffer, source, destination};
-  for (int c = first; c < end; ++c) {
-    const float f = (factors.*factor)(c);
-    term[c] = (complement ? 1 - f : f) * value[c];
-  }
+void weigh(ContextRecord* ctx, ColorBufferRecord* buffer, const float (*value)[4], const float (*source)[4],
+           const float (*destination)[4], float (*__restrict term)[4], int count) {
+  const Factors factors(ctx, buffer);
+  for (int i = 0; i < count; ++i)
+    for (int c = first; c < end; ++c) {
+      const float f = (factors.*factor)(c, source[i], destination[i]);
+      term[i][c] = (complement ? 1 - f : f) * value[i][c];
+    }
 }
-// Each weighs the colour or the alpha of a value.
-constexpr BlendFactorProc __glBlendFactorZero = weigh<&Factors::zero, false, 0, 3>,
-                          __glBlendFactorOne = weigh<&Factors::one, false, 0, 3>,
-                          __glBlendFactorSrcColor = weigh<&Factors::sourceColor, false, 0, 3>,
-                          __glBlendFactorOneMinusSrcColor = weigh<&Factors::sourceColor, true, 0, 3>,
-                          __glBlendFactorDstColor = weigh<&Factors::destinationColor, false, 0, 3>,
-                          __glBlendFactorOneMinusDstColor = weigh<&Factors::destinationColor, true, 0, 3>,
-                          __glBlendFactorSrcAlpha = weigh<&Factors::sourceAlpha, false, 0, 3>,
-                          __glBlendFactorOneMinusSrcAlpha = weigh<&Factors::sourceAlpha, true, 0, 3>,
-                          __glBlendFactorDstAlpha = weigh<&Factors::destinationAlpha, false, 0, 3>,
-                          __glBlendFactorOneMinusDstAlpha = weigh<&Factors::destinationAlpha, true, 0, 3>,
-                          __glBlendFactorSrcAlphaSaturate = weigh<&Factors::saturate, false, 0, 3>,
-                          __glBlendFactorConstantColor = weigh<&Factors::constantColor, false, 0, 3>,
-                          __glBlendFactorOneMinusConstantColor = weigh<&Factors::constantColor, true, 0, 3>,
-                          __glBlendFactorConstantAlpha = weigh<&Factors::constantAlpha, false, 0, 3>,
-                          __glBlendFactorOneMinusConstantAlpha = weigh<&Factors::constantAlpha, true, 0, 3>,
+// Each weighs the alphas of a row's values, or all their channels: a factor of colours has for alpha what its twin has.
+constexpr BlendFactorProc __glBlendFactorZero = weigh<&Factors::zero, false, 0, 4>,
+                          __glBlendFactorOne = weigh<&Factors::one, false, 0, 4>,
+                          __glBlendFactorSrcColor = weigh<&Factors::sourceColor, false, 0, 4>,
+                          __glBlendFactorOneMinusSrcColor = weigh<&Factors::sourceColor, true, 0, 4>,
+                          __glBlendFactorDstColor = weigh<&Factors::destinationColor, false, 0, 4>,
+                          __glBlendFactorOneMinusDstColor = weigh<&Factors::destinationColor, true, 0, 4>,
+                          __glBlendFactorSrcAlpha = weigh<&Factors::sourceAlpha, false, 0, 4>,
+                          __glBlendFactorOneMinusSrcAlpha = weigh<&Factors::sourceAlpha, true, 0, 4>,
+                          __glBlendFactorDstAlpha = weigh<&Factors::destinationAlpha, false, 0, 4>,
+                          __glBlendFactorOneMinusDstAlpha = weigh<&Factors::destinationAlpha, true, 0, 4>,
+                          __glBlendFactorSrcAlphaSaturate = weigh<&Factors::saturate, false, 0, 4>,
+                          __glBlendFactorConstantColor = weigh<&Factors::constantColor, false, 0, 4>,
+                          __glBlendFactorOneMinusConstantColor = weigh<&Factors::constantColor, true, 0, 4>,
+                          __glBlendFactorConstantAlpha = weigh<&Factors::constantAlpha, false, 0, 4>,
+                          __glBlendFactorOneMinusConstantAlpha = weigh<&Factors::constantAlpha, true, 0, 4>,
                           __glBlendAlphaFactorZero = weigh<&Factors::zero, false, 3, 4>,
                           __glBlendAlphaFactorOne = weigh<&Factors::one, false, 3, 4>,
                           __glBlendAlphaFactorSrc = weigh<&Factors::sourceAlpha, false, 3, 4>,
@@ -93,14 +98,16 @@ constexpr auto least = [](float s, float d) { return std::min(s, d); };
 constexpr auto most = [](float s, float d) { return std::max(s, d); };
 
 template <auto combine, int first, int end>
-void equation(ContextRecord*, const float source[4], const float destination[4], float result[4]) {
-  for (int c = first; c < end; ++c) result[c] = combine(source[c], destination[c]);
+void equation(ContextRecord*, const float (*source)[4], const float (*destination)[4], float (*__restrict result)[4],
+              int count) {
+  for (int i = 0; i < count; ++i)
+    for (int c = first; c < end; ++c) result[i][c] = combine(source[i][c], destination[i][c]);
 }
 
-constexpr BlendEquationProc __glBlendEquationAdd = equation<add, 0, 3>, __glBlendEquationMin = equation<least, 0, 3>,
-                            __glBlendEquationMax = equation<most, 0, 3>,
-                            __glBlendEquationSubtract = equation<subtract, 0, 3>,
-                            __glBlendEquationReverseSubtract = equation<reverseSubtract, 0, 3>,
+constexpr BlendEquationProc __glBlendEquationAdd = equation<add, 0, 4>, __glBlendEquationMin = equation<least, 0, 4>,
+                            __glBlendEquationMax = equation<most, 0, 4>,
+                            __glBlendEquationSubtract = equation<subtract, 0, 4>,
+                            __glBlendEquationReverseSubtract = equation<reverseSubtract, 0, 4>,
                             __glBlendAlphaEquationAdd = equation<add, 3, 4>,
                             __glBlendAlphaEquationMin = equation<least, 3, 4>,
                             __glBlendAlphaEquationMax = equation<most, 3, 4>,
@@ -124,33 +131,37 @@ bool ignoresFactors(GLenum mode) { return mode == GL_MIN || mode == GL_MAX; }
 
 extern "C" {
 
-void __glBlendColors(ContextRecord* ctx, ColorBufferRecord* buffer, const float source[4], const float destination[4],
-                     float result[4]) {
+void __glBlendColors(ContextRecord* ctx, ColorBufferRecord* buffer, const float (*source)[4],
+                     const float (*destination)[4], float (*result)[4], int count) {
   const ContextProcTable& procs = ctx->procs;
-  float from[4], to[4];
-  procs.blendSourceRGB(ctx, buffer, source, source, destination, from);
-  procs.blendSourceAlpha(ctx, buffer, source, source, destination, from);
-  procs.blendDestinationRGB(ctx, buffer, destination, source, destination, to);
-  procs.blendDestinationAlpha(ctx, buffer, destination, source, destination, to);
-  procs.blendEquationRGB(ctx, from, to, result);
-  procs.blendEquationAlpha(ctx, from, to, result);
-  for (int c = 0; c < 4; ++c) result[c] = result[c] > 0 ? std::min(result[c], buffer->scale[c]) : 0;
+  float from[blendedAtOnce][4], to[blendedAtOnce][4];
+  procs.blendSourceRGB(ctx, buffer, source, source, destination, from, count);
+  procs.blendSourceAlpha(ctx, buffer, source, source, destination, from, count);
+  procs.blendDestinationRGB(ctx, buffer, destination, source, destination, to, count);
+  procs.blendDestinationAlpha(ctx, buffer, destination, source, destination, to, count);
+  procs.blendEquationRGB(ctx, from, to, result, count);
+  procs.blendEquationAlpha(ctx, from, to, result, count);
+  if (buffer->isFloat) return;
+  float scale[4];
+  std::copy_n(buffer->scale, 4, scale);
+  for (int i = 0; i < count; ++i)
+    for (int c = 0; c < 4; ++c) result[i][c] = result[i][c] > 0 ? std::min(result[i][c], scale[c]) : 0;
 }
 
-void __glBlendNop(ContextRecord*, ColorBufferRecord*, const float[4], const float[4], float[4]) {}
+void __glBlendNop(ContextRecord*, ColorBufferRecord*, const float (*)[4], const float (*)[4], float (*)[4], int) {}
 
-void __glBlendFragment(ContextRecord* ctx, ColorBufferRecord* buffer, FragmentRecord* fragment, const float source[4],
-                       float result[4]) {
-  float destination[4];
-  buffer->fetchForBlend(ctx, buffer, fragment->x, fragment->y, destination);
-  ctx->procs.blendColor(ctx, buffer, source, destination, result);
+void __glBlendFragment(ContextRecord* ctx, ColorBufferRecord* buffer, FragmentRecord* fragment,
+                       const float (*source)[4], float (*result)[4]) {
+  float destination[1][4];
+  buffer->fetchForBlend(ctx, buffer, fragment->x, fragment->y, destination[0]);
+  ctx->procs.blendColor(ctx, buffer, source, destination, result, 1);
 }
 
 // What lies in the buffer does not matter, and is not read.
-void __glBlendFragmentNoDst(ContextRecord* ctx, ColorBufferRecord* buffer, FragmentRecord*, const float source[4],
-                            float result[4]) {
-  ctx->procs.blendSourceRGB(ctx, buffer, source, source, nullptr, result);
-  ctx->procs.blendSourceAlpha(ctx, buffer, source, source, nullptr, result);
+void __glBlendFragmentNoDst(ContextRecord* ctx, ColorBufferRecord* buffer, FragmentRecord*, const float (*source)[4],
+                            float (*result)[4]) {
+  ctx->procs.blendSourceRGB(ctx, buffer, source, source, source, result, 1);
+  ctx->procs.blendSourceAlpha(ctx, buffer, source, source, source, result, 1);
 }
 
 void __glGenericPickBlendProcs(ContextRecord* ctx) {
@@ -160,19 +171,22 @@ void __glGenericPickBlendProcs(ContextRecord* ctx) {
   if (!ctx->attribs.enables.flags[ENABLE_BLEND]) return;
   procs.blendColor = __glBlendColors;
   const ColorBufferAttribs& state = ctx->attribs.colorBuffer;
-  const FactorRow *sourceRGB = rowOf(state.blendSrcRGB), *sourceAlpha = rowOf(state.blendSrcAlpha),
-                  *destinationRGB = rowOf(state.blendDstRGB), *destinationAlpha = rowOf(state.blendDstAlpha);
-  if (sourceRGB) procs.blendSourceRGB = sourceRGB->rgb;
-  if (sourceAlpha) procs.blendSourceAlpha = sourceAlpha->alpha;
-  if (destinationRGB) procs.blendDestinationRGB = destinationRGB->rgb;
-  if (destinationAlpha) procs.blendDestinationAlpha = destinationAlpha->alpha;
+  const FactorRow *sourceRGB = rowOf(state.blendSrcRGB), *sourceAlpha = rowOf(state.blendSrcAlpha);
+  const auto weighBy = [](GLenum rgb, GLenum alpha, BlendFactorProc& rgbSlot, BlendFactorProc& alphaSlot) {
+    const FactorRow *const colors = rowOf(rgb), *const alphas = rowOf(alpha);
+    if (colors) rgbSlot = colors->rgb;
+    if (alphas) alphaSlot = alphas == colors ? nop : alphas->alpha;
+  };
+  const auto factorOf = [](GLenum equation, GLenum factor) { return ignoresFactors(equation) ? GL_ONE : factor; };
+  weighBy(factorOf(state.blendEquationRGB, state.blendSrcRGB), factorOf(state.blendEquationAlpha, state.blendSrcAlpha),
+          procs.blendSourceRGB, procs.blendSourceAlpha);
+  weighBy(factorOf(state.blendEquationRGB, state.blendDstRGB), factorOf(state.blendEquationAlpha, state.blendDstAlpha),
+          procs.blendDestinationRGB, procs.blendDestinationAlpha);
   for (const auto& row : equationRows) {
     if (row.equation == state.blendEquationRGB) procs.blendEquationRGB = row.rgb;
     if (row.equation == state.blendEquationAlpha) procs.blendEquationAlpha = row.alpha;
   }
-  if (ignoresFactors(state.blendEquationRGB)) procs.blendSourceRGB = procs.blendDestinationRGB = __glBlendFactorOne;
-  if (ignoresFactors(state.blendEquationAlpha))
-    procs.blendSourceAlpha = procs.blendDestinationAlpha = __glBlendAlphaFactorOne;
+  if (state.blendEquationRGB == state.blendEquationAlpha) procs.blendEquationAlpha = nop;
 
   const bool replaces = state.blendDstRGB == GL_ZERO && state.blendDstAlpha == GL_ZERO &&
                         state.blendEquationRGB == GL_FUNC_ADD && state.blendEquationAlpha == GL_FUNC_ADD;

@@ -11,6 +11,7 @@
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/framebuffer_objects.h"
 #include "client/context/entry/named_buffers.h"
+#include "client/context/state/color_indexes.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/color_buffer.h"
 #include "client/swrast/color_formats.h"
@@ -44,7 +45,7 @@ void clearOne(ContextRecord* ctx, ColorBufferRecord* record) {
 bool hasEqualPixels(const ContextRecord* ctx, const ColorBufferRecord* record) {
   const DrawBuf* surface = record->surface;
   return surface->bytesPerPixel >= 4 && !surface->multisampled && !record->keepMask &&
-         ctx->attribs.colorBuffer.colorMaskBits == 0xF;
+         ctx->attribs.colorBuffer.colorMaskBits() == 0xF;
 }
 
 template <std::size_t size>
@@ -85,7 +86,9 @@ void pickColorClear(ContextRecord* ctx, ColorBufferRecord* record) {
   record->clearRectangle = bytes == 2 && ctx->procs.raster[RASTER_DITHER] ? __glClearColorRect16Dither
                            : bytes == 3                                   ? __glClearColorRect24
                                                                           : __glClearColorRect;
-  if (ctx->options.softwareRendering || !ctx->chip.clearColor || !__glBuffersHWRenderable(ctx)) return;
+  if (ctx->options.softwareRendering || !ctx->chip.clearColor || !__glBuffersHWRenderable(ctx) ||
+      protectsIndexBits(ctx))
+    return;
   record->clear = __glClearColorBufferHW;
   record->clearRectangle = nullptr;
 }

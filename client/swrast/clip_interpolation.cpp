@@ -71,7 +71,7 @@ void __glClipInterpAll(ContextRecord* ctx, SoftwareVertex* cut, SoftwareVertex* 
   if (ctx->path.softwareRaster) {
     interpolate<0, true, ALL_COLORS>(ctx, cut, outside, inside, t);
   } else {
-    // The chip limits colours at the vertices that it gets, which for the ends of a cut edge is too late.
+    // Colours are clamped before they are mixed. The chip would clamp only the mixed colour.
     interpolate<0, true, NO_COLOR>(ctx, cut, outside, inside, t);
     for (const auto color : {&SoftwareVertex::frontColor, &SoftwareVertex::backColor, &SoftwareVertex::secondaryColor,
                              &SoftwareVertex::backSecondaryColor})

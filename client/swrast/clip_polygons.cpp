@@ -96,7 +96,7 @@ class CutArea {
   float& area_;
 };
 
-// The edges between the triangles are nobody's outline.
+// The edges between the triangles are not part of the outline.
 void drawFan(ContextRecord* ctx, const VertexList& list) {
   SoftwareVertex* const first = list.vertices[0];
   const std::uint32_t firstEdge = first->flags & VERTEX_EDGE;

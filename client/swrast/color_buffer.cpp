@@ -4,6 +4,7 @@
 #include <emmintrin.h>
 
 #include "client/context/entry/locks.h"
+#include "client/context/swrast/outputs.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/color_formats.h"
 #include "client/swrast/ownership.h"
@@ -33,13 +34,13 @@ void storeColor(ContextRecord* ctx, FragmentRecord* fragment) {
     auto* record = ctx->procs.drawBufferRecord[i];
     if (!record || !record->surface) continue;
     std::uint8_t* address = pixelAddress(ctx, record, x, y);
-    const float* color = fragment->outputColour[i];
-    float blended[4];
+    const float(*color)[4] = &fragment->outputColour[i];
+    float blended[1][4];
     if (ctx->procs.raster[RASTER_BLEND]) {
       ctx->procs.blendFragment(ctx, record, fragment, color, blended);
       color = blended;
     }
-    Format::store(ctx, record, address, color, x, y);
+    Format::store(ctx, record, address, *color, x, y);
     if (record->surface->bytesPerPixel == 4 && record->writeMask) replicate(ctx, record->surface, x, y, address);
   }
 }
@@ -86,34 +87,46 @@ void pickMasks(ContextRecord* ctx, ColorBufferRecord* record) {
     return;
   }
   record->writeMask = 0;
-  if (state.drawnBufferMask)
-    for (int c = 0; c < 4; ++c)
-      if (state.colorMaskBits >> c & 1) record->writeMask |= record->mask[c];
+  for (int c = 0; c < 4; ++c)
+    if (state.colorMaskBits() >> c & 1) record->writeMask |= record->mask[c];
   record->keepMask = allChannels(record) & ~record->writeMask;
 }
 
-void readWords(const ColorBufferRecord* record, const std::uint8_t* from, float (*__restrict colors)[4], int count) {
-  const bool alpha = record->mask[ALPHA];
-  const int red = record->shift[RED], green = record->shift[GREEN], blue = record->shift[BLUE],
-            last = record->shift[ALPHA];
-  const float opaque = record->scale[ALPHA];
+constexpr std::int32_t redFirstShifts[] = {0, 8, 16}, blueFirstShifts[] = {16, 8, 0};
+
+// Pixels of four bytes, each a whole channel.
+bool hasUsualWords(const ColorBufferRecord* record) {
+  return record->bitsPerPixel == 32 && record->maximum[RED] == 255 && record->maximum[GREEN] == 255 &&
+         record->maximum[BLUE] == 255 &&
+         (!record->mask[ALPHA] || (record->maximum[ALPHA] == 255 && record->shift[ALPHA] == 24)) &&
+         (std::equal(redFirstShifts, redFirstShifts + 3, record->shift) ||
+          std::equal(blueFirstShifts, blueFirstShifts + 3, record->shift));
+}
+
+template <bool blueFirst>
+__m128i inOrder(__m128i channels) {
+  return blueFirst ? _mm_shuffle_epi32(channels, _MM_SHUFFLE(3, 0, 1, 2)) : channels;
+}
+
+template <bool blueFirst>
+void unpackWords(const std::uint8_t* from, std::uint32_t opaque, float (*colors)[4], int count) {
+  const __m128i none = _mm_setzero_si128();
   for (int i = 0; i < count; ++i) {
     std::uint32_t word;
     std::memcpy(&word, from + std::ptrdiff_t{i} * 4, sizeof word);
-    colors[i][RED] = float(int(word >> red & 255));
-    colors[i][GREEN] = float(int(word >> green & 255));
-    colors[i][BLUE] = float(int(word >> blue & 255));
-    colors[i][ALPHA] = alpha ? float(int(word >> last & 255)) : opaque;
+    const __m128i bytes = _mm_cvtsi32_si128(static_cast<int>(word | opaque));
+    const __m128i channels = _mm_unpacklo_epi16(_mm_unpacklo_epi8(bytes, none), none);
+    _mm_storeu_ps(colors[i], _mm_cvtepi32_ps(inOrder<blueFirst>(channels)));
   }
 }
 
-bool hasByteChannels(const ColorBufferRecord* record) {
-  return record->bitsPerPixel == 32 && record->maximum[RED] == 255 && record->maximum[GREEN] == 255 &&
-         record->maximum[BLUE] == 255 && (record->maximum[ALPHA] == 255 || !record->mask[ALPHA]);
+void readWords(const ColorBufferRecord* record, const std::uint8_t* from, float (*colors)[4], int count) {
+  const std::uint32_t opaque = record->mask[ALPHA] ? 0 : 0xFF000000;
+  (record->shift[BLUE] ? unpackWords<false> : unpackWords<true>)(from, opaque, colors, count);
 }
 
 void __glReadSpan(ContextRecord* ctx, ColorBufferRecord* record, int x, int y, float (*colors)[4], int count) {
-  if (hasByteChannels(record) && isPlainRow(ctx, record->surface, x, y, count))
+  if (hasUsualWords(record) && isPlainRow(ctx, record->surface, x, y, count))
     return readWords(record, pixelAddress(ctx, record, x, y), colors, count);
   for (int i = 0; i < count; ++i) record->fetch(ctx, record, x + i, y, colors[i]);
 }
@@ -128,7 +141,7 @@ std::uint8_t storeSpan(ContextRecord* ctx) {
     if (stippled && !(span.maskWords[i / 32] >> (31 - i % 32) & 1)) continue;
     fragment.x = span.x + i;
     for (int b = 0; b < drawBufferSlots; ++b)
-      if (ctx->procs.drawBufferRecord[b]) std::copy_n(span.drawColorArrays[b][i], 4, fragment.outputColour[b]);
+      if (hasOutput(ctx, b)) std::copy_n(span.drawColorArrays[b][i], 4, fragment.outputColour[b]);
     store(ctx, &fragment);
   }
   return 0;
@@ -154,13 +167,12 @@ std::uint8_t storeWholePixels(ContextRecord* ctx) {
 constexpr auto __glStoreColorSpan = storeSpan<false, __glDoStore>;
 constexpr auto __glStoreStippledColorSpan = storeSpan<true, __glDoStore>;
 
-// Pixels of four bytes, each a whole channel: as pack makes them.
+// As pack makes them.
 template <bool blueFirst>
 void writeWords(std::uint8_t* to, std::uint32_t bits, const float (*colors)[4], int count) {
   const auto channels = [colors](int i) {
     const __m128 color = _mm_add_ps(_mm_loadu_ps(colors[i]), _mm_set1_ps(0.5f));
-    const __m128i value = _mm_cvttps_epi32(_mm_min_ps(_mm_max_ps(color, _mm_setzero_ps()), _mm_set1_ps(255.0f)));
-    return blueFirst ? _mm_shuffle_epi32(value, _MM_SHUFFLE(3, 0, 1, 2)) : value;
+    return inOrder<blueFirst>(_mm_cvttps_epi32(_mm_min_ps(_mm_max_ps(color, _mm_setzero_ps()), _mm_set1_ps(255.0f))));
   };
   const __m128i kept = _mm_set1_epi32(static_cast<int>(bits)), none = _mm_setzero_si128();
   int i = 0;
@@ -176,22 +188,50 @@ void writeWords(std::uint8_t* to, std::uint32_t bits, const float (*colors)[4], 
   }
 }
 
-constexpr std::int32_t redFirstShifts[] = {0, 8, 16}, blueFirstShifts[] = {16, 8, 0};
+// The same for pixels that keep a part of what they were.
+void mixWords(ContextRecord* ctx, ColorBufferRecord* record, std::uint8_t* to, const float (*colors)[4], int count,
+              decltype(&writeWords<true>) write) {
+  const bool blends = ctx->procs.raster[RASTER_BLEND];
+  const std::uint32_t keepMask = record->keepMask;
+  for (int n; count > 0; to += 4 * n, colors += n, count -= n) {
+    n = std::min(count, blendedAtOnce);
+    std::uint32_t words[blendedAtOnce];
+    float before[blendedAtOnce][4], blended[blendedAtOnce][4];
+    if (blends) {
+      readWords(record, to, before, n);
+      ctx->procs.blendColor(ctx, record, colors, before, blended, n);
+    }
+    write(reinterpret_cast<std::uint8_t*>(words), record->writeMask, blends ? blended : colors, n);
+    for (int i = 0; i < n; ++i) {
+      std::uint32_t word;
+      std::memcpy(&word, to + 4 * i, sizeof word);
+      word = words[i] | (word & keepMask);
+      std::memcpy(to + 4 * i, &word, sizeof word);
+    }
+  }
+}
 
-// Spans that replace their pixels, where these lie side by side in the usual order of bytes.
-template <bool stippled>
+// Spans whose pixels lie side by side in the usual order of bytes.
+template <bool stippled, bool mixes>
 std::uint8_t storeWords(ContextRecord* ctx) {
   const SpanRecord& span = ctx->soft.span;
   const auto& records = ctx->procs.drawBufferRecord;
-  const bool plain = ctx->procs.storeNext == records[0]->storeFragment && !records[1] && !records[2] && !records[3] &&
-                     isPlainRow(ctx, records[0]->surface, span.x, span.y, span.length);
-  if (!plain) return (stippled ? __glStoreStippledColorSpan : __glStoreColorSpan)(ctx);
-  const ColorBufferRecord& record = *records[0];
-  std::uint8_t* const row = pixelAddress(ctx, &record, span.x, span.y);
+  ColorBufferRecord& record = *records[0];
+  const bool alone = ctx->procs.storeNext == record.storeFragment && !records[1] && !records[2] && !records[3];
+  std::uint8_t* const row =
+      alone ? plainRow(ctx, record.surface, span.colors, [&](int x, int y) { return pixelAddress(ctx, &record, x, y); })
+            : nullptr;
+  if (!row) return (stippled ? __glStoreStippledColorSpan : __glStoreColorSpan)(ctx);
   const auto write = record.shift[BLUE] ? writeWords<false> : writeWords<true>;
-  const float(*const colors)[4] = span.drawColorArrays[0];
+  const auto store = [&](int first, int count) {
+    const float(*const colors)[4] = span.drawColorArrays[0] + first;
+    if constexpr (mixes)
+      mixWords(ctx, &record, row + 4 * first, colors, count, write);
+    else
+      write(row + 4 * first, record.writeMask, colors, count);
+  };
   if (!stippled) {
-    write(row, record.writeMask, colors, span.length);
+    store(0, span.length);
     return 0;
   }
   for (int first = 0; first < span.length; first += 32) {
@@ -200,7 +240,7 @@ std::uint8_t storeWords(ContextRecord* ctx) {
       const int dead = std::countl_zero(alive);
       i += dead, alive <<= dead;
       const int living = std::countl_one(alive);
-      write(row + 4 * i, record.writeMask, colors + i, living);
+      store(i, living);
       i += living, alive = living < 32 ? alive << living : 0;
     }
   }
@@ -211,15 +251,10 @@ constexpr auto __glStoreColorSpan16Round = storeWholePixels<Format16, false>;
 constexpr auto __glStoreColorSpan16Dither = storeWholePixels<Format16, true>;
 constexpr auto __glStoreColorSpan24 = storeWholePixels<Format24, false>;
 
-bool hasUsualWords(const ColorBufferRecord* record) {
-  return hasByteChannels(record) && (!record->mask[ALPHA] || record->shift[ALPHA] == 24) &&
-         (std::equal(redFirstShifts, redFirstShifts + 3, record->shift) ||
-          std::equal(blueFirstShifts, blueFirstShifts + 3, record->shift));
-}
+bool storesOnce(const ContextRecord* ctx) { return !ctx->procs.drawsCopies && !ctx->procs.raster[RASTER_LOGIC_OP]; }
 
-bool replacesPixels(ContextRecord* ctx, const ColorBufferRecord* record) {
-  return !record->keepMask && !ctx->procs.drawsCopies && !ctx->procs.raster[RASTER_BLEND] &&
-         !ctx->procs.raster[RASTER_LOGIC_OP];
+bool replacesPixels(const ContextRecord* ctx, const ColorBufferRecord* record) {
+  return storesOnce(ctx) && !record->keepMask && !ctx->procs.raster[RASTER_BLEND];
 }
 
 void __glPickColorProcs(ContextRecord* ctx, ColorBufferRecord* record) {
@@ -227,9 +262,13 @@ void __glPickColorProcs(ContextRecord* ctx, ColorBufferRecord* record) {
   if (record->surface) {
     const std::uint32_t bytes = record->surface->bytesPerPixel;
     if (const FormatProcs procs = formatProcs(record, int(bytes) * 8); procs.store) record->storeFragment = procs.store;
-    const bool replaces = replacesPixels(ctx, record), words = replaces && bytes == 4 && hasUsualWords(record);
-    record->storeSpan = words ? storeWords<false> : replaces && bytes == 3 ? __glStoreColorSpan24 : __glStoreColorSpan;
-    record->storeStippledSpan = words ? storeWords<true> : __glStoreStippledColorSpan;
+    const bool replaces = replacesPixels(ctx, record);
+    record->storeSpan = replaces && bytes == 3 ? __glStoreColorSpan24 : __glStoreColorSpan;
+    record->storeStippledSpan = __glStoreStippledColorSpan;
+    if (bytes == 4 && storesOnce(ctx) && hasUsualWords(record)) {
+      record->storeSpan = replaces ? storeWords<false, false> : storeWords<false, true>;
+      record->storeStippledSpan = replaces ? storeWords<true, false> : storeWords<true, true>;
+    }
   }
   pickColorClear(ctx, record);
 }

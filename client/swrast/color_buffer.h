@@ -5,7 +5,7 @@
 
 void pickColorClear(ContextRecord* ctx, ColorBufferRecord* record);
 
-// Writes the fragment's colours into the buffer that is drawn to, or into both. Nobody else repeats a store.
+// Writes the fragment's colours into the buffer that is drawn to, or into both. Stores are repeated nowhere else.
 void storeInDrawBuffers(ContextRecord* ctx, FragmentRecord* fragment);
 
 extern "C" {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -33,9 +34,9 @@ constexpr Layout layouts[] = {
     {"float", {32, 32, 32, 32}, 128, {}, true},
 };
 
-constexpr int width = 8, height = 4;
+constexpr int width = 72, height = 4;
 
-// A buffer of 8 x 4 pixels in plain memory, drawn to alone.
+// A buffer of 72 x 4 pixels in plain memory, drawn to alone.
 struct Canvas {
   TestContext test;
   std::vector<std::uint8_t> memory;
@@ -58,8 +59,8 @@ struct Canvas {
     };
     test->procs.drawBufferRecord[0] = &record;
     test->attribs.colorBuffer.drawBuffers[0] = GL_FRONT;
-    test->attribs.colorBuffer.drawnBufferMask = 1;
-    test->attribs.colorBuffer.colorMaskBits = 0xF;
+    test->attribs.colorBuffer.drawBuffers[0] = GL_FRONT;
+    test->attribs.colorBuffer.colorMask = 0xF;
     test->vertex.transform.clipBox = {0, 0, width, height};
     pick();
   }
@@ -104,7 +105,7 @@ TEST(ColorBuffer, MasksLogicAndDithering) {
     return word;
   };
   canvas.store(0, 0, 1, 1, 1, 1);
-  canvas.test->attribs.colorBuffer.colorMaskBits = 1;
+  canvas.test->attribs.colorBuffer.colorMask = 1;
   canvas.test->attribs.colorBuffer.logicOp = GL_XOR;
   canvas.test->procs.raster.unit[0] |= RASTER_LOGIC_OP;
   canvas.pick();
@@ -137,7 +138,7 @@ TEST(Spans, StoreLikeFragments) {
   for (const Layout& layout : {layouts[1], layouts[2], layouts[3]}) {
     for (const bool masked : {false, true}) {
       Canvas canvas(layout);
-      canvas.test->attribs.colorBuffer.colorMaskBits = masked ? 1 : 0xF;
+      canvas.test->attribs.colorBuffer.colorMask = masked ? 1 : 0xF;
       canvas.pick();
       float colors[width][4];
       for (int x = 0; x < width; ++x)
@@ -155,6 +156,68 @@ TEST(Spans, StoreLikeFragments) {
       EXPECT_NEAR(canvas.read(2, 2)[1] * canvas.record.scale[1], masked ? 0 : 11, 0.01f) << layout.name;
       EXPECT_EQ(red(width - 1), 0) << layout.name;
     }
+  }
+}
+
+// Rows that are blended or masked at once get what their fragments get one by one.
+TEST(Spans, MixLikeFragments) {
+  constexpr GLenum factors[] = {GL_ZERO,
+                                GL_ONE,
+                                GL_SRC_COLOR,
+                                GL_ONE_MINUS_SRC_COLOR,
+                                GL_SRC_ALPHA,
+                                GL_ONE_MINUS_SRC_ALPHA,
+                                GL_DST_ALPHA,
+                                GL_ONE_MINUS_DST_ALPHA,
+                                GL_DST_COLOR,
+                                GL_ONE_MINUS_DST_COLOR,
+                                GL_SRC_ALPHA_SATURATE,
+                                GL_CONSTANT_COLOR,
+                                GL_ONE_MINUS_CONSTANT_ALPHA};
+  constexpr GLenum equations[] = {GL_FUNC_ADD, GL_FUNC_ADD, GL_MIN, GL_MAX, GL_FUNC_SUBTRACT, GL_FUNC_REVERSE_SUBTRACT};
+  std::mt19937 random(7);
+  const auto any = [&random](const auto& values) { return values[random() % std::size(values)]; };
+  for (int i = 0; i < 400; ++i) {
+    Canvas rows(layouts[3 + i % 2]), ones(layouts[3 + i % 2]);
+    for (std::uint8_t& byte : rows.memory) byte = static_cast<std::uint8_t>(random());
+    ones.memory = rows.memory;
+    float colors[width][4];
+    for (auto& color : colors)
+      for (float& channel : color) channel = static_cast<float>(random() % 2560) / 10;
+    std::uint32_t mask[3];
+    for (std::uint32_t& word : mask) word = static_cast<std::uint32_t>(random() | random());
+    const bool stippled = random() % 2, blends = random() % 4;
+    ColorBufferAttribs state = rows.test->attribs.colorBuffer;
+    for (float& part : state.blendColor) part = static_cast<float>(random() % 9) / 8;
+    state.blendSrcRGB = state.blendSrcAlpha = any(factors);
+    state.blendDstRGB = state.blendDstAlpha = any(factors);
+    state.blendEquationRGB = state.blendEquationAlpha = any(equations);
+    if (random() % 2) state.blendSrcAlpha = any(factors), state.blendEquationAlpha = any(equations);
+    if (random() % 2) state.colorMask = static_cast<std::uint8_t>(random() % 16);
+    for (Canvas* canvas : {&rows, &ones}) {
+      canvas->test.makeCurrent();
+      canvas->test->attribs.colorBuffer = state;
+      canvas->test->attribs.enables.flags.set(ENABLE_BLEND, blends);
+      canvas->test->procs.raster.unit[0] = blends ? std::uint32_t{RASTER_BLEND} : 0;
+      __glGenericPickBlendProcs(canvas->test.get());
+      canvas->pick();
+    }
+    SpanRecord& span = rows.test->soft.span;
+    const SpanArrays own = span;
+    span.x = 1, span.y = 2, span.length = width - 3;
+    span.drawColorArrays[0] = colors;
+    span.maskWords = mask;
+    (stippled ? rows.record.storeStippledSpan : rows.record.storeSpan)(rows.test.get());
+    static_cast<SpanArrays&>(span) = own;
+    for (int pixel = 0; pixel < width - 3; ++pixel) {
+      if (stippled && !(mask[pixel / 32] << (pixel % 32) >> 31)) continue;
+      FragmentRecord fragment{};
+      fragment.x = 1 + pixel, fragment.y = 2;
+      std::copy_n(colors[pixel], 4, fragment.outputColour[0]);
+      ones.test->procs.store(ones.test.get(), &fragment);
+    }
+    ASSERT_EQ(rows.memory, ones.memory) << i << std::hex << ' ' << state.blendSrcRGB << ' ' << state.blendDstRGB << ' '
+                                        << state.blendEquationRGB << ' ' << state.colorMaskBits();
   }
 }
 

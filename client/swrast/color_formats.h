@@ -175,9 +175,10 @@ struct WideFormat {
     Channel channels[4];
     std::memcpy(channels, address, sizeof channels);
     const ColorBufferAttribs& state = ctx->attribs.colorBuffer;
+    const std::uint32_t written = state.colorMaskBits();
     for (int i = 0; i < 4; ++i) {
       const int c = wideOrder[i];
-      if (!(state.colorMaskBits >> c & 1)) continue;
+      if (!(written >> c & 1)) continue;
       if constexpr (sizeof(Channel) == 4) {
         channels[i] = color[c];
       } else if (record->isFloat) {

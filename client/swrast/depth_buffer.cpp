@@ -1,6 +1,7 @@
 // The depth buffer in software. Where the chip has a layout of its own, its context puts other routines into the
 // record.
 #include "client/context/state/setter.h"
+#include "client/swrast/depth_rows.h"
 #include "client/swrast/depth_tests.h"
 
 namespace {
@@ -84,11 +85,9 @@ std::uint32_t __glFetchDepth32(ContextRecord* ctx, DepthBufferRecord* record, in
 }
 constexpr auto __glFetchDepth24 = __glFetchDepth32;  // the record says how many bits of the word count
 
-constexpr auto depthRows = depthRowProcs<Depth16, Depth32>();
-
 void __glPickDepthProcs(ContextRecord*, DepthBufferRecord* record, int index) {
   record->test = depthProcs[index];
-  record->testRow = depthRows[static_cast<std::size_t>(index)];
+  record->testRow = depthRowProc(index, DepthBits::lower);
 }
 
 DrawBuf* __glMakeCurrentDepthBuffer(BufferRecord* record, DrawBuf* surface, ContextRecord* ctx) {

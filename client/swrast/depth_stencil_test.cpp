@@ -1,15 +1,18 @@
 // Depth and stencil buffers in software, in plain memory.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <random>
 #include <vector>
 
 #include "client/context/entry/drawable.h"
+#include "client/context/swrast/raster_procs.h"
 #include "client/swrast/depth_tests.h"
 #include "client/testing/test_context.h"
 
 namespace {
 
-constexpr int width = 4, height = 2;
+constexpr int width = 80, height = 2;
 
 // One word a pixel: depth in the lower bits, stencil in the top byte.
 struct Words {
@@ -100,6 +103,60 @@ TEST(StencilBuffer, EachFaceHasItsTest) {
   words.memory[0] = 0xF3000000;
   EXPECT_FALSE(words.stencil.test(words.test.get(), &words.stencil, 0, 0, 1));
   EXPECT_TRUE(words.stencil.test(words.test.get(), &words.stencil, 0, 0, 0));
+}
+
+// What the stages of spans do to a row at once, they do to each of its pixels.
+TEST(DepthAndStencil, RowsAreTestedLikePixels) {
+  constexpr GLenum operations[] = {GL_KEEP, GL_ZERO, GL_REPLACE, GL_INVERT, GL_INCR, GL_DECR_WRAP};
+  std::mt19937 random(3);
+  const auto any = [&random](const auto& values) { return values[random() % std::size(values)]; };
+  for (int i = 0; i < 400; ++i) {
+    Words words;
+    std::vector<std::uint32_t> before(words.memory.size());
+    for (std::uint32_t& word : before) word = static_cast<std::uint32_t>(random() % 4 << 24 | random() % 1000 * 16000);
+    StencilAttribs& state = words.test->attribs.stencil;
+    for (int side = 0; side < 2; ++side) {
+      state.func[side] = static_cast<GLenum>(GL_NEVER + random() % 8);
+      state.ref[side] = static_cast<GLint>(random() % 4);
+      state.fail[side] = any(operations), state.depthFail[side] = any(operations);
+      state.depthPass[side] = any(operations);
+      if (random() % 2) state.writeMask[side] = static_cast<GLint>(random() % 4);
+    }
+    words.stencil.pick(words.test.get(), &words.stencil);
+    words.depth.pick(words.test.get(), &words.depth, static_cast<int>(16 + random() % 16));
+    SpanRecord& span = words.test->soft.span;
+    const SpanArrays own = span;
+    std::uint32_t mask[3], given[3];
+    for (std::uint32_t& word : given) word = static_cast<std::uint32_t>(random() | random());
+    span.maskWords = mask;
+    span.x = 1, span.y = 1, span.length = static_cast<int>(1 + random() % (width - 2));
+    span.facing = random() % 2;
+    // Some rows leave the range of depths.
+    span.zStart = static_cast<std::int64_t>(random()) - (random() % 4 ? 0 : 1000000000);
+    span.zXStep = static_cast<std::int64_t>(random() % 80000000) - 40000000;
+    const bool stippled = random() % 2;
+    const StageProc stages[][2] = {{__glStencilTestSpan, __glStencilTestStippledSpan},
+                                   {__glDepthTestSpan, __glDepthTestStippledSpan},
+                                   {__glDepthTestStencilSpan, __glDepthTestStencilStippledSpan},
+                                   {__glDepthPassSpan, __glDepthPassStippledSpan}};
+    for (const auto& stage : stages) {
+      std::vector<std::uint32_t> results[2];
+      for (const bool plain : {true, false}) {
+        words.surface.multisampled = !plain;  // such pixels are asked for one by one
+        words.memory = before;
+        words.surface.cpuAddress = reinterpret_cast<std::uint8_t*>(words.memory.data());
+        std::ranges::copy(given, mask);
+        span.done = 0;
+        const std::uint32_t answer = stage[stippled](words.test.get());
+        results[plain] = words.memory;
+        results[plain].insert(results[plain].end(), {answer, span.done});
+        for (int pixel = 0; pixel < span.length; ++pixel)
+          if (answer || stippled) results[plain].push_back(mask[pixel / 32] << (pixel % 32) >> 31);
+      }
+      ASSERT_EQ(results[0], results[1]) << i << ' ' << &stage - stages << ' ' << stippled;
+    }
+    static_cast<SpanArrays&>(span) = own;
+  }
 }
 
 TEST(DepthAndStencil, AreClearedInTheirBox) {

@@ -2,10 +2,7 @@
 #pragma once
 
 #include <algorithm>
-#include <array>
 #include <cstring>
-#include <type_traits>
-#include <utility>
 
 #include "client/context/context.h"
 #include "client/state/counted_samples.h"
@@ -57,48 +54,6 @@ int testDepth(ContextRecord* ctx, DepthBufferRecord* record, int x, int y, std::
   }
   countSample(ctx);
   return 1;
-}
-
-template <class Layout, GLenum func, bool writes>
-std::uint32_t testDepthRow(const DepthBufferRecord* record, void* pixels, std::int64_t z, std::int64_t step, int count,
-                           std::uint32_t mask) {
-  using Word = typename Layout::Word;
-  const int shift = depthShift(record->bits);
-  const std::int64_t most = record->scale;
-  auto* pixel = static_cast<std::uint8_t*>(pixels);
-  std::uint32_t passed = 0;
-  for (int i = 0; i < count; ++i, z += step, pixel += sizeof(Word)) {
-    if (!(mask << i >> 31)) continue;
-    const std::uint32_t depth = static_cast<std::uint32_t>(std::clamp(z, std::int64_t{0}, most)) >> shift;
-    Word word;
-    std::memcpy(&word, pixel, sizeof word);
-    if (!passesDepth<func>(depth, Layout::depthOf(record, word))) continue;
-    passed |= 0x80000000u >> i;
-    if constexpr (writes) {
-      word = Layout::put(record, word, depth);
-      std::memcpy(pixel, &word, sizeof word);
-    }
-  }
-  return passed;
-}
-
-using DepthRowProc = decltype(DepthBufferRecord::testRow);
-
-// By function; 8 further on without writes, 16 further on for the second layout.
-template <class Layout16, class Layout32>
-constexpr std::array<DepthRowProc, 32> depthRowProcs() {
-  std::array<DepthRowProc, 32> table{};
-  const auto fill = [&table]<class Layout>(std::size_t first, Layout) {
-    const auto both = [&]<GLenum func>(std::integral_constant<GLenum, func>) {
-      table[first + func - GL_NEVER] = testDepthRow<Layout, func, true>;
-      table[first + func - GL_NEVER + 8] = testDepthRow<Layout, func, false>;
-    };
-    [&]<std::size_t... i>(std::index_sequence<i...>) { (both(std::integral_constant<GLenum, GL_NEVER + i>()), ...); }
-    (std::make_index_sequence<8>());
-  };
-  fill(0, Layout16());
-  fill(16, Layout32());
-  return table;
 }
 
 template <class Layout>

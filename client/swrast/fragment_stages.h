@@ -6,6 +6,7 @@
 #include <bit>
 
 #include "client/context/context.h"
+#include "client/context/swrast/outputs.h"
 #include "client/context/texture/texture_procs.h"
 #include "client/state/counted_samples.h"
 #include "client/state/stages.h"
@@ -101,18 +102,45 @@ class StencilFace {
       : ctx_(ctx), record_(&ctx->entry.buffers.stencil), facing_(ctx->soft.span.facing), side_(facing_ ? 0 : 1) {}
 
   bool test(int x, int y) const {
-    const std::uint32_t value = record_->fetch(ctx_, record_, x, y) & 0xFF;
-    if (record_->passTable[side_][value]) return true;
-    store(x, y, record_->failTable[side_][value]);
-    return false;
+    std::uint8_t value = valueAt(x, y);
+    const bool passed = test(value);
+    if (!passed) store(x, y, value);
+    return passed;
   }
   void afterDepth(int x, int y, bool passed) const {
-    const std::uint32_t value = record_->fetch(ctx_, record_, x, y) & 0xFF;
-    store(x, y, (passed ? record_->depthPassTable : record_->depthFailTable)[side_][value]);
+    std::uint8_t value = valueAt(x, y);
+    afterDepth(value, passed);
+    store(x, y, value);
+  }
+
+  // The values of the span's pixels.
+  struct Row {
+    std::uint8_t* first;  // null: they do not lie side by side
+    std::ptrdiff_t step;
+    explicit operator bool() const { return first; }
+    std::uint8_t& operator[](int fragment) const { return first[fragment * step]; }
+  };
+  Row plainRow() const {
+    DrawBuf* const surface = record_->surface;
+    std::uint8_t* const pixels = ::plainRow(ctx_, surface, ctx_->soft.span.stencils, [&](int x, int y) {
+      return ctx_->chip.stencilAddress(ctx_, surface, x, y);
+    });
+    if (!pixels) return {};
+    if (surface->partner) surface->partner->stencilUsed = true;
+    return {pixels + record_->valueByte, static_cast<std::ptrdiff_t>(surface->bytesPerPixel)};
+  }
+  bool test(std::uint8_t& value) const {
+    if (record_->passTable[side_][value]) return true;
+    value = record_->failTable[side_][value];
+    return false;
+  }
+  void afterDepth(std::uint8_t& value, bool passed) const {
+    value = (passed ? record_->depthPassTable : record_->depthFailTable)[side_][value];
   }
 
  private:
-  void store(int x, int y, std::uint32_t value) const { record_->store(ctx_, record_, x, y, value, facing_); }
+  std::uint8_t valueAt(int x, int y) const { return static_cast<std::uint8_t>(record_->fetch(ctx_, record_, x, y)); }
+  void store(int x, int y, std::uint8_t value) const { record_->store(ctx_, record_, x, y, value, facing_); }
   ContextRecord* ctx_;
   StencilBufferRecord* record_;
   int facing_, side_;
@@ -133,26 +161,27 @@ class DepthTest {
 
   // Where the span's depths lie, if they do so side by side and need nothing but the comparison.
   std::uint8_t* plainRow() const {
-    if (replaced_ || !record_->testRow || countsFragments(ctx_->attribs.enables.flags) ||
-        !isPlainRow(ctx_, record_->surface, span_.x, span_.y, span_.length))
-      return nullptr;
-    return static_cast<std::uint8_t*>(ctx_->chip.depthAddress(ctx_, record_->surface, span_.x, span_.y));
+    if (replaced_ || !record_->testRow || countsFragments(ctx_->attribs.enables.flags)) return nullptr;
+    return ::plainRow(ctx_, record_->surface, span_.depths,
+                      [this](int x, int y) { return ctx_->chip.depthAddress(ctx_, record_->surface, x, y); });
   }
-  // As testFragments does.
+  // As testFragments does. `then(first, count, tested, passed)` hears of each mask word.
   template <bool stippled>
-  std::uint8_t testRow(std::uint8_t* row) const {
+  std::uint8_t testRow(std::uint8_t* row, auto then) const {
     const std::uint32_t size = record_->surface->bytesPerPixel;
-    int dead = 0;
+    std::uint32_t died = 0, living = 0;
     for (int first = 0; first < span_.length; first += 32) {
       const int count = std::min(32, span_.length - first);
       const std::uint32_t ours = ~0u << (32 - count), before = stippled ? span_.maskWords[first / 32] : ~0u;
       const std::uint32_t passed = record_->testRow(record_, row + std::size_t{size} * std::size_t(first),
                                                     span_.zStart + first * span_.zXStep, span_.zXStep, count, before);
-      dead += std::popcount(ours & ~passed);
+      then(first, count, before, passed);
+      died |= ours & ~passed;
+      living |= ours & passed;
       span_.maskWords[first / 32] = passed | (before & ~ours);
     }
-    if (!stippled && dead == span_.length) span_.done = 1;
-    return stippled ? dead == span_.length : dead > 0;
+    if (!stippled && !living) span_.done = 1;
+    return stippled ? !living : died != 0;
   }
 
  private:
@@ -162,17 +191,24 @@ class DepthTest {
   bool replaced_;  // by the fragment program
 };
 
+template <class Walk>
+constexpr bool isSpan = std::is_same_v<Walk, SpanWalk>;
+
 template <class Walk, bool stippled>
 std::uint8_t stencilStage(ContextRecord* ctx) {
   const StencilFace stencil(ctx);
+  if constexpr (isSpan<Walk>)
+    if (const auto row = stencil.plainRow())
+      return testFragments<Walk, stippled>(ctx, [&](int i, int, int) { return stencil.test(row[i]); });
   return testFragments<Walk, stippled>(ctx, [&](int, int x, int y) { return stencil.test(x, y); });
 }
 
 template <class Walk, bool stippled>
 std::uint8_t depthStage(ContextRecord* ctx) {
   const DepthTest depth(ctx);
-  if constexpr (std::is_same_v<Walk, SpanWalk>)
-    if (std::uint8_t* const row = depth.plainRow()) return depth.testRow<stippled>(row);
+  if constexpr (isSpan<Walk>)
+    if (std::uint8_t* const row = depth.plainRow())
+      return depth.testRow<stippled>(row, [](int, int, std::uint32_t, std::uint32_t) {});
   return testFragments<Walk, stippled>(ctx, [&](int i, int x, int y) { return depth.passes(i, x, y); });
 }
 
@@ -180,6 +216,14 @@ template <class Walk, bool stippled>
 std::uint8_t depthStencilStage(ContextRecord* ctx) {
   const DepthTest depth(ctx);
   const StencilFace stencil(ctx);
+  if constexpr (isSpan<Walk>) {
+    std::uint8_t* const depths = depth.plainRow();
+    if (const auto row = depths ? stencil.plainRow() : StencilFace::Row{})
+      return depth.testRow<stippled>(depths, [&](int first, int count, std::uint32_t tested, std::uint32_t passed) {
+        for (int i = 0; i < count; ++i)
+          if (tested << i >> 31) stencil.afterDepth(row[first + i], passed << i >> 31);
+      });
+  }
   return testFragments<Walk, stippled>(ctx, [&](int i, int x, int y) {
     const bool passed = depth.passes(i, x, y);
     stencil.afterDepth(x, y, passed);
@@ -191,6 +235,11 @@ std::uint8_t depthStencilStage(ContextRecord* ctx) {
 template <class Walk, bool stippled>
 std::uint8_t depthPassStage(ContextRecord* ctx) {
   const StencilFace stencil(ctx);
+  if constexpr (isSpan<Walk>)
+    if (const auto row = stencil.plainRow()) {
+      eachFragment<Walk, stippled>(ctx, [&](int i, int, int) { stencil.afterDepth(row[i], true); });
+      return 0;
+    }
   eachFragment<Walk, stippled>(ctx, [&](int, int x, int y) { stencil.afterDepth(x, y, true); });
   return 0;
 }
@@ -223,10 +272,17 @@ std::uint8_t programStage(ContextRecord* ctx) {
     __glRunILFragmentShaderProgram(ctx, &fragment, mode);
     if (machine->killed) return false;
     for (int b = 0; b < 4; ++b)
-      if (ctx->procs.drawBufferRecord[b]) std::copy_n(fragment.outputColour[b], 4, span.drawColorArrays[b][i]);
+      if (hasOutput(ctx, b)) std::copy_n(fragment.outputColour[b], 4, span.drawColorArrays[b][i]);
     span.depthArray[i] = fragment.z;
     return true;
   });
+}
+
+inline std::uint32_t texturedUnits(const RasterFlags& raster) {
+  constexpr std::uint32_t bits[] = {1, 2, 4, 8, 16, 32, 64, 128, 256, 512, 1024, 2048, 4096, 8192, 16384, 32768};
+  std::uint32_t units = 0;
+  for (int i = 0; i < 16; ++i) units |= raster.unit[i] & RASTER_TEXTURED ? bits[i] : 0;
+  return units;
 }
 
 // Unit after unit, each on what the one before has left.
@@ -236,13 +292,13 @@ std::uint8_t textureStage(ContextRecord* ctx, const RhoProc (&rhoOf)[16]) {
   std::int32_t& active = ctx->attribs.texture.activeUnit;  // the procedures look there for their unit
   const std::int32_t saved = active;
   bool first = true;
-  for (active = 0; active < ctx->limits.textureImageUnits; ++active) {
-    const int unit = active;
+  for (std::uint32_t units = texturedUnits(ctx->procs.raster); units; units &= units - 1) {
+    const int unit = active = std::countr_zero(units);
     TextureObject* const texture = ctx->texture.unit[unit].current;
     const TextureFragmentProc apply = ctx->procs.textureFragment[unit];
-    if (!(ctx->procs.raster.unit[unit] & RASTER_TEXTURED) || !texture || !apply) continue;
+    if (!texture || !apply) continue;
     for (int b = 0; b < 4; ++b) {
-      if (!ctx->procs.drawBufferRecord[b]) continue;
+      if (!hasOutput(ctx, b)) continue;
       float(*const out)[4] = span.drawColorArrays[b];
       const float(*const in)[4] = first ? span.colorArray : out;
       if (textureSpan(ctx, unit, rhoOf[unit], in, out, stippled)) continue;
@@ -266,6 +322,6 @@ std::uint8_t textureStage(ContextRecord* ctx, const RhoProc (&rhoOf)[16]) {
   active = saved;
   if (first)
     for (int b = 0; b < 4; ++b)
-      if (ctx->procs.drawBufferRecord[b]) std::copy_n(span.colorArray[0], 4 * span.length, span.drawColorArrays[b][0]);
+      if (hasOutput(ctx, b)) std::copy_n(span.colorArray[0], 4 * span.length, span.drawColorArrays[b][0]);
   return 0;
 }

@@ -56,7 +56,7 @@ const Case cases[] = {
      {3, 6, 9, 12}},
     {"def i0, 3, 10, -4, 0|mov r6, c2|loop i0|mov r0[loop], c0|endloop", {1, 2, 3, 4}},  // no range declared
     {"def i0, 9, 0, 0, 0|loop i0|add r0, r0, c0|ifc.ge r0.x, c0.z|break|endif|endloop", {3, 6, 9, 12}},
-    {"def i0, 9, 0, 0, 0|loop i0|add r1, r1, c0|continuec.gt r1.x, c0.y|mov r0, r1|endloop", {2, 4, 6, 8}},
+    {"def i0, 9, 0, 0, 0|mov r1, c0.0|loop i0|add r1, r1, c0|continuec.gt r1.x, c0.y|mov r0, r1|endloop", {2, 4, 6, 8}},
     {"defb type0:4, 1|if type0:4|mov r0, c0|else|mov r0, c2|endif", {1, 2, 3, 4}},
     {"if type0:5|mov r0, c0|else|mov r0, c2|endif", {0.75f, 0.5f, -2.5f, 6}},
     {"call 1|add r0, r0, c0|endmain|func 1|ifc.lt c3, c0|mov r0, c2|ret|endif|mov r0, c0|ret", {1.75f, 2.5f, 0.5f, 10}},

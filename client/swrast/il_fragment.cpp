@@ -1,4 +1,5 @@
 // Runs a fragment program on one fragment.
+#include "client/context/swrast/outputs.h"
 #include "client/swrast/il_fragment.h"
 
 #include <algorithm>
@@ -25,13 +26,13 @@ void colorResult(const ContextRecord* context, const ILVirtualMachine* m, unsign
   const ILRegister& from = m->colourOutputs.registers[m->multipleOutputs ? i : 0];
   for (unsigned c = 0; c < 4; ++c) {
     const double value = std::bit_cast<float>(from.word[c]);
-    color[c] = static_cast<float>((m->unclampedColors ? value : ilClamp01(value)) * buffer->scale[c]);
+    color[c] = static_cast<float>((m->unclampedColors ? value : ilClamp01(value)) * (buffer ? buffer->scale[c] : 1));
   }
 }
 
 void storeResults(const ContextRecord* context, const ILVirtualMachine* m, float (&colors)[4][4]) {
   for (unsigned i = 0; i < std::size(colors); ++i)
-    if (context->procs.drawBufferRecord[i]) colorResult(context, m, i, colors[i]);
+    if (hasOutput(context, int(i))) colorResult(context, m, i, colors[i]);
 }
 
 // A span walks in x, so the neighbour that derivatives needed is its next fragment, whose program has run already, all
@@ -59,7 +60,7 @@ bool useCached(const ContextRecord* context, ILVirtualMachine* m, FragmentRecord
   m->depthWritten = m->cachedDepthWritten;
   if (m->cachedDepthWritten) f->z = m->cachedDepth;
   for (unsigned i = 0; i < std::size(m->cachedColour); ++i)
-    if (context->procs.drawBufferRecord[i]) std::ranges::copy(m->cachedColour[i], f->outputColour[i]);
+    if (hasOutput(context, int(i))) std::ranges::copy(m->cachedColour[i], f->outputColour[i]);
   return true;
 }
 
@@ -115,6 +116,7 @@ void __glPrepareILFragmentVM(ContextRecord* context, ILVirtualMachine* m, ILVirt
   m->genericRange = m->texcoordRange = m->temporaryRange = {-1, -1};
   std::ranges::fill(m->samplers, ILSampler{});
   std::ranges::fill(m->texcoordRead, 0);
+  ilSpoilTemporaries(m);
 }
 
 void __glRunILFragmentShaderProgram(ContextRecord* context, FragmentRecord* f, ILRunMode mode) {

@@ -92,6 +92,7 @@ TEST_F(FragmentProgram, ReadsAndWritesTheFragment) {
 }
 
 TEST_F(FragmentProgram, DifferencesBetweenNeighbours) {
+  context->entry.yInverted = true;
   context->procs.drawBufferRecord[0]->isFloat = true;
   for (int c = 0; c < 4; ++c) color.scale[c] = color.inverseScale[c] = 1;
   struct Case {
@@ -100,6 +101,9 @@ TEST_F(FragmentProgram, DifferencesBetweenNeighbours) {
   };
   const Case cases[] = {
       {"fragment|dsx r0, t0|mov out0, r0|end", {1 / 64.0f, 0, 0, 0}},
+      // Also the first one, whose neighbour in x nothing has asked for yet.
+      {"fragment|dsy r0, t0|dsy r1, c0|dsx r1, c0|mov out0, r0|end", {0, -1 / 32.0f, 0, 0}},
+      {"fragment|dsy out0, wpos0|end", {0, 1, 0, 0}},
       {"fragment|dsy r0, t0|mov out0, r0|end", {0, -1 / 32.0f, 0, 0}},
       {"fragment|fwidth out0, t0|end", {1 / 64.0f, 1 / 32.0f, 0, 0}},
       {"fragment|dsx out0, wpos0|end", {1, 0, 1000.0f / 0xFFFFFF, 0}},
@@ -111,12 +115,11 @@ TEST_F(FragmentProgram, DifferencesBetweenNeighbours) {
       {"fragment|def i0, 3, 0, 0, 0|mov r0, c0.0|mov r1, c0.0|loop i0|add r0, r0, t0|dsx r2, r0|add r1, r1, r2|endloop|"
        "mov out0, r1|end",
        {6 / 64.0f, 0, 0, 0}},
-      {"fragment|call 1|call 1|mov out0, r2|endmain|func 1|add r0, r0, t0|dsx r2, r0|ret|end", {2 / 64.0f, 0, 0, 0}},
+      {"fragment|mov r0, c0.0|call 1|call 1|mov out0, r2|endmain|func 1|add r0, r0, t0|dsx r2, r0|ret|end",
+       {2 / 64.0f, 0, 0, 0}},
   };
   for (const auto& [program, result] : cases) {
     bind(program);
-    std::fill_n(context->soft.il.fragment->temporaries.registers, 8, ILRegister{});
-    std::fill_n(context->soft.il.fragmentX->temporaries.registers, 8, ILRegister{});
     const FragmentRecord f = run(at(3));
     for (int c = 0; c < 4; ++c) EXPECT_NEAR(f.outputColour[0][c], result[c], 1e-6) << program << " " << c;
   }

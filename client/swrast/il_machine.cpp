@@ -2,6 +2,7 @@
 #include "client/context/swrast/il_machine.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 #include "client/context/context.h"
@@ -163,6 +164,15 @@ ILRegister* ilGrowForRegister(ILVirtualMachine* machine, ILRegisterFile& file, s
 
 bool ilGrowLoops(ILVirtualMachine* machine) {
   return __glGrowILArray(machine->context, machine->loops, machine->loopCapacity, std::int64_t{machine->loopDepth} + 1);
+}
+
+void ilSpoilTemporaries([[maybe_unused]] ILVirtualMachine* machine) {
+#ifdef CHECKED
+  static std::atomic<unsigned> runs;
+  constexpr float values[] = {0, 1000, -3.5f, 7};
+  const auto value = std::bit_cast<std::uint32_t>(values[runs++ % std::size(values)]);
+  std::fill_n(machine->temporaries.registers, machine->temporaries.count, ILRegister{{value, value, value, value}});
+#endif
 }
 
 int __glAllocateILVM(ContextRecord* context, ILVirtualMachine** machine) {

@@ -13,8 +13,12 @@ struct ILValue {
 
 inline ILValue ilReplicated(double value) { return {value, value, value, value}; }
 
-// Grows the file when needed; without memory the reader gets zeros and the writer a place that nobody reads.
+// Grows the file when needed; without memory the reader gets zeros and the writer a place that is never read.
 ILRegister* ilGrowForRegister(ILVirtualMachine* machine, ILRegisterFile& file, std::int64_t number);
+
+// A shader may read no temporary before it has written it. In the checked build each vertex and fragment finds other
+// values there than the last one, so that a shader that does draws another picture each time, and tests see it.
+void ilSpoilTemporaries(ILVirtualMachine* machine);
 
 // Makes room for one more running loop; false without memory.
 bool ilGrowLoops(ILVirtualMachine* machine);

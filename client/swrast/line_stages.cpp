@@ -1,5 +1,6 @@
 // What the fragments of a line go through. Wide lines are copies of one line side by side, smooth ones rows of it: the
 // stages from there on are repeated.
+#include "client/context/swrast/outputs.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/color_buffer.h"
 #include "client/swrast/color_formats.h"
@@ -78,7 +79,7 @@ std::uint8_t store(ContextRecord* ctx) {
     fragment.x = x;
     fragment.y = y;
     for (int b = 0; b < 4; ++b)
-      if (ctx->procs.drawBufferRecord[b]) std::copy_n(span.drawColorArrays[b][i], 4, fragment.outputColour[b]);
+      if (hasOutput(ctx, b)) std::copy_n(span.drawColorArrays[b][i], 4, fragment.outputColour[b]);
     __glDoStore(ctx, &fragment);
   });
   return 0;

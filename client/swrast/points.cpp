@@ -95,7 +95,7 @@ class Point {
     }
     __glFogPoint(ctx_, vertex_, &fragment_, distance_);
     for (auto& color : fragment_.outputColour) finish(color);
-    // Without any test the slot holds the store itself, which does not clip.
+    // Without tests procs.store is the buffer's own routine, which does not clip to the window.
     (ctx_->procs.store == ctx_->procs.storeNext ? __glDoStore : ctx_->procs.store)(ctx_, &fragment_);
   }
   void store(int x, int y) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "client/context/swrast/outputs.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/state/coverage.h"
 #include "client/swrast/fragment_stages.h"
@@ -91,7 +92,7 @@ std::uint8_t coverStage(ContextRecord* ctx) {
     for (; at < i; ++at) place.step(line, false);
     const float cover = coverAt(ctx, place.along, place.across);
     for (int b = 0; b < 4; ++b) {
-      if (!ctx->procs.drawBufferRecord[b]) continue;
+      if (!hasOutput(ctx, b)) continue;
       float* const color = span.drawColorArrays[b][i];
       if (index)
         color[0] = __glBuildAntiAliasIndex(color[0], cover);

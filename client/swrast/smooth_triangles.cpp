@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "client/context/swrast/outputs.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/context/texture/texture_procs.h"
 #include "client/state/fog_factor.h"
@@ -159,7 +160,7 @@ class SmoothTriangle {
     if (!shade(fragment)) return;
     const bool index = ctx_->misc.visual.colorIndexMode > 0;
     for (int b = 0; b < 4; ++b) {
-      if (!ctx_->procs.drawBufferRecord[b]) continue;
+      if (!hasOutput(ctx_, b)) continue;
       float* const color = fragment.outputColour[b];
       std::copy_n(span_.drawColorArrays[b][0], 4, color);
       if (index)

@@ -2,6 +2,7 @@
 #include <emmintrin.h>
 
 #include "client/context/entry/drawable.h"
+#include "client/context/swrast/outputs.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/fragment_stages.h"
 
@@ -148,7 +149,7 @@ std::uint8_t __glFlatCISpan(ContextRecord* ctx) { return __glFlatRGBASpan(ctx); 
 std::uint8_t __glColorSumSpan(ContextRecord* ctx) {
   const SpanRecord& span = ctx->soft.span;
   for (int b = 0; b < 4; ++b) {
-    if (!ctx->procs.drawBufferRecord[b]) continue;
+    if (!hasOutput(ctx, b)) continue;
     for (int i = 0; i < span.length; ++i)
       for (int c = 0; c < 3; ++c)
         span.drawColorArrays[b][i][c] =
@@ -160,7 +161,7 @@ std::uint8_t __glColorSumSpan(ContextRecord* ctx) {
 std::uint8_t __glMRTCopyColorSpan(ContextRecord* ctx) {
   const SpanRecord& span = ctx->soft.span;
   for (int b = 0; b < 4; ++b)
-    if (ctx->procs.drawBufferRecord[b]) std::copy_n(span.colorArray[0], 4 * span.length, span.drawColorArrays[b][0]);
+    if (hasOutput(ctx, b)) std::copy_n(span.colorArray[0], 4 * span.length, span.drawColorArrays[b][0]);
   return 0;
 }
 

@@ -154,6 +154,7 @@ void __glInitStencil8(StencilBufferRecord* record, ContextRecord* ctx) {
   record->pick = __glPickStencilProcs;
   record->clear = __glClearStencilBuffer;
   if (ctx->entry.buffers.depth.bits != 24) return __glInitStencil8Low(record, ctx);
+  record->valueByte = 3;
   record->fetch = __glFetchStencil8High;
   record->store = __glStoreStencil8High;
   record->test = __glTestStencil8High;
@@ -163,6 +164,7 @@ void __glInitStencil8(StencilBufferRecord* record, ContextRecord* ctx) {
 }
 
 void __glInitStencil8Low(StencilBufferRecord* record, ContextRecord*) {
+  record->valueByte = 0;
   record->fetch = __glFetchStencil8;
   record->store = __glStoreStencil8;
   record->test = __glTestStencil8;

@@ -1,19 +1,25 @@
 // Triangles in software: which face is seen and in which colours, and then the rows of pixels between the edges.
 #include "client/context/swrast/raster_procs.h"
+#include "client/swrast/ownership.h"
 #include "client/swrast/triangle_setup.h"
 
 namespace {
+
+void fillSpan(ContextRecord* ctx, int row, int from, int to) {
+  SpanRecord& span = ctx->soft.span;
+  span.y = row;
+  span.x = from;
+  span.length = to - from;
+  ctx->procs.span.runSpan(ctx);
+}
 
 // From pixel `from` to before `to`, in as many spans as the arrays ask for.
 void fillRow(ContextRecord* ctx, const Interpolants& values, int row, int from, int to) {
   SpanRecord& span = ctx->soft.span;
   if (from != span.left.x) values.advance(span, from - span.left.x);
-  span.y = row;
   for (int x = from; x < to; x += span.arrayLength) {
     if (x != from) values.advance(span, span.arrayLength);
-    span.x = x;
-    span.length = std::min(to - x, span.arrayLength);
-    ctx->procs.span.runSpan(ctx);
+    fillSpan(ctx, row, x, std::min(x + span.arrayLength, to));
   }
 }
 
@@ -23,13 +29,52 @@ void __glFillTrapezoid(ContextRecord* ctx, const Interpolants& values, int first
   for (int row = first; row < std::min(end, clip.y1); ++row) {
     const int from = std::max(span.left.x, clip.x0), to = std::min(span.right.x, clip.x1);
     if (row >= clip.y0 && from < to) {
-      const SpanStart start(values, span);
-      fillRow(ctx, values, row, from, to);
+      if (from == span.left.x && to - from <= span.arrayLength) {
+        fillSpan(ctx, row, from, to);
+      } else {
+        const SpanStart start(values, span);
+        fillRow(ctx, values, row, from, to);
+      }
     }
     values.step(span, stepEdge(span.left));
     stepEdge(span.right);
   }
 }
+
+// The buffers' pixels around a triangle, for as long as it is drawn: its rows need not ask for them one by one.
+class PlainBuffers {
+ public:
+  PlainBuffers(ContextRecord* ctx, SoftwareVertex* const (&corners)[3]) : ctx_(ctx), span_(ctx->soft.span) {
+    const auto& clip = ctx->vertex.transform.clipBox;
+    const auto [left, right] = std::minmax({corners[0]->window[0], corners[1]->window[0], corners[2]->window[0]});
+    x_ = std::max(static_cast<int>(left) - 1, clip.x0);
+    y_ = std::max(static_cast<int>(corners[0]->window[1]) - 1, clip.y0);
+    width_ = std::min(static_cast<int>(right) + 2, clip.x1) - x_;
+    height_ = std::min(static_cast<int>(corners[2]->window[1]) + 2, clip.y1) - y_;
+    if (width_ <= 0 || height_ < 6) return;  // it would not pay
+    const BufferRecords& buffers = ctx->entry.buffers;
+    if (ctx->procs.raster[RASTER_DEPTH_TEST]) span_.depths = around(buffers.depth.surface, ctx->chip.depthAddress);
+    if (ctx->procs.raster[RASTER_STENCIL_TEST])
+      span_.stencils = around(buffers.stencil.surface, ctx->chip.stencilAddress);
+    if (const ColorBufferRecord* const color = ctx->procs.drawBufferRecord[0])
+      if (color->surface && color->surface->bytesPerPixel == 4)
+        span_.colors = around(color->surface, ctx->chip.colorAddress);
+  }
+  ~PlainBuffers() { span_.colors = span_.depths = span_.stencils = {}; }
+  PlainBuffers(const PlainBuffers&) = delete;
+  PlainBuffers& operator=(const PlainBuffers&) = delete;
+
+ private:
+  PlainPixels around(DrawBuf* surface, auto address) const {
+    if (!isPlainRow(ctx_, surface, x_, y_, width_, height_)) return {};
+    auto* const corner = static_cast<std::uint8_t*>(address(ctx_, surface, x_, y_));
+    return {corner, static_cast<std::uint8_t*>(address(ctx_, surface, x_, y_ + 1)) - corner, x_, y_, x_ + width_};
+  }
+
+  ContextRecord* ctx_;
+  SpanRecord& span_;
+  int x_, y_, width_, height_;
+};
 
 void render(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
   const TriangleFace face(ctx, a, b, c);
@@ -48,6 +93,7 @@ void __glFillTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, 
   SoftwareVertex* corners[] = {a, b, c};
   sortByRow(corners);
   const Interpolants values(ctx, corners);
+  const PlainBuffers buffers(ctx, corners);
   walkTriangle(ctx, values, [&](int first, int end) { __glFillTrapezoid(ctx, values, first, end); });
 }
 
@@ -81,7 +127,7 @@ void __glRenderTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b
   }
 }
 
-// The chip has been waited for already.
+// Called after a wait for the chip, so the edges are drawn without another one.
 void __glRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
   ctx->soft.line.joinedBefore = ctx->soft.line.joinedAfter = true;
   if (a->flags & VERTEX_EDGE) ctx->procs.lineProc(ctx, a, b);

@@ -6,7 +6,7 @@
 
 enum class Expected {
   Reached,  // the probe table's routine of this function
-  Nothing,  // nobody: the call returns 0
+  Nothing,  // no routine: the call returns 0
 };
 
 struct EntryProbe {

@@ -1,5 +1,5 @@
-// The maker's bump mapping: the matrix that turns what a du/dv texture says into an offset of another unit's
-// coordinates.
+// The vendor's extension for bump mapping: the matrix that turns what a du/dv texture says into an offset of another
+// unit's coordinates.
 #include <algorithm>
 #include <cmath>
 

@@ -1,4 +1,4 @@
-// Images that come compressed, and go so.
+// Calls that take or return images in compressed form.
 #include "client/texture/compressed_images.h"
 
 #include <cstring>
@@ -48,8 +48,6 @@ void compressedImage(ContextRecord* ctx, ImageCall call, GLsizei size, const voi
   if (call.border) return __glSetError(GL_INVALID_OPERATION);
   if (call.width < 0 || call.height < 0 || !hasSize(call.width, call.height, blocks.alpha, size))
     return __glSetError(GL_INVALID_VALUE);
-  const auto isPower = [](int size) { return !(size & (size - 1)); };
-  if (!isPower(call.width) || !isPower(call.height)) return __glSetError(GL_INVALID_VALUE);
   TextureObject* texture;
   if (const GLenum error = findTexture(ctx, call.target, call.level, &texture)) return __glSetError(error);
   if (exceedsLimits(ctx, call)) return __glSetError(GL_INVALID_VALUE);
@@ -70,7 +68,7 @@ void compressedSubImage(ContextRecord* ctx, GLenum target, int level, const Texe
   TextureObject* texture;
   if (const GLenum error = findTexture(ctx, target, level, &texture)) return __glSetError(error);
   const int face = faceOf(target);
-  const TextureLevel& image = texture->faces[face][level];
+  const TextureLevel& image = changedImage(texture, face, level);
   if (!image.image || texture->forceCompressed || image.format->storageFormat != format)
     return __glSetError(GL_INVALID_OPERATION);
   if (const GLenum error = checkRegion(image, 2, region)) return __glSetError(error);

@@ -9,9 +9,9 @@
 enum class PixelSource { application, list, driver };
 
 extern "C" {
-// Stores an image in a compressed level, or in `destination` of that size. Pixels that are compressed already are
-// copied. `quality`: 0 for programs that asked for it; else how good it must be, and whoever compresses unasked judges
-// the result with DXTCImageCompressedFine.
+// Stores an image in a compressed level, or in `destination` of the size that pixel transfer leaves of the image.
+// Pixels that are compressed already are copied. `quality`: 0 where the program asked for compression; else how good it
+// must be, and the caller judges the result with DXTCImageCompressedFine.
 void __glTextureUnpackAndCompress(ContextRecord* ctx, TextureObject* texture, int level, int width, int height,
                                   int depth, GLint internalFormat, GLenum format, GLenum type, const void* pixels,
                                   void* destination, int quality, PixelSource source);

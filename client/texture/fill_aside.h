@@ -5,7 +5,7 @@
 #include "client/context/entry/lock_pause.h"
 #include "client/texture/image_checks.h"
 
-constexpr std::size_t quicklyDone = 16384;  // bytes; with so few, nobody waits long
+constexpr std::size_t quicklyDone = 16384;  // bytes; with so few, no thread waits long
 
 // A description of the texture, for one thread; its level has memory of its own.
 struct AsideLevel {
@@ -24,7 +24,7 @@ struct AsideLevel {
 };
 
 // Texels that were filled aside take the place of the level's, unless another context has made something else of that
-// meanwhile. What `filled` has afterwards is nobody's.
+// meanwhile. What `filled` has afterwards is the caller's to free.
 void takeOver(TextureLevel& level, const TextureLevel& before, TextureLevel& filled);
 
 // fill(texture) writes the whole of a new level.

@@ -18,11 +18,11 @@ struct Channels {
 enum Base { A, RGB, RGBA, L, LA, I };
 constexpr Channels channelsOf(Base base) { return {base != A, base != RGB && base != L}; }
 
-// Filters spread luminance and intensity over the channels already.
 const TexEnvRecord& environmentOf(const ContextRecord* ctx) {
   return ctx->attribs.texture.unit[ctx->attribs.texture.activeUnit].env;
 }
 
+// Filters have copied luminance and intensity to all channels of `texel` already.
 template <Base base>
 void modulate(float color[4], const float texel[4]) {
   constexpr Channels has = channelsOf(base);
@@ -30,25 +30,29 @@ void modulate(float color[4], const float texel[4]) {
 }
 
 template <Base base>
-void replace(const ColorBufferRecord* buffer, float color[4], const float texel[4]) {
+void replace(const float* scale, float color[4], const float texel[4]) {
   constexpr Channels has = channelsOf(base);
-  for (int i = has.rgb ? 0 : 3; i < (has.alpha ? 4 : 3); i++) color[i] = texel[i] * buffer->scale[i];
+  for (int i = has.rgb ? 0 : 3; i < (has.alpha ? 4 : 3); i++) color[i] = texel[i] * scale[i];
 }
 
 // Intensity blends alpha too; any other alpha is multiplied.
 template <Base base>
-void blend(ContextRecord* ctx, const ColorBufferRecord* buffer, float color[4], const float texel[4]) {
+void blend(ContextRecord* ctx, const float* scale, float color[4], const float texel[4]) {
   const float* constant = environmentOf(ctx).color;
   for (int i = base == A ? 3 : 0; i < (base == I ? 4 : base == A ? 0 : 3); i++)
-    color[i] = (1 - texel[i]) * color[i] + texel[i] * constant[i] * buffer->scale[i];
+    color[i] = (1 - texel[i]) * color[i] + texel[i] * constant[i] * scale[i];
   if (channelsOf(base).alpha && base != I) color[3] *= texel[3];
 }
 
+void decal(const float* scale, float color[4], const float texel[4]) {
+  for (int i = 0; i < 3; i++) color[i] = (1 - texel[3]) * color[i] + texel[3] * texel[i] * scale[i];
+}
+
 template <Base base>
-void add(const ColorBufferRecord* buffer, float color[4], const float texel[4]) {
-  for (int i = 0; i < (base == I ? 4 : 3); i++) color[i] += texel[i] * buffer->scale[i];
+void add(const float* scale, float color[4], const float texel[4]) {
+  for (int i = 0; i < (base == I ? 4 : 3); i++) color[i] += texel[i] * scale[i];
   if (channelsOf(base).alpha && base != I) color[3] *= texel[3];
-  for (int i = 0; i < 4; i++) color[i] = std::min(color[i], buffer->scale[i]);
+  for (int i = 0; i < 4; i++) color[i] = std::min(color[i], scale[i]);
 }
 
 struct Color {
@@ -56,8 +60,7 @@ struct Color {
 };
 
 // As combiners see it: what a texture lacks is black or opaque.
-Color expanded(const ColorBufferRecord* buffer, GLenum baseFormat, const float texel[4]) {
-  const float* scale = buffer->scale;
+Color expanded(const float* scale, GLenum baseFormat, const float texel[4]) {
   switch (baseFormat) {
     case GL_ALPHA:
       return {0, 0, 0, texel[3] * scale[3]};
@@ -77,24 +80,24 @@ Color expanded(const ColorBufferRecord* buffer, GLenum baseFormat, const float t
 }
 
 // A unit without a texture is black.
-Color sampledColor(ContextRecord* ctx, const ColorBufferRecord* buffer, int unit) {
+Color sampledColor(ContextRecord* ctx, const float* scale, int unit) {
   const TextureObject* texture = ctx->texture.unit[unit].current;
-  if (!texture) return {0, 0, 0, buffer->scale[3]};
+  if (!texture) return {0, 0, 0, scale[3]};
   float texel[4] = {0, 0, 0, 1};
   sampleUnit(ctx, unit, texel);
-  return expanded(buffer, texture->samplingFormat, texel);
+  return expanded(scale, texture->samplingFormat, texel);
 }
 
 struct Sources {
   ContextRecord* ctx;
-  const ColorBufferRecord* buffer;
+  const float* scale;
   Color texture, previous;
 
   // False: not a source.
   bool find(GLenum source, Color& out) const {
-    const float *scale = buffer->scale, *constant = environmentOf(ctx).color;
+    const float* constant = environmentOf(ctx).color;
     if (source >= GL_TEXTURE0 && source <= GL_TEXTURE7) {
-      out = sampledColor(ctx, buffer, static_cast<int>(source - GL_TEXTURE0));
+      out = sampledColor(ctx, scale, static_cast<int>(source - GL_TEXTURE0));
       return true;
     }
     switch (source) {
@@ -175,9 +178,7 @@ bool isDot(GLenum function) {
   return function == GL_DOT3_RGB || function == GL_DOT3_RGBA || function == DOT3_RGB_EXT || function == DOT3_RGBA_EXT;
 }
 
-void evaluateCombiner(const ColorBufferRecord* buffer, const TexEnvRecord& env, const Sources& sources,
-                      float result[4]) {
-  const float* scale = buffer->scale;
+void evaluateCombiner(const float* scale, const TexEnvRecord& env, const Sources& sources, float result[4]) {
   Color argument[3], combined;
   for (int i = 0; i < 3; i++) {
     Color rgb, alpha;
@@ -206,24 +207,28 @@ void evaluateCombiner(const ColorBufferRecord* buffer, const TexEnvRecord& env, 
   for (int i = 0; i < 4; i++) result[i] = std::clamp(combined.c[i], 0.0f, scale[i]);
 }
 
-void combineTexel(ContextRecord* ctx, const ColorBufferRecord* buffer, GLenum baseFormat, float color[4],
-                  const float texel[4]) {
+void combineTexel(ContextRecord* ctx, const float* scale, GLenum baseFormat, float color[4], const float texel[4]) {
   const Color fragment{color[0], color[1], color[2], color[3]};
-  evaluateCombiner(buffer, environmentOf(ctx), {ctx, buffer, expanded(buffer, baseFormat, texel), fragment}, color);
+  evaluateCombiner(scale, environmentOf(ctx), {ctx, scale, expanded(scale, baseFormat, texel), fragment}, color);
 }
+
+constexpr float unscaled[4] = {1, 1, 1, 1};  // of colours that no buffer takes
 
 }  // namespace
 
 extern "C" {
 
-#define ENVIRONMENT(name, body) \
-  void name(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], const float texel[4]) { body; }
-#define MODULATE_AND_REPLACE(base)                                           \
-  ENVIRONMENT(__glTextureModulate##base, modulate<base>(color, texel))       \
-  ENVIRONMENT(__glTextureReplace##base, replace<base>(buffer, color, texel)) \
-  ENVIRONMENT(__glTextureBlend##base, (blend<base>(ctx, buffer, color, texel)))
-#define ADDITION(base) ENVIRONMENT(__glTextureAdd##base, add<base>(buffer, color, texel))
-#define COMBINATION(base, format) ENVIRONMENT(__glTextureCombine##base, combineTexel(ctx, buffer, format, color, texel))
+#define ENVIRONMENT(name, body)                                                                    \
+  void name(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], const float texel[4]) { \
+    [[maybe_unused]] const float* const scale = buffer ? buffer->scale : unscaled;                 \
+    body;                                                                                          \
+  }
+#define MODULATE_AND_REPLACE(base)                                          \
+  ENVIRONMENT(__glTextureModulate##base, modulate<base>(color, texel))      \
+  ENVIRONMENT(__glTextureReplace##base, replace<base>(scale, color, texel)) \
+  ENVIRONMENT(__glTextureBlend##base, (blend<base>(ctx, scale, color, texel)))
+#define ADDITION(base) ENVIRONMENT(__glTextureAdd##base, add<base>(scale, color, texel))
+#define COMBINATION(base, format) ENVIRONMENT(__glTextureCombine##base, combineTexel(ctx, scale, format, color, texel))
 
 MODULATE_AND_REPLACE(A)
 MODULATE_AND_REPLACE(RGB)
@@ -242,15 +247,12 @@ COMBINATION(RGBA, GL_RGBA)
 COMBINATION(L, GL_LUMINANCE)
 COMBINATION(LA, GL_LUMINANCE_ALPHA)
 COMBINATION(I, GL_INTENSITY)
-ENVIRONMENT(__glTextureDecalRGB, replace<RGB>(buffer, color, texel))
+ENVIRONMENT(__glTextureDecalRGB, replace<RGB>(scale, color, texel))
+ENVIRONMENT(__glTextureDecalRGBA, decal(scale, color, texel))
 
 #undef COMBINATION
 #undef ADDITION
 #undef MODULATE_AND_REPLACE
 #undef ENVIRONMENT
-
-void __glTextureDecalRGBA(ContextRecord*, ColorBufferRecord* buffer, float color[4], const float texel[4]) {
-  for (int i = 0; i < 3; i++) color[i] = (1 - texel[3]) * color[i] + texel[3] * texel[i] * buffer->scale[i];
-}
 
 }  // extern "C"

@@ -22,13 +22,11 @@ GLenum checkInternalFormat(const ContextRecord* ctx, const ImageCall& call) {
   return call.format == GL_DEPTH_COMPONENT && flat ? 0 : GL_INVALID_OPERATION;
 }
 
-GLenum checkSubImageFormat(const ContextRecord* ctx, GLenum format, const TextureObject* texture) {
-  if (format == GL_DEPTH_COMPONENT) {
-    const bool depth = texture->format && texture->format->depthBits;
-    return depth ? 0 : GL_INVALID_OPERATION;
-  }
+// `stored` is the level's, or null.
+GLenum checkSubImageFormat(const ContextRecord* ctx, GLenum format, const TexelFormat* stored, bool forceCompressed) {
+  if (format == GL_DEPTH_COMPONENT) return stored && stored->depthBits ? 0 : GL_INVALID_OPERATION;
   if (isBlockFormat(ctx, format)) {
-    const bool same = texture->format && texture->format->storageFormat == format && !texture->forceCompressed;
+    const bool same = stored && stored->storageFormat == format && !forceCompressed;
     return same ? 0 : GL_INVALID_OPERATION;
   }
   return isImageFormat(format) ? 0 : GL_INVALID_ENUM;
@@ -176,8 +174,10 @@ TextureObject* checkSubImage(ContextRecord* ctx, const ImageCall& call) {
   }
   TextureObject* texture = findTexture(ctx, call, false);
   if (!texture) return nullptr;
-  GLenum error = checkSubImageFormat(ctx, call.format, texture);
-  if (!error && (call.level < 0 || call.level >= ctx->limits.textureLevels)) error = GL_INVALID_VALUE;
+  const bool isLevel = call.level >= 0 && call.level < ctx->limits.textureLevels;
+  const TexelFormat* stored = isLevel ? texture->faces[faceOf(call.target)][call.level].format : texture->format;
+  GLenum error = checkSubImageFormat(ctx, call.format, stored, texture->forceCompressed);
+  if (!error && !isLevel) error = GL_INVALID_VALUE;
   if (!error) return texture;
   __glSetError(error);
   return nullptr;

@@ -28,7 +28,7 @@ GLenum checkPixelType(GLenum format, GLenum type);
 GLenum checkImageFormat(GLenum format, GLint internalFormat);
 bool isInternalFormat(const ContextRecord* ctx, GLint internalFormat);
 
-// Never true for proxies: they are asked just that, and answer otherwise.
+// Always false for proxies: for them a size that is too large is no error, but an answer in the proxy's state.
 bool exceedsLimits(const ContextRecord* ctx, const ImageCall& call);
 
 // The bound texture that a whole image is for, or null after GL's error.

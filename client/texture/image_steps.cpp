@@ -41,7 +41,8 @@ void analyseBlending(ContextRecord* ctx, TextureObject* texture, int level) {
                           0);
 }
 
-// The chip has one format for all levels, and what the pixels were like has a say in it: the first image decides.
+// Has the texture no other image yet? The first image and its pixels decide the format that the chip uses for all
+// levels.
 bool isFirstImage(const ContextRecord* ctx, const TextureObject* texture, int level) {
   const TextureLevel* own = &texture->levels[level];
   for (int face = 0; face < texture->faceCount; face++)
@@ -95,7 +96,8 @@ TextureObject* beginImage(ContextRecord* ctx, TextureObject* texture, const Imag
 void endImage(ContextRecord* ctx, TextureObject* texture, int level, int face, bool hasTexels) {
   const TextureLevel& image = texture->levels[level];
   ctx->texture.manager.updateRegion(ctx, texture, level, face, 0, 0, 0, image.width, image.height, image.depth);
-  // Whoever loads textures for others makes the smaller levels, too: the first draw would keep all of them waiting.
+  // A thread that loads textures for others makes the smaller levels, too: the first draw would keep all of them
+  // waiting.
   if (hasTexels && ctx->misc.sharing && texture->faceCount == 1 && texture->parameters.usesMipmaps() &&
       std::exchange(texture->mipmapsPending, false))
     __glGenerateMipMaps(ctx, texture, level);
@@ -105,8 +107,9 @@ void endImage(ContextRecord* ctx, TextureObject* texture, int level, int face, b
 
 void endRegion(ContextRecord* ctx, TextureObject* texture, int level, int face, const TexelRegion& region) {
   const bool hadLevels = texture->levelsMade[face];
-  ctx->texture.manager.updateRegion(ctx, texture, level, face, region.x, region.y, region.z, region.width,
-                                    region.height, region.depth);
+  const int border = texture->faces[face][level].border;  // GL counts from behind it, the chip's copy does not
+  ctx->texture.manager.updateRegion(ctx, texture, level, face, region.x + border, region.y + border, region.z + border,
+                                    region.width, region.height, region.depth);
   if (texture->levelsMade[face] != hadLevels) markLevels(ctx, texture);
   markTextureImages(ctx);
   flushGeneratedMipmaps(ctx, texture, level);

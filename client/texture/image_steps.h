@@ -1,13 +1,17 @@
 // What every call that changes images does before and after.
 #pragma once
 
-#include <algorithm>
-
 #include "client/context/context.h"
 #include "client/texture/image_checks.h"
 
-// The texture that really changes: a pbuffer in its place makes way. Its face is current from now on, and its images
-// are as new as the chip's, unless the chip is going to change them: then bringHome does that when it is needed.
+// The image that a change of a part of it would meet. A pbuffer in the texture's place makes way for its own one.
+inline const TextureLevel& changedImage(const TextureObject* texture, int face, int level) {
+  return (texture->standsFor ? texture->standsFor : texture)->faces[face][level];
+}
+
+// Returns the texture to change: a pbuffer that covers it is taken off first. The face becomes the current one, and its
+// images in system memory are brought up to date with the chip's. If the chip is going to change them, that is left to
+// bringHome.
 TextureObject* beginChange(ContextRecord* ctx, TextureObject* texture, int face, bool byChip = false);
 void bringHome(ContextRecord* ctx, TextureObject* texture);
 
@@ -16,18 +20,6 @@ void takeFromChip(ContextRecord* ctx, TextureObject* texture);
 
 // The same before a new level; notes what was asked for.
 TextureObject* beginImage(ContextRecord* ctx, TextureObject* texture, const ImageCall& call, bool byChip = false);
-
-// What a convolution leaves of an image on its way into a texture. Depths are no colours and keep their size.
-template <class Size>
-void shrinkByConvolution(const ContextRecord* ctx, int dimension, GLenum format, Size& size) {
-  if (format == GL_DEPTH_COMPONENT || dimension > 2) return;
-  const PixelState& pixel = ctx->pixel;
-  const auto shrink = [](auto& length, std::int32_t change) {  // what is negative is the caller's mistake
-    if (length > 0) length = std::max(0, length + change);
-  };
-  shrink(size.width, dimension == 1 ? pixel.convolution1DWidthChange : pixel.convolution2DWidthChange);
-  if (dimension == 2) shrink(size.height, pixel.convolution2DHeightChange);
-}
 
 // A whole level is new, and its texels are in system memory, or still to come.
 void endImage(ContextRecord* ctx, TextureObject* texture, int level, int face, bool hasTexels = false);

@@ -114,7 +114,7 @@ TEST_F(Images, areRefusedAsGlSays) {
   glTexImage3D(GL_TEXTURE_3D, 0, GL_DEPTH_COMPONENT, 4, 4, 4, 0, GL_DEPTH_COMPONENT, GL_FLOAT, nullptr);
   EXPECT_EQ(ctx.error(), OP);
 
-  // An image that was refused leaves the old one in peace.
+  // An image that is refused leaves the old one unchanged.
   glTexImage2D(T2, 0, GL_LUMINANCE, 1, 1, 0, GL_LUMINANCE, B, "\7");
   const std::vector<GLubyte> large(4096 * 4);
   glTexImage2D(T2, 0, GL_RGBA, 4096, 1, 0, GL_RGBA, B, large.data());
@@ -219,7 +219,7 @@ TEST_F(Images, comeInWholeBlocks) {
   EXPECT_EQ(image(DXT1, 2, 2, 0, 16), GLenum{GL_INVALID_VALUE});
   EXPECT_EQ(image(DXT1, 2, 2, 1, 8), GLenum{GL_INVALID_OPERATION});
   EXPECT_EQ(image(GL_RGBA, 2, 2, 0, 8), GLenum{GL_INVALID_ENUM});
-  EXPECT_EQ(image(DXT1, 12, 4, 0, 24), GLenum{GL_INVALID_VALUE});
+  EXPECT_EQ(image(DXT1, 13, 3, 0, 32), GLenum{GL_NO_ERROR});
   EXPECT_EQ(image(DXT5, 16, 8, 0, 128), GLenum{GL_NO_ERROR});
   const auto part = [&](int x, int width, GLenum format, int size) {
     glCompressedTexSubImage2DARB(GL_TEXTURE_2D, 0, x, 0, width, 4, format, size, data.data());

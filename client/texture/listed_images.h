@@ -18,7 +18,7 @@ void __gllei_TexSubImage3D(ContextRecord* ctx, GLenum target, GLint level, GLint
                            GLsizei width, GLsizei height, GLsizei depth, GLenum format, GLenum type,
                            const void* pixels);
 
-// Lists run compressed images through GL's own calls. These are exported for tools: the driver does not call them.
+// Lists run compressed images through GL's own calls. Nothing in the driver calls these.
 void __gllei_CompressedTexImage1DARB(ContextRecord* ctx, GLenum target, GLint level, GLenum internalFormat,
                                      GLsizei width, GLint border, GLsizei size, const void* data);
 void __gllei_CompressedTexImage2DARB(ContextRecord* ctx, GLenum target, GLint level, GLenum internalFormat,

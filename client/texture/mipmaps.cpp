@@ -137,7 +137,8 @@ void makeLevels(ContextRecord* ctx, TextureObject* texture, int first, int last,
   }
 }
 
-// Others have the lock while the next piece's new memory gets its pages. False: one of them has replaced the image.
+// Copies the image piece by piece. The lock is released while the memory for the next piece is touched for the first
+// time. False: another context has replaced the image meanwhile.
 bool copyInPieces(ContextRecord* ctx, const TextureLevel& level, void* copy) {
   const void* const image = level.image;
   const std::size_t size = level.imageSize, piece = 512 * 1024;
@@ -191,11 +192,11 @@ void makeFace(ContextRecord* ctx, TextureObject* texture, int level) {
   ctx->imports.free(texels);
 }
 
-void makePlain(ContextRecord* ctx, TextureObject* texture) {
+void makePlain(ContextRecord* ctx, TextureObject* texture, int level) {
   if (texture->forceCompressed)
     restoreUncompressed(ctx, texture);
-  else if (texture->uncompressibleLevels && isCompressed(texture))
-    decompressLevels(ctx, texture, noLevel, uncompressedFormat(static_cast<GLint>(texture->format->storageFormat)));
+  else if (const TextureLevel& base = texture->levels[level]; texture->uncompressibleLevels && base.image)
+    decompressLevels(ctx, texture, noLevel, uncompressedFormat(static_cast<GLint>(base.internalFormat)));
 }
 
 }  // namespace
@@ -223,7 +224,7 @@ void __glGenerateMipMaps(ContextRecord* ctx, TextureObject* texture, int level) 
   TextureLevel* const current = texture->levels;
   const int firstFace = texture->faceCount > 1;
   makeFaceCurrent(texture, firstFace);
-  makePlain(ctx, texture);
+  makePlain(ctx, texture, level);
   for (int face = firstFace; face < texture->faceCount; face++) {
     makeFaceCurrent(texture, face);
     makeFace(ctx, texture, level);

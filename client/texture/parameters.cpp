@@ -52,8 +52,8 @@ void tellFilters(const Change& change) {
   if (chip.updateMagFilter) chip.updateMagFilter(change.ctx, change.texture, change.parameters.magFilter);
 }
 
-// The chip does not repeat every size, and not every border fits it: then a change can put another in charge of
-// sampling.
+// The chip cannot repeat textures of every size, nor show every border. For such a texture a new wrap mode or border
+// can decide whether the chip or the processor samples it.
 Outcome sampledOtherwise(const TextureObject* texture) {
   const TextureLevel& base = texture->levels[texture->parameters.clampedBaseLevel];
   const bool plain =

@@ -37,14 +37,6 @@ bool setMode(TextureUnitState& unit, GLenum coord, GLenum mode) {
   return true;
 }
 
-// A plane moves with the modelview matrix that is current now, as GL's lights do.
-void setEyePlane(ContextRecord* ctx, float stored[4], const float plane[4]) {
-  if (ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND]) return __glMultiModelXForm4ITMV(ctx, stored, plane);
-  TransformRecord* modelview = ctx->vertex.transform.modelview[0];
-  __glComputeEyeInObject(ctx, modelview);
-  modelview->inverseTranspose.xf4(stored, plane, &modelview->inverseTranspose);
-}
-
 template <class Number>
 void texGen(GLenum coord, GLenum pname, const Number* params) {
   ContextRecord* ctx = contextOutsideBegin();
@@ -64,7 +56,7 @@ void texGen(GLenum coord, GLenum pname, const Number* params) {
       break;
     case GL_EYE_PLANE:
       std::transform(params, params + 4, plane, [](Number value) { return static_cast<float>(value); });
-      setEyePlane(ctx, gen.eyePlane, plane);
+      planeToEye(ctx, gen.eyePlane, plane);
       break;
     default:
       return __glSetError(GL_INVALID_ENUM);

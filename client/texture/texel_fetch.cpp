@@ -129,7 +129,7 @@ void readDuDv(const TextureLevel* level, int y, int x, float texel[4]) {
   for (int i = 0; i < 2; i++) texel[i] = pair[i] * (1 / 127.0f);
 }
 
-// As a colour such a texture is nothing.
+// Only bump mapping reads du/dv textures. For any other environment `texel` stays as it is.
 template <bool border>
 void fetchDuDv(ContextRecord* ctx, const TextureLevel* level, const TextureObject*, int, int y, int x, float,
                float texel[4]) {

@@ -39,7 +39,7 @@ TexelFormat row(TexelFormatId id, Bits bits, std::int32_t texelBits, GLenum form
 
 constexpr GLenum RED_ALPHA = PIXEL_FORMAT_RED_ALPHA, RED_GREEN = PIXEL_FORMAT_RED_GREEN, HALF = PIXEL_TYPE_HALF;
 
-// A fourth channel that nobody reads counts as alpha, but for BGRX8: what asks for these numbers expects it so.
+// A fourth channel that is not read counts as alpha, but for BGRX8: what asks for these numbers expects it so.
 const TexelFormat formats[] = {
     row(TEXEL_L8, {0, 0, 0, 0, 8}, 8, GL_RED, GL_UNSIGNED_BYTE, __glAverageColor8),
     row(TEXEL_A8, {0, 0, 0, 8}, 8, GL_ALPHA, GL_UNSIGNED_BYTE, __glAverageColor8),

@@ -4,6 +4,7 @@
 
 #include "client/context/context.h"
 #include "client/context/texture/texture_procs.h"
+#include "client/texture/level_choice.h"
 #include "client/texture/texel_fetch.h"
 
 namespace {
@@ -84,25 +85,15 @@ void sampleLevel(ContextRecord* ctx, TextureObject* texture, LevelFilterProc fil
   filter(ctx, texture, level, s * level->innerWidthF, t * level->innerHeightF, r * level->innerDepthF, texel);
 }
 
-// One level, the nearest to the level of detail.
 void sampleNearestLevel(ContextRecord* ctx, TextureObject* texture, LevelFilterProc filter, float lambda, float s,
                         float t, float r, float texel[4]) {
-  const int base = texture->parameters.clampedBaseLevel, last = texture->highestLevel;
-  int index = base;
-  if (lambda > 0.5f) {
-    const float level = static_cast<float>(base) + lambda;
-    index = level > static_cast<float>(last) + 0.5f ? last : static_cast<int>(std::ceil(level + 0.5f)) - 1;
-  }
-  sampleLevel(ctx, texture, filter, index, s, t, r, texel);
+  sampleLevel(ctx, texture, filter, nearestLevel(texture, lambda).index, s, t, r, texel);
 }
 
 void blendLevels(ContextRecord* ctx, TextureObject* texture, LevelFilterProc filter, float lambda, float s, float t,
                  float r, float texel[4]) {
-  const float level = static_cast<float>(texture->parameters.clampedBaseLevel) + lambda;
-  if (level >= static_cast<float>(texture->highestLevel))
-    return sampleLevel(ctx, texture, filter, texture->highestLevel, s, t, r, texel);
-  const int index = static_cast<int>(std::floor(level));
-  const float weight = level - std::floor(level);
+  const auto [index, weight] = levelsAround(texture, lambda);
+  if (index == texture->highestLevel) return sampleLevel(ctx, texture, filter, index, s, t, r, texel);
   float larger[4] = {0, 0, 0, 1}, smaller[4] = {0, 0, 0, 1};
   sampleLevel(ctx, texture, filter, index + 1, s, t, r, smaller);
   sampleLevel(ctx, texture, filter, index, s, t, r, larger);

@@ -1,5 +1,4 @@
-// A fragment of the software rasteriser meets the active unit's texture: how fine it must be, what it is worth there,
-// and what the unit's environment makes of that.
+// Textures a fragment of the software rasteriser with the active unit: level of detail, sample, texture environment.
 #include "client/texture/texture_fragments.h"
 
 #include <algorithm>
@@ -119,11 +118,6 @@ int bumpUnitOfActive(const ContextRecord* ctx) {
     return ours && texture->levels[0].baseFormat == GL_DUDV_ZOX ? unit : -1;
   }
   return -1;
-}
-
-float lodOf(float rho) {
-  constexpr float largest = -0x1.ep114f;  // of the finest level: nothing is nearer
-  return rho == 0 ? largest : std::log2(rho);
 }
 
 float lodBiasOf(const ContextRecord* ctx, const TextureObject* texture, int unit) {

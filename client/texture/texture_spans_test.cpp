@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <random>
 
 #include "client/testing/test_context.h"
 
@@ -57,29 +58,44 @@ struct Spans : testing::Test {
 
 TEST_F(Spans, haveTheColoursOfTheirFragments) {
   SpanRecord& span = ctx->soft.span;
-  const GLint wraps[] = {GL_REPEAT, GL_CLAMP, GL_CLAMP_TO_EDGE, GL_CLAMP_TO_BORDER, GL_MIRRORED_REPEAT};
-  const GLint filters[] = {GL_NEAREST, GL_LINEAR, GL_LINEAR_MIPMAP_NEAREST, GL_LINEAR_MIPMAP_LINEAR};
+  constexpr GLint formats[] = {GL_RGBA, GL_RGB,   GL_LUMINANCE_ALPHA, GL_ALPHA,  GL_LUMINANCE, GL_INTENSITY,
+                               GL_RGB5, GL_RGBA4, GL_RGB5_A1,         GL_RGBA16, GL_RGBA8,     GL_RGB8};
+  constexpr GLint wraps[] = {GL_REPEAT, GL_CLAMP, GL_CLAMP_TO_EDGE, GL_CLAMP_TO_BORDER, GL_MIRRORED_REPEAT};
+  constexpr GLint filters[] = {GL_NEAREST,
+                               GL_LINEAR,
+                               GL_NEAREST_MIPMAP_NEAREST,
+                               GL_LINEAR_MIPMAP_NEAREST,
+                               GL_NEAREST_MIPMAP_LINEAR,
+                               GL_LINEAR_MIPMAP_LINEAR};
+  constexpr float lengths[] = {0.001f, 0.01f, 0.05f, 0.2f};
   const float border[] = {0.2f, 0.4f, 0.6f, 0.8f};
   glTexParameterfv(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, border);
-  for (const GLint format : {GL_RGBA, GL_RGB, GL_LUMINANCE_ALPHA, GL_ALPHA}) {
+  std::mt19937 random(5);
+  const auto any = [&random](const auto& values) { return values[random() % std::size(values)]; };
+  const auto upTo = [&random](float most) { return most * static_cast<float>(random() % 4096) / 4096; };
+  for (const GLint format : formats) {
     images(format);
-    for (const GLint wrap : wraps)
-      for (const GLint filter : filters)
-        for (const GLint mode : {GL_MODULATE, GL_BLEND})
-          for (const float step : {0.01f, 0.2f}) {
-            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, wrap);
-            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, wraps[(format + filter) % 5]);
-            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
-            glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, mode);
-            __glGenericPickTextureUnitEnables(ctx.get(), 0);
-            __glGenericPickTextureProcs(ctx.get());
-            const float start[] = {-0.3f, 1.4f, 0.1f, 0.7f}, x[] = {step, -step / 3, 0, 0.003f};
-            for (int c = 0; c < 4; ++c)
-              span.texStart[c][0] = start[c], span.texXStep[c][0] = x[c], span.texYStep[c][0] = x[c ^ 1] / 2;
-            fragmentByFragment(span);
-            ASSERT_TRUE(textureSpan(ctx.get(), 0, ctx->procs.polygonRho[0], in, all, true));
-            ASSERT_EQ(std::memcmp(one, all, sizeof all), 0) << std::hex << format << ' ' << wrap << ' ' << filter;
-          }
+    for (int i = 0; i < 150; ++i) {
+      glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, any(wraps));
+      glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, any(wraps));
+      glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, any(filters));
+      glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filters[random() % 2]);
+      glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MIN_LOD, random() % 4 ? -1000 : 1.5f);
+      glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, random() % 4 ? GL_MODULATE : GL_BLEND);
+      __glGenericPickTextureUnitEnables(ctx.get(), 0);
+      __glGenericPickTextureProcs(ctx.get());
+      const float step = any(lengths), turn = random() % 2 ? upTo(0.01f) : 0;
+      const float start[] = {upTo(6) - 3, upTo(6) - 3, 0.1f, 0.7f}, x[] = {upTo(step), -upTo(step), 0, turn};
+      for (int c = 0; c < 4; ++c)
+        span.texStart[c][0] = start[c], span.texXStep[c][0] = x[c], span.texYStep[c][0] = c < 2 ? upTo(step) : -turn;
+      const bool stippled = random() % 2;
+      mask[0] = stippled ? 0xF7FFFFF1 : ~0u;
+      span.length = static_cast<int>(1 + random() % length);
+      fragmentByFragment(span);
+      ASSERT_TRUE(textureSpan(ctx.get(), 0, ctx->procs.polygonRho[0], in, all, stippled));
+      ASSERT_EQ(std::memcmp(one, all, sizeof in[0] * static_cast<std::size_t>(span.length)), 0)
+          << std::hex << format << ' ' << i;
+    }
   }
 }
 

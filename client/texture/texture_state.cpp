@@ -108,7 +108,8 @@ void __glFreeTextureState(ContextRecord* ctx) {
   state.names = nullptr;
 }
 
-// The context has just been made: whatever it has bound is on its way out with its names.
+// Called for a new context, which takes over the other one's names. Its own names, and what is bound to them, are
+// dropped.
 void __glShareTextureObjects(ContextRecord* ctx, ContextRecord* other) {
   const HardwareLockGuard lock(ctx);
   const int active = ctx->attribs.texture.activeUnit;

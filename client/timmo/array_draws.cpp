@@ -31,7 +31,8 @@ int record(ContextRecord* ctx, GLenum mode, GLsizei count, Index index) {
   for (GLsizei done = 0; done < count;) {
     const GLsizei part = std::min(count - done, partVertices);
     if (!makeVertexRoom(ctx, static_cast<std::uint32_t>(part))) return finishOutside(ctx, done, count, index), 0;
-    // Before the values are read for good: what another thread changes meanwhile is found in the next frame.
+    // The word is made before the values are copied: if another thread changes them in between, the next frame does not
+    // match and finds the change.
     const std::uint32_t word = partWord(elements, done, part, index);
     std::uint32_t* out = timmo.dataCursor;
     for (GLsizei i = 0; i < part; i++) {

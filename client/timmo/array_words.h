@@ -88,8 +88,9 @@ std::uint32_t partWord(const TimmoElements<format>& elements, GLsizei done, GLsi
   return callWord(static_cast<std::uint32_t>(hash >> 32));
 }
 
-// Indices mostly name neighbours, several times each: these are read in a row, once. What lies between them may be read
-// as well while two pages hold all, since a program has given an element in each.
+// Indices mostly name neighbouring elements, several times each: the whole range is then read once, in a row. That
+// includes elements that no index names. They can be read safely while the range is no longer than a page: it touches
+// two pages at most, and each of them has an element that is named.
 template <std::uint32_t format, class Type>
 std::uint32_t partWord(const TimmoElements<format>& elements, GLsizei done, GLsizei part, FromList<Type> index) {
   constexpr std::int64_t page = 4096;

@@ -25,8 +25,7 @@ struct TimmoPairs {
   std::uint64_t first, second;
 };
 
-// Floats in memory are read as they lie there: a call has no time for single ones. `floats`: the same values,
-// converted.
+// Floats in memory are read two at a time, which is faster than one by one. `floats`: the same values, converted.
 template <int size, class Values>
 [[gnu::always_inline]] inline TimmoPairs pairsOf(const Values& v, const float* floats) {
   using Pair [[gnu::vector_size(8)]] = float;

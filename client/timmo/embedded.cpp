@@ -2,7 +2,7 @@
 // empty packet:
 //
 //   streams            for the chip's vertex fetcher, as for any arrays
-//   packetNop, format  for whoever has to read the vertices back
+//   packetNop, format  for code that has to read the vertices back
 //   draw               primitive code, and the count when it is known
 //   empty packet       over the constants and all vertices
 //   constants          current values of the attributes that the vertices do not carry

@@ -137,7 +137,7 @@ int __TavikTCLBreakPrimitiveInsertTIMMO(ContextRecord* ctx) {
   constexpr std::uint32_t primitiveRoom = 1024;
   TimmoState& timmo = *ctx->timmo;
   const GLenum mode = ctx->vertex.cache.primitive;
-  // A loop that is cut would have to remember its first vertex for a glEnd by any road.
+  // Line loops are not cut: their first vertex would be needed at glEnd, which can come after the recording was left.
   if (mode == GL_LINE_LOOP) {
     __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_LEAVE);
     return 0;

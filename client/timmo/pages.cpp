@@ -1,4 +1,4 @@
-// The kernel protects pages without telling anybody of the faults, and lists those that were written since the last
+// The kernel protects pages without telling the process of the faults, and lists those that were written since the last
 // question. Its headers may be older than this.
 #include "client/context/timmo/pages.h"
 
@@ -123,7 +123,7 @@ std::uint64_t watchers;  // so far: no number comes again
 
 extern "C" {
 
-// Contexts are created one at a time in a process, so nobody else writes these words meanwhile.
+// Contexts are created one at a time in a process, so no other thread writes these words meanwhile.
 int __glZOXInitializePTE(ContextRecord*) {
   DeviceRecord& device = *__glDevice;
   if (!device.pageTableWord) {

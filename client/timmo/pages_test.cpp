@@ -64,7 +64,7 @@ TEST(Pages, areAskedForByRange) {
   const std::uint64_t first = __glZOXCheckPTE(place, 2 * page), rest = __glZOXCheckPTE(place + 2 * page, 4 * page);
   place[2 * page] = 'b';
   EXPECT_EQ(__glZOXCheckPTE(place, 2 * page), first);
-  EXPECT_NE(__glZOXCheckPTE(place, 2 * page + 1), first);  // a question by somebody else
+  EXPECT_NE(__glZOXCheckPTE(place, 2 * page + 1), first);  // another question about the same page
   EXPECT_NE(__glZOXCheckPTE(place + 2 * page, 4 * page), rest);
   munmap(place, size);
 }

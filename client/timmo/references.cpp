@@ -32,7 +32,7 @@ class ArrayPlaces {
 
   std::uint64_t place() const { return place_; }
 
-  // When they were last written; 0: nobody knows.
+  // When they were last written; 0: not known.
   std::uint64_t written() const {
     std::uint64_t all = 1;
     for (int i = 0; i < count_; i++) {
@@ -119,7 +119,7 @@ int __TavikTCLDrawArraysCompareTIMMOEXTREME(ContextRecord* ctx, GLenum mode, GLi
   return __TavikTCLResumeDrawArraysTIMMOEXTREME(ctx, mode, first, count, places.place(), written);
 }
 
-// Another draw, or the same one with other values: whose values are these, else whose place is it?
+// After a mismatch: looks for a recorded draw with the same values, else for one whose arrays lay at the same place.
 int __TavikTCLResumeDrawArraysTIMMOEXTREME(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count,
                                            std::uint64_t place, std::uint64_t written) {
   TimmoState& timmo = *ctx->timmo;

@@ -28,8 +28,8 @@ inline bool matchVertex(ContextRecord* ctx, const std::array<float, size>& posit
   return !ctx->timmo->openPrimitive || match(ctx, word, place, [&] { return gather(ctx, position, word, place); });
 }
 
-// Nearly all calls are in a primitive and match at once. What else there is to do stays outside of them, so that they
-// keep nothing in memory. Outside of primitives the cursor is never on such a word.
+// Nearly all calls are in a primitive and match at once. All other work is in routines of its own, so that these calls
+// need not save registers on the stack. Outside of primitives the cursor is never on such a word.
 [[gnu::always_inline]] inline bool pass(TimmoState& timmo, std::uint32_t word) {
   if (*timmo.checksumCursor != word) [[unlikely]]
     return false;

@@ -7,7 +7,7 @@
 namespace {
 
 bool masksColors(const ContextRecord* ctx, GLboolean red, GLboolean green, GLboolean blue, GLboolean alpha) {
-  const std::uint32_t mask = ctx->attribs.colorBuffer.colorMaskBits & 15;
+  const std::uint32_t mask = ctx->attribs.colorBuffer.colorMaskBits();
   return mask && red == (mask & 1) && green == (mask >> 1 & 1) && blue == (mask >> 2 & 1) && alpha == mask >> 3;
 }
 

@@ -13,7 +13,8 @@ constexpr std::uint32_t REG_INNER_BUFFER = 0x730, REG_STREAMS = 0x20C0;
 
 std::uint32_t packetDwords(std::uint32_t header) { return (header >> 16 & 0x3FFF) + 2; }
 
-// For captures of the commands; an address without room in it is worked out from the chip's.
+// Where the processor finds the data, as a note for captures of the commands. 0: the address has more than 32 bits, and
+// the capture works it out from the chip's address.
 std::uint32_t noteOf(const void* address) {
   const auto place = reinterpret_cast<std::uintptr_t>(address);
   return place <= UINT32_MAX ? static_cast<std::uint32_t>(place) : 0;

@@ -13,7 +13,7 @@ bool mayEnter(const ContextRecord* ctx) {
 }
 
 // The context's table for this frame, with what the state is validated for; null: the call is an ordinary one.
-// Validation may also find out that the slot belongs to somebody else now.
+// Validation may also have put another routine into the slot.
 template <class Entry>
 DispatchTable* enter(ContextRecord* ctx, GLenum mode, Entry DispatchTable::*slot, Entry self, bool canRecord,
                      bool canReplay) {

@@ -35,7 +35,7 @@ void __TavikTCLInitializeTIMMO(ContextRecord* ctx) {
   copyTable(routines.drawElementsCompare, TavikDrawElementsCompareTIMMOTable);
 }
 
-// Over the entries that know only values.
+// Replaces the entries that compare values by those of by-reference mode.
 void __TavikTCLInitializeTIMMOEXTREME(ContextRecord* ctx) {
   DispatchTable &insert = *recordingTable(ctx), &compare = *replayTable(ctx);
 #define GL_ENTRY(slot, name, ...)                                    \

@@ -1,15 +1,15 @@
 // Ranges of the client arrays, element by element into the vertices of the array cache.
 #include <algorithm>
 #include <cstring>
-#include <numeric>
 
 #include "client/context/context.h"
 #include "client/context/vertex/array_formats.h"
 #include "client/context/vertex/normalized.h"
+#include "client/context/vertex/weights.h"
 
 namespace {
 
-// A number: an array that is off has no elements, and nobody reads them.
+// A number: an array that is off has no elements, and they are not read.
 std::uintptr_t elementAt(const VertexArrayDescriptor& array, int index) {
   return reinterpret_cast<std::uintptr_t>(array.address) +
          static_cast<std::uintptr_t>(std::max(index, 0)) * static_cast<std::uintptr_t>(array.stride);
@@ -45,7 +45,7 @@ void compile(ContextRecord* ctx, int slot, int first, int count) {
   forEachElement(state.arrays[ARRAY_VERTEX], vertices, first, count, [&](SoftwareVertex& vertex, const void* element) {
     std::memcpy(vertex.obj, element, 3 * sizeof(float));
     vertex.obj[3] = 1;
-    vertex.flags = state.sizeCode | VERTEX_EDGE;
+    vertex.flags = VERTEX_EDGE;
   });
   for (int unit = 0; unit < textureUnits; ++unit) {
     const VertexArrayDescriptor& array = state.arrays[ARRAY_TEX_COORD + unit];
@@ -73,22 +73,15 @@ void BatchCopyGeneric(ContextRecord* ctx, VertexArrayDescriptor* array, Software
 
 void BatchCopyVertexGeneric(ContextRecord* ctx, VertexArrayDescriptor* array, SoftwareVertex* vertices, int first,
                             int count) {
-  const std::uint32_t flags = ctx->vertex.arrays.sizeCode | VERTEX_EDGE;
-  batch(ctx, *array, vertices, first, count, [flags](SoftwareVertex& vertex, float*) { vertex.flags = flags; });
+  batch(ctx, *array, vertices, first, count, [](SoftwareVertex& vertex, float*) { vertex.flags = VERTEX_EDGE; });
 }
 
-// The array may have fewer weights than there are units. With weights that sum to one, the last unit gets what the
-// others leave.
 void BatchCopyWeightGeneric(ContextRecord* ctx, VertexArrayDescriptor* array, SoftwareVertex* vertices, int first,
                             int count) {
-  const int last = ctx->vertex.transform.activeVertexUnits - 1;
-  const bool unity = ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY] && last >= 0;
-  const float(&current)[4] = ctx->attribs.current.weight;
-  const int given = std::clamp(int{array->size}, 0, 4);
-  batch(ctx, *array, vertices, first, count, [&](SoftwareVertex&, float* weights) {
-    std::copy(current + given, std::end(current), weights + given);
-    if (unity) weights[last] = 1 - std::accumulate(weights, weights + last, 0.f);
-  });
+  const bool unity = ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY];
+  const int given = weightsRead(array->size, ctx->limits.vertexUnits, unity);
+  batch(ctx, *array, vertices, first, count,
+        [=](SoftwareVertex& vertex, float*) { completeWeights(vertex.weights, given, unity); });
 }
 
 void CompileElements(ContextRecord* ctx, int slot, int first, int count) {

@@ -15,7 +15,6 @@ struct PointerRule {
   GLenum sizeError = GL_INVALID_VALUE;
 };
 
-// The formats that the software pipeline compiles without looking.
 // A new address alone is no change of state while the chip transforms: each draw reads it.
 void pointIntoMemory(ContextRecord* ctx, int index, const void* pointer) {
   VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[index];
@@ -30,14 +29,14 @@ void pointIntoMemory(ContextRecord* ctx, int index, const void* pointer) {
 // Takes a new format when GL and the tables have it.
 bool setFormat(ContextRecord* ctx, int index, const PointerRule& rule, int size, GLenum type, GLsizei stride) {
   VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[index];
-  const bool generic = index == ARRAY_VERTEX && array.normalized;  // attribute 0 has been there
+  const bool generic = index == ARRAY_VERTEX && array.normalized;  // glVertexAttribPointer has set attribute 0 before
   if (array.type == type && array.userStride == stride && array.size == size && !generic) return true;
   const auto refuse = [](GLenum error) { return __glSetError(error), false; };
   if (stride < 0) return refuse(GL_INVALID_VALUE);
   if (type < GL_BYTE || type > GL_DOUBLE) return refuse(GL_INVALID_ENUM);
   if (size < 1 || size > 4) return refuse(rule.sizeError);
   const ArrayCallProc call = (*rule.calls)[arrayFormat(type, rule.callSize ? rule.callSize : size)];
-  // No call takes such elements: a type that GL has for other arrays, or a size that it has for none.
+  // GL has no call for such elements: the type is wrong for this array, or the size is wrong for all types.
   if (!call) {
     const bool otherSize = (*rule.calls)[arrayFormat(GL_FLOAT, rule.callSize ? rule.callSize : size)] == nullptr;
     return refuse(otherSize ? rule.sizeError : GL_INVALID_ENUM);

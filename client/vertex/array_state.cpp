@@ -99,8 +99,6 @@ void allocateTessellation(ContextRecord* ctx) {
 
 bool mayHaveVideoMemory(const ObjectBuffer* buffer) { return buffer && !buffer->systemOnly; }
 
-void noteNewAddresses(ContextRecord* ctx) {}
-
 }  // namespace
 
 extern "C" {
@@ -113,7 +111,7 @@ void __glZOXUseObjectBufferForArray(ContextRecord* ctx, VertexArrayDescriptor* a
   array->buffer = buffer;
   array->bufferName = buffer ? buffer->name : 0;
   if (mayHaveVideoMemory(previous) || mayHaveVideoMemory(buffer)) {
-    const HardwareLockGuard lock(ctx);  // nobody may take the surfaces away meanwhile
+    const HardwareLockGuard lock(ctx);  // the surfaces must not go meanwhile
     ctx->imports.switchSurfaceLocks(ctx, previous ? previous->storage.video : nullptr,
                                     ctx->chipContext.commands.tracker, buffer ? buffer->storage.video : nullptr);
   }
@@ -160,7 +158,6 @@ void __glim_LockArraysEXT(GLint first, GLsizei count) {
     __glSetError(first < 0 || count < 0 ? GL_INVALID_VALUE : GL_INVALID_OPERATION);
     return;
   }
-  noteNewAddresses(ctx);
   arrays.lockFlags |= ARRAYS_LOCKED;
   arrays.lockFirst = first;
   arrays.lockCount = count;
@@ -174,7 +171,6 @@ void __glim_UnlockArraysEXT() {
     __glSetError(GL_INVALID_OPERATION);
     return;
   }
-  noteNewAddresses(ctx);
   arrays.lockFlags = (arrays.lockFlags & ~ARRAYS_LOCKED) | ARRAYS_COMPILE;
   arrays.lockFirst = arrays.lockCount = 0;
 }

@@ -73,7 +73,6 @@ struct Arrays : testing::Test {
 TEST_F(Arrays, areCompiledTheSameByEveryRoad) {
   constexpr int count = 20, first = 3;
   std::vector<SoftwareVertex> general(count), special(count);
-  arrays.sizeCode = 0x8000;
   arrays.fetchCount = 0;
   for (const int place : {ARRAY_VERTEX + 0, ARRAY_TEX_COORD + 0, ARRAY_TEX_COORD + 1, ARRAY_COLOR + 0})
     arrays.fetchList[arrays.fetchCount++] = place;
@@ -83,7 +82,7 @@ TEST_F(Arrays, areCompiledTheSameByEveryRoad) {
   CompileElementsT0T1CV(ctx.get(), 1, first, count - 1);
   arrays.arrayCache.vertices = nullptr;
   EXPECT_EQ(std::memcmp(general.data(), special.data(), count * sizeof(SoftwareVertex)), 0);
-  EXPECT_EQ(special[1].flags, 0x9000u);
+  EXPECT_EQ(special[1].flags, VERTEX_EDGE);
   EXPECT_EQ(std::memcmp(special[1].obj, memory.data() + 40 * first, 12), 0);
 }
 

@@ -1,4 +1,4 @@
-// The many forms of the vertex attribute functions, for whoever answers all of them in one way: a type with a static
+// The many forms of the vertex attribute functions, for code that answers all of them in one way: a type with a static
 // call(v), or call(which, v) where a texture unit, a stream or an attribute comes first. `prefix` is __glim_ or
 // __gllc_, `tail` what follows the letter of the type.
 //

@@ -1,6 +1,8 @@
 // Generic attributes, vertex blending, and arrays that name their buffer object.
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include "client/context/vertex/attribute_elements.h"
 #include "client/dispatch/entry_points.h"
 #include "client/testing/test_context.h"
@@ -155,13 +157,14 @@ TEST_F(Attributes, mayLieInBuffersThatAreNamed) {
 
 TEST_F(Attributes, haveWeightsThatMaySumToOne) {
   const GLfloat quarter[] = {0.25f, 0.5f};
-  const float* const weight = ctx->attribs.current.weight;
+  const float(&weight)[4] = ctx->attribs.current.weight;
+  const auto after = [&](GLint given) { return glWeightfvARB(given, quarter), std::to_array(weight); };
   glVertexBlendARB(2);
-  glWeightfvARB(2, quarter);
-  EXPECT_EQ(weight[1], 0.5f);
+  EXPECT_EQ(after(2), (std::array{0.25f, 0.5f, 0.0f, 0.0f}));
+  EXPECT_EQ(after(1), (std::array{0.25f, 0.0f, 0.0f, 0.0f}));
   ctx->attribs.enables.flags.set(ENABLE_WEIGHT_SUM_UNITY, true);
-  glWeightfvARB(2, quarter);
-  EXPECT_EQ(weight[1], 0.75f);
+  EXPECT_EQ(after(2), (std::array{0.25f, 0.5f, 0.25f, 0.0f}));
+  EXPECT_EQ(after(1), (std::array{0.25f, 0.75f, 0.0f, 0.0f}));
   EXPECT_EQ(ctx->vertex.transform.vertexUnitMask, 3u);
   glWeightfvARB(4, quarter);  // the last one follows from the others
   EXPECT_EQ(ctx.error(), GLenum{GL_INVALID_VALUE});

@@ -72,7 +72,6 @@ void __glSetupVertexBufferObjectPointer(ContextRecord* ctx, VertexArrayDescripto
   if (!buffer->storage.video && !buffer->systemOnly) __glMakeObjectBufferResident(ctx, buffer);
   array->gpuAddress = 0;
   array->address = nullptr;
-  array->storageWord = buffer->storage.handle;
   if (buffer->storage.video) {
     const SurfaceAddresses addresses = ctx->imports.surfaceAddresses(buffer->storage.video);
     array->gpuAddress = addresses.gpu + static_cast<std::uint32_t>(buffer->dataOffset) +

@@ -16,7 +16,8 @@
 
 namespace {
 
-// Those that may lie beyond what a colour can be are limited in append. Other signed numbers are rare.
+// Floats are copied as they are, and append clamps them. Signed shorts and integers are rare and have no procedure
+// here.
 ArrayFetchProc colorProc(const VertexArrayDescriptor& array) {
   if (array.type == GL_SHORT || array.type == GL_INT) return nullptr;
   const bool real = array.type == GL_FLOAT || array.type == GL_DOUBLE;
@@ -49,7 +50,7 @@ bool canRead(const VertexArrayState& arrays, GLint first, GLint last) {
   });
 }
 
-// As glColor does where nobody behind it will. The chip limits colours itself, and programs want them as they are.
+// Limits colours as glColor does. The chip limits them itself, and programs want them as they are.
 void limitColors(ContextRecord* ctx, SoftwareVertex* vertices, int count) {
   const VertexArrayState& arrays = ctx->vertex.arrays;
   const auto limit = [&](int index, bool wanted, float(SoftwareVertex::*color)[4]) {
@@ -63,7 +64,7 @@ void limitColors(ContextRecord* ctx, SoftwareVertex* vertices, int count) {
         &SoftwareVertex::secondaryColor);
 }
 
-// Elements into the cache from `slot` on, as far as glVertex brings them.
+// Converts elements into the cache from `slot` on, as far as glVertex would.
 void append(ContextRecord* ctx, VertexCacheRecord* cache, int slot, GLint first, int count) {
   VertexArrayState& arrays = ctx->vertex.arrays;
   SoftwareVertex* const own = std::exchange(arrays.arrayCache.vertices, cache->vertices);
@@ -78,7 +79,7 @@ void append(ContextRecord* ctx, VertexCacheRecord* cache, int slot, GLint first,
   cache->start = start;
 }
 
-// Whoever else takes single vertices knows what is to be done with them.
+// Other code that takes single vertices prepares them itself.
 bool takesRanges(const ContextRecord* ctx) {
   return ctx->path.softwareTransform && !ctx->dirty.validateNeeded && ctx->misc.renderMode == GL_RENDER &&
          ctx->misc.visual.colorIndexMode <= 0 && ctx->dispatch.immediateDispatch.Vertex3fv == __glim_VertexCache3fv_c;
@@ -98,7 +99,7 @@ bool drawRange(ContextRecord* ctx, GLenum mode, GLint first, GLint last, Draw dr
     const int form = ctx->vertex.cache.saveForm;
     __glZOXBeginNonTIMMO(ctx, mode);
     if (ctx->dirty.inBeginEnd) {
-      // It validates, and what other contexts have done can bring the vertices another way.
+      // glBegin validates. After changes by other contexts the cache may no longer take these arrays.
       done = takesRanges(ctx) && ctx->vertex.cache.saveForm == form;
       if (done) draw();
       ctx->dispatch.immediateDispatch.End();
@@ -114,8 +115,7 @@ bool drawIndexed(ContextRecord* ctx, GLenum mode, GLsizei count, const Index* in
     return false;  // a vertex says of one edge whether it is shown
   const auto [least, most] = std::minmax_element(indices, indices + count);
   const std::uint32_t first = *least, range = *most - first;
-  constexpr std::uint32_t largest = 4096;  // more would not stay near the processor
-  if (range >= largest || range >= static_cast<std::uint32_t>(count) || *most > INT32_MAX) return false;
+  if (range >= mostSharedVertices || range >= static_cast<std::uint32_t>(count) || *most > INT32_MAX) return false;
   const std::unique_ptr<std::uint32_t[]> places(new (std::nothrow) std::uint32_t[static_cast<std::size_t>(count)]);
   VertexCacheRecord& cache = ctx->vertex.arrays.arrayCache;
   if (!places || !__glAllocVertexCache(ctx, &cache, range + 1)) return false;

@@ -10,6 +10,7 @@
 #include "client/context/timmo/hooks.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/programs/objects.h"
+#include "client/state/second_validation.h"
 #include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -40,7 +41,7 @@ void processVertices(ContextRecord* ctx, VertexCacheRecord* cache, int start, in
   if (start >= end) return;
   cache->start = start;
   cache->processCount = end - start;
-  cache->userClipAnd = 0;  // with a common plane the stages would end early
+  cache->userClipAnd = 0;  // otherwise the stages would skip a batch that lies outside of one plane
   runStages(ctx, cache);
 }
 
@@ -52,6 +53,13 @@ void completeKeptVertices(ContextRecord* ctx, VertexCacheRecord* cache) {
   processVertices(ctx, cache, std::max(start, cache->total - 2), cache->total);
 }
 
+// The chip draws smooth and stippled primitives in ways of their own.
+void prepareEmulation(ContextRecord* ctx, GLenum mode) {
+  const bool chipDraws = !ctx->path.softwareRaster && ctx->chip.stippleValidatePrim;
+  if (chipDraws && (ctx->chipContext.stippleKind || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]))
+    ctx->chip.stippleValidatePrim(ctx, mode);
+}
+
 template <Transform transform>
 void begin(GLenum mode) {
   ContextRecord* ctx = currentContext();
@@ -61,6 +69,7 @@ void begin(GLenum mode) {
     ctx->dirty.validateNeeded = 0;
     ctx->procs.validate(ctx);
     checkProgramsInUse(ctx);
+    checkValidation(ctx, mode, prepareEmulation);
     // Other procedures may have taken over the current colours.
     if (ctx->path.softwareTransform) {
       ctx->procs.applyColor(ctx);
@@ -72,11 +81,7 @@ void begin(GLenum mode) {
   if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
   if (!__glCurrentProgramsValid(ctx)) return __glSetError(GL_INVALID_OPERATION);
 
-  // The chip draws smooth and stippled primitives in ways of their own.
-  const bool chipDraws = !ctx->path.softwareRaster && ctx->chip.stippleValidatePrim;
-  if (chipDraws && (ctx->chipContext.stippleKind || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]))
-    ctx->chip.stippleValidatePrim(ctx, mode);
-
+  prepareEmulation(ctx, mode);
   VertexCacheRecord* cache = &ctx->vertex.cache;
   cache->primitive = mode;
   cache->sizeMask = 0;
@@ -84,7 +89,7 @@ void begin(GLenum mode) {
   cache->clipOr = cache->userClipOr = 0;
   cache->clipAnd = cache->userClipAnd = ~0u;
   cache->start = cache->base = 0;
-  ctx->soft.line.stippleStarted = 0;  // here, because nobody draws a batch of which nothing is seen
+  ctx->soft.line.stippleStarted = 0;  // here, because a batch of which nothing is seen is not drawn
   ctx->dirty.inBeginEnd = 1;
 }
 
@@ -106,10 +111,14 @@ void end(void (*draw)(ContextRecord* ctx, VertexCacheRecord* cache)) {
 
 void blendedClip(const ContextRecord* ctx, SoftwareVertex* vertex) {
   const TransformState& transform = ctx->vertex.transform;
-  float sum[4] = {};
+  const bool unity = ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY];
+  float sum[4] = {}, rest = 1;
   for (int unit = 0; unit < maxVertexUnits; ++unit) {
-    const float weight = vertex->weights[unit];
-    if (!(transform.vertexUnitMask >> unit & 1) || weight == 0) continue;
+    if (!(transform.vertexUnitMask >> unit & 1)) continue;
+    // The sum may have been fixed after the weights were given.
+    const float weight = unity && unit == transform.activeVertexUnits - 1 ? rest : vertex->weights[unit];
+    rest -= weight;
+    if (weight == 0) continue;
     const float* position = transform.vertexUnitStream[unit] ? vertex->obj1 : vertex->obj;
     const Matrix& mvp = transform.modelview[unit]->mvp;
     float point[4];
@@ -194,6 +203,7 @@ int __glCurrentProgramsValid(ContextRecord* ctx) {
 }
 
 int __glCurrentFragmentProgramValid(ContextRecord* ctx) {
+  if (fragmentStage(ctx) == FragmentStage::glsl) return !linkedSamplersClash(ctx);
   if (fragmentStage(ctx) != FragmentStage::arb) return 1;
   const SharedObjects shared(ctx);
   return ctx->arbPrograms.currentFragment && ctx->arbPrograms.currentFragment->fragment->parsed.valid;

@@ -1,9 +1,12 @@
-// glClipPlane. Planes are kept in eye space, and in clip space too while the chip clips there.
+// glClipPlane. Planes are kept in eye space.
 #include "client/vertex/clip_planes.h"
+
+#include <algorithm>
 
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex_programs/arb_vertex_program.h"
+#include "client/shaders/vertex_programs/own_positions.h"
 #include "client/state/stages.h"
 
 std::uint32_t clipPlanesInEffect(const ContextRecord* ctx) {
@@ -23,9 +26,16 @@ void settleInverse(ContextRecord* ctx, TransformRecord* projection) {
 }  // namespace
 
 void findEyeForClipPlanes(ContextRecord* ctx, SoftwareVertex* vertex) {
-  TransformRecord* const projection = ctx->vertex.transform.projection;
-  settleInverse(ctx, projection);
-  __glXForm4_PreMultiply(vertex->eye, vertex->clip, &projection->inverseTranspose);
+  TransformState& transform = ctx->vertex.transform;
+  float clip[4];
+  std::copy_n(vertex->clip, 4, clip);
+  if (transform.viewportCorrected && !ownPositionsNeedCorrection(ctx)) {
+    Matrix inverse;
+    __glInvertTransposeMatrix(&inverse, &transform.viewportCorrection);
+    __glXForm4_PreMultiply(clip, clip, &inverse);
+  }
+  settleInverse(ctx, transform.projection);
+  __glXForm4_PreMultiply(vertex->eye, clip, &transform.projection->inverseTranspose);
 }
 
 extern "C" void __glim_ClipPlane(GLenum plane, const GLdouble* equation) {
@@ -37,25 +47,11 @@ extern "C" void __glim_ClipPlane(GLenum plane, const GLdouble* equation) {
     return;
   }
   float p[4] = {float(equation[0]), float(equation[1]), float(equation[2]), float(equation[3])};
-  // A mirror at height 0 would cut into what stands on it.
+  // Applications clip at a mirror in the plane y = 0. It is moved a little, so that it does not cut into objects that
+  // stand on it.
   if (p[0] == 0 && p[1] == -1 && p[2] == 0 && p[3] == 0) p[3] = 0.0007f;
 
-  TransformState& transform = ctx->vertex.transform;
-  TransformAttribs& attribs = ctx->attribs.transform;
-  float* eyePlane = attribs.eyeClipPlanes[index];
-  if (ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND]) {
-    __glMultiModelXForm4ITMV(ctx, eyePlane, p);
-  } else {
-    TransformRecord* modelview = transform.modelview[0];
-    if (modelview->updateInverse) __glComputeEyeInObject(ctx, modelview);
-    modelview->inverseTranspose.xf4(eyePlane, p, &modelview->inverseTranspose);
-  }
-  if (transform.clipSpacePlanes) {
-    TransformRecord* projection = transform.projection;
-    settleInverse(ctx, projection);
-    if (projection->matrix.invertible)
-      projection->inverseTranspose.xf4(attribs.clipClipPlanes[index], eyePlane, &projection->inverseTranspose);
-  }
+  planeToEye(ctx, ctx->attribs.transform.eyeClipPlanes[index], p);
   ctx->dirty.dirtyClipPlanes |= 1u << index;
   queueGroup(ctx, DIRTY_CLIP_PLANES);
   markProcs(ctx);

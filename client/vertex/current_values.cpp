@@ -1,5 +1,5 @@
 // The attributes that the next vertex takes, as a program sets them between or outside glBegin and glEnd. The chip's
-// own routines take the place of many of these; vertices go on to whoever makes them now.
+// own routines take the place of many of these; vertices go on to the routine that makes them now.
 #include <cmath>
 
 #include "client/context/context.h"

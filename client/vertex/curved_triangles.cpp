@@ -82,8 +82,8 @@ struct Patch {
   }
 };
 
-// Where a vertex that is lit already keeps its normal, and the colour that its material had: only programs have
-// attributes there.
+// A vertex that has been lit keeps its normal and its material's colour in its generic attributes, which only programs
+// use.
 float* savedNormal(SoftwareVertex* vertex) { return vertex->attrib[0]; }
 float (&savedColor(SoftwareVertex* vertex))[4] { return vertex->attrib[1]; }
 

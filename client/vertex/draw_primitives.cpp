@@ -1,5 +1,6 @@
-// Makes points, lines and triangles of a batch, in GL's order, and hands each to whoever draws it in the present state:
-// as it is when all of it can be seen, else to the clipper. Vertices come in the order of the cache or by index.
+// Makes points, lines and triangles of a batch, in GL's order, and hands each to the routine that draws it in the
+// present state: as it is when all of it can be seen, else to the clipper. Vertices come in the order of the cache or
+// by index.
 #include "client/context/context.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -10,7 +11,8 @@ constexpr std::uint32_t clipped = VERTEX_CLIP_CODES | VERTEX_NEVER_UNCLIPPED;
 class Drawer {
  public:
   explicit Drawer(ContextRecord* ctx) : ctx_(ctx) {}
-  // Other batches and other kinds of primitive may find the chip busy again.
+  // Within a batch only the first primitive waits for the chip. The next batch may have to wait again, so the
+  // procedures that do so are put back.
   ~Drawer() {
     ContextProcTable& procs = ctx_->procs;
     procs.renderPoint = procs.pointAfterSync;
@@ -199,7 +201,7 @@ void polygon(const Batch& batch, auto v) {
     for (int i = 0; i + 2 < batch.count; ++i) draw.triangle(v(0), v(i + 1), v(i + 2), i & 1);
     return;
   }
-  // The outline only: the edges between the triangles belong to nobody.
+  // The outline only: the edges between the triangles are no part of it.
   const bool continues = batch.flags & BATCH_CONTINUES, goesOn = batch.flags & BATCH_GOES_ON;
   for (int i = 0; i + 2 < batch.count; ++i) {
     SoftwareVertex *first = v(0), *last = v(i + 2);

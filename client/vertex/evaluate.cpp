@@ -102,7 +102,8 @@ int texCoordMap(std::uint32_t enabled) {
 
 }  // namespace
 
-// A list that is compiled while it runs has the evaluator's own call, and none of what comes of it.
+// While a list is compiled and executed at once, it records the evaluator's own call. The calls made here are only
+// executed.
 const DispatchTable& evaluatedCalls(const ContextRecord* ctx) {
   const DispatchState& dispatch = ctx->dispatch;
   return dispatch.currentDispatch == &dispatch.listCompileDispatch ? dispatch.immediateDispatch

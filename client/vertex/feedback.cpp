@@ -1,6 +1,7 @@
 // GL_FEEDBACK: what would be drawn is written into the application's buffer, value by value until it is full.
 #include <algorithm>
 
+#include "client/context/state/color_indexes.h"
 #include "client/context/state/setter.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/dispatch/gl_routines.h"
@@ -29,7 +30,10 @@ void __glFeedbackVertex(ContextRecord* ctx, SoftwareVertex* vertex) {
   __glFeedbackTag(ctx, vertex->window[2]);
   if (type == GL_4D_COLOR_TEXTURE) __glFeedbackTag(ctx, vertex->clip[3]);
   if (type == GL_3D) return;
-  write(vertex->color, ctx->misc.visual.colorIndexMode > 0 ? 1 : 4);
+  if (drawsIndexes(ctx))
+    __glFeedbackTag(ctx, indexOf(ctx, vertex->color));
+  else
+    write(vertex->color, 4);
   if (type != GL_3D_COLOR) write(vertex->texture[0], 4);
 }
 

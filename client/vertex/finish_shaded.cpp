@@ -1,4 +1,4 @@
-// What the stages behind want of a vertex that a program has shaded: its fog.
+// Computes what later stages need of a vertex that a program has shaded: its fog.
 #include <algorithm>
 
 #include "client/context/shaders/program_inputs.h"

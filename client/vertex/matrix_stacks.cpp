@@ -139,11 +139,7 @@ void __glDoMultMatrix(ContextRecord* ctx, const void* operand, MatrixOperation o
 }
 
 void __glMultiplyTopMatrix(ContextRecord*, Matrix* top, const void* operand) {
-  const auto* matrix = static_cast<const Matrix*>(operand);
-  Matrix type = *top;
-  __glCombineMatrixTypes(&type, matrix, top);
-  __glMultMatrix(top, matrix, top);
-  top->type = type.type, top->width = type.width, top->height = type.height;
+  __glMultMatrix(top, static_cast<const Matrix*>(operand), top);
 }
 
 void __glScaleMatrix(ContextRecord*, Matrix* top, const void* vector) {
@@ -201,7 +197,8 @@ void __glim_LoadIdentity() {
 void __glim_LoadMatrixf(const GLfloat* m) {
   ContextRecord* ctx = contextWithStack();
   if (!ctx) return;
-  // A buffer that holds nothing but the context's state stays one when the chip's hook adds the matrix to it.
+  // A command buffer that holds nothing but the context's state still counts as empty after the chip's hook has added
+  // the matrix to it.
   CommandBuffer& commands = ctx->chipContext.commands;
   const bool onlyState = commands.flushMark == commands.write;
   load(ctx, m, false);
@@ -212,7 +209,8 @@ void __glim_LoadMatrixd(const GLdouble* m) {
   if (ContextRecord* ctx = contextWithStack()) load(ctx, m, false);
 }
 
-// Without the pick and the hook: validation picks for every changed top.
+// Entry of the fast path: it neither picks the matrix's procedures nor calls the chip's hook. Validation picks them for
+// every changed matrix.
 void __glim_LoadMatrixfFastPathDoom3(const GLfloat* m) {
   ContextRecord* ctx = contextWithStack();
   if (!ctx) return;
@@ -266,7 +264,6 @@ void __glim_PopMatrix() {
   markTransform(ctx, stack);
   markFragmentProgram(ctx);
   markTextureMatrix(ctx, stack);
-  if (ctx->vertex.transform.clipSpacePlanes) ctx->vertex.transform.projection->updateInverse = 1;
 }
 
 void __glim_Frustum(GLdouble left, GLdouble right, GLdouble bottom, GLdouble top, GLdouble zNear, GLdouble zFar) {
@@ -305,12 +302,7 @@ void __glim_Ortho(GLdouble left, GLdouble right, GLdouble bottom, GLdouble top, 
   matrix.m[12] = float(-(right + left) / width);
   matrix.m[13] = float(-(top + bottom) / height);
   matrix.m[14] = float(-(zFar + zNear) / depth);
-  const ViewportAttribs& viewport = ctx->attribs.viewport;
-  const bool window =
-      left == 0 && bottom == 0 && right == viewport.width && top == viewport.height && zNear <= 0 && zFar >= 0;
-  matrix.type = window ? MATRIX_WINDOW : MATRIX_2DNRW;
-  matrix.width = std::uint16_t(viewport.width);
-  matrix.height = std::uint16_t(viewport.height);
+  matrix.type = MATRIX_2DNRW;
   __glDoMultMatrix(ctx, &matrix, __glMultiplyTopMatrix);
 }
 

@@ -43,7 +43,6 @@ TEST_F(MatrixStacks, TypesFollowTheProductAndNeverChangeIt) {
       {"about z", [] { glTranslatef(1, 2, 3), glRotatef(30, 0, 0, 1); }, MATRIX_2DW},
       {"about x", [] { glRotatef(30, 1, 0, 0), glScalef(2, 2, 2); }, MATRIX_W},
       {"perspective", [] { glFrustum(-1, 1, -1, 2, 1, 10), glTranslatef(0, 0, -3); }, MATRIX_GENERAL},
-      {"window", [] { glOrtho(0, 640, 0, 480, -1, 1); }, MATRIX_WINDOW},
       {"ortho", [] { glOrtho(0, 640, 0, 480, 1, 2); }, MATRIX_2DNRW},
   };
   for (const Case& c : cases) {

@@ -10,7 +10,9 @@ void __glim_VertexCacheEnd_NoXForm();
 #define FORM(size)                                            \
   void __glim_MultiVertexCache##size##fv_c(const GLfloat* v); \
   void __glim_VertexCache##size##fv_NoXForm(const GLfloat* v);
-FORM(2) FORM(3) FORM(4)
+FORM(2)
+FORM(3)
+FORM(4)
 #undef FORM
 }
 

@@ -57,16 +57,16 @@ void __glGenericPickMatrixProcs(ContextRecord*, Matrix* matrix) {
       {__glXForm2_2DW, __glXForm3_2DW, __glXForm4_2DW},
       {__glXForm2_2DNRW, __glXForm3_2DNRW, __glXForm4_2DNRW},
   };
-  if (matrix->type < 0 || matrix->type > MATRIX_WINDOW) return;
+  if (matrix->type < 0 || matrix->type > MATRIX_IDENTITY) return;
   const auto& row = procs[matrix->type > MATRIX_2DNRW ? MATRIX_2DNRW : matrix->type];
   matrix->xf2 = row[0], matrix->xf3 = row[1], matrix->xf4 = row[2];
 }
 
 // An inverse transpose has its translation in the last row, so only directions are cheaper to transform.
 void __glGenericPickInvTransposeProcs(ContextRecord*, Matrix* matrix) {
-  static constexpr TransformProc procs[] = {__glXForm4,       __glXForm3_W,     __glXForm3_2DW,
-                                            __glXForm3_2DNRW, __glXForm3_2DNRW, __glXForm3_2DNRW};
-  if (matrix->type >= 0 && matrix->type <= MATRIX_WINDOW) matrix->xf3 = procs[matrix->type];
+  static constexpr TransformProc procs[] = {__glXForm4, __glXForm3_W, __glXForm3_2DW, __glXForm3_2DNRW,
+                                            __glXForm3_2DNRW};
+  if (matrix->type >= 0 && matrix->type <= MATRIX_IDENTITY) matrix->xf3 = procs[matrix->type];
   matrix->xf4 = __glXForm4;
 }
 

@@ -7,6 +7,7 @@
 #include "client/shaders/programs/objects.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex_programs/il_variant.h"
+#include "client/shaders/vertex_programs/own_positions.h"
 #include "client/state/stages.h"
 #include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"
@@ -98,9 +99,10 @@ bool prepareVertexProgram(ContextRecord* ctx) {
 
 void runVertexProgram(ContextRecord* ctx, SoftwareVertex* vertex) {
   vertexShaderInUse(ctx) ? ctx->chip.vertexShader.runProgram(ctx, vertex) : __glRunILVertexShaderProgram(ctx, vertex);
-  // A program in the shading language may have named a place of its own for the planes.
+  // A program in the shading language may have written gl_ClipVertex, which is then what the planes cut.
   const bool placed = std::ranges::any_of(vertex->eye, [](float value) { return value != 0; });
   if (clipPlanesInEffect(ctx) && !(vertexStage(ctx) == VertexStage::glsl && placed)) findEyeForClipPlanes(ctx, vertex);
+  if (ownPositionsNeedCorrection(ctx)) __glXForm4(vertex->clip, vertex->clip, &ctx->vertex.transform.viewportCorrection);
   // The program's outputs are final: nothing of the fixed pipeline is computed over them.
   vertex->flags |= VERTEX_FRONT_COLOR | VERTEX_BACK_COLOR | VERTEX_TEXTURE | VERTEX_NORMAL | VERTEX_EYE | VERTEX_FOG |
                    VERTEX_POINT_SIZE;

@@ -29,7 +29,8 @@ void validate(ContextRecord* ctx) {
   }
 }
 
-// The chip's path leaves the pipeline's procedures alone, and what its lighting works out from the materials.
+// While the chip transforms, neither the pipeline's procedures nor the derived materials are kept up to date. Both are
+// brought up to date here.
 void pickProcedures(ContextRecord* ctx) {
   constexpr int everything = ~0;
   if (ctx->attribs.enables.flags[ENABLE_LIGHTING]) __glValidateMaterial(ctx, everything, everything);

@@ -15,5 +15,5 @@ void replayElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type,
 
 // The application has the buffer of an array that is on mapped, and may write to it.
 bool readsMappedBuffer(const ContextRecord* ctx);
-// Its present contents come about by packets that are not submitted yet, or are read by them.
+// Do packets that are not submitted yet write or read the buffer's present contents?
 bool readsQueuedBuffer(ContextRecord* ctx);

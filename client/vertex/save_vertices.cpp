@@ -1,4 +1,4 @@
-// A new vertex takes those of the current attributes that somebody will read: which ones is settled at validation, so
+// A new vertex takes those of the current attributes that will be read: which ones is settled at validation, so
 // that no vertex has to ask.
 #include <algorithm>
 

@@ -1,5 +1,5 @@
 // Powers between 0 and 1, as tables: specular highlights and spot lights need one for every vertex. Tables of the same
-// exponent are shared, and those that nobody uses make room for others.
+// exponent are shared, and those that are not in use make room for others.
 #include <algorithm>
 #include <cmath>
 #include <cstring>

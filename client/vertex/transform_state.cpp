@@ -89,10 +89,9 @@ void __glInitTransformState(ContextRecord* ctx) {
     transform.modelview[unit] = transform.modelviewBase[unit];
     transform.modelviewStack[unit] = {&transform.modelview[unit], limits.modelviewStack, 0, MATRIX_MODELVIEW, 0};
     setIdentity(ctx, *transform.modelview[unit]);
-    transform.currentVertexUnit = unit;
-    __glGenericPickMvpMatrixProcs(ctx, &transform.modelview[unit]->mvp);
+    ctx->procs.pickMatrixProcs(ctx, &transform.modelview[unit]->mvp);
   }
-  transform.currentVertexUnit = 0;
+  ctx->procs.pickVertexProcs(ctx);
 
   for (int unit = 0; unit < limits.textureCoords; ++unit) {
     transform.texture[unit] = transform.textureBase[unit];
@@ -121,34 +120,6 @@ void freeTransformState(ContextRecord* ctx) {
   transform = {};
 }
 
-// The type of the product of a, applied first, and b.
-void __glCombineMatrixTypes(Matrix* result, const Matrix* a, const Matrix* b) {
-  const auto takeSize = [result](const Matrix* from) { result->width = from->width, result->height = from->height; };
-  switch (a->type) {
-    case MATRIX_GENERAL:
-    case MATRIX_W:
-    case MATRIX_2DW:
-    case MATRIX_2DNRW:
-      result->type = b->type < a->type ? b->type : a->type;
-      return;
-    case MATRIX_IDENTITY:
-      if (b->type == MATRIX_WINDOW) takeSize(b);
-      result->type = b->type;
-      return;
-    case MATRIX_WINDOW:
-      if (b->type == MATRIX_IDENTITY) takeSize(a);
-      result->type = b->type == MATRIX_IDENTITY ? MATRIX_WINDOW : b->type < MATRIX_2DNRW ? b->type : MATRIX_2DNRW;
-      return;
-  }
-}
-
-void __glGenericPickMvpMatrixProcs(ContextRecord* ctx, Matrix* mvp) {
-  const TransformState& transform = ctx->vertex.transform;
-  __glCombineMatrixTypes(mvp, &transform.modelview[transform.currentVertexUnit]->matrix, &transform.projection->matrix);
-  ctx->procs.pickMatrixProcs(ctx, mvp);
-  ctx->procs.pickVertexProcs(ctx);
-}
-
 void __glComputeEyeInObject(ContextRecord* ctx, TransformRecord* record) {
   const float* it = record->inverseTranspose.m;
   if (record->updateInverse) {
@@ -163,6 +134,12 @@ void __glComputeEyeInObject(ContextRecord* ctx, TransformRecord* record) {
   const float* p = ctx->vertex.transform.projection->matrix.m;
   const bool perspective = p[3] != 0 || p[7] != 0 || p[11] != 0 || p[15] != 1;
   for (int i = 0; i < 3; ++i) record->eyeInObject[i] = it[4 * i + 3] + (perspective ? 0 : it[4 * i + 2]);
+}
+
+void planeToEye(ContextRecord* ctx, float eye[4], const float plane[4]) {
+  TransformRecord* modelview = ctx->vertex.transform.modelview[0];
+  __glComputeEyeInObject(ctx, modelview);
+  modelview->inverseTranspose.xf4(eye, plane, &modelview->inverseTranspose);
 }
 
 }  // extern "C"

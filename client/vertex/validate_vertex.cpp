@@ -85,11 +85,11 @@ void validate(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t needs) {
 }
 
 template <int size>
-void blendedPoint(ContextRecord* ctx, float result[4], const float* v, Matrix TransformRecord::*matrix) {
+void blendedPoint(ContextRecord* ctx, float result[4], const float* v) {
   float sum[4] = {};
   eachWeight(ctx, ctx->attribs.current.weight, [&](int unit, float weight) {
     float point[4];
-    transformPoint<size>(point, v, ctx->vertex.transform.modelview[unit]->*matrix);
+    transformPoint<size>(point, v, ctx->vertex.transform.modelview[unit]->mvp);
     addWeighted(sum, weight, point);
   });
   std::copy_n(sum, 4, result);
@@ -162,25 +162,9 @@ void __glMultiModelXFormNormal(ContextRecord* ctx, SoftwareVertex* vertex) {
   vertex->flags |= VERTEX_NORMAL;
 }
 
-void __glMultiModelXForm4MV(ContextRecord* ctx, float result[4], const float v[4]) {
-  blendedPoint<4>(ctx, result, v, &TransformRecord::matrix);
-}
-void __glMultiModelXForm2MVP(ContextRecord* ctx, float result[4], const float v[2]) {
-  blendedPoint<2>(ctx, result, v, &TransformRecord::mvp);
-}
-void __glMultiModelXForm3MVP(ContextRecord* ctx, float result[4], const float v[3]) {
-  blendedPoint<3>(ctx, result, v, &TransformRecord::mvp);
-}
-void __glMultiModelXForm4MVP(ContextRecord* ctx, float result[4], const float v[4]) {
-  blendedPoint<4>(ctx, result, v, &TransformRecord::mvp);
-}
-
-void __glMultiModelXForm4ITMV(ContextRecord* ctx, float result[4], const float v[4]) {
-  for (int unit = 0; unit < maxVertexUnits; ++unit)
-    if (ctx->vertex.transform.vertexUnitMask >> unit & 1)
-      __glComputeEyeInObject(ctx, ctx->vertex.transform.modelview[unit]);
-  blendedPoint<4>(ctx, result, v, &TransformRecord::inverseTranspose);
-}
+void __glMultiModelXForm2MVP(ContextRecord* ctx, float result[4], const float v[2]) { blendedPoint<2>(ctx, result, v); }
+void __glMultiModelXForm3MVP(ContextRecord* ctx, float result[4], const float v[3]) { blendedPoint<3>(ctx, result, v); }
+void __glMultiModelXForm4MVP(ContextRecord* ctx, float result[4], const float v[4]) { blendedPoint<4>(ctx, result, v); }
 
 std::int32_t __glClipCheckFrustum(ContextRecord*, SoftwareVertex* vertex) {
   const std::uint32_t codes = frustumCodes(vertex->clip);

@@ -26,7 +26,7 @@ void forget(VertexCacheRecord* cache) {
   cache->start = cache->materialMark = cache->count = cache->processCount = cache->total = 0;
 }
 
-// The extra block stays with its place, and its content follows the vertex.
+// Copies a vertex. Each place in the cache keeps its own extra block, into which the other one's contents are copied.
 void copyVertex(ContextRecord* ctx, SoftwareVertex* to, const SoftwareVertex* from) {
   if (to == from) return;
   void* const extra = to->extra;
@@ -116,8 +116,8 @@ void __glFreeVertexCacheState(ContextRecord* ctx) {
 void __glMatValidateVcache(ContextRecord* ctx) {
   VertexCacheRecord& cache = ctx->vertex.cache;
   if (!ctx->procs.needs.material || !ctx->path.softwareTransform || !cache.vertices)
-    return;  // the chip's path counts here too
-  // Their light falls on them where they are.
+    return;  // nothing waits here to be lit by the processor
+  // Lighting also needs these vertices' eye coordinates and normals.
   const std::uint32_t needs = ctx->procs.needs.material | (ctx->procs.needs.vertex & (VERTEX_EYE | VERTEX_NORMAL));
   for (int i = cache.materialMark; i < cache.count; ++i) {
     SoftwareVertex* vertex = cache.vertices + i;

@@ -117,6 +117,9 @@ bool prepareVertexProgram(ContextRecord* ctx);
 void runVertexProgram(ContextRecord* ctx, SoftwareVertex* vertex);
 void takeCurrentAttributes(ContextRecord* ctx, SoftwareVertex* vertex);
 
+// Of vertices that several indices share: 20 MB.
+constexpr std::uint32_t mostSharedVertices = 16384;
+
 // Draws vertices that have clip coordinates: all that lie in the cache, or those that the indices name. False: nothing
 // of them can be seen.
 bool drawTransformed(ContextRecord* ctx, VertexCacheRecord* cache, int count = 0,
@@ -136,7 +139,7 @@ void drawCurvedTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b
 // Before a waiting vertex is lit, which takes its normal into eye space and leaves nothing of its material.
 void keepForPatch(const ContextRecord* ctx, SoftwareVertex* vertex);
 
-// While the material follows the current colour: the colour that it has now, and a vertex's light with another one.
+// For GL_COLOR_MATERIAL: the colour that the material has now, and lighting of one vertex with another colour.
 const float* followedColor(const ContextRecord* ctx);
 void lightWithMaterial(ContextRecord* ctx, const float (&color)[4], SoftwareVertex* vertex, std::uint32_t needs);
 

@@ -1,4 +1,5 @@
 // Viewport and depth range: from clip coordinates to window coordinates, whose y runs downwards.
+
 #include <algorithm>
 
 #include "client/context/entry/device.h"
@@ -9,8 +10,6 @@
 #include "client/state/program_parameters.h"
 #include "client/state/stages.h"
 
-extern "C" void __glUpdateViewportTransform(ContextRecord* ctx);
-
 namespace {
 
 void markProgramParameters(ContextRecord* ctx) {
@@ -20,53 +19,54 @@ void markProgramParameters(ContextRecord* ctx) {
   markChanged(ctx);
 }
 
-bool correctsViewports() { return __glDevice->asic.chipClass == 3; }
+struct Box {
+  int x, y, width, height;
+};
 
-// The rasteriser reaches only so far. A viewport that goes on is cut there, and a matrix behind the projection puts
-// every vertex where the whole viewport would have it.
-void cutViewport(ContextRecord* ctx, int x, int& y, int& width, int& height, int drawableHeight) {
-  TransformState& transform = ctx->vertex.transform;
+// The rasteriser has a limited range. A larger viewport is cut to it, and a matrix behind the projection puts every
+// vertex where the whole viewport would have it. False: the viewport needs none.
+bool cutViewport(const ContextRecord* ctx, Box& box, Matrix& correction) {
   const float reach = ctx->limits.windowCoordinate;
   const int limit = int(reach);
-  const bool below = y < 0 && drawableHeight == limit;
-  if (std::int64_t{x} + width <= limit && !below) return;
+  const bool below = box.y < 0 && ctx->entry.drawHeight == limit;
+  if (__glDevice->asic.chipClass != 3 || (std::int64_t{box.x} + box.width <= limit && !below)) return false;
 
   float across = 1, up = 0;
-  if (float(x) + float(width) > reach) {
-    across = 1 - (float(x) + float(width) - reach) / float(width);
-    width = std::max(int(reach - float(x)), 0);
+  if (float(box.x) + float(box.width) > reach) {
+    across = 1 - (float(box.x) + float(box.width) - reach) / float(box.width);
+    box.width = std::max(int(reach - float(box.x)), 0);
   }
   if (below) {
-    up = -float(y) / float(height);
-    height = std::max(height + y, 0);
-    y = 0;
+    up = -float(box.y) / float(box.height);
+    box.height = std::max(box.height + box.y, 0);
+    box.y = 0;
   }
-  if (across <= 0 || up >= 1) return;  // nothing of it can be seen
-  Matrix& correction = transform.viewportCorrection;
+  if (across <= 0 || up >= 1) return false;  // nothing of it can be seen
   __glMakeIdentity(&correction);
   correction.m[0] = 1 / across, correction.m[12] = (1 - across) / across;
   correction.m[5] = 1 / (1 - up), correction.m[13] = -up / (1 - up);
   correction.type = MATRIX_GENERAL;
-  transform.viewportCorrected = true;
+  return true;
+}
 
-  Matrix projection{};
-  __glMultMatrix(&projection, &transform.projection->matrix, &correction);
-  const int currentUnit = transform.currentVertexUnit;
-  for (int unit = 0; unit < maxVertexUnits; ++unit) {
-    transform.currentVertexUnit = unit;
-    TransformRecord* modelview = transform.modelview[unit];
-    __glMultMatrix(&modelview->mvp, &modelview->matrix, &projection);
-    __glGenericPickMvpMatrixProcs(ctx, &modelview->mvp);
-    modelview->mvp.type = MATRIX_GENERAL;
-    ctx->procs.pickMatrixProcs(ctx, &modelview->mvp);
-  }
-  transform.currentVertexUnit = currentUnit;
-  transform.projection->updateInverse = 1;
+// The part of the viewport that is drawn to. Whatever has set the viewport, the matrices follow from here.
+Box takeReachablePart(ContextRecord* ctx) {
+  const ViewportAttribs& viewport = ctx->attribs.viewport;
+  TransformState& transform = ctx->vertex.transform;
+  Box box = {viewport.x, viewport.y, viewport.width, viewport.height};
+  Matrix correction;
+  __glMakeIdentity(&correction);
+  const bool corrected = cutViewport(ctx, box, correction);
+  const bool same = !corrected || std::ranges::equal(correction.m, transform.viewportCorrection.m);
+  if (corrected == transform.viewportCorrected && same) return box;
+  transform.viewportCorrected = corrected;
+  transform.viewportCorrection = correction;
   ctx->dirty.dirtyClipPlanes = CLIP_PLANES_ALL;
   queueGroup(ctx, DIRTY_CLIP_PLANES);
   queueGroup(ctx, DIRTY_TRANSFORM);
   ctx->dirty.dirtyMatrix |= MATRIX_MODELVIEW | MATRIX_PROJECTION;
   markChanged(ctx);
+  return box;
 }
 
 // Counted from the drawable's other end, when its rows run downwards.
@@ -106,14 +106,12 @@ void __glim_Viewport(GLint x, GLint y, GLsizei width, GLsizei height) {
     drawable->getRectangle(drawable, &left, &top, &drawableWidth, &drawableHeight);
   }
   const bool same = viewport.x == x && viewport.y == y && viewport.width == width && viewport.height == height;
-  if (!ctx->options.eyePosition || !same || ctx->vertex.transform.viewportCorrected ||
-      drawableWidth != ctx->entry.drawWidth || drawableHeight != ctx->entry.drawHeight) {
-    const int factor = __glDevice->options2 & DEVICE_LARGE_VIEWPORTS && correctsViewports() ? 2 : 1;
-    width = std::min(width, ctx->limits.viewportWidth * factor);
-    height = std::min(height, ctx->limits.viewportHeight * factor);
-    ctx->vertex.transform.viewportCorrected = false;
-    if (correctsViewports()) cutViewport(ctx, x, y, width, height, drawableHeight);
-    viewport.x = x, viewport.y = y, viewport.width = width, viewport.height = height;
+  if (!ctx->options.eyePosition || !same || drawableWidth != ctx->entry.drawWidth ||
+      drawableHeight != ctx->entry.drawHeight) {
+    const int factor = __glDevice->options2 & DEVICE_LARGE_VIEWPORTS && __glDevice->asic.chipClass == 3 ? 2 : 1;
+    viewport.x = x, viewport.y = y;
+    viewport.width = std::min(width, ctx->limits.viewportWidth * factor);
+    viewport.height = std::min(height, ctx->limits.viewportHeight * factor);
     ctx->procs.applyViewport(ctx);
   }
   markGroup(ctx, DIRTY_VIEWPORT);
@@ -121,6 +119,7 @@ void __glim_Viewport(GLint x, GLint y, GLsizei width, GLsizei height) {
 
 void __glUpdateViewport(ContextRecord* ctx) {
   ViewportAttribs& viewport = ctx->attribs.viewport;
+  const Box box = takeReachablePart(ctx);
   const EntryState& entry = ctx->entry;
   const float reach = ctx->limits.windowCoordinate;
   // A side that ends within one pixel of what the rasteriser reaches ends there exactly.
@@ -128,32 +127,16 @@ void __glUpdateViewport(ContextRecord* ctx) {
     const float end = float(start) + float(size);
     return end > reach - 1 && end < reach + 1 ? (reach - float(start)) / 2 : float(size) / 2;
   };
-  const float sx = half(viewport.x, viewport.width), sy = half(viewport.y, viewport.height);
+  const float sx = half(box.x, box.width), sy = half(box.y, box.height);
   viewport.scale[0] = sx;
-  viewport.center[0] = float(viewport.x) + sx + entry.originX;
+  viewport.center[0] = float(box.x) + sx + entry.originX;
   viewport.scale[1] = entry.yInverted ? -sy : sy;
-  viewport.center[1] =
-      entry.yInverted ? float(entry.drawHeight) - ctx->misc.windowEpsilon - (float(viewport.y) + sy) + entry.originY
-                      : float(viewport.y) + sy + entry.originY;
-  __glUpdateViewportTransform(ctx);
+  viewport.center[1] = entry.yInverted
+                           ? float(entry.drawHeight) - ctx->misc.windowEpsilon - (float(box.y) + sy) + entry.originY
+                           : float(box.y) + sy + entry.originY;
   viewport.centerRelative[0] = viewport.center[0] - entry.originX;
   viewport.centerRelative[1] = viewport.center[1] - entry.originY;
   markProgramParameters(ctx);
-}
-
-void __glUpdateViewportTransform(ContextRecord* ctx) {
-  const ViewportAttribs& viewport = ctx->attribs.viewport;
-  TransformState& transform = ctx->vertex.transform;
-  const std::int64_t x0 = viewport.x + std::int64_t(ctx->entry.originX);
-  const std::int64_t y0 =
-      ctx->entry.drawHeight - (std::int64_t{viewport.y} + viewport.height) + std::int64_t(ctx->entry.originY);
-  const std::int64_t box[4] = {x0, y0, x0 + viewport.width, y0 + viewport.height};
-  std::copy_n(box, 4, transform.viewportBoxF);
-  if (!transform.modelview[0]) return;  // the matrices come later in a context's life than its first viewport
-  const int currentUnit = transform.currentVertexUnit;
-  transform.currentVertexUnit = 0;
-  __glGenericPickMvpMatrixProcs(ctx, &transform.modelview[0]->mvp);
-  transform.currentVertexUnit = currentUnit;
 }
 
 void __glim_DepthRange(GLclampd zNear, GLclampd zFar) {

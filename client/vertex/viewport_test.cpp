@@ -4,6 +4,7 @@
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/dispatch/gl_routines.h"
+#include "client/state/validation_steps.h"
 #include "client/testing/test_context.h"
 
 namespace {
@@ -46,6 +47,7 @@ struct Viewport : testing::Test {
   }
   // Where a point of the view volume comes out, across and from the top.
   std::pair<float, float> window(float x, float y) {
+    multiplyModelviews(test.get());
     const Matrix& mvp = stacks[0].mvp;
     const float point[4] = {x, y, 0, 1};
     float clip[4];

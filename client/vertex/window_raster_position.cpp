@@ -16,17 +16,13 @@ void setPosition(ContextRecord* ctx, float x, float y, float z) {
   position.window[1] = __glWindowYOf(ctx, y);
   position.window[2] = zNear + std::clamp(z, 0.0f, 1.0f) * (zFar - zNear);
   position.window[3] = position.clip[3] = 1;
-  std::fill_n(position.eye, 3, 0.0f);  // no distance to the eye, for fog and for those who ask
+  std::fill_n(position.eye, 3, 0.0f);  // the distance to the eye is 0, also for fog and queries
   current.rasterPositionValid = true;
 
   ctx->chip.updateDeferredState(ctx);
   std::copy_n(current.streamNormal[0], 4, position.normal);
-  if (ctx->misc.visual.colorIndexMode > 0) {
-    position.frontColor[0] = current.colorIndex;
-  } else {
-    std::copy_n(current.color, 4, position.frontColor);
-    std::copy_n(current.secondaryColor, 4, position.secondaryColor);
-  }
+  std::copy_n(current.color, 4, position.frontColor);
+  std::copy_n(current.secondaryColor, 4, position.secondaryColor);
   for (int unit = 0; unit < ctx->limits.textureCoords; ++unit)
     std::copy_n(current.texCoord[unit], 4, position.texture[unit]);
   position.fogCoord = rasterDistance(ctx, 0);

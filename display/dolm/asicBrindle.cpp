@@ -16,9 +16,10 @@ std::uint32_t DolmSetBrindleCapTable(DolmContext* context) {
     return DOLM_SUCCESS;
   }
   for (const int capability :
-       {int{CAP_BRIDGE}, int{CAP_AGP}, 4, 5, 6, 7, int{CAP_AGP_WRITE}, int{CAP_FAST_WRITE}, 66, 136, 147, 183})
+       {CAP_BRIDGE, CAP_AGP, CAP_AGP_TRAIT_4, CAP_AGP_TRAIT_5, CAP_AGP_TRAIT_6, CAP_AGP_WRITE_2, CAP_AGP_WRITE,
+        CAP_FAST_WRITE, CAP_AGP_TRAIT_66, CAP_AGP_TRAIT_136, CAP_ALIGNED_MEMORY, CAP_AGP_PADS})
     DolmSetCaps(asic, capability);
-  DolmUnSetCaps(asic, 97);
+  DolmUnSetCaps(asic, CAP_D3HOT);
   DolmUnSetCaps(asic, CAP_CONFIG_RESET);
   return DOLM_SUCCESS;
 }

@@ -9,7 +9,7 @@ constexpr bool isAnyOf(std::uint32_t bridge, std::initializer_list<std::uint32_t
     if (one == bridge) return true;
   return false;
 }
-// The maker's own integrated chipsets with a calibration of their own.
+// The chip vendor's own integrated chipsets, which have a calibration of their own.
 constexpr bool isOwnNorthBridge(std::uint32_t bridge) {
   const std::uint32_t device = bridge >> 16;
   return (bridge & 0xFFFF) == 0x1002 &&

@@ -129,7 +129,7 @@ void SorvanCheckPowerSupply(DolmContext* context) {
   io.write(0x288, saved);
 }
 
-// An engine clock that is far too low tells a board that nobody has set up.
+// On a board that has not been initialised the engine clock is far too low.
 std::uint32_t SorvanCheckAdapterClockStatus(DolmContext* context) {
   constexpr std::uint32_t lowest = 23500, tolerance = 200, unselected = 6600;
   const DolmRegisters io(context);
@@ -168,7 +168,7 @@ std::uint32_t DolmCheckASICInfo(DolmContext* context) {
     DolmSetCaps(&asic, CAP_AGP_CAPABILITY);
     (DolmIsAGPMasterEnabled(context) ? DolmSetCaps : DolmUnSetCaps)(&asic, CAP_AGP);
   }
-  if (DolmCapsEnabled(&asic, CAP_169) && DolmCheck64BitPCIGart(context)) DolmUnSetCaps(&asic, CAP_169);
+  if (DolmCapsEnabled(&asic, CAP_WIDE_GART) && DolmCheck64BitPCIGart(context)) DolmUnSetCaps(&asic, CAP_WIDE_GART);
   SorvanCheckPowerSupply(context);
   SorvanCheckAGPMaxIdlestatus(context);
   if (const std::uint32_t result = SorvanCheckAdapterClockStatus(context)) return result;

@@ -9,7 +9,7 @@ void keepIf(DolmContext* context, int capability, bool keep) {
   if (!keep) DolmUnSetCaps(&context->asic, capability);
 }
 
-// Some bridges of this maker show the id of another until bit 0 of byte 252 is clear.
+// Some bridges of this vendor show the id of another bridge until bit 0 of byte 252 is clear.
 void unmaskNorthBridge(DolmContext* context) {
   const PciSpace bridge(context, context->northSlot);
   if (context->north.vendor != 0x1106 || bridge.get<std::uint16_t>(2) == bridge.get<std::uint16_t>(254)) return;
@@ -59,7 +59,7 @@ bool standsFastWrites(DolmContext* context) {
   const DolmRegisters io(context);
   if (!io.has(CAP_AGP)) return false;
   if (io.has(CAP_TAVIK) || isAnyOf(bridge, {0x06451039, 0x31681106, 0x31891106, 0x700E1022})) return true;
-  if (bridge == 0x06481039) return !io.has(121);
+  if (bridge == 0x06481039) return !io.has(CAP_MOLEN_HOST);
   return (vendor == 0x8086 || vendor == 0x1002) &&
          !isAnyOf(bridge, {0x250B8086, 0x25008086, 0x25018086, 0x35758086, 0xCAB11002});
 }
@@ -69,14 +69,15 @@ void checkAgpWrites(DolmContext* context) {
   const DolmRegisters io(context);
   const bool ownRow = isAnyOf(bridge, {0x78301002, 0x78311002, 0x78321002, 0x78331002, 0x74541022});
   bool stands = io.has(CAP_AGP);
-  if (!isThirdAgp(context) && (io.has(CAP_FERRON) || (io.has(122) && !io.has(183)))) stands = false;
+  if (!isThirdAgp(context) && (io.has(CAP_FERRON) || (io.has(CAP_STAGED_RESET) && !io.has(CAP_AGP_PADS))))
+    stands = false;
   if (isAnyOf(bridge, {0x03051106, 0x03911106, 0x05971106, 0x06051106, 0x06911106, 0x154110B9, 0x165110B9, 0x56001039,
                        0x700C1022, 0x700E1022}))
     stands = false;
-  if (isAnyOf(bridge, {0x31681106, 0x31891106}) && !io.has(121) && !io.has(183)) stands = false;
-  if (bridge == 0xCAB21002 && !io.has(121) && !io.has(CAP_TAVIK)) stands = false;
+  if (isAnyOf(bridge, {0x31681106, 0x31891106}) && !io.has(CAP_MOLEN_HOST) && !io.has(CAP_AGP_PADS)) stands = false;
+  if (bridge == 0xCAB21002 && !io.has(CAP_MOLEN_HOST) && !io.has(CAP_TAVIK)) stands = false;
   keepIf(context, CAP_AGP_WRITE, stands);
-  if (stands && ownRow && io.has(104)) DolmUnSetCaps(&context->asic, 7);
+  if (stands && ownRow && io.has(CAP_AGP_CALIBRATION)) DolmUnSetCaps(&context->asic, CAP_AGP_WRITE_2);
 }
 
 std::uint32_t checkCalibration(DolmContext* context) {
@@ -160,7 +161,8 @@ std::uint32_t DOLM_AccessSpringDale(DolmContext* context, std::uint32_t value, s
 
 std::uint32_t DolmSetupChipsetRegisters(DolmContext* context, std::uint32_t value) {
   const DolmRegisters io(context);
-  if (north(context) != hiddenBridge || isDisabled(context, DISABLE_CHIPSET_FIXES) || !io.has(183) || io.has(101))
+  if (north(context) != hiddenBridge || isDisabled(context, DISABLE_CHIPSET_FIXES) || !io.has(CAP_AGP_PADS) ||
+      io.has(CAP_STRONG_PADS))
     return DOLM_SUCCESS;
   return DOLM_AccessSpringDale(context, value, nullptr, nullptr);
 }

@@ -22,7 +22,8 @@ bool clearBits(const PciSpace& space, std::uint32_t reg, std::uint32_t bits) { r
 
 bool fixOwn(const Host& host) {
   constexpr std::uint32_t bits = 3 << 20;
-  return !host.chip.has(183) || host.chip.has(101) || (setBits(host.vga, 0x80, bits) && setBits(host.vga, 0x84, bits));
+  return !host.chip.has(CAP_AGP_PADS) || host.chip.has(CAP_STRONG_PADS) ||
+         (setBits(host.vga, 0x80, bits) && setBits(host.vga, 0x84, bits));
 }
 
 bool fix7190(const Host& host) {
@@ -81,18 +82,18 @@ bool changeHighBits(const PciSpace& space, std::uint8_t set) { return space.chan
 
 bool fix0655(const Host& host) {
   const bool third = host.context->agpMajor == 3 && host.context->agpMinor == 0;
-  if (host.chip.has(104)) return !third || setBits(host.target, 0xD8, 1 << 25);
-  if (!host.chip.has(183) || (host.revision != 0 && host.revision != 0x10)) return true;
-  return changeHighBits(host.north, host.chip.has(101) ? 0x20 : 0x60);
+  if (host.chip.has(CAP_AGP_CALIBRATION)) return !third || setBits(host.target, 0xD8, 1 << 25);
+  if (!host.chip.has(CAP_AGP_PADS) || (host.revision != 0 && host.revision != 0x10)) return true;
+  return changeHighBits(host.north, host.chip.has(CAP_STRONG_PADS) ? 0x20 : 0x60);
 }
 bool fix0648(const Host& host) {
-  if (host.chip.has(104)) return fix0655(host);
-  if (!host.chip.has(183) || host.revision != 0x50) return true;
-  return changeHighBits(host.vga, host.chip.has(101) ? 0 : 0x60);
+  if (host.chip.has(CAP_AGP_CALIBRATION)) return fix0655(host);
+  if (!host.chip.has(CAP_AGP_PADS) || host.revision != 0x50) return true;
+  return changeHighBits(host.vga, host.chip.has(CAP_STRONG_PADS) ? 0 : 0x60);
 }
 
 bool fix3189(const Host& host) {
-  if (!host.chip.has(183)) return true;
+  if (!host.chip.has(CAP_AGP_PADS)) return true;
   const PciSpace& north = host.north;
   if (host.revision == 0) {
     const auto lock = north.get<std::uint8_t>(0xFD);
@@ -103,7 +104,7 @@ bool fix3189(const Host& host) {
   const auto pads = north.get<std::uint8_t>(0xB2);
   if (!pads) return false;
   if (host.revision == 0x80 && !(*pads & 3)) return north.put<std::uint8_t>(0xB2, *pads | 3);
-  if (host.revision == 0 && !host.chip.has(101)) return north.put<std::uint8_t>(0xB2, (*pads & ~3) | 1);
+  if (host.revision == 0 && !host.chip.has(CAP_STRONG_PADS)) return north.put<std::uint8_t>(0xB2, (*pads & ~3) | 1);
   return true;
 }
 
@@ -141,8 +142,8 @@ void DOLMCheckForcedAGPSpeed(DolmContext* context) {
   asic.forcedAgpRate = unforced;
   if (isAnyOf(level, {0, 1, 2, 4, 8}))
     asic.forcedAgpRate = static_cast<std::int32_t>(level);
-  else if (io.has(122) && io.has(CAP_WORKSTATION) && asic.ordinal <= 2 && isThirdAgp(context) && asic.memorySize &&
-           asic.memorySize <= smallMemory)
+  else if (io.has(CAP_STAGED_RESET) && io.has(CAP_WORKSTATION) && asic.ordinal <= 2 && isThirdAgp(context) &&
+           asic.memorySize && asic.memorySize <= smallMemory)
     asic.forcedAgpRate = 4;
   if (context->controls[CONTROL_AIB_VERSION] == 1 && !isAnyOf(context->north.vendor, {0x1022, 0x1166, 0x8086}))
     asic.forcedAgpRate = 1;

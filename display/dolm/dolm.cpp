@@ -294,7 +294,7 @@ std::uint64_t DOLM_QueryAdditionInfo(DolmContext* context, std::uint32_t kind) {
 
 std::uint32_t DOLMInitPowerManagementStream() { return DOLM_SUCCESS; }
 
-// The tables of the BIOS are the library's own affair.
+// Not offered to the host: only the library itself runs tables of the BIOS.
 std::uint32_t DOLM_ExecuteBIOSTable(DolmContext*, DolmTableRequest*) { return DOLM_FAILURE; }
 std::uint32_t DOLM_QueryTableRevision(DolmContext*, DolmTableRequest*) { return DOLM_FAILURE; }
 }

@@ -223,7 +223,7 @@ enum DolmState : std::uint32_t {  // DolmContext::state
 enum DolmFlag : std::uint32_t {  // DolmContext::flags
   FLAG_MAY_SKIP = 0x1,           // the host: a running chip need not be initialised
   FLAG_NOT_RUNNING = 0x2,
-  FLAG_NO_STATUS = 0x4,  // the engine does not answer: nobody waits for it
+  FLAG_NO_STATUS = 0x4,  // the engine does not answer: waits end at once
   FLAG_RECOVERY = 0x8,
   FLAG_BOARD_VARIANT = 0x10,
 };

@@ -97,16 +97,16 @@ constexpr Bitmap capabilitiesOf(const Group& group) {
       set({CAP_INTEGRATED});
       break;
     case 26:
-      set({81, CAP_INTEGRATED, CAP_TAVIK, 156, 168});
+      set({CAP_NO_TRANSFORM, CAP_INTEGRATED, CAP_TAVIK, CAP_TAMIR, CAP_READS_BACK});
       break;
     case 27:
-      set({81, CAP_INTEGRATED, CAP_TAVIK, 173});
+      set({CAP_NO_TRANSFORM, CAP_INTEGRATED, CAP_TAVIK, CAP_HEMLO});
       break;
     case 47:
     case 48:
     case 49:
     case 51:
-      set({85});
+      set({CAP_MOLEN_MEMORY});
       break;
     case 56:
       set({CAP_ALT_TILING});

@@ -32,7 +32,7 @@ void readNothing(const DolmRegisters& io) {
   io.write(regPllIndex, index);
 }
 
-// Ends within bounds, and remembers a chip that does not: nobody waits for it again.
+// Gives up after dolmPatience looks. FLAG_NO_STATUS then ends all further waits at once.
 template <class Idle>
 std::uint32_t waitUntil(DolmContext* context, Idle idle) {
   if (context->flags & FLAG_NO_STATUS) return 0;
@@ -73,20 +73,20 @@ std::uint32_t DolmLumoPllReadUlong(DolmContext* context, std::uint32_t reg) {
   const DolmRegisters io(context);
   const std::uint32_t index = io.read(regPllIndex);
   io.write(regPllIndex, (index & pllKept & ~pllWrite) | (reg & pllNumber));
-  if (io.has(119)) io.read(regPllData), io.read(regDummy);
+  if (io.has(CAP_PLL_READ_TWICE)) io.read(regPllData), io.read(regDummy);
   const std::uint32_t value = io.read(regPllData);
   io.write(regPllIndex, index);
-  if (io.has(115)) readNothing(io);
+  if (io.has(CAP_PLL_READ_SETTLES)) readNothing(io);
   return value;
 }
 
 void DolmLumoPllWriteUlong(DolmContext* context, std::uint32_t reg, std::uint32_t value) {
   const DolmRegisters io(context);
   const std::uint32_t index = io.read(regPllIndex);
-  if (io.has(138)) io.read(regDummy);
+  if (io.has(CAP_PLL_WRITE_SETTLES)) io.read(regDummy);
   io.write(regPllIndex, (index & pllKept) | pllWrite | (reg & pllNumber));
   io.write(regPllData, value);
-  if (io.has(138)) io.wait(5), io.read(regDummy);
+  if (io.has(CAP_PLL_WRITE_SETTLES)) io.wait(5), io.read(regDummy);
   io.write(regPllIndex, index);
   if (context->asic.family == 44 && context->asic.ordinal == 1) readNothing(io);
 }

@@ -42,7 +42,7 @@ class DolmRegisters {
 };
 
 // The field of the I2C engine's register 0x94 that counts address bytes.
-inline std::uint32_t i2cAddressField(const DolmRegisters& io) { return io.has(142) ? 0xF00 : 0x70; }
+inline std::uint32_t i2cAddressField(const DolmRegisters& io) { return io.has(CAP_LONG_I2C_ADDRESS) ? 0xF00 : 0x70; }
 
 extern "C" {
 std::uint32_t ulReadMmRegisterUlong(volatile std::uint32_t* aperture, std::uint32_t index);

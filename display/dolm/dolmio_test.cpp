@@ -37,7 +37,7 @@ TEST(I2C, RequestsEndWithTheirCode) {
     std::size_t transfers;
   } cases[] = {
       {"write", {.mode = 4, .writeAddress = 0x70, .writeLength = 2, .operation = 2}, false, 0, 1},
-      {"nobody there", {.mode = 4, .writeAddress = 0x72, .writeLength = 2, .operation = 2}, false, 100, 1},
+      {"no device at the address", {.mode = 4, .writeAddress = 0x72, .writeLength = 2, .operation = 2}, false, 100, 1},
       {"halted", {.mode = 4, .writeAddress = 0x70, .writeLength = 2, .operation = 2}, true, 101, 1},
       {"too long", {.mode = 4, .writeAddress = 0x70, .writeLength = 16, .operation = 2}, false, 2, 0},
       {"too long a selection",

@@ -30,7 +30,7 @@ std::uint32_t DOLM_DornaRecoveryEnd(DolmContext* context, volatile std::uint32_t
 std::uint32_t Dolm_Sorvan_Powerdown(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t* saved);
 std::uint32_t Dolm_Sorvan_Powerup(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t* saved);
 
-// The video BIOS. Tables are found by list and index; whoever gets one returns it with QUARZ_ReleaseTable.
+// The video BIOS. Tables are found by list and index, and the caller returns each with QUARZ_ReleaseTable.
 std::uint32_t QUARZ_CheckQuarzBiosSupport(DolmContext* context);  // 1: the BIOS has such tables
 void DolmCheckRomlength_HeaderOffset(DolmContext* context, DolmAsicRecord* asic);
 std::uint32_t QUARZ_Load_RomImage(DolmContext* context, DolmAsicRecord* asic);

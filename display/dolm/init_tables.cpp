@@ -236,7 +236,7 @@ std::uint32_t Lumodolm_boolNoBiosInitializePLL(DolmContext* context, volatile st
                  : Lumodolm_ulNoBiosInitializePllInterpreter(context, registers, entry, chosen ? &clocks : nullptr);
     if (result) return 0;
     if (length) continue;
-    if (chosen && hasAny(context, {85, CAP_TAVIK_MEMORY}))
+    if (chosen && hasAny(context, {CAP_MOLEN_MEMORY, CAP_TAVIK_MEMORY}))
       io.change(0x178, ~0x3FFu, clocks.refresh);
     else if (chosen)
       io.change(0x144, 0xFFFFFF, clocks.refresh << 24);

@@ -89,7 +89,7 @@ TEST(I2C, BorrowedPinsComeBack) {
   Board board;
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();
-  DolmSetCaps(&context.asic, 140);
+  DolmSetCaps(&context.asic, CAP_I2C_PINS);
   for (const std::uint32_t reg : {0x1A8, 0x1AC, 0x1B0, 0x288}) board.write(reg, 0xFFFF0000 + reg);
   const std::uint8_t byte = 1;
   EXPECT_EQ(Dolm_ProgramI2C(&context, context.asic.registers, 6, 0x100, 0x200, 0x70, &byte, 1), 0u);

@@ -79,7 +79,7 @@ std::uint32_t QueryMCAddressRange(DolmContext* context, DolmRange* request, std:
 std::uint32_t RemapFBAddressRange(DolmContext* context, std::uint32_t size, const std::uint32_t frameBuffer[2]) {
   constexpr std::uint32_t none = ~0u, mebibyte = 1 << 20;
   if (const DolmRange* const range = findRange(context, RANGE_FRAME_BUFFER)) return range->start;
-  const bool alignedToSize = DolmCapsEnabled(&context->asic, 147);
+  const bool alignedToSize = DolmCapsEnabled(&context->asic, CAP_ALIGNED_MEMORY);
   DolmRange range = {RANGE_FRAME_BUFFER, frameBuffer[0], size, alignedToSize ? size : mebibyte};
   // The processor's address serves the chip too, when the chip can reach it.
   const std::uint32_t flags = frameBuffer[1] == 0 ? std::uint32_t{RANGE_PREFER_START} : 0;

@@ -119,7 +119,8 @@ std::uint32_t Sorvandolm_boolReadSgramResetTable(DolmContext* context, const Leg
   const BiosReader bios(context);
   const std::uint32_t sizes = legacyTable(header, LEGACY_MEMORY_SIZES);
   std::uint32_t at = 0;
-  if (hasAny(context, {104, 122})) at = Sorvandolm_usMultiMemTypeBIOSSuppport(context, header, kindSgram);
+  if (hasAny(context, {CAP_AGP_CALIBRATION, CAP_STAGED_RESET}))
+    at = Sorvandolm_usMultiMemTypeBIOSSuppport(context, header, kindSgram);
   if (!at && sizes > 3) at = sizes + bios.byte(sizes - 3);
   return at && bios.reads(at, table->bytes, sgramTableSize) && (!table->bytes[0] || table->bytes[1] <= newestRevision);
 }

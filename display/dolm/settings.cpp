@@ -106,11 +106,11 @@ void DolmReadinRegistrySetting(DolmContext* context, const DolmInitInfo* info) {
     for (const int capability : {CAP_FAST_WRITE, CAP_AGP_WRITE, CAP_AGP, CAP_CALIBRATION_FIX})
       DolmUnSetCaps(&asic, capability);
 
-  enum : std::uint32_t { optionMaySkip = 1, optionNoInit = 2, optionKeep169 = 4 };
+  enum : std::uint32_t { optionMaySkip = 1, optionNoInit = 2, optionWideGart = 4 };
   context->flags = (context->flags & ~FLAG_MAY_SKIP) | (info->options & optionMaySkip ? +FLAG_MAY_SKIP : 0u);
   if (info->options & optionNoInit)
     context->disabled |= DISABLE_MEMORY_INIT | DISABLE_FULL_INIT | DISABLE_PLL_INIT | DISABLE_DYNAMIC_CLOCKS;
-  if (!(info->options & optionKeep169)) DolmUnSetCaps(&asic, CAP_169);
+  if (!(info->options & optionWideGart)) DolmUnSetCaps(&asic, CAP_WIDE_GART);
   DolmUpdateCurrentAsicCAPS(context);
 
   context->systemFlags &= ~(SYSTEM_NO_FAST_WRITE | SYSTEM_NO_AGP_WRITE | SYSTEM_ONE_CONTROLLER);

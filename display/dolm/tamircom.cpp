@@ -17,7 +17,7 @@ std::uint32_t SetTamirDynamicClock(DolmContext* context, volatile std::uint32_t*
   }
   io.changePll(0x14, ~0x1000u, 0);
   io.changePll(0x0D, 0x7FFF, 0x7FF8);
-  io.changePll(0x0B, 0xFF007E00, 0x1FF | (io.has(159) ? 0x8000 : 0));
+  io.changePll(0x0B, 0xFF007E00, 0x1FF | (io.has(CAP_GATES_0D_21) ? 0x8000 : 0));
   io.changePll(0x35, ~0x700u, 0x7);
   io.changePll(0x08, ~0u, 0xC0);
   io.changePll(0x2D, ~0u, 0xFFEC0);

@@ -8,7 +8,9 @@ inline bool engineBusy(volatile std::uint32_t* registers) {
   return ulReadMmRegisterUlong(registers, regEngineStatus / 4) >> 31;
 }
 // The clock gates of the newest chips differ from those of all others.
-inline bool hasNewClocks(const DolmContext* context) { return hasAny(context, {122, 148, CAP_FERRON}); }
+inline bool hasNewClocks(const DolmContext* context) {
+  return hasAny(context, {CAP_STAGED_RESET, CAP_I2C_LINES, CAP_FERRON});
+}
 
 inline std::uint32_t initialiseAdapter(DolmContext* context, volatile std::uint32_t* registers) {
   return DolmCapsEnabled(&context->asic, CAP_QUARZ) ? QUARZ_NoBiosInitializeAdapter(context, registers)

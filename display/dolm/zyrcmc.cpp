@@ -155,7 +155,7 @@ std::uint32_t probeChannel(DolmContext* context, volatile std::uint32_t* registe
 // What the memory control register of a running chip says of its channels.
 bool isConfigured(const DolmRegisters& io, const MemorySize& entry) {
   const std::uint32_t control = io.read(regMemoryControl);
-  const bool inByte3 = (io.has(78) || io.has(CAP_TAVIK_MEMORY)) && (control & 3) == 2;
+  const bool inByte3 = (io.has(CAP_MEMORY_CODE_4) || io.has(CAP_TAVIK_MEMORY)) && (control & 3) == 2;
   return (control >> (inByte3 ? 24 : 8) & 0xFF) == entry.configuration;
 }
 
@@ -228,8 +228,8 @@ class KeptPicture {
 };
 
 std::uint32_t sizeMask(const DolmRegisters& io) {
-  if (io.has(CAP_INTEGRATED)) return io.has(151) ? 0x1F000000 : 0x3FF00000;
-  return io.has(85) || io.has(CAP_TAVIK_MEMORY) ? 0x3FF00000 : 0x1F000000;
+  if (io.has(CAP_INTEGRATED)) return io.has(CAP_SHORT_MEMORY_SIZE) ? 0x1F000000 : 0x3FF00000;
+  return io.has(CAP_MOLEN_MEMORY) || io.has(CAP_TAVIK_MEMORY) ? 0x3FF00000 : 0x1F000000;
 }
 
 }  // namespace
@@ -275,7 +275,7 @@ std::uint32_t Tavikdolm_boolQueryVgaEnabledMemorySize(DolmContext* context, vola
     return true;
   });
   std::uint32_t code = io.read(regMemoryControl) & 7;
-  if (code == 4 && !io.has(78)) code = 0;
+  if (code == 4 && !io.has(CAP_MEMORY_CODE_4)) code = 0;
   const Channels found = split(Memory::tavik, code, units * 2 * mebibyte);
   std::copy(std::begin(found.bytes), std::end(found.bytes), channels);
   return found.total() != 0;
@@ -312,7 +312,7 @@ std::uint32_t Bexadolm_ulNoBiosMemoryConfigAndSize(DolmContext* context, volatil
   io.write(regDisplayBase2, range.start);
   io.wait(5);
   const std::uint32_t control = io.read(regMemoryControl);
-  if (io.has(85) || io.has(CAP_TAVIK_MEMORY))
+  if (io.has(CAP_MOLEN_MEMORY) || io.has(CAP_TAVIK_MEMORY))
     context->asic.busWidth = control & 1 ? 128 : 64;
   else
     context->asic.busWidth = control & 8 ? 32 : 64;
@@ -365,14 +365,14 @@ std::uint32_t Sorvan_dolm_PostVidMemSizeDetection(DolmContext* context, volatile
   const DolmRegisters io(context, registers);
   const std::uint32_t oldStart = io.read(regDisplayBase1);
   if (const std::uint32_t result = SorvandolmVidMemSizeUpdate(context, size)) return result;
-  io.write(regMemorySize, context->asic.memorySize & (io.has(151) ? 0x1F000000 : 0x3FF00000));
+  io.write(regMemorySize, context->asic.memorySize & (io.has(CAP_SHORT_MEMORY_SIZE) ? 0x1F000000 : 0x3FF00000));
   io.wait(5000);
   DolmRange range;
   if (const std::uint32_t result = QueryMCAddressRange(context, &range, RANGE_FRAME_BUFFER)) return result;
 
   const auto place = [&](std::uint32_t window) {
     io.write(regFrameBuffer, window);
-    if (io.has(168)) io.read(regFrameBuffer);
+    if (io.has(CAP_READS_BACK)) io.read(regFrameBuffer);
   };
   std::optional<KeptPicture> kept;
   if (range.start != oldStart) kept.emplace(context);
@@ -395,8 +395,9 @@ std::uint32_t Sorvan_dolm_PostVidMemSizeDetection(DolmContext* context, volatile
 std::uint32_t sizeMemory(DolmContext* context, volatile std::uint32_t* registers, const LegacyHeader& header) {
   const DolmRegisters io(context, registers);
   if (context->asic.family == 5) return Paldodolm_ulNoBiosMemoryConfigAndSize(context, registers, header);
-  const bool tavik = io.has(CAP_TAVIK_MEMORY), molen = !tavik && io.has(85);
-  if (io.has(molen ? 145 : int{CAP_INTEGRATED})) return Bexadolm_ulNoBiosMemoryConfigAndSize(context, registers);
+  const bool tavik = io.has(CAP_TAVIK_MEMORY), molen = !tavik && io.has(CAP_MOLEN_MEMORY);
+  if (io.has(molen ? CAP_MOLEN_INTEGRATED : CAP_INTEGRATED))
+    return Bexadolm_ulNoBiosMemoryConfigAndSize(context, registers);
   if (tavik) return Tavikdolm_ulNoBiosMemoryConfigAndSize(context, registers, header);
   return molen ? Molendolm_ulNoBiosMemoryConfigAndSize(context, registers, header)
                : Sulodolm_ulNoBiosMemoryConfigAndSize(context, registers, header);

@@ -79,17 +79,19 @@ std::uint32_t Dolm_ProgramI2C(DolmContext* context, volatile std::uint32_t* regi
                               const std::uint8_t* bytes, std::uint32_t length) {
   constexpr std::uint32_t mostBytes = 15, looks = 200, pause = 2000;
   const DolmRegisters io(context, registers);
-  if (hasAny(context, {104, 130}) && io.has(CAP_WORKSTATION)) line = 5;
+  if (hasAny(context, {CAP_AGP_CALIBRATION, CAP_AGP_CALIBRATION_2}) && io.has(CAP_WORKSTATION)) line = 5;
   if (length > mostBytes) return DOLM_FAILURE;
 
   std::uint32_t engine = engineOfLine5, field = 0, choice = 0;
   std::optional<BorrowedPins> pins;
   if (line >= 2 && line <= 4) {
     engine = engineOfOthers;
-    field = hasAny(context, {121, 106, 122, 148, CAP_FERRON}) ? 0x18 : hasAny(context, {104, 130, 87}) ? 0x10 : 0;
+    field = hasAny(context, {CAP_MOLEN_HOST, CAP_TRANSFORM_SLEEPS, CAP_STAGED_RESET, CAP_I2C_LINES, CAP_FERRON}) ? 0x18
+            : hasAny(context, {CAP_AGP_CALIBRATION, CAP_AGP_CALIBRATION_2, CAP_OLD_POWER_STATES})                ? 0x10
+                                                                                                                 : 0;
     choice = (line - 2) * (field & -field);
     if (choice & ~field || (line != 2 && !field)) return DOLM_FAILURE;
-  } else if (line == 6 && io.has(140) && clockPin && dataPin) {
+  } else if (line == 6 && io.has(CAP_I2C_PINS) && clockPin && dataPin) {
     pins.emplace(io, clockPin | dataPin);
   } else if (line != 5) {
     return DOLM_FAILURE;
@@ -180,7 +182,7 @@ std::uint32_t Lumodolm_ulNoBiosBridgetRegisterInitializationInterpreter(DolmCont
 std::uint32_t Dolm_InitBridget(DolmContext* context, const LegacyHeader& header) {
   auto* const companion = static_cast<volatile std::uint32_t*>(context->asic.furtherPointer);
   const std::uint32_t table = legacyTable(header, LEGACY_COMPANION);
-  if (!DolmCapsEnabled(&context->asic, 99) || !companion) return DOLM_SUCCESS;
+  if (!DolmCapsEnabled(&context->asic, CAP_COMPANION) || !companion) return DOLM_SUCCESS;
   if (table && !Lumodolm_ulNoBiosBridgetRegisterInitializationInterpreter(context, table)) return DOLM_SUCCESS;
 
   const DolmRegisters io(context, companion);

@@ -16,14 +16,14 @@ void setLatencies(DolmContext* context, const DolmRegisters& io) {
 
 void setPads(DolmContext* context, const DolmRegisters& io) {
   const std::uint32_t ids = north(context), revision = context->north.revision;
-  const bool cap101 = io.has(101);
+  const bool strongPads = io.has(CAP_STRONG_PADS);
   if (io.has(CAP_NORTH_CALIBRATION)) io.changeAgp(0xAA0, ~0u, 0x10000 | (isOwnNorthBridge(ids) ? 0 : 0x2000));
   std::uint32_t pads[2] = {0x300, 0x300};
-  if (ids == 0x31891106 && revision == 0 && !cap101)
+  if (ids == 0x31891106 && revision == 0 && !strongPads)
     pads[0] = 0, pads[1] = 0x11;
-  else if (ids == 0x255D8086 && cap101)
+  else if (ids == 0x255D8086 && strongPads)
     pads[0] = pads[1] = 0;
-  else if (ids == 0x06551039 && (revision == 0 || revision == 0x10) && !cap101)
+  else if (ids == 0x06551039 && (revision == 0 || revision == 0x10) && !strongPads)
     pads[1] = 0x33;
   io.setAgp(0xA94, dolmSetting(context, "OptimalPamac0", pads[0]));
   io.setAgp(0xA98, dolmSetting(context, "OptimalPamac1", pads[1]));
@@ -36,12 +36,13 @@ void setUpAgp(DolmContext* context, const DolmRegisters& io) {
     const std::uint32_t now = io.agp(regCalibration);
     const bool uncalibrated = (now & 0x1F) == 0x1F || !(now & 0x1F00);
     if (ids == 0x31891106) io.changeAgp(0xA98, ~0xFFu, 0x88);
-    if (((io.has(104) || io.has(130)) && uncalibrated) || ids == 0x31891106 || (io.has(104) && ids == 0x06551039))
+    if (((io.has(CAP_AGP_CALIBRATION) || io.has(CAP_AGP_CALIBRATION_2)) && uncalibrated) || ids == 0x31891106 ||
+        (io.has(CAP_AGP_CALIBRATION) && ids == 0x06551039))
       io.setAgp(regCalibration, calibration);
-  } else if (io.has(183)) {
+  } else if (io.has(CAP_AGP_PADS)) {
     setPads(context, io);
   }
-  if (io.has(144)) io.changeAgp(0xAA0, ~0x16000u, 0);
+  if (io.has(CAP_AA0_CLEARS)) io.changeAgp(0xAA0, ~0x16000u, 0);
   if (io.has(CAP_BRIDGE) && (ids == 0x31891106 || ids == 0x31681106)) io.changeAgp(regCalibration, 0x7FFFFFFF, 0);
   if (ids == 0x71908086) io.setAgp(regCalibration, 0x9F1F120F);
 }
@@ -71,7 +72,7 @@ void Setup_BUS_CNTL_CONFIG_CNTL(DolmContext* context, volatile std::uint32_t* re
     if (!io.has(CAP_AGP)) control &= ~0x20u;
     if (context->asic.family == 5 && context->asic.ordinal == 1) control &= ~0x300u;
     if (!tavik) control &= ~0x200u;
-    if (tavik && !io.has(CAP_169)) control |= 0x100;
+    if (tavik && !io.has(CAP_WIDE_GART)) control |= 0x100;
     ZOX_Write_AGP_BusCntl(context, 0x30 / 4, control & ~0x40u);
     if (!isDisabled(context, DISABLE_PCI_LATENCY)) chip.change<std::uint32_t>(0x0C, ~0u, 0xFF00);
   }
@@ -96,12 +97,12 @@ void Setup_Tavik_ASIC(DolmContext* context, volatile std::uint32_t* registers) {
   }
   // The engine loses its tiling with the reset.
   const std::uint32_t tiling = io.read(regTiling);
-  if (!io.has(165)) Sorvan_GaSoftReset(context, registers, 0x400);
+  if (!io.has(CAP_NO_SET_UP_RESET)) Sorvan_GaSoftReset(context, registers, 0x400);
   Dolm_Sorvan_WaitForIdle(context, registers);
   io.write(regTiling, tiling);
   Dolm_Sorvan_WaitForIdle(context, registers);
 
-  if (isDisabled(context, DISABLE_TCL) || io.has(81)) {
+  if (isDisabled(context, DISABLE_TCL) || io.has(CAP_NO_TRANSFORM)) {
     io.setBits(0x2140, 0x100);
   } else {
     io.write(0x2180, 0);
@@ -114,7 +115,7 @@ void Setup_Tavik_ASIC(DolmContext* context, volatile std::uint32_t* registers) {
 
   if (!io.has(CAP_PCI_EXPRESS)) {
     const bool quirk2 = context->quirk == 2;
-    Sorvan_SetAGPMaxIdleClocks(context, registers, quirk2 && io.has(183) ? 32 : 0);
+    Sorvan_SetAGPMaxIdleClocks(context, registers, quirk2 && io.has(CAP_AGP_PADS) ? 32 : 0);
     if (quirk2) {
       io.changeAgp(0x34, ~0x8000u, 0x4080);
       io.agp(0x34);
@@ -123,11 +124,11 @@ void Setup_Tavik_ASIC(DolmContext* context, volatile std::uint32_t* registers) {
   }
   if (behindExpress(io)) {
     io.setExpress(0x90, io.express(0x90) & ~3u);
-    if (io.has(162)) io.setExpress(0xA0, io.express(0xA0) | 0x10000);
-    if (io.has(178)) io.changePll(0x01, ~0x300000u, 0x100000);
+    if (io.has(CAP_EXPRESS_A0_16)) io.setExpress(0xA0, io.express(0xA0) | 0x10000);
+    if (io.has(CAP_EXPRESS_PLL_01)) io.changePll(0x01, ~0x300000u, 0x100000);
   }
   if (!io.has(CAP_QUARZ)) io.setBits(0x28, 0x4000);
-  if (io.has(168)) {
+  if (io.has(CAP_READS_BACK)) {
     io.setBits(0x10, 0x2000000);
     if (io.has(CAP_TAMIR))
       DisableTamirCoherencyChecking(registers);
@@ -139,34 +140,35 @@ void Setup_Tavik_ASIC(DolmContext* context, volatile std::uint32_t* registers) {
 void Setup_Sorvan_ASIC(DolmContext* context, volatile std::uint32_t* registers) {
   const DolmRegisters io(context, registers);
   TurnOff_HalfSpeed(context);
-  if (io.has(152)) io.change(0x26AC, ~0x110u, io.has(114) ? 0x110 : 0);
+  if (io.has(CAP_26AC)) io.change(0x26AC, ~0x110u, io.has(CAP_26AC_SET) ? 0x110 : 0);
   setLatencies(context, io);
   if (context->asic.family == 5) io.clearBits(0xD08, 0xFF0000);
-  const std::uint32_t noTransform = io.has(81) || isDisabled(context, DISABLE_TCL) ? 0x100 : 0;
-  if (io.has(152) || (io.read(0x2140) & 0x100) != noTransform) io.change(0x2140, ~0x100u, noTransform);
-  if (io.has(102)) io.setBits(0x174, 0xE0000);
+  const std::uint32_t noTransform = io.has(CAP_NO_TRANSFORM) || isDisabled(context, DISABLE_TCL) ? 0x100 : 0;
+  if (io.has(CAP_26AC) || (io.read(0x2140) & 0x100) != noTransform) io.change(0x2140, ~0x100u, noTransform);
+  if (io.has(CAP_AGP_174_17)) io.setBits(0x174, 0xE0000);
 
   struct Bits {
     std::uint32_t keep, set;
   };
-  // By quirk word, then by capability 121.
+  // By quirk word, then by CAP_MOLEN_HOST.
   constexpr Bits hostBits[3][2] = {
       {{~0x8C000000u, 0}, {~0xC080u, 0}},
       {{~0xFC000000u, 0x08000000}, {~0xE0004080u, 0x8000}},
       {{~0x8C000000u, 0x84000000}, {~0x8000u, 0x4080}},
   };
   const std::uint32_t quirk = context->quirk < 3 ? context->quirk : 0;
-  const Bits& bits = hostBits[quirk][io.has(121)];
+  const Bits& bits = hostBits[quirk][io.has(CAP_MOLEN_HOST)];
   io.change(0x34, bits.keep, bits.set);
   if (quirk == 1) io.changePll(0x15, ~0x1E0u, 0);
-  const bool noIdleClocks = io.has(99) || io.has(87) || (io.has(121) && !io.has(CAP_MOBILE));
+  const bool noIdleClocks =
+      io.has(CAP_COMPANION) || io.has(CAP_OLD_POWER_STATES) || (io.has(CAP_MOLEN_HOST) && !io.has(CAP_MOBILE));
   Sorvan_SetAGPMaxIdleClocks(context, registers, quirk == 0 && noIdleClocks ? 0 : 32);
 
   std::uint32_t line = (context->controls[CONTROL_SDR_LINE] & 3) << 2;
   for (const std::uint32_t tag : memoryTagsWithPlainLines)
     if (context->asic.memoryTag == tag) line = 0;
   io.change(0x3258, ~0xCu, line);
-  io.change(0x3250, ~0x8000000u, io.has(82) ? 0x8000000 : 0);
+  io.change(0x3250, ~0x8000000u, io.has(CAP_3250_BIT_27) ? 0x8000000 : 0);
   TurnON_HalfSpeed(context, registers, 0);
   io.setBits(0x28, 0x4000);
 }
@@ -184,7 +186,7 @@ std::uint32_t DOLM_Sorvan_SetupASIC(DolmContext* context, volatile std::uint32_t
 // The engine runs at full speed while the chip is being set up.
 void TurnOff_HalfSpeed(DolmContext* context) {
   const DolmRegisters io(context);
-  if (!io.has(94) || !(io.pll(0x35) & 0x10000)) return;
+  if (!io.has(CAP_PLL_35) || !(io.pll(0x35) & 0x10000)) return;
   io.changePll(0x35, ~0x10000u, 0);
   io.wait(500);
   io.changePll(0x34, ~0x8000000u, 0);
@@ -212,6 +214,6 @@ std::uint32_t Dolm_Sorvan_AsicShutDown(DolmContext* context, volatile std::uint3
     io.clearBits(0x3F8, 0x2010000);
     if (flags & 1) io.clearBits(0x2D0, 0x80000);
   }
-  return io.has(168) && io.has(CAP_TAMIR) ? EnableTamirCoherencyChecking(registers) : DOLM_SUCCESS;
+  return io.has(CAP_READS_BACK) && io.has(CAP_TAMIR) ? EnableTamirCoherencyChecking(registers) : DOLM_SUCCESS;
 }
 }

@@ -66,7 +66,7 @@ TEST(SetUp, HostQuirksChangeTheBusRegister) {
 TEST(SetUp, HalfSpeedComesBack) {
   Board board({.deviceId = 0x4964});
   setUpAgain(board, [&](DolmContext& context) {
-    DolmSetCaps(&context.asic, 94);
+    DolmSetCaps(&context.asic, CAP_PLL_35);
     board.pll(0x35) = 0x10000, board.pll(0x34) = 0x8000000;
     TurnOff_HalfSpeed(&context);
     EXPECT_EQ(board.pll(0x35), 0u);
@@ -96,7 +96,7 @@ TEST(SetUp, FastAgpIsCalibratedOnce) {
   for (const auto& row : cases) {
     Board board;
     setUpAgain(board, [&](DolmContext& context) {
-      DolmSetCaps(&context.asic, 104);
+      DolmSetCaps(&context.asic, CAP_AGP_CALIBRATION);
       board.write(0x168, row.before);
     });
     EXPECT_EQ(board.read(0x168), row.after);
@@ -108,7 +108,7 @@ TEST(BridgeChip, HasTheAgpRegisters) {
   board.bridgeChip = true;
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();
-  for (const int capability : {int{CAP_BRIDGE}, int{CAP_AGP}, 136, 183})
+  for (const int capability : {CAP_BRIDGE, CAP_AGP, CAP_AGP_TRAIT_136, CAP_AGP_PADS})
     EXPECT_TRUE(DolmCapsEnabled(&context.asic, capability)) << capability;
   EXPECT_FALSE(DolmCapsEnabled(&context.asic, CAP_CONFIG_RESET));
   context.agpMajor = 2;

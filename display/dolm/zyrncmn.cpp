@@ -37,7 +37,7 @@ std::uint32_t runTables(DolmContext* context, volatile std::uint32_t* registers,
   }
 
   if (!Sorvandolm_boolWaitForMcIdle(context, registers)) return DOLM_FAILURE;
-  const bool hasMemoryTables = hasAny(context, {85, CAP_TAVIK_MEMORY});
+  const bool hasMemoryTables = hasAny(context, {CAP_MOLEN_MEMORY, CAP_TAVIK_MEMORY});
   if (hasMemoryTables) {
     if (const std::uint32_t result = run(tables.memoryType, true)) return result;
     if (const std::uint32_t result = run(tables.beforeMemory, true)) return result;
@@ -72,7 +72,7 @@ std::uint32_t LumodolmNoBiosPreInitializeAdapter(DolmContext* context, volatile 
   const DolmRegisters io(context, registers);
   const bool maySkip = context->flags & FLAG_MAY_SKIP;
   if (isDisabled(context, DISABLE_MULTI_ADAPTER) && !maySkip) return DOLM_FAILURE;
-  // With a display mode, somebody has brought the chip up already.
+  // A chip with a display mode has been brought up already.
   const std::uint32_t total = io.read(regHorizontalTotal);
   const bool running = total != 0 && total != 0xFF;
   context->flags = running ? context->flags & ~FLAG_NOT_RUNNING : context->flags | FLAG_NOT_RUNNING;
@@ -95,18 +95,18 @@ std::uint32_t LumodolmNoBiosPreInitializeAdapter(DolmContext* context, volatile 
 void Sorvandolm_AssertHdpApertureMode(DolmContext* context, volatile std::uint32_t* registers) {
   constexpr std::uint32_t mebibyte = 1 << 20, sizes[4] = {128, 256, 64, 32};
   const DolmRegisters io(context, registers);
-  if (!io.has(139) || !io.has(CAP_MULTI_FUNCTION)) return;
+  if (!io.has(CAP_HOST_PATH) || !io.has(CAP_MULTI_FUNCTION)) return;
   const std::uint32_t aperture = sizes[io.read(regAperture) >> 16 & 3] * mebibyte;
   if (aperture != context->asic.memorySize || io.read(0x108) * 2 != aperture) return;
   io.setBits(0x130, 0x800000);
-  if (io.has(168)) io.read(0x130);
+  if (io.has(CAP_READS_BACK)) io.read(0x130);
 }
 
 void LumodolmNoBiosPostInitializeAdapter(DolmContext* context, volatile std::uint32_t* registers) {
   const DolmRegisters io(context, registers);
   Sorvandolm_AssertHdpApertureMode(context, registers);
-  if (context->flags & FLAG_MAY_SKIP) io.change(regDisplay, ~0x4000000u, io.has(68) ? 0x2000000 : 0);
-  if (io.has(164) && !(io.read(regDisplay) & 0xF00)) io.setBits(regDisplay, 0x200);
+  if (context->flags & FLAG_MAY_SKIP) io.change(regDisplay, ~0x4000000u, io.has(CAP_STARTS_DISPLAY) ? 0x2000000 : 0);
+  if (io.has(CAP_NEEDS_PIXEL_TYPE) && !(io.read(regDisplay) & 0xF00)) io.setBits(regDisplay, 0x200);
 }
 
 std::uint32_t LumodolmNoBiosInitializeAdapter(DolmContext* context, volatile std::uint32_t* registers) {

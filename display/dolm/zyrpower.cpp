@@ -33,8 +33,8 @@ bool take(std::uint32_t* saved, DolmSavedFlag flag) {
 void restorePll(const DolmRegisters& io, std::uint32_t reg, std::uint32_t value) {
   if (io.pll(reg) != value) io.setPll(reg, value);
 }
-bool hasMemoryPll(const DolmRegisters& io) { return io.has(CAP_TAVIK) || io.has(94); }
-bool hasPll34(const DolmRegisters& io) { return !io.has(104) && !io.has(130); }
+bool hasMemoryPll(const DolmRegisters& io) { return io.has(CAP_TAVIK) || io.has(CAP_PLL_35); }
+bool hasPll34(const DolmRegisters& io) { return !io.has(CAP_AGP_CALIBRATION) && !io.has(CAP_AGP_CALIBRATION_2); }
 bool family67(const DolmContext* context) { return context->asic.family == 6 || context->asic.family == 7; }
 
 }  // namespace
@@ -43,7 +43,7 @@ extern "C" {
 
 std::uint32_t IsTMDSOutputEnabled(DolmContext* context) {
   const DolmRegisters io(context);
-  const std::uint32_t on = io.has(128) ? 0 : 1;
+  const std::uint32_t on = io.has(CAP_TRANSMITTER_LOW) ? 0 : 1;
   return io.read(regTransmitter) & 4 && (io.read(regTransmitterPll) & 3) == on;
 }
 void D1D2PowerDownTMDS(DolmContext* context) {
@@ -59,7 +59,7 @@ void D3PowerDownTMDS(DolmContext* context) {
 // The panel goes dark before its voltage is cut.
 void DOLM_Set_Register(DolmContext* context) {
   const DolmRegisters io(context);
-  if (io.has(133)) {
+  if (io.has(CAP_PANEL_FIRST)) {
     if (context->enabled & ENABLE_LVDS_FIRST) {
       io.clearBits(0x2D0, 1);
       io.wait(500000);
@@ -68,7 +68,7 @@ void DOLM_Set_Register(DolmContext* context) {
     io.wait(10000);
   }
   if (context->powerState != deepest && family67(context)) io.changePll(0x0F, ~0u, 2);
-  if (io.has(87)) io.changePll(0x24, ~0u, 0x1000);
+  if (io.has(CAP_OLD_POWER_STATES)) io.changePll(0x24, ~0u, 0x1000);
 }
 void DOLM_ReSet_Register(DolmContext* context) {
   if (context->previousPowerState != deepest && family67(context)) DolmRegisters(context).changePll(0x0F, ~2u, 0);
@@ -76,7 +76,7 @@ void DOLM_ReSet_Register(DolmContext* context) {
 
 void DOLM_Save_MC_CHP_IO_CNTL(DolmContext* context, std::uint32_t* saved) {
   volatile std::uint32_t* registers = context->asic.registers;
-  if (!DolmCapsEnabled(&context->asic, 98)) return;
+  if (!DolmCapsEnabled(&context->asic, CAP_MEMORY_SYNC)) return;
   const bool saves = first(saved, POWER_MEMORY_SYNC);
   for (std::uint32_t i = 0; i < 2; i++) {
     const std::uint32_t reg = 0x0C + 2 * i, value = MCRegisterRead(registers, reg);
@@ -97,14 +97,15 @@ void DOLM_ForceCoreClocks(DolmContext* context, std::uint32_t* saved) {
     if (saves) saved[word] = io.pll(reg);
   };
   keep(SAVED_PLL_0D, 0x0D);
-  io.changePll(0x0D, ~0u, (hasNewClocks(context) ? 0xDEFF8000 : 0xDFFF8000) | (io.has(87) ? 0 : 0x20000000));
+  io.changePll(0x0D, ~0u,
+               (hasNewClocks(context) ? 0xDEFF8000 : 0xDFFF8000) | (io.has(CAP_OLD_POWER_STATES) ? 0 : 0x20000000));
   if (!io.has(CAP_INTEGRATED)) {
     keep(SAVED_PLL_0A, 0x0A);
     keep(SAVED_PLL_12, 0x12);
     std::uint32_t gates = 0x50000;
     if (io.has(CAP_TAVIK_MEMORY))
       gates = hasNewClocks(context) ? 0 : 0x1F0000;
-    else if (io.has(85))
+    else if (io.has(CAP_MOLEN_MEMORY))
       gates = 0xF0000;
     if (gates) io.changePll(0x12, ~gates, 0);
   }
@@ -129,13 +130,13 @@ void DOLM_RestoreCoreClocks(DolmContext* context, std::uint32_t* saved) {
 void DOLM_ForceDisplayClocks(DolmContext* context, std::uint32_t* saved) {
   const DolmRegisters io(context);
   const bool saves = first(saved, POWER_DISPLAY_CLOCKS);
-  if (!io.has(177)) {
+  if (!io.has(CAP_KEEPS_PLL_08)) {
     if (saves) saved[SAVED_PLL_08] = io.pll(0x08);
     io.changePll(0x08, hasNewClocks(context) || hasAny(context, {CAP_TAMIR, CAP_HEMLO}) ? ~0x8000C0u : ~0xC0u, 0);
   }
   if (saves) saved[SAVED_PLL_2D] = io.pll(0x2D);
   std::uint32_t keep = ~0xB8C0u;
-  if (!io.has(87)) {
+  if (!io.has(CAP_OLD_POWER_STATES)) {
     if (io.has(CAP_TAVIK)) keep = ~0x98C0u;
     if (hasNewClocks(context)) keep &= 0xFF74413F;
     keep &= ~0x4000u;
@@ -145,7 +146,7 @@ void DOLM_ForceDisplayClocks(DolmContext* context, std::uint32_t* saved) {
 void DOLM_RestoreDisplayClocks(DolmContext* context, std::uint32_t* saved) {
   const DolmRegisters io(context);
   if (!take(saved, POWER_DISPLAY_CLOCKS)) return;
-  if (!io.has(177)) io.setPll(0x08, saved[SAVED_PLL_08]);
+  if (!io.has(CAP_KEEPS_PLL_08)) io.setPll(0x08, saved[SAVED_PLL_08]);
   io.setPll(0x2D, saved[SAVED_PLL_2D]);
 }
 
@@ -156,11 +157,11 @@ void DOLM_ForceMemoryClocks(DolmContext* context, std::uint32_t* saved) {
   io.changePll(0x1F, ~0x4000u, 0);
 }
 
-// With capability 88 the registers come back as power management needs them, not as they were.
+// With CAP_POWER_VALUES the registers come back as power management needs them, not as they were.
 void DOLM_EnableSystemPwrMgmt(DolmContext* context, std::uint32_t* saved) {
   const DolmRegisters io(context);
   if (!first(saved, POWER_SYSTEM)) return;
-  if (io.has(88)) {
+  if (io.has(CAP_POWER_VALUES)) {
     io.changePll(0x15, ~0u, 0x1F);
     io.changePll(0x14, 0x3FFFFF00, 0x400);
     saved[SAVED_FLAGS] |= POWER_PLL_15_SET | POWER_PLL_14_CHANGED;
@@ -180,7 +181,7 @@ void DOLM_SetMiscRegisters(DolmContext* context, std::uint32_t* saved) {
   const DolmRegisters io(context);
   if (context->powerState == 2 || (context->asic.family == 6 && context->asic.ordinal == 1)) return;
   if (!first(saved, POWER_MISC)) return;
-  if (io.has(88)) {
+  if (io.has(CAP_POWER_VALUES)) {
     io.changePll(0x01, ~0x2000u, 0);
     io.changePll(0x1F, ~0u, 0x40000);
     saved[SAVED_FLAGS] |= POWER_PLL_01_CLEARED | POWER_PLL_1F_SET;
@@ -227,7 +228,7 @@ void DOLM_SetPowerManagementMode(DolmContext* context) { DolmRegisters(context).
 void DOLM_ClearSoftResets(DolmContext* context, std::uint32_t* saved) {
   const DolmRegisters io(context);
   if (first(saved, POWER_SOFT_RESETS)) saved[SAVED_SOFT_RESETS] = io.read(regSoftResets);
-  io.clearBits(regSoftResets, io.has(87) ? 0x69077 : io.has(CAP_TAVIK) ? 0x79877 : 0xF9077);
+  io.clearBits(regSoftResets, io.has(CAP_OLD_POWER_STATES) ? 0x69077 : io.has(CAP_TAVIK) ? 0x79877 : 0xF9077);
 }
 void DOLM_RestoreSoftResets(DolmContext* context, std::uint32_t* saved) {
   if (take(saved, POWER_SOFT_RESETS)) DolmRegisters(context).write(regSoftResets, saved[SAVED_SOFT_RESETS]);
@@ -236,7 +237,7 @@ void DOLM_RestoreSoftResets(DolmContext* context, std::uint32_t* saved) {
 void DOLM_SetHardwareResets(DolmContext* context, std::uint32_t* saved) {
   const DolmRegisters io(context);
   if (!first(saved, POWER_HARDWARE_RESETS)) return;
-  if (io.has(88)) io.change(regHardwareResets, ~0x30011u, 0x7FC0000);
+  if (io.has(CAP_POWER_VALUES)) io.change(regHardwareResets, ~0x30011u, 0x7FC0000);
   saved[SAVED_HARDWARE_RESETS] = io.read(regHardwareResets);
 }
 void DOLM_RestoreHardwareReset(DolmContext* context, std::uint32_t* saved) {
@@ -258,17 +259,19 @@ void DOLM_PrepDx(DolmContext* context, std::uint32_t* saved) {
   if (first(saved, state == 2 ? POWER_LIGHT_STATE : POWER_DEEP_STATE)) io.changePll(0x14, ~0u, 0x100000);
   if (state == 2) {
     io.clearBits(regHardwareResets, 0x11);
-    if (io.has(87)) io.changePll(0x15, ~0u, 0x200);
+    if (io.has(CAP_OLD_POWER_STATES)) io.changePll(0x15, ~0u, 0x200);
     return;
   }
-  const std::uint32_t keep = io.has(81) ? ~0u : ~0x100000u;
-  if (io.has(87))
+  const std::uint32_t keep = io.has(CAP_NO_TRANSFORM) ? ~0u : ~0x100000u;
+  if (io.has(CAP_OLD_POWER_STATES))
     io.changePll(0x15, keep & 0xFFFC00EF, 0x30010 | (state == 4 ? 0x400 : 0x600));
   else
     io.changePll(0x15, keep, 0x30010);
-  if (io.has(94)) io.changePll(0x01, ~0x10u, 0x20);
+  if (io.has(CAP_PLL_35)) io.changePll(0x01, ~0x10u, 0x20);
   io.changePll(0x01, ~0u, 0x80000);
-  if (!io.has(81) && (io.has(121) || io.has(106) || (!io.has(CAP_TAVIK) && !io.has(87)))) io.setBits(0x2140, 0x100);
+  if (!io.has(CAP_NO_TRANSFORM) &&
+      (io.has(CAP_MOLEN_HOST) || io.has(CAP_TRANSFORM_SLEEPS) || (!io.has(CAP_TAVIK) && !io.has(CAP_OLD_POWER_STATES))))
+    io.setBits(0x2140, 0x100);
   if (io.has(CAP_TAVIK)) io.change(regHardwareResets, 0xF800FFFF, 0x7FC0000);
   io.clearBits(regHardwareResets, 0x311);
 }
@@ -293,7 +296,7 @@ void Dolm_Restore_UMA_Registers(DolmContext* context, std::uint32_t* saved) {
   if (!take(saved, POWER_INTEGRATED_MEMORY)) return;
   io.write(regMemorySize, saved[SAVED_MEMORY_SIZE]);
   io.write(regFrameBuffer, saved[SAVED_FRAME_BUFFER]);
-  if (io.has(168)) io.read(regFrameBuffer);
+  if (io.has(CAP_READS_BACK)) io.read(regFrameBuffer);
 }
 
 void DOLM_SaveAgpReg(DolmContext* context, std::uint32_t* saved) {
@@ -347,7 +350,7 @@ void Dolm_Save_LVDS_Registers(DolmContext* context, std::uint32_t* saved) {
   constexpr std::uint32_t registers[3] = {0x2D0, 0x2D4, 0x2EC};
   for (std::uint32_t i = 0; i < 3; i++) saved[SAVED_PANEL + i] = io.read(registers[i]);
 }
-// The panel stays off: whoever sets the display mode turns it on.
+// The panel stays off until the next display mode is set.
 void Dolm_Restore_LVDS_Registers(DolmContext* context, std::uint32_t* saved) {
   const DolmRegisters io(context);
   const bool panel = take(saved, POWER_PANEL);
@@ -362,7 +365,7 @@ void Dolm_Restore_LVDS_Registers(DolmContext* context, std::uint32_t* saved) {
 void DOLM_Clear_Bits_For_Powerup(DolmContext* context) { DolmRegisters(context).clearBits(0x28, 0x3000040); }
 void DOLM_Set_AIC_CTRL(DolmContext* context) {
   const DolmRegisters io(context);
-  if (!isDisabled(context, DISABLE_D3HOT) && io.has(97)) io.setBits(0x1D0, 2);
+  if (!isDisabled(context, DISABLE_D3HOT) && io.has(CAP_D3HOT)) io.setBits(0x1D0, 2);
 }
 
 std::uint32_t Dolm_Sorvan_Powerdown(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t* saved) {

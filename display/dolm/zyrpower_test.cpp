@@ -71,7 +71,7 @@ TEST(Power, TransmitterSleepsOnPaldo) {
   EXPECT_EQ(board.read(0x2A4), 1u);
 }
 
-// Nobody runs the command tables that would start such a board again.
+// The library does not run the command tables that would start such a board again.
 TEST(Power, ColdBoardWithCommandTablesStaysDown) {
   Board board({.deviceId = 0x5B60, .quarz = true});
   ASSERT_TRUE(board.bringUp());

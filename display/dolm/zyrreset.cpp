@@ -41,14 +41,14 @@ std::uint32_t forceClocksOn(DolmContext* context, volatile std::uint32_t* regist
     return SetTamirDynamicClock(context, registers, 0);
   } else {
     constexpr std::uint32_t pause = 16000;
-    const std::uint32_t core = io.has(121) && !io.has(CAP_MOBILE) ? 0xFFFF8000
-                               : io.has(CAP_INTEGRATED)           ? 0x1FFF8000
-                               : io.has(CAP_TAVIK)                ? 0xFF8000
-                                                                  : 0x310000;
+    const std::uint32_t core = io.has(CAP_MOLEN_HOST) && !io.has(CAP_MOBILE) ? 0xFFFF8000
+                               : io.has(CAP_INTEGRATED)                      ? 0x1FFF8000
+                               : io.has(CAP_TAVIK)                           ? 0xFF8000
+                                                                             : 0x310000;
     apply(io, {{0x0D, ~0u, core}}, pause);
     if (io.has(CAP_TAVIK)) apply(io, {{0x1E, ~0u, 0xE000}}, pause);
     if (!io.has(CAP_INTEGRATED)) apply(io, {{0x12, ~0x50000u, 0}}, pause);
-    if (io.has(94)) apply(io, {{0x35, ~0u, 0x700}}, pause);
+    if (io.has(CAP_PLL_35)) apply(io, {{0x35, ~0u, 0x700}}, pause);
     apply(io, {{0x2D, ~0xF8C0u, 0}, {0x08, ~0xC0u, 0}}, pause);
   }
   return DOLM_SUCCESS;
@@ -61,20 +61,28 @@ std::uint32_t gateClocks(DolmContext* context, volatile std::uint32_t* registers
   if (context->asic.family == 5) {
     apply(io, {{0x0D, context->asic.ordinal >= 5 ? 0xF091FFFF & 0xEFFEFFFF : 0xF091FFFF, 0}});
   } else if (!io.has(CAP_TAVIK)) {
-    apply(io, {{0x14, 0xFF1F0FFF, 0x3000}, {0x01, ~0u, 0x8000}, {0x0D, 7, when(117, 0x10000) | when(141, 0x800000)}},
+    apply(io,
+          {{0x14, 0xFF1F0FFF, 0x3000},
+           {0x01, ~0u, 0x8000},
+           {0x0D, 7, when(CAP_GATES_0D_16, 0x10000) | when(CAP_GATES_0D_23, 0x800000)}},
           pause);
-    if (io.has(94)) apply(io, {{0x35, ~0x700u, when(118, 0x100) | when(95, 0x200) | when(109, 0x400)}}, pause);
-    if (io.has(96)) apply(io, {{0x15, ~0u, 0x100000}}, pause);
+    if (io.has(CAP_PLL_35))
+      apply(io,
+            {{0x35, ~0x700u, when(CAP_GATES_35_8, 0x100) | when(CAP_GATES_35_9, 0x200) | when(CAP_GATES_35_10, 0x400)}},
+            pause);
+    if (io.has(CAP_GATES_15_20)) apply(io, {{0x15, ~0u, 0x100000}}, pause);
     io.wait(pause);
     apply(io, {displaysGated, displaysGated2}, pause);
   } else if (hasNewClocks(context)) {
     apply(io, {{0x14, ~0x1000u, 0},
                {0x1E, ~0xE000u, 0x1C00},
-               {0x0D, 0x1007FFF, 0x7FF8 | when(159, 0x200000) | when(182, 0xC000000) | when(141, 0x800000)},
+               {0x0D, 0x1007FFF,
+                0x7FF8 | when(CAP_GATES_0D_21, 0x200000) | when(CAP_GATES_0D_26, 0xC000000) |
+                    when(CAP_GATES_0D_23, 0x800000)},
                {0x35, ~0x700u, 7},
                displaysGated2,
                {0x2D, ~0u, 0xFFEC0},
-               {0x1F, ~0x8000u, io.has(161) ? 0u : 0x4000u}});
+               {0x1F, ~0x8000u, io.has(CAP_KEEPS_1F_14) ? 0u : 0x4000u}});
     // Which memory clocks may stop depends on the channels in use.
     constexpr std::uint32_t regMemoryControl = 0x140;
     std::uint32_t memory = (io.pll(0x12) & 0xFFE0FFFF) | 0x30000;
@@ -110,7 +118,7 @@ struct ExtraRegisters {
 };
 constexpr std::uint32_t lostWithEngine[4] = {0x16E0, 0x16E8, 0x16F8, 0x16DC};
 
-bool keepsHalfSpeed(const DolmRegisters& io) { return !io.has(CAP_TAVIK) && io.has(94); }
+bool keepsHalfSpeed(const DolmRegisters& io) { return !io.has(CAP_TAVIK) && io.has(CAP_PLL_35); }
 
 // The host runs it where no interrupt handler uses the engine; one that cannot leaves the engine as it is.
 void runSynchronised(DolmContext* context, std::uint32_t (*routine)(DolmContext*)) {
@@ -164,7 +172,7 @@ void DOLM_SaveExtraRegisters(DolmContext* context, volatile std::uint32_t* regis
     saved->reg26AC = io.read(0x26AC);
   }
   if (keepsHalfSpeed(io) || (!io.has(CAP_TAVIK) && io.has(CAP_MOBILE))) saved->pll0D = io.pll(0x0D) & coreGates;
-  saved->engineSaved = io.has(167) && !engineBusy(registers);
+  saved->engineSaved = io.has(CAP_RESET_LOSES_ENGINE) && !engineBusy(registers);
   for (int i = 0; saved->engineSaved && i < 4; i++) saved->engine[i] = io.read(lostWithEngine[i]);
 }
 
@@ -181,14 +189,14 @@ void DOLM_RestoreExtraRegisters(DolmContext* context, volatile std::uint32_t* re
 std::uint32_t DOLM_ResetGUIEngine(DolmContext* context) {
   const DolmRegisters io(context);
   stopCommands(io);
-  holdInReset(io, io.has(CAP_TAVIK) ? 0x21 : io.has(152) ? 0x79 : 0x25);
+  holdInReset(io, io.has(CAP_TAVIK) ? 0x21 : io.has(CAP_26AC) ? 0x79 : 0x25);
   io.write(regSoftReset, 0);
   return 1;
 }
 
 void Sorvan_GaSoftReset(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t value) {
   const DolmRegisters io(context, registers);
-  const bool withClocks = io.has(163);
+  const bool withClocks = io.has(CAP_RESET_NEEDS_CLOCKS);
   const std::uint32_t clocks = withClocks ? io.pll(0x0D) : 0;
   if (withClocks) io.setPll(0x0D, clocks & ~7u);
   io.write(regEngineReset, value);
@@ -208,12 +216,12 @@ std::uint32_t DOLM_CompleteResetGUIEngine(DolmContext* context) {
   const auto resetStalledFrontEnd = [&] {
     if (status & 1u << 26 && !(status & 0x1FFE00)) Sorvan_GaSoftReset(context, context->asic.registers, 0x100);
   };
-  if (io.has(122)) {
+  if (io.has(CAP_STAGED_RESET)) {
     pulse(status & 0x7F80000 ? 0x2805 : status & 0x8060000 ? 0x821 : 0x801);
     resetStalledFrontEnd();
     if (!(io.read(0x1FB4) >> 31)) pulse(0x4000);
   } else if (io.has(CAP_TAVIK)) {
-    pulse(io.has(176) && !(status & 1u << 20) ? 0x7C21 : 0x7C25);
+    pulse(io.has(CAP_SHORT_RESET) && !(status & 1u << 20) ? 0x7C21 : 0x7C25);
     resetStalledFrontEnd();
   } else {
     holdInReset(io, 0x21);
@@ -236,7 +244,7 @@ std::uint32_t DOLM_Sorvan_ResetAndInitGUI(DolmContext* context, volatile std::ui
   io.wait(pause);
   if (!isDisabled(context, DISABLE_DYNAMIC_CLOCKS)) DOLM_SetDynamicClock(context, registers, 1);
   DOLM_RestoreExtraRegisters(context, registers, &extra);
-  if (io.has(123)) io.change(0x1608, ~0xFF00u, 0x5500);
+  if (io.has(CAP_1608_RESETS)) io.change(0x1608, ~0xFF00u, 0x5500);
   DOLM_SetMAXFetchSize(context, registers);
   return DOLM_SUCCESS;
 }
@@ -290,7 +298,8 @@ std::uint32_t DOLM_DornaRecoveryBegin(DolmContext* context, volatile std::uint32
   context->flags |= FLAG_NO_STATUS | FLAG_RECOVERY;
   io.setBits(regMarks, recoveryMark);
   DOLM_SetDynamicClock(context, registers, 0);
-  // A board whose BIOS has command tables could not be initialised again after the complete reset: nobody runs them.
+  // Not on a board whose BIOS has command tables: after the complete reset it would need them, and the library does not
+  // run them.
   const bool reset = io.has(CAP_CONFIG_RESET) && !io.has(CAP_QUARZ) && !resetWholeChip(context, registers);
   for (std::uint32_t attempt = 0; !reset && attempt < attempts && engineBusy(registers); attempt++) {
     runSynchronised(context, DOLM_CompleteResetGUIEngine);
@@ -301,7 +310,7 @@ std::uint32_t DOLM_DornaRecoveryBegin(DolmContext* context, volatile std::uint32
 
   const std::uint32_t initialised = initialiseAdapter(context, registers);
   DOLM_Sorvan_SetupASIC(context, registers);
-  if (io.has(149)) {
+  if (io.has(CAP_16AC_PULSE)) {
     const std::uint32_t before = io.read(0x16AC);
     io.write(0x16AC, before | 1);
     io.wait(pause);

@@ -136,7 +136,7 @@ TEST(Recovery, CompleteResetNeedsBothFunctions) {
   Board board;
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();
-  // A second function whose configuration nobody can save would lose it.
+  // This host cannot save the configuration of a second function, which the reset would clear.
   DolmSetCaps(&context.asic, CAP_MULTI_FUNCTION);
   board.write(0x200, 0x1234);
   std::uint8_t buffer[512];

@@ -1,4 +1,4 @@
-// Windows of chance on a screen with overlay planes. After each change the screen must be what painting all windows
+// Random windows on a screen with overlay planes. After each change the screen must be what painting all windows
 // anew would give: in the picture, in the planes above it, and in the clips that clients draw by. WINDOW_CHANGES=200
 // follows so many screens instead of a few, FIRST_SEED=9 begins with another one.
 #include <algorithm>

@@ -77,7 +77,7 @@ class Machine : public PictureMemory, public Mainboard {
   std::uint64_t microseconds = 0, accesses = 0;
 
  private:
-  std::uint32_t* memoryCell(std::uint32_t offset);  // null: nobody answers there
+  std::uint32_t* memoryCell(std::uint32_t offset);  // null: no device has this address
 
   static Machine* current;
   std::map<std::uint64_t, std::uint32_t> memory;

@@ -75,7 +75,7 @@ TEST_F(KernelRing, ResetDropsWhatTheChipHasNotRead) {
   EXPECT_EQ(ring[52], 0x1FFF1FFFu);
   EXPECT_EQ(control.ring.writeIndex, 64u);
   EXPECT_EQ(system.registers[regRingWriteIndex / 4], 0u);  // the caller's to start
-  // Nobody waits for the dropped submissions, whichever stamp he looks at.
+  // No stamp is left that a wait for the dropped submissions could hang on.
   for (Stamp stamp : {control.completed, control.consumed, control.ring.lastIssued}) EXPECT_EQ(stamp, 9);
   EXPECT_EQ(system.registers[regConsumedLow / 4], 9u);
 }

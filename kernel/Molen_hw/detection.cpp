@@ -10,7 +10,7 @@ struct Ids {
   std::uint16_t first, last;
 };
 
-// Boards that the maker of the chip built himself have codes of their own. A maskram of 0 leaves it undetected.
+// Boards that the chip's vendor has built have codes of their own. A maskram of 0 leaves it undetected.
 struct Board {
   std::uint32_t makersCode, othersCode;
   std::uint32_t caps;
@@ -64,7 +64,7 @@ constexpr Board boards[] = {
       {0x5E55, 0x5E55}}},
 };
 
-// The maker's boards that only their subsystem tells apart.
+// The vendor's boards that only their subsystem ids tell apart.
 struct NamedBoard {
   Ids ids;
   std::uint16_t subsystem;
@@ -102,7 +102,7 @@ void readCaps(KernelDevice* device, std::uint32_t chip, const Board& board) {
       device->maskram_type = named.maskram;
     }
 
-  // Boards that name another subsystem vendor and are treated as the maker's.
+  // Boards that name another subsystem vendor and are treated as the chip vendor's.
   const bool always = board.makersCode == 0x91001001;
   if (always || (board.makersCode == 0x85000004 && caps.subsystemVendorId == 0x0E11)) caps.subsystemVendorId = maker;
 }

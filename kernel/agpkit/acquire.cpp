@@ -54,7 +54,7 @@ int addMtrr(AgpDeviceState& agp) {
   return 0;
 }
 
-// The chip's own first page and a range for blits are never given to anybody.
+// The chip's own first page and a range for blits are never given to clients.
 int reserveSlots(KernelDevice* device) {
   AgpDeviceState& agp = device->agp;
   agp.reservedSlot = tarnex_aperture_alloc_offset(device, agp.aperture, 1, 0);

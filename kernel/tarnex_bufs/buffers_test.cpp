@@ -165,7 +165,7 @@ TEST_F(Buffers, AMappedBufferOutlivesItsOwner) {
   EXPECT_EQ(release(request.handle), -EINVAL);
   BufferRequest next{0, kernelVisibleVideo, 4096};
   EXPECT_EQ(allocate(next), -ENOMEM);
-  // Once it is unmapped, whoever needs memory next gets it.
+  // Once it is unmapped, the next request gets the memory.
   map->mapCount.value = 0;
   EXPECT_EQ(allocate(next), 0);
   EXPECT_EQ(release(next.handle), 0);

@@ -33,13 +33,13 @@ int systemPages(KernelDevice* device, BufferQueue* queue) {
     drm_free_pages_consistent(device, queue->pages, order, keAreaPages, bus);
     return fail(keOutOfMemory);
   }
-  __ke_memset(queue->pages, 0, size);  // they belonged to somebody else
+  __ke_memset(queue->pages, 0, size);  // they may hold data of another process
   if (__ke_debuglevel & keFillNewPages)
     for (std::uint64_t i = 0; i < size / 8; i++) static_cast<std::uint64_t*>(queue->pages)[i] = 0xDEADBEAF;
   queue->busAddress = bus;
   queue->drmmap.type = _TARNEX_PCIBUF;
   queue->drmmap.address = queue->pages;
-  queue->drmmap.offset = bus;  // a kernel address is nobody else's business
+  queue->drmmap.offset = bus;  // clients must not see the kernel's address
   queue->hw_offset = static_cast<std::uint32_t>(bus);
   KE_DEBUG("page ptr=0x%08lx (physical_address=0x%08lx)\n", shown(queue->pages), static_cast<unsigned long>(bus));
   return 0;

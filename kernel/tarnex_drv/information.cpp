@@ -1,4 +1,4 @@
-// What a caller may ask of the module, the kernel and the card, and the two calls that the kernel makes for him.
+// What a caller may ask of the module, the kernel and the card, and the two calls that the kernel makes for the caller.
 #include "kernel/ioctl_handlers.h"
 #include "kernel/kernel_device.h"
 #include "kernel/messages.h"

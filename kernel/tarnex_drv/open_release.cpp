@@ -56,7 +56,7 @@ int tarnex_open(KeInode* inode, KeFile* file) {
   }
   KE_DEBUG("open finished\n");
 
-  // No client may go by id 0: it stands for "nobody" wherever clients share something.
+  // No client may have id 0, which means "free" in the owner words of locks and buffers.
   FilePrivate* caller = __ke_get_file_priv(file);
   caller->mutexId = tarnex_new_mutex(file);
   KE_DEBUG("priv_id = %d\n", caller->mutexId);

@@ -1,5 +1,5 @@
-// What wakes the chip. Stores into mapped registers go without its notice, so whoever makes one rings; the bell lies in
-// memory that programs can share, and no call has to reach the chip's process for it.
+// What wakes the chip. Stores into mapped registers go without its notice, so a program rings after them. The bell
+// lies in memory that programs share, so that this takes no call to the chip's process.
 #pragma once
 
 #include <linux/futex.h>

@@ -109,7 +109,7 @@ TEST_F(BlitTest, KeepsWindowCopiesInsideTheSubmissionsRectangles) {
   words.insert(words.end(), fill.begin(), fill.end());
   run(words);
   EXPECT_EQ(picture(9, 6), ".........\n.77777...\n.77777...\n.77777...\n.77777...\n.........\n");
-  // Who sets a 2D clip rectangle in the buffer is not held to the window.
+  // A buffer that sets its own 2D clip rectangle is not clipped to the window.
   std::fill(video.begin(), video.end(), std::byte{0});
   words = {0x590, 2, 0x591, 4, 0x592, 0, 0x593, 2};
   words.insert(words.end(), fill.begin(), fill.end());

@@ -153,140 +153,188 @@ bool sharesBytes(const BlitSurface& source, const BlitSurface& target) {
   return from < to + target.view.size() && to < from + source.view.size();
 }
 
-void drawRectangle(Chip& chip, Control control, Corner sourceCorner, Corner corner, std::uint32_t width,
-                   std::uint32_t height, const BlitState::Upload* host) {
-  if (width == 0 || height == 0 || control.pixelType() == 0) return;
-  if (control.pixelBytes() == 0) return chip.refuse("an unknown 2D pixel type", control.word);
-  const Registers& registers = chip.registers;
-  const Rectangle whole{corner.x, corner.y, corner.x + static_cast<std::int32_t>(width),
-                        corner.y + static_cast<std::int32_t>(height)};
-  const std::vector<Rectangle> parts = visibleParts(chip, whole, control.clipped());
-  if (parts.empty()) return;
-  const Rectangle area = around(parts);
-  Painter painter;
-  if (!preparePainter(chip, control, area, painter)) return;
+// The drawing of one rectangle: what its runs of pixels have in common.
+class RectangleDrawing {
+ public:
+  RectangleDrawing(Chip& chip, Control control) : chip(chip), control(control) {}
 
-  Source source;
-  std::vector<std::byte> kept;
-  source.surface.pixelBytes = control.throughPalette() ? 1 : control.pixelBytes();
-  if (host) {
+  // False: refused.
+  bool prepare(const Rectangle& area, Corner sourceCorner, Corner corner, std::uint32_t width,
+               const BlitState::Upload* host) {
+    if (!preparePainter(chip, control, area, painter)) return false;
+    source.surface.pixelBytes = control.throughPalette() ? 1 : control.pixelBytes();
+    if (host)
+      takeHostData(*host, corner, width);
+    else if (control.fromMemory() && painter.needsSource() && !takeSurface(area, sourceCorner, corner))
+      return false;
+    preparePattern(corner);
+    const Registers& registers = chip.registers;
+    compares = source.any && control.compares() && registers.read(regComparison) == 0x01000004;
+    comparedBits = registers.read(regComparedBits) & 0xFFFFFFFFu >> (32 - 8 * source.surface.pixelBytes);
+    comparedColour = registers.read(regComparedColour) & comparedBits;
+    return true;
+  }
+
+  // Rows of a surface whose pitch is shorter than they are lie over each other and have an order.
+  bool rowsApart(const Rectangle& area) const {
+    return painter.target.layout.tiling != Tiling::linear ||
+           painter.target.layout.pitch >= (area.right - area.left) * control.pixelBytes();
+  }
+
+  void drawRun(std::int32_t x, std::int32_t y, std::uint32_t pixels) const {
+    static constexpr PixelRow nothing{};
+    PixelRow read, coloured, drawn;
+    bool keep[longestRun];
+    const std::byte *sourceRow = nothing.data(), *patternRow = colour.data();
+    if (source.any) {
+      readSource(x, y, pixels, read);
+      sourceRow = read.data();
+    }
+    if (compares) keepMatching(read, pixels, keep);
+    if (source.any && control.throughPalette()) {
+      colourPixels(read, pixels, coloured);
+      sourceRow = coloured.data();
+    }
+    const bool clear = pattern.kind == Control::monoClear || pattern.kind == Control::lineClear;
+    if (pattern.kind <= Control::monoClear || pattern.kind == Control::line || pattern.kind == Control::lineClear) {
+      if (clear && !compares) std::fill_n(keep, pixels, false);
+      if (control.pixelBytes() == 4)
+        drawPattern<std::uint32_t>(x, y, pixels, drawn, clear ? keep : nullptr);
+      else if (control.pixelBytes() == 2)
+        drawPattern<std::uint16_t>(x, y, pixels, drawn, clear ? keep : nullptr);
+      else
+        drawPattern<std::uint8_t>(x, y, pixels, drawn, clear ? keep : nullptr);
+      patternRow = drawn.data();
+    }
+    painter.paint(x, y, pixels, sourceRow, patternRow, compares || clear ? keep : nullptr);
+  }
+
+ private:
+  void takeHostData(const BlitState::Upload& host, Corner corner, std::uint32_t width) {
     source.any = true;
     source.offsetX = -corner.x;
     source.offsetY = -corner.y;
     source.surface.layout = {Tiling::linear, width * control.pixelBytes()};
-  } else if (control.fromMemory() && painter.needsSource()) {
+    linear = host.data.data();
+  }
+
+  // False: refused.
+  bool takeSurface(const Rectangle& area, Corner sourceCorner, Corner corner) {
     source.any = true;
     source.offsetX = sourceCorner.x - corner.x;
     source.offsetY = sourceCorner.y - corner.y;
     const SurfaceWord surface = surfaceOf(chip, control.ownSource(), true);
     const Rectangle from{area.left + source.offsetX, area.top + source.offsetY, area.right + source.offsetX,
                          area.bottom + source.offsetY};
-    source.surface.lieAt(registers, surface.address, surface.layout(source.surface.pixelBytes));
-    if (!source.surface.map(chip, from, MemoryView::readOnly))
-      return chip.refuse("a 2D source outside the memory windows", surface.address);
-    if (sharesBytes(source.surface, painter.target)) {
-      // Whatever the direction, a copy over itself comes out as if the whole source had been read first.
-      const std::uint32_t rowBytes = (area.right - area.left) * source.surface.pixelBytes;
-      kept.resize(std::size_t{rowBytes} * (area.bottom - area.top));
-      for (std::int32_t y = from.top; y < from.bottom; ++y) {
-        source.surface.read(from.left, y, &kept[std::size_t{rowBytes} * (y - from.top)],
-                            static_cast<std::uint32_t>(area.right - area.left));
-      }
-      source.surface.layout = {Tiling::linear, rowBytes};
-      source.offsetX = -area.left;
-      source.offsetY = -area.top;
+    source.surface.lieAt(chip.registers, surface.address, surface.layout(source.surface.pixelBytes));
+    if (!source.surface.map(chip, from, MemoryView::readOnly)) {
+      chip.refuse("a 2D source outside the memory windows", surface.address);
+      return false;
+    }
+    if (sharesBytes(source.surface, painter.target)) copySource(area, from);
+    return true;
+  }
+
+  // Whatever the direction, a copy over itself comes out as if the whole source had been read first.
+  void copySource(const Rectangle& area, const Rectangle& from) {
+    const std::uint32_t rowBytes = (area.right - area.left) * source.surface.pixelBytes;
+    copied.resize(std::size_t{rowBytes} * (area.bottom - area.top));
+    for (std::int32_t y = from.top; y < from.bottom; ++y) {
+      source.surface.read(from.left, y, &copied[std::size_t{rowBytes} * (y - from.top)],
+                          static_cast<std::uint32_t>(area.right - area.left));
+    }
+    source.surface.layout = {Tiling::linear, rowBytes};
+    source.offsetX = -area.left;
+    source.offsetY = -area.top;
+    linear = copied.data();
+  }
+
+  void preparePattern(Corner corner) {
+    const Registers& registers = chip.registers;
+    pattern.kind = control.pattern();
+    pattern.foreground = registers.read(regForeground);
+    pattern.background = registers.read(regBackground);
+    pattern.rows[0] = registers.read(regPatternLow);
+    pattern.rows[1] = registers.read(regPatternHigh);
+    const std::uint32_t origin = registers.read(regPatternOrigin);
+    pattern.originX = static_cast<std::int32_t>(origin & 0xFF) - corner.x;
+    pattern.originY = static_cast<std::int32_t>(origin >> 8 & 0xFF) - corner.y;
+    fillRow(colour, pattern.kind == Control::solid ? pattern.foreground : 0, control.pixelBytes());
+  }
+
+  void readSource(std::int32_t x, std::int32_t y, std::uint32_t pixels, PixelRow& read) const {
+    const std::uint32_t sourceX = x + source.offsetX, sourceY = y + source.offsetY;
+    const unsigned size = source.surface.pixelBytes;
+    if (linear)
+      std::memcpy(read.data(), linear + source.surface.layout.place(sourceX * size, sourceY), pixels * size);
+    else
+      source.surface.read(sourceX, sourceY, read.data(), pixels);
+  }
+
+  // Source pixels of the compared colour leave the target as it is.
+  void keepMatching(const PixelRow& read, std::uint32_t pixels, bool* keep) const {
+    const unsigned size = source.surface.pixelBytes;
+    for (std::uint32_t i = 0; i < pixels; ++i) {
+      std::uint32_t value = 0;
+      std::memcpy(&value, &read[std::size_t{i} * size], size);
+      keep[i] = (value & comparedBits) == comparedColour;
     }
   }
-  const std::byte* const linear = host ? host->data.data() : kept.empty() ? nullptr : kept.data();
 
+  void colourPixels(const PixelRow& read, std::uint32_t pixels, PixelRow& coloured) const {
+    for (std::uint32_t i = 0; i < pixels; ++i) {
+      const std::uint32_t value =
+          paletteColour(chip.blit->palette[std::to_integer<unsigned>(read[i])], control.pixelType());
+      std::memcpy(&coloured[std::size_t{i} * control.pixelBytes()], &value, control.pixelBytes());
+    }
+  }
+
+  // `keep`: gets the pixels where the pattern is clear; null: these have the background colour.
+  template <class Pixel>
+  void drawPattern(std::int32_t x, std::int32_t y, std::uint32_t pixels, PixelRow& drawn, bool* keep) const {
+    const auto foreground = static_cast<Pixel>(pattern.foreground), background = static_cast<Pixel>(pattern.background);
+    for (std::uint32_t i = 0; i < pixels; ++i) {
+      const bool set = pattern.bit(x + static_cast<std::int32_t>(i) + pattern.originX, y + pattern.originY);
+      if (keep) keep[i] |= !set;
+      const Pixel pixel = set ? foreground : background;
+      std::memcpy(&drawn[i * sizeof pixel], &pixel, sizeof pixel);
+    }
+  }
+
+  Chip& chip;
+  const Control control;
+  Painter painter;
+  Source source;
+  std::vector<std::byte> copied;
+  const std::byte* linear = nullptr;  // the source's pixels in rows; null: they are read from its surface
   Pattern pattern;
-  pattern.kind = control.pattern();
-  pattern.foreground = registers.read(regForeground);
-  pattern.background = registers.read(regBackground);
-  pattern.rows[0] = registers.read(regPatternLow);
-  pattern.rows[1] = registers.read(regPatternHigh);
-  const std::uint32_t origin = registers.read(regPatternOrigin);
-  pattern.originX = static_cast<std::int32_t>(origin & 0xFF) - corner.x;
-  pattern.originY = static_cast<std::int32_t>(origin >> 8 & 0xFF) - corner.y;
-  const bool solid = pattern.kind == Control::solid;
-  PixelRow colour;
-  fillRow(colour, solid ? pattern.foreground : 0, control.pixelBytes());
+  PixelRow colour;  // of a solid pattern
+  bool compares = false;
+  std::uint32_t comparedBits = 0, comparedColour = 0;
+};
 
-  const bool compares = source.any && control.compares() && registers.read(regComparison) == 0x01000004;
-  const std::uint32_t comparedBits = registers.read(regComparedBits);
-  const std::uint32_t comparedColour = registers.read(regComparedColour) & comparedBits;
-  const std::uint32_t pixelMask = 0xFFFFFFFFu >> (32 - 8 * source.surface.pixelBytes);
+void drawRectangle(Chip& chip, Control control, Corner sourceCorner, Corner corner, std::uint32_t width,
+                   std::uint32_t height, const BlitState::Upload* host) {
+  if (width == 0 || height == 0 || control.pixelType() == 0) return;
+  if (control.pixelBytes() == 0) return chip.refuse("an unknown 2D pixel type", control.word);
+  const Rectangle whole{corner.x, corner.y, corner.x + static_cast<std::int32_t>(width),
+                        corner.y + static_cast<std::int32_t>(height)};
+  const std::vector<Rectangle> parts = visibleParts(chip, whole, control.clipped());
+  if (parts.empty()) return;
+  const Rectangle area = around(parts);
+  RectangleDrawing drawing(chip, control);
+  if (!drawing.prepare(area, sourceCorner, corner, width, host)) return;
 
-  static constexpr PixelRow nothing{};
-  const auto drawRun = [&](std::int32_t x, std::int32_t y, std::uint32_t pixels) {
-    PixelRow from, to;
-    bool keep[longestRun];
-    const std::byte *sourceRow = source.any ? from.data() : nothing.data(), *patternRow = colour.data();
-    bool skips = false;
-    if (source.any) {
-      const std::uint32_t sourceX = x + source.offsetX, sourceY = y + source.offsetY;
-      const unsigned size = source.surface.pixelBytes;
-      if (linear) {
-        std::memcpy(from.data(), linear + source.surface.layout.place(sourceX * size, sourceY), pixels * size);
-      } else {
-        source.surface.read(sourceX, sourceY, from.data(), pixels);
-      }
-      if (compares) {
-        skips = true;
-        for (std::uint32_t i = 0; i < pixels; ++i) {
-          std::uint32_t value = 0;
-          std::memcpy(&value, &from[std::size_t{i} * size], size);
-          keep[i] = (value & comparedBits & pixelMask) == (comparedColour & pixelMask);
-        }
-      }
-      if (control.throughPalette()) {
-        for (std::uint32_t i = 0; i < pixels; ++i) {
-          const std::uint32_t value =
-              paletteColour(chip.blit->palette[std::to_integer<unsigned>(from[i])], control.pixelType());
-          std::memcpy(&to[std::size_t{i} * control.pixelBytes()], &value, control.pixelBytes());
-        }
-        sourceRow = to.data();
-      }
-    }
-    PixelRow drawn;
-    if (pattern.kind <= Control::monoClear || pattern.kind == Control::line || pattern.kind == Control::lineClear) {
-      const bool clear = pattern.kind == Control::monoClear || pattern.kind == Control::lineClear;
-      if (clear && !skips) std::fill_n(keep, pixels, false);
-      skips |= clear;
-      const auto draw = [&](auto pixel) {
-        const auto foreground = static_cast<decltype(pixel)>(pattern.foreground),
-                   background = static_cast<decltype(pixel)>(pattern.background);
-        for (std::uint32_t i = 0; i < pixels; ++i) {
-          const bool set = pattern.bit(x + static_cast<std::int32_t>(i) + pattern.originX, y + pattern.originY);
-          if (clear) keep[i] |= !set;
-          pixel = set ? foreground : background;
-          std::memcpy(&drawn[i * sizeof pixel], &pixel, sizeof pixel);
-        }
-      };
-      if (control.pixelBytes() == 4)
-        draw(std::uint32_t{});
-      else if (control.pixelBytes() == 2)
-        draw(std::uint16_t{});
-      else
-        draw(std::uint8_t{});
-      patternRow = drawn.data();
-    }
-    painter.paint(x, y, pixels, sourceRow, patternRow, skips ? keep : nullptr);
-  };
-
-  // Rows of a surface whose pitch is shorter than they are lie over each other and have an order.
-  const bool rowsApart = painter.target.layout.tiling != Tiling::linear ||
-                         painter.target.layout.pitch >= (area.right - area.left) * control.pixelBytes();
   constexpr std::int32_t band = 32;
   for (const Rectangle& part : parts) {
     const auto drawRows = [&](std::int32_t top, std::int32_t bottom) {
       for (std::int32_t y = top; y < bottom; ++y) {
         for (std::int32_t x = part.left; x < part.right; x += longestRun)
-          drawRun(x, y, std::min<std::uint32_t>(longestRun, part.right - x));
+          drawing.drawRun(x, y, std::min<std::uint32_t>(longestRun, part.right - x));
       }
     };
     const std::int32_t rows = part.bottom - part.top;
-    if (!rowsApart || std::int64_t{rows} * (part.right - part.left) < 1 << 16) {
+    if (!drawing.rowsApart(area) || std::int64_t{rows} * (part.right - part.left) < 1 << 16) {
       drawRows(part.top, part.bottom);
     } else {
       chip.workers.forEach((rows + band - 1) / band, [&](std::uint32_t i) {

@@ -39,9 +39,13 @@ constexpr Device devices[] = {
     {0x5E48, 0x5E55, Generation::ferron, true, false},  {0x7100, 0x710F, Generation::quisk, true, false},
 };
 
-const Device& deviceOf(std::uint16_t id) {
+const Device* findDevice(std::uint16_t id) {
   for (const Device& device : devices)
-    if (id >= device.first && id <= device.last) return device;
+    if (id >= device.first && id <= device.last) return &device;
+  return nullptr;
+}
+const Device& deviceOf(std::uint16_t id) {
+  if (const Device* device = findDevice(id)) return *device;
   throw std::invalid_argument("no chip has this device id");
 }
 
@@ -68,6 +72,8 @@ std::span<std::byte, apertureSize> apertureOf(std::span<std::byte> given, std::v
 }
 
 }  // namespace
+
+bool isKnown(std::uint16_t deviceId) { return findDevice(deviceId); }
 
 Chip::Chip(const ChipSetup& setup)
     : deviceId(setup.deviceId),
@@ -132,7 +138,7 @@ Chip::Pause::Pause(Chip& chip) {
 
 std::uint32_t Chip::readRegister(std::uint32_t address) {
   if (address >= apertureSize) return 0;
-  // What somebody has stored into the write index keeps the chip busy, though it may not know of it yet.
+  // A new write index keeps the chip busy, though its thread may not have seen it yet.
   if (address == regEngineStatus && ringWaits(*this)) {
     doorbell();
     return engineBusy | freeEntries;
@@ -225,7 +231,7 @@ void Chip::stop() {
 void Chip::doorbell() { bell->ring(); }
 
 // Programs that map the registers store into them without our notice, and then wait for what a store brings about: the
-// copies of the time stamps, the end of an I2C transfer (nobody is on the bus, so nobody answers).
+// copies of the time stamps, the end of an I2C transfer (there is no device on the bus).
 void Chip::noticeStores() {
   constexpr std::uint32_t regTransfer = 0x90, transferRuns = 1 << 12, noAnswer = 1 << 1;
   if (stampsChanged(*this)) {

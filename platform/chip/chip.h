@@ -33,6 +33,8 @@ struct ChipSetup {
   Bell* bell = nullptr;              // shared with programs; null: the chip's own
 };
 
+bool isKnown(std::uint16_t deviceId);  // false: no Chip can be made of it
+
 struct CommandState;  // command_state.h
 struct WindowState;   // bus_windows.h
 struct BlitState;     // blit_state.h

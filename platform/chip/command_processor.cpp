@@ -156,13 +156,13 @@ void writeScratch(Chip& chip, std::uint32_t address, std::uint32_t value) {
 }
 
 void transfer(Chip& chip, std::uint32_t address, std::uint32_t value) {
-  // Nobody answers on the I2C bus.
+  // There is no device on the I2C bus.
   constexpr std::uint32_t runs = 1 << 12, noAnswer = 1 << 1, results = 7;
   chip.registers.store(address, value & runs ? (value & ~(runs | results)) | noAnswer : value & ~results);
 }
 
-// Whoever waits outside looks at the stamps or waits until the ring is through, and the chip's own units look after
-// themselves. So what several buffers draw can be done in one go, as long as more of them wait.
+// Programs see what was drawn only after a stamp or at the end of the ring, and the chip's units finish pending draws
+// before they read memory. So the draws of several buffers can be done in one go, as long as more of them wait.
 void settleDrawing(Chip& chip) {
   constexpr std::size_t mostStamps = 64;
   if (chip.command->level == CommandState::processor || chip.command->heldStamps.size() > mostStamps)
@@ -184,7 +184,7 @@ bool& semaphoreOf(Chip& chip) { return chip.second.writes ? chip.second.semaphor
 
 void wait(Chip& chip, std::uint32_t address, std::uint32_t value) {
   if (value & 0x7FFFFFFF) settleDrawing(chip);
-  if (value & 0x08000000 && !semaphoreOf(chip)) chip.note("a wait for a semaphore that nobody sets", address);
+  if (value & 0x08000000 && !semaphoreOf(chip)) chip.note("a wait for a semaphore that is not set", address);
 }
 
 void setSemaphore(Chip& chip, std::uint32_t, std::uint32_t value) {

@@ -82,7 +82,7 @@ TEST_F(RingTest, NoticesWhatProgramsStoreIntoTheRegistersThemselves) {
   };
   chip.registers.store(0x15E0, 41);
   becomes(inMemory(controlAt), 41);
-  // Nobody is on the I2C bus.
+  // There is no device on the I2C bus.
   chip.registers.store(0x90, 0x1100);
   becomes([&] { return chip.readRegister(0x90); }, 0x102);
   put({0x00000578, 42});
@@ -145,7 +145,7 @@ TEST_F(RingTest, NoStreamStopsTheChip) {
       word = random() % 3 ? headers[random() % 6] | (random() % 4) << 16 | (random() & 0xFF00) : random();
       if (random() % 4 == 0) word = buffersAt + random() % 0x1000;
     }
-    // The ring's own set-up stays: who moves that has no ring any more.
+    // The ring's own set-up is written again after the random packets, which may have moved it.
     const std::uint32_t buffer = store(0, words);
     chip.execute(words);
     for (const auto& [address, value] : setup) chip.writeRegister(address, value);

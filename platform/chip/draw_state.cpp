@@ -396,7 +396,7 @@ std::shared_ptr<const DrawState> readDrawState(Chip& chip) {
     state.outputs[0].format = readPixelFormat(field(registers.read(regColourPitch), 21, 4), packing);
     if (!state.outputs[0].format.bytes) return refuse("a resolve into pixels of no format", regOutputs);
   }
-  // What nobody writes need not be there.
+  // An output that is not written needs no buffer.
   for (unsigned t = 0; t < 4; ++t)
     if (!state.outputs[t].format.bytes) state.targets.colour[t] = {};
   for (const Target& target : state.targets.colour)
@@ -450,7 +450,7 @@ std::vector<ProgramInput> readInputs(const DrawState& state, const Components& c
       if (field(word, 14, 3) == 1) colour(field(word, 11, 3), state.sources[field(word, 11, 3)], field(word, 17, 5));
     }
   }
-  // Only what the program looks at, and zeros where it looks at what nobody gives it.
+  // Only inputs that the program reads, and zeros for those that the vertices do not have.
   std::vector<ProgramInput> wanted;
   for (const std::uint16_t row : state.program->unset) {
     const auto last =

@@ -27,8 +27,8 @@ class HeldTile {
   bool isOpen() const { return buffer; }
   unsigned samples() const { return buffer->target.samples; }
 
-  // The words of a block's pixels, one row after the other. Who looks at lanes asks for them first, and who writes some
-  // says so.
+  // The words of a block's pixels, one row after the other. Lanes must be loaded before they are read, and marked when
+  // they are written.
   IntLanes* words(unsigned block, unsigned sample) {
     return reinterpret_cast<IntLanes*>(&rows[(sample * tileBlocks + block) * wordCount]);
   }

@@ -17,7 +17,7 @@ struct alignas(4 * laneCount) Row {
   Lanes lanes;
 };
 
-// Pixels are worked on in blocks of eight, and in several blocks before anybody asks what to do next.
+// Pixels are worked on in blocks of eight, and each instruction runs on several blocks before the next one is decoded.
 constexpr unsigned mostBlocks = 16;
 using BlockRow = std::array<Row, mostBlocks>;
 

@@ -11,7 +11,7 @@ namespace chip {
 
 namespace {
 
-// Whether rows that were prepared for one draw serve the next: an input that nobody writes keeps its start value.
+// Whether rows that were prepared for one draw serve the next: an input that is not written keeps its start value.
 bool sameRows(const LateDraw& a, const LateDraw& b) {
   const VertexJob &one = a.setup.job, &other = b.setup.job;
   return one.program == other.program && a.constants == b.constants && one.constants.first == other.constants.first &&
@@ -93,7 +93,7 @@ void drawLate(Chip& chip) {
     }
   });
 
-  // The pixel half takes each with the state that it had then. Whatever it refuses now, the buffer at hand is innocent.
+  // Each draws with the state that it had then. A refusal now must not end the buffer at hand, which has not caused it.
   const bool ended = chip.command->ended;
   for (std::size_t i = 0; i < draws.size(); ++i) {
     const std::shared_ptr<const DrawState> state = std::move(draws[i].pixels);

@@ -1,6 +1,6 @@
 // Vertices of immediate mode come a few at a time, in many short primitives, packets and buffers, and none of these is
 // worth a helper. So a primitive that is complete waits, with all that the registers said of it, until many are there
-// or somebody must see what was drawn. Then all cores work on them, each on some whole primitives.
+// or the pixels are needed. Then all cores work on them, each on some whole primitives.
 #pragma once
 
 #include <array>
@@ -21,7 +21,7 @@ struct WholePrimitive {
   std::vector<std::uint8_t>& edges;
 };
 void drawLater(Chip& chip, VertexSetup& setup, WholePrimitive primitive);
-// Draws all that wait. Comes before any other draw, and before anybody looks at memory.
+// Draws all that wait. Comes before any other draw or access to memory.
 void drawLate(Chip& chip);
 bool lateDrawsWait(const Chip& chip);
 // Whether they may write to these bytes.

@@ -1,5 +1,5 @@
-// Draws what is pending: the screen is cut into tiles, and whoever is free takes the next one and draws in it all that
-// touches it, in order. So the picture does not depend on who drew what.
+// Draws what is pending: the screen is cut into tiles, and each free thread takes the next one and draws all that
+// touches it, in order. So the picture does not depend on the threads.
 #include <atomic>
 
 #include "platform/chip/chip.h"

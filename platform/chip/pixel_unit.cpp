@@ -1,4 +1,4 @@
-// The pixel half's entry: its registers and packets, and how draws are gathered until somebody must see them.
+// The pixel half's entry: its registers and packets, and how draws are gathered until their pixels are needed.
 #include <string>
 
 #include "platform/chip/chip.h"

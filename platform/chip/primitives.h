@@ -9,7 +9,7 @@
 //
 // The geometry half hands over batches of primitives in stream order through Chip::drawPrimitives. The pixel half may
 // keep batches and draw them later, as long as it reads its registers when it gets them: finishDrawing is called before
-// anybody else looks at memory (a wait, a cache write-back, a 2D operation, the end of a submission).
+// any other access to memory (a wait, a cache write-back, a 2D operation, the end of a submission).
 #pragma once
 
 #include <array>

@@ -1,5 +1,5 @@
-// What the chip refused or found strange. A stream that no chip would understand must be seen by whoever wrote it, so
-// each report names the packet, the register or opcode and the reason.
+// What the chip refused or found strange. Each report names the packet, the register or opcode and the reason, for the
+// developer whose driver wrote it.
 #pragma once
 
 #include <cstdint>

@@ -75,7 +75,7 @@ void TileDrawing::prepare(const DrawState& next) {
   for (unsigned unit = 0; unit < 16; ++unit) worker.units[unit] = state->textures[unit].get();
 }
 
-// Cleared depth tiles become real memory before anybody looks at them.
+// Writes the clear value into depth tiles that were only marked as cleared, before they are read.
 void TileDrawing::fillCleared(const ScreenRect& rect) {
   HeldTile& held = worker.tiles[depthBuffer];
   constexpr std::int32_t side = 16;
@@ -161,7 +161,7 @@ void TileDrawing::scan(const ScreenRect& rect) {
         break;
       }
       if (corner + std::min<std::int64_t>(across, 0) + std::min<std::int64_t>(along, 0) >= 0) continue;
-      // Only of shapes many thousand pixels wide is this more than the lanes hold; they lose what nobody can see.
+      // Only of shapes many thousand pixels wide is this more than the lanes hold; they lose bits far below a pixel.
       const std::int64_t change = tileWidth * ((a < 0 ? -a : a) + (b < 0 ? -b : b));
       const int shift = std::max(0, 35 - std::countl_zero(static_cast<std::uint64_t>(change)));
       const auto stepX = static_cast<std::int32_t>(a >> shift), stepY = static_cast<std::int32_t>(b >> shift);

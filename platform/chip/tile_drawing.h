@@ -38,7 +38,7 @@ struct WaitingBlocks {
   std::uint64_t taken[2] = {};  // a bit for each block of the tile that something waits for
 };
 
-// Whoever draws keeps this from tile to tile.
+// What a thread that draws keeps from tile to tile.
 struct PixelState::Worker {
   FragmentFile file;
   FragmentOutputs outputs;

@@ -8,7 +8,7 @@ namespace chip {
 
 namespace {
 
-constexpr std::size_t mostSteps = 1 << 17;  // with loops written out; who needs more does not end
+constexpr std::size_t mostSteps = 1 << 17;  // with loops written out; a program with more of them counts as endless
 
 enum SourceType { sourceTemporary, sourceInput, sourceConstant, sourceAlternate };
 enum TargetType { toTemporary, toAddress, toOutput, toOutputSpread, toAlternate, toInput };

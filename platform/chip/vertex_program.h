@@ -85,7 +85,7 @@ struct Constants {
 void prepareRows(const VertexProgram& program, const Constants& constants, std::span<Row> rows);
 // runProgram, which runs it on eight vertices, is in vertex_program_run.h.
 
-// One vertex, for whoever wants to see what a program does: inputs in, outputs out.
+// Runs a program on one vertex, for tests.
 struct VertexRun {
   std::array<Vector, outputCount> outputs;
   std::string fault;

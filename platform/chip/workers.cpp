@@ -59,7 +59,7 @@ void Workers::takeItems(unsigned worker) {
   _mm_sfence();
 }
 
-// Those who are awake come first, and among them always the same ones: the others sleep the better.
+// Calls the helpers that are awake first, always in the same order, so that the others can stay asleep.
 void Workers::callHelper(bool wake) {
   ++engaged;
   for (Helper& helper : helpers)
@@ -72,7 +72,7 @@ void Workers::callHelper(bool wake) {
   --engaged;
 }
 
-// Whoever has not come yet need not come any more.
+// Helpers that were called and have not begun are sent back; the others are waited for.
 void Workers::waitForHelpers() {
   for (Helper& helper : helpers)
     if (change(helper.state, called, looking)) --engaged;

@@ -1,9 +1,9 @@
 // The cores that share the chip's work. One pool serves all units, one job at a time.
 //
-// Most jobs are short, and to wake a sleeper takes as long as many of them. So whoever brings a job begins alone.
-// Helpers are called one by one, by whoever is at work already, as long as what is left is worth another: no one has to
-// wake them all, and an estimate that was wrong at first does no harm. On a busy computer, where a helper may have to
-// wait for a processor with work in its hands, that also keeps the short jobs out of its way.
+// Most jobs are short, and to wake a sleeper takes as long as many of them. So the thread that brings a job begins
+// alone. A thread at work calls one more helper as long as what is left is worth it: no thread has to wake them all,
+// and an estimate that was wrong at first does no harm. On a busy computer, where a helper may have to wait for a
+// processor with work in its hands, that also keeps the short jobs out of its way.
 #pragma once
 
 #include <atomic>

@@ -82,7 +82,7 @@ int DRIGetDeviceInfo(XServerScreen* screen, XDriDevice* info) {
   return 1;
 }
 
-// The word keeps who had the lock last. While clients want it too, the kernel settles it.
+// The word keeps the context that had the lock last. While clients wait for it, the kernel decides which is next.
 void DRILock(XServerScreen* screen, int) {
   HostDirect& dri = directOf(screen);
   if (dri.locks++ || !dri.sarea) return;

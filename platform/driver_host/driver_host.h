@@ -90,6 +90,7 @@ class DriverHost {
   // The server's tables.
   std::deque<XDevice> sections;
   std::vector<XConfigOption> sectionOptions;
+  std::vector<std::string> wrongOptions;  // each with what is wrong about it, once the driver has asked
   std::vector<const char*> modeNames;
   std::vector<std::unique_ptr<HostScreen>> screens;
   struct Entity {

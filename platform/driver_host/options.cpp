@@ -2,8 +2,10 @@
 // turns it round.
 #include <strings.h>
 
+#include <algorithm>
 #include <cctype>
 #include <cstdlib>
+#include <numeric>
 #include <string>
 
 #include "platform/driver_host/driver_host.h"
@@ -52,15 +54,72 @@ bool readValue(XOption& option, const char* value) {
   }
 }
 
-void process(XOption* table, const XConfigOption& given) {
-  const std::string name = plain(given.name);
-  for (XOption* option = table; option->name; option++) {
-    const bool reversed = option->type == X_OPTION_BOOLEAN && name == "no" + plain(option->name);
-    if (!reversed && name != plain(option->name)) continue;
-    option->found = readValue(*option, given.value);
-    if (reversed && option->found) option->value.boolean = !option->value.boolean;
-    return;
+// `reversed`: the name has a "No" before it.
+const XOption* find(const XOption* table, const std::string& name, bool& reversed) {
+  for (const XOption* option = table; option->name; option++) {
+    reversed = option->type == X_OPTION_BOOLEAN && name == "no" + plain(option->name);
+    if (reversed || name == plain(option->name)) return option;
   }
+  return nullptr;
+}
+
+void process(XOption* table, const XConfigOption& given) {
+  bool reversed = false;
+  const XOption* found = find(table, plain(given.name), reversed);
+  if (!found) return;
+  XOption* option = table + (found - table);
+  option->found = readValue(*option, given.value);
+  if (reversed && option->found) option->value.boolean = !option->value.boolean;
+}
+
+// How many letters differ, at least.
+std::size_t distance(const std::string& a, const std::string& b) {
+  std::vector<std::size_t> row(b.size() + 1);
+  std::iota(row.begin(), row.end(), std::size_t{0});
+  for (std::size_t i = 0; i < a.size(); i++) {
+    std::size_t corner = row[0]++;
+    for (std::size_t j = 0; j < b.size(); j++) {
+      const std::size_t changed = corner + (a[i] != b[j]);
+      corner = row[j + 1];
+      row[j + 1] = std::min({changed, row[j] + 1, corner + 1});
+    }
+  }
+  return row.back();
+}
+
+std::string nearest(const XOption* table, const std::string& name) {
+  std::string found;
+  std::size_t least = name.size() / 3 + 1;
+  for (const XOption* option = table; option->name; option++)
+    if (const std::size_t letters = distance(name, plain(option->name)); letters < least)
+      least = letters, found = option->name;
+  return found;
+}
+
+constexpr const char* valuesOf(XOptionType type) {
+  switch (type) {
+    case X_OPTION_BOOLEAN:
+      return "on or off";
+    case X_OPTION_INTEGER:
+      return "a whole number";
+    case X_OPTION_REAL:
+      return "a number";
+    default:
+      return "a text";
+  }
+}
+
+// Empty: nothing.
+std::string whatIsWrong(const XOption* table, const XConfigOption& given) {
+  const std::string name = plain(given.name);
+  bool reversed = false;
+  const XOption* option = find(table, name, reversed);
+  if (option) {
+    XOption tried = *option;
+    return readValue(tried, given.value) ? "" : std::string("it takes ") + valuesOf(option->type);
+  }
+  const std::string other = nearest(table, name);
+  return "there is no such option" + (other.empty() ? "" : ", but one called " + other);
 }
 
 const XOption* find(const XOption* options, int token) {
@@ -83,7 +142,12 @@ void xf86ProcessOptions(XScreen* screen, XOption* table) {
   for (const XConfigOption* given = entity.device->options; given && given->name; given++) process(table, *given);
   screen->options = table;
 }
-void xf86ShowUnusedOptions(XScreen*) {}
+void xf86ShowUnusedOptions(XScreen* screen) {
+  DriverHost& host = DriverHost::now();
+  for (const XConfigOption& given : host.sectionOptions)
+    if (const std::string wrong = given.name ? whatIsWrong(screen->options, given) : ""; !wrong.empty())
+      host.wrongOptions.push_back(given.name + (given.value ? std::string("=") + given.value : "") + ": " + wrong);
+}
 
 int xf86IsOptionSet(const XOption* options, int token) { return find(options, token) != nullptr; }
 int xf86GetOptValInteger(const XOption* options, int token, int* value) {

@@ -4,6 +4,7 @@
 #include <GL/glx.h>
 #include <dlfcn.h>
 
+#include <algorithm>
 #include <set>
 #include <utility>
 
@@ -17,8 +18,9 @@ struct __GLXcontextRec : GlxContextRecord {  // the driver knows the first part
   Display* display;
   const __GLXFBConfigRec* config;
   DriContextCallbacks callbacks;
-  bool bound;      // in some thread
-  bool destroyed;  // by the program; it goes when no thread uses it any more
+  bool bound;              // in some thread
+  bool destroyed;          // by the program; it goes when no thread uses it any more
+  GLXDrawable draw, read;  // while it is bound
 };
 
 namespace {
@@ -53,6 +55,7 @@ void giveBack(GLXContext context) {
   {
     std::lock_guard lock(mutex);
     context->bound = false;
+    context->draw = context->read = None;
     if (!context->destroyed) return;
     all.erase(context);
   }
@@ -68,6 +71,13 @@ void release(bool willRebind) {
   old.context->callbacks.unbindContext(old.context->display, old.context->config->screen, old.draw, old.context,
                                        willRebind);
   giveBack(old.context);
+}
+
+void noteCurrent(const Current& now) {
+  current = now;
+  std::lock_guard lock(mutex);
+  now.context->draw = now.draw;
+  now.context->read = now.read;
 }
 
 // Routines of the driver that its callbacks do not name. Null when it has none of that name.
@@ -91,11 +101,17 @@ bool bind(GLXContext context, GLXDrawable draw, GLXDrawable read) {
   return bindDrawables && bindDrawables(context->display, screen, draw, read, context);
 }
 
+// Was that the reason why the driver did not bind it?
+bool lackedMemory(GLXContext context) {
+  auto* lacked = driverRoutine<int(const GlxContextRecord*)>(context, "__driUtilLackedMemory");
+  return lacked && lacked(context);
+}
+
 // What a failed attempt to make another context current has taken from the thread.
 void restore(const Current& old) {
   if (!old.context || claim(old.context) != Claim::Taken) return;
   if (bind(old.context, old.draw, old.read))
-    current = old;
+    noteCurrent(old);
   else
     giveBack(old.context);
 }
@@ -109,6 +125,7 @@ Bool makeCurrent(Display* display, GLXDrawable draw, GLXDrawable read, GLXContex
     return True;
   if (!context) {
     release(false);
+    destroyUnusedPbuffers();
     return True;
   }
 
@@ -132,13 +149,15 @@ Bool makeCurrent(Display* display, GLXDrawable draw, GLXDrawable read, GLXContex
   release(true);
   if (own && !take()) return False;  // another thread was faster
   if (!bind(context, draw, read)) {
+    const int error = lackedMemory(context) ? BadAlloc : BadMatch;
     giveBack(context);
     restore(old);
     if (checkDrawable(display, draw, config, command) && checkDrawable(display, read, config, command))
-      reportXError(display, BadMatch, command, draw);
+      reportXError(display, error, command, draw);
     return False;
   }
-  current = {context, display, draw, read};
+  noteCurrent({context, display, draw, read});
+  destroyUnusedPbuffers();
   return True;
 }
 
@@ -166,6 +185,13 @@ GLXContext create(Display* display, const __GLXFBConfigRec* config, GLXContext s
 }
 
 }  // namespace
+
+bool isUsed(Display* display, GLXDrawable drawable) {
+  std::lock_guard lock(mutex);
+  return std::any_of(all.begin(), all.end(), [&](GLXContext context) {
+    return context->display == display && (context->draw == drawable || context->read == drawable);
+  });
+}
 
 bool destroyContexts(Display* display) {
   if (current.context && current.context->display == display) release(false);

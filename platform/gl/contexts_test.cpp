@@ -167,10 +167,11 @@ TEST_F(Contexts, drawIntoPbuffersOfTheDriversOwnConfigurations) {
   EXPECT_EQ(value, unsigned(GLX_WIDTH));
   GLXContext context = glXCreateNewContext(display, configs[0], GLX_RGBA_TYPE, nullptr, True);
   EXPECT_TRUE(glXMakeContextCurrent(display, pbuffer, pbuffer, context));
-  EXPECT_TRUE(glXMakeCurrent(display, None, nullptr));
   taken();
   glXDestroyPbuffer(display, pbuffer);
-  EXPECT_EQ(taken(), "destroy pbuffer 123\ndestroy drawable\n");
+  EXPECT_EQ(taken(), "");  // it is drawn to
+  EXPECT_TRUE(glXMakeCurrent(display, None, nullptr));
+  EXPECT_NE(taken().find("destroy pbuffer 123\ndestroy drawable\n"), std::string::npos);
   glXDestroyPbuffer(display, pbuffer);
   EXPECT_EQ(taken(), "");
   EXPECT_NE(lastError, 0);

@@ -18,7 +18,7 @@ struct __GLXFBConfigRec {
 };
 
 struct ScreenRecord {
-  DriScreenRecord driver;                 // all null when nobody can render directly here
+  DriScreenRecord driver;                 // all null without direct rendering
   std::vector<GlxVisualConfig> visuals;   // never moves: the driver keeps pointers to it, and marks some in place
   std::vector<__GLXFBConfigRec> configs;  // never moves either once the driver has started
   const PbufferHookTable* pbuffers;       // null when the driver has none

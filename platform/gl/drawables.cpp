@@ -8,6 +8,7 @@
 
 #include "abi/dri_wire.h"
 #include "client/core/fork_safe_mutex.h"
+#include "platform/gl/contexts.h"
 #include "platform/gl/displays.h"
 #include "platform/gl/errors.h"
 #include "platform/gl/visuals.h"
@@ -23,6 +24,7 @@ struct MadeDrawable {
 using Key = std::pair<Display*, GLXDrawable>;
 ForkSafeMutex mutex;
 std::map<Key, MadeDrawable> made;
+std::map<Key, MadeDrawable> destroyedInUse;  // pbuffers
 
 std::optional<MadeDrawable> find(Display* display, GLXDrawable id) {
   std::lock_guard lock(mutex);
@@ -79,10 +81,32 @@ const __GLXFBConfigRec* windowConfig(Display* display, GLXDrawable id, unsigned 
 
 void forgetDrawables(Display* display) {
   std::lock_guard lock(mutex);
-  std::erase_if(made, [&](const auto& entry) { return entry.first.first == display; });
+  for (auto* drawables : {&made, &destroyedInUse})
+    std::erase_if(*drawables, [&](const auto& entry) { return entry.first.first == display; });
+}
+
+void destroyUnusedPbuffers() {
+  std::map<Key, MadeDrawable> unused;
+  {
+    std::lock_guard lock(mutex);
+    for (auto next = destroyedInUse.begin(); next != destroyedInUse.end();) {
+      const auto pbuffer = next++;
+      if (!isUsed(pbuffer->first.first, pbuffer->first.second)) unused.insert(destroyedInUse.extract(pbuffer));
+    }
+  }
+  for (const auto& [key, pbuffer] : unused) {
+    const auto& [display, id] = key;
+    if (ScreenRecord* screen = pbufferScreen(display, pbuffer))
+      screen->pbuffers->destroyPbuffer(screen->driver.driverScreen, id);
+    destroyInDriver(display, id);
+  }
 }
 
 bool isReady(Display* display, GLXDrawable id) {
+  {
+    std::lock_guard lock(mutex);
+    if (destroyedInUse.contains({display, id})) return false;
+  }
   const DisplayRecord* record = driverRecord(display, id) ? findDisplay(display) : nullptr;
   if (!record) return false;
   for (size_t screen = 0; screen < record->screenRecords.size(); ++screen) {
@@ -150,14 +174,17 @@ GLXPbuffer glXCreatePbuffer(Display* display, GLXFBConfig config, const int* att
 }
 
 void glXDestroyPbuffer(Display* display, GLXPbuffer pbuffer) {
-  ScreenRecord* screen = pbufferScreen(display, find(display, pbuffer));
-  if (!screen) {
+  const std::optional<MadeDrawable> drawable = find(display, pbuffer);
+  if (!pbufferScreen(display, drawable)) {
     reportGlxError(display, GlxBadPbuffer, GlxDestroyPbuffer, pbuffer);
     return;
   }
   forget(display, pbuffer);
-  screen->pbuffers->destroyPbuffer(screen->driver.driverScreen, pbuffer);
-  destroyInDriver(display, pbuffer);
+  {
+    std::lock_guard lock(mutex);
+    destroyedInUse[{display, pbuffer}] = *drawable;
+  }
+  destroyUnusedPbuffers();
 }
 
 void glXQueryDrawable(Display* display, GLXDrawable id, int attribute, unsigned int* value) {
@@ -210,7 +237,7 @@ void glXDestroyPixmap(Display* display, GLXPixmap pixmap) {
   reportGlxError(display, GlxBadPixmap, GlxDestroyPixmap, pixmap);
 }
 
-// The maker's render-to-texture: a buffer of a pbuffer becomes the image of the texture that is bound.
+// The vendor's extension for render-to-texture: a buffer of a pbuffer becomes the image of the texture that is bound.
 Bool glXBindTexImageZOX(Display* display, GLXPbuffer pbuffer, int buffer) {
   ScreenRecord* screen = pbufferScreen(display, find(display, pbuffer));
   return screen && screen->pbuffers->bindTexImage(screen->driver.driverScreen, pbuffer, buffer);

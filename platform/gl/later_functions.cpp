@@ -50,12 +50,16 @@ void glClampColorARB(GLenum, GLenum) { refuse(); }
 #define MATRIX(size) \
   void glUniformMatrix##size##fv(GLint, GLsizei, GLboolean, const GLfloat*) { refuse(); }
 MATRIX(2x3)
-MATRIX(3x2) MATRIX(2x4) MATRIX(4x2) MATRIX(3x4) MATRIX(4x3)
+MATRIX(3x2)
+MATRIX(2x4)
+MATRIX(4x2)
+MATRIX(3x4)
+MATRIX(4x3)
 #undef MATRIX
 
 #define QUERY(result, name, parameters, arguments) \
   result gl##name parameters { return driverQueries.name ? driverQueries.name arguments : result(); }
-    LATER_QUERIES(QUERY)
+LATER_QUERIES(QUERY)
 #undef QUERY
 
 }  // extern "C"

@@ -76,7 +76,7 @@ const char* glXQueryServerString(Display* display, int number, int name) {
   return missing && !strings.contains(name) ? nullptr : strings[name].data();
 }
 
-// All of it happens in this library and the driver, so the server has no say.
+// All extensions are done by this library and the driver, so the server is not asked.
 const char* glXQueryExtensionsString(Display* display, int screen) {
   return startScreen(display, screen) ? extensions : nullptr;
 }

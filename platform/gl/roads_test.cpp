@@ -23,7 +23,7 @@ Function inDriver(const char* name) {
   return reinterpret_cast<Function>(dlsym(dlopen("mirvo_dri.so", RTLD_LAZY), name));
 }
 
-// What nobody is told of, though it is there.
+// Entry points that exist, but stand in no extension string.
 constexpr const char* keptBack[] = {
 #define FRAMEBUFFER(core) "gl" #core "EXT",
 #include "platform/gl/framebuffer_names.def"

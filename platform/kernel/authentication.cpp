@@ -13,7 +13,7 @@ namespace {
 
 std::mutex lock;
 std::uint32_t lastMagic;
-bool everybodyMay;  // authentication is switched off
+bool switchedOff;
 
 Bucket<MagicEntry>& bucketOf(KernelDevice* device, std::uint32_t magic) { return device->magics[magic % 16]; }
 
@@ -23,7 +23,7 @@ MagicEntry* findMagic(KernelDevice* device, std::uint32_t magic) {
   return nullptr;
 }
 
-void updateRight(FileState& state) { state.authenticated = state.proven || everybodyMay; }
+void updateRight(FileState& state) { state.authenticated = state.proven || switchedOff; }
 
 }  // namespace
 
@@ -92,7 +92,7 @@ int tarnex_enable_auth(KeInode*, KeFile*, std::uint32_t, Word argument) {
   if (!fetch(on, argument)) return fail(keBadAddress);
   {
     std::lock_guard guard(lock);
-    everybodyMay = on == 0;
+    switchedOff = on == 0;
   }
   forEachFile([](FileState& state) { updateAuthentication(state); });
   return 0;

@@ -17,7 +17,7 @@ using namespace machine;
 namespace {
 
 KeFile* initialisedBy;
-bool stopped;  // whoever ran the command processor is gone, and nothing moves any more
+bool stopped;  // the client that started the command processor is gone
 
 std::uint32_t readRegister(std::uint32_t reg) { return card.registers[reg / 4]; }
 
@@ -130,7 +130,7 @@ int tarnex_cp_init(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   return 0;
 }
 
-// Who waits for the chip asks this now and then, and gives up when there is nothing to wait for.
+// Code that waits for the chip calls this now and then, and gives up when there is nothing to wait for.
 int tarnex_flush_cache(KeInode*, KeFile*, std::uint32_t, Word) {
   if (stopped) return fail(keNoDevice);
   __ke_flush_cache();

@@ -5,8 +5,8 @@
 
 namespace machine {
 
-// For a writer that died with the hardware lock in its hands. It may have committed packets that the chip was never
-// told of, and whose stamp nobody would count: the next writer would issue the same stamp again.
+// For a client that died while it held the hardware lock. It may have written packets into the ring without telling the
+// chip, and without counting their stamp: the next client would issue the same stamp again.
 void finishSubmissionOfTheDead(KernelDevice* device);
 
 // Waits, for a limited time, until the chip has done what was submitted before now.

@@ -149,7 +149,7 @@ int tarnex_switch_context(KeInode*, KeFile* file, std::uint32_t, Word argument) 
 
 int tarnex_noop(KeInode*, KeFile*, std::uint32_t, Word) { return 0; }
 
-// The contexts that nobody can ask for: the kernel's own.
+// Lists the reserved contexts, which clients cannot create: only the kernel's own.
 int tarnex_resctx(KeInode*, KeFile*, std::uint32_t, Word argument) {
   DrmContextListRecord record;
   if (!fetch(record, argument)) return fail(keBadAddress);

@@ -18,7 +18,7 @@ struct LockedRange {
 
 struct FileState : FilePrivate {
   std::uint32_t magic;
-  bool proven;                       // authenticated by its magic, not because nobody has to be
+  bool proven;                       // authenticated by its magic, not because authentication is off
   std::vector<DeviceMap*> mappings;  // one entry for each mapping of a process
   std::vector<LockedRange> lockedRanges;
   std::uint32_t deadClient;  // told to this client, which has yet to delete what the dead one left
@@ -29,7 +29,7 @@ struct FileState : FilePrivate {
 
 struct KeFile {
   machine::FileState* state = nullptr;
-  std::atomic<bool> closing{false};  // whoever waits on the file's behalf gives up
+  std::atomic<bool> closing{false};  // ends the waits of this file's calls
 };
 
 namespace machine {

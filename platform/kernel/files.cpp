@@ -23,7 +23,7 @@ namespace {
 std::mutex lock;
 std::vector<FileState*> files;
 
-// A client that dies while it reads drawable information keeps everybody else from it.
+// A client that dies while it reads drawable information would keep the lock for good.
 void releaseDrawableLock(KernelDevice* device, std::uint32_t client) {
   if (!device->hardwareLock) return;
   auto* sarea = reinterpret_cast<Sarea*>(const_cast<std::uint32_t*>(device->hardwareLock));
@@ -56,7 +56,7 @@ int tarnex_open_helper(KeInode*, KeFile* file, KernelDevice* device) {
 int tarnex_release_helper(KeInode*, KeFile* file) {
   FileState& state = stateOf(file);
   KernelDevice* device = state.device;
-  // The order matters: nothing that the chip still reads or writes may go to somebody else.
+  // The order matters: no memory that the chip still reads or writes may go to another client.
   releaseLockOfFile(device, file, finishSubmissionOfTheDead);
   waitForSubmissions(device);
   releaseDrawableLock(device, state.mutexId);

@@ -1,11 +1,15 @@
 #include "platform/kernel/hardware_lock.h"
 
+#include <signal.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <condition_variable>
 #include <deque>
+#include <fstream>
 #include <mutex>
+#include <string>
 
 #include "abi/sarea.h"
 #include "kernel/ioctl_handlers.h"
@@ -22,20 +26,43 @@ constexpr std::uint32_t contextBits = lockWanted - 1;
 struct Waiter {
   std::uint32_t context;
   KeFile* file;
+  int process;
   bool granted;
+};
+
+struct Holder {
+  KeFile* file;
+  int process;
+  bool stopsLater;  // it was stopped with the lock, and stops when it has given it back
 };
 
 std::mutex lock;
 std::condition_variable changed;
 std::deque<Waiter*> waiters;
-KeFile* holder;  // who was given the lock last
+Holder holder;  // the last one that the kernel gave the lock to
 
 std::atomic_ref<std::uint32_t> lockWord(KernelDevice* device) {
   return std::atomic_ref<std::uint32_t>(const_cast<std::uint32_t&>(*device->hardwareLock));
 }
 
+bool isStopped(int process) {
+  std::string line;
+  std::getline(std::ifstream("/proc/" + std::to_string(process) + "/stat"), line);
+  const std::size_t name = line.rfind(')');  // the state is the field behind it
+  return name != std::string::npos && line.compare(name, 3, ") T") == 0;
+}
+
+// A stopped program would keep the X server and all others from the chip for as long as it has the lock.
+void letStoppedHolderFinish() {
+  if (!holder.process || !isStopped(holder.process)) return;
+  holder.stopsLater = true;
+  kill(holder.process, SIGCONT);
+}
+
 // Gives the lock to the first in the queue, or leaves the word with `free` in it.
 void handOn(KernelDevice* device, std::uint32_t free) {
+  if (holder.stopsLater) kill(holder.process, SIGSTOP);
+  holder.stopsLater = false;
   if (waiters.empty()) {
     lockWord(device) = free;
     return;
@@ -43,7 +70,7 @@ void handOn(KernelDevice* device, std::uint32_t free) {
   Waiter* next = waiters.front();
   waiters.pop_front();
   next->granted = true;
-  holder = next->file;
+  holder = {next->file, next->process, false};
   lockWord(device) = next->context | hardwareLockHeld | (waiters.empty() ? 0 : lockWanted);
   changed.notify_all();
 }
@@ -57,17 +84,17 @@ void machine::interruptLockWaiters() {
 
 void machine::releaseLockOfFile(KernelDevice* device, KeFile* file, void (*mend)(KernelDevice*)) {
   std::lock_guard guard(lock);
-  if (holder != file || !device->hardwareLock) return;
-  // Its id must not stay in the word: taking the lock without asking is for the living.
+  if (holder.file != file || !device->hardwareLock) return;
+  // The dead client's id must not stay in the word: its next holder would be taken for that client.
   if (lockWord(device).exchange(hardwareLockHeld) & hardwareLockHeld) mend(device);
-  holder = nullptr;
+  holder = {};
   handOn(device, 0);
 }
 
 void machine::forgetHardwareLock(KernelDevice* device) {
   std::lock_guard guard(lock);
   device->hardwareLock = nullptr;
-  holder = nullptr;
+  holder = {};
   changed.notify_all();
 }
 
@@ -87,16 +114,18 @@ int tarnex_lock(KeInode*, KeFile* file, std::uint32_t, Word argument) {
       if ((word & contextBits) == context) return 0;
       if (lockWord(device).compare_exchange_weak(word, word | lockWanted)) break;
     } else if (lockWord(device).compare_exchange_weak(word, context | hardwareLockHeld)) {
-      holder = file;
+      holder = {file, callingProcess.process, false};
       return 0;
     }
   }
-  Waiter self = {context, file, false};
+  Waiter self = {context, file, callingProcess.process, false};
   waiters.push_back(&self);
   // The word is open to every client: one that clears it while others wait must not leave them waiting.
   while (!self.granted && !file->closing && device->hardwareLock) {
-    changed.wait_for(guard, std::chrono::milliseconds(200));
-    if (!self.granted && device->hardwareLock && !(lockWord(device) & hardwareLockHeld)) handOn(device, 0);
+    changed.wait_for(guard, std::chrono::milliseconds(20));
+    if (self.granted || !device->hardwareLock) continue;
+    if (lockWord(device) & hardwareLockHeld) letStoppedHolderFinish();
+    else handOn(device, 0);
   }
   if (self.granted) return 0;
   waiters.erase(std::find(waiters.begin(), waiters.end(), &self));

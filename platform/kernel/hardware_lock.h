@@ -1,5 +1,5 @@
-// The hardware lock: a word that the X server and all clients share. Whoever held it last takes it again without
-// asking; everybody else asks the kernel, which also notices by this who holds it when a client dies.
+// The hardware lock: a word that the X server and all clients share. Its last holder takes it
+// again without a call. Any other client asks the kernel, which so knows the holder when a client dies, and lets one that is stopped (Ctrl-Z) run on until it gives the lock back.
 #pragma once
 
 #include "platform/kernel/file.h"

@@ -1,5 +1,5 @@
 // Mutexes, clients, contexts and drawables are named from one space of numbers: the hardware lock and the owner words
-// of the indirect buffers take any of them. None is 0 or reaches bit 30, and none is used again while someone may know
+// of the indirect buffers take any of them. None is 0 or reaches bit 30, and none is used again while a client may know
 // it.
 #pragma once
 

@@ -1,5 +1,6 @@
 #include "platform/kernel/module_options.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <sstream>
 
@@ -8,23 +9,49 @@
 std::string machine::moduleOptions;
 
 extern "C" {
-
 std::uint32_t __ke_debuglevel = 0;
+}
+
+namespace {
+
+struct Option {
+  const char* name;
+  void (*set)(std::uint32_t value);
+};
+constexpr Option known[] = {{"debug", [](std::uint32_t value) { __ke_debuglevel = value; }},
+                            {"caps", [](std::uint32_t value) { tarnex_device.caps.dwCaps |= value; }},
+                            {"superflags", [](std::uint32_t value) { tarnex_SuperFlags = value; }}};
+
+// Null: there is none, or its value is no number.
+const Option* read(const std::string& text, std::uint32_t& value) {
+  const std::size_t equals = std::min(text.find('='), text.size());
+  const std::string number = equals < text.size() ? text.substr(equals + 1) : "1";
+  char* end = nullptr;
+  value = static_cast<std::uint32_t>(std::strtoul(number.c_str(), &end, 0));
+  for (const Option& option : known)
+    if (text.substr(0, equals) == option.name) return number.empty() || *end ? nullptr : &option;
+  return nullptr;
+}
+
+}  // namespace
+
+std::string machine::wrongModuleOption(const std::string& options) {
+  std::istringstream text(options);
+  std::uint32_t value;
+  for (std::string option; text >> option;)
+    if (!read(option, value)) return option + ": the kernel module has debug=N, caps=N and superflags=N";
+  return "";
+}
+
+extern "C" {
 
 char* __ke_module_parm() { return machine::moduleOptions.data(); }
 
 void drm_parse_options(const char* options) {
   if (!options) return;
   std::istringstream text(options);
-  for (std::string option; text >> option;) {
-    const std::size_t equals = option.find('=');
-    const std::string name = option.substr(0, equals);
-    const auto value = equals == std::string::npos
-                           ? 1
-                           : static_cast<std::uint32_t>(std::strtoul(option.c_str() + equals + 1, nullptr, 0));
-    if (name == "debug") __ke_debuglevel = value;
-    if (name == "caps") tarnex_device.caps.dwCaps |= value;
-    if (name == "superflags") tarnex_SuperFlags = value;
-  }
+  std::uint32_t value;
+  for (std::string word; text >> word;)
+    if (const Option* option = read(word, value)) option->set(value);
 }
 }

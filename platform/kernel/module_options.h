@@ -11,4 +11,7 @@ namespace machine {
 
 extern std::string moduleOptions;  // before the module is loaded
 
+// The first one that the module does not have or cannot read, with what it has. Empty: all are right.
+std::string wrongModuleOption(const std::string& options);
+
 }  // namespace machine

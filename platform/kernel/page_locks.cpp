@@ -1,5 +1,5 @@
-// Pages of a process under the chip's eyes. Shared pages take the place of its own, with what stood there, until it
-// unlocks them: from then on the chip and the process see the same memory.
+// Pages of a process that the chip reads and writes. Shared pages take the place of its own, with what stood there,
+// until it unlocks them: from then on the chip and the process see the same memory.
 #include "platform/kernel/page_locks.h"
 
 #include <algorithm>

@@ -26,7 +26,8 @@ bool transfer(Transfer* transfer, const void* here, const void* there, std::size
   return size == 0 || transfer(callingProcess.process, &mine, 1, &theirs, 1, 0) == static_cast<ssize_t>(size);
 }
 
-// Whether the whole range is mapped with the access asked for. Reading it would tell too, but writing would not do.
+// Whether the whole range is mapped with the access asked for. A trial read would tell too, but a trial write would
+// change the memory.
 int verifyAccess(std::uintptr_t address, std::size_t size, char access, int column) {
   const std::uintptr_t end = address + size;
   if (end < address) return fail(keBadAddress);
@@ -66,7 +67,7 @@ int __ke_verify_write_access(void* address, std::size_t size) {
   return verifyAccess(reinterpret_cast<std::uintptr_t>(address), size, 'w', 1);
 }
 
-// An administrator is who was started as one: a test that runs as root is still an ordinary client.
+// MIRVO_ADMINISTRATOR decides, not the user id: a test that runs as root is still an ordinary client.
 int __ke_capable(int) { return callingProcess.administrator; }
 int __ke_getpid() { return callingProcess.process; }
 

@@ -19,7 +19,7 @@ struct CallingProcess {
   void* context = nullptr;
 };
 
-// Set by whoever carries a call into the kernel, for the length of that call.
+// Set by CallFrom for the length of a call into the kernel.
 extern thread_local CallingProcess callingProcess;
 
 class CallFrom {

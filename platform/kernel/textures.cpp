@@ -27,7 +27,7 @@ bool machine::isAwaitedTexture(std::uint32_t id) {
 void machine::forgetTexturesOf(KeFile* file) {
   std::lock_guard guard(lock);
   FileState& state = stateOf(file);
-  if (state.deadClient) dead.push_back(state.deadClient);  // told, but the one who was told died of it
+  if (state.deadClient) dead.push_back(state.deadClient);  // the client that was told has died before it deleted them
   state.deadClient = 0;
   for (auto client = living.begin(); client != living.end();) {
     const auto next = std::next(client);

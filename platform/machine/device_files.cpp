@@ -124,7 +124,7 @@ void setDevice(int descriptor, OpenDevice* device) {
   if (OpenDevice* before = byDescriptor[descriptor].exchange(device)) doneWithDevice(before);
 }
 
-// Whoever finds out tells the others: each would wait for an answer first.
+// The first thread that finds out sets `closed`, so that the others need not wait for an answer first.
 bool deviceIsGone(const OpenDevice& device) {
   pollfd socket = {device.socket, 0, 0};
   const bool gone = poll(&socket, 1, 0) > 0;

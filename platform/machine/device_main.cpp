@@ -13,6 +13,7 @@
 #include "platform/kernel/bus.h"
 #include "platform/kernel/card.h"
 #include "platform/kernel/module.h"
+#include "platform/kernel/module_options.h"
 #include "platform/machine/device_server.h"
 
 using namespace machine;
@@ -29,21 +30,28 @@ static void usePageTable(std::uint32_t table, std::uint32_t first, std::uint32_t
 }
 
 static int run(int count, char** arguments) {
-  std::uint32_t cardId = 0x4E44, videoMebibytes = 128;
+  std::string cardName = "0x4E44";
+  std::uint32_t videoMebibytes = 128;
   int width = 1024, height = 768;  // of the display on its connector
   std::string options;
   for (int i = 1; i + 1 < count; i += 2) {
     const std::string name = arguments[i];
-    if (name == "--card") cardId = std::strtoul(arguments[i + 1], nullptr, 0);
+    if (name == "--card") cardName = arguments[i + 1];
     if (name == "--video") videoMebibytes = std::strtoul(arguments[i + 1], nullptr, 0);
     if (name == "--display") std::sscanf(arguments[i + 1], "%dx%d", &width, &height);
     if (name == "--options") options = arguments[i + 1];
   }
+  if (const std::string wrong = wrongModuleOption(options); !wrong.empty())
+    throw std::runtime_error("--options " + wrong);
+  const auto deviceId = static_cast<std::uint16_t>(std::strtoul(cardName.c_str(), nullptr, 0));
+  const std::runtime_error noSuchCard(
+      "--card " + cardName +
+      ": there is no such card; there are 0x4E44 (AGP), 0x5B60 (PCI Express) and 0x5A41 (integrated)");
+  if (!chip::isKnown(deviceId)) throw noSuchCard;
   if (!createBus(videoMebibytes << 20)) throw std::runtime_error("there is no memory for the machine");
 
   static chip::Bell* const bell = makeBell();
   if (!bell) throw std::runtime_error("there is no memory for the chip's bell");
-  const auto deviceId = static_cast<std::uint16_t>(cardId);
   Mainboard board(deviceId,
                   {.deviceId = deviceId,
                    .registers = onBus(registersStart, registersSize),
@@ -60,13 +68,17 @@ static int run(int count, char** arguments) {
   chip.reports.listener = [](const chip::Report& report) { __ke_printk("chip: %s\n", describe(report).c_str()); };
   chip.attachMemory(ramStart, onBus(ramStart, ramSize));
   chip.attachMemory(gartStart, onBus(gartStart, gartLimit));
-  card = {deviceId, chip.pciExpress, reinterpret_cast<std::uint32_t*>(busMemory(registersStart)),
-          [] { theChip->doorbell(); }, [](bool open) { bell->suffices = open; }, usePageTable};
+  card = {deviceId,
+          chip.pciExpress,
+          reinterpret_cast<std::uint32_t*>(busMemory(registersStart)),
+          [] { theChip->doorbell(); },
+          [](bool open) { bell->suffices = open; },
+          usePageTable};
 
-  if (loadModule(options) != 0) throw std::runtime_error("the kernel module does not know the card");
+  if (loadModule(options) != 0) throw noSuchCard;
   chip.start();
   signal(SIGTERM, [](int) { stopServing(); });
-  signal(SIGINT, SIG_IGN);  // the terminal's; whoever started us ends us
+  signal(SIGINT, SIG_IGN);  // from the terminal: the machine ends the device with SIGTERM
   serveDevice(0, board);
   chip.stop();
   unloadModule();
@@ -77,9 +89,7 @@ int main(int count, char** arguments) {
   try {
     return run(count, arguments);
   } catch (const std::exception& error) {
-    std::fprintf(stderr, "mirvo-device:");
-    for (int i = 1; i < count; i++) std::fprintf(stderr, " %s", arguments[i]);
-    std::fprintf(stderr, ": %s\n", error.what());
+    std::fprintf(stderr, "%s\n", error.what());
     return 1;
   }
 }

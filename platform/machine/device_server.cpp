@@ -40,7 +40,7 @@ const int stopEvent = eventfd(0, EFD_CLOEXEC);
 Mainboard* mainboard;
 int bellFile = -1;
 
-// Waits for a slot's next call, or for the end of a task. False: nobody will come any more.
+// Waits for a slot's next call, or for the end of a task. False: the program is gone.
 bool waitForProgram(CallSlot& slot, const KeFile& file) {
   while (!spinForTurn(slot, programsTurn)) {
     if (file.closing) return false;
@@ -261,7 +261,7 @@ class Server {
     if (client.closer.joinable()) client.closer.join();
   }
 
-  // Who closes the device and opens it again must find it as it left it.
+  // A program that closes the device and opens it again must find it as it left it.
   void finishClosing() {
     for (auto& client : clients)
       if (!client->closing && hungUp(client->socket)) beginClose(*client);

@@ -32,7 +32,7 @@ constexpr char busFile[] = "/dev/mem";
 
 bool onMachine() { return std::getenv("MIRVO_MACHINE") != nullptr; }
 
-// The names below the device folder are ours alone: a real card of this computer is not the program's business.
+// The names below the device folder are ours alone: a program must not reach a real card of this computer.
 bool isDevicePath(const char* path) {
   return path && (std::strncmp(path, deviceFolder, sizeof deviceFolder - 1) == 0 || std::strcmp(path, busFile) == 0) &&
          onMachine();
@@ -116,7 +116,7 @@ static_assert(sizeof(struct stat) == sizeof(struct stat64));
 STAT(stat, struct stat)
 STAT(stat64, struct stat64)
 
-// Nobody takes our folder away; the computer's own is not ours to take.
+// The display driver removes the folder of device files at its start: neither this one nor the computer's may go.
 EXPORTED int remove(const char* path) {
   if (!isDevicePath(path)) return next<int(const char*)>("remove")(path);
   errno = EBUSY;

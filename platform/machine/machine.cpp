@@ -171,32 +171,42 @@ void Machine::startXServer(const MachineSettings& settings) {
   int commands[2], answers[2];
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, commands) || pipe2(answers, O_CLOEXEC))
     throw std::runtime_error("no more files can be opened");
-  const int log = open((place + "/xserver.log").c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
-  Start start = {.command = {programs + "/mirvo-x", "--size", settings.screenSize, "--driver-option",
-                             "Capabilities=" + settings.capabilities, "--script", "-"},
+  // What it says of options and scripts goes to our standard error; the display driver's many lines do not.
+  Start start = {.command = {programs + "/mirvo-x", "--log", place + "/xserver.log", "--size", settings.screenSize,
+                             "--script", "-"},
                  .environment = environment(true),
                  .input = commands[0],
                  .output = answers[1],
-                 .errors = log,
                  .ours = true};
   for (const std::string& option : settings.driverOptions)
     start.command.insert(start.command.end(), {"--driver-option", option});
   for (const std::string& script : settings.scripts) start.command.insert(start.command.end(), {"--script", script});
   xserverPid = startProcess(start);
-  for (const int file : {commands[0], answers[1], log}) close(file);
+  for (const int file : {commands[0], answers[1]}) close(file);
   xserverCommands = commands[1];
 
-  // It names its display when programs may come.
-  for (char letter; displayName.size() < 16;) {
+  // Its first line is the name of its display, or why there is none.
+  std::string said;
+  for (char letter;;) {
     const ssize_t got = read(answers[0], &letter, 1);
     if (got < 0 && errno == EINTR) continue;
     if (got != 1 || letter == '\n') break;
-    displayName += letter;
+    said += letter;
   }
   close(answers[0]);
-  if (displayName.empty())
-    throw std::runtime_error("the X server did not start:\n" + lastLines(readFile(place + "/xserver.log")) +
-                             lastLines(deviceLog()));
+  if (!said.starts_with(':')) explainFailure(said);
+  displayName = said;
+}
+
+void Machine::explainFailure(const std::string& xserverSaid) const {
+  // A device that does not start takes the X server with it, and its last line says why.
+  for (int i = 0; i < 100 && !hasEnded(devicePid); i++) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  std::string log = deviceLog();
+  while (log.ends_with('\n')) log.pop_back();
+  if (hasEnded(devicePid) && !log.empty()) throw std::runtime_error(log.substr(log.rfind('\n') + 1));
+  if (!xserverSaid.empty()) throw std::runtime_error(xserverSaid);
+  throw std::runtime_error("the X server did not start:\n" + lastLines(readFile(place + "/xserver.log")) +
+                           lastLines(log));
 }
 
 void Machine::tellXServer(const std::string& command) const {

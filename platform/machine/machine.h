@@ -13,8 +13,7 @@ namespace machine {
 struct MachineSettings {
   std::string card = "0x4E44";  // PCI device id: an AGP board; 0x5B60 is a PCI Express board, 0x5A41 integrated
   std::string moduleOptions;
-  std::string capabilities = "0";  // the display driver's option: bit 31 lets clients record frames
-  std::vector<std::string> driverOptions;  // all others of it, as NAME or NAME=VALUE
+  std::vector<std::string> driverOptions;  // of the display driver, as NAME or NAME=VALUE
   bool xserver = true;
   std::string screenSize = "1024x768";
   std::vector<std::string> scripts;  // for the X server: keys, pointer, window sizes
@@ -22,7 +21,7 @@ struct MachineSettings {
 
 class Machine {
  public:
-  // Throws std::runtime_error, which says what failed and what to do about it.
+  // Throws std::runtime_error, which says in a line what is wrong with a setting.
   explicit Machine(const MachineSettings& settings = {});
   ~Machine();
   Machine(const Machine&) = delete;
@@ -47,6 +46,7 @@ class Machine {
  private:
   void startDevice(const MachineSettings& settings);
   void startXServer(const MachineSettings& settings);
+  [[noreturn]] void explainFailure(const std::string& xserverSaid) const;
   void tellXServer(const std::string& command) const;
   void end();
 

@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -17,16 +18,62 @@ using namespace machine;
 
 namespace {
 
-constexpr char usage[] =
-    "./run [OPTIONS] [PROGRAM [ARGUMENTS]]\n"
-    "Runs an OpenGL program on the drivers; without one, the example that comes with them.\n"
-    "  --picture FILE  saves what the screen shows when the program ends, as a PNG\n"
-    "  --script FILE   plays keys, pointer and window sizes from a file or pipe\n"
-    "  --size WxH      the screen's size, 1024x768 when left out\n"
-    "  --card ID       the graphics card: 0x4E44 (AGP, when left out), 0x5B60 (PCI Express) or 0x5A41 (integrated)\n"
-    "  --driver-option NAME=VALUE  an option of the display driver, such as Stereo=on; any number of them\n"
-    "  --capabilities N  its option Capabilities; with 0x80000000 frames are recorded and drawn again\n"
-    "  --options TEXT  parameters of the kernel module, such as debug=1\n";
+struct Settings {
+  MachineSettings machine;
+  std::string picture;
+};
+
+// Where an option's value goes. What is wrong with it, the part of the machine says that gets it.
+constexpr struct {
+  const char *name, *value, *meaning;
+  void (*take)(Settings& settings, const std::string& value);
+} options[] = {
+    {"--picture", "FILE", "saves what the machine's screen shows when the program ends, as a PNG",
+     [](Settings& settings, const std::string& value) { settings.picture = value; }},
+    {"--script", "FILE", "plays keys, pointer and window sizes from a file or pipe, with the commands below",
+     [](Settings& settings, const std::string& value) { settings.machine.scripts.push_back(value); }},
+    {"--size", "WxH", "the screen's size, 1024x768 when left out",
+     [](Settings& settings, const std::string& value) { settings.machine.screenSize = value; }},
+    {"--card", "ID", "the graphics card: 0x4E44 (AGP, when left out), 0x5B60 (PCI Express) or 0x5A41 (integrated)",
+     [](Settings& settings, const std::string& value) { settings.machine.card = value; }},
+    {"--driver-option", "NAME=VALUE", "an option of the display driver, for card 0x5A41; any number of them",
+     [](Settings& settings, const std::string& value) { settings.machine.driverOptions.push_back(value); }},
+    {"--capabilities", "N",
+     "its option Capabilities, for all cards; with 0x80000000 frames are recorded and drawn again",
+     [](Settings& settings, const std::string& value) {
+       settings.machine.driverOptions.push_back("Capabilities=" + value);
+     }},
+    {"--options", "TEXT", "parameters of the kernel module, such as debug=1",
+     [](Settings& settings, const std::string& value) { settings.machine.moduleOptions = value; }},
+};
+
+constexpr struct {
+  const char *name, *arguments, *meaning;
+} scriptCommands[] = {
+#define COMMAND(name, arguments, meaning) {#name, arguments, meaning},
+#include "platform/xserver/script_commands.def"
+#undef COMMAND
+};
+
+void printHelp() {
+  std::puts(
+      "./run [OPTIONS] [PROGRAM [ARGUMENTS]]\n"
+      "Runs an OpenGL program on the drivers; without one, the example that comes with them. Its windows appear on "
+      "the\n"
+      "machine's own screen, not on yours: --picture shows it, --script uses it.\n");
+  const auto printRow = [](const std::string& name, const char* value, const char* meaning) {
+    std::printf("  %-29s %s\n", (name + " " + value).c_str(), meaning);
+  };
+  for (const auto& option : options) printRow(option.name, option.value, option.meaning);
+  std::puts("\nCommands of a --script file, one a line:");
+  for (const auto& command : scriptCommands) printRow(command.name, command.arguments, command.meaning);
+  std::puts(
+      "\nFor instance:\n"
+      "  ./run --size 1920x1080 --picture screen.png PROGRAM\n"
+      "  ./run --card 0x5A41 --options caps=32 --driver-option Stereo=on --picture left.png PROGRAM\n"
+      "The second one offers stereo windows; a picture shows what the left eye sees. docs/settings.md has more "
+      "options.");
+}
 
 volatile sig_atomic_t program = 0, stopped = 0;
 
@@ -44,7 +91,7 @@ std::string findProgram(const std::string& name) {
   return name;
 }
 
-// A program that brings another GL library along would run on that, and nobody would notice. Empty when all is well.
+// The GL library that a program brings along, on which it would run in place of these drivers. Empty: it has none.
 std::string foreignLibrary(const Machine& machine, const std::string& file) {
   int output[2];
   if (pipe2(output, O_CLOEXEC)) return "";
@@ -69,7 +116,7 @@ std::string foreignLibrary(const Machine& machine, const std::string& file) {
   return foreign;
 }
 
-// Whoever stops us means the program. What comes from the terminal it has got already.
+// A signal for this process is meant for the program. One from the terminal has reached that already.
 void passOn(int signal, siginfo_t* information, void*) {
   stopped = signal;
   if (program > 0 && information->si_code != SI_KERNEL) kill(program, signal);
@@ -78,33 +125,17 @@ void passOn(int signal, siginfo_t* information, void*) {
 }  // namespace
 
 int main(int count, char** arguments) {
-  MachineSettings settings;
-  std::string picture;
+  Settings settings;
   int at = 1;
   for (; at < count && arguments[at][0] == '-'; at += 2) {
-    const std::string option = arguments[at];
-    if (option == "--help" || at + 1 == count) {
-      std::fputs(usage, option == "--help" ? stdout : stderr);
-      return option == "--help" ? 0 : 2;
-    }
-    const std::string value = arguments[at + 1];
-    if (option == "--picture")
-      picture = value;
-    else if (option == "--script")
-      settings.scripts.push_back(value);
-    else if (option == "--size")
-      settings.screenSize = value;
-    else if (option == "--card")
-      settings.card = value;
-    else if (option == "--capabilities")
-      settings.capabilities = value;
-    else if (option == "--driver-option")
-      settings.driverOptions.push_back(value);
-    else if (option == "--options")
-      settings.moduleOptions = value;
-    else
-      return std::fputs(usage, stderr), 2;
+    const std::string name = arguments[at];
+    if (name == "--help") return printHelp(), 0;
+    const auto* option = std::ranges::find(options, name, [](const auto& row) { return row.name; });
+    if (option == std::end(options)) return fail(name + ": there is no such option; ./run --help has them all");
+    if (at + 1 == count) return fail(name + " " + option->value + ": the value is missing");
+    option->take(settings, arguments[at + 1]);
   }
+  std::string& picture = settings.picture;
   std::vector<std::string> command(arguments + at, arguments + count);
   if (command.empty()) {
     const std::filesystem::path programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
@@ -114,14 +145,20 @@ int main(int count, char** arguments) {
     std::fflush(stdout);
   }
 
-  // The program's end is ours too, and everything is put away then.
+  // These signals end the program, and then this process, which puts the machine away first.
   struct sigaction action = {};
   action.sa_sigaction = passOn;
   action.sa_flags = SA_RESTART | SA_SIGINFO;
   for (const int signal : {SIGINT, SIGTERM, SIGHUP, SIGQUIT}) sigaction(signal, &action, nullptr);
 
+  if (!picture.empty()) {
+    const std::filesystem::path folder = std::filesystem::absolute(picture).parent_path();
+    if (access(folder.c_str(), W_OK))
+      return fail("--picture " + picture + ": no file can be made in " + folder.string());
+  }
+
   try {
-    Machine machine(settings);
+    Machine machine(settings.machine);
     const std::string foreign = foreignLibrary(machine, findProgram(command[0]));
     if (!foreign.empty())
       return fail(command[0] + " uses " + foreign + ", not the GL library of these drivers.\n" +

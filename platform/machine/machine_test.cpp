@@ -6,6 +6,7 @@
 #include <sys/mman.h>
 #include <sys/wait.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
@@ -155,7 +156,11 @@ TEST_P(Device, OutlivesKilledClients) {
     }
     // A death reaches the kernel a moment later. All memory comes back, and all indirect buffers.
     BufferMemInfo after = memory();
-    for (int i = 0; i < 1000 && std::memcmp(&before, &after, sizeof after); i++, after = memory()) usleep(1000);
+    const auto allIsBack = [&] {
+      return !std::memcmp(&before, &after, sizeof after) &&
+             std::ranges::all_of(ring.control->bufferOwner, [](std::uint32_t owner) { return owner == 0; });
+    };
+    for (int i = 0; i < 1000 && !allIsBack(); i++, after = memory()) usleep(1000);
     EXPECT_EQ(after.maxAvailableBlock_AGP, before.maxAvailableBlock_AGP);
     EXPECT_EQ(after.maxAvailableBlock_LFB, before.maxAvailableBlock_LFB);
     for (const std::uint32_t owner : ring.control->bufferOwner) EXPECT_EQ(owner, 0u);
@@ -164,7 +169,7 @@ TEST_P(Device, OutlivesKilledClients) {
   drmClose(file);
 }
 
-// The shortest of all moments: the call is made, but the kernel's sleeping thread was never woken for it.
+// The client dies after it has made its call and before it wakes the device's thread for it.
 TEST_P(AnyDevice, OutlivesAClientKilledBeforeItWakesTheKernel) {
   const pid_t client = fork();
   if (client == 0) {
@@ -237,7 +242,7 @@ TEST_P(AnyDevice, LockPassesBetweenProcesses) {
   drmClose(file);
 }
 
-// The program's own memory, with what stands in it, under the chip's hands and back.
+// The chip writes into a program's own memory, which keeps its contents when it is locked and unlocked.
 TEST_P(Device, ChipWritesIntoLockedPages) {
   const bool pciExpress = GetParam() == std::string("0x5B60");
   const int file = openClient();
@@ -345,7 +350,7 @@ TEST_P(AnyDevice, RefusesWithTheRightError) {
   const int files[] = {stranger, client, server};
   BufferRequest buffer = {0, kernelVisibleVideo, 4096, 0, 0};
   DrmMapRecord beyond = {registersStart - 4096, 4096, DRM_REGISTERS, 0, 0, 0};
-  DrmLockRecord nobody = {0, 0}, notHeld = {12345, 0};
+  DrmLockRecord noContext = {0, 0}, notHeld = {12345, 0};
   std::uint32_t word = 0x7FFFFFFF;
   PageLockRecord wraps = {0, ~Word{4095}, 8192, 2, &word}, missing = {0, 1 << 20, 4096, 1, &word};
   TextureRegistration foreign = {word, 0};
@@ -360,8 +365,8 @@ TEST_P(AnyDevice, RefusesWithTheRightError) {
       {"an X server's request from a client", 1, ioctls::initMemoryManager, &buffer, EACCES},
       {"a bad address", 1, ioctls::allocBuffer, reinterpret_cast<void*>(64), EFAULT},
       {"a map outside the card", 2, ioctls::number(3, 0x15, sizeof beyond), &beyond, EINVAL},
-      {"a magic that nobody has", 2, ioctls::number(1, 0x11, 4), &word, EINVAL},
-      {"the lock for context 0", 1, ioctls::lock, &nobody, EINVAL},
+      {"a magic that no client has", 2, ioctls::number(1, 0x11, 4), &word, EINVAL},
+      {"the lock for context 0", 1, ioctls::lock, &noContext, EINVAL},
       {"to release a lock that is not held", 1, ioctls::unlock, &notHeld, EINVAL},
       {"pages beyond the end of memory", 1, ioctls::lockPages, &wraps, EINVAL},
       {"pages that are not there", 1, ioctls::lockPages, &missing, EFAULT},
@@ -406,7 +411,7 @@ TEST_P(AnyDevice, TellsOfDeadTextureClients) {
   close(third);
 }
 
-// Clients wait for the chip without a limit, but not for one that nobody runs any more.
+// Clients wait for the chip without a limit, but not once the server that started it is gone.
 TEST_P(AnyDevice, TellsWhoWaitsThatTheServerIsGone) {
   const int file = openClient();
   for (int i = 0; i < 3; i++) EXPECT_EQ(ioctl(file, ioctls::flushCache), 0);

@@ -53,7 +53,7 @@ struct alignas(64) CallSlot {
 constexpr int callSlots = 64;
 
 struct Mailbox {
-  std::atomic<std::uint32_t> closed;  // nobody answers here any more
+  std::atomic<std::uint32_t> closed;  // the device process is gone
   CallSlot slots[callSlots];
 };
 

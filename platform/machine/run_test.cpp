@@ -67,6 +67,56 @@ TEST_F(Run, EndsWithTheProgramsExitCode) {
   EXPECT_EQ(machinesLeft(), 0);
 }
 
+TEST_F(Run, SaysInALineWhatIsWrong) {
+  const std::string script = place / "script";
+  std::ofstream(script) << "wait 1\npresss Return\nmotion 3\n";
+  const struct {
+    std::vector<std::string> words;
+    std::vector<std::string> lines;  // what each has in it
+    int result;
+  } cases[] = {
+      {{"--sizes", "1x1"}, {"--sizes"}, 1},
+      {{"--size"}, {"--size WxH"}, 1},
+      {{"--size", "huge", "true"}, {"--size huge: a size is WIDTHxHEIGHT"}, 1},
+      {{"--card", "0x5A41", "--size", "5000x200", "true"}, {"--size 5000x200"}, 1},
+      {{"--card", "0x9999", "true"}, {"--card 0x9999: there is no such card"}, 1},
+      {{"--options", "debgu=1", "true"}, {"--options debgu=1"}, 1},
+      {{"--script", "/no/script", "true"}, {"--script /no/script"}, 1},
+      {{"--picture", "/no/picture.png", "true"}, {"--picture /no/picture.png"}, 1},
+      {{"--card", "0x5A41", "--driver-option", "NoDRI=on", "true"}, {"--driver-option NoDRI=on"}, 1},
+      {{"--card", "0x5A41", "--driver-option", "SWcurser", "--driver-option", "RingSize=x", "true"},
+       {"SWcurser: there is no such option, but one called SWcursor", "RingSize=x: it takes a whole number"},
+       0},
+      {{"--script", script, "sleep", "0.3"}, {"line 2: presss Return: there is no such command", "(motion X Y)"}, 0},
+  };
+  for (const auto& row : cases) {
+    EXPECT_EQ(machine::waitForExit(start(row.words)), row.result) << row.lines[0];
+    std::istringstream said(errors());
+    std::string line;
+    for (const std::string& wanted : row.lines) {
+      std::getline(said, line);
+      EXPECT_NE(line.find(wanted), std::string::npos) << wanted << "\n" << errors();
+    }
+    EXPECT_FALSE(std::getline(said, line)) << errors();
+  }
+  EXPECT_EQ(machinesLeft(), 0);
+}
+
+TEST_F(Run, MakesAScreenOfAnySize) {
+  for (const std::string size : {"1920x1080", "1366x768", "721x333"}) {
+    const std::string picture = place / "screen.png";
+    ASSERT_EQ(machine::waitForExit(start({"--card", "0x5A41", "--size", size, "--picture", picture, "true"})), 0);
+    png_image image = {};
+    image.version = PNG_IMAGE_VERSION;
+    ASSERT_TRUE(png_image_begin_read_from_file(&image, picture.c_str()));
+    unsigned width = 0, height = 0;
+    std::sscanf(size.c_str(), "%ux%u", &width, &height);
+    EXPECT_EQ(image.width, (width + 7) / 8 * 8);
+    EXPECT_EQ(image.height, height);
+    png_image_free(&image);
+  }
+}
+
 TEST_F(Run, SavesWhatTheScreenShows) {
   for (const std::string card : {"0x4E44", "0x5B60", "0x5A41"}) {
     const std::string picture = place / (card + ".png");

@@ -113,8 +113,20 @@ class Scaler {
 
 }  // namespace
 
+void addPointer(const SoftwarePointer& pointer, ScreenPicture& picture) {
+  for (std::size_t i = 0; i < pointer.pixels.size(); i++) {
+    const int x = pointer.left + static_cast<int>(i) % pointer.width,
+              y = pointer.top + static_cast<int>(i) / pointer.width;
+    const bool covers = pointer.pixels[i] >> 24;
+    if (!covers || x < 0 || y < 0 || x >= static_cast<int>(picture.width) || y >= static_cast<int>(picture.height))
+      continue;
+    picture.pixels[static_cast<std::size_t>(y) * picture.width + static_cast<std::size_t>(x)] =
+        pointer.pixels[i] & 0xFFFFFF;
+  }
+}
+
 ScreenPicture displayOutput(const chip::Registers& registers, const chip::Memory& memory, const DisplayTables& tables,
-                            unsigned controller) {
+                            unsigned controller, const SoftwarePointer& pointer) {
   ScreenPicture picture = chip::scanOutBuffer(registers, memory, controller);
   if (picture.pixels.empty()) return picture;
   if (isDark(registers, controller)) {
@@ -127,5 +139,6 @@ ScreenPicture displayOutput(const chip::Registers& registers, const chip::Memory
   for (std::uint32_t& pixel : picture.pixels)
     pixel = (table[pixel >> 16 & 0xFF] & 0xFF0000) | (table[pixel >> 8 & 0xFF] & 0xFF00) | (table[pixel & 0xFF] & 0xFF);
   chip::addCursor(registers, memory, controller, picture);
+  addPointer(pointer, picture);
   return picture;
 }

@@ -2,11 +2,31 @@
 
 #include "platform/mainboard/timings.h"
 
-EdidDisplay::EdidDisplay(int width, int height, bool digital) {
+namespace {
+
+// Every display takes the two small sizes, and the larger standard ones that fit into its own: a server asks for those
+// too, and a display driver that misses one of them does without the display's own mode.
+std::uint16_t establishedTimings(int width, int height) {
+  constexpr int small = 800;
+  std::uint16_t all = 0;
+  for (const DisplayTiming& timing : standardTimings) {
+    const int columns = timing.horizontal[0], lines = timing.vertical[0];
+    const bool own = columns == width && lines == height;  // which has a timing of its own below
+    if (columns <= small || (columns <= width && lines <= height && !own)) all |= timing.established;
+  }
+  return all;
+}
+
+}  // namespace
+
+EdidDisplay::EdidDisplay(int wantedWidth, int height, bool digital) {
+  const int width = wholeCharacters(wantedWidth);
   for (int i = 1; i < 7; i++) block[static_cast<std::size_t>(i)] = 0xFF;
   block[18] = 1, block[19] = 3;
   block[20] = digital ? 0x80 : 0x0E;
-  block[35] = 0x21;  // 800x600 and 640x480 at 60 Hz
+  const std::uint16_t established = establishedTimings(width, height);
+  block[35] = static_cast<std::uint8_t>(established >> 8);
+  block[36] = static_cast<std::uint8_t>(established);
   for (std::size_t i = 38; i < 54; i++) block[i] = 1;
   const DisplayTiming timing = timingFor(width, height);
   const auto &h = timing.horizontal, &v = timing.vertical;

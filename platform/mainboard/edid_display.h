@@ -7,7 +7,7 @@
 class EdidDisplay {
  public:
   EdidDisplay() = default;
-  // Its own mode has this size; it takes 640x480 and 800x600 too.
+  // Its own mode has this size, in whole characters; it takes smaller standard sizes too.
   EdidDisplay(int width, int height, bool digital);
 
   // The levels that the other end leaves on the wires.

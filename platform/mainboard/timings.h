@@ -1,22 +1,30 @@
-// The timings of displays. For the usual sizes everybody has the same ones.
+// The timings of displays, which are standard ones for the usual sizes.
 #pragma once
+
+#include <cstdint>
+
+// Display controllers count columns in characters, so a line has whole ones.
+constexpr int wholeCharacters(int width) { return (width + 7) / 8 * 8; }
 
 struct DisplayTiming {
   const char* name;
   int clock;                       // kHz
   int horizontal[4], vertical[4];  // what shows, start and end of the sync pulse, all
   bool positiveSync;               // both pulses
+  // Its bit in the EDID's word of established timings. The machine's displays take one timing a size; the others have
+  // none here.
+  std::uint16_t established = 0;
 };
 
 constexpr DisplayTiming standardTimings[] = {
-    {"640x480", 25175, {640, 656, 752, 800}, {480, 490, 492, 525}, false},
+    {"640x480", 25175, {640, 656, 752, 800}, {480, 490, 492, 525}, false, 0x2000},
     {"640x480", 31500, {640, 656, 720, 840}, {480, 481, 484, 500}, false},
-    {"800x600", 40000, {800, 840, 968, 1056}, {600, 601, 605, 628}, true},
+    {"800x600", 40000, {800, 840, 968, 1056}, {600, 601, 605, 628}, true, 0x0100},
     {"800x600", 49500, {800, 816, 896, 1056}, {600, 601, 604, 625}, true},
-    {"1024x768", 65000, {1024, 1048, 1184, 1344}, {768, 771, 777, 806}, false},
+    {"1024x768", 65000, {1024, 1048, 1184, 1344}, {768, 771, 777, 806}, false, 0x0008},
     {"1024x768", 78750, {1024, 1040, 1136, 1312}, {768, 769, 772, 800}, true},
     {"1280x1024", 108000, {1280, 1328, 1440, 1688}, {1024, 1025, 1028, 1066}, true},
-    {"1280x1024", 135000, {1280, 1296, 1440, 1688}, {1024, 1025, 1028, 1066}, true},
+    {"1280x1024", 135000, {1280, 1296, 1440, 1688}, {1024, 1025, 1028, 1066}, true, 0x0001},
 };
 
 // The first standard one of a size, or one at 60 Hz with short pauses.

@@ -14,6 +14,7 @@
 #include <algorithm>
 
 #include "platform/xserver/input.h"
+#include "platform/xserver/planes.h"
 #include "platform/xserver/server.h"
 #include "platform/xserver/visuals.h"
 
@@ -43,7 +44,7 @@ int bindTo(const std::string& path) {
   int result = bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof(address));
   int error = errno;
   if (result && error == EADDRINUSE) {
-    // A socket that nobody listens at is left over from a server that died. A server that hangs is not waited for.
+    // A socket without a listener is left over from a server that died. A server that hangs is not waited for.
     int probe = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     bool dead = connect(probe, reinterpret_cast<sockaddr*>(&address), sizeof(address)) && errno == ECONNREFUSED;
     close(probe);
@@ -125,7 +126,8 @@ void welcome(Client& client) {
   root.pixHeight = uint16_t(screen.surface.height);
   root.mmWidth = uint16_t(screen.widthMillimetres);
   root.mmHeight = uint16_t(screen.heightMillimetres);
-  root.minInstalledMaps = root.maxInstalledMaps = 1;
+  root.minInstalledMaps = 1;
+  root.maxInstalledMaps = hasPlanes() ? 2 : 1;  // the picture's and the planes'
   root.rootVisualID = screen.visual->id;
   root.backingStore = NotUseful;
   root.rootDepth = uint8_t(screen.surface.depth);
@@ -292,7 +294,7 @@ int listenAt(int number) {
 }
 
 void stopListening() {
-  // In this order: a name that nobody listens at may be another server's by now.
+  // The name goes first: once the socket is closed, another server may have taken the name.
   if (!socketPath.empty()) unlink(socketPath.c_str());
   if (listener >= 0) close(listener);
   listener = -1;

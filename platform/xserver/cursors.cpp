@@ -20,6 +20,20 @@ void setColours(Cursor& cursor, const T& wire) {
 
 }  // namespace
 
+// The server's font has no pointers among its glyphs, so all of them are this one.
+std::shared_ptr<Cursor> makeArrow() {
+  constexpr int size = 12;
+  auto cursor = std::make_shared<Cursor>();
+  cursor->width = cursor->height = size;
+  cursor->background = 0xFFFFFF;
+  for (int y = 0; y < size; ++y)
+    for (int x = 0; x < size; ++x) {
+      int last = std::min(y, 2 * (size - 1 - y) + 2);
+      cursor->pixels.push_back(x > last ? 0 : x == 0 || x == last ? 2 : 3);
+    }
+  return cursor;
+}
+
 void onCreateCursor(const Request& request) {
   auto& wire = request.as<xCreateCursorReq>();
   auto source = find<Pixmap>(wire.source);
@@ -45,20 +59,12 @@ void onCreateCursor(const Request& request) {
   addResource(request.client, wire.cid, cursor);
 }
 
-// The server's font has no pointers among its glyphs, so all of them are an arrow.
 void onCreateGlyphCursor(const Request& request) {
   auto& wire = request.as<xCreateGlyphCursorReq>();
   find<Font>(wire.source);
   if (wire.mask) find<Font>(wire.mask);
-  constexpr int size = 12;
-  auto cursor = std::make_shared<Cursor>();
+  auto cursor = makeArrow();
   setColours(*cursor, wire);
-  cursor->width = cursor->height = size;
-  for (int y = 0; y < size; ++y)
-    for (int x = 0; x < size; ++x) {
-      int last = std::min(y, 2 * (size - 1 - y) + 2);
-      cursor->pixels.push_back(x > last ? 0 : x == 0 || x == last ? 2 : 3);
-    }
   addResource(request.client, wire.cid, cursor);
 }
 

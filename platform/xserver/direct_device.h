@@ -12,7 +12,7 @@ struct DirectDevice {
 };
 extern DirectDevice device;
 
-// A client's claims on a window: it stays a drawable of the device as long as somebody uses it.
+// A client's claims on a window: it stays a drawable of the device until the last one is gone.
 uint32_t useDirectly(Window& window, Client& client);
 void stopUsing(Window& window, Client& client);
 void leaveFullScreen();

@@ -199,7 +199,7 @@ TEST_P(Direct, MoreWindowsThanStampsTakeTurns) {
   EXPECT_EQ(valid, sareaDrawables);
 }
 
-TEST_P(Direct, AClientKilledWithBothLocksStopsNobody) {
+TEST_P(Direct, AClientKilledWithBothLocksStopsNoOther) {
   DirectClient survivor(board->display());
   survivor.connect();
   int ready[2];

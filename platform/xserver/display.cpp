@@ -21,6 +21,7 @@ namespace xserver {
 namespace {
 
 DriverHost* host = nullptr;
+bool hasOwnDriver = true;  // false: the stand-in starts the card, and has one option
 bool away = false;
 Client* asking = nullptr;  // the client whose request a driver's extension serves
 
@@ -70,9 +71,38 @@ void findCard() {
   auto addOwnRequests = reinterpret_cast<int (*)(XServerScreen*)>(dlsym(file, "TARNEX_DRIAddExtension"));
   if (!module || !addOwnRequests) throw std::runtime_error("the display driver's file is none");
   if (host->load(*module)) return;
+  hasOwnDriver = false;
   // What the client driver asks beyond the direct-rendering extension is the display driver's on every card.
   if (!host->load(standInModule)) throw std::runtime_error("there is no graphics card");
   addOwnRequests(&runningScreen());
+}
+
+void nameWrongOptions() {
+  for (const std::string& wrong : host->wrongOptions)
+    fprintf(stderr, "--driver-option %s%s\n", wrong.c_str(),
+            hasOwnDriver ? "" : " on this card; --card 0x5A41 has the display driver's options");
+}
+
+std::string nameOf(int width, int height) { return std::to_string(width) + "x" + std::to_string(height); }
+
+// Empty: the driver has brought the screen up. This machine is there for programs that draw with OpenGL, so it does
+// without screens that have none.
+std::string startDriver() {
+  try {
+    if (!host->preInit() || !host->start()) return "the display driver has no such screen";
+    return display()->dri.info ? "" : "the display driver offers no OpenGL";
+  } catch (const std::runtime_error& error) {
+    return error.what();
+  }
+}
+
+// What of the command line has kept the screen from starting.
+std::string causeOf(const std::string& failure, int width, int height, const DriverOptions& options) {
+  if (width > 3840 || height > 2160)
+    return "--size " + nameOf(width, height) + ": this card has no screen as large as that, but one of 3840x2160";
+  std::string given;
+  for (const auto& [name, value] : options) given += (given.empty() ? "--driver-option " : ", ") + name + "=" + value;
+  return given.empty() ? failure : given + ": " + failure + " with this; leave it out";
 }
 
 void takeScreen() {
@@ -86,11 +116,10 @@ void takeScreen() {
 HostScreen* display() { return host ? host->screens[0].get() : nullptr; }
 
 void startDisplay(int width, int height, const DriverOptions& options) {
-  constexpr int characterWidth = 8;  // in which display controllers count
-  width = (width + characterWidth - 1) / characterWidth * characterWidth;
+  width = wholeCharacters(width);
   HostSetup setup;
   setup.options = options;
-  setup.modes = {std::to_string(width) + "x" + std::to_string(height)};
+  setup.modes = {nameOf(width, height)};
   // What a monitor can also show, for programs that want another size.
   for (const DisplayTiming& timing : standardTimings)
     if (timing.horizontal[0] <= width && timing.vertical[0] <= height &&
@@ -100,8 +129,13 @@ void startDisplay(int width, int height, const DriverOptions& options) {
   host->clients = &clients;
   host->firstVisualId = firstVisualId;
   findCard();
-  if (!host->preInit() || !host->start()) throw std::runtime_error("the display driver has no such screen");
-  if (!display()->dri.info) throw std::runtime_error("the display driver offers no direct rendering");
+  std::string failure = startDriver();
+  const XScreen& screen = driverScreen();
+  const std::string asked = nameOf(width, height), made = nameOf(screen.virtualX, screen.virtualY);
+  if (failure.empty() && made != asked && options.empty()) failure = "the display driver makes the screen " + made;
+  if (!failure.empty()) throw std::runtime_error(causeOf(failure, width, height, options));
+  if (made != asked) fprintf(stderr, "--size %s: with these driver options it is %s\n", asked.c_str(), made.c_str());
+  nameWrongOptions();
   constexpr int show = 1;
   if (runningScreen().SaveScreen) runningScreen().SaveScreen(&runningScreen(), show);
   takeScreen();
@@ -199,13 +233,39 @@ void moveContents(const Region& target, int dx, int dy) {
 
 // ---- the pointer
 
+namespace {
+
+SoftwarePointer painted;  // in the screen's coordinates
+
+SoftwarePointer paintedPointer(const Cursor& cursor, int x, int y) {
+  SoftwarePointer made{x - cursor.hotX, y - cursor.hotY, cursor.width, {}};
+  constexpr uint32_t covers = 0xFF000000;
+  const uint32_t colours[] = {0, 0, covers | cursor.background, covers | cursor.foreground};
+  for (const uint8_t pixel : cursor.pixels) made.pixels.push_back(colours[pixel & 3]);
+  return made;
+}
+
+}  // namespace
+
+SoftwarePointer softwarePointer() {
+  if (away) return {};
+  SoftwarePointer shown = painted;
+  shown.left -= viewport().x1;
+  shown.top -= viewport().y1;
+  return shown;
+}
+
 void showPointer(const Cursor* cursor, int x, int y) {
   constexpr int side = 64, pixelsInByte = 4;
   static std::vector<uint8_t> loaded;
   static bool shown = false;
   const XCursorLayer* layer = host ? display()->cursor : nullptr;
   followPointer(x, y);
-  if (!layer || away || !layer->UseHWCursor(&runningScreen(), nullptr)) return;
+  if (!layer || !layer->UseHWCursor(&runningScreen(), nullptr)) {
+    painted = cursor ? paintedPointer(*cursor, x, y) : SoftwarePointer{};
+    return;
+  }
+  if (away) return;
   if (!cursor) {
     if (std::exchange(shown, false)) layer->HideCursor(&driverScreen());
     return;
@@ -232,7 +292,7 @@ bool isAway() { return away; }
 void leaveTerminal() {
   if (!host || away || !driverScreen().LeaveVT) return;
   away = true;
-  refreshScreen();  // nothing shows any more, so nobody draws
+  refreshScreen();  // clip lists become empty, which keeps clients from drawing
   driverScreen().EnableDisableFBAccess(0, 0);
   driverScreen().LeaveVT(0, 0);
   driverScreen().vtSema = 0;

@@ -1,6 +1,7 @@
 // The screen's display driver: the module mirvo_drv for the cards that it knows, a stand-in for all others.
 #pragma once
 #include "platform/driver_host/driver_host.h"
+#include "platform/mainboard/display_output.h"
 #include "platform/xserver/server.h"
 
 namespace xserver {
@@ -48,8 +49,10 @@ bool isAway();
 void leaveTerminal();
 void enterTerminal();
 
-// The pointer's image, with its upper left corner; null: none.
+// The pointer's image at a place of the screen; null: none.
 void showPointer(const Cursor* cursor, int x, int y);
+// The same for pictures of the screen, in the coordinates of what the display shows. Empty while the card shows it.
+SoftwarePointer softwarePointer();
 
 void addDriverExtensions();
 

@@ -56,6 +56,28 @@ struct CardScreen {
   Screen screen;
 };
 
+// The way to the console and back, as a script goes it. Each step ends when a watched window hears of it.
+class Terminal {
+ public:
+  Terminal() {
+    EXPECT_TRUE(mkdtemp(folder));
+    EXPECT_EQ(mkfifo(pipe().c_str(), 0600), 0);
+  }
+  ~Terminal() { std::filesystem::remove_all(folder); }
+  std::string pipe() const { return std::string(folder) + "/commands"; }
+  void go(const Screen& screen, const char* where) {
+    XSelectInput(screen.display, screen.window, VisibilityChangeMask);
+    XSync(screen.display, True);
+    std::ofstream(pipe()) << where << std::endl;
+    XEvent event;
+    XNextEvent(screen.display, &event);
+    XSelectInput(screen.display, screen.window, 0);
+  }
+
+ private:
+  char folder[30] = "/tmp/mirvo-test-XXXXXX";
+};
+
 // Patterns and dashes, some of which a card knows.
 void chooseStyle(const Screen& to, std::mt19937& dice) {
   const auto pick = [&](int end) { return int(dice() % unsigned(end)); };
@@ -129,7 +151,7 @@ TEST(OnDisplayDriver, TheEngineDrawsWhatTheServerWould) {
 // Windows that come, go, move and grow inside each other, here and there in the planes above the others.
 class Windows {
  public:
-  Windows(const Screen& on, bool planes) : on(on), all{on.window} {
+  Windows(const Screen& on, bool planes) : on(on), all{DefaultRootWindow(on.display)}, parents{0} {
     XVisualInfo wanted{};
     wanted.depth = 8;
     int count = 0;
@@ -142,7 +164,7 @@ class Windows {
   void change(std::mt19937& dice) {
     const auto pick = [&](int end) { return int(dice() % unsigned(end)); };
     const size_t which = size_t(pick(int(all.size()))), into = size_t(pick(int(all.size())));
-    const int kind = pick(9), x = pick(200) - 20, y = pick(140) - 20, gravity = pick(11);
+    const int kind = pick(10), x = pick(200) - 20, y = pick(140) - 20, gravity = pick(11);
     const auto across = unsigned(1 + pick(150)), down = unsigned(1 + pick(120)), edge = unsigned(pick(3) ? 0 : pick(9));
     XSetWindowAttributes attributes{};
     attributes.background_pixel = dice() & allPlanes;
@@ -160,11 +182,12 @@ class Windows {
       } else {  // those that only one of the servers has
         attributes.colormap = colors;
         if (above)
-          made = XCreateWindow(on.display, on.window, x, y, across, down, edge, 8, InputOutput, above,
-                               mask | CWColormap, &attributes);
+          made = XCreateWindow(on.display, all[0], x, y, across, down, edge, 8, InputOutput, above, mask | CWColormap,
+                               &attributes);
         planes.push_back(all.size());
       }
       all.push_back(made);
+      parents.push_back(inPlanes || isAbove(all[into]) ? 0 : into);
       if (made) XMapWindow(on.display, made);
       return;
     }
@@ -176,27 +199,38 @@ class Windows {
     if (kind == 6) up ? XRaiseWindow(on.display, window) : XLowerWindow(on.display, window);
     if (kind == 7) up ? XMapWindow(on.display, window) : XUnmapWindow(on.display, window);
     if (kind == 8) XSetWindowBorderWidth(on.display, window, edge);
+    if (kind == 9 && !isAbove(window) && !isAbove(all[into]) && !contains(which, into)) {
+      XReparentWindow(on.display, window, all[into], x, y);
+      parents[which] = into;
+    }
   }
 
  private:
   bool isAbove(Window window) const {
     return !window || std::any_of(planes.begin(), planes.end(), [&](size_t i) { return all[i] == window; });
   }
+  bool contains(size_t outer, size_t inner) const {
+    while (inner != outer && inner != 0) inner = parents[inner];
+    return inner == outer;
+  }
   const Screen& on;
   Visual* above = nullptr;
   Colormap colors = 0;
   std::vector<Window> all;  // None: it is in planes that this server has not
-  std::vector<size_t> planes;
+  std::vector<size_t> planes, parents;
 };
 
 TEST(OnDisplayDriver, WindowsUnderPlanesShowWhatTheServerWould) {
-  CardScreen card({}, {"PseudoColorVisuals=on"});
+  Terminal terminal;
+  CardScreen card({terminal.pipe()}, {"PseudoColorVisuals=on"});
   TestServer memory({"--no-device", "--size", "304x200"});
   for (unsigned seed = 0; seed < 12; ++seed) {
     const Screen ours(card.board.display()), other(memory.display);
     Windows here(ours, true), there(other, false);
     std::mt19937 dice(seed), sameDice(seed);
     for (int step = 0; step < 40; ++step) {
+      if (step == 20)
+        for (const char* where : {"console", "desktop"}) terminal.go(ours, where);
       here.change(dice);
       there.change(sameDice);
       ASSERT_EQ(ours.pixels(), other.pixels()) << "with seed " << seed << " after change " << step;
@@ -234,29 +268,16 @@ INSTANTIATE_TEST_SUITE_P(, Console,
                                          std::vector<std::string>{"PseudoColorVisuals=on"}));
 
 TEST_P(Console, HasTheCardForAWhile) {
-  char folder[] = "/tmp/mirvo-test-XXXXXX";
-  ASSERT_TRUE(mkdtemp(folder));
-  const std::string pipe = std::string(folder) + "/commands";
-  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
-  CardScreen card({pipe}, GetParam());
+  Terminal terminal;
+  CardScreen card({terminal.pipe()}, GetParam());
   const Screen& screen = card.screen;
-  std::ofstream commands(pipe);
-  XSelectInput(screen.display, screen.window, VisibilityChangeMask);
-  XSync(screen.display, False);
-  const auto go = [&](const char* where, int seen) {
-    commands << where << std::endl;
-    XEvent event;
-    do XNextEvent(screen.display, &event);
-    while (event.xvisibility.state != seen);
-  };
-  go("console", VisibilityFullyObscured);
+  terminal.go(screen, "console");
   EXPECT_NE(card.picture().pixel(100, 100), 0x204060u);
   XFillRectangle(screen.display, screen.window, screen.gc, 0, 0, 50, 50);  // goes nowhere
   XSync(screen.display, False);
-  go("desktop", VisibilityUnobscured);
+  terminal.go(screen, "desktop");
   EXPECT_EQ(card.picture().pixel(100, 100), 0x204060u);
   EXPECT_EQ(card.picture().pixel(25, 15), 0x204060u);
-  std::filesystem::remove_all(folder);
 }
 
 }  // namespace

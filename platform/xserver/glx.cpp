@@ -76,31 +76,31 @@ using Pairs = std::vector<uint32_t>;
 
 // What both forms of a configuration tell as {name, value}.
 void addCommonPairs(Pairs& pairs, const BufferConfig& config) {
-  pairs.insert(pairs.end(),
-               {GLX_CONFIG_CAVEAT, GLX_NONE, GLX_TRANSPARENT_TYPE, uint32_t(config.inPlanes ? GLX_TRANSPARENT_INDEX : GLX_NONE),
-                GLX_TRANSPARENT_INDEX_VALUE, config.inPlanes ? clearPixel() : 0, GLX_SAMPLE_BUFFERS, config.samples > 1,
-                GLX_SAMPLES, config.samples > 1 ? config.samples : 0});
+  pairs.insert(pairs.end(), {GLX_CONFIG_CAVEAT, GLX_NONE, GLX_TRANSPARENT_TYPE,
+                             uint32_t(config.inPlanes ? GLX_TRANSPARENT_INDEX : GLX_NONE), GLX_TRANSPARENT_INDEX_VALUE,
+                             config.inPlanes ? clearPixel() : 0, GLX_SAMPLE_BUFFERS, config.samples > 1, GLX_SAMPLES,
+                             config.samples > 1 ? config.samples : 0});
 }
 
 void getVisualConfigs(const Request& request) {
   checkScreen(request.as<GlxScreenRequest>().screen);
   std::vector<uint32_t> rows;
-  for (size_t i = 0; i < visuals().size(); ++i) {
+  for (size_t i = 0; i < bufferConfigs().size(); ++i) {
     GlxVisualWords words = wordsOf(i);
     auto first = reinterpret_cast<const uint32_t*>(&words);
     rows.insert(rows.end(), first, first + sizeof(words) / 4);
     addCommonPairs(rows, bufferConfigs()[i]);
   }
   GlxConfigsReply answer{};
-  answer.configs = uint32_t(visuals().size());
-  answer.count = uint32_t(rows.size() / visuals().size());
+  answer.configs = uint32_t(bufferConfigs().size());
+  answer.count = uint32_t(rows.size() / bufferConfigs().size());
   reply(request, answer, bytesOf(rows));
 }
 
 void getFBConfigs(const Request& request) {
   checkScreen(request.as<GlxScreenRequest>().screen);
   std::vector<uint32_t> rows;
-  for (size_t i = 0; i < visuals().size(); ++i) {
+  for (size_t i = 0; i < bufferConfigs().size(); ++i) {
     GlxVisualWords words = wordsOf(i);
     rows.insert(rows.end(), {GLX_FBCONFIG_ID,
                              words.visual,
@@ -147,8 +147,8 @@ void getFBConfigs(const Request& request) {
     addCommonPairs(rows, bufferConfigs()[i]);
   }
   GlxConfigsReply answer{};
-  answer.configs = uint32_t(visuals().size());
-  answer.count = uint32_t(rows.size() / visuals().size() / 2);
+  answer.configs = uint32_t(bufferConfigs().size());
+  answer.count = uint32_t(rows.size() / bufferConfigs().size() / 2);
   reply(request, answer, bytesOf(rows));
 }
 

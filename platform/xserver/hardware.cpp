@@ -26,7 +26,7 @@ int bus() {
   return descriptor;
 }
 
-// What nobody answers reads as ones.
+// An address without a device reads as ones.
 uint32_t reach(BusOperation operation, uint32_t address, uint32_t bytes = 0, uint32_t value = 0) {
   machine::BusAccess access{operation, address, bytes, value};
   return ioctl(bus(), machine::busAccess, &access) ? ~0u : access.value;
@@ -51,11 +51,19 @@ const std::vector<XPciTag>& devices() {
   return all;
 }
 
+FILE* driversLog = stderr;
 volatile uint32_t* registers;  // the last view of them, for what the chip looks for and for looks at its state
 
 }  // namespace
 
 namespace xserver {
+
+void openLog(const char* path) {
+  FILE* file = fopen(path, "ae");
+  if (!file) return;
+  setvbuf(file, nullptr, _IOLBF, 0);
+  driversLog = file;
+}
 
 void* mapBus(uint32_t address, size_t size) {
   void* place = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, bus(), off_t(address));
@@ -88,7 +96,6 @@ bool chipIsBusy() {
 
 extern "C" {
 
-// The log, as the server's other complaints.
 void xf86DrvMsg(int screen, XMessage kind, const char* format, ...) {
   constexpr const char* marks[] = {"--", "**", "==", "EE", "WW", "II"};
   char text[512];
@@ -97,7 +104,7 @@ void xf86DrvMsg(int screen, XMessage kind, const char* format, ...) {
   vsnprintf(text, sizeof(text), format, arguments);
   va_end(arguments);
   size_t length = strlen(text);
-  fprintf(stderr, "(%s) %d: %s%s", marks[kind], screen, text, length && text[length - 1] == '\n' ? "" : "\n");
+  fprintf(driversLog, "(%s) %d: %s%s", marks[kind], screen, text, length && text[length - 1] == '\n' ? "" : "\n");
 }
 void xf86Exit(int code) {
   fprintf(stderr, "mirvo-x: the display driver has ended the server\n");

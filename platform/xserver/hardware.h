@@ -9,6 +9,9 @@
 
 namespace xserver {
 
+// The file for what the display driver tells; standard error when there is none.
+void openLog(const char* path);
+
 void* mapBus(std::uint32_t address, std::size_t size);  // null: nothing lies there
 // What displays show depends on, of the first controller.
 DisplayTables readDisplayTables();

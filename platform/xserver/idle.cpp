@@ -17,7 +17,7 @@ namespace {
 
 uint32_t lastActivity = 0;
 
-// Nothing darkens the screen before somebody asks for it: pictures are taken long after the last key.
+// At first the timeouts are off, as pictures are taken long after the last key.
 struct Saver {
   int timeout = 0, interval = 0;  // seconds
   uint8_t preferBlanking = 1, allowExposures = 1;

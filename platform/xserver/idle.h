@@ -1,4 +1,4 @@
-// The screen saver and the display's power saving: what happens while nobody touches keys and pointer.
+// The screen saver and the display's power saving: what happens when keys and pointer rest.
 #pragma once
 
 namespace xserver {

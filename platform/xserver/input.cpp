@@ -32,6 +32,8 @@ struct Grab {
 struct Input {
   // Without a window manager new windows stand in the upper left corner, so the pointer begins there.
   int x = 64, y = 64;
+  // Until then it shows only over windows with a cursor of their own: it would stand in the way in pictures.
+  bool moved = false;
   uint16_t buttons = 0, modifiers = 0;
   std::bitset<256> keys;
   Window* under = nullptr;
@@ -47,7 +49,7 @@ struct Input {
 struct Freeze {
   bool now = false;
   bool atNextButton = false;
-  uint8_t pressed = 0;                       // the physical button whose press may be replayed
+  uint8_t pressed = 0;  // the physical button whose press may be replayed
   std::deque<std::function<void()>> waiting;
 } freeze;
 
@@ -247,7 +249,9 @@ void updatePointerWindow() {
   input.under = under;
   if (from && from != under) crossPointer(from, under, NotifyNormal);
   while (under && !under->cursor) under = under->parent;
-  showPointer(under ? under->cursor.get() : nullptr, input.x, input.y);
+  static const std::shared_ptr<Cursor> usual = makeArrow();
+  const Cursor* cursor = under ? under->cursor.get() : input.moved ? usual.get() : nullptr;
+  showPointer(cursor, input.x, input.y);
 }
 
 void leaveWindow(Window& window) {
@@ -280,6 +284,7 @@ void keepPointerOnScreen() {
 namespace {
 
 void doMovePointer(int x, int y) {
+  input.moved |= x != input.x || y != input.y;
   input.x = std::clamp(x, 0, server.screen.surface.width - 1);
   input.y = std::clamp(y, 0, server.screen.surface.height - 1);
   updatePointerWindow();
@@ -311,7 +316,7 @@ void doPressButton(uint8_t physical, bool down, const Window* replayedBelow = nu
     }
   } else {
     Taker taker = deliverUp(input.under, nullptr, type, button, mask, nullptr);
-    // Whoever got the press gets everything until the release.
+    // The client that got the press gets all events until the release.
     if (down && taker.client) {
       uint32_t selected = taker.window->selected(taker.client);
       input.pointer = {taker.client, taker.window, bool(selected & OwnerGrabButtonMask), selected, true};

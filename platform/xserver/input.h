@@ -15,6 +15,8 @@ void pressKey(uint8_t keycode, bool down);
 Window& pointerWindow();
 Window* focusTarget();  // null when keys go nowhere; the root when they follow the pointer
 
+std::shared_ptr<Cursor> makeArrow();  // the pointer's usual image
+
 void keepPointerOnScreen();  // after the screen has become smaller
 
 // After the tree changed, and before a window stops being shown or being at all.

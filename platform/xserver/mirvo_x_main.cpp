@@ -10,6 +10,7 @@
 #include "platform/xserver/display.h"
 #include "platform/xserver/driver_windows.h"
 #include "platform/xserver/extensions.h"
+#include "platform/xserver/hardware.h"
 #include "platform/xserver/idle.h"
 #include "platform/xserver/input.h"
 #include "platform/xserver/modes.h"
@@ -24,19 +25,28 @@ namespace {
 
 constexpr char usage[] =
     "mirvo-x [:DISPLAY] [--size WIDTHxHEIGHT] [--no-device] [--driver-option NAME=VALUE]...\n"
-    "        [--script FILE]...\n"
+    "        [--script FILE]... [--log FILE]\n"
     "  :DISPLAY    the display's number; a free one from 40 on when it is left out\n"
     "  --size      the screen's size, 1024x768 when left out; cards round the width up to a multiple of 8\n"
     "  --no-device keeps the screen in plain memory, without direct rendering\n"
-    "  --driver-option  an option of the display driver, such as Stereo=on\n"
+    "  --driver-option  an option of the display driver, such as VideoOverlay=on\n"
     "  --script    commands for keys, pointer, window sizes and pictures; a pipe can be written to at any time\n"
-    "Writes one line with the display's name when programs may connect.\n";
+    "  --log       the file for what the display driver tells, in place of standard error\n"
+    "Writes one line: the display's name when programs may connect, or why there is none.\n";
 
 void stop(int) { server.running = false; }
 
-int fail(const std::string& text) {
-  fprintf(stderr, "mirvo-x: %s\n", text.c_str());
+int fail(const std::string& reason) {
+  printf("%s\n", reason.c_str());
   return 1;
+}
+
+constexpr int largestSide = 8192;
+
+bool readSize(const std::string& text, int& width, int& height) {
+  char more;
+  const auto fits = [](int side) { return side >= 1 && side <= largestSide; };
+  return sscanf(text.c_str(), "%dx%d%c", &width, &height, &more) == 2 && fits(width) && fits(height);
 }
 
 void makeMemoryScreen(int width, int height) {
@@ -57,13 +67,19 @@ int main(int count, char** arguments) {
     std::string argument = arguments[i], value = i + 1 < count ? arguments[i + 1] : "";
     if (argument[0] == ':') {
       display = atoi(argument.c_str() + 1);
-    } else if (argument == "--size" && sscanf(value.c_str(), "%dx%d", &width, &height) == 2) {
+    } else if (argument == "--size") {
+      if (!readSize(value, width, height))
+        return fail("--size " + value + ": a size is WIDTHxHEIGHT, such as 1920x1080, with at most " +
+                    std::to_string(largestSide) + " pixels each way");
       ++i;
     } else if (argument == "--no-device") {
       device = false;
     } else if (argument == "--driver-option" && !value.empty()) {
       const size_t end = std::min(value.find('='), value.size());
       options.emplace_back(value.substr(0, end), value.substr(std::min(end + 1, value.size())));
+      ++i;
+    } else if (argument == "--log" && !value.empty()) {
+      openLog(value.c_str());
       ++i;
     } else if (argument == "--script" && !value.empty()) {
       scripts.push_back(value);
@@ -73,7 +89,6 @@ int main(int count, char** arguments) {
       return 2;
     }
   }
-  if (width < 1 || height < 1 || width > 8192 || height > 8192) return fail("a screen has 1 to 8192 pixels each way");
 
   signal(SIGPIPE, SIG_IGN);
   for (int signalNumber : {SIGTERM, SIGINT, SIGHUP}) signal(signalNumber, stop);
@@ -83,7 +98,7 @@ int main(int count, char** arguments) {
     else
       makeMemoryScreen(width, height);
   } catch (const std::runtime_error& error) {
-    return fail(error.what() + std::string(" (--no-device runs without it)"));
+    return fail(error.what());
   }
   server.screen.widthMillimetres = server.screen.surface.width * 254 / 960;  // 96 dots an inch
   server.screen.heightMillimetres = server.screen.surface.height * 254 / 960;
@@ -107,7 +122,7 @@ int main(int count, char** arguments) {
   int number = listenAt(display);
   if (number < 0) return fail("display :" + std::to_string(display) + " is taken, or its socket cannot be made");
   for (const std::string& script : scripts)
-    if (!playScript(script)) return fail("cannot read " + script + ": " + strerror(errno));
+    if (!playScript(script)) return fail("--script " + script + ": it cannot be read: " + strerror(errno));
   printf(":%d\n", number);
   fflush(stdout);
   serve();

@@ -9,8 +9,9 @@
 namespace xserver {
 
 struct NumberedColors {
-  // Throws BadMatch when the driver's screen has no such visual. With `all`, every cell belongs to the owner.
-  explicit NumberedColors(bool all);
+  // For a visual of class PseudoColor or GrayScale; throws BadMatch when the driver's screen has none of that class.
+  // With `all`, every cell belongs to the owner.
+  NumberedColors(int visualClass, bool all);
   ~NumberedColors();
   NumberedColors(const NumberedColors&) = delete;
 
@@ -19,6 +20,12 @@ struct NumberedColors {
   int findShared(const XColor& color);  // BadAlloc when no cell is left
   int takeOwn();
   void release(int pixel);
+  void releaseAll();
+
+  // The windows of one colormap at a time show the right colours.
+  void install();
+  void uninstall();
+  bool isInstalled() const;
 
   std::vector<XColorCell> cells = std::vector<XColorCell>(size);
   XColormap map{};

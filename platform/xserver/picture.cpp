@@ -16,7 +16,7 @@
 namespace xserver {
 namespace {
 
-std::unique_ptr<Image> last;
+std::unique_ptr<chip::ScreenPicture> last;
 
 int shownWindows() {
   int count = 0;
@@ -24,14 +24,14 @@ int shownWindows() {
   return count;
 }
 
-std::string write(const std::string& path, const Image& image) {
+std::string write(const std::string& path, const chip::ScreenPicture& image) {
   std::string draft = path + ".part" + std::to_string(getpid());
   FILE* file = fopen(draft.c_str(), "wb");
   if (!file) return strerror(errno);
   png_image header{};
   header.version = PNG_IMAGE_VERSION;
-  header.width = png_uint_32(image.width);
-  header.height = png_uint_32(image.height);
+  header.width = image.width;
+  header.height = image.height;
   header.format = PNG_FORMAT_RGB;
   std::vector<uint8_t> rgb;
   rgb.reserve(image.pixels.size() * 3);
@@ -46,25 +46,27 @@ std::string write(const std::string& path, const Image& image) {
 }
 
 // What the card's display shows: the server's screen, the pointer over it, or the console.
-Image photograph() {
+chip::ScreenPicture photograph() {
   constexpr uint32_t regMemorySize = 0xF8;
   static const auto aperture = static_cast<std::byte*>(mapBus(machine::registersStart, chip::apertureSize));
   static const chip::Registers registers(std::span<std::byte, chip::apertureSize>(aperture, chip::apertureSize));
   static const size_t size = registers.read(regMemorySize);
   static const chip::Memory memory(registers, {static_cast<std::byte*>(mapBus(machine::videoStart, size)), size},
                                    false);
-  chip::ScreenPicture shown = displayOutput(registers, memory, readDisplayTables(), 0);
-  if (shown.pixels.empty()) return {server.screen.surface.width, server.screen.surface.height};  // a dark display
-  Image image(int(shown.width), int(shown.height));
-  image.pixels = std::move(shown.pixels);
-  return image;
+  chip::ScreenPicture shown = displayOutput(registers, memory, readDisplayTables(), 0, softwarePointer());
+  if (!shown.pixels.empty()) return shown;
+  const Surface& screen = server.screen.surface;  // a dark display
+  return {uint32_t(screen.width), uint32_t(screen.height), std::vector<uint32_t>(size_t(screen.width * screen.height))};
 }
 
-Image screenNow() {
+chip::ScreenPicture screenNow() {
   showPlanes();
   waitForChip();
   if (display() && display()->screen.currentMode) return photograph();
-  return readImage(server.screen.surface, server.screen.surface.bounds());
+  Image image = readImage(server.screen.surface, server.screen.surface.bounds());
+  chip::ScreenPicture picture{uint32_t(image.width), uint32_t(image.height), std::move(image.pixels)};
+  addPointer(softwarePointer(), picture);
+  return picture;
 }
 
 }  // namespace
@@ -73,7 +75,7 @@ std::string savePicture(const std::string& path) { return write(path, screenNow(
 
 void rememberScreen(const Window& vanishing) {
   bool topLevel = vanishing.parent == server.screen.root && vanishing.place.viewable && !vanishing.inputOnly;
-  if (topLevel && shownWindows() == 1) last = std::make_unique<Image>(screenNow());
+  if (topLevel && shownWindows() == 1) last = std::make_unique<chip::ScreenPicture>(screenNow());
 }
 
 std::string saveLastPicture(const std::string& path) {

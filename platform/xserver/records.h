@@ -127,7 +127,7 @@ struct Window {
   uint8_t visibility = notViewable;
 
   struct Direct {
-    uint32_t drawable = 0;         // the device's name for it; 0: nobody renders to it directly
+    uint32_t drawable = 0;         // the device's name for it; 0: no client renders to it directly
     int index = -1;                // in the shared stamp table
     uint32_t asked = 0;            // when the clip list was last asked for
     std::vector<Client*> clients;  // one entry for each time it was created

@@ -127,9 +127,15 @@ void getScreenInfo(const Request& request) {
   reply(request, answer, bytesOf(words));
 }
 
+void darken(bool on) {
+  if (!display() || !display()->running.SaveScreen || controllerOff == on) return;
+  controllerOff = on;
+  display()->running.SaveScreen(&display()->running, !on);
+}
+
 bool showWhole(const XMode& mode) {
   if (!switchMode(mode)) return false;
-  controllerOff = false;
+  darken(false);
   setPanning(false);
   moveViewport(0, 0);
   return resizeDesktop(mode.HDisplay, mode.VDisplay);
@@ -164,10 +170,14 @@ void selectInput(const Request& request) {
 
 // ---- parts
 
+// Programs make the desktop as small as it may be while the display is off, and compute with its size.
+Box smallestDesktop() { return {0, 0, std::min(320, largestDesktop().x2), std::min(200, largestDesktop().y2)}; }
+
 void getSizeRange(const Request& request) {
   find<Window>(request.as<xRRGetScreenSizeRangeReq>().window);
   xRRGetScreenSizeRangeReply answer{};
-  answer.minWidth = answer.minHeight = 1;
+  answer.minWidth = uint16_t(smallestDesktop().x2);
+  answer.minHeight = uint16_t(smallestDesktop().y2);
   answer.maxWidth = uint16_t(largestDesktop().x2);
   answer.maxHeight = uint16_t(largestDesktop().y2);
   reply(request, answer);
@@ -177,8 +187,8 @@ void setSize(const Request& request) {
   auto& wire = request.as<xRRSetScreenSizeReq>();
   find<Window>(wire.window);
   const Box shown = viewport();
-  check(wire.width && wire.width <= largestDesktop().x2, BadValue, wire.width);
-  check(wire.height && wire.height <= largestDesktop().y2, BadValue, wire.height);
+  check(wire.width >= smallestDesktop().x2 && wire.width <= largestDesktop().x2, BadValue, wire.width);
+  check(wire.height >= smallestDesktop().y2 && wire.height <= largestDesktop().y2, BadValue, wire.height);
   check(controllerOff || (shown.x2 <= wire.width && shown.y2 <= wire.height), BadMatch);
   resizeDesktop(wire.width, wire.height);
   server.screen.widthMillimetres = int(wire.widthInMillimeters);
@@ -266,12 +276,6 @@ void getController(const Request& request) {
   answer.nOutput = uint16_t(outputs.size() - 1);
   answer.nPossibleOutput = 1;
   reply(request, answer, bytesOf(outputs));
-}
-
-void darken(bool on) {
-  if (!display() || !display()->running.SaveScreen || controllerOff == on) return;
-  controllerOff = on;
-  display()->running.SaveScreen(&display()->running, !on);
 }
 
 bool configure(const xRRSetCrtcConfigReq& wire, const XMode* mode) {

@@ -19,7 +19,9 @@ namespace xserver {
 namespace {
 
 struct Script {
+  std::string path;
   int fd = -1;
+  int line = 0;      // the number of the one that runs
   std::string text;  // read and not yet run
   uint32_t until = 0;
   bool waiting = false, forWindow = false;
@@ -34,7 +36,12 @@ Window* topWindow() {
   return nullptr;
 }
 
-std::string keys(const std::string& text, bool down, bool up) {
+// The commands answer what is wrong; empty: nothing.
+using Words = std::istream;
+
+std::string pressKeys(Words& words, bool down, bool up) {
+  std::string text;
+  words >> text;
   std::vector<uint8_t> codes;
   // "+" and "Control_L++" mean the key itself.
   for (size_t at = 0; at < text.size();) {
@@ -54,7 +61,7 @@ std::string keys(const std::string& text, bool down, bool up) {
   return "";
 }
 
-std::string buttons(std::istream& words, bool down, bool up) {
+std::string pressButtons(Words& words, bool down, bool up) {
   int button;
   if (!(words >> button) || button < 1 || button > buttonCount) return "which button?";
   if (down) pressButton(uint8_t(button), true);
@@ -62,7 +69,23 @@ std::string buttons(std::istream& words, bool down, bool up) {
   return "";
 }
 
-std::string resize(int width, int height) {
+std::string key(Script&, Words& words) { return pressKeys(words, true, true); }
+std::string keydown(Script&, Words& words) { return pressKeys(words, true, false); }
+std::string keyup(Script&, Words& words) { return pressKeys(words, false, true); }
+std::string button(Script&, Words& words) { return pressButtons(words, true, true); }
+std::string buttondown(Script&, Words& words) { return pressButtons(words, true, false); }
+std::string buttonup(Script&, Words& words) { return pressButtons(words, false, true); }
+
+std::string motion(Script&, Words& words) {
+  int x, y;
+  if (!(words >> x >> y)) return "where to?";
+  movePointer(x, y);
+  return "";
+}
+
+std::string resize(Script&, Words& words) {
+  int width, height;
+  if (!(words >> width >> height)) return "to which size?";
   Window* window = topWindow();
   if (!window) return "there is no window";
   Changes changes{CWWidth | CWHeight};
@@ -72,41 +95,52 @@ std::string resize(int width, int height) {
   return "";
 }
 
-std::string run(Script& script, const std::string& line) {
+std::string wait(Script& script, Words& words) {
+  std::string until;
+  words >> until;
+  script.forWindow = until == "window";
+  char* end = nullptr;
+  const unsigned long time = strtoul(until.c_str(), &end, 10);
+  if (!script.forWindow && (until.empty() || *end)) return "how long?";
+  script.waiting = true;
+  script.until = now() + uint32_t(time);
+  return "";
+}
+
+std::string fileName(Words& words) {
+  std::string name;
+  std::getline(words >> std::ws, name);
+  return name;
+}
+std::string picture(Script&, Words& words) { return savePicture(fileName(words)); }
+std::string lastpicture(Script&, Words& words) { return saveLastPicture(fileName(words)); }
+
+std::string console(Script&, Words&) { return leaveTerminal(), ""; }
+std::string desktop(Script&, Words&) { return enterTerminal(), ""; }
+std::string quit(Script&, Words&) { return server.running = false, ""; }
+
+constexpr struct {
+  const char *name, *arguments;
+  std::string (*run)(Script&, Words&);
+} commands[] = {
+#define COMMAND(name, arguments, meaning) {#name, arguments, name},
+#include "platform/xserver/script_commands.def"
+#undef COMMAND
+};
+
+void run(Script& script, const std::string& line) {
   std::istringstream words(line);
-  std::string command, name;
-  words >> command;
-  int x, y;
-  if (command.empty() || command[0] == '#') return "";
-  if (command.starts_with("key")) {
-    words >> name;
-    if (command == "key") return keys(name, true, true);
-    if (command == "keydown") return keys(name, true, false);
-    if (command == "keyup") return keys(name, false, true);
+  std::string name;
+  words >> name;
+  if (name.empty() || name[0] == '#') return;
+  std::string error = "there is no such command; ./run --help has them all";
+  for (const auto& command : commands) {
+    if (name != command.name) continue;
+    error = command.run(script, words);
+    if (error.empty()) return;
+    if (*command.arguments) error += std::string(" (") + command.name + " " + command.arguments + ")";
   }
-  if (command == "button") return buttons(words, true, true);
-  if (command == "buttondown") return buttons(words, true, false);
-  if (command == "buttonup") return buttons(words, false, true);
-  if (command == "motion") return words >> x >> y ? (movePointer(x, y), "") : "where to?";
-  if (command == "resize") return words >> x >> y ? resize(x, y) : "to which size?";
-  if (command == "console") return leaveTerminal(), "";
-  if (command == "desktop") return enterTerminal(), "";
-  if (command == "picture" || command == "lastpicture") {
-    std::getline(words >> std::ws, name);
-    return command == "picture" ? savePicture(name) : saveLastPicture(name);
-  }
-  if (command == "wait") {
-    words >> name;
-    script.waiting = true;
-    script.forWindow = name == "window";
-    script.until = now() + uint32_t(atoi(name.c_str()));
-    return "";
-  }
-  if (command == "quit") {
-    server.running = false;
-    return "";
-  }
-  return "there is no such command";
+  fprintf(stderr, "%s, line %d: %s: %s\n", script.path.c_str(), script.line, line.c_str(), error.c_str());
 }
 
 bool windowShown() {
@@ -126,15 +160,15 @@ void runLines(Script& script) {
   for (size_t end; !script.waiting && (end = script.text.find('\n')) != std::string::npos;) {
     std::string line = script.text.substr(0, end);
     script.text.erase(0, end + 1);
-    std::string error = run(script, line);
-    if (!error.empty()) fprintf(stderr, "mirvo-x: %s: %s\n", line.c_str(), error.c_str());
+    ++script.line;
+    run(script, line);
   }
 }
 
 }  // namespace
 
 bool playScript(const std::string& path) {
-  auto script = std::make_shared<Script>();
+  auto script = std::make_shared<Script>(Script{path});
   struct stat file;
   bool pipe = path != "-" && !stat(path.c_str(), &file) && S_ISFIFO(file.st_mode);
   // A pipe that the server itself holds open for writing never ends when its writers come and go.

@@ -301,6 +301,7 @@ void offerConfigs() {
 void readOptions(XScreen* screen) {
   static XOption options[] = {{0, "Capabilities", X_OPTION_INTEGER, {}, 0}, {-1, nullptr, X_OPTION_INTEGER, {}, 0}};
   xf86ProcessOptions(screen, options);
+  xf86ShowUnusedOptions(screen);
   unsigned long capabilities = 0;
   xf86GetOptValULong(options, 0, &capabilities);
   card.parameters.Capabilities = uint32_t(capabilities);

@@ -10,11 +10,16 @@
 namespace xserver {
 namespace {
 
-// All are the one font. Programs that ask for the usual proportional one draw no text when there is none.
+// All are the one font. Programs that ask for the usual proportional ones draw no text, or end, when there are none.
 constexpr const char* fontNames[] = {"-misc-fixed-medium-r-semicondensed--13-120-75-75-c-60-iso8859-1",
-                                     "-misc-fixed-medium-r-semicondensed--13-120-75-75-c-60-iso10646-1", "fixed",
-                                     "6x13", "cursor",
-                                     "-adobe-helvetica-medium-r-normal--12-120-75-75-p-67-iso8859-1"};
+                                     "-misc-fixed-medium-r-semicondensed--13-120-75-75-c-60-iso10646-1",
+                                     "fixed",
+                                     "6x13",
+                                     "variable",
+                                     "cursor",
+                                     "-adobe-helvetica-medium-r-normal--12-120-75-75-p-67-iso8859-1",
+                                     "-adobe-helvetica-bold-r-normal--10-100-75-75-p-60-iso8859-1",
+                                     "-adobe-helvetica-bold-r-normal--12-120-75-75-p-70-iso8859-1"};
 
 char lower(char letter) { return letter >= 'A' && letter <= 'Z' ? char(letter + 32) : letter; }
 

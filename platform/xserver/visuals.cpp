@@ -1,5 +1,7 @@
 #include "platform/xserver/visuals.h"
 
+#include <algorithm>
+
 #include "platform/xserver/display.h"
 
 namespace xserver {
@@ -37,6 +39,18 @@ const std::vector<BufferConfig>& bufferConfigs() {
   return configs;
 }
 
+namespace {
+
+// Beside the numbered colours of GL, the driver's planes have grey ones.
+bool hasGreyPlanes() {
+  if (!display() || !display()->screen.overlayFlags) return false;
+  const XServerScreen& running = display()->running;
+  return std::any_of(running.visuals, running.visuals + running.visualCount,
+                     [](const XVisual& one) { return one.depth == 8 && one.visualClass == X_GRAY_SCALE; });
+}
+
+}  // namespace
+
 const std::vector<Visual>& visuals() {
   static const std::vector<Visual> all = [] {
     std::vector<Visual> made;
@@ -45,6 +59,7 @@ const std::vector<Visual>& visuals() {
         made.push_back({Id(firstVisualId + i), 8, 0, 0, 0, 8, PseudoColor});
       else
         made.push_back({Id(firstVisualId + i), 24, 0xFF0000, 0xFF00, 0xFF, 8});
+    if (hasGreyPlanes()) made.push_back({Id(firstVisualId + made.size()), 8, 0, 0, 0, 8, GrayScale});
     return made;
   }();
   return all;
@@ -60,7 +75,8 @@ const Visual* findVisual(Id id) {
 const Visual* defaultVisual() {
   for (size_t i = 0; i < bufferConfigs().size(); ++i) {
     const BufferConfig& config = bufferConfigs()[i];
-    if (!config.stereo && !config.inPlanes && !config.accumulation && config.stencil && config.doubleBuffer) return &visuals()[i];
+    if (!config.stereo && !config.inPlanes && !config.accumulation && config.stencil && config.doubleBuffer)
+      return &visuals()[i];
   }
   return &visuals()[0];
 }

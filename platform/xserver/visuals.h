@@ -1,4 +1,5 @@
-// The screen's visuals. There is one for each configuration of OpenGL buffers, so that the two have the same ids.
+// The screen's visuals. The first ones stand for the configurations of OpenGL buffers and have their ids; a grey one
+// can follow, for windows without OpenGL.
 #pragma once
 #include <vector>
 

@@ -204,7 +204,8 @@ TEST(Windows, ClicksWaitForAWindowManager) {
   manager.next(Expose);
   const Window inside = program.window(10, 10, 50, 50, 0, frame);
   program.next(Expose);
-  XGrabButton(manager.display, Button1, AnyModifier, frame, False, ButtonPressMask, GrabModeSync, GrabModeAsync, None, None);
+  XGrabButton(manager.display, Button1, AnyModifier, frame, False, ButtonPressMask, GrabModeSync, GrabModeAsync, None,
+              None);
   XSync(manager.display, False);
   for (const int mode : {ReplayPointer, AsyncPointer}) {
     server.play("motion 20 20\nbuttondown 1\nmotion 30 30\nbuttonup 1\n");
@@ -216,10 +217,38 @@ TEST(Windows, ClicksWaitForAWindowManager) {
     for (const XEvent& event : program.events()) {
       if (event.type != ButtonPress && event.type != ButtonRelease) continue;
       EXPECT_EQ(event.xbutton.window, inside);
-      buttons += event.type == ButtonPress ? "press" + std::to_string(event.xbutton.x) : " release" + std::to_string(event.xbutton.x);
+      buttons += event.type == ButtonPress ? "press" + std::to_string(event.xbutton.x)
+                                           : " release" + std::to_string(event.xbutton.x);
     }
     EXPECT_EQ(buttons, mode == ReplayPointer ? "press10 release20" : "");
   }
+}
+
+TEST(Windows, OutliveTheirManager) {
+  TestServer server;
+  Program owner(server);
+  const Window window = owner.window(10, 10, 20, 20, 0xFF0000);
+  owner.events();
+  {
+    Program manager(server);
+    const Window root = DefaultRootWindow(manager.display);
+    XSelectInput(manager.display, root, SubstructureRedirectMask);
+    const Window frame = manager.window(5, 5, 40, 40, 0);
+    XAddToSaveSet(manager.display, window);
+    XReparentWindow(manager.display, window, frame, 2, 2);
+    XMapWindow(manager.display, window);
+    manager.events();
+  }
+  XWindowAttributes now{};
+  Window root, parent = None, *children;
+  unsigned count;
+  for (int i = 0; i < 1000 && parent != DefaultRootWindow(owner.display); ++i) {
+    usleep(1000);
+    XQueryTree(owner.display, window, &root, &parent, &children, &count);
+    XFree(children);
+  }
+  XGetWindowAttributes(owner.display, window, &now);
+  EXPECT_EQ(now.map_state, IsViewable);
 }
 
 TEST(Windows, CarryPropertiesAndSelectionsBetweenPrograms) {

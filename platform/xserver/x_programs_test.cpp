@@ -44,7 +44,9 @@ void changeTheScreensSize(Desktop& desktop) {
     int width, height;
   } cases[] = {{"xrandr -s 640x480", 640, 480},
                {"xrandr --output VGA-0 --mode 800x600", 800, 600},
-               {"xrandr --output VGA-0 --mode 640x480", 640, 480}};
+               {"xrandr --output VGA-0 --mode 640x480", 640, 480},
+               {"xrandr --output VGA-0 --off; xrandr --output VGA-0 --auto", 800, 600},
+               {"xrandr --output VGA-0 --off; xrandr -s 640x480", 640, 480}};
   for (const auto& row : cases) {
     SCOPED_TRACE(row.command);
     desktop.run(row.command);
@@ -116,7 +118,7 @@ TEST(XPrograms, DarkenTheScreen) {
     SCOPED_TRACE(way);
     desktop.run(std::string("xset ") + way);
     EXPECT_TRUE(dark());
-    XWarpPointer(desktop.display, None, None, 0, 0, 0, 0, 1, 1);  // somebody is there
+    XWarpPointer(desktop.display, None, None, 0, 0, 0, 0, 1, 1);  // a moved pointer wakes the display
     EXPECT_FALSE(dark());
   }
   desktop.run("xset s 1");
@@ -187,10 +189,11 @@ TEST(XPrograms, DrawIntoOverlayPlanes) {
   Display* display = desktop.display;
   XVisualInfo wanted{};
   wanted.depth = 8;
-  wanted.c_class = PseudoColor;
-  int count = 0;
-  XVisualInfo* visual = XGetVisualInfo(display, VisualDepthMask | VisualClassMask, &wanted, &count);
-  ASSERT_GT(count, 0);
+  int count = 0;  // the last one is grey
+  XVisualInfo* visual = XGetVisualInfo(display, VisualDepthMask, &wanted, &count);
+  ASSERT_GT(count, 1);
+  EXPECT_EQ(visual[0].c_class, PseudoColor);
+  EXPECT_EQ(visual[count - 1].c_class, GrayScale);
   const Window root = DefaultRootWindow(display);
 
   // As programs look for them: visual, kind of transparency, its pixel, layer.
@@ -235,6 +238,48 @@ TEST(XPrograms, DrawIntoOverlayPlanes) {
   EXPECT_EQ(desktop.picture().pixel(340, 260), 0x3366CCu);
   XFreeGC(display, gc);
   XFreeGC(display, below);
+}
+
+// No drawing is needed for a new colour to show. The planes have one colour table, that of the installed map.
+TEST(XPrograms, ChangeTheColoursOfOverlayPlanes) {
+  Desktop desktop({"PseudoColorVisuals=on"});
+  Display* display = desktop.display;
+  const Window root = DefaultRootWindow(display);
+  XVisualInfo wanted{};
+  wanted.depth = 8;
+  int count = 0;
+  XVisualInfo* visual = XGetVisualInfo(display, VisualDepthMask, &wanted, &count);
+  ASSERT_GT(count, 0);
+  constexpr int pixel = 200;
+  const auto store = [&](Colormap map, unsigned short red, unsigned short green) {
+    XColor color{pixel, red, green, 0, DoRed | DoGreen | DoBlue, 0};
+    XStoreColor(display, map, &color);
+  };
+  XSetWindowAttributes attributes{};
+  const Colormap own = attributes.colormap = XCreateColormap(display, root, visual->visual, AllocAll);
+  const Colormap other = XCreateColormap(display, root, visual->visual, AllocAll);
+  attributes.background_pixel = pixel;
+  const Window window = XCreateWindow(display, root, 100, 100, 50, 50, 0, 8, InputOutput, visual->visual,
+                                      CWColormap | CWBackPixel | CWBorderPixel, &attributes);
+  XFree(visual);
+  XMapWindow(display, window);
+  const auto shown = [&] { return desktop.picture().pixel(120, 120); };
+  store(own, 0xFFFF, 0);
+  EXPECT_EQ(shown(), 0xFF0000u);
+  store(own, 0, 0xFFFF);
+  EXPECT_EQ(shown(), 0x00FF00u);
+  store(other, 0xFFFF, 0xFFFF);
+  XInstallColormap(display, other);
+  EXPECT_EQ(shown(), 0xFFFF00u);
+  XInstallColormap(display, own);
+  EXPECT_EQ(shown(), 0x00FF00u);
+  store(XCopyColormapAndFree(display, own), 0xFFFF, 0);
+  XColor kept{};
+  kept.pixel = pixel;
+  XQueryColor(display, own, &kept);
+  EXPECT_EQ(kept.green, 0xFFFF);
+  XFreeColormap(display, own);  // which the driver has installed
+  EXPECT_NE(shown(), 0u);
 }
 
 // On a display without shutter glasses: the left eye's picture, where the desktop lets it through.

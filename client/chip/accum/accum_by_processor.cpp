@@ -82,7 +82,7 @@ void __glZOXAccumAccumulate(ContextRecord* ctx, AccumBufferRecord* record, float
   readInto(ctx, record, value, addAccum);
 }
 
-// For these the picture would be no help.
+// These do not read the colour buffers, so they need no picture.
 void __glZOXAccumClear(ContextRecord* ctx, AccumBufferRecord* record) { __glClearAccumBuffer(ctx, record); }
 void __glZOXAccumRet(ContextRecord* ctx, AccumBufferRecord* record, float value) {
   __glAccumReturn(ctx, record, value);

@@ -34,7 +34,8 @@ constexpr Operation accumulates{INTERNAL_ACCUMULATE, BLIT_SECOND_COORDS | intoAc
 
 bool isOnChip(const DrawBuf* buffer) { return buffer && buffer->hasMemory && buffer->renderable && !buffer->mapped; }
 
-// The clip box in a buffer's own pixels. Rows of both drawables count from the top, but windows end where they end.
+// The clip box in a buffer's own pixels. Where rows count from the top, the difference of the two drawables' heights is
+// added.
 SurfaceRectangle clipBoxIn(const ContextRecord* ctx, const GLDrawable* drawable, const DrawBuf* buffer) {
   const auto& clip = ctx->vertex.transform.clipBox;
   int x = -int(ctx->entry.originX), y = -int(ctx->entry.originY);
@@ -112,7 +113,7 @@ std::uint32_t* __TavikAccumBlt(GLDrawable* drawable, std::uint32_t* out, BlitReq
         return SurfaceRectangle{all.x0 + x, all.y0 + y, all.x0 + x + width, all.y0 + y + height};
       };
       BltSurface read = from, written = to;
-      // Windows are clipped where they are on the screen, so that one stays whole.
+      // A window's surface is not cut, because its clip rectangles count from the screen's corner.
       written.rectangle = partOf(target);
       if (!cutSurface(read, partOf(source)) || (to.kind == GL_ACCUM && !cutSurface(written, partOf(target)))) continue;
       BlitRequest part = *request;
@@ -127,14 +128,14 @@ void draw(ContextRecord* ctx, const Operation& operation, const float (&value)[4
   SurfaceRectangle source = clipBoxIn(ctx, from.drawable, from.buffer), target = clipBoxIn(ctx, to.drawable, to.buffer);
   if (!tnxX11RestrictCopyRegionToDrawable(&source, &target, from.buffer, to.buffer)) return;
   BltSurface read = surfaceOf(from, source), written = surfaceOf(to, target);
-  // What a window without alpha keeps in its place is nobody's business.
+  // What a window without alpha keeps in its place must not be read.
   if (read.kind == GL_COLOR && read.glFormat == GL_BGRA && !ctx->procs.readBufferRecord->bits[3])
     read.glFormat = GL_BGR;
   BlitRequest request{.source = &read, .destination = &written};
   request.flags = operation.flags | BLIT_OWN_SHADER | BLIT_UPRIGHT;
 
   __glZOXSubmitBM(ctx);
-  // The accumulation buffer has no other windows in it.
+  // The accumulation buffer belongs to this window alone, so clip rectangles are not needed.
   bool& noClip = ctx->chipContext.commands.noClip;
   const bool saved = std::exchange(noClip, noClip || written.kind == GL_ACCUM);
   {
@@ -153,15 +154,17 @@ void draw(ContextRecord* ctx, const Operation& operation, float value, const Sid
   draw(ctx, operation, {value, value, value, value}, from, to);
 }
 
-Side accumOf(const ContextRecord* ctx, const AccumBufferRecord* record) { return {drawWindow(ctx).drawable, record->surface}; }
+Side accumOf(const ContextRecord* ctx, const AccumBufferRecord* record) {
+  return {drawWindow(ctx).drawable, record->surface};
+}
 
 // With what the read buffer shows. False: the chip cannot read it.
 bool drawFromColors(ContextRecord* ctx, const AccumBufferRecord* record, const Operation& operation, float value) {
-  const ResolvedReadBuffer resolved(ctx, GL_RGBA);
+  GLDrawable* const drawable = readWindow(ctx).drawable;
+  const ResolvedReadBuffer resolved(ctx, GL_RGBA, 0, 0, drawable->width, drawable->height);
   const ColorBufferRecord* source = ctx->procs.readBufferRecord;
   if (!source || !source->surface) return true;
   if (!isOnChip(record->surface) || !isOnChip(source->surface)) return false;
-  GLDrawable* const drawable = readWindow(ctx).drawable;
   gatherFromSecondGpu(ctx, GL_RGBA, 0, 0, drawable->width, drawable->height);
   draw(ctx, operation, value, {drawable, source->surface}, accumOf(ctx, record));
   return true;

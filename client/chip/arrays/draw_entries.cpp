@@ -50,7 +50,7 @@ bool isCurved(const ContextRecord* ctx, GLenum mode) {
          (mode == GL_TRIANGLES || mode == GL_TRIANGLE_STRIP || mode == GL_TRIANGLE_FAN);
 }
 
-// Only glBegin's road knows edge flags.
+// Must the draw be replayed in immediate mode, vertex by vertex? Only that handles edge flags.
 bool needsReplay(const ContextRecord* ctx, GLenum mode) {
   const TransformPath& path = ctx->chipContext.path;
   const bool edgesVary = ctx->vertex.arrays.enableMask >> ARRAY_EDGE_FLAG & 1 || !ctx->attribs.current.edgeFlag;
@@ -67,7 +67,8 @@ VertexRoute routeOf(Road road) {
 
 Road roadOf(const ContextRecord* ctx, GLenum mode, bool elementBuffer) {
   if (needsReplay(ctx, mode)) return Road::replay;
-  // Only the driver's own programs take corners, and those in the shader language do not either.
+  // The vertex engine gets the corners of curved triangles. Only fixed-function programs can take those, and not when
+  // they are made in the shader language (ilVertexShader).
   if (isCurved(ctx, mode)) {
     const bool programmed = vertexStageProgrammed(ctx);
     return ctx->options.ilVertexShader || programmed || ctx->chipContext.path.patchesRefused ? Road::replay
@@ -78,7 +79,7 @@ Road roadOf(const ContextRecord* ctx, GLenum mode, bool elementBuffer) {
   return ctx->chipContext.arrays.format == noVertexFormat || streams ? Road::streams : Road::emitter;
 }
 
-// Brings the state up to date for a draw. Null: the call belongs to whoever is in the slot now.
+// Brings the state up to date for a draw. Null: validation has put another routine into the slot, which takes the call.
 template <class Entry>
 std::optional<Road> prepare(ContextRecord* ctx, GLenum mode, bool elementBuffer, Entry DispatchTable::*slot,
                             Entry self) {
@@ -380,8 +381,8 @@ void __glim_TavikTCLDrawElementsFastPathDoom3(GLenum mode, GLsizei count, GLenum
   drawElements(mode, count, type, indices, self);
 }
 
-// Arrays of no format with an emitter. The processor can read a buffer object only when the chip has done with it: what
-// is written of the primitive goes on in another command buffer.
+// For arrays whose format has no emitter. The processor can read a buffer object only when the chip has done with it,
+// so an open primitive first moves on to another command buffer.
 void __glim_TavikTCLArrayElement(GLint i) {
   ContextRecord* ctx = currentContext();
   const BuffersInUse lock(ctx);

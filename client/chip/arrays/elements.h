@@ -38,6 +38,7 @@ inline void commitDraw(ContextRecord* ctx, std::uint32_t* end) {
   CommandBuffer& commands = ctx->chipContext.commands;
   __TavikZFillPassRecordDraw(ctx, commands.write, static_cast<std::uint32_t>(end - commands.write));
   commands.write = end;
-  // The vertices' colours took the current one's place, and the fast path's glColor4fv leaves out what it sent last.
+  // The vertices' colours have replaced the current colour on the chip. The fast path's glColor4fv leaves out a colour
+  // that equals the current one, so it must know of them.
   if (ctx->path.applicationFastPath) __TavikUpdateDeferredState(ctx);
 }

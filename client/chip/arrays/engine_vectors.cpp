@@ -28,16 +28,22 @@ extern "C" {
 void __TavikTCLUpdateUserClipPlanes(ContextRecord* ctx) {
   const std::uint32_t enabled = clipPlanesInEffect(ctx);
   TransformAttribs& planes = ctx->attribs.transform;
-  TransformRecord* projection = ctx->vertex.transform.projection;
+  TransformState& transform = ctx->vertex.transform;
+  TransformRecord* projection = transform.projection;
   if (enabled) {
     if (projection->updateInverse) {
       __glInvertTransposeMatrix(&projection->inverseTranspose, &projection->matrix);
       ctx->procs.pickInvTransposeProcs(ctx, &projection->inverseTranspose);
       projection->updateInverse = 0;
     }
-    for (int i = 0; i < maxClipPlanes; ++i)
-      projection->inverseTranspose.xf4(planes.clipClipPlanes[i], planes.eyeClipPlanes[i],
-                                       &projection->inverseTranspose);
+    Matrix correction;
+    __glMakeIdentity(&correction);
+    if (transform.viewportCorrected) __glInvertTransposeMatrix(&correction, &transform.viewportCorrection);
+    for (int i = 0; i < maxClipPlanes; ++i) {
+      float(&plane)[4] = planes.clipClipPlanes[i];
+      projection->inverseTranspose.xf4(plane, planes.eyeClipPlanes[i], &projection->inverseTranspose);
+      if (transform.viewportCorrected) __glXForm4(plane, plane, &correction);
+    }
   }
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const std::uint32_t changed = ctx->dirty.dirtyClipPlanes & CLIP_PLANES_ALL;

@@ -4,11 +4,11 @@
 
 #include "client/context/context.h"
 
-// Is it on, and is nothing in its way?
+// Is the fast path on, and does the present state allow it?
 bool onFastPath(const ContextRecord* ctx);
 // Puts the entries into the table, or the usual ones back.
 void installFastPath(ContextRecord* ctx);
-// Does the table have the others?
+// Must installFastPath run, because the answer of onFastPath has changed since the table was filled?
 bool fastPathChanged(const ContextRecord* ctx);
 
 extern "C" {

@@ -106,10 +106,10 @@ void drawElements(ContextRecord* ctx, DrawElementsEmitter self, GLenum mode, GLs
   commitDraw(ctx, writeRegister(out, REG_PRIMITIVE_END, 0));
 }
 
-// Its attributes stay the current ones, which whoever asks reads back from the packets.
+// Its attributes stay the current ones, which are read back from the packets when they are asked for.
 template <class F>
 void arrayElement(ContextRecord* ctx, GLint i) {
-  // The arrays may be others by now; glBegin would have found out.
+  // The arrays may have changed since this entry was chosen: glArrayElement itself does not validate.
   if (ctx->dirty.validateNeeded || !hasElements(ctx->vertex.arrays, F::form)) [[unlikely]]
     return __glim_ArrayElement(i);
   const Sources from(ctx->vertex.arrays);

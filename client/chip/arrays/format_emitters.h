@@ -6,21 +6,39 @@
 // A format's number: 1 positions are doubles; 2, 4, 6 colours of four bytes, three floats, four floats; 8 normals;
 // 16 coordinates of the first texture unit.
 // PACKED: their draws go in larger packets than one for each attribute.
-#define VERTEX_FORMATS(FORMAT)                                                                                         \
-  FORMAT(0, V3F, PACKED)                                                                                               \
-  FORMAT(1, V3D, SINGLE)                                                                                               \
-  FORMAT(2, V3FC4UB, SINGLE)                                                                                           \
-  FORMAT(3, V3DC4UB, SINGLE)                                                                                           \
-  FORMAT(4, V3FC3F, SINGLE) FORMAT(5, V3DC3F, SINGLE) FORMAT(6, V3FC4F, SINGLE) FORMAT(7, V3DC4F, SINGLE)              \
-      FORMAT(8, V3FN3F, PACKED) FORMAT(9, V3DN3F, SINGLE) FORMAT(10, V3FN3FC4UB, SINGLE)                               \
-          FORMAT(11, V3DN3FC4UB, SINGLE) FORMAT(12, V3FN3FC3F, SINGLE) FORMAT(13, V3DN3FC3F, SINGLE)                   \
-              FORMAT(14, V3FN3FC4F, SINGLE) FORMAT(15, V3DN3FC4F, SINGLE) FORMAT(16, V3FT02F, SINGLE)                  \
-                  FORMAT(17, V3DT02F, SINGLE) FORMAT(18, V3FC4UBT02F, SINGLE) FORMAT(19, V3DC4UBT02F, SINGLE)          \
-                      FORMAT(20, V3FC3FT02F, SINGLE) FORMAT(21, V3DC3FT02F, SINGLE) FORMAT(22, V3FC4FT02F, SINGLE)     \
-                          FORMAT(23, V3DC4FT02F, SINGLE) FORMAT(24, V3FN3FT02F, SINGLE) FORMAT(25, V3DN3FT02F, SINGLE) \
-                              FORMAT(26, V3FN3FC4UBT02F, SINGLE) FORMAT(27, V3DN3FC4UBT02F, SINGLE)                    \
-                                  FORMAT(28, V3FN3FC3FT02F, SINGLE) FORMAT(29, V3DN3FC3FT02F, SINGLE)                  \
-                                      FORMAT(30, V3FN3FC4FT02F, SINGLE) FORMAT(31, V3DN3FC4FT02F, SINGLE)
+#define VERTEX_FORMATS(FORMAT)       \
+  FORMAT(0, V3F, PACKED)             \
+  FORMAT(1, V3D, SINGLE)             \
+  FORMAT(2, V3FC4UB, SINGLE)         \
+  FORMAT(3, V3DC4UB, SINGLE)         \
+  FORMAT(4, V3FC3F, SINGLE)          \
+  FORMAT(5, V3DC3F, SINGLE)          \
+  FORMAT(6, V3FC4F, SINGLE)          \
+  FORMAT(7, V3DC4F, SINGLE)          \
+  FORMAT(8, V3FN3F, PACKED)          \
+  FORMAT(9, V3DN3F, SINGLE)          \
+  FORMAT(10, V3FN3FC4UB, SINGLE)     \
+  FORMAT(11, V3DN3FC4UB, SINGLE)     \
+  FORMAT(12, V3FN3FC3F, SINGLE)      \
+  FORMAT(13, V3DN3FC3F, SINGLE)      \
+  FORMAT(14, V3FN3FC4F, SINGLE)      \
+  FORMAT(15, V3DN3FC4F, SINGLE)      \
+  FORMAT(16, V3FT02F, SINGLE)        \
+  FORMAT(17, V3DT02F, SINGLE)        \
+  FORMAT(18, V3FC4UBT02F, SINGLE)    \
+  FORMAT(19, V3DC4UBT02F, SINGLE)    \
+  FORMAT(20, V3FC3FT02F, SINGLE)     \
+  FORMAT(21, V3DC3FT02F, SINGLE)     \
+  FORMAT(22, V3FC4FT02F, SINGLE)     \
+  FORMAT(23, V3DC4FT02F, SINGLE)     \
+  FORMAT(24, V3FN3FT02F, SINGLE)     \
+  FORMAT(25, V3DN3FT02F, SINGLE)     \
+  FORMAT(26, V3FN3FC4UBT02F, SINGLE) \
+  FORMAT(27, V3DN3FC4UBT02F, SINGLE) \
+  FORMAT(28, V3FN3FC3FT02F, SINGLE)  \
+  FORMAT(29, V3DN3FC3FT02F, SINGLE)  \
+  FORMAT(30, V3FN3FC4FT02F, SINGLE)  \
+  FORMAT(31, V3DN3FC4FT02F, SINGLE)
 
 using DrawArraysEmitter = void (*)(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count);
 using MultiDrawArraysEmitter = void (*)(ContextRecord* ctx, GLenum mode, const GLint* firsts, const GLsizei* counts,

@@ -65,19 +65,18 @@ void end(ContextRecord* ctx) {
   noteTimmoInputs(ctx);
 }
 
-// The inputs are the same where nothing makes a vertex: the programs made for them are kept.
+// Appended even if no array brings positions: the inputs stay the same, and so do the programs made for them.
 void appendPosition(ContextRecord* ctx, int input) {
   append(ctx, {ARRAY_VERTEX, input, ctx->attribs.current.genericAttrib[0], 4,
                ctx->vertex.arrays.arrays[ARRAY_VERTEX].normalized != 0});
   if (vertexSource(ctx) == VertexSource::none) ctx->chipContext.arrays.available = false;
 }
 
-// What an array has too few of would be 1 for the chip; the units keep the weights that they have.
-void appendWeights(ContextRecord* ctx, int input) {
-  const int units = static_cast<int>(ctx->chipContext.path.blendWeights);
+// The chip completes an array's weights by 1, GL as completeWeights does: such vertices come from the processor.
+void appendWeights(ContextRecord* ctx, int input, int units) {
   append(ctx, {ARRAY_WEIGHT, input, ctx->attribs.current.weight, units, true, units});
   const VertexArrayState& arrays = ctx->vertex.arrays;
-  if (arrays.enableMask >> ARRAY_WEIGHT & 1 && arrays.arrays[ARRAY_WEIGHT].size < units)
+  if (isArrayOn(arrays, ARRAY_WEIGHT) && arrays.arrays[ARRAY_WEIGHT].size < units)
     ctx->chipContext.arrays.available = false;
 }
 
@@ -122,7 +121,8 @@ void __TavikTCLPickVertexArrayProcs(ContextRecord* ctx) {
   const auto take = [&](int attribute) { return inputOf[attribute] = next++; };
   const auto has = [&](std::uint32_t input) { return (layout.arrays & input) != 0; };
   appendPosition(ctx, take(STREAM_POSITION));
-  if (has(INPUT_WEIGHTS)) appendWeights(ctx, take(STREAM_WEIGHTS));
+  if (has(INPUT_WEIGHTS))
+    appendWeights(ctx, take(STREAM_WEIGHTS), static_cast<int>(ctx->chipContext.path.blendWeights));
   if (has(INPUT_NORMAL)) __TavikTCLAddNormalArrayNode(ctx, take(STREAM_NORMAL));
   if (has(INPUT_COLOR)) __TavikTCLAddColorArrayNode(ctx, take(STREAM_COLOR));
   if (has(INPUT_SECONDARY))
@@ -157,8 +157,6 @@ void __TavikGLSLPickVertexArrayProcs(ContextRecord* ctx) {
         return {current.secondaryColor, 3};
       case ARRAY_FOG_COORD:
         return {&current.fogCoord, 1};
-      case ARRAY_WEIGHT:
-        return {current.weight, 4};
       default:
         return {current.texCoord[input.array - ARRAY_TEX_COORD], 4};
     }
@@ -169,11 +167,16 @@ void __TavikGLSLPickVertexArrayProcs(ContextRecord* ctx) {
   for (const ProgramInput& input : inputs) {
     list.inputOf[next] = input.input;
     const bool generic = input.attribute >= 0 || input.array == ARRAY_VERTEX || input.value;
-    const bool normalised = generic ? ctx->vertex.arrays.arrays[input.array].normalized != 0
-                                    : input.array == ARRAY_NORMAL || input.array == ARRAY_COLOR ||
-                                          input.array == ARRAY_SECONDARY_COLOR || input.array == ARRAY_WEIGHT;
+    const bool normalised =
+        generic ? ctx->vertex.arrays.arrays[input.array].normalized != 0
+                : input.array == ARRAY_NORMAL || input.array == ARRAY_COLOR || input.array == ARRAY_SECONDARY_COLOR;
     if (input.array == ARRAY_VERTEX) {
       appendPosition(ctx, next++);
+    } else if (input.array == ARRAY_WEIGHT) {
+      appendWeights(ctx, next++, 4);
+      // Of four weights with a fixed sum the last one is not read either.
+      if (isArrayOn(ctx->vertex.arrays, ARRAY_WEIGHT) && ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY])
+        ctx->chipContext.arrays.available = false;
     } else {
       const auto [value, count] = currentOf(input);
       append(ctx, {input.array, next++, value, count, normalised});

@@ -31,67 +31,112 @@ VERTEX_FORMS(FORM)
 #define FORM(form) std::remove_pointer_t<decltype(DispatchTable::Material##form)> __glim_TavikTCLVcacheMaterial##form;
 FORM(f)
 FORM(fv)
-FORM(i) FORM(iv)
+FORM(i)
+FORM(iv)
 #undef FORM
-    // For polygons that are not filled or are curved: one by one.
-    [[gnu::weak]] void __glim_TavikTCLDrawArrays_Slow(GLenum mode, GLint first, GLsizei count);
+// For polygons that are not filled or are curved: one by one.
+[[gnu::weak]] void __glim_TavikTCLDrawArrays_Slow(GLenum mode, GLint first, GLsizei count);
 [[gnu::weak]] void __glim_TavikTCLDrawElements_Slow(GLenum mode, GLsizei count, GLenum type, const void* indices);
 void __glim_TavikTCLDrawElementArrayZOX_Slow(GLenum mode, GLsizei count);
 void __glim_TavikTCLDrawRangeElementArrayZOX_Slow(GLenum mode, GLuint start, GLuint end, GLsizei count);
 }
 
 // The vertex forms and colours have a choice; these have none.
-#define COORDINATE_NAMES(NAME, size)                                                               \
-  NAME(TexCoord##size##d)                                                                          \
-  NAME(TexCoord##size##dv)                                                                         \
-  NAME(TexCoord##size##f)                                                                          \
-  NAME(TexCoord##size##fv)                                                                         \
-  NAME(TexCoord##size##i)                                                                          \
-  NAME(TexCoord##size##iv)                                                                         \
-  NAME(TexCoord##size##s)                                                                          \
-  NAME(TexCoord##size##sv)                                                                         \
-  NAME(MultiTexCoord##size##dARB)                                                                  \
-  NAME(MultiTexCoord##size##dvARB)                                                                 \
-  NAME(MultiTexCoord##size##fARB)                                                                  \
-  NAME(MultiTexCoord##size##fvARB)                                                                 \
-  NAME(MultiTexCoord##size##iARB) NAME(MultiTexCoord##size##ivARB) NAME(MultiTexCoord##size##sARB) \
-      NAME(MultiTexCoord##size##svARB)
+#define COORDINATE_NAMES(NAME, size) \
+  NAME(TexCoord##size##d)            \
+  NAME(TexCoord##size##dv)           \
+  NAME(TexCoord##size##f)            \
+  NAME(TexCoord##size##fv)           \
+  NAME(TexCoord##size##i)            \
+  NAME(TexCoord##size##iv)           \
+  NAME(TexCoord##size##s)            \
+  NAME(TexCoord##size##sv)           \
+  NAME(MultiTexCoord##size##dARB)    \
+  NAME(MultiTexCoord##size##dvARB)   \
+  NAME(MultiTexCoord##size##fARB)    \
+  NAME(MultiTexCoord##size##fvARB)   \
+  NAME(MultiTexCoord##size##iARB)    \
+  NAME(MultiTexCoord##size##ivARB)   \
+  NAME(MultiTexCoord##size##sARB)    \
+  NAME(MultiTexCoord##size##svARB)
 #define STREAM_NAMES(NAME, size)  \
   NAME(VertexStream##size##sZOX)  \
   NAME(VertexStream##size##svZOX) \
   NAME(VertexStream##size##iZOX)  \
   NAME(VertexStream##size##ivZOX) \
   NAME(VertexStream##size##fZOX)  \
-  NAME(VertexStream##size##fvZOX) NAME(VertexStream##size##dZOX) NAME(VertexStream##size##dvZOX)
-#define ATTRIBUTE_NAMES(NAME)                                                                                          \
-  NAME(EdgeFlag)                                                                                                       \
-  NAME(EdgeFlagv)                                                                                                      \
-  NAME(Materialf)                                                                                                      \
-  NAME(Materialfv)                                                                                                     \
-  NAME(Materiali)                                                                                                      \
-  NAME(Materialiv)                                                                                                     \
-  NAME(Normal3b)                                                                                                       \
-  NAME(Normal3bv)                                                                                                      \
-  NAME(Normal3d)                                                                                                       \
-  NAME(Normal3dv)                                                                                                      \
-  NAME(Normal3f)                                                                                                       \
-  NAME(Normal3fv)                                                                                                      \
-  NAME(Normal3i) NAME(Normal3iv) NAME(Normal3s) NAME(Normal3sv) COORDINATE_NAMES(NAME, 1) COORDINATE_NAMES(NAME, 2)    \
-      COORDINATE_NAMES(NAME, 3) COORDINATE_NAMES(NAME, 4) NAME(SecondaryColor3bEXT) NAME(SecondaryColor3bvEXT)         \
-          NAME(SecondaryColor3dEXT) NAME(SecondaryColor3dvEXT) NAME(SecondaryColor3fEXT) NAME(SecondaryColor3fvEXT)    \
-              NAME(SecondaryColor3iEXT) NAME(SecondaryColor3ivEXT) NAME(SecondaryColor3sEXT)                           \
-                  NAME(SecondaryColor3svEXT) NAME(SecondaryColor3ubEXT) NAME(SecondaryColor3ubvEXT)                    \
-                      NAME(SecondaryColor3uiEXT) NAME(SecondaryColor3uivEXT) NAME(SecondaryColor3usEXT)                \
-                          NAME(SecondaryColor3usvEXT) NAME(WeightbvARB) NAME(WeightsvARB) NAME(WeightivARB)            \
-                              NAME(WeightfvARB) NAME(WeightdvARB) NAME(WeightubvARB) NAME(WeightusvARB)                \
-                                  NAME(WeightuivARB) STREAM_NAMES(NAME, 2) STREAM_NAMES(NAME, 3) STREAM_NAMES(NAME, 4) \
-                                      NAME(NormalStream3bZOX) NAME(NormalStream3bvZOX) NAME(NormalStream3sZOX)         \
-                                          NAME(NormalStream3svZOX) NAME(NormalStream3iZOX) NAME(NormalStream3ivZOX)    \
-                                              NAME(NormalStream3fZOX) NAME(NormalStream3fvZOX) NAME(NormalStream3dZOX) \
-                                                  NAME(NormalStream3dvZOX) NAME(FogCoordfEXT) NAME(FogCoordfvEXT)      \
-                                                      NAME(FogCoorddEXT) NAME(FogCoorddvEXT)
-#define DRAW_NAMES(NAME) NAME(DrawRangeElements) NAME(DrawRangeElementsEXT)
-#define ARRAY_ELEMENT_NAMES(NAME) NAME(ArrayElement) NAME(MultiDrawArraysEXT) NAME(MultiDrawElementsEXT)
+  NAME(VertexStream##size##fvZOX) \
+  NAME(VertexStream##size##dZOX)  \
+  NAME(VertexStream##size##dvZOX)
+#define ATTRIBUTE_NAMES(NAME) \
+  NAME(EdgeFlag)              \
+  NAME(EdgeFlagv)             \
+  NAME(Materialf)             \
+  NAME(Materialfv)            \
+  NAME(Materiali)             \
+  NAME(Materialiv)            \
+  NAME(Normal3b)              \
+  NAME(Normal3bv)             \
+  NAME(Normal3d)              \
+  NAME(Normal3dv)             \
+  NAME(Normal3f)              \
+  NAME(Normal3fv)             \
+  NAME(Normal3i)              \
+  NAME(Normal3iv)             \
+  NAME(Normal3s)              \
+  NAME(Normal3sv)             \
+  COORDINATE_NAMES(NAME, 1)   \
+  COORDINATE_NAMES(NAME, 2)   \
+  COORDINATE_NAMES(NAME, 3)   \
+  COORDINATE_NAMES(NAME, 4)   \
+  NAME(SecondaryColor3bEXT)   \
+  NAME(SecondaryColor3bvEXT)  \
+  NAME(SecondaryColor3dEXT)   \
+  NAME(SecondaryColor3dvEXT)  \
+  NAME(SecondaryColor3fEXT)   \
+  NAME(SecondaryColor3fvEXT)  \
+  NAME(SecondaryColor3iEXT)   \
+  NAME(SecondaryColor3ivEXT)  \
+  NAME(SecondaryColor3sEXT)   \
+  NAME(SecondaryColor3svEXT)  \
+  NAME(SecondaryColor3ubEXT)  \
+  NAME(SecondaryColor3ubvEXT) \
+  NAME(SecondaryColor3uiEXT)  \
+  NAME(SecondaryColor3uivEXT) \
+  NAME(SecondaryColor3usEXT)  \
+  NAME(SecondaryColor3usvEXT) \
+  NAME(WeightbvARB)           \
+  NAME(WeightsvARB)           \
+  NAME(WeightivARB)           \
+  NAME(WeightfvARB)           \
+  NAME(WeightdvARB)           \
+  NAME(WeightubvARB)          \
+  NAME(WeightusvARB)          \
+  NAME(WeightuivARB)          \
+  STREAM_NAMES(NAME, 2)       \
+  STREAM_NAMES(NAME, 3)       \
+  STREAM_NAMES(NAME, 4)       \
+  NAME(NormalStream3bZOX)     \
+  NAME(NormalStream3bvZOX)    \
+  NAME(NormalStream3sZOX)     \
+  NAME(NormalStream3svZOX)    \
+  NAME(NormalStream3iZOX)     \
+  NAME(NormalStream3ivZOX)    \
+  NAME(NormalStream3fZOX)     \
+  NAME(NormalStream3fvZOX)    \
+  NAME(NormalStream3dZOX)     \
+  NAME(NormalStream3dvZOX)    \
+  NAME(FogCoordfEXT)          \
+  NAME(FogCoordfvEXT)         \
+  NAME(FogCoorddEXT)          \
+  NAME(FogCoorddvEXT)
+#define DRAW_NAMES(NAME)  \
+  NAME(DrawRangeElements) \
+  NAME(DrawRangeElementsEXT)
+#define ARRAY_ELEMENT_NAMES(NAME) \
+  NAME(ArrayElement)              \
+  NAME(MultiDrawArraysEXT)        \
+  NAME(MultiDrawElementsEXT)
 
 namespace {
 
@@ -177,7 +222,8 @@ bool isGathering(const DispatchTable& table) {
 }
 
 // Nothing is written before glEnd, so the attributes stay with the processor.
-void keepAttributes(DispatchTable& table) {
+void keepAttributes(ContextRecord* ctx, DispatchTable& table) {
+  __TavikUpdateDeferredState(ctx);  // values in packets would come back over those that are set from now on
   const DispatchTable& generic = __glImmedState;
 #define NAME(name) table.name = generic.name;
   ATTRIBUTE_NAMES(NAME)
@@ -210,7 +256,7 @@ void __TavikTCLPickProcTableForVcache(ContextRecord* ctx) {
 #undef NAME
   table.DrawElementsTNX = __glim_TavikDrawElementsTNX;
   table.DrawWireTrianglesTNX = __glim_TavikDrawWireTrianglesTNX;
-  keepAttributes(table);
+  keepAttributes(ctx, table);
 #define NAME(name) table.name = __glim_TavikTCLVcache##name;
 #define FORM(form) NAME(Vertex##form)
   VERTEX_FORMS(FORM)
@@ -218,9 +264,11 @@ void __TavikTCLPickProcTableForVcache(ContextRecord* ctx) {
   NAME(Materialf)
   NAME(Materialfv)
   NAME(Materiali)
-  NAME(Materialiv) NAME(EdgeFlag) NAME(EdgeFlagv)
+  NAME(Materialiv)
+  NAME(EdgeFlag)
+  NAME(EdgeFlagv)
 #undef NAME
-      installArrayElement(ctx);
+  installArrayElement(ctx);
   install(ctx);
 }
 
@@ -259,7 +307,7 @@ void __TavikTCLResetProcTable(ContextRecord* ctx) {
   __TavikInitHardwareStateMachineNonTCL(ctx);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
   const DispatchTable& generic = __glImmedState;
-  keepAttributes(table);
+  keepAttributes(ctx, table);
 #define NAME(name) table.name = generic.name;
   NAME(DrawElementsTNX)
   NAME(DrawWireTrianglesTNX)

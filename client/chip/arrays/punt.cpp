@@ -42,7 +42,7 @@ extern "C" int __TavikTCLPunt(ContextRecord* ctx) {
   chip.passThrough = false;
   chip.path.formatChanged = true;
   if (ctx->chip.reloadVertexState) ctx->chip.reloadVertexState(ctx);
-  // What changed meanwhile only the processor has heard of.
+  // Changes of the vertex program since the switch have reached the software transform only.
   if (vertexShaderInUse(ctx)) {
     queueGroup(ctx, DIRTY_VERTEX_PROGRAM);
     ctx->dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_BINDING;

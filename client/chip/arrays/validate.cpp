@@ -58,8 +58,7 @@ void markChangedGroup(ContextRecord* ctx, DirtyA group) {
 // --- Matrices ---
 
 void multiplyMatrices(ContextRecord* ctx) {
-  multiplyModelviews(
-      ctx, [](ContextRecord* c, TransformRecord* modelview) { c->procs.pickMatrixProcs(c, &modelview->mvp); });
+  multiplyModelviews(ctx);
 }
 
 void markClipPlanes(ContextRecord* ctx) {
@@ -136,7 +135,7 @@ bool switchCurvedSurfaces(ContextRecord* ctx) {
   path.vertexCacheMode = on;
   ctx->chip.pickProcTable = on ? __TavikTCLPickProcTableForVcache : __TavikTCLPickProcTable;
   ctx->dispatch.immediateDispatch.pickState |= 4;
-  // The chip may not have been asked for patches when their modes were set.
+  // The modes of curved surfaces may have been set while this was off, and the chip has not got them.
   if (on)
     queueGroup(ctx, DIRTY_PN_TRIANGLES);
   else
@@ -210,14 +209,14 @@ void followColorMaterial(ContextRecord* ctx) {
   queueGroup(ctx, DIRTY_MATERIAL);
 }
 
-// Clip planes and fog know the matrix.
+// Clip planes and fog depend on the projection matrix.
 void followProjection(ContextRecord* ctx) {
   if (!(ctx->dirty.dirtyMatrix & MATRIX_PROJECTION)) return;
   if (ctx->attribs.enables.clipPlaneEnables) markClipPlanes(ctx);
   if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) markChangedGroup(ctx, DIRTY_FOG);
 }
 
-// So do lights and generated coordinates.
+// Lights and generated coordinates depend on the modelview matrix.
 void followModelview(ContextRecord* ctx) {
   const bool moved = ctx->dirty.dirtyMatrix & MATRIX_MODELVIEW;
   if (!ctx->chipContext.path.eyeNeeded || !(moved || ctx->dirty.dirtyA & DIRTY_TEXGEN)) return;
@@ -238,7 +237,8 @@ void passFull(ContextRecord* ctx) {
   makeTexturesResident(ctx);
   if (ctx->chip.puntSW) ctx->chip.puntSW(ctx);
   __glGenericPickPhase2Procs(ctx);
-  // Without that test the flag is left from the generic path, and says nothing of this one.
+  // puntSW sets softwareRaster. Without that routine the flag is left over from the generic path and means nothing
+  // here.
   if (ctx->path.softwareRaster && ctx->chip.puntSW) {
     __TavikTCLPunt(ctx);
     clearMasks(ctx);
@@ -275,7 +275,7 @@ void deriveLighting(ContextRecord* ctx) {
   followColorMaterial(ctx);
 }
 
-// Nothing but arrays or images is new. Uniforms queue their constants past the masks.
+// Only arrays or images have changed. Groups still run, because uniforms queue their constants without dirty bits.
 Result sendQueued(ContextRecord* ctx) {
   runGroups(ctx);
   followFixedFragments(ctx);
@@ -409,10 +409,11 @@ void validateTransformPath(ContextRecord* ctx, bool mayBeLittle) {
   refreshProgramInUse(ctx);
   prepareVertexShader(ctx);
   if (changeVertexProcessing(ctx)) return;
-  // A command buffer that began while lighting was off for a moment has none.
+  // A command buffer that was started while lighting was off has no material.
   if (ctx->chipContext.path.materialMissing && latchesMaterial(ctx)) queueGroup(ctx, DIRTY_MATERIAL);
   if (mayBeLittle && changesLittle(ctx)) return passLittle(ctx);
-  // Each further round follows from something that the one before has settled, so there are few.
+  // A pass asks for another round when it finds that a full pick is due, for instance because a texture has no room on
+  // the chip.
   for (int round = 0; round < 4; round++)
     if (validateOnce(ctx) == Result::done) return;
   ctx->dirty.set(DIRTY_FULL_PICK);
@@ -422,7 +423,7 @@ void validateTransformPath(ContextRecord* ctx, bool mayBeLittle) {
 
 }  // namespace
 
-// For ARB programs and vertex shaders it is the same: the passes ask what stands in the vertices' way.
+// The entries for ARB programs and vertex shaders do the same: the passes themselves ask what runs in the vertex stage.
 extern "C" {
 void __TavikTCLValidate(ContextRecord* ctx) { validateTransformPath(ctx, false); }
 void __TavikTCLVSValidate(ContextRecord* ctx) { validateTransformPath(ctx, false); }

@@ -24,7 +24,8 @@ std::uint32_t colorsOf(const ContextRecord* ctx) {
       (lighting && ctx->attribs.lighting.separateSpecular))
     outputs |= OUTPUT_SECONDARY;
   if (lighting && ctx->attribs.lighting.twoSide) outputs |= OUTPUT_BACK;
-  // Only the programs of points write a size, and where none is written no other output may wait for one.
+  // The output may be on only if the program writes it. Of those in the shader language, only the programs for points
+  // do.
   const TransformPath& path = ctx->chipContext.path;
   if (path.pointSizeOutput && (path.emulationMode == 2 || !ctx->options.ilVertexShader)) outputs |= OUTPUT_POINT_SIZE;
   return outputs;

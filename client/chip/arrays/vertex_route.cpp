@@ -7,6 +7,7 @@
 #include "client/context/chip/validation.h"
 #include "client/context/shaders/self_check.h"
 #include "client/context/timmo/timmo_state.h"
+#include "client/state/second_validation.h"
 #include "client/state/stages.h"
 
 bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode) {
@@ -22,6 +23,7 @@ bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode) {
   ctx->procs.validate(ctx);
   path.validatingFromDraw = false;
   checkProgramsInUse(ctx);
+  checkValidation(ctx, mode, prepareEmulation);
   return true;
 }
 
@@ -61,7 +63,8 @@ void prepareEmulation(ContextRecord* ctx, GLenum mode) {
   const std::uint32_t& sets = ctx->chipContext.shadow[REG_VERTEX_OUTPUT_1];
   const std::uint32_t before = sets;
   ctx->chip.stippleValidatePrim(ctx, mode);
-  // The engine's own programs number their outputs: a set more or less takes another program.
+  // Programs in the engine's own instructions number their outputs, so another number of texture sets needs another
+  // program.
   TransformPath& path = ctx->chipContext.path;
   if (sets == before || ctx->options.ilVertexShader || vertexStageProgrammed(ctx)) return;
   path.validatingFromDraw = true;

@@ -21,7 +21,7 @@ void __TavikDrawClearRect(ContextRecord* ctx, const GLDrawable* drawable, const 
   // The chip's constants are shorter than floats: a colour half way between two steps would become the lower one, and
   // the higher one in a polygon.
   if (const ColorBufferRecord* record = ctx->procs.drawBufferRecord[0];
-      record && !record->isFloat && record->bitsPerPixel <= 32 && ctx->misc.visual.colorIndexMode <= 0)
+      record && !record->isWide() && ctx->misc.visual.colorIndexMode <= 0)
     for (int c = 0; c < 4; ++c)
       color[c] = std::floor(std::clamp(color[c], 0.0f, 1.0f) * record->scale[c] + 0.5f) / record->scale[c];
   const bool inScreen = !target->windowSized;
@@ -34,7 +34,7 @@ void __TavikDrawClearRect(ContextRecord* ctx, const GLDrawable* drawable, const 
 // Windows with several samples a pixel are cleared as a whole by marking their blocks.
 bool clearsByMask(const ContextRecord* ctx, const GLDrawable* drawable, const SurfaceRectangle& part) {
   if (!drawable->multisampled() || !__glDevice->asic.has(SUPPORT_COLOR_MASK) || ctx->path.softwareRaster ||
-      ctx->attribs.colorBuffer.colorMaskBits != 0xF || part.x0 > 0 || part.y0 > 0 || part.x1 < drawable->width ||
+      ctx->attribs.colorBuffer.colorMaskBits() != 0xF || part.x0 > 0 || part.y0 > 0 || part.x1 < drawable->width ||
       part.y1 < drawable->height)
     return false;
   return std::ranges::all_of(ctx->procs.drawSurface, [&](const DrawBuf* buffer) {

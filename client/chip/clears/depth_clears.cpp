@@ -20,7 +20,7 @@
 
 namespace {
 
-// The buffer begins at the drawable's corner, and nobody else draws into it.
+// The buffer begins at the drawable's corner, and no other drawable has a part of it.
 bool isPrivate(const ContextRecord* ctx, const DrawBuf* depth) { return depth && depth->windowSized; }
 
 // What the scissor lets through, in pixels of the drawable.
@@ -64,7 +64,7 @@ std::uint32_t* writeHiZClear(ContextRecord* ctx, std::uint32_t* out, const DrawB
 }
 constexpr std::uint32_t hiZClearRoom = 6;
 
-// What every fragment passes that the depth test in force may pass.
+// The coarse depth that rejects no fragment which the present depth test could pass.
 std::uint32_t coarseLimit(const ContextRecord* ctx) {
   const GLenum function = ctx->attribs.depth.func;
   if (function == GL_ALWAYS) return ctx->chipContext.shadow[REG_HIZ_CONTROL] & 2 ? 0 : ~0u;

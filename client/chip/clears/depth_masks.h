@@ -1,5 +1,5 @@
 // The mask memory beside a depth buffer: for every block of pixels it says whether the block holds the clear value and
-// nothing else yet. Before anybody but the 3D engine looks at the buffer, such blocks have to be made real.
+// nothing else yet. Before anything but the 3D engine looks at the buffer, such blocks have to be made real.
 #pragma once
 
 #include "client/context/chip/drawable.h"

@@ -78,7 +78,8 @@ void setHiZ(RegisterShadow& shadow, std::uint32_t flags) {
   }
 }
 
-// One output goes into all of the buffers. Behind a gap each has its form, and takes the first one that is written.
+// The chip copies the first output into all bound buffers. Where GL_NONE stands before other buffers (firstStandsIn),
+// each has an output format of its own already.
 void setTargets(ContextRecord* ctx) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   if (ctx->procs.firstStandsIn) return;

@@ -1,5 +1,5 @@
 // The driver's own drawing: clears and fills. It gets a fixed state, whatever the application has set, and the
-// application's state stands again afterwards. In between nobody else may change the image of the registers:
+// application's state stands again afterwards. In between no other code may change the image of the registers:
 //
 // drawRectangles does all of it. By hand:
 //

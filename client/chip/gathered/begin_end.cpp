@@ -94,7 +94,7 @@ constexpr ContextProc TavikVcacheOverflowCarryTable[10] = {
 
 // --- The entry points ---
 
-// False: whoever draws in the present state has taken the call.
+// False: validation has put another routine into the table, and that has taken the call.
 bool prepare(ContextRecord* ctx, GLenum mode, VertexRoute route, decltype(DispatchTable::Begin) self) {
   if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION), false;
   if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM), false;
@@ -127,7 +127,7 @@ void end() {
     draw(ctx);
   }
   if (cache.extras) {
-    // The chip has those of the last vertex.
+    // The chip still has the material of the last vertex.
     cache.saveVertex = cache.savePlain;
     cache.extras = 0;
     __TavikTCLWriteMaterialData(ctx);
@@ -148,7 +148,8 @@ inline void addVertex(const Type* v) {
   ++cache.count;
 }
 
-// Before a program changes what else may differ: from now on every vertex keeps it, also those that are there.
+// Called before the material or the edge flag changes inside a primitive: from now on every vertex keeps its own, also
+// those that are gathered already.
 void keepExtra(ContextRecord* ctx, GatheredExtra extra) {
   TCLVertexCache& cache = *ctx->chipContext.gathered;
   if (!ctx->dirty.inBeginEnd || cache.extras & extra) return;

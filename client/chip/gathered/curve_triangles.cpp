@@ -107,7 +107,7 @@ void drawAsIs(ContextRecord* ctx) {
 
 enum Walk { Tri, TriStrip, TriFan };
 
-// Without normals only what is compiled in is blended.
+// Without normals only the colour and the first two sets of coordinates are interpolated.
 template <bool cubic, bool quadratic, bool normals, Walk walk>
 void subdivide(ContextRecord* ctx) {
   TCLVertexCache& cache = *ctx->chipContext.gathered;

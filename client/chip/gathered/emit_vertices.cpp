@@ -125,7 +125,10 @@ void emit(ContextRecord* ctx) {
 }  // namespace
 
 #define COORDINATES(ROW, number, name, end) \
-  ROW(number, name##end) ROW(number + 1, name##T0##end) ROW(number + 2, name##T0T1##end) ROW(number + 3, name##MT##end)
+  ROW(number, name##end)                    \
+  ROW(number + 1, name##T0##end)            \
+  ROW(number + 2, name##T0T1##end)          \
+  ROW(number + 3, name##MT##end)
 #define ROWS(ROW)                            \
   COORDINATES(ROW, 0, VcacheP0C0, )          \
   COORDINATES(ROW, 4, VcacheP0N0C0C1, )      \

@@ -1,5 +1,5 @@
 // Vertices that wait until their primitive is complete: the road of glBegin while triangles are curved, and while
-// somebody wants the vertices as streams.
+// the vertices are wanted as streams.
 #pragma once
 
 #include "client/context/state/procs.h"

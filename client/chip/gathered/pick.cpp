@@ -39,7 +39,7 @@ struct Needs {
            (fog ? bit(GATHERED_FOG_COORD) : 0);
   }
 
-  // Curved triangles take their shape from the normals, whoever else reads them.
+  // Curved triangles take their shape from the normals, whether these are read otherwise or not.
   SaveVertexProc saveVertex(bool curved) const {
     if (fog) return __glZOXTCLSaveProcTable[72 + (blending ? 1 + streams : 0)];
     const int coordinates = units > 1 ? 2 : units ? 1 : 0;

@@ -1,4 +1,4 @@
-// Gathered vertices as streams, which the chip fetches for one draw. Whoever keeps them can draw them again.
+// Gathered vertices as streams, which the chip fetches for one draw. They can be kept and drawn again.
 #include "client/chip/arrays/stream_packets.h"
 #include "client/chip/gathered/gathered_vertices.h"
 #include "client/context/chip/primitives.h"

@@ -1,4 +1,4 @@
-// glColor and glSecondaryColor. The current colour stays in its packet until somebody asks for it.
+// glColor and glSecondaryColor. The current colour stays in its packet until it is asked for.
 #include "client/chip/immediate/entries.h"
 #include "client/context/shaders/program_inputs.h"
 #include "client/state/stages.h"
@@ -46,7 +46,7 @@ inline void writeSecondaryColor(const Type* c) {
     std::memcpy(copy, color, sizeof color);
     copy[3] = 1;
   }
-  // While vertices are lit the material's ambient colour lies there.
+  // While vertices are lit, the latch of the secondary colour holds the material's ambient colour.
   if (materialIsLatched(ctx)) return;
   ctx->chipContext.path.materialMissing = true;
   if constexpr (std::is_same_v<Type, GLubyte>) {

@@ -12,15 +12,64 @@ extern "C" {
 #include "client/core/gl_entries.def"
 #undef GL_ENTRY
 
-#define VERTEX_FORMS(FORM)                                                                                          \
-  FORM(2d)                                                                                                          \
-  FORM(2dv) FORM(2f) FORM(2fv) FORM(2i) FORM(2iv) FORM(2s) FORM(2sv) FORM(3d) FORM(3dv) FORM(3f) FORM(3fv) FORM(3i) \
-      FORM(3iv) FORM(3s) FORM(3sv) FORM(4d) FORM(4dv) FORM(4f) FORM(4fv) FORM(4i) FORM(4iv) FORM(4s) FORM(4sv)
-#define COLOR_FORMS(FORM)                                                                                              \
-  FORM(3b)                                                                                                             \
-  FORM(3bv) FORM(3d) FORM(3dv) FORM(3f) FORM(3fv) FORM(3i) FORM(3iv) FORM(3s) FORM(3sv) FORM(3ub) FORM(3ubv) FORM(3ui) \
-      FORM(3uiv) FORM(3us) FORM(3usv) FORM(4b) FORM(4bv) FORM(4d) FORM(4dv) FORM(4f) FORM(4fv) FORM(4i) FORM(4iv)      \
-          FORM(4s) FORM(4sv) FORM(4ub) FORM(4ubv) FORM(4ui) FORM(4uiv) FORM(4us) FORM(4usv)
+#define VERTEX_FORMS(FORM) \
+  FORM(2d)                 \
+  FORM(2dv)                \
+  FORM(2f)                 \
+  FORM(2fv)                \
+  FORM(2i)                 \
+  FORM(2iv)                \
+  FORM(2s)                 \
+  FORM(2sv)                \
+  FORM(3d)                 \
+  FORM(3dv)                \
+  FORM(3f)                 \
+  FORM(3fv)                \
+  FORM(3i)                 \
+  FORM(3iv)                \
+  FORM(3s)                 \
+  FORM(3sv)                \
+  FORM(4d)                 \
+  FORM(4dv)                \
+  FORM(4f)                 \
+  FORM(4fv)                \
+  FORM(4i)                 \
+  FORM(4iv)                \
+  FORM(4s)                 \
+  FORM(4sv)
+#define COLOR_FORMS(FORM) \
+  FORM(3b)                \
+  FORM(3bv)               \
+  FORM(3d)                \
+  FORM(3dv)               \
+  FORM(3f)                \
+  FORM(3fv)               \
+  FORM(3i)                \
+  FORM(3iv)               \
+  FORM(3s)                \
+  FORM(3sv)               \
+  FORM(3ub)               \
+  FORM(3ubv)              \
+  FORM(3ui)               \
+  FORM(3uiv)              \
+  FORM(3us)               \
+  FORM(3usv)              \
+  FORM(4b)                \
+  FORM(4bv)               \
+  FORM(4d)                \
+  FORM(4dv)               \
+  FORM(4f)                \
+  FORM(4fv)               \
+  FORM(4i)                \
+  FORM(4iv)               \
+  FORM(4s)                \
+  FORM(4sv)               \
+  FORM(4ub)               \
+  FORM(4ubv)              \
+  FORM(4ui)               \
+  FORM(4uiv)              \
+  FORM(4us)               \
+  FORM(4usv)
 
 // The same, but that they count the vertices of a primitive which may have to go on in another buffer; and colours that
 // the programs' constants follow.
@@ -40,8 +89,8 @@ void __TavikTCLWriteFirstVertex(ContextRecord* ctx);
 void __TavikTCLWriteMaterialData(ContextRecord* ctx);
 }
 
-// Whether vertices are lit by fixed functions. For all others the material's latches are other attributes. When lighting
-// comes on, it gets the whole block.
+// Whether vertices are lit by fixed functions. For all others the material's latches are other attributes. When
+// lighting comes on, it gets the whole block.
 bool latchesMaterial(const ContextRecord* ctx);
 bool materialIsLatched(const ContextRecord* ctx);  // it has got it
 

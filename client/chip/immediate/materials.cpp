@@ -39,13 +39,13 @@ void tellPrograms(ContextRecord* ctx) {
     ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
   }
   if (vertexStageProgrammed(ctx)) markMaterial(ctx);
-  // Shaders have it among their inputs, not always where glMaterial writes.
+  // Vertex shaders read the material as inputs, which can lie in other latches than those that glMaterial writes.
   if (vertexStage(ctx) == VertexStage::shader && ctx->chipContext.path.route == ROUTE_INLINE)
     __TavikTCLVSUpdateCurrentState(ctx);
 }
 
 // False: the change waits for the next validation, for the chip fetches its vertices, or lighting is off, or on only
-// since the last draw: it may change again before anybody has seen that.
+// since the last draw: it may change again before the next draw.
 bool writesNow(ContextRecord* ctx, std::uint32_t parts) {
   if (materialIsLatched(ctx) && ctx->chipContext.path.route == ROUTE_INLINE) return true;
   ctx->dirty.dirtyMaterialParts |= parts;

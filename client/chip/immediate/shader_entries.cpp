@@ -26,7 +26,11 @@ void multiTexCoord(GLenum target, Arguments... arguments) {
 
 }  // namespace
 
-#define TYPES(FORM, size) FORM(size, d, GLdouble) FORM(size, f, GLfloat) FORM(size, i, GLint) FORM(size, s, GLshort)
+#define TYPES(FORM, size) \
+  FORM(size, d, GLdouble) \
+  FORM(size, f, GLfloat)  \
+  FORM(size, i, GLint)    \
+  FORM(size, s, GLshort)
 #define PARAMETERS_1(type) type s
 #define PARAMETERS_2(type) type s, type t
 #define PARAMETERS_3(type) type s, type t, type r
@@ -35,13 +39,13 @@ void multiTexCoord(GLenum target, Arguments... arguments) {
 #define ARGUMENTS_2 s, t
 #define ARGUMENTS_3 s, t, r
 #define ARGUMENTS_4 s, t, r, q
-#define ENTRY(form) __glim_TavikTCLMultiTexCoord##form##ARB, __glim_MultiTexCoord##form##ARB
+#define ROUTINES(form) __glim_TavikTCLMultiTexCoord##form##ARB, __glim_MultiTexCoord##form##ARB
 #define WRAPPERS(size, letter, type)                                                               \
   void __glim_TavikTCLVSMultiTexCoord##size##letter##ARB(GLenum target, PARAMETERS_##size(type)) { \
-    multiTexCoord<ENTRY(size##letter)>(target, ARGUMENTS_##size);                                  \
+    multiTexCoord<ROUTINES(size##letter)>(target, ARGUMENTS_##size);                               \
   }                                                                                                \
   void __glim_TavikTCLVSMultiTexCoord##size##letter##vARB(GLenum target, const type* v) {          \
-    multiTexCoord<ENTRY(size##letter##v)>(target, v);                                              \
+    multiTexCoord<ROUTINES(size##letter##v)>(target, v);                                           \
   }
 
 extern "C" {
@@ -54,6 +58,8 @@ void __TavikTCLILVSPickProcs(ContextRecord* ctx) {
   VertexShaderState& state = shaderState(ctx);
   if (ctx->chipContext.path.gathersVertices() || state.foreignLatches == state.entriesFor) return;
   state.entriesFor = state.foreignLatches;
+  // Values in packets would come back over those that some entries only keep from now on.
+  __TavikUpdateDeferredState(ctx);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
   const auto own = [&state](std::uint32_t latch) { return !(state.foreignLatches & latch); };
 #define CHOOSE(name, latch) table.name = own(latch) ? __glim_TavikTCL##name : __glim_##name;
@@ -73,11 +79,23 @@ void __TavikTCLILVSPickProcs(ContextRecord* ctx) {
   SECONDARY(d)
   SECONDARY(f)
   SECONDARY(i)
-  SECONDARY(s) SECONDARY(ub) SECONDARY(ui) SECONDARY(us)
+  SECONDARY(s)
+  SECONDARY(ub)
+  SECONDARY(ui)
+  SECONDARY(us)
 #define WEIGHT(letter) CHOOSE(Weight##letter##vARB, LATCH_WEIGHTS)
-      WEIGHT(b) WEIGHT(d) WEIGHT(f) WEIGHT(i) WEIGHT(s) WEIGHT(ub) WEIGHT(ui) WEIGHT(us) CHOOSE(FogCoordfEXT, LATCH_FOG)
-          CHOOSE(FogCoordfvEXT, LATCH_FOG) CHOOSE(FogCoorddEXT, LATCH_FOG)
-              CHOOSE(FogCoorddvEXT, LATCH_FOG) if (ctx->dispatch.currentDispatch == &table)
-                  __glSetCurrentDispatch(ctx, &table);
+  WEIGHT(b)
+  WEIGHT(d)
+  WEIGHT(f)
+  WEIGHT(i)
+  WEIGHT(s)
+  WEIGHT(ub)
+  WEIGHT(ui)
+  WEIGHT(us)
+  CHOOSE(FogCoordfEXT, LATCH_FOG)
+  CHOOSE(FogCoordfvEXT, LATCH_FOG)
+  CHOOSE(FogCoorddEXT, LATCH_FOG)
+  CHOOSE(FogCoorddvEXT, LATCH_FOG)
+  if (ctx->dispatch.currentDispatch == &table) __glSetCurrentDispatch(ctx, &table);
 }
 }

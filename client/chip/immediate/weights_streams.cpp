@@ -1,6 +1,7 @@
 // Vertex blending: weights, and positions and normals of further vertex streams.
 #include "client/chip/immediate/entries.h"
 #include "client/context/state/errors.h"
+#include "client/context/vertex/weights.h"
 
 using namespace immediate;
 
@@ -18,18 +19,12 @@ void setWeights(GLint size, const Type* weights) {
   const int units = ctx->limits.vertexUnits;
   const bool unity = ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY];
   if (size < 0 || size > units || (unity && size == units)) return __glSetError(GL_INVALID_VALUE);
-  // With the sum fixed, the last unit gets what the others leave.
-  const int last = unity ? ctx->vertex.transform.activeVertexUnits - 1 : units;
-  float sum = 0;
-  float* stored = ctx->attribs.current.weight;
+  float(&stored)[4] = ctx->attribs.current.weight;
+  for (int i = 0; i < size; i++) stored[i] = normalised(weights[i]);
+  completeWeights(stored, size, unity);
   std::uint32_t* out = ctx->chipContext.commands.write;
-  for (int i = 0; i < size; i++) {
-    stored[i] = normalised(weights[i]);
-    if (i >= last) continue;
-    sum += stored[i];
-    out = writeRegister(out, REG_WEIGHT + 4 * static_cast<std::uint32_t>(i), std::bit_cast<std::uint32_t>(stored[i]));
-  }
-  if (unity && last >= 0) stored[last] = 1 - sum;
+  for (std::uint32_t i = 0; i < std::size(stored); i++)
+    out = writeRegister(out, REG_WEIGHT + 4 * i, std::bit_cast<std::uint32_t>(stored[i]));
   finish(ctx, out);
 }
 

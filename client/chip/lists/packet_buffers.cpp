@@ -47,13 +47,23 @@ void captureRegister(std::uint32_t address, std::uint32_t value) {
 
 }  // namespace
 
-#define CAPTURES(ENTRY)                                                                                              \
-  ENTRY(Begin)                                                                                                       \
-  ENTRY(End)                                                                                                         \
-  ENTRY(Vertex3fv)                                                                                                   \
-  ENTRY(Vertex4fv) ENTRY(Normal3fv) ENTRY(Color3fv) ENTRY(Color4fv) ENTRY(Color4ubv) ENTRY(TexCoord1fv)              \
-      ENTRY(TexCoord2fv) ENTRY(TexCoord3fv) ENTRY(TexCoord4fv) ENTRY(MultiTexCoord1fvARB) ENTRY(MultiTexCoord2fvARB) \
-          ENTRY(MultiTexCoord3fvARB) ENTRY(MultiTexCoord4fvARB)
+#define CAPTURES(ENTRY)      \
+  ENTRY(Begin)               \
+  ENTRY(End)                 \
+  ENTRY(Vertex3fv)           \
+  ENTRY(Vertex4fv)           \
+  ENTRY(Normal3fv)           \
+  ENTRY(Color3fv)            \
+  ENTRY(Color4fv)            \
+  ENTRY(Color4ubv)           \
+  ENTRY(TexCoord1fv)         \
+  ENTRY(TexCoord2fv)         \
+  ENTRY(TexCoord3fv)         \
+  ENTRY(TexCoord4fv)         \
+  ENTRY(MultiTexCoord1fvARB) \
+  ENTRY(MultiTexCoord2fvARB) \
+  ENTRY(MultiTexCoord3fvARB) \
+  ENTRY(MultiTexCoord4fvARB)
 
 extern "C" {
 #define ENTRY(name) static std::remove_pointer_t<decltype(DispatchTable::name)> __TavikTCLIBCapture##name;
@@ -139,7 +149,7 @@ extern "C" int __gllc_TavikTCLIndirectBuffer(ContextRecord* ctx, CachedListBuffe
   }
   capturePackets(ctx, block, static_cast<std::uint32_t*>(to));
   if (mapped) {
-    // What the processor has gathered for the bus leaves it when the end is read.
+    // Reading the last word flushes the processor's write-combining buffers.
     (void)*reinterpret_cast<volatile std::uint32_t*>(mapped + bytes - 4);
     return 1;
   }

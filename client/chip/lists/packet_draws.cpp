@@ -30,7 +30,8 @@ void drawAll(ContextRecord* ctx, const PackedVertexBlock& block, std::uint32_t f
 
 extern "C" {
 
-// The last packet that begins at or before `limit`. Data can look like headers: only from the start on is it certain.
+// The last packet that begins at or before `limit`. Data can look like headers, so the packets are walked from the
+// start.
 std::uint32_t* __TavikTCLFindPacketBoundary(std::uint32_t* start, const std::uint32_t* limit) {
   while (behind(start) <= limit) start = behind(start);
   return start;

@@ -83,7 +83,7 @@ std::uint32_t* __TavikTCLWriteListStreamRegisters(ContextRecord* ctx, std::uint3
   return std::copy_n(block.words, blockDwords(list.count), out);
 }
 
-// A new command buffer in the middle of a block knows nothing of it.
+// Writes the streams again into a command buffer that is started in the middle of a block.
 void __TavikTCLUpdateAOS(ContextRecord* ctx) {
   if (!ctx->chipContext.listStreams.block) return;
   if (PacketWriter out(ctx, streamsRoom); out) out.at(__TavikTCLWriteListStreamRegisters(ctx, out.position()));
@@ -127,7 +127,7 @@ class LoadedBlock {
   LoadedBlock(const LoadedBlock&) = delete;
   LoadedBlock& operator=(const LoadedBlock&) = delete;
 
-  // False: somebody else must draw. Validation may have found other inputs, or taken the memory for a texture.
+  // False: another routine must draw. Validation may have found other inputs, or taken the memory for a texture.
   bool prepare(GLenum mode) {
     leave();
     if (!block_.buffer || !prepareListDraw(ctx_, ROUTE_STREAMS, mode) || !__TavikTCLSetupListStreams(ctx_, &block_))
@@ -152,7 +152,7 @@ class LoadedBlock {
   const PackedVertexBlock& block_;
 };
 
-// Can what lies between two strips be seen, or a stipple begin anew?
+// Can several primitives of this mode be one draw? Strips of triangles can while their joins are not visible.
 bool drawsTogether(const ContextRecord* ctx, GLenum mode) {
   switch (mode) {
     case GL_POINTS:
@@ -180,7 +180,7 @@ void drawSingle(ContextRecord* ctx, const PackedVertexBlock& block) {
 // One after the other, or all of one mode at once.
 void drawSeveral(ContextRecord* ctx, const PackedVertexBlock& block, std::uint32_t first, std::uint32_t count) {
   LoadedBlock loaded(ctx, block);
-  // The copy may go in the middle.
+  // The block's copy in the chip's memory can be dropped between two draws.
   const auto primitive = [&block](std::uint32_t i) -> ChipPrimitive {
     const PackedPrimitive own = block.primitive(i);
     if (!block.buffer) return {own.mode, 0, 0};

@@ -13,6 +13,7 @@
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
+#include "client/context/entry/framebuffer_objects.h"
 #include "client/context/shaders/fragment_translation.h"
 #include "client/context/shaders/pixel_shader.h"
 #include "client/context/shaders/program_inputs.h"
@@ -75,9 +76,8 @@ StippleOrigin originOf(ContextRecord* ctx) {
   if (!ctx->entry.yInverted) return {.x = 0, .y = 0, .bottomUp = true};
   int x, y, width, height;
   drawable->getRectangle(drawable, &x, &y, &width, &height);
-  const BufferRecord* color = ctx->procs.drawBufferRecord[0];
   // The screen's own buffer begins at the screen's corner, others at the window's.
-  if (color && color->surface && color->surface->windowSized) x = y = 0;
+  if (!drawsIntoScreen(ctx)) x = y = 0;
   return {.x = -x & 31, .y = -(y + height) & 31, .bottomUp = false};
 }
 
@@ -85,7 +85,7 @@ bool hasMode(const StippleNeeds& needs, GLenum mode) { return needs.modes[0] == 
 
 // ---- The texture unit ----------------------------------------------------------------------------------------------
 
-// A bit for each texture unit that somebody samples or whose coordinates somebody reads.
+// A bit for each texture unit that is sampled or whose coordinates are read.
 std::uint32_t unitsTaken(ContextRecord* ctx) {
   std::uint32_t taken = 0;
   for (int unit = 0; unit < sets; ++unit) taken |= std::uint32_t{ctx->texture.unit[unit].current != nullptr} << unit;
@@ -155,7 +155,7 @@ void __TavikAAStippleSetModes(StippleRecord& record) {
   const bool deep = record.depth > 1;
   const std::uint8_t all = deep ? 3 : 2;
   const bool points = needs.points || deep, lines = needs.lines() || deep;
-  // Points find their slice, the first one, without a third number.
+  // Points use the first slice, for which no third coordinate is needed.
   record.components[GL_POINTS] = points ? 2 : 0;
   // Corners with sizes of their own come as points (roads.h).
   const bool corners = points && !needs.pointsOfAllSizes && hasMode(needs, GL_POINT);
@@ -252,13 +252,12 @@ void __TavikAAStippleTurnOff(ContextRecord* ctx) {
   markUnit(ctx, chip.stippleUnit);
   markPrimitives(ctx);
   state.stipple = nullptr;
-  state.primitiveClass = -1;
   chip.stippleUnit = -1;
   chip.stippleKind = 0;
   chip.path.formatChanged = true;  // the unit's coordinates are the vertices' again
 }
 
-// The others are as the vertices bring them.
+// The set-up unit makes these sets of coordinates for points. The others come from the vertices.
 void makeForSprites(ContextRecord* ctx, std::uint32_t sets) {
   std::uint8_t& made = ctx->chipContext.pixelShader->spriteSets;
   if (made == sets) return;
@@ -312,14 +311,9 @@ const StippleRecord* stippleInForce(const ContextRecord* ctx) {
   return state ? state->stipple : nullptr;
 }
 
-void lookAtSpritesAgain(ContextRecord* ctx) {
-  if (PixelShaderState* state = ctx->chipContext.pixelShader) state->primitiveClass = -1;
-}
-
 void endPointSprites(ContextRecord* ctx) {
   PixelShaderState* state = ctx->chipContext.pixelShader;
   if (!state || !std::exchange(state->spriteSets, std::uint8_t{0})) return;
-  state->primitiveClass = -1;
   ctx->chipContext.path.formatChanged = true;
   RegisterShadow& shadow = ctx->chipContext.shadow;
   shadow[REG_POINT_VERTEX_CONTROL] &= ~generatedSets;
@@ -376,7 +370,6 @@ int __TavikAAStippleValidate(ContextRecord* ctx) {
     fillStippleTexture(ctx, *record);
   }
   state->stipple = record;
-  state->primitiveClass = -1;
   chip.stippleKind = 1;
   markPrimitives(ctx);
   return 0;
@@ -396,7 +389,10 @@ void __TavikAAStippleValidatePrim(ContextRecord* ctx, GLenum primitive) {
   } else {
     if (!sprites || (type != GL_POINTS && before != GL_POINTS && before != -1)) return;
     __TavikAAStipplePointSpriteRouting(ctx, type);
-    if (state->stippled) __TavikUpdateUSProgForAAStippleVL(ctx, 0);
+    if (state->stippled) {
+      __TavikUpdateUSProgForAAStippleVL(ctx, 0);
+      if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);  // which lacked the emulation's set
+    }
   }
   state->primitiveClass = type;
   const bool otherTexture = before < 0 || (before == GL_POINTS) != (type == GL_POINTS);
@@ -408,7 +404,7 @@ void __TavikAAStippleValidatePrim(ContextRecord* ctx, GLenum primitive) {
   RegisterShadow& shadow = chip.shadow;
   PacketWriter out(ctx, 14 + 1 + interpolatorCount);
   if (!out) return;
-  // Sets behind one that is made have moved.
+  // The generated set has moved the sets behind it, so the routing is written anew.
   out.at(writeRow(shadow, out.position(), chip.rsBlockRegister, interpolatorCount));
   for (const std::uint32_t address : {REG_POINT_VERTEX_CONTROL, REG_VERTEX_OUTPUT_1, REG_RASTER_SELECT,
                                       REG_LINE_STIPPLE, REG_LINE_4260, REG_RASTER_COUNT})
@@ -417,7 +413,7 @@ void __TavikAAStippleValidatePrim(ContextRecord* ctx, GLenum primitive) {
 }
 
 int __TavikAAStippleMakeResident(ContextRecord* ctx) {
-  // The vertex engine's validation has been there already.
+  // On the transform path validation has called this already.
   if (!ctx->options.hardwareTransform || ctx->path.softwareTransform) __TavikAAStippleValidate(ctx);
   const StippleRecord* record = stippleInForce(ctx);
   if (!record) return 1;

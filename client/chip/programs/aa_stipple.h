@@ -64,7 +64,6 @@ void fillStippleTexture(ContextRecord* ctx, StippleRecord& record);
 
 const StippleRecord* stippleInForce(const ContextRecord* ctx);  // null: everything is drawn as ever
 void endPointSprites(ContextRecord* ctx);                       // vertices keep their coordinates again
-void lookAtSpritesAgain(ContextRecord* ctx);                    // points may have been drawn without them meanwhile
 // What a texture unit samples: its own texture or that of the emulation.
 TextureObject* sampledTexture(const ContextRecord* ctx, int unit);
 

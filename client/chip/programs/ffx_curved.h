@@ -20,7 +20,7 @@ struct HosShaderControl {
   const float* samples;  // for each sample the number to pass, in the table below
   float* sampleTables[3 * curvedLevels];
 
-  // Filled by whoever wants a prologue: the program that it goes before.
+  // Filled by the caller that wants a prologue: the program that it goes before.
   const PvsInstruction* program;
   std::uint32_t programCount, programConstants, programTemporaries;
   std::uint32_t positionInstruction, lastInputInstruction;

@@ -23,7 +23,7 @@ struct Region {
 };
 
 // The first half of both memories belongs to shader programs as long as the fixed-function ones fit into the second.
-// The last two instructions are the null program's, who loses them last.
+// The last two instructions belong to the null program, which is overwritten last.
 Region regionOf(ProgramMemory& memory) {
   if (memory.mode == 0)
     return {ffxInstructionLimit / 2, ffxInstructionLimit / 2 - 2, constantMemory / 2, constantMemory / 2};
@@ -72,8 +72,9 @@ void writeMvp(ContextRecord* ctx) {
 bool onlyModelviewChanged(ContextRecord* ctx) {
   const FfxCacheEntry* current = ctx->vertexPrograms.ffx.cache.current;
   const CommandBuffer& commands = ctx->chipContext.commands;
-  return ctx->dirty.dirtyMatrix == MATRIX_MODELVIEW && current && !current->tooLong && !vertexStageProgrammed(ctx) &&
-         !ctx->path.softwareTransform && commands.write && commands.write != commands.flushMark &&
+  return ctx->dirty.dirtyMatrix == MATRIX_MODELVIEW && current && !current->tooLong && !current->state.transformed &&
+         !vertexStageProgrammed(ctx) && !ctx->path.softwareTransform && commands.write &&
+         commands.write != commands.flushMark &&
          current->state.points == (ctx->chipContext.path.emulationMode == EMULATION_POINTS);
 }
 
@@ -119,16 +120,15 @@ void __TavikLoadConstants(ContextRecord* ctx, FfxCacheEntry* entry) {
   ffxWriteConstants(ctx, ctx->vertexPrograms.ffx.constantStart, entry->constants, entry->constantCount);
 }
 
-// The matrix-load calls end here while only the model-view matrix moves: the program stays, and of its constants go
-// those that depend on the matrix.
+// Called by the matrix calls. While only the modelview matrix changes, the program stays, and only those of its
+// constants are sent that depend on the matrix.
 int __TavikLoadMatrixFast(ContextRecord* ctx) {
   if (!onlyModelviewChanged(ctx)) {
     markGroup(ctx, DIRTY_TRANSFORM);
     markChanged(ctx);
     return 0;
   }
-  multiplyModelviews(
-      ctx, [](ContextRecord* c, TransformRecord* modelview) { c->procs.pickMatrixProcs(c, &modelview->mvp); });
+  multiplyModelviews(ctx);
   const bool identity = ctx->vertex.transform.modelview[0]->mvp.type == MATRIX_IDENTITY;
   if (identity != ctx->vertexPrograms.ffx.cache.current->state.identity) {  // which has a program of its own
     markGroup(ctx, DIRTY_TRANSFORM);

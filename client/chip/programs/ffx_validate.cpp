@@ -84,7 +84,8 @@ std::uint32_t lastThat(const FfxProgram& program, Test test) {
   return 0;
 }
 
-// Three different temporaries take the engine two cycles, and an operation that says so.
+// A multiply-add of three different temporaries takes the engine two cycles, and it needs the macro form of the
+// operation.
 void useMacros(FfxProgram& program) {
   for (PvsInstruction& instruction : std::span(program.instructions, program.instructionCount)) {
     auto& [word0, a, b, c] = instruction.word;
@@ -171,7 +172,7 @@ void __TavikTCLFFXValidate(ContextRecord* ctx) {
 void __glZOXTCLFFXValidate(ContextRecord* ctx) {
   if (!validateChip(ctx)) return;
   VertexProgramState& programs = ctx->vertexPrograms;
-  // A program in use has left its own format there, and the program follows what a vertex carries.
+  // The program depends on the vertex format, where a program of the application may have left its own.
   if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
   const FfxVertexState state = vertexStateOf(ctx);
   FfxCacheEntry* entry = __ZOXTCLFFXFindCachedProgram(ctx, &state);
@@ -228,7 +229,7 @@ void __ZOXTCLFFXRestoreShader(ContextRecord* ctx) {
 }
 
 std::uint32_t* __TavikTCLFFXProgramNullShader(ContextRecord* ctx, std::uint32_t* out) {
-  // Two vectors, as they are.
+  // Copies two vectors.
   constexpr std::uint32_t program[] = {0x00F00202, 0x00D10001, 0x016DA001, 0x016DA001,
                                        0x00F02202, 0x00D10021, 0x016DA021, 0x016DA021};
   ProgramMemory& memory = ctx->chipContext.programMemory;

@@ -69,7 +69,7 @@ void __TavikLoadVSProgram(ContextRecord* context, ILVertexProgram* program) {
 
 void __TavikWriteILVSConstants(ContextRecord* context, ILVertexProgram* program) {
   CompiledVertexProgram* const compiled = program->compiledProgram;
-  // The program's maker counts its own constants anew; those of the translator lie behind them.
+  // Code that makes a program sets constantCount to its own constants. Those that the translator adds lie behind them.
   const std::uint32_t count = std::max(program->constantCount, compiled ? compiled->constantCount : 0);
   if (!count) return;
   const std::uint32_t first = compiled ? compiled->constantControl & 0xFF : 0;
@@ -113,7 +113,8 @@ int __TavikActivateILVS(ContextRecord* context, ILVertexProgram* program, std::u
   ChipContext& chip = context->chipContext;
   RegisterShadow& shadow = chip.shadow;
   std::ranges::copy(compiled.inputRemap, chip.streams.inputOf);
-  // Arrays are the processor's business while it transforms, and the application's program would number these inputs.
+  // Not with the software transform: the chip then reads no arrays, and the streams would be numbered for the
+  // application's program instead of this one.
   if (!chip.passThrough && context->chip.pickVertexArrayProcs) context->chip.pickVertexArrayProcs(context);
 
   shadow[regCodeControl0] = compiled.codeControl0;

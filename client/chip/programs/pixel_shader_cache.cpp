@@ -81,7 +81,6 @@ int __TavikCheckToSeeIfUSProgExists(ContextRecord* ctx) {
     state.current = state.chosen;
     return 1;
   }
-  state.primitiveClass = -1;
   PixelShaderCache& cache = state.cache;
   const FfxPixelState wanted = stateOf(ctx);
   CompiledPixelShader** link;

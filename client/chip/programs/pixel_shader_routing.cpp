@@ -65,7 +65,7 @@ void route(OutputLayoutBlock& output, const OtherSets& other, bool quisk) {
   output.countWord = first | output.colourCount << 7 | 1u << 18;
   const unsigned pointer = quisk ? 24 : 6;
   for (unsigned i = 0; i < 4; ++i) words[i] |= static_cast<std::uint32_t>(colorPointers[colors & 7][i]) << pointer;
-  // The fog factor in the second colour's alpha is none of a program's business.
+  // A program must not see the fog factor, which lies in the second colour's alpha.
   if (!vertex.secondaryColour) words[1] |= 2u << (pointer + 3);
 }
 
@@ -94,7 +94,6 @@ std::uint32_t __TavikAdjustPixelShaderInput(ContextRecord* ctx, int loadNow) {
   if (!state || !state->current) return shadow[REG_VERTEX_OUTPUT_1];
   CompiledPixelShader* program = programShaderInUse(ctx);
   OutputLayoutBlock& output = (program ? program : state->current)->layout[state->stippled].output;
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
   const bool stippleFree = !program || !state->stipple;
   const std::uint8_t* written = stippleFree && ctx->options.pointSprites && vertexShaderInUse(ctx)
                                     ? ctx->vertexPrograms.texCoordsWritten
@@ -129,7 +128,6 @@ std::uint32_t __TavikAdjustPixelShaderInput(ContextRecord* ctx, int loadNow) {
     shadow[REG_RASTER_COUNT] = output.countWord;
     std::copy_n(quisk ? output.quiskRouting : output.controlWords, interpolatorCount, &shadow[chip.rsBlockRegister]);
   }
-  if (enabled[ENABLE_POINT_SPRITE]) state->primitiveClass = -1;
   return vertex.format[1];
 }
 
@@ -213,7 +211,7 @@ void __TavikUpdateUSProgForAAStippleVL(ContextRecord* ctx, int mode) {
   if (!other && !missing && state.imageLayout == &layout && layout.placed) return;
   if (program) {
     if (missing) __TavikActivateILProgram(ctx, shader.owner);
-    // Compiling a layout forgets this, and the routing is still that of the primitive before.
+    // Compiling a layout clears stippleComponents, and the routing is still that of the previous primitive.
     for (CompiledLayout& made : shader.layout) made.output.stippleComponents = components;
     layout.output.adjust = {};
     __TavikAdjustPixelShaderInput(ctx, 0);

@@ -57,9 +57,8 @@ void __TavikILPixelShaderInitialize(ContextRecord* ctx) {
 void __TavikPixelShaderInitialize(ContextRecord* ctx) {
   __TavikILPixelShaderInitialize(ctx);
   PixelShaderState& state = *ctx->chipContext.pixelShader;
-  // What it does with colours follows the buffers that it draws to first.
+  // Whether the null shader clamps colours depends on the first buffers that are drawn to.
   if (ctx->entry.draw) __glZOXProgramNullPixelShader(ctx, clampsColors(ctx), 15);
-  state.primitiveClass = -1;
   unLoadAllUSprogs(ctx);
   if (!state.current) state.current = state.cache.shaders[0].get();
   state.constantsInUse = 0;

@@ -18,7 +18,7 @@ constexpr std::uint32_t constantsPerPage = 32;
 bool hasPages(const ContextRecord* ctx) { return ctx->chipContext.flags & CHIP_FERRON; }
 bool isQuisk(const ContextRecord* ctx) { return ctx->chipContext.flags & CHIP_QUISK; }
 
-// Where the test for it is missing the flag is nobody's.
+// Without `puntSW` there is no test that would set the flag.
 bool processorDraws(const ContextRecord* ctx) { return ctx->path.softwareRaster && ctx->chip.puntSW; }
 
 // Goes to the chip whole at each load, over everything that was there.
@@ -220,7 +220,7 @@ int __TavikLoadLargePSProgToHwRegs(ContextRecord* ctx, int reload) {
   return 1;
 }
 
-// Nobody's program is on the chip from here on.
+// From here on the chip has no program that can be used.
 void unLoadAllUSprogs(ContextRecord* ctx) {
   if (ctx->chipContext.pixelShader) emptyStore(*ctx->chipContext.pixelShader);
 }

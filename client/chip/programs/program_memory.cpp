@@ -208,7 +208,7 @@ void __TavikTCLVSSetConstantVectorFast(ContextRecord* ctx, VertexShaderObject*, 
     markVertexShader(ctx, VERTEX_PROGRAM_CONSTANTS);
 }
 
-// The chip's memory has been somebody else's.
+// Another context has written the chip's program memory.
 void __TavikTCLWriteVertexShaderData(ContextRecord* ctx) {
   const SharedObjects shared(ctx);
   if (ILVertexShaderVariant* variant = loadableVariant(ctx)) __TavikTCLVSLoadProgram(ctx, *variant);

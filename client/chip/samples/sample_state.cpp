@@ -56,7 +56,7 @@ void setSingle(ContextRecord* ctx, const GLDrawable& drawable) {
 
 extern "C" {
 
-// Part of a sample more or less is spread over the four pixels of a quad.
+// Coverage that is no whole number of samples is spread over the four pixels of a quad.
 std::uint32_t Screendoor(unsigned samples, bool masked, float value, bool invert) {
   const std::uint32_t all = (1u << samples) - 1;
   if (!masked) return all | all << 6 | all << 12 | all << 18;
@@ -85,7 +85,7 @@ void __TavikUpdateMultisampleState(ContextRecord* ctx) {
   __TavikValidateMultisample(ctx);
 }
 
-// The groups share registers, in which the later one must have its say.
+// These groups write some of the same registers: when an earlier one runs, the later ones must run after it.
 void __TavikValidateMultisample(ContextRecord* ctx) {
   if (!ctx->entry.draw) return;
   const GLDrawable& drawable = *ctx->entry.draw;

@@ -83,7 +83,7 @@ bool __TavikCopyTexImageBlt(ContextRecord* ctx, DrawBuf* buffer, TextureObject* 
   placeCopy(drawable, buffer, region, from, to);
   if (isDepth(level) && ctx->chip.flushZStencil)
     ctx->chip.flushZStencil(ctx, region.fromX, region.fromY, region.width, region.height);
-  // What a window without alpha keeps in its place is nobody's business.
+  // What a window without alpha keeps in its place must not be read.
   if (from.kind == GL_COLOR && from.glFormat == GL_BGRA && !ctx->procs.readBufferRecord->bits[3])
     from.glFormat = GL_BGR;
   BlitRequest request{.source = &from, .destination = &to};

@@ -84,7 +84,8 @@ std::uint32_t __TavikComputeTexPitch(int width, std::uint32_t texelBytes, const 
   return roundUp(texels * texelBytes, 32 * tiles);
 }
 
-// Levels that are no power of two, which only textures without further ones have, are rounded up to whole tiles.
+// Levels whose size is no power of two are rounded up to whole tiles. Only textures with a single level have such
+// sizes.
 std::uint32_t __TavikCalcTextureSize(ContextRecord*, TextureObject* texture) {
   const TexParameters& parameters = texture->parameters;
   const TextureLevel* levels = texture->faces[texture->faceCount > 1 ? 1 : 0];

@@ -51,7 +51,7 @@ void __TavikCalcMipMapParams(const MipMapLayoutRequest* request, MipMapLayout* l
   *layout = {};
   layout->tileFlags = request->tileFlags & ~(request->cube ? std::uint32_t{TILE_MACRO} : 0u);
   for (int level = 0; level < request->level; level++)
-    layout->colorOffset += atLeast(levelSize(level), smallest).texels() * bytes * faces;
+    layout->offset += atLeast(levelSize(level), smallest).texels() * bytes * faces;
   const auto asLevel = [](Size size) { return LevelSize{static_cast<int>(size.width), static_cast<int>(size.height)}; };
   if (!reachesMacroTile(asLevel(levelSize(request->level)), asLevel(smallest)))
     layout->tileFlags &= ~std::uint32_t{TILE_MACRO};
@@ -60,13 +60,8 @@ void __TavikCalcMipMapParams(const MipMapLayoutRequest* request, MipMapLayout* l
   const auto roundUp = [](std::uint32_t value, std::uint32_t unit) { return (value + unit - 1) / unit * unit; };
   const std::uint32_t width = roundUp(size.width, smallest.width), height = roundUp(size.height, smallest.height);
   layout->width = static_cast<std::int32_t>(width);
-  layout->height = layout->colorHeight = layout->depthHeight = static_cast<std::int32_t>(height);
-  layout->colorPitch = layout->depthPitch = width;
-  layout->depthOffset = layout->colorOffset;
-  if (!request->cube) return;
-  for (std::uint32_t face = 0; face < cubeFaces; face++)
-    layout->colorFaceOffsets[face] = layout->depthFaceOffsets[face] =
-        layout->colorOffset + face * width * height * bytes;
+  layout->height = static_cast<std::int32_t>(height);
+  if (request->cube) layout->offset += static_cast<std::uint32_t>(request->face) * width * height * bytes;
 }
 
 }  // extern "C"

@@ -16,9 +16,9 @@ std::uint32_t tilingOf(std::uint32_t tileFlags) {
 }
 
 // 0 to 5 for a cube map's current face.
-std::size_t currentFace(const TextureObject* texture) {
+int currentFace(const TextureObject* texture) {
   const auto faces = texture->faces + 1;
-  return static_cast<std::size_t>(std::find(faces, faces + 5, texture->levels) - faces);
+  return static_cast<int>(std::find(faces, faces + 5, texture->levels) - faces);
 }
 
 }  // namespace
@@ -26,16 +26,17 @@ std::size_t currentFace(const TextureObject* texture) {
 extern "C" int __TavikInitPBufferMipMapOffsets(ContextRecord* ctx, TextureObject* texture, GLDrawable*,
                                                DrawBuf* buffer) {
   const bool cube = texture->faceCount > 1;
+  const int face = cube ? currentFace(texture) : 0;
   const TextureLevel& first = texture->levels[0];
   const int count = std::min(texture->levelCount, ctx->limits.textureLevels);
   for (int i = 0; i < count; i++) {
-    const MipMapLayoutRequest request{first.width, first.height, buffer->bytesPerPixel, i, cube, buffer->tileFlags};
+    const MipMapLayoutRequest request{first.width, first.height, buffer->bytesPerPixel, i,
+                                      cube,        face,         buffer->baseTileFlags};
     MipMapLayout layout;
     __TavikCalcMipMapParams(&request, &layout);
-    const std::uint32_t offset = cube ? layout.colorFaceOffsets[currentFace(texture)] : layout.colorOffset;
     TextureLevel& level = texture->levels[i];
-    level.chipAddress = buffer->chipBase + offset;
-    level.cpuAddress = buffer->cpuBase ? buffer->cpuBase + (offset & ~3u) : nullptr;
+    level.chipAddress = buffer->chipBase + layout.offset;
+    level.cpuAddress = buffer->cpuBase ? buffer->cpuBase + layout.offset : nullptr;
     texture->chip->levelOffset[i] = (level.chipAddress & ~LEVEL_FLAG_BITS) | tilingOf(layout.tileFlags);
   }
   texture->chip->offset = texture->chip->levelOffset[0];

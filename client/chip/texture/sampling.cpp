@@ -106,7 +106,7 @@ std::uint32_t __TavikTranslateWrapMode(ContextRecord* ctx, GLenum wrap) {
   }
 }
 
-// The chip mixes the border in at places where the nearest texel alone should count.
+// Even with nearest filtering the chip mixes the border in. Then the wraps that clamp become clamps to the edge.
 void __TavikFixupWrapModes(ContextRecord* ctx, TextureObject* texture) {
   TextureChipState& chip = *texture->chip;
   const bool nearest = field(chip.filter0, 9, 2) == 1 && field(chip.filter0, 11, 2) == 1;

@@ -136,7 +136,7 @@ ProgramPrivateData* programInUse(const ContextRecord* ctx) {
 void noteTextureUse(ContextRecord* ctx, const TextureObject* texture) {
   TimeStampTracker* tracker = ctx->chipContext.commands.tracker;
   if (!tracker || !texture || !texture->surface) return;
-  // Nobody else changes the list while the texture is bound, so the usual case needs no lock.
+  // No other process changes the list while the texture is bound, so the usual case needs no lock.
   const LocalSurface* local = __TNXTexMgrLocalSurface(texture->surface);
   for (const TrackerNode* node = local ? local->trackers : nullptr; node; node = node->next)
     if (node->tracker == tracker) return;

@@ -80,7 +80,7 @@ LevelUpload describeBlocks(const TextureLevel* level, std::uint32_t tiling) {
           .pitch = __TavikComputeTexPitch(width, pixelBytes, level->format, tiling)};
 }
 
-// The tiles of large texels are those of their parts.
+// Texels of 8 and 16 bytes are uploaded as several pixels of 4 bytes, and tiled like those.
 LevelUpload describeTexels(const TextureLevel* level, std::uint32_t tiling, int x, int y, int width, int height) {
   const auto texelBytes = std::uint32_t(level->texelBytes);
   const int parts = texelBytes <= 4 ? 1 : int(texelBytes / 4);

@@ -32,7 +32,7 @@ void useInterpreter(ContextRecord* ctx, bool on) {
   if (on) ctx->procs.raster.unit[0] |= RASTER_DEPTH | RASTER_COLOR_SUM | RASTER_FOG;
 }
 
-// The processor goes on in buffers that it can read.
+// The software pipeline takes over the drawing: compressed depths and colours are first made readable for it.
 void takeOver(ContextRecord* ctx) {
   ctx->dirty.set(DIRTY_PROCS);  // all drawers are the processor's from now on, not only those of what has changed
   if (PixelShaderState* const pixel = ctx->chipContext.pixelShader) pixel->current = nullptr;
@@ -45,7 +45,7 @@ void takeOver(ContextRecord* ctx) {
   if (ctx->chip.uncompressColor) ctx->chip.uncompressColor(ctx);
   if (vertexStage(ctx) == VertexStage::glsl) prepareVertexProgram(ctx);
   ctx->procs.flush(ctx);
-  // Those of all primitives, whatever change it was that the chip refused.
+  // The procedures of all primitives are picked, not only those for the change that the chip refused.
   ctx->dirty.set(DIRTY_PROCS);
   if (GLDrawable* drawable = ctx->entry.draw; drawable && drawable->chip.twoGpu.mode == 2) {
     __glZOXSubmitBM(ctx);
@@ -88,7 +88,7 @@ std::uint32_t setsWanted(ContextRecord* ctx) {
   return sets;
 }
 
-// The set that carries the position; -1: nobody reads it.
+// The set that carries the position; -1: it is not read.
 int positionSet(const ContextRecord* ctx) {
   if (!fragmentStageProgrammed(ctx)) return -1;
   if (const VaryingSets* linked = linkedVaryingsInUse(ctx)) return linked->position;

@@ -1,5 +1,5 @@
-// Writing many vertices into a command buffer. The chip has read its lines since they were last written, and has them
-// in its own keeping: to wait for each of them costs more than all the rest, so they are asked for well ahead.
+// Prefetches cache lines while many vertices are written into a command buffer. The chip has read these lines since
+// they were last written, so the processor's cache has lost them, and waiting for each costs more than all the rest.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,6 @@
-// Words of a command buffer that depend on the window's place or on the buffers behind it. They are written for now and
-// noted; a submission puts in what holds by then, and a buffer that waits for the swap can be turned to other buffers.
+// Relocations: words of a command buffer that depend on the window's place or on the buffers behind it. They are
+// written with the present values and noted. A submission replaces them by the values of its moment, and commands that
+// wait for the swap can be redirected to other buffers.
 #pragma once
 
 #include "client/core/forward.h"

@@ -22,7 +22,7 @@ struct TwoGpuState {
   float fraction;       // the first GPU's share
   bool resetBalance;    // the share starts anew
   std::uint32_t frame;
-  std::uint32_t* markers;  // of the last frames; whose mark is left was the slower one
+  std::uint32_t* markers;  // of the last frames; the slower GPU writes last, so its mark is the one that is left
   std::uint32_t markersAddress;
   VmmSurface* markersMemory;
   SurfaceRectangle rectangle[2];

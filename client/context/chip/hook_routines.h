@@ -1,5 +1,5 @@
-// Which routine goes into which slot of the chip's tables. Whoever writes one of these routines includes this file, so
-// that a routine with other parameters than its slot does not compile.
+// Which routine goes into which slot of the chip's tables. A file that defines one of these routines includes this one,
+// so that a routine with other parameters than its slot does not compile.
 #pragma once
 
 #include <type_traits>

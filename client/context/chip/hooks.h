@@ -183,17 +183,16 @@ struct MipMapLayoutRequest {
   std::uint32_t bytesPerPixel;
   std::int32_t level;
   bool cube;
-  std::uint32_t tileFlags;
+  std::int32_t face;        // of a cube map
+  std::uint32_t tileFlags;  // of the memory that holds all levels
 };
 
-// Where one mipmap level lies in a pbuffer that holds them all.
+// Where one mipmap level and face lies in a buffer that holds them all. Buffers with pixels of another size, like the
+// depths beside colours of 16 bits a channel, have other places.
 struct MipMapLayout {
-  std::int32_t width, height, x, y;
-  std::uint32_t colorOffset, depthOffset;
-  std::uint32_t colorPitch, depthPitch;
-  std::int32_t colorHeight, depthHeight;
+  std::int32_t width, height;  // at least a tile, and whole ones
+  std::uint32_t offset;
   std::uint32_t tileFlags;
-  std::uint32_t colorFaceOffsets[6], depthFaceOffsets[6];
 };
 
 using DrawableBlit = int (*)(GLDrawable* drawable, BlitRequest* request);
@@ -210,7 +209,7 @@ struct DrawableHookTable {
   std::uint32_t (*calcTotalTextureSize)(std::uint32_t bytesPerPixel, std::uint32_t tileFlags, int cube, int mipmapped,
                                         int width, int height);
   void (*calcMipMapParams)(const MipMapLayoutRequest* request, MipMapLayout* layout);
-  PacketHook packetHook;  // null: nobody wants to know which surfaces the packets name
+  PacketHook packetHook;  // null: the surfaces that the packets name are not noted
   ChipHook loadDrawable;
   ChipHook unloadDrawable;
   std::uint32_t* (*flipCRTC)(GLDrawable* drawable, std::uint32_t* out);

@@ -4,7 +4,7 @@
 //   if (!out) return;              // no room to be had; nothing may be written
 //   out.reg(0x4E4C, 2).reg(0x4F18, 1);
 //
-// Routines that continue somebody else's packets take a position and return the one behind theirs.
+// Routines that continue the packets of their caller take a position and return the one behind theirs.
 #pragma once
 
 #include <bit>

@@ -13,7 +13,7 @@ struct StippleRecord;
 constexpr std::uint32_t storePairs = 64, storeTextures = 32;
 
 // Shaders for fixed-function state, found again by it. The first one is the default: it draws until there is another.
-// The hash is the plainest one until a chain gets long.
+// It hashes with a simple function until a chain gets long, then with a better one.
 struct PixelShaderCache {
   std::vector<std::unique_ptr<CompiledPixelShader>> shaders;
   std::vector<CompiledPixelShader*> buckets;

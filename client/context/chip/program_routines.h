@@ -1,5 +1,5 @@
-// The routines of the chip's table that make programs and draw nothing: whoever writes one of them includes this file, so
-// that a routine with other parameters than its slot does not compile. hook_routines.h has all others.
+// The routines of the chip's table that make programs and draw nothing. A file that defines one of them includes this
+// one, so that a routine with other parameters than its slot does not compile. hook_routines.h has all others.
 #pragma once
 
 #include <type_traits>

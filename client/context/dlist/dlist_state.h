@@ -35,7 +35,7 @@ using PackedDraw = void (*)(ContextRecord* ctx, const PackedVertexBlock* block);
 using PackedMultiDraw = void (*)(ContextRecord* ctx, const PackedVertexBlock* block, std::uint32_t first,
                                  std::uint32_t count);
 
-// By the calls of which the blocks were made.
+// Draw blocks of packed vertices by the GL calls of which they were made.
 extern "C" {
 void __glZOXProcessFastDrawArrays(ContextRecord* ctx, const PackedVertexBlock* block);
 void __glZOXProcessFastDrawElements(ContextRecord* ctx, const PackedVertexBlock* block);
@@ -58,7 +58,7 @@ struct FastDrawProcs {
   PackedMultiDraw indirectMultiElements = __glZOXProcessFastMultiDrawElements;
 };
 
-// Where what comes next in the list lies to the view volume.
+// Where the next part of the list lies relative to the view volume.
 enum class ListBox : std::uint8_t { UNKNOWN, INSIDE, CROSSING, OUTSIDE };
 
 struct ListContext {

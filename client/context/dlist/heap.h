@@ -4,7 +4,7 @@
 
 #include "client/core/forward.h"
 
-// In front of what a caller gets, and the measure of all sizes.
+// The header in front of each block, and the unit in which sizes are counted.
 struct alignas(2 * sizeof(void*)) HeapUnit {
   union {
     HeapUnit* next;           // of a free block: the next one by address, in a circle

@@ -1,5 +1,6 @@
 // The lists of a name space: a hash table, the names in use, the memory, and the lock for all of it. Contexts that
-// execute lists are readers, each with one count for its outermost glCallList; whoever changes anything is the writer.
+// execute lists are readers, each with one count for its outermost glCallList; a context that changes anything is the
+// writer.
 #pragma once
 
 #include <atomic>

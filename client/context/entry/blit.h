@@ -40,7 +40,7 @@ struct BltSurface {
   // Of a surface that was made for one copy.
   std::uint32_t size;
   Word handle;
-  VmmSurface* memory;  // null: somebody else's
+  VmmSurface* memory;  // null: it belongs to another record
 };
 
 // Bits of a pixel as copies lay it out.
@@ -143,7 +143,7 @@ int __glZOXDrawPixelsIndirect();
 
 void tnxX11SwapDrawable(DrawablePrivate* drawable, ContextRecord* ctx);
 void tnxx11ZOXFlushToPrimary(ContextRecord* ctx, GLDrawable* drawable);
-void bringFrontUpToDate(GLDrawable* drawable);  // before somebody draws to its samples or reads them
+void bringFrontUpToDate(GLDrawable* drawable);  // before its samples are drawn to or read
 void tnxX11ResolveFSAAColorBuffer(ContextRecord* ctx, GLDrawable* drawable, DrawBuf* multisampled, DrawBuf* resolved,
                                   const SurfaceRectangle* rectangle, int reverse, int fullScreen);
 int tnxX11DDIFastBlit(ContextRecord* ctx, const ReadBackRequest* request);

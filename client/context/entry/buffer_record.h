@@ -5,6 +5,7 @@
 #include "client/core/forward.h"
 
 struct FragmentRecord;
+struct SurfaceRectangle;
 
 struct BufferRecord {
   DrawBuf* surface;  // null: the drawable has none, or none is bound
@@ -36,6 +37,9 @@ struct ColorBufferRecord : BufferRecord {
   std::uint8_t (*storeStippledSpan)(ContextRecord* ctx);
   void (*clear)(ContextRecord* ctx, ColorBufferRecord* record);
   void (*clearRectangle)(ContextRecord* ctx, ColorBufferRecord* record, int x0, int y0, int x1, int y1);  // may be null
+
+  // Pixels that the chip neither blends nor tests.
+  bool isWide() const { return isFloat || bitsPerPixel > 32; }
 };
 
 struct DepthBufferRecord : BufferRecord {
@@ -57,6 +61,7 @@ struct DepthBufferRecord : BufferRecord {
 // Front faces first in every pair.
 struct StencilBufferRecord : BufferRecord {
   std::int32_t bits;           // 0: no stencil buffer
+  std::int32_t valueByte;      // of its pixel's bytes
   std::uint8_t* passTable[2];  // by stencil value; null until the first validation
   std::uint8_t* failTable[2];
   std::uint8_t* depthFailTable[2];
@@ -101,7 +106,9 @@ void __glMakeCurrentBuffers(ContextRecord* ctx);
 void __glLoseCurrentBuffers(ContextRecord* ctx);
 void __glFreeBufData(ContextRecord* ctx);
 int __glUpdateWindowSize(ContextRecord* ctx);
-void __glZOXFSAAModifyReadBuffer(ContextRecord* ctx, int skipResolve);
+// Until it is restored, the read buffer is the resolved one, of which `pixels` are made. Their rows run from the bottom
+// up, as GL counts.
+void __glZOXFSAAModifyReadBuffer(ContextRecord* ctx, int skipResolve, const SurfaceRectangle* pixels);
 void __glZOXFSAARestoreReadBuffer(ContextRecord* ctx);
 
 // Of the software rasteriser

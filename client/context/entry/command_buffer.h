@@ -1,4 +1,4 @@
-// Where a context writes what the chip is to do. Packets go to `write`; whoever needs room asks `reserve` of
+// Where a context writes what the chip is to do. Packets go to `write`; code that needs room calls `reserve` of
 // client/context/chip/packets.h, which submits a full buffer and goes on in the next one.
 #pragma once
 

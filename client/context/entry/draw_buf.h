@@ -84,9 +84,9 @@ struct DrawBuf {
   DrawBuf* partner;  // depth and stencil share their memory
   std::uint32_t tileFlags;
   std::uint32_t chipAddress;  // of the drawable's origin
+  // Of the whole memory. A pbuffer that is a texture keeps all levels and faces there and draws to one of them.
   std::uint32_t chipBase;
-  std::uint32_t changedFaces;  // of a cube map, since they were last bound as a texture
-  std::uint32_t levelOffset;   // of the mipmap level that is drawn to
+  std::uint32_t baseTileFlags;
 
   MaskArea mask;
   HiZArea hiZ;
@@ -108,7 +108,7 @@ struct DrawBuf {
   bool screenBuffer;  // the processor sees it linear, whatever its tiling
   bool hasMemory;
   bool mapped;       // by `mapping`
-  bool stencilUsed;  // depth: somebody has written or tested the stencil values that lie with the depths
+  bool stencilUsed;  // depth: the stencil values have been written or tested that lie with the depths
 };
 
 // What the chip makes of a renderbuffer's size.

@@ -42,12 +42,6 @@ struct DrawableOptions {
   std::int32_t swapInterval;
 };
 
-// The drawable's buffers, for each face of a cube map; other drawables use face 0.
-struct DrawableFace {
-  DrawBuf front, back, accum, depth, stencil;
-  DrawBuf aux[maxAuxBuffers];
-};
-
 struct GLDrawable {
   GLModes* modes;
   std::int32_t width, height, x, y;
@@ -89,7 +83,6 @@ struct GLDrawable {
   bool failed;                   // some buffer could not get memory
   bool privateMultisampleColor;  // the front buffer is drawn beside the window
   bool pbuffer, renderTexture, mipmapped, cubeMap;
-  std::int32_t face;
   std::int32_t multisampleMode;  // 0 none, 3 the screen's buffers, 4 by the visual
   bool multisampleActive;
   float samples;
@@ -100,8 +93,7 @@ struct GLDrawable {
   bool frontBehind;      // its samples are older than what the window shows
   bool noFrontTracking;  // these three: the front buffer needs no such care
   bool frontIsWindow, frontLocked;
-  bool keepOpen;      // submissions that are not needed wait
-  bool nothingDrawn;  // since the command buffer's drawMark
+  bool keepOpen;  // submissions that are not needed wait
 
   bool multisampled() const { return multisampleMode && multisampleActive; }
 };
@@ -120,7 +112,8 @@ struct DrawablePrivate {
   std::int32_t x, y, width, height;
   std::int32_t clipCount;
   ClipRect* clips;
-  DrawableFace faces[cubeFaceCount];
+  DrawBuf front, back, accum, depth, stencil;
+  DrawBuf aux[maxAuxBuffers];
   DrawBuf frontRight, backRight, resolve;
   DrawBuf displayFront, displayFrontRight, displayBack, displayBackRight;
   DRIContextNode* contexts;

@@ -52,3 +52,9 @@ extern "C" {
 void tnxX11FormatGLModes(GLModes* modes, const DRIModes* source);
 int tnxX11CompareGLModes(const GLModes* a, const GLModes* b);  // 0: equal
 }
+
+// May a context of the one be used with a drawable of the other? Whether there is a back buffer does not matter.
+inline bool goTogether(GLModes a, const GLModes& b) {
+  a.doubleBuffer = b.doubleBuffer;
+  return !tnxX11CompareGLModes(&a, &b);
+}

@@ -4,7 +4,7 @@
 
 #include "client/context/entry/locks.h"
 
-// Does nobody but the running call count on the lock? Else a pause does nothing.
+// Does only the running call need the lock? Else a pause does nothing.
 bool mayPauseLock(const ContextRecord* ctx);
 
 class LockPause {

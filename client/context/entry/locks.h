@@ -1,5 +1,5 @@
 // The driver's locks, outermost first: the process, the shared buffers, the lists, the hardware, the drawables. No path
-// takes an earlier one while it holds a later one, and nobody sends an X request while holding the hardware lock: the
+// takes an earlier one while it holds a later one, and no X request is sent while the hardware lock is held: the
 // server may be waiting for it.
 #pragma once
 
@@ -24,8 +24,8 @@ void tnxX11HWUnlock(ScreenPrivate* screen, std::uint32_t id);
 
 // Without a lock a draw would go by the size that the window had at the last one. Cheap while it has not changed.
 void followWindow(ContextRecord* ctx);
-// Programs resize their window and draw at once. A viewport that does not end where the window does is a sign of it: then
-// the server does first what it was asked for. Else the picture would begin in one size and end in another.
+// Programs resize their window and draw at once. A viewport that does not end where the window does is a sign of it:
+// then the server does first what it was asked for. Else the picture would begin in one size and end in another.
 void awaitWindowSize(ContextRecord* ctx, std::int64_t right, std::int64_t top);
 // After a lock: the context follows its drawable's new size.
 void tnxX11TakeInDrawableChange(DRIContextNode* node);

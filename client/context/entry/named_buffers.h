@@ -1,4 +1,4 @@
-// Which colour buffers does a name of glDrawBuffer or glReadBuffer stand for? Everybody who needs to know asks here.
+// Which colour buffers does a name of glDrawBuffer or glReadBuffer stand for? All code that needs to know asks here.
 #pragma once
 
 #include <bit>
@@ -28,6 +28,14 @@ inline std::uint32_t buffersOfVisual(const VisualProperties& visual) {
   const std::uint32_t left = visual.doubleBuffered ? BUFFER_FRONT | BUFFER_BACK : BUFFER_FRONT;
   const std::uint32_t right = visual.stereo == 1 ? left << 1 : 0;
   return left | right | BUFFER_AUX * ((1u << std::min(visual.auxBuffers, maxAuxBuffers)) - 1);
+}
+
+// Those that the window has which is read.
+inline std::uint32_t buffersOfReadWindow(const ContextRecord* ctx) {
+  const GLDrawable* const drawable = ctx->entry.read;
+  if (!drawable || drawable == ctx->entry.draw) return buffersOfVisual(ctx->misc.visual);
+  const GLModes& modes = *drawable->modes;
+  return buffersOfVisual({0, modes.doubleBuffer != 0, modes.stereo, modes.auxBuffers});
 }
 
 // Those that drawing to `name` writes.

@@ -34,10 +34,10 @@ enum PbufferAttribute : int {
 
 struct Pbuffer {
   unsigned long window;
-  DRIUtilScreen* screen;                                                       // of the display that it was made on
-  DrawablePrivate* drawable;                                                   // null until the GL library asks for one
-  CMMSurface color[cubeFaceCount], back[cubeFaceCount], depth[cubeFaceCount];  // face 0 owns the memory
-  bool reduced;                                                                // to the largest size that could be had
+  DRIUtilScreen* screen;          // of the display that it was made on
+  DrawablePrivate* drawable;      // null until the GL library asks for one
+  CMMSurface color, back, depth;  // each with all levels and faces
+  bool reduced;                   // to the largest size that could be had
   bool preserved;
   std::int32_t width, height;
   bool mipmap;
@@ -65,7 +65,7 @@ int tnxX11PBufferReleaseTexImage(Pbuffer* pbuffer, int buffer);
 void tnxX11PBufferReleaseAllTexImages(Pbuffer* pbuffer);
 void tnxX11PBufferDrawableAttrib(Pbuffer* pbuffer, const int* attributes);
 void tnxX11PBufferQueryDrawable(Pbuffer* pbuffer, int attribute, unsigned int* value);
-int tnxX11PBufferSetMipMapLevel(DrawablePrivate* drawable, int level);
+int tnxX11PBufferSetMipMapLevel(DrawablePrivate* drawable, int level);  // of the face that was chosen
 int PBufferReleaseFromTexture(ContextRecord* ctx, Pbuffer* pbuffer, int buffer);
 void tnxX11RemovePBufferTexReferences(ContextRecord* ctx);
 void tnxX11FreePbufferSurfaces(ScreenPrivate* screen, Pbuffer* pbuffer);

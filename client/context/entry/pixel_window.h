@@ -1,4 +1,4 @@
-// Which window are pixels read from, and which one are they drawn to? glXMakeContextCurrent may give two; everybody who
+// Which window are pixels read from, and which one are they drawn to? glXMakeContextCurrent may give two; all code that
 // needs to know asks here.
 #pragma once
 
@@ -14,8 +14,8 @@ struct PixelWindow {
 
   // Does the window show the pixel?
   bool owns(int x, int y) const;
-  // Does it show all of these, side by side?
-  bool ownsRow(int x, int y, int count) const;
+  // Does it show all of these, side by side, and as many below them?
+  bool ownsRow(int x, int y, int count, int rows = 1) const;
 };
 
 inline PixelWindow drawWindow(const ContextRecord* ctx) {
@@ -54,5 +54,5 @@ inline StencilBufferRecord* readStencilRecord(ContextRecord* ctx) {
   return &(ctx->entry.read == ctx->entry.draw ? ctx->entry.buffers : ctx->entry.current).stencil;
 }
 
-// A window that is only read from has nobody else who follows its size and place.
+// The size and place of a window that is only read from are followed here alone.
 void followReadWindow(ContextRecord* ctx);

@@ -47,7 +47,7 @@ struct ChunkPool {
 };
 
 // For buffers whose heap is stamped whenever the chip is told to read one of them. The first gives one up without
-// waiting for anybody; the second wants the memory now, and is refused it while another context is about to read.
+// waiting for the chip; the second wants the memory now, and is refused it while another context is about to read.
 void retireVertexBuffer(ContextRecord* ctx, CachedVertexBuffer* buffer);
 bool freeVertexBufferNow(ContextRecord* ctx, CachedVertexBuffer* buffer);
 

@@ -1,5 +1,5 @@
 // A pixel transfer in software: one record says where pixels come from, where they go and which procedures change each
-// row of them on the way. Whoever has an image to convert fills in both sides and hands the record on:
+// row of them on the way. The caller fills in both sides and hands the record on:
 //
 //   PixelSpanInfo info{};
 //   info.width = ..., info.height = ..., info.depth = 1, info.zoomX = info.zoomY = 1, info.convolutionDimensions = 2;

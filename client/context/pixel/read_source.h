@@ -1,18 +1,25 @@
 // Before pixels are read: which buffer has them, and have all of them arrived in it?
 #pragma once
 
+#include <algorithm>
+
 #include "client/context/context.h"
 #include "client/context/entry/pixel_window.h"
 
-// The multisampled buffer's own pixels are samples; reads go through its resolved copy.
+// The multisampled buffer's own pixels are samples; reads go through its resolved copy, of which these pixels are made.
 class ResolvedReadBuffer {
  public:
-  ResolvedReadBuffer(ContextRecord* ctx, GLenum format) : ctx_(ctx) {
+  ResolvedReadBuffer(ContextRecord* ctx, GLenum format, int x, int y, int width, int height) : ctx_(ctx) {
     const GLDrawable* drawable = readWindow(ctx).drawable;
     const ColorBufferRecord* record = ctx->procs.readBufferRecord;
     needed_ = format != GL_STENCIL_INDEX && format != GL_DEPTH_COMPONENT && drawable && drawable->multisampled() &&
               record && record->surface && record->surface->multisampled;
-    if (needed_) __glZOXFSAAModifyReadBuffer(ctx, 0);
+    if (!needed_) return;
+    const auto end = [](int from, int size) {
+      return int(std::min<std::int64_t>(std::int64_t{from} + size, INT32_MAX));
+    };
+    const SurfaceRectangle pixels{x, y, end(x, width), end(y, height)};
+    __glZOXFSAAModifyReadBuffer(ctx, 0, &pixels);
   }
   ~ResolvedReadBuffer() {
     if (needed_) __glZOXFSAARestoreReadBuffer(ctx_);

@@ -2,8 +2,9 @@
 
 #include "client/context/context.h"
 
-// What a call that draws begins with. True: state has changed, and the call goes to whoever is in the table now. The
-// software's procedures must have seen all of it, for they may have to do the work; while the chip draws they do not.
+// What a call that draws begins with. True: state has changed, and the call goes to the routine that is in the table
+// now. The software's procedures must have seen all of it, for they may have to do the work; while the chip draws they
+// do not.
 inline bool validateFirst(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
   const auto anyDelayed = [](const DelayedSet& set) { return set.capabilities | set.clientState | set.textureUnits; };

@@ -1,5 +1,5 @@
 // Decides, before anything runs or translates it, whether a program is whole. Applications can hand over tokens of
-// their own, so nobody may trust a stream that did not pass here.
+// their own, so a stream that did not pass here may not be trusted.
 #pragma once
 
 #include <cstdint>

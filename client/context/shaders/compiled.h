@@ -1,5 +1,5 @@
 // What the translator makes of a fragment program, and the two records it keeps while it works. All of them are valid
-// when zero-filled, and are allocated that way by whoever wants a program.
+// when zero-filled, and are allocated that way by the caller.
 #pragma once
 
 #include <cstdint>
@@ -14,7 +14,9 @@ struct ProgramPrivateData;
 
 // ---- The compiled program ------------------------------------------------------------------------------------------
 
-inline constexpr unsigned fragmentConstants = 64;
+inline constexpr unsigned fragmentConstants = 64;  // slots of the chip
+// Programs may number theirs as they like: all uniforms that there can be, and behind them as many literals.
+inline constexpr unsigned fragmentConstantNumbers = 1024 + fragmentConstants;
 inline constexpr unsigned fragmentSamplers = 16;
 inline constexpr unsigned interpolatorCount = 8;
 
@@ -58,7 +60,7 @@ struct CompiledPixelShader {
   // x, y, z, w; IEEE numbers for Quisk, the chip's S16E7 for the others
   std::uint32_t constants[fragmentConstants][4];
   std::uint64_t usedConstants;
-  std::uint32_t skippedConstants;  // slots that somebody else fills
+  std::uint32_t skippedConstants;  // slots that the translation does not fill
   std::uint32_t shadowFail[fragmentSamplers];
   std::uint32_t derivedConstants;  // list of those made from the application's; nothing makes any
   bool constantsCopied;
@@ -170,12 +172,10 @@ struct FSScanState {
   std::uint8_t sourceCount;
   FSSource source[3];
 
-  // Constants, by number
-  bool defined[fragmentConstants];
-  float literal[fragmentConstants][4];
-  bool mapped[fragmentConstants];
-  std::uint16_t constantRegister[fragmentConstants];
+  std::uint16_t constantRegister[fragmentConstantNumbers];  // by number; 0: the program does not use it
   // Constant slots
+  bool defined[fragmentConstants];  // the program has the value itself
+  float literal[fragmentConstants][4];
   std::uint64_t takenSlots;
   std::uint64_t reservedSlots;  // set by the caller, for FS_KEEP_CONSTANT_NUMBERS
 
@@ -199,6 +199,15 @@ struct FSScanState {
   std::uint8_t vertexSets;  // set by the caller: texture sets that the linked vertex stage writes by name
   SampledTexture texture[fragmentSamplers];  // set by the caller
   bool ignoreBoundTextures;                  // set by the caller: the program's samplers are not the application's
+
+  bool usesConstant(unsigned number) const { return number < fragmentConstantNumbers && constantRegister[number]; }
+  unsigned constantSlot(unsigned number) const { return constantRegister[number] & ~neutralConstant; }
+  bool definesConstant(unsigned number) const { return usesConstant(number) && defined[constantSlot(number)]; }
+};
+
+// What the optimised program takes of the chip, which may have less.
+struct FSProgramNeeds {
+  std::uint32_t aluInstructions, texInstructions, texIndirections, temporaries;
 };
 
 // What emission knows: where everything has its place, and the program as far as it is written.
@@ -220,6 +229,7 @@ struct FSTranslateState {
   std::uint32_t replicateMask;
   std::uint32_t stippleSampler;  // set by the caller
   bool slotTaken[interpolatorCount];
+  FSProgramNeeds needs;  // zeros: the translation ended before there was a program
 };
 
 extern "C" {

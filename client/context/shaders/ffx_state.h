@@ -22,7 +22,7 @@ struct FfxProgramCache {
 enum FfxColorSource : std::uint32_t { FFX_FRONT_MATERIAL = 8, FFX_BACK_MATERIAL = 9 };
 enum FfxProperty : int { FFX_EMISSION, FFX_AMBIENT, FFX_DIFFUSE, FFX_SPECULAR, FFX_SHININESS, FFX_PROPERTY_COUNT };
 
-// How much a colour of a light has to do with.
+// What is known of a light's colour: programs need fewer instructions for black and white.
 enum FfxLightColor : std::uint32_t { FFX_BLACK = 0, FFX_WHITE = 1, FFX_COLORED = 2, FFX_SUMMED = 3 };
 
 struct FfxLight {
@@ -44,7 +44,7 @@ struct FfxState {
   bool nullProgram;                           // the driver's own drawing has put another program in place
   bool curvedLoaders;                         // the loaders are those for curved surfaces
   std::uint32_t programStart, constantStart;  // in the engine's memory
-  HosShaderControl* curved;                   // in use, for whoever feeds curved surfaces
+  HosShaderControl* curved;                   // in use, for the code that feeds curved surfaces
 
   // The chip
   bool columns;  // matrices go to the engine column by column

@@ -3,7 +3,7 @@
 // for red, green and blue and one for alpha, that are issued together.
 //
 // A program is an array of slots of 72 bytes. Slot 0 is its header, slots 1 to `header.count` are its instructions, all
-// input assignments first. Finished programs are compared byte by byte, so the layout is fixed, and whoever writes a
+// input assignments first. Finished programs are compared byte by byte, so the layout is fixed, and code that writes a
 // slot clears all of it first. (NeutralInstruction slot = {} does.)
 #pragma once
 
@@ -15,7 +15,7 @@ enum NeutralKind : std::uint32_t {
   NEUTRAL_INPUT = 1,
   NEUTRAL_TEXTURE = 2,
   NEUTRAL_ALU = 3,
-  NEUTRAL_ALU_REGISTERS = 4,  // the Quisk packer's mark for a pair without output; everybody else treats it as 3
+  NEUTRAL_ALU_REGISTERS = 4,  // the Quisk packer's mark for a pair without output; all others treat it as 3
   NEUTRAL_FLOW = 5,           // Quisk only; neither translator nor optimiser writes it
 };
 
@@ -31,7 +31,7 @@ struct NeutralHeader {
   std::uint8_t routeFlag, routeMode;
   std::uint8_t quiskConfig, markupLevel;
   std::uint16_t firstAddress, lastAluIndex;  // Quisk; counted from the first instruction after the inputs
-  // Statistics. Whoever changes the program clears statsValid; tavikPSOptUpdateStats works them out again.
+  // Statistics. Code that changes the program clears statsValid; tavikPSOptUpdateStats works them out again.
   std::uint16_t statsValid;
   std::uint16_t indirections;  // levels of texture instructions, at least 1
   std::uint16_t inputCount, texCount, aluCount;
@@ -51,7 +51,7 @@ struct NeutralInput {
   std::uint8_t routeColor;      // 0 primary, 1 secondary
   std::uint8_t routeColorMode;  // 0 unused, 1 interpolated colour, 2 and 3 others of the rasteriser
   std::uint8_t routeTexAdjust, routeColorAdjust;
-  std::uint8_t routeTexDeadMask, routeColorDeadMask;  // channels that nobody reads
+  std::uint8_t routeTexDeadMask, routeColorDeadMask;  // channels that are not read
 };
 
 // Of the Quisk generation; all 0 before its packer.

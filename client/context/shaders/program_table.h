@@ -1,4 +1,4 @@
-// The program names of a group of contexts. Whoever has an entry in his hands holds a reference on it: the table for
+// The program names of a group of contexts. Each use of an entry holds a reference on it: the table for
 // its name, a context for what it has bound. A deleted program lives until the last one lets go. All of this happens
 // under the hardware lock while contexts share (SharedObjects).
 #pragma once

@@ -1,6 +1,6 @@
 // The shader language: every shader of every kind, written by an application or made by the driver, is one flat array
 // of 32-bit tokens. This file is the whole format: container, opcodes with their operand forms, register types,
-// modifiers and the one reader that everybody uses. Tokens may come straight from an application, so they are read
+// modifiers and the one reader that all code uses. Tokens may come straight from an application, so they are read
 // through ilReadInstruction, which never leaves the array.
 //
 // A program: two header tokens, instructions, IL_END. Subroutines (IL_FUNC ... IL_RET) stand between IL_ENDMAIN and
@@ -230,7 +230,7 @@ struct ILTokenStream {
   std::uint32_t count;
   std::uint32_t capacity;
   std::uint32_t* tokens;
-  bool failed;  // memory ran out while writing: tokens are missing, nobody may run or translate it
+  bool failed;  // memory ran out while writing: tokens are missing, it may not be run or translated
 
   std::span<const std::uint32_t> program() const { return {tokens, count}; }
 };

@@ -28,7 +28,7 @@ struct VaryingSets {
 
 // What the fragment stage of a context wants when the stages were not linked to each other. Zero-filled: nothing.
 struct VaryingRouting {
-  bool fog;            // somebody reads the fog output
+  bool fog;            // the fog output is read
   std::int8_t fogSet;  // outside 0 to 7: the front secondary colour's w carries it
   bool position;       // the window position is read and travels in a set
   std::int8_t positionSet;

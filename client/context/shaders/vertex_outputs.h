@@ -1,4 +1,4 @@
-// Which outputs that not every vertex program has one has. Fixed functions stand in for the others.
+// Which of the optional outputs a vertex program writes. Fixed functions supply the others.
 #pragma once
 
 struct VertexOutputs {

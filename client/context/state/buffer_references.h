@@ -1,6 +1,6 @@
-// Whoever names a buffer object holds a reference on it: the name itself, bindings, vertex arrays, saved client state.
+// All that name a buffer object hold a reference on it: the name itself, bindings, vertex arrays, saved client state.
 // A deleted buffer lives until the last one lets go. All of this happens under the lock of the contexts that share the
-// buffers. It comes before the hardware lock: nobody takes it with that one in his hands.
+// buffers. It comes before the hardware lock: it is never taken while that one is held.
 #pragma once
 
 #include <mutex>
@@ -26,7 +26,7 @@ class SharedBuffersLock {
 // Does this thread hold the lock of the buffers that the context, perhaps a sleeping one, shares?
 bool holdsBuffersLock(const ContextRecord* ctx);
 
-// For who only looks: several may at once, and none of them can take a reference.
+// For code that only reads: several threads can hold it at once. References must not be taken under it.
 class SharedBuffersReadLock {
  public:
   explicit SharedBuffersReadLock(ContextRecord* ctx);
@@ -38,7 +38,7 @@ class SharedBuffersReadLock {
   std::atomic<std::uint32_t>* word_;
 };
 
-// None of these minds null or a context's default buffer, which nobody counts.
+// None of these minds null or a context's default buffer, which has no count.
 void holdBuffer(ObjectBuffer* buffer);
 void releaseBuffer(ContextRecord* ctx, ObjectBuffer* buffer);
 bool isDeletedBuffer(const ObjectBuffer* buffer);

@@ -164,7 +164,7 @@ struct EnableState {
   bool occlusionTestResult;
 };
 
-// These stay noted when the capability or the unit goes off again. Everyone calls them who lets one go on: glEnable,
+// These stay noted when the capability or the unit goes off again. All code that switches one on calls them: glEnable,
 // glPopAttrib and a context that takes another's state over.
 inline void noteEnabled(EnableState& state, std::uint64_t flags) {
   constexpr std::uint64_t coverage =

@@ -36,14 +36,20 @@ struct ColorBufferAttribs {
   float clearColorUnclamped[4];  // as passed
   float clearIndex;
 
-  // Red, green, blue, alpha in bits 0 to 3. While every draw buffer is GL_NONE those are 0 and the application's mask
-  // waits in bits 4 to 7.
-  std::uint8_t colorMaskBits = 0xF;
+  std::uint8_t colorMask = 0xF;  // as passed: red, green, blue, alpha in bits 0 to 3
   std::uint32_t indexMask = ~0u;
 
   GLenum drawBuffers[drawBufferSlots];           // what each one writes after redirection; 0 for GL_NONE
   GLenum requestedDrawBuffers[drawBufferSlots];  // as passed
-  std::uint32_t drawnBufferMask;                 // those that are not GL_NONE
+
+  // Those that are not GL_NONE, a bit for each.
+  std::uint32_t drawnBufferMask() const {
+    std::uint32_t mask = 0;
+    for (int i = 0; i < drawBufferSlots; ++i) mask |= std::uint32_t{drawBuffers[i] != 0} << i;
+    return mask;
+  }
+  // The channels that are written: none while nothing is drawn to.
+  std::uint32_t colorMaskBits() const { return drawnBufferMask() ? colorMask : 0u; }
 };
 
 struct DepthAttribs {

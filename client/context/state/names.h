@@ -10,7 +10,7 @@ struct NameTypeRow;
 struct NamedObject {
   std::int32_t refCount;    // the name holds one, every binding and every lookup in progress one more
   std::uint32_t name;       // 0 without a name
-  const NameTypeRow* type;  // whoever drops the last reference calls its dispose
+  const NameTypeRow* type;  // its dispose runs with the last reference
   bool deleted;             // the name is free again, and may have another object by now
 };
 

@@ -1,6 +1,6 @@
 // Do other contexts share the context's objects? Then they may change and delete them, and the hardware lock guards
-// what reads them. Another thread can begin to share in the middle of a call that took no lock because nobody did: it
-// waits until that is done with the objects.
+// what reads them. Another thread can begin to share in the middle of a call that took no lock because there was no
+// sharing yet: it waits until that is done with the objects.
 #pragma once
 
 #include <atomic>

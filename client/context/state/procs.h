@@ -21,10 +21,12 @@ using TextureFragmentProc = void (*)(ContextRecord* ctx, ColorBufferRecord* buff
                                      float r, float rho);
 using TextureEnvProc = void (*)(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], const float texel[4]);
 using ColorMaterialProc = void (*)(ContextRecord* ctx, MaterialRecord* material, MaterialDerivedRecord* derived);
-using BlendFactorProc = void (*)(ContextRecord* ctx, ColorBufferRecord* buffer, const float value[4],
-                                 const float source[4], const float destination[4], float term[4]);
-using BlendEquationProc = void (*)(ContextRecord* ctx, const float source[4], const float destination[4],
-                                   float result[4]);
+// For `count` colours that lie side by side.
+using BlendFactorProc = void (*)(ContextRecord* ctx, ColorBufferRecord* buffer, const float (*value)[4],
+                                 const float (*source)[4], const float (*destination)[4], float (*term)[4], int count);
+using BlendEquationProc = void (*)(ContextRecord* ctx, const float (*source)[4], const float (*destination)[4],
+                                   float (*result)[4], int count);
+constexpr int blendedAtOnce = 32;
 // count indices from source, each less base, packed for the chip.
 using CopyIndicesProc = void* (*)(void* destination, const void* source, std::uint32_t base, std::uint32_t count);
 
@@ -90,8 +92,8 @@ struct VertexNeeds {
 struct ContextProcTable {
   // Buffers
   ColorBufferRecord* drawBufferRecord[4];  // of each active draw buffer; null where unused
-  bool firstStandsIn;       // the first only says what the buffers are like: GL_NONE stands before others
-  DrawBuf* drawSurface[4];  // of each colour target that the chip writes
+  bool firstStandsIn;                      // GL_NONE stands before other buffers: record 0 only has their format
+  DrawBuf* drawSurface[4];                 // of each colour target that the chip writes
   int drawSurfaceCount;
   ColorBufferRecord* readBufferRecord;
   bool drawsCopies;  // the first output goes into several buffers
@@ -177,10 +179,12 @@ struct ContextProcTable {
   TextureFragmentProc textureFragmentCopy[16];
   TextureEnvProc textureEnvironment[16];  // a texture may have another one in each unit
   void (*fogFragment)(ContextRecord* ctx, ColorBufferRecord* buffer, FragmentRecord* fragment, float distance) = nop;
-  void (*blendFragment)(ContextRecord* ctx, ColorBufferRecord* buffer, FragmentRecord* fragment, const float source[4],
-                        float result[4]) = nop;
-  void (*blendColor)(ContextRecord* ctx, ColorBufferRecord* buffer, const float source[4], const float destination[4],
-                     float result[4]) = nop;
+  void (*blendFragment)(ContextRecord* ctx, ColorBufferRecord* buffer, FragmentRecord* fragment,
+                        const float (*source)[4], float (*result)[4]) = nop;
+  // No more than blendedAtOnce colours. The procedures for colours weigh and combine alpha too; those for alpha have
+  // something to do where its function is another one.
+  void (*blendColor)(ContextRecord* ctx, ColorBufferRecord* buffer, const float (*source)[4],
+                     const float (*destination)[4], float (*result)[4], int count) = nop;
   BlendFactorProc blendSourceRGB = nop;
   BlendFactorProc blendDestinationRGB = nop;
   BlendFactorProc blendSourceAlpha = nop;

@@ -1,5 +1,5 @@
-// Points, lines, polygons and hints. Beside each size as passed lie the sizes that the rasterisers use, so that nobody
-// works them out for each primitive.
+// Points, lines, polygons and hints. Beside each size as passed lie the sizes that the rasterisers use, so that they
+// are not worked out for each primitive.
 #pragma once
 
 #include "client/core/forward.h"

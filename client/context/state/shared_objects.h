@@ -1,5 +1,5 @@
-// While it lives, no other context changes or frees the objects that the context has. Costs little when nobody shares
-// them.
+// While it lives, no other context changes or frees the objects that the context has. Costs little when they are not
+// shared.
 #pragma once
 
 #include "client/context/context.h"

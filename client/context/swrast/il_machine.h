@@ -1,5 +1,5 @@
-// The interpreter of the shader language: runs any vertex or fragment program on the processor. It is the truth that
-// the chip's translators are held against, and the way out when the chip cannot run a program.
+// The interpreter of the shader language: runs any vertex or fragment program on the processor. It is the reference for
+// the chip's translators, and the fallback when the chip cannot run a program.
 #pragma once
 
 #include <cstdint>
@@ -98,8 +98,8 @@ struct ILVirtualMachine {
   FragmentRecord fragment;
   float xDerivative[4], yDerivative[4];
 
-  // The finished result of one fragment, usually the next one of a span. Whoever starts a new primitive or changes what
-  // fragments depend on sets cachedX to -1.
+  // The finished result of one fragment, usually the next one of a span. Code that starts a new primitive or changes
+  // what fragments depend on sets cachedX to -1.
   std::int32_t cachedX, cachedY;
   std::uint32_t cachedZ;
   std::uint32_t cachedDepth;

@@ -1,5 +1,5 @@
-// What software rasterisation keeps for each fragment of a span. No span is longer than the arrays: whoever makes spans
-// splits them at `arrayLength`.
+// What software rasterisation keeps for each fragment of a span. No span is longer than the arrays: the code that makes
+// spans splits them at `arrayLength`.
 #pragma once
 
 #include "client/core/forward.h"

@@ -12,12 +12,21 @@ struct SpanEdge {
   std::int32_t x, fraction;
 };
 
+// A buffer's pixels around the triangle that is being drawn, if the window owns them all and their rows are plain
+// memory.
+struct PlainPixels {
+  std::uint8_t* corner;  // null: each row is asked for by itself
+  std::ptrdiff_t pitch;
+  std::int32_t x, y;  // of the corner
+  std::int32_t end;   // one past the last column
+};
+
 struct SpanRecord : SpanArrays {
   SpanEdge left, right;  // right.x is one past the last fragment
   std::int32_t x, y;     // the first fragment
-  std::int64_t zStart;  // may lie outside the depth range, as all of these: each fragment is clamped
-  float wStart;         // 1/w
-  std::uint8_t facing;  // 1 front
+  std::int64_t zStart;   // may lie outside the depth range, as all of these: each fragment is clamped
+  float wStart;          // 1/w
+  std::uint8_t facing;   // 1 front
   float colorStart[4], secondaryStart[4];
   float texStart[4][fragmentSets], genericStart[4][fragmentSets];
   float fogStart;
@@ -40,6 +49,8 @@ struct SpanRecord : SpanArrays {
     std::int32_t steps;                // from the start values to its coordinates
     const float *primary, *secondary;  // before any texture
   } textured;
+
+  PlainPixels colors, depths, stencils;
 
   std::uint8_t done;  // all are dead
 };

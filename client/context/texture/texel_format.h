@@ -3,8 +3,8 @@
 
 #include "client/context/texture/texture_object.h"
 
-// Channels from the lowest address or, in formats of one word, from the highest bit. X: there is a fourth channel that
-// nobody reads.
+// Channels from the lowest address or, in formats of one word, from the highest bit. X: a fourth channel
+// that is not read.
 enum TexelFormatId : std::int32_t {
   TEXEL_L8 = 0,
   TEXEL_A8 = 1,
@@ -54,6 +54,14 @@ enum TexelFormatId : std::int32_t {
   TEXEL_RG16F = 46,
   TEXEL_RG32F = 47,
 };
+
+// Formats of pixels and of images that lie in blocks.
+constexpr bool isCompressedFormat(GLenum format) {
+  return (format >= 0x83A0 && format <= 0x83A3) ||
+         (format >= GL_COMPRESSED_RGB_S3TC_DXT1_EXT && format <= GL_COMPRESSED_RGBA_S3TC_DXT5_EXT) ||
+         (format >= GL_COMPRESSED_ALPHA && format <= GL_COMPRESSED_RGBA) ||
+         format == GL_COMPRESSED_LUMINANCE_ALPHA_NOLT_ZOX;
+}
 
 struct TexelFormat {
   TexelFormatId id;

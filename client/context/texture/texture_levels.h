@@ -26,8 +26,6 @@ constexpr std::size_t blocksSize(int width, int height, bool alpha) {
   return std::size_t(width + 3) / 4 * (std::size_t(height + 3) / 4) * (alpha ? 16 : 8);
 }
 
-inline bool isCompressed(const TextureObject* texture) { return texture->format && texture->format->compressed(); }
-
 // Gives a texture that the driver compressed unasked its images back as they came.
 void restoreUncompressed(ContextRecord* ctx, TextureObject* texture);
 

@@ -4,8 +4,8 @@
 
 #include "client/context/context.h"
 
-// The unit's GL_TEXTURE_2D was switched off since the last validation. Switched on again, the two cancel out and nobody
-// would look at the unit.
+// The unit's GL_TEXTURE_2D was switched off since the last validation. Switched on again, the two cancel out and
+// validation would look at the unit.
 inline bool disable2DPending(const ContextRecord* ctx, int unit) {
   return ctx->dirty.delayedEnables.disabled.textureUnits >> unit & 1;
 }

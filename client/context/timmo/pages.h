@@ -13,8 +13,8 @@ extern "C" {
 // Can pages be watched in this process? The first context settles it.
 int __glZOXInitializePTE(ContextRecord* ctx);
 
-// A number for all pages of a range. While it stays the same nobody has written there; ask before reading what is to be
-// compared. 0: nobody knows.
+// A number for all pages of a range. While it stays the same nothing was written there; ask before reading what is to
+// be compared. 0: not known.
 std::uint64_t __glZOXCheckPTE(const void* address, std::size_t bytes);
 
 void __glZOXCleanupPTE();  // lets all memory go; later questions begin anew

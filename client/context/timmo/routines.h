@@ -1,7 +1,7 @@
 // What the parts of the recording call of one another.
 //
 // An entry of the recording's tables either records or matches its call, or hands it on: submit what there is, then
-// call the same slot of dispatch.immediateDispatch with the same arguments. Whoever has left the recording must not
+// call the same slot of dispatch.immediateDispatch with the same arguments. A call that has left the recording must not
 // touch its streams again in that call. Recorded and replayed glBegin alike set dirty.inBeginEnd, and leave
 // commands.primitive null.
 #pragma once
@@ -152,6 +152,8 @@ extern "C" {
 
 int __glZOXTCLInitializeTIMMO(ContextRecord* ctx);
 void __glZOXTCLResetTIMMO(ContextRecord* ctx);
+bool __glZOXTCLOnlyClearedTIMMO(const ContextRecord* ctx);  // since the frame began
+void __glZOXTCLClearedSignalTIMMO(ContextRecord* ctx);      // glClear has written its words
 void __glZOXTCLCleanupTIMMO(ContextRecord* ctx);
 int __glZOXAllocateBufferTIMMO(ContextRecord* ctx);  // 0: there is none, and nothing has changed
 int __glZOXNextBufferTIMMO(ContextRecord* ctx);      // replay; 0: the current one is the last

@@ -20,7 +20,7 @@
 // By-reference mode: a draw from arrays that lies whole in one buffer.
 struct TimmoDraw {
   std::uint64_t place;               // its arguments, and where its arrays lie
-  std::uint64_t written;             // when that was written; 0: nobody knows
+  std::uint64_t written;             // when that was written; 0: not known
   std::uint32_t vertices, elements;  // 0: this is no such draw; the arrays' format
   std::uint32_t words, parts;        // behind its state word, and records behind its first
 };
@@ -150,6 +150,10 @@ struct TimmoState : TimmoCombine {
   std::uint32_t smallFrames;                // recordings in a row that were not worth it
   std::uint32_t clipHintCount, shownCount;  // in this frame
   const std::uint32_t* submitStart;
+  // Where the last glClear's words ended, and what had been submitted by then
+  const std::uint32_t* clearedTo;
+  std::uint32_t clearedDwords;
+  std::uint32_t outsideDwords;  // submitted in the first replayed frame: what no recording has
   Stamp lastFrame;  // of the frame before; 0: the chip has drawn it
   std::uint32_t resyncCount, resyncSkipped;
   std::uint32_t *lastResyncPos, *lastResyncWord;

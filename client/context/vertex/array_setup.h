@@ -1,4 +1,4 @@
-// What all calls have in common that say where an array lies.
+// What glVertexPointer and the other calls that say where an array lies have in common.
 #pragma once
 
 #include "client/context/vertex/arrays.h"
@@ -8,7 +8,8 @@ void markArrays(ContextRecord* ctx);
 void pointArray(ContextRecord* ctx, int index, const void* pointer);
 // The caller holds the lock of the shared buffers.
 void pointIntoBuffer(ContextRecord* ctx, VertexArrayDescriptor& array, ObjectBuffer* buffer, std::uintptr_t offset);
-// For one application's calls: the format is the old one, and again a buffer object is bound. False: one of it is not so.
+// For the pointer calls of the fast path: the array moves to another place in a buffer object. False: its format has
+// changed too or no buffer object is bound, and the general call is needed.
 bool pointAgain(int index, int size, GLenum type, GLsizei stride, const void* pointer);
 // The name of the buffer object that an array reads, or its place there; 0 in client memory.
 GLuint objectValue(const VertexArrayDescriptor& array, GLenum pname);

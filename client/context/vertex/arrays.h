@@ -55,7 +55,7 @@ struct VertexArrayDescriptor {
   ArrayBatchProc batchProc;
   std::uint32_t vertexSlot;  // the field, in bytes from the beginning of a vertex
   std::int32_t count;        // of the EXT pointer calls
-  std::int32_t attribSlot, attribIndex;
+  std::int32_t attribIndex;
   std::uint8_t normalized;
   std::uint8_t directFetch;  // the chip can read the buffer as it is
   std::uint32_t bufferName;  // 0: client memory
@@ -63,7 +63,6 @@ struct VertexArrayDescriptor {
   float* currentValue;
   std::int32_t currentSize;
   VertexArrayDescriptor* next;
-  std::uint32_t storageWord;
 };
 
 struct IndexArray {
@@ -92,12 +91,10 @@ struct ClientArrayAttribs {
 struct VertexArrayState : ClientArrayAttribs {
   std::int32_t clientActiveStream;
   std::uint32_t fastFormatMask;
-  std::int32_t enabledCount;
   void* pnVertexBlock;
   SoftwareVertex* pnVertexBuffer;
   std::uint32_t* pnIndexBuffer;
   std::uint16_t pnVertexCount, pnIndexCount;
-  std::uint32_t sizeCode;
   std::int32_t fetchList[ARRAY_COUNT];
   std::int32_t fetchCount;
   std::uint32_t fetchMask;
@@ -105,7 +102,6 @@ struct VertexArrayState : ClientArrayAttribs {
   VertexCacheRecord arrayCache;
   ObjectBuffer defaultBuffers[bufferTargetCount];  // name 0
   std::uint8_t directFormat[55];                   // (type - GL_BYTE) * 5 + size: the chip can fetch it
-  std::uint8_t bufferResident;                     // some enabled array reads a buffer that has storage
 };
 
 extern "C" {

@@ -1,4 +1,4 @@
-// Elements of generic attribute arrays: who is told of them, and how they become floats.
+// Elements of generic attribute arrays: the routines that get them, and how they become floats.
 #pragma once
 
 #include <array>

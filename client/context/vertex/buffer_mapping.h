@@ -1,4 +1,4 @@
-// Arrays and indices in buffer objects, for whoever reads them with the processor.
+// Arrays and indices in buffer objects, as the processor reads them.
 #pragma once
 
 #include <optional>
@@ -7,7 +7,7 @@
 #include "client/context/vertex/arrays.h"
 #include "client/context/vertex/index_types.h"
 
-// Nobody may take the buffers' memory away, or map it, between a look at them and the end of the draw.
+// The buffers' memory may not be taken away or mapped between a look at them and the end of the draw.
 class BuffersInUse {
  public:
   enum Reader { nobody, processor, chip };

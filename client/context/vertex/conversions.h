@@ -1,11 +1,11 @@
-// What a number means that a program passes for a vertex attribute: all become singles.
+// How the numbers that a program passes for vertex attributes are converted to floats.
 #pragma once
 
 #include <concepts>
 
 #include "client/context/vertex/normalized.h"
 
-// What colours and normals mean by an integer; floats are taken as they are.
+// Integers of colours and normals stand for fractions. Floats are taken as they are.
 struct AsFraction {
   template <class T>
   static float of(T value) {

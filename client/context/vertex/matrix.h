@@ -10,7 +10,6 @@ enum MatrixType : std::int32_t {
   MATRIX_2DW = 2,    // and z apart from x and y
   MATRIX_2DNRW = 3,  // and neither rotation nor shear
   MATRIX_IDENTITY = 4,
-  MATRIX_WINDOW = 5,  // orthographic, made for the viewport of width x height
 };
 
 using TransformProc = void (*)(float result[4], const float* point, const Matrix* matrix);
@@ -18,7 +17,6 @@ using TransformProc = void (*)(float result[4], const float* point, const Matrix
 struct Matrix {
   float m[16];  // column by column
   std::int32_t type;
-  std::uint16_t width, height;
   std::int32_t invertible;      // could the last inverse transpose be computed?
   TransformProc xf2, xf3, xf4;  // for points of 2, 3 and 4 components
 };
@@ -50,7 +48,7 @@ constexpr int maxClipPlanes = 6;
 struct TransformAttribs {
   GLenum matrixMode = GL_MODELVIEW;
   float eyeClipPlanes[maxClipPlanes][4];
-  float clipClipPlanes[maxClipPlanes][4];  // in clip space, kept while the chip wants them
+  float clipClipPlanes[maxClipPlanes][4];  // in clip space, where the chip cuts
 };
 
 struct ViewportAttribs {
@@ -96,13 +94,11 @@ struct TransformState {
   bool viewportCorrected;
   Matrix viewportCorrection;
 
-  bool clipSpacePlanes;    // the chip clips in clip space
   bool viewportInClipBox;  // no span needs clipping
 
   struct Box {
     int x0, y0, x1, y1;
   } clipBox;  // in window coordinates
-  float viewportBoxF[4];
 
   void* clipVertexBlock;  // the clipper's new vertices
   SoftwareVertex* clipVertices;
@@ -116,7 +112,6 @@ void __glInvertTransposeMatrixGaussJordan(Matrix* out, Matrix* in);
 void __glCopyMatrix(Matrix* destination, const Matrix* source);
 void __glMakeIdentity(Matrix* matrix);
 void __glTransposeMatrix(float destination[16], const float source[16]);
-void __glCombineMatrixTypes(Matrix* result, const Matrix* a, const Matrix* b);
 
 #define POINT_TRANSFORMS(suffix)                                             \
   void __glXForm2##suffix(float r[4], const float* v, const Matrix* matrix); \
@@ -131,11 +126,10 @@ void __glXForm4_PreMultiply(float r[4], const float* v, const Matrix* matrix);
 
 void __glGenericPickMatrixProcs(ContextRecord* ctx, Matrix* matrix);
 void __glGenericPickInvTransposeProcs(ContextRecord* ctx, Matrix* matrix);
-void __glGenericPickMvpMatrixProcs(ContextRecord* ctx, Matrix* mvp);
 void __glGenericPickVertexProcs(ContextRecord* ctx);
 void __glComputeEyeInObject(ContextRecord* ctx, TransformRecord* record);
-void __glMultiModelXForm4MV(ContextRecord* ctx, float result[4], const float v[4]);
-void __glMultiModelXForm4ITMV(ContextRecord* ctx, float result[4], const float v[4]);
+// A plane that stays where it is in eye space, whatever matrices come later. Vertex blending moves vertices alone.
+void planeToEye(ContextRecord* ctx, float eye[4], const float plane[4]);
 
 void __glInitTransformState(ContextRecord* ctx);
 void freeTransformState(ContextRecord* ctx);

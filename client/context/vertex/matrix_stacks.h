@@ -1,4 +1,4 @@
-// Changes of the top of the current matrix stack, for the GL calls and for whoever replays them.
+// Changes of the top of the current matrix stack, for the GL calls and for the code that replays them.
 #pragma once
 
 #include "client/context/vertex/matrix.h"

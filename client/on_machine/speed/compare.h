@@ -19,6 +19,11 @@ struct Scene {
   bool software = false;
   bool busy = false;             // while other programs want every processor
   std::function<void()> set_up;  // once for each context
+  // In place of a frame's time: from the last glXSwapBuffers until its frame is shown.
+  bool delay = false;
+  // What the other programs draw, in windows of their own beside this one; none: the same as this one.
+  std::function<void()> others;
+  int othersSize = 700;
 };
 
 extern const std::vector<Scene> scenes;

@@ -10,7 +10,7 @@
 inline double decimalValue(std::string_view text) {
   double value = 0;
   if (std::from_chars(text.data(), text.data() + text.size(), value).ec != std::errc::result_out_of_range) return value;
-  // The place of the first digit that counts tells which of the two it is.
+  // Too large or too small? The decimal place of the first digit that is not 0 tells.
   const std::size_t e = text.find_first_of("eE");
   double place = 0;
   if (e != text.npos) {

@@ -19,7 +19,7 @@ namespace {
 
 constexpr std::string_view tokenHeader = "!!ILfs1.0\n";
 
-// False after the report is written.
+// False: the text is refused, and the error position and string are set.
 bool readText(ContextRecord* ctx, std::string_view text, ParsedFragmentProgram& parsed) {
   if (text.starts_with(tokenHeader)) {
     const std::string_view words = text.substr(tokenHeader.size());
@@ -80,7 +80,7 @@ constexpr TargetRow targets[] = {{0, 0},
                                  {TEXTURE_ENABLE_2D, TEXTURE_2D},
                                  {TEXTURE_ENABLE_RECTANGLE, TEXTURE_RECTANGLE}};
 
-// glPushAttrib saves only what may have been changed of a unit's textures.
+// glPushAttrib saves only the textures of a unit that this record names.
 void recordTarget(ContextRecord* ctx, int unit, int target) {
   std::uint16_t& record = ctx->misc.enables.texturePushRecord[unit];
   if (record >> target & 1) return;
@@ -143,7 +143,7 @@ void __glUpdateFragmentProgramObjects(ContextRecord* ctx, FragmentProgramObject*
 }
 
 void __glBindFragmentProgramObject(ContextRecord* ctx, ProgramEntry* entry) {
-  // Not for a sleeping context: what it has on the chip is put right in its own thread.
+  // Only for the current context: another one frees its retired programs in its own thread.
   if (ctx == currentContext()) freeRetired(ctx);
   if (!replaceBound(ctx, ctx->arbPrograms.currentFragment, entry)) return;
   __glSetupFragmentProgramDerivedState(ctx);

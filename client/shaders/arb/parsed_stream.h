@@ -1,5 +1,5 @@
-// What the text of an ARB vertex program says, and its form as one array of words, in which it goes to whoever makes a
-// program of it.
+// What the text of an ARB vertex program says, and its form as one array of words, in which it goes to the code that
+// makes a program of it.
 #pragma once
 
 #include <array>

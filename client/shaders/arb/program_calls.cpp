@@ -44,7 +44,7 @@ const ParameterRoutines& routinesOf(GLenum target, ParameterSet set) {
   return (target == GL_FRAGMENT_PROGRAM_ARB ? fragmentParameters : vertexParameters)[set];
 }
 
-// Only local parameters are shared.
+// Contexts share the local parameters of a program, so only these need the lock.
 template <ParameterSet set>
 void setParameter(GLenum target, GLuint index, const ProgramParameter& value) {
   ContextRecord* ctx = contextFor(target);
@@ -289,7 +289,7 @@ void __glim_GetProgramStringARB(GLenum target, GLenum pname, void* string) {
   std::ranges::copy(text, static_cast<char*>(string));
 }
 
-// For one application.
+// Entry of the fast path: the usual call without its checks of the index.
 void __glim_ProgramEnvParameter4fvARBFastPathDoom3(GLenum target, GLuint index, const GLfloat* v) {
   if (currentContext()->dirty.inBeginEnd || (target != GL_VERTEX_PROGRAM_ARB && target != GL_FRAGMENT_PROGRAM_ARB))
     __glim_ProgramEnvParameter4fvARB(target, index, v);

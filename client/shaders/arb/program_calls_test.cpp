@@ -117,8 +117,10 @@ TEST(ProgramObjects, SayWhatIsTooMuchForTheChip) {
   load(text);
   EXPECT_EQ(test.error(), GLenum{GL_INVALID_OPERATION});
   EXPECT_EQ(test->arbPrograms.errorPosition, static_cast<int>(text.size()));
-  EXPECT_TRUE(std::string(test->arbPrograms.errorString)
-                  .starts_with("Fragment program exceeded native resources:\n  Temporaries          - "));
+  const std::string said = test->arbPrograms.errorString;
+  EXPECT_TRUE(said.starts_with("Fragment program exceeded native resources:\n  Temporaries          - ")) << said;
+  constexpr std::string_view count = "ALU instructions     - ";
+  EXPECT_GT(std::atoi(&said[said.find(count) + count.size()]), 100) << said;
   EXPECT_EQ(loaded(), plain);
   EXPECT_TRUE(ask(GL_PROGRAM_UNDER_NATIVE_LIMITS_ARB));
 }

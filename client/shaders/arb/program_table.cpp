@@ -35,7 +35,7 @@ void holdDefaults(ContextRecord* ctx) {
   programs.currentFragment->references++;
 }
 
-// The context's compiled programs go with its slot, and the table with its last context.
+// Frees the context's slot in the table and the programs compiled for it. The last context frees the table.
 void leaveTable(ContextRecord* ctx) {
   ArbProgramState& programs = ctx->arbPrograms;
   ProgramNameTable* table = programs.programTable;
@@ -144,7 +144,7 @@ int __glEarlyInitProgramObjects(ContextRecord* ctx) {
   return 1;
 }
 
-// Compiled programs need the chip's state until they are gone.
+// Called while the chip's state still exists: freeing compiled programs needs it.
 void __glFreeProgramObjects(ContextRecord* ctx) {
   const SharedObjects shared(ctx);
   leaveTable(ctx);
@@ -167,7 +167,7 @@ void __glShareProgramObjects(ContextRecord* ctx, ContextRecord* other) {
 
 }  // extern "C"
 
-// The new program is compiled when the context next draws: this may run while it sleeps, in somebody else's thread.
+// The new program is compiled when the context next draws: this may run while it is not current, in another thread.
 const SharedChanges programChanges = {[](const ContextRecord* a, const ContextRecord* b) {
                                         return a->arbPrograms.programTable == b->arbPrograms.programTable;
                                       },

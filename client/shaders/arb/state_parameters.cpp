@@ -6,6 +6,7 @@
 #include "client/context/context.h"
 #include "client/context/shaders/program_table.h"
 #include "client/shaders/arb/parsed_stream.h"
+#include "client/shaders/vertex_programs/own_positions.h"
 
 namespace {
 
@@ -32,7 +33,7 @@ Columns product(const Matrix& a, const Matrix& b) {
 
 Columns columns(const Matrix& matrix) { return std::to_array(matrix.m); }
 
-constexpr Columns identity = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};  // of a stack that nobody has used
+constexpr Columns identity = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};  // of a stack that was never used
 
 // A singular matrix has none, and `m` stays.
 bool __glFPInvertMatrix(Columns& m) {
@@ -228,9 +229,7 @@ bool __glVertexShaderLookupStateBinding(ContextRecord* ctx, std::uint32_t word, 
       return store({point.attenuation[0], point.attenuation[1], point.attenuation[2], 1});
     case PARAMETER_MATRIX_ROW:
       if (MATRIX_NAME.of(word) != 0) break;
-      // What validation has made, with the correction that a large viewport needs.
-      return store(
-          __glFPMatrixRow(columns(ctx->vertex.transform.modelview[0]->mvp), modifierOf(word), MATRIX_ROW.of(word)));
+      return store(__glFPMatrixRow(columns(modelviewProjection(ctx)), modifierOf(word), MATRIX_ROW.of(word)));
     default:
       break;
   }

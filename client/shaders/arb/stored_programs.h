@@ -17,5 +17,5 @@ inline std::string_view storedProgramFor(const ContextRecord* ctx) {
   return storedPrograms[!(ctx->chipContext.flags & (CHIP_FERRON | CHIP_QUISK))];
 }
 
-// Into the bound program, whose text GL goes on telling. False: nothing has changed.
+// Replaces the bound program, while GL's queries still return the application's text. False: nothing has changed.
 bool loadStoredProgram(ContextRecord* ctx, std::string_view stored);

@@ -42,7 +42,7 @@ bool aliases(std::uint32_t a, std::uint32_t b) {
 
 void dot(PPParser& parser) { expect(parser, ".", PP_ERROR_DECLARATION); }
 
-// The room is tested with each one: a list can be longer than its text.
+// Tested for each parameter: a binding of a few characters can stand for many of them.
 void testParameterRoom(const PPParser& parser) {
   if (parser.counts.parameters >= std::min<std::int64_t>(slots, parser.limits.parameters))
     throw PP_ERROR_PARAMETER_LIMIT;
@@ -100,7 +100,7 @@ void bindMatrixRows(PPParser& parser, bool array) {
     property(parser, {"row"});
     std::tie(first, last) = PPParserParseRangeArray(parser, array);
     if (last > 3) {
-      PPParserReturnPart(parser);  // the number is what is wrong
+      PPParserReturnPart(parser);  // so that the error position is that of the number
       throw PP_ERROR_DECLARATION;
     }
   } else if (!array) {
@@ -141,7 +141,7 @@ void bindTexGen(PPParser& parser) {
   bindParameter(parser, kind, TEXGEN_UNIT(unit) | TEXGEN_COORDINATE(static_cast<std::uint32_t>(place)));
 }
 
-// Of a material, or the light model's, which lie side by side.
+// Properties of a material or of the light model. Their binding types follow each other.
 void bindMaterial(PPParser& parser, bool ofModel) {
   if (ofModel && takeWord(parser, "ambient")) return bindParameter(parser, PARAMETER_MODEL_AMBIENT);
   const std::uint32_t back = face(parser, BOUND_BACK);
@@ -235,7 +235,7 @@ void PPParserParseParamBinding(PPParser& parser, bool array, std::int64_t& size)
 void bindAttribute(PPParser& parser, std::uint32_t kind, std::uint32_t fields) {
   PPStream& stream = *currentScope(parser).stream;
   const std::uint32_t word = ATTRIBUTE_KIND(kind) | fields;
-  // What an option has bound, before all others, is no use that the text makes.
+  // Attributes that an option has bound come first in the list. They do not count as used by the text.
   for (const PPStreamChunk* other :
        stream.lists[PP_CHUNK_ATTRIBUTE]->chunks | std::views::drop(parser.optionAttributes))
     if (aliases(word, other->words[0])) throw PP_ERROR_ATTRIBUTE_PAIR;

@@ -157,8 +157,7 @@ void PPParserParseOutputDeclaration(PPParser& parser);
 void PPParserParseAliasDeclaration(PPParser& parser);
 void PPParserParseLabel(PPParser& parser, const std::string& name);
 
-// Parts of the language that no text reaches: "{ name parameters } = { body } ;", and "START ;" or "END ;" around
-// names of their own.
+// Parts of the language that PPParserParse never comes to:
 void PPParserParseMacroDeclaration(PPParser& parser);
 void PPParserParseBlock(PPParser& parser);
 

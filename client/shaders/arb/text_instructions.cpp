@@ -84,7 +84,7 @@ std::uint32_t boundRegister(PPParser& parser, PPChunkType type, std::uint32_t& c
     if (!isConstant(a) || !isConstant(b)) return PPStreamParamBindingIsEqual(a, b);
     return PPStreamChunkCompare(*constants.chunks[PARAMETER_INDEX.of(a)], *constants.chunks[PARAMETER_INDEX.of(b)]);
   };
-  // What an option has bound is no use that the text makes.
+  // Attributes that an option has bound come first in the list. They do not count as used by the text.
   const auto uses = list.chunks | std::views::drop(type == PP_CHUNK_ATTRIBUTE ? parser.optionAttributes : 0);
   const PPStreamChunk* const first = *std::ranges::find_if(uses, isSame);
   const std::uint32_t word = REGISTER(BOUND_SLOT.of(first->words[0]));

@@ -36,7 +36,7 @@ class Normaliser {
     if (!separated_) put(' ', i);
     separated_ = true;
   }
-  // The end of the text does too.
+  // True also at the end of the text.
   bool endsPart(std::size_t i) const {
     return i >= text_.size() || std::string_view(" \t\n\r#").find(text_[i]) != std::string_view::npos;
   }
@@ -98,7 +98,7 @@ class Normaliser {
     return i;
   }
 
-  // It belongs to a number behind it, and to the exponent of one before it.
+  // A sign is part of the number that follows it, or of the exponent in which it stands.
   std::size_t sign(std::size_t i) {
     if (!number_) separate(i);
     put(text_[i], i);

@@ -14,7 +14,7 @@ void translateFragmentProgram(ContextRecord* ctx, const ParsedFragmentProgram& p
 // Of the program in use, for the state of now; null: no memory.
 const ProgramPrivateData* arbTranslation(ContextRecord* ctx);
 
-// Of this context alone: its chip state and its interpreter may name the record.
+// The record must be one of this context: its chip state and its interpreter may still point to it.
 void discardCompiled(ContextRecord* ctx, ProgramPrivateData* record);
 
 // Finds what a program that was handed over as tokens uses; false for tokens that are no fragment program.

@@ -87,8 +87,8 @@ void __TavikFSLoadLiteralConstants(const FSTranslation& t, KnownConstants& known
   for (const DerivedValue& derived : derivedValues)
     if (scan.derivedNeeded >> derived.constant & 1) store(slotOf(t.work.derived[derived.constant]), derived.value);
   for (unsigned i = 0; i < fragmentSamplers; ++i) setSamplerConstant(scan, t.work, i, floatFormat, 1);
-  for (unsigned i = 0; i < fragmentConstants; ++i)
-    if (scan.defined[i]) store(slotOf(scan.constantRegister[i]), scan.literal[i]);
+  for (unsigned slot = 0; slot < fragmentConstants; ++slot)
+    if (scan.defined[slot]) store(slot, scan.literal[slot]);
   shader->constantsCopied = false;
 }
 
@@ -98,10 +98,9 @@ void __TavikILFSLoadExternalConstantFloat(ContextRecord* ctx, const FSScanState*
   if (ctx->soft.il.fragment)
     __glSetILConstFloat(ctx, ctx->soft.il.fragment, static_cast<std::int32_t>(number), bits(x), bits(y), bits(z),
                         bits(w));
-  if (number >= fragmentConstants) return;
   for (int i = 0; i < count; ++i) {
-    if (!scan[i].mapped[number] || !work[i].shader) continue;
-    if (__TavikFSSetConstantSlot(work[i].shader, slotOf(scan[i].constantRegister[number]), x, y, z, w, usesFloats(ctx)))
+    if (!scan[i].usesConstant(number) || !work[i].shader) continue;
+    if (__TavikFSSetConstantSlot(work[i].shader, scan[i].constantSlot(number), x, y, z, w, usesFloats(ctx)))
       constantsChanged(work[i].shader);
   }
 }

@@ -22,6 +22,6 @@ void __TavikILFSLoadViewportScaleBias(ContextRecord* ctx, const FSScanState* sca
 void __TavikILFSLoadFog(ContextRecord* ctx, const FSScanState* scan, const FSTranslateState* work);
 void __TavikLoadDerivedConstants(ContextRecord* ctx);
 void DestroyDerivedConstantList(std::uint32_t list);
-// The application's parameters of the program in use, where nobody else loads them.
+// The application's parameters of the program in use, where the chip's state groups do not load them.
 void __TavikILFSLoadConstants(ContextRecord* ctx);
 }

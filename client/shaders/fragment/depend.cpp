@@ -122,7 +122,7 @@ void readAlu(DependRecord& record, const NeutralAlu& pair) {
   alpha.presubOp = pair.alphaPresub;
   alpha.scale = scaleOf(pair.alphaScale);
   if (pair.alphaClamp) alpha.flags |= DEPEND_CLAMP;
-  // The dot product of four takes its fourth pair from here.
+  // The RGB half's dot product of four components takes the fourth factors from the alpha half's arguments.
   decode(alpha, alphaArguments, pair.alphaArg, pair.alphaMod,
          std::max<unsigned>(alphaOperation.arguments, rgb.op == DEPEND_DP4 ? 2 : 0));
 }
@@ -147,7 +147,7 @@ class ReadMasks {
  public:
   explicit ReadMasks(DependRecord& record) : record_(record) {}
 
-  // Everything that the result of half `from` depends on, booked to `to`.
+  // Adds everything that the result of half `from` depends on to the reads of half `to`.
   void addResult(unsigned from, DependHalf& to, unsigned wanted) {
     const DependHalf& half = record_.half[from];
     for (unsigned i = 0; i < 3; ++i) addOperand(from, i, to, wanted);
@@ -278,7 +278,7 @@ void readOneChannel(DependHalf& half) {
   for (std::uint32_t& o : half.operand) readOneChannel(o, written / 2);  // 1, 2, 4 are x, y, z
 }
 
-// `result`: the other half takes this one's result before its scale.
+// `resultTaken`: the other half reads this half's result before its scale.
 void arrange(DependHalf& half, bool resultTaken) {
   const std::uint32_t a = half.operand[0], b = half.operand[1];
   const bool opposites = (a ^ b) == OPERAND_NEGATE;

@@ -1,5 +1,5 @@
-// What the optimiser's passes use to look at dependency records and to change them. Whoever changes a record of an ALU
-// pair by hand calls tavikPSOptUpdateInputs and tavikPSOptCanonDepend afterwards, or refreshDepend for both.
+// What the optimiser's passes use to look at dependency records and to change them. Code that changes a record of an
+// ALU pair by hand calls tavikPSOptUpdateInputs and tavikPSOptCanonDepend afterwards, or refreshDepend for both.
 #pragma once
 
 #include <cstdint>
@@ -48,7 +48,7 @@ enum : unsigned { RGB_HALF = 0, ALPHA_HALF = 1 };
 
 inline bool writesNothing(const DependHalf& half) { return !half.writeMask && !half.outputMask; }
 inline bool isLive(const DependHalf& half) { return !writesNothing(half) || half.flags & DEPEND_KEEP; }
-// Channels of the half's result that somebody gets; depth is the alpha channel.
+// Channels of the half's result that are used; depth is the alpha channel.
 inline unsigned resultChannels(const DependHalf& half) {
   return ((half.writeMask | half.outputMask) & 15u) | (half.outputMask & 16 ? 8u : 0u);
 }

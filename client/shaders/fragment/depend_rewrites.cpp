@@ -103,7 +103,7 @@ int ReplaceRegister(DependRecord* record, std::uint16_t oldRegister, std::uint16
 
 namespace {
 
-// The presubtract unit reads slot 0: whoever else has it changes places with a slot where this is possible.
+// The presubtract unit reads slot 0: what else is there changes places with another slot where this is possible.
 bool SwapPresubtractSources(DependRecord& record, unsigned set, std::uint16_t wanted) {
   for (unsigned i = 0; i < 3; ++i)
     if (const std::uint16_t reg = record.sourceReg[3 * set + i]; reg == wanted || reg == dependNoRegister)

@@ -41,8 +41,8 @@ std::uint8_t readableTogether(const FSScanState& scan, std::uint8_t channels) {
   return most;
 }
 
-// An order of components that the chip does not know costs two moves and more; the operation itself, for some channels
-// after the others, costs one. 0: it is done at once.
+// The channels to compute first when the chip cannot read all components in the order asked for. Computing the rest in
+// a second operation costs one instruction, moves would cost two or more. 0: one operation does it.
 std::uint8_t firstChannels(const FSScanState& scan, const FSOperation& operation, std::uint8_t channels) {
   if (!__TavikFSIsComponentWise(scan.opcode) || __TavikFSOpExpansionSize(scan.opcode) != 1 ||
       scan.destinationType == IL_REG_DEPTH_OUT)
@@ -53,7 +53,7 @@ std::uint8_t firstChannels(const FSScanState& scan, const FSOperation& operation
   return first && rest && readableTogether(scan, rest) == rest ? first : 0;
 }
 
-// What the scratch registers are needed for ends with the operation.
+// Each call takes the scratch registers anew: none keeps its value beyond the operation.
 FSResult emitChannels(const FSTranslation& t, FSOperation operation, std::uint8_t channels, std::uint8_t read) {
   for (unsigned i = 0; i < 4; ++i)
     if (operation.writeMode[i] == IL_WRITE && !(channels >> i & 1)) operation.writeMode[i] = IL_KEEP;
@@ -73,7 +73,7 @@ FSResult __TavikFSWriteConstantComponents(const FSTranslation& t, std::uint16_t 
   };
   const std::uint8_t zeros = channels(IL_WRITE_ZERO), ones = channels(IL_WRITE_ONE);
   if (!(zeros | ones)) return FS_OK;
-  // Alpha is free to take another constant than the colours of its pair.
+  // In a pair alpha can have another constant than red, green and blue.
   FSOperand constant = fsReplicated(0, zeros & 7 || !ones ? IL_0 : IL_1);
   const std::uint8_t same = constant.select[0] == IL_0 ? zeros : ones;
   constant.select[3] = zeros & 8 ? IL_0 : IL_1;

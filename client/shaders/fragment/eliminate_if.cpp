@@ -81,7 +81,7 @@ class IfEliminator {
     }
   }
 
-  // A broken loop leaves a third block, which runs under the first one's condition again.
+  // A loop with a break has become IF, ELSE and a third block, which runs under the condition of the first one.
   bool EliminateInnermostIFFromLinearProgram(const ILMPInstruction& test, Code& out) {
     constexpr std::size_t deepest = 1024;  // every pass of a loop that can be broken is one level
     if (conditionUsed_.size() == deepest) return MPError(MP_IF_NESTING);
@@ -105,7 +105,8 @@ class IfEliminator {
     return true;
   }
 
-  // What the block writes over goes to new registers; the old ones take it when the condition holds.
+  // Registers that the block overwrites are renamed in it. Behind it the old ones take the new values if the condition
+  // holds.
   void ProcessConditionalBlock(const Code& block, const std::map<std::uint32_t, std::uint32_t>& before,
                                std::uint32_t condition, std::uint32_t relation, Code& out) {
     std::vector<Rename> renames;

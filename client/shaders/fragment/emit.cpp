@@ -231,8 +231,7 @@ std::optional<float> knownComponent(const FSScanState& scan, const FSOperand& op
   if (select >= IL_0) {
     value = select == IL_0 ? 0.0f : 1.0f;
   } else if (isNeutralConstant(operand.reg)) {
-    for (unsigned i = 0; i < fragmentConstants && !value; ++i)
-      if (scan.defined[i] && scan.constantRegister[i] == operand.reg) value = scan.literal[i][select];
+    if (const unsigned slot = operand.reg & ~neutralConstant; scan.defined[slot]) value = scan.literal[slot][select];
   }
   if (value && operand.absolute && *value < 0) value = -*value;
   if (value && operand.negate[lane]) value = -*value;

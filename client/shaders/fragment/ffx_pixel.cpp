@@ -76,7 +76,7 @@ extern "C" void __TavikILProgramPixelShader(ContextRecord* ctx, int stippled) {
     checkKept(ctx, *shader);
   }
   if ((stippled || state->stippled) && !isStippledFor(ctx, *shader)) translate(ctx, *shader, true);
-  shader->stippleMode = ~0u;  // whoever draws next has to say it
+  shader->stippleMode = ~0u;  // to be set with the next draw
 
   state->record = shader->owner;
   if (ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 0);

@@ -183,7 +183,7 @@ class FfxPixel : public ::testing::Test {
     return clamped(e.previous);
   }
 
-  // `byInterpreter`: the program alone says everything.
+  // `byInterpreter`: also runs the program in the interpreter, which does not know the translator's `options`.
   void check(const std::string& what, const Vector4& colour, bool byInterpreter = true, std::uint32_t options = 0) {
     const std::vector<std::uint32_t> program = writeFfxPixelProgram(stateOf(context.get()));
     FragmentResult wanted = {.colours = {colour}};
@@ -221,7 +221,7 @@ TEST_F(FfxPixel, WithoutTextures) {
 TEST_F(FfxPixel, ClassicModes) {
   constexpr GLenum modes[] = {GL_REPLACE, GL_MODULATE, GL_DECAL, GL_BLEND, GL_ADD};
   constexpr GLenum formats[] = {GL_ALPHA, GL_LUMINANCE, GL_LUMINANCE_ALPHA, GL_INTENSITY, GL_RGB, GL_RGBA};
-  // What follows must see a sum that has ended at 1.
+  // The second unit must read a sum that the first one has clamped to 1.
   useUnits(2);
   env(1).mode = GL_MODULATE;
   for (const GLenum mode : modes)

@@ -153,7 +153,8 @@ void __glZOXFFCombineFunctionRGB(FfxPixelProgram& p, int unit, const ILOperand (
   switch (env.combineRGB) {
     case GL_DOT3_RGB:
     case GL_DOT3_RGBA:
-      // The dot product of the halved values is worth 4, and a result can be scaled by 8 at most.
+      // The dot product is computed of halved values and must be multiplied by 4. With a scale of 4 that makes 16, but
+      // an instruction can scale by 8 at most: a factor of 2 moves to the operand.
       if (scale == 2) firstModifier = ilDouble;
       scale = scale ? 3 : 2;
       break;

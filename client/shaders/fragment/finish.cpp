@@ -67,7 +67,7 @@ FSResult __TavikFSEmitStippleSample(const FSTranslation& t) {
                                                  .texCoord = coverage,
                                                  .texUnit = static_cast<std::uint8_t>(t.work.stippleSampler),
                                                  .texOp = NEUTRAL_TEX_SAMPLE});
-  // Where nothing is covered there is no fragment, whatever alpha is good for: y becomes -1 there, and discards it.
+  // Discards fragments without coverage, whether or not alpha is used: y becomes -1 there for the KILL below.
   FSOperand none = fsReplicated(coverage, IL_X), minusOne = fsReplicated(0, IL_1);
   std::ranges::fill(none.negate, true);
   std::ranges::fill(minusOne.negate, true);
@@ -82,7 +82,7 @@ FSResult __TavikFSEmitStippleSample(const FSTranslation& t) {
 }
 
 FSResult __TavikFSEmitPositionSetup(const FSTranslation& t) {
-  // Clip coordinates come in; x, y and z of the window and 1/w stay.
+  // Turns clip coordinates into the window position: x, y, z and 1/w.
   const FSOperand position = {.reg = t.scan.positionRegister}, reciprocal = {.reg = FS_REG_TEMP};
   const FSOperand scale = {.reg = t.work.derived[DERIVED_WINDOW_SCALE]},
                   offset = {.reg = t.work.derived[DERIVED_WINDOW_OFFSET]};

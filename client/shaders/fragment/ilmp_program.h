@@ -26,7 +26,7 @@ enum MPErrorCode {
   MP_BREAK_OUTSIDE_LOOP = 18,
   MP_BREAK_OUTSIDE_IF = 19,
   MP_BREAK_NOT_LAST = 20,
-  MP_NOT_WRITTEN = 26,  // a temporary is read that nobody has written
+  MP_NOT_WRITTEN = 26,  // a temporary is read that was not written
   MP_SOURCE = 29,
   MP_DESTINATION = 37,
   MP_NO_OUTPUT = 39,
@@ -146,5 +146,5 @@ struct ILMPProgram {
   bool OutputLinear(std::vector<std::uint32_t>& tokens);
 };
 
-// All of it but the last step. Whoever hands over the tokens vouches for their end.
+// All of it but the last step. The caller has checked that the tokens end.
 bool ilmpStraightProgram(const std::uint32_t* tokens, ILMPProgram& out);

@@ -30,7 +30,7 @@ FSResult translate(ContextRecord* ctx, const std::uint32_t* tokens, std::uint32_
   return __TranslateILtoTavikFS(ctx, &to.scan, &to.work, &request, &to.shader);
 }
 
-// The vertices bring a coordinate for each tap that still finds room, two to a set.
+// The vertices carry coordinates for the taps of the kernel, two in each set, as long as there are sets.
 void describeVertices(const ImagingShaderRecord& record, ImagingBackEnd& to) {
   std::uint32_t coordinates = 4;
   if (record.key.kernelKind() >= 2) {

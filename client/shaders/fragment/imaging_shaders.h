@@ -41,9 +41,10 @@ void __TavikImaging_MarkShaderDirty(ContextRecord* ctx);
 // context's state is on the chip again after the next submission.
 int __TavikImaging_HWBltFunc(ContextRecord* ctx, std::uint32_t flags, BlitRequest* request);
 
-// The same in steps: the state, the rectangle, the passes that are left. Without a request the destination is the
-// context's own, and the caller says where the picture lies, between the first two. At the end he has the context's
-// pixel shader chosen and loaded again. Pictures in parts are for shaders of one pass only.
+// The same in three steps: set the state, draw the rectangle, run the passes that are left. Without a request the
+// destination is the context's own drawable, and the caller fills in the rectangle between the first two steps. At the
+// end the caller has the context's pixel shader chosen and loaded again. Pictures in parts work only with shaders of
+// one pass.
 struct ImagingPicture {
   GLenum format, type;
   std::int32_t width, height;

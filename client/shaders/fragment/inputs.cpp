@@ -53,6 +53,6 @@ std::uint32_t __TavikFPCompileProgramInputNeutral(FSTranslateState& work, std::u
   output.colourCount = secondaryColour ? 2 : 1;
   output.countWord = (output.countWord & ~(15u << 7)) | output.colourCount << 7;
   output.routingLoaded = false;
-  output.adjust = {};  // the vertex format has no say in this yet
+  output.adjust = {};  // the vertex format does not change this yet
   return next;
 }

@@ -13,7 +13,7 @@ constexpr std::uint32_t everything = 15;
 
 bool isTemporary(const ILOperand& operand) { return operand.type() == IL_REG_TEMP; }
 
-// Those that a program needs at a time, counted anew.
+// Numbers temporaries anew, so that a program uses no more than it needs at a time.
 class Temporaries {
  public:
   // For each operand whether its register is needed afterwards: bits 0-2 the sources, bit 3 the destination.
@@ -38,7 +38,7 @@ class Temporaries {
     return result;
   }
 
-  // A register that nobody has written reads whatever is in the first one.
+  // A register that was not written reads whatever is in the first one.
   std::uint32_t read(std::uint32_t number, bool neededLater) {
     const auto slot = std::ranges::find(slots_, number);
     if (slot == slots_.end()) return MPError(MP_NOT_WRITTEN), 0;

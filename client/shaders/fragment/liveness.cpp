@@ -1,4 +1,4 @@
-// From a program's end to its beginning: what nobody needs goes, and what is left gets new register names.
+// From a program's end to its beginning: what is not needed goes, and what is left gets new register names.
 #include <algorithm>
 #include <bit>
 #include <iterator>

@@ -263,7 +263,7 @@ class RecordRunner {
   void loadConstants(const FragmentInputs& in) {
     for (unsigned i = 0; i < in.constants.size(); ++i) {
       const Vector4& c = in.constants[i];
-      if (!record_->scan.defined[i])
+      if (!record_->scan.definesConstant(i))
         __TavikILFSLoadExternalConstantFloat(context_, &record_->scan, &record_->work, 1, i, c[0], c[1], c[2], c[3]);
     }
     __TavikILFSLoadRectScaleShadowFail(context_, &record_->scan, &record_->work);

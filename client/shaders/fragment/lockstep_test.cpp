@@ -1,5 +1,5 @@
-// One table of programs, every road. What a program computes is the interpreter's business and tested there; here every
-// other road must give the same.
+// One table of programs, every road. What a program computes is tested with the interpreter; here every other road must
+// give the same.
 #include "client/shaders/fragment/lockstep.h"
 
 #include <gtest/gtest.h>

@@ -50,10 +50,10 @@ bool changeReaders(const DependGraph& graph, std::uint32_t at, std::uint16_t reg
   return true;
 }
 
-// Whether a result for one channel of the register can go to its alpha channel instead: nobody else needs that one, and
-// everybody who reads the result can read it there.
+// Whether a result for one channel of the register can go to its alpha channel instead: that one is free, and
+// all that read the result can read it there.
 bool alphaCanTake(const DependGraph& graph, std::uint32_t at, std::uint16_t reg, unsigned channel) {
-  bool resultLives = true, alphaLives = true;  // until somebody writes over them
+  bool resultLives = true, alphaLives = true;  // until they are written over
   for (std::uint32_t i = at + 1; i < graph.count && (resultLives || alphaLives); ++i) {
     const DependRecord* record = &graph.records[i];
     if (alphaLives && UsesRegAlpha(record, reg)) return false;
@@ -111,7 +111,7 @@ MovedRegister tavikPSOptMoveSourceRegister(const DependRecord& record, const Dep
   return {record.sourceReg[operandSource(o) + (alpha ? 3 : 0)], operandChannels(o)};
 }
 
-// Whether nobody but the move at `at` sees what the half at `from` computes.
+// Whether only the move at `at` sees what the half at `from` computes.
 bool tavikPSOptCanFoldScale(const DependGraph& graph, std::uint32_t from, std::uint32_t at, const DependHalf& half) {
   if (half.flags & DEPEND_CLAMP || half.outputMask) return false;
   if (operandsReading(graph.records[at], half.dest, half.writeMask) != 1) return false;

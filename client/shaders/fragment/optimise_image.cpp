@@ -1,5 +1,4 @@
-// The optimiser for programs that are in the chip's words already. The driver has none such to optimise: this entry is
-// exported for tools.
+// The optimiser for programs that are in the chip's words already. Nothing in the driver calls it.
 #include <algorithm>
 #include <new>
 #include <vector>

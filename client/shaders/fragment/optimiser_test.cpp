@@ -123,7 +123,7 @@ class RandomPairs {
         p.alphaArg[1 + below(2)] = NEUTRAL_ALPHA_W + 1;
         if (!below(3)) p.rgbArg[1] = 5 + small(3), p.alphaArg[1] = 3 + small(3);
         return p;
-      case 3:  // a number for everybody
+      case 3:  // a number for all channels
         p.alphaOp = NEUTRAL_ALPHA_EX2 + small(4);
         p.alphaArg[0] = small(12);
         p.rgbOp = NEUTRAL_RGB_REP;

@@ -1,4 +1,4 @@
-// Exported for tools, as the optimiser for such programs is (optimise_image.cpp): nothing in the driver calls it.
+// Packs a program into the words of the extended format. Nothing in the driver calls it.
 #include <algorithm>
 #include <initializer_list>
 #include <iterator>
@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::uint32_t textureFlagBit = 13;  // behind the register bits; nobody knows what for
+constexpr std::uint32_t textureFlagBit = 13;  // behind the register bits; its meaning is not known
 
 // Temporaries and constants alike.
 bool fits(std::uint16_t reg) { return (reg & ~neutralConstant) < TavikWords::registers; }

@@ -52,8 +52,8 @@ std::uint32_t sourceAddresses(const std::uint16_t (&source)[3], std::uint8_t pre
   return word;
 }
 
-// An argument's code becomes the source that it reads, and what each channel gets of it. One that is above all codes
-// says both already.
+// Replaces an argument's code by the slot that it reads, and says what each channel gets from it. A value above all
+// codes has been converted already.
 void ConvertRgbArgument(std::uint8_t& argument, std::uint32_t& channels) {
   if (argument >= std::size(neutralRgbArguments)) return;
   const NeutralArgument& a = neutralRgbArguments[argument];
@@ -171,7 +171,7 @@ void tavikPSOptUpdateShaderMarkup(NeutralInstruction* program, std::uint32_t lev
   if (stack.needed()) header.quiskSync = 1;
   if (header.quiskSync && !header.maxTemp) header.maxTemp = 1;
 
-  // Whoever needs a sample's result waits for it; the last sample before raises the semaphore.
+  // An instruction that needs a sample's result waits for it; the last sample before raises the semaphore.
   NeutralTexture* pending = nullptr;
   const auto waitForPending = [&](QuiskControl& control) {
     if (ownSemaphores || !pending) return;
@@ -185,7 +185,7 @@ void tavikPSOptUpdateShaderMarkup(NeutralInstruction* program, std::uint32_t lev
         tex.quiskTexAlphaMask = 1;
         tex.texCoordSwizzle = tex.texDstSwizzle = 0xE4;
       }
-      // Channels that nobody reads repeat the first one.
+      // Channels that are not read repeat the first one.
       for (unsigned c = 1; c < 4; ++c)
         if (tex.texNoWrite >> c & 1)
           tex.texCoordSwizzle =

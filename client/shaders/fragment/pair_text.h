@@ -37,7 +37,7 @@ struct PairHalf {
 
 // Channels that are written besides those of `mask`: the ones that the destination forces to 0 or 1, or all it touches.
 enum class PairMask : std::uint8_t { Text, Zeroed, Oned, Touched };
-// Who gets the instruction's clamp and scale.
+// Which pairs apply the instruction's clamp and scale.
 enum class PairFinish : std::uint8_t { Results, This, Never };
 
 struct Pair {

@@ -15,7 +15,7 @@
 
 namespace {
 
-// Constants 0 to 15 of the driver's own programs are known to others by their numbers.
+// Constants 0 to 15 of the driver's own programs keep their numbers, by which other code sets them.
 constexpr std::uint64_t numberedConstants = 0xFFFF;
 
 bool isStippled(const ContextRecord* ctx) {
@@ -34,9 +34,19 @@ FSResult translate(ContextRecord* ctx, ProgramPrivateData* record) {
 
 int hookResult(FSResult result) { return result == FS_OK ? 0 : result == FS_MALFORMED ? -2 : -1; }
 
-NativeCounts countNative(const CompiledPixelShader& shader, const CompiledLayout& layout) {
+NativeCounts countNative(const ProgramPrivateData& record, const CompiledLayout& layout) {
+  const CompiledPixelShader& shader = record.shader;
   const bool quisk = shader.quiskFormat;
-  return {.underLimits = layout.aluCount != 0,
+  if (!layout.aluCount) {
+    const FSProgramNeeds& needs = record.work.needs;
+    return {.underLimits = false,
+            .aluInstructions = needs.aluInstructions,
+            .texInstructions = needs.texInstructions,
+            .texIndirections = needs.texIndirections,
+            .temporaries = needs.temporaries,
+            .parameters = static_cast<std::uint32_t>(std::popcount(shader.usedConstants))};
+  }
+  return {.underLimits = true,
           .aluInstructions = quisk ? layout.aluCount - layout.texCount : layout.aluCount,
           .texInstructions = layout.texCount,
           .texIndirections = quisk ? 1 : (layout.tavik.configuration & 7) + 1,
@@ -67,7 +77,7 @@ void destroy(ContextRecord* ctx, ProgramPrivateData* record) {
   __TavikClearUSProgram(ctx, shader);
   ilRelease(record->stream, ctx);
   ctx->imports.free(record);
-  // Whatever draws next has a shader again.
+  // Draws need a current shader: now it is that of fixed function.
   if (wasCurrent) __TavikILProgramPixelShader(ctx, 0);
 }
 
@@ -154,7 +164,7 @@ FSResult translatePlain(ContextRecord* ctx, ProgramPrivateData& record) {
   record.copies = copiesOf(ctx);
   record.options = (record.options & ~std::uint32_t{FS_REPLICATE}) | targetOption(ctx);
   const FSResult result = translateLayout(ctx, record, record.shader, ctx->chipContext.flags & CHIP_QUISK, false);
-  record.native = countNative(record.shader, record.shader.layout[LAYOUT_PLAIN]);
+  record.native = countNative(record, record.shader.layout[LAYOUT_PLAIN]);
   return result;
 }
 
@@ -232,7 +242,7 @@ int __TavikActivateILProgram(ContextRecord* ctx, ProgramPrivateData* record) {
   }
   // What the chip cannot run leaves the shader in place that draws had.
   if (!layout.aluCount) return 0;
-  // Vertex formats that changed while no shader was in use have passed its routing by.
+  // While no shader was in use, changes of the vertex format did not update the routing.
   const bool missedFormats = !state->current;
   state->current = state->currentProgram = shader;
 
@@ -244,7 +254,6 @@ int __TavikActivateILProgram(ContextRecord* ctx, ProgramPrivateData* record) {
   if (state->record != record) {
     state->record = record;
     record->loaded = true;
-    state->primitiveClass = -1;  // it may have drawn others last
     layout.configurationLoaded = layout.output.routingLoaded = false;
     shader->constantsCopied = false;
   }
@@ -294,7 +303,7 @@ void __TavikFPInitProgramState(ContextRecord* ctx) {
                                       .nativeTexInstructions = 32,
                                       .nativeTexIndirections = 4};
   ctx->fragmentPrograms.limits = extended ? large : small;
-  // It saves a third of the pairs of an ordinary shader.
+  // The second optimiser saves a third of the pairs of an ordinary shader.
   ctx->fragmentPrograms.optimiserFlags = PSOPT_DEFAULT | PSOPT_SECOND;
 }
 

@@ -1,4 +1,4 @@
-// The record that every fragment program lives in, whoever wrote it: fixed function, ARB programs, fragment shaders,
+// The record that every fragment program lives in, whatever made it: fixed function, ARB programs, fragment shaders,
 // GLSL, the driver's own effects. A producer asks for the record's size, allocates it filled with zeros, writes the
 // tokens, compiles, and activates it when it is to draw.
 #pragma once
@@ -39,7 +39,7 @@ struct ProgramPrivateData {
   std::uint32_t fogColourSlot, fogParameterSlot;
 };
 
-// What all who translate a record share. Fog and copies of the first colour, as options for `record->options`:
+// Shared by all code that translates a record. Fog and copies of the first colour, as options for `record->options`:
 std::uint32_t fogOption(GLenum mode);
 std::uint32_t targetOption(const ContextRecord* ctx);
 std::uint32_t copiesOf(const ContextRecord* ctx);  // for ProgramPrivateData::copies

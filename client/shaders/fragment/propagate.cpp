@@ -1,4 +1,4 @@
-// Value propagation: whoever reads a copy, a known number or a product reads what it was made of instead, and results
+// Value propagation: an operand that reads a copy, a known number or a product reads what it was made of, and results
 // go to the outputs from where they are computed. What became useless on the way is removed.
 #include <algorithm>
 #include <cmath>

@@ -58,7 +58,7 @@ class Lookup {
     const bool reversed = pso2ArrangementOf(select) == PSO2_WZY;
     bool mixed = reversed;
     PSO2Instruction* producer = PSO2GatherProducers(named, channels, entries, mixed);
-    // No argument reads from both sets in this order; a gather turns it.
+    // No argument code reads the channels of both sets in this order, so a gather reorders them.
     if (reversed) std::swap(entries[0], entries[3]), std::swap(entries[1], entries[2]);
     if (mixed && !(producer = PSO2CreateGather(entries))) return false;
     if (reversed) select = (select & 15) | pso2Read(pso2WriteMask(*producer), PSO2_XYZ);
@@ -90,7 +90,7 @@ class Lookup {
     return true;
   }
 
-  // What a register has that nobody has written.
+  // What a register has that was not written.
   PSO2Instruction* zero(unsigned channels) {
     PSO2Instruction* i = PSO2GetNewInstruction(context_);
     if (!i) return nullptr;
@@ -108,8 +108,8 @@ class Lookup {
     bool used;
   };
 
-  // Finds who has written these channels of a source. The one that it returns has written them all, unless they are
-  // `mixed`.
+  // Finds the instruction that has written these channels of a source. The one that it returns has written them all,
+  // unless they are `mixed`.
   PSO2Instruction* PSO2GatherProducers(unsigned named, std::uint32_t channels, Entry (&entries)[4], bool& mixed) const {
     PSO2Instruction* producer = nullptr;
     bool first = true;
@@ -321,7 +321,7 @@ bool pso2InOrder(PSO2Context* context, unsigned marker, std::vector<PSO2Instruct
 }
 
 int PSO2AddSuccessor(PSO2Context* context, PSO2Instruction* instruction, PSO2Instruction* reader) {
-  // Whoever reads it through several slots is added several times running.
+  // An instruction that reads it through several slots is added several times running.
   PSO2Successor*& head = instruction->successors;
   if (head && head->instruction == reader) return 1;
   if (context->successorCount == context->successorCapacity) return !PSO2Error(context, 0x40003);

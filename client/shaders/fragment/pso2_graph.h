@@ -152,7 +152,7 @@ void PSO2ISrcSwap(PSO2Instruction* instruction, unsigned a, unsigned b);
 void PSO2ISelRemap(PSO2Instruction* instruction, unsigned from, unsigned to);
 // The first slot that nothing reads; -1: there is none.
 int PSO2IFindFreeSrcInput(const PSO2Instruction* instruction);
-// The operand reads nothing any more, and its slot is empty unless somebody else reads it. Returns 0.
+// The operand reads nothing any more, and its slot is empty unless another operand reads it. Returns 0.
 int PSO2IClearSelInput(PSO2Instruction* instruction, unsigned select);
 // An operand becomes that of another instruction, with a free slot for what it reads. 0: there is none, and nothing has
 // changed.

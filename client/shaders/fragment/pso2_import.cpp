@@ -59,7 +59,7 @@ bool add(PSO2Context* context, std::uint16_t opcode, std::uint8_t unit, std::uin
   return PSO2RegisterUpdate(context, i, to, 15);
 }
 
-// A result that only the graph knows, in one channel when somebody else takes it.
+// A result that only the graph knows, in one channel when an instruction outside of it takes it.
 PSO2Instruction* compute(PSO2Context* context, const Operation& operation) {
   if (!operation.opcode) {
     PSO2Error(context, 0x20001);

@@ -8,7 +8,7 @@ namespace {
 
 bool isPlainMad(const PSO2Instruction& i) { return i.opcode == PSO2_MAD && !PSO2ISrcp(&i); }
 bool isDirect(std::uint32_t select) { return pso2Direct >> pso2ArrangementOf(select) & 1; }
-// Can be changed for the sake of its only reader.
+// Has a single reader, so it can be changed to suit that one.
 bool isFolded(const PSO2Instruction* i) {
   return i && isPso2Alu(*i) && !PSO2IIsALUOutputInstruction(i) && PSO2IUsedOnce(i);
 }
@@ -32,7 +32,7 @@ void dropFactor(PSO2Instruction& i, unsigned k, bool negative, std::uint32_t con
 // ---- x times a power of two ----------------------------------------------------------------------------------------
 
 void PSO2ApplyConstantShift(PSO2Context*, const PSO2TemplateMatch& m) {
-  // One step more than the scales reach is the constant one half.
+  // Scales go down to one eighth. For one sixteenth the constant one half does the last step.
   const bool half = m.shift < -3;
   dropFactor(*m.bound[0], m.order[0][0], m.negates, half ? pso2Half : pso2One);
   pso2SetShift(*m.bound[0], half ? -3 : m.shift);
@@ -51,7 +51,7 @@ int powerOf(const PSO2Context* c, const PSO2Instruction& reader, const PSO2Instr
       return static_cast<int>(k);
   return -1;
 }
-// With nothing to add, what the reader does with the result can be done before it as well.
+// If the reader adds nothing, its own output scale can be moved to the producer too.
 int ownShift(const PSO2Instruction& reader) { return reader.select[2] == pso2Zero ? PSO2IOutputShifts(&reader) : 0; }
 
 void PSO2ApplyConsumerShift(PSO2Context* c, const PSO2TemplateMatch& m) {
@@ -104,7 +104,7 @@ void applyShiftSwap(PSO2Context*, const PSO2TemplateMatch& m) {
 
 }  // namespace
 
-// With nothing to add, the product itself is scaled. Otherwise whoever computed x can still scale it.
+// With nothing to add, the product itself is scaled. Otherwise the instruction that computed x can still scale it.
 bool PSO2MatchConstantShift(PSO2Context* c, PSO2Instruction* i, PSO2TemplateMatch& m) {
   if (!isPlainMad(*i)) return false;
   for (unsigned k = 0; k < 2; ++k) {

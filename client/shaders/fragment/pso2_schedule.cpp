@@ -258,7 +258,7 @@ class Scheduler {
     return true;
   }
 
-  // Numbers may all have landed in alpha channels, of which a pair reads three.
+  // A pair reads no more than three alpha channels. If the numbers need more, some are moved to other channels.
   bool spreadInputs(PSO2Instruction& i) {
     std::uint16_t ports[2][3];
     for (unsigned slot = 0; slot < 4; ++slot) {
@@ -564,7 +564,7 @@ class Scheduler {
     return turn;
   }
 
-  // Lets everybody who reads the gather do the turning. False: somebody cannot.
+  // Lets all that read the gather do the turning. False: one of them cannot.
   static bool readersTurn(const PSO2Instruction& gather, std::uint32_t turn) {
     bool can = true;
     const auto forReads = [&](auto visit) {

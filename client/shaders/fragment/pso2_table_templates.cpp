@@ -6,7 +6,7 @@
 
 namespace {
 
-// Makes what an operand reads of an instruction out of what that one's own operand reads.
+// Combines two selects: `outer` selects from the result of an instruction that reads `select`.
 void readThrough(std::uint32_t& select, std::uint32_t outer) {
   if (isPso2Constant(select)) return;
   if (pso2ArrangementOf(outer) == PSO2_REPLICATE)
@@ -21,7 +21,7 @@ void readPresub(PSO2Instruction& i, unsigned operand, std::uint32_t read, Neutra
   i.flags |= static_cast<std::uint8_t>((pso2ChannelsOf(read) & 8 ? pso2AlphaPresub : pso2RgbPresub) | operation << 4);
 }
 
-// ---- Whoever reads a move reads its source, and its output goes to who computed it ---------------------------------
+// ---- What reads a move reads its source, and its output goes to what computed it -----------------------------------
 
 bool PSO2CheckMovePropagation(PSO2Context*, PSO2TemplateMatch& m) {
   const PSO2Instruction &v0 = *m.bound[0], *p = m.bound[1];
@@ -82,7 +82,7 @@ bool PSO2CheckDuplicate(PSO2Context* context, PSO2TemplateMatch& m) {
     m.changed |= 2;
     return false;
   };
-  // It reads what this one reads.
+  // An instruction that computes the same reads the same sources: the readers of one source are enough to search.
   for (unsigned slot = 0; slot < 4; ++slot)
     if (pso2Has(v0, slot)) return !pso2AllReaders(*v0.source[slot], take);
   for (std::int32_t i = 0; i < context->instructionCount; ++i)
@@ -268,7 +268,7 @@ constexpr PSO2Condition folded(std::uint8_t variable, const PSO2NodePattern& nod
 
 }  // namespace
 
-// A product that has become a scale can no longer be folded into a sum, so that is worth more.
+// Folding a product into a sum is worth more than making it a scale, after which it can no longer be folded.
 const PSO2TemplateTable pso2Templates[10] = {
     {.anchor = plain(moved, one, zero, true),
      .check = PSO2CheckMovePropagation,

@@ -18,7 +18,7 @@ struct PSO2Binding {
 struct PSO2TemplateMatch : PSO2Binding {
   bool excluded;                     // a better one touches the same instructions
   std::uint8_t order[4][3];          // for each instruction that was tested, which operand took which place
-  const PSO2Instruction* readersOf;  // the rewrite touches everybody who reads this one
+  const PSO2Instruction* readersOf;  // the rewrite touches all that read this one
   PSO2Rewrite rewrite;
   std::int32_t score;
   std::int32_t shift;  // of matchers that are about powers of two

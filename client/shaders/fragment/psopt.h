@@ -147,7 +147,7 @@ void tavikPSOptInitDependNeutral(DependGraph* graph, const NeutralInstruction* p
 // An operand, operation or scale that the chip has no code for gives PSOPT_BAD_PROGRAM. `outFlags` 1: writes depth.
 std::uint32_t tavikPSOptUpdateProgramNeutral(const DependGraph* graph, NeutralInstruction* program,
                                              std::uint32_t* outFlags);
-// Removes what nobody needs and names the registers anew. With `registers` 0, every value gets a name of its own; else
-// names come back when nobody reads the value any more, and the program fails when so many are not enough.
+// Removes what is not needed and names the registers anew. With `registers` 0, every value gets a name of its own; else
+// names come back when the value is no longer read, and the program fails when so many are not enough.
 std::uint32_t tavikPSOptKillAndSqueeze(PSOptContext* context, DependGraph* graph, std::uint32_t registers);
 }

@@ -28,7 +28,7 @@ class Registers {
     v.live |= channels;
     return place;
   }
-  // Returns those of the channels that somebody reads; `place` is set when there are any.
+  // Returns those of the channels that are read; `place` is set when there are any.
   std::uint8_t write(std::uint16_t reg, std::uint8_t channels, std::uint16_t& place) {
     Value& v = values_[reg];
     const std::uint8_t wanted = v.live & channels;

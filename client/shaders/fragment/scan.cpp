@@ -27,16 +27,14 @@ std::uint64_t blockedSlots(const FSScanState& scan) {
 }
 
 FSResult mapConstant(FSScanState& scan, std::uint32_t number) {
-  if (number > 255) return FS_MALFORMED;
-  if (number >= fragmentConstants) return FS_CONSTANTS;
-  if (scan.mapped[number]) return FS_OK;
+  if (number >= fragmentConstantNumbers) return FS_CONSTANTS;
+  if (scan.usesConstant(number)) return FS_OK;
   std::uint32_t slot = number;
-  if (!scan.keepNumbers || !(scan.reservedSlots >> number & 1)) {
+  if (!scan.keepNumbers || number >= fragmentConstants || !(scan.reservedSlots >> number & 1)) {
     slot = static_cast<std::uint32_t>(std::countr_one(blockedSlots(scan)));
     if (slot >= fragmentConstants) return FS_CONSTANTS;
   }
   scan.takenSlots |= std::uint64_t{1} << slot;
-  scan.mapped[number] = true;
   scan.constantRegister[number] = static_cast<std::uint16_t>(neutralConstant + slot);
   return FS_OK;
 }
@@ -98,7 +96,7 @@ FSResult checkControls(FSScanState& scan, std::uint32_t opcode, std::uint32_t to
     case IL_NRM:
     case IL_RCP:
     case IL_RSQ:
-      // The chip answers zero with its largest number, and only with that.
+      // For 0 the chip gives its largest number. Programs that ask for another result are refused.
       if ((control & 3) == IL_ZERO_ZERO) return opcode == IL_LN || opcode == IL_LOG2 ? FS_MALFORMED : FS_UNSUPPORTED;
       return (control & 3) == 2 ? FS_UNSUPPORTED : FS_OK;
     case IL_REFLECT:
@@ -188,7 +186,7 @@ FSResult declareInput(FSScanState& scan, std::uint32_t token, const ILOperand& d
   const auto once = [](bool& declared) { return std::exchange(declared, true) ? FS_MALFORMED : FS_OK; };
   const auto onceOf = [&](std::uint8_t& declared) {
     if (number > 15) return FS_MALFORMED;
-    if (number > 7) return FS_UNSUPPORTED;
+    if (number > 7) return FS_INPUTS;
     const bool again = declared >> number & 1;
     declared |= static_cast<std::uint8_t>(1 << number);
     return again ? FS_MALFORMED : FS_OK;
@@ -424,9 +422,9 @@ FSResult scanInstruction(FSScanState& scan, bool firstPass) {
       return error;
 
   if (opcode == IL_DEF) {
-    const std::uint32_t number = instruction.dst.number();
-    if (std::exchange(scan.defined[number], true)) return FS_MALFORMED;
-    for (unsigned i = 0; i < 4; ++i) scan.literal[number][i] = std::bit_cast<float>(instruction.literal[i]);
+    const unsigned slot = scan.constantSlot(instruction.dst.number());
+    if (std::exchange(scan.defined[slot], true)) return FS_MALFORMED;
+    for (unsigned i = 0; i < 4; ++i) scan.literal[slot][i] = std::bit_cast<float>(instruction.literal[i]);
     return FS_OK;
   }
   const FSNeeds needs = fsNeeds(opcode, token);
@@ -511,7 +509,7 @@ FSSource fsCoordinate(const FSScanState& scan, bool exact) {
   };
   if (sampler.type == 1) forget(1);
   if ((sampler.type == 1 || sampler.type == 2) && !comparesZ) forget(2);
-  forget(3);  // where it holds a bias, that is an operand of its own
+  forget(3);  // a bias in w is a separate operand
   return s;
 }
 
@@ -533,7 +531,7 @@ bool fsCoordinateIsDirect(const FSScanState& scan, bool exact) {
 
 bool fsMakeReadable(FSSource& source, std::uint8_t channels, bool isTurned) {
   if (source.invert || source.bias || source.twice || source.sign || source.divide) return false;
-  // Channels that nobody asks for may read anything: some order that the chip knows has to fit the others.
+  // Channels that are not asked for may read anything: some order that the chip knows has to fit the others.
   constexpr std::uint8_t orders[][3] = {{0, 1, 2}, {1, 2, 0}, {2, 0, 1}, {3, 2, 1}, {0, 0, 0},
                                         {1, 1, 1}, {2, 2, 2}, {3, 3, 3}, {4, 4, 4}, {5, 5, 5}};
   const auto fits = [&](const std::uint8_t(&order)[3]) {

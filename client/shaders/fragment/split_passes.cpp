@@ -100,7 +100,7 @@ class Tree {
     while (among && among->instruction != instruction) among = among->next;
     return among;
   }
-  // Those that lead to one other and no further are passed by.
+  // Marks the nodes that have a single child: the search for cuts passes them by.
   void PruneCheck() {
     for (TreeNode& node : nodes_) node.pruned = &node != &nodes_.front() && node.child && !node.child->next;
   }
@@ -110,7 +110,8 @@ class Tree {
   std::deque<TreeNode> nodes_;
 };
 
-// The instructions as a graph of who reads whose result. Its root stands for all that the program shows.
+// The instructions as a graph: each leads to those whose results it reads. Its root stands for all that the program
+// shows.
 class Splitter {
  public:
   Splitter(ILMPProgram program, MPValidateShaderFn validate, void** user)
@@ -179,7 +180,7 @@ class Splitter {
   std::optional<Pass> ConvertDAGToLinearProgram(std::size_t root, const std::vector<std::size_t>* occupants) {
     const std::vector<std::size_t> passes = CreatePassInformation(true, root);
     const std::size_t inputs = passes.size() - 1;
-    // What cannot sample cannot read other passes.
+    // Only fragment programs can sample, and so read the results of other passes.
     if (!isPixelProgram() && (root != root_ || inputs)) return {};
     written_ = {.program = {.kind = program_.kind}, .map = resources_, .toFetch = inputs};
     for (std::size_t i = 0; i < inputs; ++i)
@@ -368,7 +369,7 @@ class Splitter {
     return slot;
   }
 
-  // Declares what the pass reads, and counts who reads which result.
+  // Declares what the pass reads, and counts the readers of each result.
   bool WalkAddResources(std::size_t root) {
     bool readsPosition = written_.toFetch;
     for (std::size_t n = 0; n < root_; ++n) {
@@ -487,14 +488,15 @@ class Splitter {
     Node& node = nodes_[n];
     const bool partly = i.previousWriter != ilmpNobody;
     std::optional<std::uint32_t> to;
-    // Before sources are free, since the other components may have to be copied there first.
+    // The register is taken before those of the sources are freed: the components that the instruction leaves alone may
+    // have to be copied to it first.
     if (partly && !(to = allocateTemporary())) return false;
     MapToHardware(i);
     for (const ILMPSource& source : i.sources())
       if (source.producer != ilmpNobody) useOnce(nodeOf(source.producer));
     if (partly) {
       Node& writer = nodeOf(i.previousWriter);
-      if (writer.uses == 1) {  // nobody else wants the others
+      if (writer.uses == 1) {  // no other instruction reads the others
         written_.taken[*to] = false;
         to = writer.temporary;
         writer.uses = 0;

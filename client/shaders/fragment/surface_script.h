@@ -4,8 +4,8 @@
 //   texture[0].source = s; k.constant[3] = {1, 2.5, -3, x};
 //   if width < 64 apply k; else { destination s; }
 //
-// The parser hands every construct to the action routines, operands first, as to a machine with a stack. Exported for
-// tools: the driver does not call it.
+// The parser hands every construct to the action routines, operands first, as to a machine with a stack. Nothing in the
+// driver calls it.
 #pragma once
 
 #include <cstdio>
@@ -56,7 +56,7 @@ enum ScriptToken : int {
 union ScriptValue {
   int integer;
   double real;
-  char* text;  // whoever takes the token frees it
+  char* text;  // the code that takes the token frees it
 };
 
 // The parser's actions. Texts are valid during the call.

@@ -94,7 +94,7 @@ class Parser {
   }
   void expect(std::initializer_list<int> symbols) { pending_.insert(pending_.end(), rbegin(symbols), rend(symbols)); }
 
-  // Takes the next token, if it is the one. Names are kept until somebody asks for them.
+  // Takes the next token, if it is the one. Names are kept until they are asked for.
   bool accept(int token) {
     if (next() != token) return false;
     if (token == SS_IDENTIFIER) std::free(std::exchange(saved_, ss_lval.text));

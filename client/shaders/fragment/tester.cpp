@@ -10,7 +10,8 @@
 
 namespace {
 
-// What stands in for values that only a drawing would bring: the same for the same question, between 0 and 1.
+// A made-up value between 0 and 1 for inputs and texels, which only a real draw would have. The same question always
+// gets the same value.
 double madeUp(const TesterState& state, std::uint32_t n, std::uint32_t k) {
   const std::uint32_t sum = state.e * (state.e + n) + state.f * (state.f + k);
   return (static_cast<std::int32_t>(sum) >> 8 & 0xFFFF) / 65535.0;
@@ -292,7 +293,7 @@ int PSO2TesterCompareResults(const TesterResult* reference, const TesterResult* 
       if (!(v - tolerance < r && r < v + tolerance)) return 0;
       ++near;
     }
-    if (near == 4) return 0;  // rounding does not reach all of a vector
+    if (near == 4) return 0;  // all four components off cannot come from rounding
   }
   return 1;
 }

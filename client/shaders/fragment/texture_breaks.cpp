@@ -1,6 +1,6 @@
 // Long runs of arithmetic behind few samples leave the texture units idle. An empty texture instruction in the middle
-// of such a run begins a new level there, so that the next fragments' samples can start earlier.
-// Exported for tools: the driver does not call it.
+// of such a run begins a new level there, so that the next fragments' samples can start earlier. Nothing in the driver
+// calls it.
 #include <algorithm>
 #include <cstdlib>
 

@@ -77,7 +77,7 @@ FSResult __TavikFSApplyShadowCompare(const FSTranslation& t, std::uint16_t coord
     if (function == GL_ALWAYS || function == GL_NEVER) {
       error = t.move(result, 15, function == GL_ALWAYS ? pass : fail);
     } else {
-      // The coordinate itself may be read again.
+      // Copied, because the program may read the coordinate again.
       const std::uint16_t reference = t.work.scratch[1];
       error = t.emit(IL_MOV, reference, 4, {{.reg = coordinate}}, true);
       if (error) return error;

@@ -105,7 +105,7 @@ FSResult __TavikFSAssignResources(FSScanState& scan, FSTranslateState& work) {
 
 ForkSafeMutex optimiserMutex;
 
-// One for the process; threads may still draw while it ends, so nobody ever destroys it.
+// One for the process; threads may still draw while it ends, so it is never destroyed.
 PSOptContext* optimiser() {
   static PSOptContext* context = nullptr;
   if (!context) tavikPSOptCreate_EXP(tnxx11Malloc, tnxx11Free, &context);
@@ -231,7 +231,7 @@ class Translator {
     __TavikFSInitNeutralProgram(t_.work, program.get());
     const std::uint32_t first = t_.work.next;
     if (alternative && declinedElsewhere()) return FS_UNSUPPORTED;
-    const bool isOurs = t_.work.next == first;  // nobody else has written anything
+    const bool isOurs = t_.work.next == first;  // the second compiler has written nothing
     KnownConstants known = {};
     if (isOurs) {
       if (const FSResult error = write()) return error;
@@ -249,6 +249,8 @@ class Translator {
     }
     dropWithoutEffect(program.get());
     tavikPSOptUpdateStats(program.get());
+    const NeutralHeader& stats = program->header;
+    t_.work.needs = {stats.aluSlots, stats.texCount, stats.indirections, stats.maxTemp + 1u};
     const FSResult error = isQuisk() ? packQuisk(program.get(), layout) : packTavik(program.get(), layout, ferron);
     // A refused program must not look like one that can be loaded.
     if (error) release(layout);
@@ -283,7 +285,7 @@ class Translator {
   std::uint32_t optimiserFlags() const {
     const ContextRecord* context = t_.scan.context;
     const bool wanted = !context || context->fragmentPrograms.optimise || options_ & FS_OPTIMISE;
-    // Registers must get the chip's numbers, and samples their levels, whatever is wanted.
+    // The cleaning pass always runs: it gives registers the chip's numbers and samples their levels.
     return (wanted ? context ? context->fragmentPrograms.optimiserFlags : PSOPT_DEFAULT : 0) | PSOPT_CLEAN;
   }
 

@@ -1,4 +1,4 @@
-// What the translator refuses, with which code, and that nothing an application writes leads it astray.
+// What the translator refuses, with which code, and that no text of an application makes it fail.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -58,15 +58,15 @@ const Refusal refusals[] = {
     {"fragment|dcl#1ff t0|dcl#1ff t0|mov out0, t0|end", FS_MALFORMED},
     {"fragment|mov r0, c0|dcl#1ff t0|mov out0, t0|end", FS_MALFORMED},
     {"fragment|comment 1234|dcl#1ff t0|mov out0, t0|end", FS_OK},
-    {"fragment|dcl#1ff t8|mov out0, c0|end", FS_UNSUPPORTED},
+    {"fragment|dcl#1ff t8|mov out0, c0|end", FS_INPUTS},
     {t0 + "mov out0, t8|end", FS_INPUTS},
     {"fragment|dcl#1ff t0|dcl#1ff t1|dcl#1ff t2|dcl#1ff t3|dcl#1ff t4|dcl#1ff t5|dcl#1ff t6|dcl#1ff t7|dcl#1ff g0|"
      "mov out0, g0|end",
      FS_INPUTS},
-    {"fragment|mov out0, c64|end", FS_CONSTANTS},
-    {"fragment|mov out0, c256|end", FS_MALFORMED},
+    {"fragment|mov out0, c1087|end", FS_OK},  // there are enough slots, whatever its number
+    {"fragment|mov out0, c1088|end", FS_CONSTANTS},
     {"fragment|def c1, 1, 2, 3, 4|def c1, 1, 2, 3, 4|mov out0, c1|end", FS_MALFORMED},
-    {"fragment|mmul out0, c0, c62|end", FS_CONSTANTS},
+    {"fragment|mmul out0, c0, c1085|end", FS_CONSTANTS},
     {"fragment|mov out0, r40000|end", FS_TEMPORARIES},
     {"fragment|add out0, c0, c1^#800000|end", FS_MALFORMED},
     {t0 + "tex out0, t0^#800000|end", FS_UNSUPPORTED},
@@ -121,7 +121,7 @@ TEST(FragmentTranslator, ComputesComponentsApartThatItCannotReadTogether) {
   EXPECT_EQ(difference(interpret(context.get(), program, inputs), translated.runOnChip(inputs), 1e-3), "");
 }
 
-// The second compiler writes nothing: then the program is translated as if nobody had been asked.
+// The second compiler writes nothing: then the program is translated as if it had not been asked.
 TEST(FragmentTranslator, DoesWhatTheSecondCompilerLeaves) {
   TestContext context;
   const auto program = ilAssemble("fragment|dcl#1ff t0|dcl#1ff t1|mul r0, t0, t1|add out0, r0, t0|end");

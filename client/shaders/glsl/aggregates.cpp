@@ -94,7 +94,7 @@ void TZOXCompiler::traverseParameters(const TIntermSequence& parameters) {
     }
     if (!isOut(parameter->getQualifier().storage)) continue;
     const Operand argument = operandOn(GetArgTemp(GetTypeFromNode(parameter)));
-    // One without a name has nothing to say.
+    // A parameter without a name is never written: its register is only reserved.
     if (parameter->getId()) vectorOp(IL_MOV, argument, {operandOn(function.symbolMap[parameter->getId()])});
   }
 }

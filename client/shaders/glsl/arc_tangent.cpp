@@ -32,14 +32,14 @@ void TZOXCompiler::addAtan2(const Operand& result) {
   const Operand height = vectorOp(IL_ABS, another(result), {y}), width = vectorOp(IL_ABS, another(result), {x});
   const Operand larger = vectorOp(IL_MAX, another(result), {height, width});
   const Operand quotient = vectorOp(IL_MIN, another(result), {height, width});
-  // The origin lies at the angle 0.
+  // At the origin the divisor is raised from 0 to the chip's least number, which gives the angle 0.
   vectorOp(IL_MAX, larger, {larger, replicated(operandOn(AddFloatConstantDef(constants)), 2)});
   vectorOp(IL_DIV, quotient, {quotient, larger});
   push(scalarOp(IL_ATAN, result, {quotient}));
   AddAtanQuadrantSelect(x, y, vectorOp(IL_SUB, height, {height, width}));
 }
 
-// Takes the topmost angle to where the point lies. `steep`: above zero where that is higher than wide.
+// Mirrors the topmost angle from the first eighth of the circle into the one where the point lies.
 void TZOXCompiler::AddAtanQuadrantSelect(const Operand& x, const Operand& y, const Operand& steep) {
   const Operand angle = pop(), mirrored = another(angle);
   const Operand turns = operandOn(AddFloatConstantDef(constants));

@@ -127,7 +127,7 @@ void TZOXCompiler::assignOperator(TIntermBinary* node) {
   TraverseValue(node->getRight());
   TraverseNode(node->getLeft());
   const Operand target = pop();
-  // It may be a part of what changes.
+  // The right operand may be a part of the target, so it is copied first.
   if (top().symbol && top().symbol->isVariable()) top() = kept(top());
   push(ReadOperand(target));
   const auto assign = [&](std::uint32_t opcode, int count) {

@@ -40,7 +40,7 @@ constexpr Comparison comparisons[] = {
 
 }  // namespace
 
-// Its arguments wait, the last on top.
+// The arguments are on the operand stack, the last one on top.
 void TZOXCompiler::addBuiltIn(TIntermAggregate* node) {
   const TOperator op = node->getOp();
   const std::size_t count = node->getSequence().size();

@@ -140,6 +140,13 @@ TEST(Compiling, SurvivesHostileSources) {
        "//\runiform float a; void main() { gl_FragColor = vec4(a" + repeated(40000, plus) + "); }", "too complex"},
       {"brackets in a directive",
        "#if " + std::string(50000, '(') + "1" + std::string(50000, ')') + "\nvoid main() { }\n#endif", "too complex"},
+      {"conditions without a beginning",
+       repeated(8, [](int) { return "#else\n#endif\n"; }) + "void main() { gl_FragColor = vec4(1.0); }",
+       "0:1: '#else' : there is no #if before it"},
+      {"conditions in conditions",
+       repeated(5000, [](int) { return "#if 1\n"; }) + "void main() { }" +
+           repeated(5000, [](int) { return "\n#endif"; }),
+       "nesting"},
       {"a chain in macros",
        "#define A0 +a+a\n" +
            repeated(40,

@@ -15,7 +15,7 @@ constexpr int maxDepth = 500;
 // More than any program may have: copies of arrays grow fast.
 constexpr std::size_t maxTokens = 2'000'000;
 
-// Built-ins that no tree has named yet.
+// Ids for built-ins that the compiler itself reads, whether or not the source names them.
 long long GetStoredBuiltInSymbolId(std::string_view name) {
   return name == "gl_Vertex" ? -1 : name == "gl_ModelViewProjectionMatrix" ? -2 : -3;
 }
@@ -55,7 +55,8 @@ void TZOXCompiler::giveUp(const char* message) {
   stopped = true;
 }
 
-// The front end lets structures with samplers be chosen, made and returned.
+// A register for the node's value. Structures with samplers have none, although the front end accepts them in
+// selections, constructors and returns.
 Operand TZOXCompiler::nodeTemp(const TIntermTyped* node) {
   const SymbolType type = GetTypeFromNode(node);
   if (type.samplers() && !stopped) {
@@ -268,7 +269,7 @@ void TZOXCompiler::TraverseSymbolNode(TIntermSymbol* node) {
   push(operandOn(symbol));
 }
 
-// Beside the tree's own symbol of that name there may be another; the linker knows them by the name.
+// The tree may have a symbol of the same name as well. The linker joins the two by their name.
 Operand TZOXCompiler::CreateBuiltInSymbol(const char* name, SymbolDimension dimension, const TType& type) {
   ZOXFunction& function = *currentFunction;
   Symbol*& symbol = function.symbolMap[GetStoredBuiltInSymbolId(name)];

@@ -2,8 +2,8 @@
 //
 // Values wait on operandStack. Every Traverse... generates one kind of node and leaves the node's value on top;
 // statements leave nothing. An Add...Op takes its destination from the top and then its sources, the first one first,
-// and puts the destination back as the result. A value may still name a variable: whoever changes variables sees to
-// it that those who wait keep what they have (KeepValues).
+// and puts the destination back as the result. A value may still name a variable: code that changes variables
+// first has waiting values copied (KeepValues).
 #pragma once
 
 #include <functional>

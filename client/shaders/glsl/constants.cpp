@@ -62,7 +62,7 @@ void TZOXCompiler::addConstant(const TConstUnionArray& values, const SymbolType&
   });
 }
 
-// Several shaders of a stage may do that for the same global.
+// Several shaders of a stage may initialise the same global. The linker accepts that if all give the same constant.
 void TZOXCompiler::initialize(Symbol& global, const TIntermTyped* value) {
   global.isInitialized = true;
   const TIntermConstantUnion* const constant = value->getAsConstantUnion();

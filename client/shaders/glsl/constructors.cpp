@@ -48,7 +48,7 @@ void TZOXCompiler::FoldConstants(TIntermSequence& arguments) {
   }
 }
 
-// Returns how many values they are, the first on top: a matrix counts as its columns.
+// Returns the number of values on the stack, the first one on top. A matrix counts as one for each column.
 std::size_t TZOXCompiler::traverseArguments(TIntermSequence& arguments) {
   FoldConstants(arguments);
   const std::size_t before = operandStack.size();
@@ -105,7 +105,7 @@ void TZOXCompiler::ConstructMatrix(SymbolDimension dimension, TIntermSequence& a
   push(matrix);
 }
 
-// Moves components of the topmost value into the matrix, whose own count column by column.
+// Moves `count` components of the topmost value into the matrix, from component `start` on, counted column by column.
 void TZOXCompiler::AddArbitraryMovToMatrix(int size, const Operand& matrix, int start, int count) {
   const Operand source = top();
   for (int moved = 0; moved < count;) {

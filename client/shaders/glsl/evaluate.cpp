@@ -18,7 +18,7 @@ namespace glsl {
 namespace {
 
 constexpr std::size_t maxSteps = 100'000;      // after so many a loop may as well be endless
-constexpr std::size_t maxWritten = 16'384;     // before what nobody needs has gone
+constexpr std::size_t maxWritten = 16'384;     // before what is not needed has gone
 constexpr std::size_t maxUnrolled = 2048;      // more than the chip takes, and the processor prefers loops
 constexpr std::size_t maxCopied = 20'000'000;  // registers, over all branches
 
@@ -35,7 +35,7 @@ struct Knowledge {
 void keepCommon(Knowledge& knowledge, const Knowledge& other) {
   for (std::size_t t = 0; t < knowledge.temporaries.size(); ++t) {
     Known& known = knowledge.temporaries[t];
-    // What is newer than the other path was not there.
+    // Registers that the other path does not have yet are unknown there.
     const Known& same = t < other.temporaries.size() ? other.temporaries[t] : Known{};
     known.lanes &= same.lanes;
     for (unsigned c = 0; c < 4; ++c)
@@ -162,12 +162,13 @@ class Evaluator {
       result.goesOn = false;
       return;
     }
-    // Behind the blocks that were closed here, paths meet of which some have left the pass.
+    // Where the closed blocks end, paths that are still in the pass meet paths that have left it.
     const bool strays = (holding.goesOn && holding.open) || (failing.goesOn && failing.open);
     if (holding.goesOn && failing.goesOn) {
       keepCommon(knowledge_, after);
     } else if (holding.goesOn) {
-      // The others stay in the branch that comes second.
+      // Only the first branch goes on. The branches are exchanged, so that paths that have left the pass stay in the
+      // second one.
       const auto at = [&](std::size_t i) { return stage_.code.begin() + static_cast<std::ptrdiff_t>(i); };
       std::rotate(at(start + 1), at(middle), stage_.code.end());
       // "ELSE b a" is to be "b ELSE a".
@@ -184,7 +185,7 @@ class Evaluator {
     for (const Exit* exit : {&loop_->next, &loop_->end}) result.open += unless(*exit);
   }
 
-  // Opens a block for those who have not left so.
+  // Opens a block that runs only on paths that have not taken this exit.
   int unless(const Exit& exit) {
     if (!exit.inThisPass) return 0;
     LinkedOperand taken = exit.taken;

@@ -11,7 +11,7 @@ constexpr std::size_t maxTokens = 1'000'000;
 constexpr std::uint32_t loopPasses = 65535;  // after so many a loop ends by itself
 constexpr std::int32_t registerNumbers = 0x10000;
 constexpr std::int32_t maxTemporaries = 1 << 20;  // before they are numbered
-// The processor makes at least these; of the others it knows only what a program names.
+// The interpreter always has these registers. It has others only if the program names them.
 constexpr std::int32_t standingTemporaries = 64;
 
 class Writer {
@@ -41,7 +41,7 @@ class Writer {
     if (i.parts().destinations) operand(i.destination, ilWriteAll);
     for (const LinkedOperand& source : i.read()) operand(source, ilIdentitySelect);
 
-    // Where flow goes, nobody knows where it came from; an address may reach any register.
+    // Flow can come here from several places; an address may reach any register.
     if (i.isFlow() || i.destination.address >= 0) std::ranges::fill(loaded_, -1);
     if (i.destination.isTemporary()) std::ranges::replace(loaded_, i.destination.number, -1);
   }
@@ -94,7 +94,7 @@ bool writesFragment(const LinkedStage& stage) {
 constexpr const char* tooLong = "The program is too long with all functions in their callers' places.\n";
 constexpr const char* tooManyRegisters = "The program needs too many registers.\n";
 
-// A loop may be waiting for this to end it.
+// Inside loops the write to the kill register becomes an immediate KILL: without it a loop might never end.
 void discardInLoops(StageCode& stage) {
   int loops = 0;
   for (LinkedInstruction& i : stage.code) {
@@ -118,7 +118,10 @@ bool gatherCode(const LinkedStage& stage, ShLanguage language, StageCode& code, 
     code.append(output);
   }
   if (!evaluate(code)) discardInLoops(code);
-  if (language == SH_FRAGMENT) selectElements(code, stage.uniforms);
+  if (language == SH_FRAGMENT) {
+    copyAddressedVaryings(code, stage.varyings);
+    selectElements(code, stage.uniforms);
+  }
   flatten(code, language);
   return true;
 }

@@ -12,7 +12,7 @@ namespace {
 constexpr std::size_t maxFlattened = 4096;  // the chip takes no longer program, and the processor prefers blocks
 constexpr std::size_t maxNeeds = 1 << 24;   // registers, over all branches
 
-// By temporary: the components whose values somebody will read.
+// By temporary: the components whose values will be read.
 using Needs = std::vector<std::uint8_t>;
 
 void need(Needs& needs, const StageCode& stage, const LinkedOperand& source) {
@@ -26,7 +26,7 @@ void need(Needs& needs, const StageCode& stage, const LinkedOperand& source) {
   std::fill_n(needs.begin() + row.first, row.count, 15);
 }
 
-// For every branch, by the instruction that opens it: what is read where the branch was not taken. What nobody reads
+// For every branch, by the instruction that opens it: what is read where the branch was not taken. What is not read
 // becomes an IL_NOP.
 std::vector<Needs> neededElsewhere(StageCode& stage) {
   struct Block {
@@ -89,7 +89,7 @@ class Flattener {
           open(instruction, elsewhere_[i]);
           break;
         case IL_ELSE: {
-          // What the outer block runs and the first branch does not.
+          // The second branch runs where the outer block does and the first branch does not.
           Block& block = blocks_.back();
           block.condition = combine(IL_SUB, block.outer, block.condition);
           block.needed = inner(elsewhere_[i], blocks_.size() - 1);
@@ -130,7 +130,7 @@ class Flattener {
     return needed;
   }
 
-  // What a truth is compared with costs nothing when it is 0.0 on one engine, and when it is 0.5 on the other.
+  // Comparing a truth costs nothing with 0.0 on one engine, and with 0.5 on the other.
   static constexpr std::uint32_t half = 1 << 6;
 
   LinkedOperand truthOf(const LinkedInstruction& test) {

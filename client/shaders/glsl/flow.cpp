@@ -52,10 +52,14 @@ void TZOXCompiler::addReturnFlagTest(ILRelation relation) {
   AddIfConditionOp(relation, SWIZ_ZERO);
 }
 
-// Nothing that others see of a function may change after its return. The topmost operand is about to be written.
+// Nothing that others see of a function may change after its return. The topmost operand is about to be written. An
+// element counts as seen by others: calls do not run after a return, so its index may be anything, and reach beyond the
+// array.
 bool TZOXCompiler::AddEarlyReturnIf() {
-  const Symbol* const target = top().symbol;
-  if (!currentFunction->returned || !target || !(target->GetIsOutOrInOut() || target->isGlobal())) return false;
+  const Operand& target = top();
+  const bool isSeen =
+      target.symbol && (target.symbol->GetIsOutOrInOut() || target.symbol->isGlobal() || target.relativeAddress);
+  if (!currentFunction->returned || !isSeen) return false;
   addReturnFlagTest(IL_LE);
   return true;
 }
@@ -111,7 +115,7 @@ void TZOXCompiler::endDoWhile(TIntermLoop* node) {
 void TZOXCompiler::TraverseLoopNode(TIntermLoop* node) {
   if (compilerOptions.unrollLoops && unroll(node, std::exchange(loopInitializer, nullptr))) return;
   hasLoop = true;
-  // What would end it may no longer change.
+  // After a return nothing changes any more that could end the loop, so the loop is skipped.
   const bool guarded = currentFunction->returned;
   if (guarded) addReturnFlagTest(IL_LE);
   flow(IL_LOOP);
@@ -132,7 +136,7 @@ void TZOXCompiler::TraverseLoopNode(TIntermLoop* node) {
   flow(IL_ENDLOOP);
   if (guarded) AddEarlyReturnEndIf();
   currentLoop = outer;
-  // A return has left only the innermost loop.
+  // The break of a return leaves only the innermost loop, so the outer one must be left as well.
   if (!outer || !currentFunction->returned) return;
   addReturnFlagTest(IL_GT);
   flow(IL_BREAK);

@@ -35,7 +35,7 @@ struct Reading {
 
 class Registers {
  public:
-  // In a register that has most of it.
+  // Puts the values into the register that has most of them already.
   Reading place(const Wish& wish) {
     std::optional<Fit> best;
     std::size_t chosen = registers_.size();
@@ -124,7 +124,7 @@ std::optional<Wish> wishOf(const StageCode& stage, const LinkedInstruction& i, c
       inRegister ? stage.constants[static_cast<std::size_t>(source.number - stage.firstConstant)].values : Words{};
   const std::uint32_t read =
       __TavikFSIsComponentWise(i.opcode()) && i.parts().destinations ? componentsWritten(i.destination.modifier) : 15;
-  // Other modifiers stay, and signs change behind them.
+  // The source keeps its other modifiers. They apply before signs, so with them signs cannot be changed.
   Wish wish = {.values = {}, .mayTurnSigns = !(source.modifier & arithmetic)};
   for (unsigned lane = 0; lane < 4; ++lane) {
     if (!(read >> lane & 1)) continue;
@@ -134,7 +134,7 @@ std::optional<Wish> wishOf(const StageCode& stage, const LinkedInstruction& i, c
     wish.values[lane] = negated ? value ^ sign : value;
   }
   if (inRegister) return wish;
-  // 0.0 and 1.0 are there for all colours or for none.
+  // An argument reads the constants 0.0 and 1.0 for all colours or for none.
   std::optional<std::uint32_t> first;
   for (unsigned lane = 0; lane < 3; ++lane) {
     const auto& value = wish.values[lane];

@@ -51,7 +51,7 @@ int refuseDoubleUnderscores(std::string& log) {
   return errors;
 }
 
-// What the front end has not found wrong with a global.
+// The message for a fault in a global that the front end does not report. Empty: there is none.
 std::string faultOf(const TIntermSymbol& symbol, const ShImplementationConstants& limits) {
   const TType& type = symbol.getType();
   // The array got its size from its indices.
@@ -64,7 +64,7 @@ std::string faultOf(const TIntermSymbol& symbol, const ShImplementationConstants
   return {};
 }
 
-// Drops the list of all globals, which would make every one of them active, and looks at it first.
+// Checks the list of all globals at the end of the tree, then drops it: it would make every global active.
 bool finishTree(TIntermAggregate* root, const ShImplementationConstants& limits, std::string& log) {
   TIntermSequence& children = root->getSequence();
   TIntermAggregate* const objects = children.empty() ? nullptr : children.back()->getAsAggregate();
@@ -84,13 +84,13 @@ bool finishTree(TIntermAggregate* root, const ShImplementationConstants& limits,
 
 bool parseShader(const ParseRequest& request, std::string& log, const std::function<bool(TIntermNode*)>& use) {
   std::vector<std::string> sources(request.strings, request.strings + request.count);
-  const int tooComplex = prepareSource(sources);
+  const SourceFault fault = prepareSource(sources);
   if (hasOtherVersion(sources)) {
     log += "ERROR: version not supported\n";
     return false;
   }
-  if (tooComplex) {
-    log += "ERROR: 0:" + std::to_string(tooComplex) + ": '' : too complex \n" + errorCount(1);
+  if (fault.line) {
+    log += "ERROR: 0:" + std::to_string(fault.line) + ": " + fault.text + "\n" + errorCount(1);
     return false;
   }
   std::vector<const char*> strings;

@@ -16,7 +16,7 @@ TCompiler* ConstructCompiler(int language, int) {
   }
 }
 
-// Which stages a program has, its shaders tell.
+// `executable` is only checked: the shaders of a program tell which stages it has.
 TLinker* ConstructLinker(int executable, int) {
   const bool known = executable == SH_BOTH_STAGES || executable == SH_FRAGMENT_ONLY || executable == SH_VERTEX_ONLY;
   return known ? new TZOXLinker : nullptr;

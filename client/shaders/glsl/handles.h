@@ -101,7 +101,7 @@ class TUniformMap : public TShHandleBase {
   virtual int getLocation(const char* name) const = 0;
 };
 
-// Has nothing to tell; it exists because the interface can make one.
+// Has no locations. It exists only because the interface has a constructor for it.
 class TUniformLinkedMap : public TUniformMap {
  public:
   int getLocation(const char*) const override { return 0; }

@@ -1,5 +1,5 @@
-// Literals as they are left when all moves have gone: each value once, whole registers first, then single values packed
-// four to a register.
+// Places the literals that are left after all moves are gone: each value once, whole registers first, then single
+// values packed four to a register.
 #include <unordered_map>
 
 #include "client/shaders/glsl/linked_code.h"

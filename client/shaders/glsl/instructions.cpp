@@ -53,7 +53,7 @@ Operand TZOXCompiler::kept(const Operand& operand) {
   return copy;
 }
 
-// A variable is about to change.
+// Called before a variable changes: waiting operands that read a variable are copied.
 void TZOXCompiler::KeepValues(std::size_t consumed) {
   for (std::size_t i = 0; i + consumed < operandStack.size(); ++i)
     if (operandStack[i].symbol && operandStack[i].symbol->isVariable()) operandStack[i] = kept(operandStack[i]);
@@ -96,7 +96,7 @@ void TZOXCompiler::AddComponentSelectOp() {
 
 void TZOXCompiler::appendOpCode(std::uint32_t op, const Operand& dst, std::span<const Operand> srcs) {
   if (stopped) return;
-  // Who takes an array as a whole reaches all its elements.
+  // An instruction that takes an array as a whole uses all its elements.
   for (const Operand& source : srcs)
     if (source.symbol && source.symbol->GetIsArray()) source.symbol->useAllElements();
   Tokens& code = currentFunction->code;

@@ -122,7 +122,7 @@ void TZOXLinker::GetSamplerList(unsigned& count, const ShSamplerInfo** list) con
 int TZOXLinker::PatchSamplers(unsigned count, const int* units) {
   constexpr int unitCount = 32;
   SymbolDimension holds[unitCount] = {};
-  // Both lists follow the names; the records are those of the fragment stage alone.
+  // Both lists are sorted by name, but samplerRecords has only the samplers of the fragment stage.
   std::vector<int> chosen;
   for (std::size_t i = 0; i < count; ++i) {
     if (units[i] < 0 || units[i] >= unitCount) return -1;

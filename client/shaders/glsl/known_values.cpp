@@ -100,7 +100,7 @@ KnownLanes knownResult(const LinkedInstruction& instruction, const ReadComponent
       if (a) return ilHolds(instruction.token, *a, ilReference(instruction.token)) ? b : c;
       return b == c ? b : std::nullopt;
     }
-    // Nothing times something is nothing: with that, a condition can be known though a part of it is not.
+    // 0 times anything counts as 0. That makes conditions known of which a part is not.
     if (opcode == IL_MUL) return product(a, b);
     if (opcode == IL_MAD) {
       const KnownLane first = product(a, b);

@@ -47,7 +47,7 @@ struct ConstDecl {
   bool used[4] = {};
 };
 
-// Registers that only an address tells apart.
+// Registers that are reached by a run-time address, and therefore must stay in a row.
 struct Row {
   std::int32_t first, count;
 };
@@ -70,6 +70,7 @@ struct StageCode {
     rowOf.push_back(-1);
     return {IL_REG_TEMP, temporaries++, modifier};
   }
+  std::int32_t newRow(std::int32_t count);             // its first register
   void append(const Tokens& tokens);                   // whose registers are the program's
   void findRows();                                     // that are still addressed
   void selectConstants(LinkedOperand& literal) const;  // 0.0 and 1.0 need no register
@@ -81,18 +82,23 @@ bool patchCode(const LinkedStage& stage, StageCode& result);
 // Computes what is known before the program runs, and with it conditions, indices and loops. False: a loop may go on
 // for ever, or becomes too much code; nothing has changed.
 bool evaluate(StageCode& stage);
+// Varyings do not lie in a row. Those whose index is still unknown are copied into temporaries that do.
+void copyAddressedVaryings(StageCode& stage, const SymbolMap& varyings);
 // For the chip's fragment stage, which has no addresses: all elements of small arrays that an index can mean are read
 // or written. Only without loops.
 void selectElements(StageCode& stage, const SymbolMap& uniforms);
-// Which elements of uniform arrays the code reads: an index that was computed has been said to mean all of them.
+// Finds which elements of uniform arrays the code still reads. For a computed index the compiler has marked all of them
+// as used.
 void findUsedElements(const StageCode& stage, SymbolMap& uniforms);
+// Gives the varyings that the fragment stage reads their registers, the same in both stages.
+void placeVaryings(LinkedStage& vertex, StageCode& vertexCode, LinkedStage& fragment, StageCode& fragmentCode);
 // Gives uniforms the places that their used elements leave.
 void moveUniforms(StageCode& stage, SymbolMap& uniforms);
-// Drops what writes registers that nobody reads, and blocks with nothing in them. Only without loops.
+// Drops what writes registers that are not read, and blocks with nothing in them. Only without loops.
 void dropUnneeded(StageCode& stage);
 // The chip has no branches, so conditional blocks become selections between old and new values. Only without loops.
 void flatten(StageCode& stage, ShLanguage language);
-// Drops moves that nobody needs.
+// Drops moves that are not needed.
 void shorten(StageCode& stage);
 // Keeps each literal value once, four to a register. Returns how many went.
 std::size_t CollapseInlineConstants(StageCode& stage);

@@ -6,7 +6,8 @@ namespace glsl {
 
 namespace {
 
-// The functions' own registers stand one after the other, and all find the program's.
+// Places the registers of the functions one after the other, and fills the tables that lead from a function's registers
+// to the program's.
 void numberRegisters(LinkedStage& stage, const SymbolMap& attributes) {
   std::int32_t temporaries = stage.globalsEnd - ownTemporaries, constants = stage.uniformsEnd;
   for (ZOXFunction* function : stage.functions) {
@@ -86,6 +87,7 @@ bool TZOXLinker::generateStages(std::array<LinkedStage, 2>& stages, const Symbol
     if (!gatherCode(stage, language, code[language], infoSink)) return false;
     findUsedElements(code[language], stage.uniforms);
   }
+  placeVaryings(stages[SH_VERTEX], code[SH_VERTEX], stages[SH_FRAGMENT], code[SH_FRAGMENT]);
   CheckUniformMatch(stages[SH_VERTEX].uniforms, stages[SH_FRAGMENT].uniforms);
   for (const ShLanguage language : {SH_VERTEX, SH_FRAGMENT}) {
     moveUniforms(code[language], stages[language].uniforms);

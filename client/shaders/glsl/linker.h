@@ -89,7 +89,8 @@ int AssignUniformILIds(SymbolMap& uniforms, int first);
 
 // What stands before and behind a stage's functions (stage_frame.cpp).
 void declareAttributes(const SymbolMap& attributes, Tokens& declarations);
-void declareInputs(LinkedStage& stage);
+void declareInputs(LinkedStage& stage);  // that have names of GL's
+void declareVaryings(LinkedStage& vertex, LinkedStage& fragment, std::int32_t registers);
 void declareSamplers(LinkedStage& stage, std::vector<SamplerInfo>& records);
 void writeFrame(LinkedStage& stage);
 void WriteDummyFragmentOutput(Tokens& code);

@@ -32,7 +32,8 @@ TIntermTyped* addComma(TIntermediate* tree, TIntermTyped* left, TIntermTyped* ri
   return constant ? right : originalComma(tree, left, right, place);
 }
 
-// Whether two vectors are the same is one value and not as many as they have: it would differ from any other truth.
+// Comparing two vectors gives one truth. The front end makes one for each component, which would not match any other
+// truth.
 [[gnu::used]] TIntermTyped* foldConstants(const TIntermConstantUnion* left, TOperator operation,
                                           const TIntermTyped* right) REPLACES(CONSTANTS);
 TIntermTyped* foldConstants(const TIntermConstantUnion* left, TOperator operation, const TIntermTyped* right) {

@@ -182,6 +182,14 @@ class Patcher {
 
 }  // namespace
 
+std::int32_t StageCode::newRow(std::int32_t count) {
+  const std::int32_t first = temporaries;
+  rowOf.insert(rowOf.end(), static_cast<std::size_t>(count), static_cast<std::int32_t>(rows.size()));
+  rows.push_back({first, count});
+  temporaries += count;
+  return first;
+}
+
 void StageCode::append(const Tokens& tokens) {
   forEachInstruction(tokens, [&](const ILInstruction& i) { code.push_back(linkedInstruction(i)); });
 }

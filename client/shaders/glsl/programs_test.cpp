@@ -75,6 +75,12 @@ const Program programs[] = {
     {"float f() { float s = 0.0; for (;;) { for (;;) { s += 1.0; if (s > 4.0) return s; } } return 0.0; } void main() "
      "{ gl_FragColor = vec4(f()); }",
      {5, 5, 5, 5}},
+    // Behind the return nothing may be stored, least of all where r[4] would be: there is the result.
+    {"void run(float p, out vec4 o) { int i = int(p); float r[4]; r[1] = p; int n = 0; do { n++; if (i > 3) { o = "
+     "vec4(1.0); return; } } while (n < 3); r[i] = 2.0; for (int k = 0; k < three; k++) {} o = vec4(r[i]); } void "
+     "main() "
+     "{ vec4 o; run(floor(two * two), o); gl_FragColor = o * 0.5; }",
+     {0.5f, 0.5f, 0.5f, 0.5f}},
     {"bool f(inout float s) { while (yes) { s += 1.0; if (s > 3.0) { s += 100.0; return true; } } s = 0.0; return "
      "false; }"
      " void main() { float s = 0.0; bool b = f(s); gl_FragColor = vec4(s, float(b), 0.0, 0.0); }",

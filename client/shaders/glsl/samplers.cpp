@@ -11,7 +11,7 @@ namespace {
 constexpr std::int32_t maxSamplers = 128;  // of a function
 constexpr std::size_t maxCalls = 0x10000;  // the instruction has 16 bits for its entry
 
-// What stands a number of registers into a structure with samplers, of which each has one.
+// A member at some offset in a structure with samplers, in which each sampler counts as one register.
 struct Place {
   SymbolType type;
   std::int32_t element = 0;   // of it

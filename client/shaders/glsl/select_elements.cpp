@@ -55,7 +55,7 @@ class Selector {
     return row;
   }
 
-  // How far the index is from meaning the register, above what `less` says.
+  // Computes how far the index is from the one that means register `reg`, plus `less`.
   void measure(const LinkedOperand& indexed, std::int32_t reg, float less) {
     const auto component = static_cast<ILSelect>(indexed.address);
     const float value = static_cast<float>(reg - indexed.number) - less;

@@ -67,7 +67,8 @@ void TZOXCompiler::indexIndirect(TIntermBinary* node) {
     return push(base);
   }
   if (isSampler(type.dimension)) return push(indexSamplers(GetSubElement(base, 0), index, 1, type.count));
-  // Literals do not keep their places, and inputs are addressed by the vector only.
+  // Elements that are addressed at run time must lie in a row. Literals are placed anew later, and inputs can be
+  // addressed only as whole vectors: others are copied to temporaries.
   const bool isVariable = freq == FREQ_VARIABLE || freq == FREQ_TEMPORARY;
   const bool isInput = freq != FREQ_LITERAL && freq != FREQ_UNIFORM && !isVariable;
   if (type.isArray) base.symbol->useAllElements();

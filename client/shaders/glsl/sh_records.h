@@ -45,7 +45,7 @@ struct ShVaryingInfo {
   const char* name;
   std::int32_t type;
   std::int32_t size;
-  std::int32_t ilId;
+  std::int32_t ilId;  // counts registers, before small ones come to share them
   // 0 one that the shaders declare; else 1 gl_Color, 2 gl_SecondaryColor, 3 and 4 gl_Front- and gl_BackColor, 5 and 6
   // gl_Front- and gl_BackSecondaryColor, 7 gl_FogFragCoord, 8 and up gl_TexCoord[0] and up.
   std::int32_t varyingCode;

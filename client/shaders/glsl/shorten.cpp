@@ -107,7 +107,8 @@ class Shortener {
     return found;
   }
 
-  // An instruction reads one constant and one input without a detour. One detour may serve several.
+  // An instruction reads one constant and one input directly. A second one must go through a temporary, which several
+  // instructions can share.
   static bool fits(const LinkedInstruction& i, const LinkedOperand& replaced, const LinkedOperand& by) {
     for (const bool constants : {false, true})
       if (isFile(by, constants))
@@ -116,7 +117,7 @@ class Shortener {
     return true;
   }
 
-  // ---- What nobody reads ----
+  // ---- What is not read ----
 
   void dropUnread() {
     // What a register's components are needed for later, as far as the block that was looked at last tells.
@@ -209,7 +210,7 @@ class Shortener {
 
   void joinNeighbours() {
     std::vector<std::int32_t> reads = countReads();  // that are still to come
-    // In a loop one that has been may come again.
+    // With flow control the reads that are still to come cannot be counted: a loop repeats earlier ones.
     const bool isStraight = std::ranges::none_of(stage_.code, &LinkedInstruction::isFlow);
     std::size_t kept = 0;
     for (const LinkedInstruction& i : stage_.code) {

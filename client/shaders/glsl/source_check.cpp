@@ -98,7 +98,7 @@ class Source {
   bool structure(const SourceToken& token) {
     const auto macro = macros_.find(token.text);
     if (macro != macros_.end()) {
-      // It cannot be told what it becomes; it may hold the largest structure several times.
+      // A macro that defines a structure may contain the largest one several times.
       constexpr double atLeast = 16;
       measure(macro->second, 1);
       if (macro->second.definesStructure) largest_ *= std::max(macro->second.own.tokens, atLeast);
@@ -215,5 +215,19 @@ class Source {
 }  // namespace
 
 int findTooComplex(std::span<const SourceToken> tokens) { return Source(tokens).findOversized(); }
+
+SourceFault findStrayCondition(std::span<const SourceToken> tokens) {
+  int open = 0;
+  for (std::size_t i = 0; i + 1 < tokens.size(); ++i) {
+    if (!tokens[i].startsLine || tokens[i].text != "#") continue;
+    const std::string_view directive = tokens[i + 1].text;
+    const bool ends = directive == "endif";
+    if (directive == "if" || directive == "ifdef" || directive == "ifndef") ++open;
+    if (!open && (ends || directive == "else" || directive == "elif"))
+      return {tokens[i].line, "'#" + std::string(directive) + "' : there is no #if before it "};
+    open -= ends;
+  }
+  return {};
+}
 
 }  // namespace glsl

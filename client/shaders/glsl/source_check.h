@@ -12,4 +12,8 @@ namespace glsl {
 // they may stand for.
 int findTooComplex(std::span<const SourceToken> tokens);
 
+// The first #elif, #else or #endif that belongs to no #if. The front end does not count them, and reads in front of its
+// list of open conditions.
+SourceFault findStrayCondition(std::span<const SourceToken> tokens);
+
 }  // namespace glsl

@@ -13,10 +13,10 @@ namespace {
 constexpr std::size_t harmless = 2000;  // characters: too few for any trouble without macros and structures
 
 constexpr std::string_view offeredExtensions[] = {"GL_ARB_texture_rectangle"};
-// Later versions reserve them.
+// Ordinary names that later versions of the language reserve.
 constexpr std::string_view ordinaryNames[] = {
     "active", "case", "common", "filter", "partition", "samplerCubeArray", "samplerCubeArrayShadow"};
-// What such names end with while the front end works.
+// Appended to such names while the front end works.
 constexpr std::string_view disguise = "_zox110";
 
 // The front end gives up at names of 1024 characters. In their place stand this and a number.
@@ -123,7 +123,7 @@ std::string_view endingOf(std::span<const SourceToken> tokens, std::size_t i, bo
   const std::string_view text = token.text;
   const auto isOneOf = [=](const auto& names) { return std::ranges::find(names, text) != std::end(names); };
   if (!token.isName) return {};
-  // Their names are neither defined nor known.
+  // The front end defines macros for extensions that this compiler does not offer, so their names are changed.
   if (inDirective && text.starts_with("GL_") && !isOneOf(offeredExtensions)) return disguise;
   // A member of this name would be taken for the number of elements; what is called is the function.
   if (text == "length" && !inDirective) {
@@ -136,7 +136,7 @@ std::string_view endingOf(std::span<const SourceToken> tokens, std::size_t i, bo
 
 }  // namespace
 
-int prepareSource(std::vector<std::string>& strings) {
+SourceFault prepareSource(std::vector<std::string>& strings) {
   std::string all;
   std::vector<std::size_t> ends;
   for (std::string& string : strings) {
@@ -150,6 +150,7 @@ int prepareSource(std::vector<std::string>& strings) {
   for (const std::string_view comment : comments)
     std::ranges::replace(std::span(all).subspan(offsetOf(comment), comment.size()), '\\', ' ');
   if (joinLines(all)) tokens = tokenize(all, comments);
+  SourceFault fault = findStrayCondition(tokens);
 
   auto string = strings.begin();
   auto end = ends.begin();
@@ -187,7 +188,8 @@ int prepareSource(std::vector<std::string>& strings) {
   copyTo(all.size());
 
   const bool canGrow = all.find("define") != std::string::npos || all.find("struct") != std::string::npos;
-  return canGrow || all.size() > harmless ? findTooComplex(tokens) : 0;
+  if (!fault.line && (canGrow || all.size() > harmless)) fault = {findTooComplex(tokens), "'' : too complex "};
+  return fault;
 }
 
 std::string originalNames(std::string text) {

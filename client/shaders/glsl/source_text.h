@@ -15,9 +15,13 @@ struct SourceToken {
   bool isName, startsLine;
 };
 
-// Rewrites the strings, which are one text. Returns the number of the first line that is too much for the front end,
-// or 0.
-int prepareSource(std::vector<std::string>& strings);
+struct SourceFault {
+  int line = 0;      // 0: there is none
+  std::string text;  // for the log
+};
+
+// Rewrites the strings, which are one text. The front end must not see a text with a fault.
+SourceFault prepareSource(std::vector<std::string>& strings);
 // A name, or a message with names, as the application knows it.
 std::string originalNames(std::string text);
 

@@ -6,6 +6,8 @@ namespace glsl {
 
 namespace {
 
+constexpr std::uint32_t interpolated = 0x1FF;
+
 void declare(Tokens& code, std::uint32_t token, ILRegisterType type, std::int32_t number) {
   code.push_back(token);
   code.push_back(ilRegister(type, static_cast<std::uint32_t>(number)));
@@ -39,8 +41,9 @@ void declareAttributes(const SymbolMap& attributes, Tokens& declarations) {
 }
 
 void declareInputs(LinkedStage& stage) {
-  constexpr std::uint32_t interpolated = 0x1FF, position = 0x3FF;
+  constexpr std::uint32_t position = 0x3FF;
   for (const auto& [name, varying] : stage.varyings) {
+    if (varying.GetFreq() == FREQ_VARYING) continue;
     const auto registers = [&](const Symbol& symbol) {
       for (std::int32_t r = 0; r < symbol.GetRegisterUsed(); ++r)
         declare(stage.declarations, ilOpcodeToken(IL_DCL, interpolated), symbol.GetRegType(), symbol.GetRegId() + r);
@@ -51,6 +54,14 @@ void declareInputs(LinkedStage& stage) {
       for (const std::int32_t element : varying.GetArrayElementsUsed()) registers(varying.element(element));
   }
   if (stage.usesFragCoord) declare(stage.declarations, ilOpcodeToken(IL_DCL, position), IL_REG_WINDOW_POS, 0);
+}
+
+void declareVaryings(LinkedStage& vertex, LinkedStage& fragment, std::int32_t registers) {
+  constexpr std::uint32_t written = 0xFF;
+  for (std::int32_t r = 0; r < registers; ++r) {
+    declare(vertex.declarations, ilOpcodeToken(IL_DCL, written), IL_REG_GENERIC, r);
+    declare(fragment.declarations, ilOpcodeToken(IL_DCL, interpolated), IL_REG_GENERIC, r);
+  }
 }
 
 void declareSamplers(LinkedStage& stage, std::vector<SamplerInfo>& records) {
@@ -78,16 +89,13 @@ void writeFrame(LinkedStage& stage) {
   }
 
   for (const auto& [name, declared] : stage.outputs) {
-    constexpr std::uint32_t written = 0xFF;
     Symbol& copy = stage.globals.at(name);
     Symbol output = declared;
     output.SetType(copy.GetType());
     if (output.GetFreq() == FREQ_VARYING) output.SetILID(stage.varyings.at(name).GetILID());
-    if (output.GetILID() == noILID) continue;  // nobody reads it
+    if (output.GetILID() == noILID) continue;  // the fragment shader does not read it
     if (!copy.GetIsArray()) {
       move(stage.closingCode, operandOn(&output), operandOn(&copy));
-      if (output.GetFreq() == FREQ_VARYING)
-        declare(stage.outputDeclarations, ilOpcodeToken(IL_DCL, written), IL_REG_GENERIC, output.GetRegId());
       continue;
     }
     for (const std::int32_t e : copy.GetArrayElementsUsed()) {

@@ -121,7 +121,7 @@ class ShaderWriter {
       }
     for (std::uint32_t i = 0; i < 8; ++i)
       if (sets >> i & 1) declare(IL_REG_TEXCOORD, i);
-    // Of the texture that the unit has, whatever its kind.
+    // The declaration leaves the type open: it is that of the texture bound to the unit.
     for (std::uint32_t i = 0; i < shaderRegisters; ++i)
       if (samplers >> i & 1) emit(IL_DCLSAMPLER, {}, i);
   }

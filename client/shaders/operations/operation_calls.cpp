@@ -44,7 +44,8 @@ bool __glSetFragmentShaderConfig(FragmentShaderDefinition* definition, int pass,
   return true;
 }
 
-// The sums that constants make with their modifiers are constants again.
+// Checks an argument of an operation. GL_ZERO and GL_ONE are combined with their modifiers, which gives constants
+// again.
 bool __glFragmentShaderCheckArgument(FragmentShaderDefinition* definition, ShaderArgument* argument) {
   const GLenum source = argument->source;
   const bool zeroOrOne = source == GL_ZERO || source == GL_ONE;

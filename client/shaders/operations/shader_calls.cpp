@@ -1,5 +1,5 @@
 // Names, binding, and the calls between which a shader is defined. What is being defined takes the bound shader's place
-// only at the end: until then nobody sees half of it.
+// only at the end: half of it is never seen.
 #include <algorithm>
 #include <memory>
 #include <new>
@@ -41,7 +41,8 @@ FragmentShaderProgram* findOrMake(FragmentShaderTable& table, GLuint name) {
   }
 }
 
-// Of the shader that is being defined, else of all that have none of their own.
+// Sets a constant of the shader that is being defined, or else the shared one, which shaders without a constant of
+// their own read.
 void __glFragmentShaderProgramSetConstant(const FragmentShaderState& state, GLuint index, const GLfloat* value) {
   FragmentShaderConstant& constant = (state.draft ? state.draft->constants : state.table->constants)[index];
   constant.set = true;

@@ -49,7 +49,7 @@ void __glFreeFragmentShaderProgram(FragmentShaderTable& table, FragmentShaderPro
   delete shader;
 }
 
-// The context's compiled shaders go with its slot, and the table with its last context.
+// Frees the context's slot in the table and the shaders compiled for it. The last context frees the table.
 void leaveTable(ContextRecord* ctx) {
   FragmentShaderState& state = ctx->fragmentPrograms.shader;
   FragmentShaderTable* const table = state.table;
@@ -162,7 +162,7 @@ void __glZOXFSRecompileShaders(ContextRecord* ctx) {
 }
 }
 
-// The shader is compiled when the context next draws: this may run while it sleeps, in somebody else's thread.
+// The shader is compiled when the context next draws: this may run while it is not current, in another thread.
 const SharedChanges fragmentShaderChanges = {
     [](const ContextRecord* a, const ContextRecord* b) {
       return a->fragmentPrograms.shader.table == b->fragmentPrograms.shader.table;

@@ -113,7 +113,7 @@ STATE(lightLinear, light(ctx, i).linearAttenuation)
 STATE(lightQuadratic, light(ctx, i).quadraticAttenuation)
 VECTOR(lightModelAmbient, ctx->attribs.lighting.modelAmbient)
 
-// A material whose colour follows the current one has it already: the setter writes it there.
+// With GL_COLOR_MATERIAL the setter of the current colour has updated the material already.
 template <MaterialRecord LightingAttribs::*face>
 const MaterialRecord& material(const ContextRecord* ctx) {
   return ctx->attribs.lighting.*face;
@@ -249,7 +249,7 @@ bool readBuiltIns(const ContextRecord* ctx, const std::vector<BuiltInUniform>& b
   for (std::size_t i = 0; i < builtIns.size(); ++i) {
     std::array<float, 16> value = {};
     builtIns[i].value(ctx, builtIns[i].index, value.data());
-    // Not as floats: what is no number would change forever.
+    // Compared as bytes: a NaN never equals itself and would count as a change each time.
     if (std::memcmp(&value, &values[i], sizeof value) == 0) continue;
     values[i] = value;
     changed = true;

@@ -1,4 +1,4 @@
-// Uniforms with which a shader reads GL's state. Nobody sets them: they are looked up before a draw.
+// Uniforms with which a shader reads GL's state. No call sets them: they are looked up before a draw.
 #pragma once
 
 #include "client/shaders/programs/objects.h"

@@ -9,7 +9,7 @@
 
 namespace {
 
-// Shaders of both stages are one kind of record, so one routine serves where there could be two.
+// Adds a shader of either stage.
 GLSLShaderObject* __glslAddShaderObject(const ContextRecord* ctx, ShLanguage language) {
   return ctx->glsl.manager->shaders[language].add(language == SH_VERTEX ? HANDLE_VERTEX : HANDLE_FRAGMENT);
 }
@@ -75,7 +75,7 @@ void setStages(ContextRecord* ctx, bool vertex, bool fragment) {
     deferred.fragmentProgram = program;
     deferred.fragmentShader = shader;
   }
-  if (ctx->glsl.vertexShader != vertex) queueGroup(ctx, DIRTY_POINT);  // whose size may be the program's business
+  if (ctx->glsl.vertexShader != vertex) queueGroup(ctx, DIRTY_POINT);  // the program may write the point size
   ctx->glsl.vertexShader = vertex;
   ctx->glsl.fragmentShader = fragment;
   if (!vertex) {
@@ -227,7 +227,7 @@ void __glslLinkProgram(ContextRecord* ctx, GLSLProgramObject* program) {
 
 void __glslSetProgramObjectCurrent(ContextRecord* ctx, GLSLProgramObject* program) {
   if (!program->linked) return __glSetError(GL_INVALID_OPERATION);
-  // Many programs say it before every draw.
+  // Many applications call this with the same program before every draw.
   if (program != ctx->glsl.currentProgram || program->generation != ctx->glsl.generation) takeUpProgram(ctx, program);
 }
 

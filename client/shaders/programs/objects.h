@@ -55,7 +55,7 @@ struct GLSLLinkInterface {
   std::span<const ShSamplerInfo> samplers;
   std::span<const ShVaryingInfo> varyings;
 
-  // Whose generic attribute each slot feeds: its input register, or -1.
+  // The input register that each generic attribute feeds, or -1.
   static constexpr int slots = maxGenericAttribs;
   std::array<int, slots> slotInput;
   std::vector<int> samplerUnits;  // as the application has set them
@@ -135,7 +135,7 @@ GLSLShaderObject* shaderOf(const ContextRecord* ctx, GLuint handle);
 
 // A text with its end, as much as there is room for. `length` may be null, and counts without the end.
 void copyText(std::string_view text, GLsizei room, GLsizei* length, GLcharARB* out);
-// What queries may see of the program: nothing after a link that failed.
+// What queries return of the program: an empty interface after a failed link.
 const GLSLLinkInterface& linkedInterface(const GLSLProgramObject& program);
 // Another context has linked the program in use anew.
 void followNewLink(ContextRecord* ctx);
@@ -173,6 +173,8 @@ int __glslZOXSetupFragmentShaderDerivedState(ContextRecord* ctx);
 void __glslZOXSetupFragmentShaderData(ContextRecord* ctx, GLSLProgramObject* program);
 }
 
+// Two types of sampler of the program in use name one texture unit: drawing is an error.
+bool linkedSamplersClash(const ContextRecord* ctx);
 // The vertex stage in use, as this context has it.
 std::span<const std::uint32_t> vertexTokensInUse(const ContextRecord* ctx);
 

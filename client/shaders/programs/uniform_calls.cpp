@@ -21,7 +21,8 @@ void withProgram(GLint location, Set set) {
     __glSetError(GL_INVALID_OPERATION);
 }
 
-// `values` behind the location, the number of elements and, of matrices, the wish to transpose.
+// Records a call in a list: the location, the number of elements and, for matrices, the transpose flag, followed by
+// `values`.
 template <std::uint32_t opcode, auto slot, class T, class... Leading>
 void compileValues(std::uint64_t numbers, GLsizei count, const T* values, Leading... leading) {
   using Record = ListCommand<slot>;

@@ -62,7 +62,7 @@ int __TavikCompileILVS(ContextRecord* context, ILVertexProgram* program) {
                                     .backColors = !program->withoutBackColors,
                                     .varyings = program->varyings};
   int result = __TranslateILtoTavikVS(context, &header, compiled);
-  // The loaders of these programs know no flow records.
+  // Programs that are compiled here are loaded without flow-control records.
   if (!result && compiled->flowControlCount) result = VS_UNSUPPORTED;
   if (result) {
     context->imports.free(compiled);

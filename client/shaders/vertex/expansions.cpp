@@ -113,7 +113,8 @@ constexpr Expansion set[6] = {
     expand("sge D, -a, -b"),
     expand("slt D, a, b"),
 };
-// What is not chosen may be infinite or no number at all, so that no product gets rid of it.
+// The operand that is not chosen may be infinite or NaN, and multiplying it by 0 would not remove it. So minimum and
+// maximum make the choice.
 #define CHOOSE "; mad t0, t0, K8.z, -K8.w; min t1, b, t0; min t0, c, -t0; max D, t1, t0"
 constexpr Expansion select[6] = {
     expand("slt t0, a, r; slt t1, -a, -r; add t0, t0, t1" CHOOSE),
@@ -242,7 +243,7 @@ int vsExpansion(const ILInstruction& instruction, const VsTranslateHeader& heade
       return control == 0 ? give(transpose) : VS_UNSUPPORTED;
     case IL_TRUNC:
       return give(trunc);
-    // The interpreter has these; the program is whole, only not for the chip.
+    // Valid instructions, which only the interpreter can run.
     case IL_BREAK:
     case IL_BREAKC:
     case IL_CALLNZ:

@@ -1,5 +1,5 @@
-// The programs by their keys: chains of a hash table that starts tiny, with a sum for a hash, for the many programs
-// that know a handful of states.
+// The programs by their keys, in the chains of a hash table. It starts small and with a sum as its hash, since most
+// applications use only a handful of states.
 #include "client/shaders/vertex/ffx_cache.h"
 
 #include <algorithm>
@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::uint32_t firstBuckets = 5, mostBuckets = 64303, growth = 2137;
 constexpr std::uint32_t mostPrograms = 1'000'001;
-constexpr std::uint32_t weakChain = 4, strongChain = 7;  // the longest that are put up with
+constexpr std::uint32_t weakChain = 4, strongChain = 7;  // the longest chains that are accepted with each hash
 
 using Words = std::array<std::uint32_t, sizeof(FfxVertexState) / 4>;
 static_assert(sizeof(Words) == sizeof(FfxVertexState));

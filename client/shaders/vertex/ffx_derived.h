@@ -3,7 +3,8 @@
 
 #include "client/core/forward.h"
 
-// The light falls on each vertex in its own way. A cone has that effect however far the light is.
+// Does the direction or the strength of the light differ from vertex to vertex? True for near lights and for all
+// spotlights.
 bool ffxLightsLocally(const LightRecord& light);
 bool ffxBlends(const ContextRecord* ctx);
 bool ffxTexgenNeedsNormal(const ContextRecord* ctx);

@@ -105,8 +105,8 @@ FfxProgram* __ZOXTCLFFXGenerateProgram(ContextRecord* ctx, std::uint32_t kind, c
     FFX_CopyColor(program, primaryColor, 0, 0);
     if (state.copiesSecondary) FFX_CopyColor(program, secondaryColor, 1, 0);
   }
-  // Whoever is drawn with a size for each vertex needs one, whatever it depends on. A size that the vertex format does
-  // not name would take the place of the colour.
+  // Primitives that are drawn with a size for each vertex need one, whatever it depends on. A size that the vertex
+  // format does not name would take the place of the colour.
   if (state.pointSizes) FFX_PointSprite(program, state.attenuated ? 2 : 4, 0);
   passFogCoordinate(program);
   *tooLong = FFX_EndProgram(program) == FFX_TOO_LONG;
@@ -117,7 +117,7 @@ int __ZOXTCLFFXPostOptimizeProgram(ContextRecord* ctx, FfxCacheEntry* entry, Pvs
                                    int instructionSize) {
   FfxProgram& program = *entry->program;
   if (!optimizer || !program.instructions || instructionSize != sizeof(PvsInstruction)) return 0;
-  // Without room for more than before: a program that would grow stays as it is.
+  // There is room for as many instructions as before: a program that would grow is left as it is.
   auto* output = static_cast<PvsInstruction*>(ctx->imports.calloc(program.instructionCount, sizeof(PvsInstruction)));
   if (!output) return 0;
   std::uint32_t count = 0, position = 0, lastInput = 0, temporaries = 0;

@@ -1,5 +1,5 @@
 // Fixed-function programs in the shader language: where their outputs lie, and their constants and code on the way to
-// whoever runs them.
+// the chip or the processor.
 #include <algorithm>
 #include <bit>
 

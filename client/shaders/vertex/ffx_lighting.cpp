@@ -118,7 +118,7 @@ int shininessOf(const FfxWriter& w, int face, FfxSource& shininess) {
   return FFX_OK;
 }
 
-// 1, the share of diffuse light, that of specular light, 1; for each face.
+// Computes the lighting coefficients of each face: 1, diffuse, specular, 1.
 int coefficients(const FfxWriter& w, const LitFaces& faces, const FfxSource& normal, const FfxSource& normalDotLight,
                  const FfxSource* halfVector, const FfxSource& toLight, bool specular, const FfxScratch (&lit)[2]) {
   if (!specular) {

@@ -196,11 +196,12 @@ struct FixedFunction : testing::TestWithParam<bool> {
     __TavikChipSpecificSettings(ctx);
     __TavikInitContext(ctx);
     ctx->chip.adjustPixelShaderInput = nullptr;
+    texture_.levels = &level_;
     ctx->chip.updateVertexFormat = __TavikTCLUpdateVertexFormat;
     ctx->procs.pickMatrixProcs = __glGenericPickMatrixProcs;
     ctx->procs.pickInvTransposeProcs = __glGenericPickInvTransposeProcs;
     ctx->procs.normalize = __glNormalize;
-    // They were made before anybody had chosen these.
+    // They were made before these were chosen.
     for (TransformRecord* record : {ctx->vertex.transform.modelview[0], ctx->vertex.transform.projection}) {
       __glGenericPickMatrixProcs(ctx, &record->matrix);
       __glGenericPickInvTransposeProcs(ctx, &record->inverseTranspose);
@@ -363,6 +364,7 @@ struct FixedFunction : testing::TestWithParam<bool> {
 
  private:
   DeviceRecord device_ = *__glDevice;
+  TextureLevel level_ = {};
   TextureObject texture_ = {};  // of every unit in use
 };
 
@@ -489,7 +491,7 @@ const Step steps[] = {
      }},
 };
 
-// Alpha of the vertex colour is 1 here, and shininess beyond 1: what the engine calls pow at 0 is nobody's concern.
+// Alpha of the vertex colour is 1 here, and shininess beyond 1: what the engine calls pow at 0 does not matter.
 const Vertex ordinary = {
     {1, -0.5, 0.25, 1},
     {0.6, 0, 0.8, 0},

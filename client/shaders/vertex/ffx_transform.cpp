@@ -127,7 +127,7 @@ int FFX_BlendWeightVector(FfxProgram* program, int count, int sumUnity) {
   for (int i = count; i < 4; ++i) kept.select[i] = FFX_0;
   w.Move(w.to(FFX_WEIGHTS), kept);
   if (count > 3 || !sumUnity) return FFX_OK;
-  // 1 less all that is given.
+  // The last weight is 1 minus the sum of the given ones.
   const FfxTempDescriptor& weights = program->shared[FFX_WEIGHTS];
   const FfxSource all = w.read(weights);
   FfxSource signs = ffxLanes(all, FFX_1, FFX_1, FFX_1, FFX_1);

@@ -72,7 +72,8 @@ class Finisher {
     program_.valid = written(VS_OUT_POSITION);
     take(VS_OUT_POSITION, 0, 0);  // the first output is the position, written or not
     if (written(VS_OUT_POINT_SIZE)) take(VS_OUT_POINT_SIZE, 0, 16);
-    // A colour brings those before it along; back colours exist only together.
+    // The chip takes colours in order: a written colour needs slots for those before it. Back colours exist only
+    // together.
     const bool fog = written(VS_OUT_FOG) && state_.routing.fogInSecondary();
     const bool back = state_.header->backColors && (written(VS_OUT_COLOR, 1) || written(VS_OUT_SECONDARY, 1));
     const bool secondary = written(VS_OUT_SECONDARY) || fog || back;
@@ -138,12 +139,12 @@ class Finisher {
         instruction.word[0] ^= PVS_MULTIPLY_ADD | PVS_MACRO_MULTIPLY_ADD;
       program_.instructions[count++] = instruction;
     }
-    // An upload of nothing does not exist.
+    // A program without instructions cannot be uploaded.
     if (!count) program_.instructions[count++] = {};
     program_.instructionCount = count;
   }
 
-  // False: nobody receives the result.
+  // False: the result is not used.
   bool placeDestination(std::uint32_t& word) const {
     const std::uint32_t index = pvsDestinationIndex(word);
     switch (pvsDestinationType(word)) {
@@ -162,7 +163,7 @@ class Finisher {
     if (slot == noSlot) return false;
     std::uint32_t type = PVS_DST_OUTPUT;
     if (index % 8 == VS_OUT_FOG) {
-      // The value is the x result wherever it goes.
+      // The fog value is the x result, whichever component it goes to.
       if (!(pvsWriteMask(word) & 1)) return false;
       type = PVS_DST_OUTPUT_X;
       word = pvsWithMask(word, state_.routing.fogInSecondary() ? 8 : 1);

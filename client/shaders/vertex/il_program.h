@@ -1,5 +1,5 @@
-// A vertex program as its maker hands it to the chip: the language, the constants and where the inputs come from. Made
-// by the fixed-function generator, the vertex-shader objects and the ARB programs. Zero-filled is empty and valid.
+// A vertex program as it is handed to the chip: the language, the constants and where the inputs come from. Made by the
+// fixed-function generator, the vertex-shader objects and the ARB programs. Zero-filled is empty and valid.
 #pragma once
 
 #include <cstdint>
@@ -23,9 +23,9 @@ enum ILInputKind : std::uint32_t {
 
 struct ILVertexProgram {
   std::uint8_t compiled;  // the chip has code for it
-  std::uint8_t failed;    // the chip cannot run it; stays so until its maker clears the byte
+  std::uint8_t failed;    // the chip cannot run it; stays set until the code that owns the program clears it
   std::uint8_t spare;
-  std::uint8_t withoutPointSize, withoutBackColors;  // the program may write them, but nobody takes them
+  std::uint8_t withoutPointSize, withoutBackColors;  // the program may write them, but they are not used
   std::uint8_t softPoints;                           // their sizes grow by a pixel (coverage.h)
   ILTokenStream stream;
   CompiledVertexProgram* compiledProgram;  // released with __TavikReleaseILVS
@@ -40,7 +40,7 @@ struct ILVertexProgram {
 extern "C" {
 // 0: the program has code for the chip. Anything else is a VsResult or says that memory ran out; the program has none.
 int __TavikCompileILVS(ContextRecord* context, ILVertexProgram* program);
-// Frees what compiling made; the tokens are their maker's.
+// Frees what compiling made; the tokens stay.
 void __TavikReleaseILVS(ContextRecord* context, ILVertexProgram* program);
 
 // Makes the program the one that vertices go through. 1: it cannot be, and the context has gone over to the processor.

@@ -30,7 +30,7 @@ constexpr LockstepInputs inputs = {{{{{1, 2, 3, 4}},
                                      {{5, 6, 7, 8}},
                                      {{3, -2, 0, 0}}}}};
 
-// The same with fractions that add up exactly, for programs that nobody has looked at.
+// The same with fractions that add up exactly, for programs that were not looked at one by one.
 constexpr LockstepInputs exactInputs = [] {
   LockstepInputs exact = inputs;
   exact.inputs[2] = {{0, 0.6875f, 1, 0.3125f}};
@@ -464,7 +464,7 @@ TEST(VertexTranslator, PlacesOutputs) {
       {"vertex|mov pos0, v0|mov t1, v0|mov t3, v0|end", 1, 4u << 3 | 4u << 9, 3},
       // Generic outputs take the free sets in order.
       {"vertex|mov pos0, v0|mov t0, v0|mov t2, v0|mov g5, v0|mov g0, v0|end", 1, 0x924, 5},
-      // Nobody reads the fog: it has no slot and the write is gone.
+      // The fog is not read: it has no slot and the write is gone.
       {"vertex|mov pos0, v0|mov fog0.x, v0|mov col0, v0|end", 3, 0, 2},
   };
   const auto compiled = std::make_unique<CompiledVertexProgram>();
@@ -500,7 +500,7 @@ TEST(VertexTranslator, FollowsTheContext) {
   context->attribs.enables.flags.set(ENABLE_FOG_THROUGH_TEX_COORD, true);
   context->attribs.enables.flags.set(ENABLE_POSITION_THROUGH_TEX_COORD, true);
   context->vertexPrograms.fogSet = 2;
-  context->vertexPrograms.positionSet = 0;  // where the program writes coordinates that nobody reads
+  context->vertexPrograms.positionSet = 0;  // where the program writes coordinates that are not read
   EXPECT_FLOAT_EQ(run()[6 + 2].v[0], 0.7f);
   EXPECT_EQ(run()[6].v[3], 4);
   EXPECT_EQ(run()[3].v[3], 1);

@@ -9,7 +9,7 @@ using pvsopt::Optimizer;
 
 namespace {
 
-// The program as it came, with what there is to say about it.
+// Copies the program unchanged and fills in the numbers that the caller asks for.
 int copyInput(Optimizer& o) {
   if (o.outputCapacity < o.inputCount) return PVS_OPT_TOO_LONG;
   std::uint32_t position = 0, input = 0, temporaries = 0;

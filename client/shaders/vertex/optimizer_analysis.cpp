@@ -1,4 +1,4 @@
-// The optimiser's first half: who computes what for whom, and what nobody needs.
+// The optimiser's first half: which instruction computes what another one reads, and what is not needed.
 #include <algorithm>
 #include <cstring>
 
@@ -20,7 +20,7 @@ std::uint32_t sourcesRead(std::uint32_t operation) {
 
 namespace {
 
-// Both arrays of the record keep their size from call to call.
+// Makes one of the record's two arrays larger. They keep their size from call to call.
 template <class T>
 bool grow(Optimizer& o, T*& block, std::uint32_t& capacity, std::uint32_t used, std::uint32_t needed) {
   if (needed <= capacity) return true;
@@ -171,7 +171,7 @@ class Analysis {
         const std::uint32_t source = n.code.word[1 + slot], type = pvsSourceType(source);
         if (source & pvsLoopRelative) return PVS_OPT_BOOKKEEPING;
         if (source & pvsAddressRelative) {
-          // Of a register that may be any, nobody knows who computed it.
+          // A register that is chosen by an address may come from any instruction.
           if (type != PVS_SRC_CONSTANT && (type != PVS_SRC_INPUT || writesInputs)) return PVS_OPT_BOOKKEEPING;
           n.addressProducer[slot] = last(addressFile, 0)[pvsAddressComponent(source)];
         } else if (fileOfSource(type) < files) {
@@ -230,7 +230,7 @@ class Analysis {
       const bool isRead = used >> lane & 1 && select < 4;
       std::uint16_t& producer = n.producer[slot][lane];
       if (!isRead) {
-        // Nobody keeps its register for it: a leftover must not get into a sum, not even times zero.
+        // Its register is not kept for it: a leftover must not get into a sum, not even times zero.
         if (select < 4) setSelect(source, lane, PVS_0);
         producer = none;
         continue;
@@ -303,8 +303,8 @@ class Analysis {
     return true;
   }
 
-  // Where the next writer of a component of a place is noted: with the value, or for registers that stay what they are,
-  // inputs and the address register, in a table.
+  // The entries that name the next writer of each component: with the value, or for inputs and the address register,
+  // which have no values, in a table.
   std::uint16_t* nextWriters(const Node& n, std::uint32_t i) {
     if (n.writesValue) return node(value(static_cast<std::uint16_t>(i))).nextWriter;
     const std::uint32_t file = fileOfDestination(destinationType(n));

@@ -191,7 +191,7 @@ class Scheduler {
     return consumersReadOneAlternate(o_.valueOf(scalar));
   }
 
-  // An alternate temporary has one read port as well: whoever reads this one must not read another.
+  // An alternate temporary has one read port as well: an instruction that reads this one must not read another.
   bool consumersReadOneAlternate(std::uint16_t value) const {
     if (node(value).placed) return true;
     for (std::uint32_t i = 0; i < o_.nodeCount; ++i) {

@@ -1,4 +1,4 @@
-// What the optimiser makes of single programs. That it keeps their meaning is lockstep_test.cpp's business.
+// What the optimiser makes of single programs. That it keeps their meaning is tested in lockstep_test.cpp.
 #include "client/shaders/vertex/optimizer.h"
 
 #include <gtest/gtest.h>
@@ -60,7 +60,7 @@ TEST(PvsOptimizer, RefusesWhatItCannotHold) {
 TEST(PvsOptimizer, DropsWhatNobodyNeeds) {
   const Optimized o = optimize({
       pvsMove(PVS_DST_TEMP, 0, 15, input0),
-      pvsMove(PVS_DST_TEMP, 1, 15, constant0),  // for nobody
+      pvsMove(PVS_DST_TEMP, 1, 15, constant0),  // not read
       pvsMove(PVS_DST_OUTPUT, 1, 15, t(0, pvsReplicate(PVS_X))),
       pvsMove(PVS_DST_OUTPUT, 1, 2, constant0),  // takes y over
       pvsMove(PVS_DST_OUTPUT, 0, 15, input0),
@@ -195,7 +195,7 @@ class RandomCode {
   std::mt19937 random_;
 };
 
-// Nothing when a register overflows on the way: zero times infinity is nothing that anybody keeps.
+// Nothing when a register overflows on the way: zero times infinity is not kept by any of them.
 std::optional<std::vector<PvsVector>> outputsOf(const Program& program) {
   std::vector<PvsVector> temporaries(pvsTemporaries), inputs(8), constants(256), outputs(pvsOutputs);
   for (std::size_t i = 0; i < 8; ++i)

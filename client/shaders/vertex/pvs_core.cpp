@@ -8,7 +8,7 @@ namespace {
 
 using Vector = PvsVector;
 
-// Toward zero; a component that is no number or does not fit leads out of every register file.
+// Rounds toward zero. A NaN or a number that does not fit gives an offset outside of every register file.
 std::int64_t addressOffset(float component) {
   return component > -1e9f && component < 1e9f ? static_cast<std::int64_t>(component) : INT32_MIN;
 }

@@ -95,7 +95,7 @@ void runShaderVariant(ContextRecord* context, VertexShaderVariant& variant, Soft
   if (complete) __TavikTCLVSStoreSoftwareOutputs(variant, vertex);
 }
 
-// Shaders that the engine cannot run are programs in the shader language.
+// A shader without a variant for the engine runs as a program of the shader language.
 void __TavikTCLVSSetupProgram(ContextRecord* context) {
   const SharedObjects shared(context);
   if (const VertexShaderVariant* variant = __TavikTCLVSCurrentVariant(context))

@@ -5,6 +5,7 @@
 #include "client/context/shaders/program_table.h"
 #include "client/shaders/vertex/ffx_constants.h"
 #include "client/shaders/vertex/shader_variant.h"
+#include "client/shaders/vertex_programs/own_positions.h"
 
 bool boundState(const ContextRecord* context, std::uint32_t code, std::uint32_t index, float out[16]) {
   const auto value = [out](float v) {
@@ -50,7 +51,7 @@ bool boundState(const ContextRecord* context, std::uint32_t code, std::uint32_t 
     case GL_PROJECTION_MATRIX:
       return values(transform.projection->matrix.m);
     case GL_MVP_MATRIX_EXT:
-      return values(transform.modelview[0]->mvp.m);
+      return values(modelviewProjection(context).m);
     case GL_TEXTURE_MATRIX:
       return values(transform.texture[index]->matrix.m);
     case GL_AMBIENT:

@@ -210,7 +210,7 @@ class Converter {
     return (mask >> 3 & 1) | (mask >> 1 & 2) | (mask << 1 & 4) | (mask << 3 & 8);
   }
 
-  // Without a target: the file or the output does not exist here.
+  // The result has no symbol if there is no such register file or output.
   VertexShaderResult result(const PPOperation& operation, GLenum op) {
     enum { TEMPORARY = 1, OUTPUT = 3 };
     const std::uint32_t destination = operation.destination, number = REGISTER.of(destination);
@@ -332,7 +332,7 @@ class Converter {
   std::vector<VertexShaderSymbol*> attributes_, parameters_;
 };
 
-// An application may have a definition of its own open meanwhile.
+// Opens the program's shader for definition, and at the end reopens the one that the application was defining.
 class OpenDefinition {
  public:
   OpenDefinition(VertexShaderState& state, VertexShaderObject* object)

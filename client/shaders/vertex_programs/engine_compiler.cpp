@@ -9,7 +9,7 @@
 namespace {
 
 struct Target {
-  std::uint32_t type = PVS_DST_TEMP, index = 0, mask = 0;  // nothing is written: nobody wants it
+  std::uint32_t type = PVS_DST_TEMP, index = 0, mask = 0;  // nothing is written: it is not used
 };
 
 struct OperationRow {
@@ -181,7 +181,7 @@ class Compiler {
     return (a ^ b) & pvsRegisterBits || pvsIsRelative(a);
   }
 
-  // The whole register, of which the instruction then takes its lanes.
+  // Copies the whole register to a temporary, from which the instruction then selects its lanes.
   std::uint32_t throughTemporary(std::uint32_t source) {
     const std::uint32_t scratch = __TavikTCLVSFirstFreeTemporary();
     code_.push_back(pvsMove(PVS_DST_TEMP, scratch, 15, pvsWithLanes(source, pvsXyzw)));
@@ -389,7 +389,8 @@ class Compiler {
     return true;
   }
 
-  // Three different temporaries take the engine two cycles, and an operation that says so.
+  // A multiply-add of three different temporaries takes the engine two cycles, and it needs the macro form of the
+  // operation.
   static void useMacro(PvsInstruction& instruction) {
     auto& [word0, a, b, c] = instruction.word;
     const std::uint32_t x = pvsSourceIndex(a), y = pvsSourceIndex(b), z = pvsSourceIndex(c);

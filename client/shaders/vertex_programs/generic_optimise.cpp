@@ -1,4 +1,4 @@
-// Shortens a vertex shader before anybody compiles it: what nobody reads goes, a product and the sum that it ends in
+// Shortens a vertex shader before it is compiled: what is not read goes, a product and the sum that it ends in
 // become one instruction, and so do the modelview and the projection matrix.
 #include <algorithm>
 
@@ -97,7 +97,7 @@ class GenericOptimiser {
     const VertexShaderInstruction product = code_[i];
     const VertexShaderSymbol* symbol = product.result.symbol;
     if (product.op != GL_OP_MUL_EXT || !symbol || product.result.mask != all) return;
-    // The first instruction that has to do with the product must be the sum, and the last one, too.
+    // The sum must be both the first and the last instruction that uses the product.
     std::size_t at = i + 1;
     while (at < code_.size() && !reads(code_[at], symbol) && code_[at].result.symbol != symbol) ++at;
     if (at == code_.size() || code_[at].op != GL_OP_ADD_EXT) return;
@@ -118,7 +118,7 @@ class GenericOptimiser {
     sum.source[0] = product.source[0];
     sum.source[1] = product.source[1];
     sum.source[2] = other;
-    // The sign comes in once.
+    // Only one of the two factors takes the sign.
     sum.source[0].select = ComposeSwizzle(select, product.source[0].select);
     sum.source[1].select = ComposeSwizzle(select & 0x7777, product.source[1].select);
     remove(i);

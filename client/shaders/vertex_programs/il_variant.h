@@ -18,7 +18,7 @@ enum : std::uint32_t {
   VARIANT_KEY_FOG_EXP = 0x8,
   VARIANT_KEY_FOG_EXP2 = 0xC,
   VARIANT_KEY_FOG_MODE = 0xC,
-  VARIANT_KEY_FOG_PASSED = 0x10,  // somebody reads the coordinate itself
+  VARIANT_KEY_FOG_PASSED = 0x10,  // the coordinate itself is read
   VARIANT_KEY_SOFT_POINTS = 0x20,
 };
 constexpr int variantKeyFogSet = 8, variantKeyPositionSet = 12;  // four bits each, 0: none
@@ -58,7 +58,7 @@ struct ILVertexShaderVariant {
   ChangingConstants constants;            // all that it has,
   std::vector<PvsVector> values;          // and what they are worth; the chip has no more than the program's
   std::vector<PvsVector> latest;          // what they are worth next
-  ConstantSpan unsent;                    // those that the chip has not heard of
+  ConstantSpan unsent;                    // constants that have changed since they were last sent to the chip
   std::uint32_t stateGroups = 0;          // DIRTY_ bits of the state that they follow
   ProgramInputs inputs;                   // those that the chip has a place for
   std::vector<ShaderVariable> variables;  // all, for the processor
@@ -75,7 +75,7 @@ struct ILVSVariantCache {
 
 std::uint32_t ILVSBuildKey(const ContextRecord* ctx, const VertexShaderObject& object);
 // Writes the variant's tokens and says where inputs and constants go. False: the shader has an operand that does not
-// exist. More of something than the chip has is only the chip's business.
+// exist. A shader may need more registers than the chip has: then only the chip refuses it.
 bool translateVertexShader(ContextRecord* ctx, const VertexShaderObject& object, ILVertexShaderVariant& variant);
 
 // The same in the engine's instructions. False: the engine cannot run the shader.
@@ -85,10 +85,11 @@ bool __TavikTCLVSCompileProgram(ContextRecord* ctx, const VertexShaderObject& ob
 ILVertexShaderVariant* variantInUse(ContextRecord* ctx);
 // What the context has made of the object. Under the lock; throws std::bad_alloc.
 ILVSVariantCache& variantCache(const ContextRecord* ctx, VertexShaderObject& object);
-// The same without a look at the state, for each vertex and whatever else comes behind validation. Inputs and counts of
-// a shader are those of all its variants.
+// The variant that validation has chosen, without a look at the state: for each vertex, and for other code that runs
+// after validation. All variants of a shader have the same inputs and counts.
 ILVertexShaderVariant* settledVariant(ContextRecord* ctx);
-// The processor makes the fog factor itself, as behind all programs, and needs the coordinate. Under the lock.
+// The variant for the software transform, which computes the fog factor itself and needs the fog coordinate from the
+// program. Under the lock.
 ILVertexShaderVariant* forProcessor(ContextRecord* ctx, ILVertexShaderVariant* variant);
 // The one that the context has last used of its current shader; null: none.
 ILVertexShaderVariant* knownVariant(ContextRecord* ctx);
@@ -96,9 +97,10 @@ ILVertexShaderVariant* knownVariant(ContextRecord* ctx);
 bool __TavikTCLVSLoadBoundConstants(ContextRecord* ctx, ILVertexShaderVariant& variant);
 // The state groups that a parameter word of an ARB program follows.
 std::uint32_t __TavikTCLVPStateDirtyBits(std::uint32_t word);
-// Frees what others have taken out of objects that are gone or defined anew.
+// Frees this context's variants of objects that another context has deleted or defined anew.
 void freeRetiredVariants(ContextRecord* ctx);
-// For new values of constants. The processor fetches all of them before each draw, so it need not hear of any.
+// Installs the setters that are called for new values of constants. With the software transform they do nothing: it
+// reads all values before each draw.
 void installSetters(ContextRecord* ctx, bool chipRuns);
 // Before the chip is asked whether it can draw.
 void prepareVertexShader(ContextRecord* ctx);

@@ -51,7 +51,7 @@ std::uint32_t groupsOf(const ChangingConstants& constants) {
   for (const ShaderConstant& constant : constants.changing)
     if (!constant.value)
       groups |= constants.fromArbProgram ? __TavikTCLVPStateDirtyBits(constant.state) : groupsOfBound(constant.state);
-  // The size of a texture is everybody's to change.
+  // Any context that shares the texture may change its size.
   const bool scales =
       std::ranges::any_of(constants.rectangleScaleConstant, [](std::int32_t slot) { return slot >= 0; });
   return scales ? ~0u : groups;
@@ -268,7 +268,7 @@ ProgramInputs vertexShaderInputs(ContextRecord* ctx) {
     const auto array = arrays.find(input.variant);
     if (!input.variant || array == arrays.end() || array->second.slot < 0) continue;
     input.array = ARRAY_VARIANT + array->second.slot;
-    // A matrix has an input for each row: its elements go through GL's calls.
+    // A matrix takes an input for each row, so the chip cannot read its array directly.
     if (std::ranges::count(inputs, input.variant, &ProgramInput::variant) > 1) inputs.complete = false;
   }
   return inputs;
@@ -277,7 +277,7 @@ ProgramInputs vertexShaderInputs(ContextRecord* ctx) {
 void prepareVertexShader(ContextRecord* ctx) {
   if (!vertexShaderInUse(ctx)) return;
   DirtyMasks& dirty = ctx->dirty;
-  // Whoever marks the group without more to say has changed what constants follow.
+  // When the group is marked without a part, something that constants follow has changed.
   if (dirty.dirtyA & DIRTY_VERTEX_PROGRAM && !dirty.dirtyVertexProgramParts)
     dirty.dirtyVertexProgramParts = VERTEX_PROGRAM_BINDING;
   if (!dirty.stateChanged) return;
@@ -286,7 +286,7 @@ void prepareVertexShader(ContextRecord* ctx) {
   queueGroup(ctx, DIRTY_VERTEX_PROGRAM);  // another state may need another variant
   const SharedObjects shared(ctx);
   const ILVertexShaderVariant* variant = settledVariant(ctx);
-  // Who shares the shader's symbols changes them without a word.
+  // Other contexts change the symbols of a shared shader without marking this context.
   if (!variant || ctx->misc.sharing || dirty.dirtyA & variant->stateGroups)
     dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_BINDING;
 }
@@ -321,7 +321,7 @@ void __glZOXTCLVSFreeShaderProgram(ContextRecord* ctx, VertexShaderObject* objec
 }
 
 void __glZOXTCLVSPreOptimizeProgram(ContextRecord*, VertexShaderObject*) {}
-// A symbol that nobody reads needs no place for its values.
+// A symbol that is not read needs no place for its values.
 void __glZOXTCLVSPostOptimizeProgram(ContextRecord*, VertexShaderObject*) {}
 
 std::uint8_t __glZOXTCLVSCompileProgram(ContextRecord* ctx, VertexShaderObject* object) {
@@ -336,7 +336,7 @@ void __glZOXTCLVSUpdateShaderState(ContextRecord* ctx) {
   ILVertexShaderVariant* variant = variantInUse(ctx);
   const bool runs = variant && !variant->program.failed;
   installSetters(ctx, runs);
-  if (!runs) return;  // the next look at what the chip can draw finds out
+  if (!runs) return;  // the next check of what the chip can draw selects the software transform
   ILVertexProgram& program = variant->program;
   const std::uint32_t parts = ctx->dirty.dirtyVertexProgramParts;
   constexpr std::uint32_t valuesAlone = VERTEX_PROGRAM_CONSTANTS | VERTEX_PROGRAM_BINDING;
@@ -393,7 +393,7 @@ void __glZOXTCLVSSetupProgram(ContextRecord* ctx) {
   machine.bindingsValid = true;
 }
 
-// The shader's own variables travel as attributes, of which such a shader reads none.
+// The shader's own variables are copied into the generic attributes, which such a shader does not read.
 void __glZOXTCLVSCopyVariants(ContextRecord* ctx, SoftwareVertex* vertex) {
   const SharedObjects shared(ctx);
   const ILVertexShaderVariant* variant = forProcessor(ctx, settledVariant(ctx));

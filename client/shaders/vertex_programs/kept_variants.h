@@ -1,4 +1,5 @@
-// Where elements of arrays are handed to GL one by one, the variants that have arrays get their values back afterwards.
+// Keeps the current values of variants while the elements of their arrays are handed to GL one by one, and restores
+// them afterwards.
 #pragma once
 
 #include <array>

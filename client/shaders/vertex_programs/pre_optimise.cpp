@@ -1,5 +1,5 @@
 // Shortens a vertex shader before it becomes the engine's instructions: copies, moves of simple constants and writes
-// that nobody sees go. Shaders that reach their locals by an index stay as they are.
+// without effect go. Shaders that reach their locals by an index stay as they are.
 #include <algorithm>
 
 #include "client/context/chip/program_routines.h"
@@ -45,7 +45,7 @@ class PreOptimiser {
     return false;
   }
 
-  // Components that are written again before anybody has read them.
+  // Components that are written again before they are read.
   void removeDeadWrites() {
     for (std::size_t i = 0; i < code_.size(); ++i) {
       VertexShaderResult& result = code_[i].result;
@@ -58,7 +58,7 @@ class PreOptimiser {
     }
   }
 
-  // A constant that fills what a later write leaves out may come with that write, when it is 0, 1 or -1.
+  // A move of the constant 0, 1 or -1 into components that a later write leaves out becomes a part of that write.
   void foldConstants() {
     for (std::size_t i = 0; i < code_.size(); ++i) {
       const VertexShaderInstruction& move = code_[i];
@@ -136,7 +136,7 @@ class PreOptimiser {
     return at;
   }
 
-  // Who reads a copy reads what was copied.
+  // Instructions that read a copy read the original instead.
   bool readInPlace() {
     bool changed = false;
     for (std::size_t i = 0; i < code_.size(); ++i) {

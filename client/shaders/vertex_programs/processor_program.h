@@ -46,7 +46,7 @@ struct VertexShaderSwPrivate {
   std::int32_t addressRegister = 0;
   std::vector<Input> inputs;
   std::vector<Constant> constants, variants;  // the latter have values of their own for each vertex
-  float normalW = 0;                          // what programs find behind a normal, and shaders do not
+  float normalW = 0;                          // w of the normal: 1 for ARB programs, 0 for shaders
   // As the present state wants the outputs
   bool writesPointSize = false;
   std::uint32_t rectangles = 0;  // sets that are passed as fractions

@@ -26,7 +26,7 @@ class Compiler {
   ProgramCounts counts;
 
  private:
-  // What was made together lies side by side, so that an index finds its way.
+  // The symbols of one block get neighbouring registers: relative addressing goes from one to the next.
   std::uint32_t placeOf(const VertexShaderSymbol& symbol) {
     const auto known = places_.find(&symbol);
     if (known != places_.end()) return known->second;
@@ -127,7 +127,7 @@ Program* programOf(ContextRecord* ctx, VertexShaderObject& object) try {
   made->normalW = object.fromProgram ? 1 : 0;
   object.counts = compiler.counts;
   object.counts.instructions = static_cast<std::int32_t>(object.instructions.size());
-  object.optimized = true;  // there is no better way for it
+  object.optimized = true;  // without a vertex engine the processor is the fastest way
   return made.get();
 } catch (const std::bad_alloc&) {
   return nullptr;

@@ -11,7 +11,7 @@
 
 namespace {
 
-// Ids of symbols and of GL's outputs stand in the same place of a call.
+// Calls take symbols and GL's outputs by the same parameter, so no symbol gets the id of an output.
 constexpr std::uint32_t idAfter(std::uint32_t id) {
   return id + 1 == VSOUT_POINT_SIZE       ? VSOUT_BACK_COLOR1 + 1
          : id + 1 == GL_OUTPUT_VERTEX_EXT ? GL_OUTPUT_FOG_EXT + 1
@@ -285,6 +285,8 @@ GLuint __glim_GenSymbolsEXT(GLenum dataType, GLenum storage, GLenum range, GLuin
   VertexShaderState& state = shaderState(ctx);
   const bool ofObject = storage == GL_LOCAL_CONSTANT_EXT || storage == GL_LOCAL_EXT;
   if (ofObject && !state.defined) return 0;
+  constexpr GLuint mostSymbols = 65535;  // that a shader can have of any kind
+  if (count > mostSymbols) return __glSetError(GL_OUT_OF_MEMORY), 0;
   const VertexShaderSymbol* first =
       __glVertexShaderAddSymbol(*state.table, ofObject ? state.defined->symbols : state.table->symbols, dataType,
                                 storage, range == GL_NORMALIZED_RANGE_EXT, std::max<GLuint>(count, 1));

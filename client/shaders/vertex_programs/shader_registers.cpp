@@ -113,7 +113,7 @@ void ShaderRegisters::addOther(InputLatches& latches, const VertexShaderSymbol& 
 void ShaderRegisters::noteKind(const VertexShaderSymbol& symbol, std::uint32_t input) const {
   if (input >= std::size(variant_.program.inputKinds)) return;
   std::uint32_t& kind = variant_.program.inputKinds[input];
-  // What is nobody's but the shader's has its register's number, as the vertices are filled.
+  // What belongs to the shader alone has its register's number, as the vertices are filled.
   kind = IL_INPUT_GENERIC + input;
   if (!symbol.bound) return;
   switch (symbol.code) {
@@ -225,7 +225,7 @@ void ShaderRegisters::placeBlock(const SymbolBlock& block) {
   }
 }
 
-// Nobody reads it any more before it is written whole.
+// It is not read again before it is written whole.
 bool ShaderRegisters::isDead(const VertexShaderSymbol& symbol, std::size_t after) const {
   const std::uint32_t whole = symbol.dataType == GL_VECTOR_EXT ? 15 : 1;
   std::uint32_t written = 0;
@@ -287,7 +287,7 @@ std::uint32_t ShaderRegisters::select(const VertexShaderSource& source) const {
     else if (symbol->dataType == GL_SCALAR_EXT)
       replaced = place->component;
     else if (normal && component == 3)
-      replaced = object_.fromProgram ? 5 : 4;  // a direction for shaders; programs have a one behind what is short
+      replaced = object_.fromProgram ? 5 : 4;  // w of the normal: 1 for ARB programs, 0 for shaders
     result |= ((nibble & 7) < 4 ? replaced | (nibble & 8) : nibble) << shift;
   }
   return result;

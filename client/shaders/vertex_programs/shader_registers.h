@@ -1,4 +1,5 @@
-// Where a vertex shader's symbols lie while it runs: inputs, constants and temporaries, for whoever writes its code.
+// Where a vertex shader's symbols lie while it runs: inputs, constants and temporaries, for the code that writes its
+// instructions.
 #pragma once
 
 #include "client/context/shaders/tokens.h"

@@ -15,7 +15,7 @@ struct OperationRow {
   std::uint32_t control;
   unsigned sources;
 };
-// What is missing has its own way below.
+// Operations that are missing here are translated one by one below.
 constexpr OperationRow ILVSOperationTable[] = {{GL_OP_DOT3_EXT, IL_DP3, 0, 2},
                                                {GL_OP_DOT4_EXT, IL_DP4, 0, 2},
                                                {GL_OP_MUL_EXT, IL_MUL, 0, 2},
@@ -84,7 +84,7 @@ class Translator {
 
   ILOperand fail() { return ok_ = false, ILOperand{}; }
 
-  // No register: nobody wants the output.
+  // No register: the output is not used.
   ILOperand destination(const VertexShaderResult& result, std::uint32_t row = 0) {
     const auto to = [&](ILRegisterType type, std::uint32_t number) {
       return ilDestination(type, number, ilWriteMask(result.mask));
@@ -199,8 +199,7 @@ class Translator {
       write(row->opcode, row->control, to, {source(s[0]), source(s[1]), source(s[2])});
   }
 
-  // The chip's highlight of nothing is 0 whatever the exponent, that of programs is 1 when the exponent is 0: then the
-  // base may as well be 1.
+  // The chip computes 0 to the power of 0 as 0, but programs must get 1. So the base becomes 1 where the exponent is 0.
   void lit(const VertexShaderInstruction& i) {
     const auto component = [&](unsigned place) {
       VertexShaderSource from = i.source[0];

@@ -13,7 +13,7 @@
 
 namespace {
 
-// For those who hand elements to GL one by one.
+// Passes one element to GL, for code that hands over the elements of arrays one by one.
 template <auto slot, class Element>
 void callVariant(GLuint symbol, const void* element) {
   (currentContext()->dispatch.immediateDispatch.*slot)(symbol, static_cast<const Element*>(element));

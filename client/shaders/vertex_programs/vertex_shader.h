@@ -185,7 +185,7 @@ struct VertexShaderState {
   ProgramInputs loadedInputs;                    // of the program that the chip was last told of, of whatever kind
   std::uint32_t foreignLatches = 0;  // of the immediate mode: those that hold attributes of the program's own
   std::uint32_t entriesFor = 0;      // the latches for which GL's entries were chosen
-  // GL's names for them are numbered in this order, first all that there may be and then what the chip can take.
+  // In the order of GL's names: first the limits of the language, then those of the chip.
   std::int32_t limits[10] = {65535, 32, 65535, 65535, 65535, 65535, 32, 65535, 65535, 65535};
 };
 
@@ -212,8 +212,8 @@ void __glVertexShaderFreeProgram(ContextRecord* ctx, VertexShaderObject& object)
 // The nibble of a selector of GL's; above 15: it is none.
 std::uint32_t selectorOf(GLenum selector);
 
-// For ARB programs. All of it belongs to the object whose definition is open, and is taken as it comes; without one it
-// is GL_INVALID_OPERATION.
+// Build the shader of an ARB program. They add to the object whose definition is open, without checking types. If none
+// is open, they raise GL_INVALID_OPERATION.
 void __glShaderOp1(ContextRecord* ctx, GLenum op, const VertexShaderResult& result, const VertexShaderSource& a);
 void __glShaderOp2(ContextRecord* ctx, GLenum op, const VertexShaderResult& result, const VertexShaderSource& a,
                    const VertexShaderSource& b);
@@ -231,14 +231,14 @@ void __glConvertParameter(VertexShaderSymbol& symbol, std::uint32_t word);
 
 // --- Shortening ---
 
-// Locals that are reached by an index may be read wherever that is done.
+// Does an instruction reach locals by an index? Then it may read any of them.
 bool indexesLocals(const VertexShaderObject& object);
 // The components of the symbol that the instruction reads, x in bit 0; a scalar has only that one.
 std::uint32_t __glVertexShaderDetermineComponentUsage(const VertexShaderInstruction& instruction,
                                                       const VertexShaderSymbol* symbol);
 // What comes out when a source that was already selected from is selected from once more.
 std::uint32_t ComposeSwizzle(std::uint32_t select, std::uint32_t inner);
-// Whoever compiles the object afterwards
+// Code that compiles the object afterwards
 void __glVertexShaderGenericOptimizeProgram(ContextRecord* ctx, VertexShaderObject& object);
 
 // --- Running ---
@@ -248,7 +248,7 @@ void followCurrentShader(ContextRecord* ctx);
 // For validation: marks nothing unless another context has changed the shader, or validation would never end.
 void followSharedShader(ContextRecord* ctx);
 void markVertexShader(ContextRecord* ctx, std::uint32_t parts);
-// The object has another definition: it is compiled, and whoever else has done so must do it again.
+// The object has another definition: it is compiled, and all other contexts that have done so must do it again.
 void finishDefinition(ContextRecord* ctx, VertexShaderObject& object);
 void retirePrivates(VertexShaderObject& object);
 

@@ -8,7 +8,7 @@ enum : int { X_OMIT_LAST = 1 };  // a flag of lines
 
 struct XAccel {
   int Flags;       // XAccelFlags
-  int NeedToSync;  // the engine draws on its own: set by whoever draws past the layer
+  int NeedToSync;  // the engine still draws: drivers set it when they draw past the layer
   void (*Sync)(XScreen* screen);
   void (*RestoreAccelState)(XScreen* screen);  // another screen has used the engine
 

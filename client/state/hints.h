@@ -1,0 +1,6 @@
+// What glHint and glPopAttrib do.
+#pragma once
+
+#include "client/context/context.h"
+
+void takeHints(ContextRecord* ctx, const HintAttribs& hints);

@@ -119,6 +119,7 @@ bool defineLevels(ContextRecord* ctx, Pbuffer& pbuffer, TextureObject* texture, 
     if (pbuffer.mipmap) __glCreateMipMaps(ctx, texture, 0);
     if (ctx->chip.initMipMap) ctx->chip.initMipMap(ctx, texture, texture->levels);
   }
+  if (!pbuffer.mipmap) texture->levelCount = 1;  // filters of mipmaps, which textures begin with, find no others
   return true;
 }
 

@@ -51,6 +51,8 @@ struct KindPbuffer {
                           kind.floats ? GLX_RGBA_FLOAT_BIT_ARB : GLX_RGBA_BIT,
                           GLX_DEPTH_SIZE,
                           24,
+                          GLX_ACCUM_RED_SIZE,
+                          kind.bits == 8 ? 16 : 0,
                           None};
     GLXFBConfig* const configs = glXChooseFBConfig(display, 0, wanted, &count);
     GLXFBConfig config = nullptr;

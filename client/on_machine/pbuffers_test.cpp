@@ -123,6 +123,39 @@ TEST_F(Pbuffers, areReadAsTextures) {
   }
 }
 
+// Textures begin with a filter that mixes levels. A pbuffer without mipmaps shows the one that it has.
+TEST_F(Pbuffers, areShownSmallerWithoutMipmaps) {
+  const int attributes[] = {
+      GLX_PBUFFER_WIDTH, 256, GLX_PBUFFER_HEIGHT, 256, textureFormat, rgb, textureTarget, flat, None};
+  const GLXPbuffer pbuffer = glXCreatePbuffer(program.display, config, attributes);
+  ASSERT_TRUE(glXMakeContextCurrent(program.display, pbuffer, pbuffer, context));
+  glDrawBuffer(GL_FRONT);
+  glClearColor(0, 1, 0, 1);
+  glClear(GL_COLOR_BUFFER_BIT);
+  const Window window = program.createWindow(32, 32);
+  for (const char* software : {"0", "1"}) {
+    setenv("lnx_SoftwareRendering", software, 1);
+    const GLXContext viewer = program.createContext();
+    ASSERT_TRUE(glXMakeCurrent(program.display, window, viewer));
+    ASSERT_TRUE(procedure<TexImageFunction>("glXBindTexImageZOX")(program.display, pbuffer, frontLeft));
+    glEnable(GL_TEXTURE_2D);
+    glBegin(GL_QUADS);
+    for (const auto& [x, y] : {std::pair{0, 0}, {1, 0}, {1, 1}, {0, 1}}) {
+      glTexCoord2i(x, y);
+      glVertex2i(2 * x - 1, 2 * y - 1);
+    }
+    glEnd();
+    GLubyte pixel[4] = {};
+    glReadPixels(16, 16, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+    EXPECT_EQ(pixel[0], 0) << software;
+    EXPECT_EQ(pixel[1], 255) << software;
+    glXMakeCurrent(program.display, None, nullptr);
+    glXDestroyContext(program.display, viewer);
+  }
+  unsetenv("lnx_SoftwareRendering");
+  glXDestroyPbuffer(program.display, pbuffer);
+}
+
 TEST_F(Pbuffers, beginWithTheFaceAndTheLevelThatWereChosen) {
   constexpr int right = firstFace, left = firstFace + 1;
   const int attributes[] = {GLX_PBUFFER_WIDTH, 64,      GLX_PBUFFER_HEIGHT, 64,   textureFormat, rgb,

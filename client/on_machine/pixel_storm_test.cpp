@@ -18,10 +18,11 @@ namespace {
 
 struct Storm {
   std::mt19937 chance;
-  const Program program{{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8}};
+  const Program program{{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8, GLX_ACCUM_RED_SIZE, 16}};
   const Window window = program.createWindow(256, 256);
   const GLXContext context = program.createContext();
   std::list<KindPbuffer> pbuffers;
+  static constexpr int pbufferSize = 64;
 
   int below(int limit) { return int(chance() % unsigned(limit)); }
   template <class Value, std::size_t count>
@@ -113,8 +114,9 @@ struct Storm {
     for (const GLenum mode : {GL_UNPACK_SKIP_IMAGES, GL_PACK_SKIP_IMAGES}) glPixelStorei(mode, !below(5));
     if (!below(4)) glPixelTransferi(GL_MAP_COLOR, below(2));
     if (!below(4)) glPixelTransferf(GL_RED_SCALE, float(below(3)) * .5f + .5f);
-    static constexpr GLenum tests[] = {GL_SCISSOR_TEST, GL_DEPTH_TEST, GL_STENCIL_TEST,   GL_BLEND,
-                                       GL_ALPHA_TEST,   GL_FOG,        GL_COLOR_LOGIC_OP, GL_TEXTURE_2D};
+    static constexpr GLenum tests[] = {GL_SCISSOR_TEST,   GL_DEPTH_TEST, GL_STENCIL_TEST,
+                                       GL_BLEND,          GL_ALPHA_TEST, GL_FOG,
+                                       GL_COLOR_LOGIC_OP, GL_TEXTURE_2D, GL_TEXTURE_CUBE_MAP};
     if (!below(3)) (below(3) ? glDisable : glEnable)(one(tests));
     glScissor(below(100), below(100), below(200), below(200));
     GLboolean doubled = GL_FALSE;
@@ -128,22 +130,28 @@ struct Storm {
       XSync(program.display, False);
     }
     if (!below(4)) return void(glXMakeCurrent(program.display, window, context));
-    const KindPbuffer& one = *std::next(pbuffers.begin(), below(int(pbuffers.size())));
+    const auto place = std::next(pbuffers.begin(), below(int(pbuffers.size())));
     static constexpr int buffers[] = {frontLeft, backLeft};
-    switch (below(6)) {
+    const char* function = "glXBindTexImageZOX";
+    switch (below(8)) {
       case 0:
-        return one.choose(below(6), below(7));
       case 1:
-        return void(
-            procedure<TexImageFunction>("glXReleaseTexImageZOX")(program.display, one.pbuffer, this->one(buffers)));
+        return place->choose(below(6), below(7));
       case 2:
+        function = "glXReleaseTexImageZOX";
+        [[fallthrough]];
       case 3:
-        return void(
-            procedure<TexImageFunction>("glXBindTexImageZOX")(program.display, one.pbuffer, this->one(buffers)));
       case 4:
+        procedure<TexImageFunction>(function)(program.display, place->pbuffer, one(buffers));
+        return;
+      case 5:
         return glXSwapBuffers(program.display, glXGetCurrentDrawable());
+      case 6:
+        pbuffers.emplace(place, program.display, place->kind, pbufferSize, context);
+        pbuffers.erase(place);
+        return;
       default:
-        glXMakeCurrent(program.display, one.pbuffer, one.context);
+        glXMakeCurrent(program.display, place->pbuffer, place->context);
     }
   }
 
@@ -290,16 +298,17 @@ TEST_P(PixelStorm, staysWithinItsMemory) {
   if (const char* chosen = std::getenv("PIXEL_STORM")) std::sscanf(chosen, "%u,%d", &seed, &calls);
   Storm storm{std::mt19937(seed)};
   Display* const display = storm.program.display;
-  eachPbufferKind([&](PbufferKind kind) { storm.pbuffers.emplace_back(display, kind, 64, storm.context); });
+  eachPbufferKind(
+      [&](PbufferKind kind) { storm.pbuffers.emplace_back(display, kind, Storm::pbufferSize, storm.context); });
   for (const KindPbuffer& one : storm.pbuffers) ASSERT_TRUE(one.pbuffer && one.context);
   ASSERT_TRUE(glXMakeCurrent(display, storm.window, storm.context));
   for (unsigned char& byte : storm.noise) byte = static_cast<unsigned char>(storm.chance());
   for (int i = 0; i < calls; ++i) storm.step();
-  while (glGetError()) {
-  }
 
   // What came last is still a driver that draws.
   ASSERT_TRUE(glXMakeCurrent(display, storm.window, storm.context));
+  while (glGetError()) {
+  }
   for (const GLenum stage : {GL_SCISSOR_TEST, GL_COLOR_LOGIC_OP}) glDisable(stage);
   glDrawBuffer(GL_BACK);
   glClearColor(0, 1, 0, 1);

@@ -107,7 +107,8 @@ static void pickTexture(ContextRecord* ctx, TextureObject* texture, int unit) {
   const TexParameters& parameters = texture->parameters;
   const TextureLevel& base = texture->levels[parameters.clampedBaseLevel];
   const int largest = std::max({base.widthLog2, base.heightLog2, base.depthLog2});
-  texture->highestLevel = std::min(largest + parameters.clampedBaseLevel, parameters.maxLevel);
+  texture->highestLevel =
+      std::min({largest + parameters.clampedBaseLevel, parameters.maxLevel, texture->levelCount - 1});
   const GLenum format = base.baseFormat == GL_DEPTH_COMPONENT ? parameters.depthMode : base.baseFormat;
   texture->samplingFormat = format;
   const TextureEnvProc environment = chooseEnvironment(ctx->attribs.texture.unit[unit].env.mode, format);

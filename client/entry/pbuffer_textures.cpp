@@ -19,6 +19,7 @@
 namespace {
 
 constexpr int noTarget = -1;
+constexpr std::uint32_t noContext = 0;  // the texture outlives the context that was the first to bind it
 
 int targetIndexOf(const Pbuffer& pbuffer) {
   switch (pbuffer.textureTarget) {
@@ -94,6 +95,7 @@ TextureObject* createTexture(ContextRecord* ctx, int target) {
   TextureObject* texture = bindTexture(ctx, target, ++lastName, 1);
   if (!texture || texture->name != lastName || !__glZOXTextureCreateObject(ctx, texture)) return nullptr;
   texture->surface->residency = TEXTURE_RENDER_TARGET;
+  texture->surface->ownerContext = noContext;
   texture->complete = true;
   return texture;
 }
@@ -117,6 +119,7 @@ bool defineLevels(ContextRecord* ctx, Pbuffer& pbuffer, TextureObject* texture, 
     if (pbuffer.mipmap) __glCreateMipMaps(ctx, texture, 0);
     if (ctx->chip.initMipMap) ctx->chip.initMipMap(ctx, texture, texture->levels);
   }
+  if (!pbuffer.mipmap) texture->levelCount = 1;  // filters of mipmaps, which textures begin with, find no others
   return true;
 }
 
@@ -174,6 +177,17 @@ void uncover(TextureObject* texture, TextureObject* covered) {
   if (covered) covered->replacement = nullptr;
   texture->standsFor = nullptr;
   texture->pbuffer = nullptr;
+}
+
+// Its buffers get new ones when they are bound again.
+void leaveTextures(Pbuffer& pbuffer) {
+  const ProcessLockGuard lock;
+  for (TextureObject*& texture : pbuffer.textures) {
+    if (!texture) continue;
+    uncover(texture, nullptr);
+    leftNames.push_back(std::exchange(texture, nullptr)->name);
+  }
+  pbuffer.definedMask = 0;
 }
 
 }  // namespace
@@ -240,24 +254,20 @@ int tnxX11PBufferReleaseTexImage(Pbuffer* pbuffer, int bufferName) {
 
 void tnxX11PBufferReleaseAllTexImages(Pbuffer* pbuffer) {
   ContextRecord* ctx = currentContext();
-  for (int index = 0; index < pbufferBufferCount; index++) {
+  for (int index = 0; index < pbufferBufferCount; index++)
     if (pbuffer->savedTextures[index]) PBufferReleaseFromTexture(ctx, pbuffer, index);
-    TextureObject* texture = std::exchange(pbuffer->textures[index], nullptr);
-    if (!texture) continue;
-    uncover(texture, nullptr);
-    const ProcessLockGuard lock;
-    leftNames.push_back(texture->name);
-  }
-  pbuffer->definedMask = 0;
+  leaveTextures(*pbuffer);
   if (ctx->texture.pbufferNames) deleteLeft(ctx);
 }
 
-// The context's textures are about to go, and with them what its pbuffer textures would give back.
+// The context's textures are about to go, and with them what its pbuffer textures would give back. With the screen's
+// last context all surfaces go.
 void tnxX11RemovePBufferTexReferences(ContextRecord* ctx) {
   if (!ctx->imports.node) return;
-  if (ctx->texture.pbufferNames) deleteLeft(ctx);
+  ScreenPrivate* const screen = ctx->imports.node->util->screen->driverPrivate();
+  const bool last = ctx->entry.usesSurfaceManager && screen->surfaces.useCount == 1;
   const ProcessLockGuard lock;
-  for (const auto& [id, pbuffer] : hashEntries<Pbuffer>(ctx->imports.node->util->screen->driverPrivate()->pbuffers)) {
+  for (const auto& [id, pbuffer] : hashEntries<Pbuffer>(screen->pbuffers)) {
     const int target = targetIndexOf(*pbuffer);
     for (int index = 0; target != noTarget && index < pbufferBufferCount; index++) {
       if (!pbuffer->savedTextures[index] || findUnit(ctx, target, pbuffer->textures[index]) == noTarget) continue;
@@ -265,7 +275,9 @@ void tnxX11RemovePBufferTexReferences(ContextRecord* ctx) {
       uncover(pbuffer->textures[index], covered);
       letGo(ctx, covered);
     }
+    if (last) leaveTextures(*pbuffer);
   }
+  if (ctx->texture.pbufferNames) deleteLeft(ctx);
 }
 
 }  // extern "C"

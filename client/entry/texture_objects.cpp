@@ -69,7 +69,7 @@ void deleteSurface(ContextRecord* ctx, TextureObject* texture) {
     texture->surface->residency = TEXTURE_CURRENT;  // no longer needed
   ctx->texture.manager.removeResident(ctx, texture);
   const HardwareLockGuard lock(ctx);
-  if (texture->surface)
+  if (texture->surface)  // another context's end may have taken it meanwhile
     __TNXTexMgrDeleteObject(ctx, &ctx->imports.node->util->screen->driverPrivate()->surfaces, texture->surface);
 }
 
@@ -104,7 +104,7 @@ TextureObject* __glZOXCreateTexture(ContextRecord* ctx, GLuint name, int target)
 
 void __glZOXFreeTexture(ContextRecord* ctx, TextureObject* texture) {
   if (texture->refCount > 0) return;
-  if (!ctx->options.softwareRendering) deleteSurface(ctx, texture);
+  if (texture->surface) deleteSurface(ctx, texture);  // in software only those of pbuffers have one
   freeLevels(ctx, texture);
   forgetInUnits(ctx, texture);
   std::free(texture);

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <vector>
 
+#include "client/on_machine/pbuffer_kinds.h"
 #include "client/on_machine/program.h"
 
 namespace {
@@ -54,17 +55,16 @@ TEST_F(Pbuffers, areCutToTheLargestOnRequest) {
 
 // The vendor's attributes for pbuffers that are textures as well.
 TEST_F(Pbuffers, mayBeTextures) {
-  enum { format = 0x9802, target = 0x9803, mipmap = 0x9804, rgb = 0x9805, cube = 0x9808, flat = 0x980A };
   const auto createFor = [this](int targetValue, int width, int height) {
-    const int attributes[] = {
-        GLX_PBUFFER_WIDTH, width, GLX_PBUFFER_HEIGHT, height, format, rgb, target, targetValue, mipmap, 1, None};
+    const int attributes[] = {GLX_PBUFFER_WIDTH, width,       GLX_PBUFFER_HEIGHT, height, textureFormat, rgb,
+                              textureTarget,     targetValue, mipmapped,          True,   None};
     return glXCreatePbuffer(program.display, config, attributes);
   };
   const auto previous = XSetErrorHandler(ignoreError);
-  EXPECT_FALSE(createFor(cube, 64, 32));
+  EXPECT_FALSE(createFor(cubeMap, 64, 32));
   EXPECT_FALSE(createFor(flat, 64, 30));
   XSetErrorHandler(previous);
-  for (const int kind : {cube, flat}) {
+  for (const int kind : {cubeMap, flat}) {
     const GLXPbuffer pbuffer = createFor(kind, 64, 64);
     ASSERT_TRUE(pbuffer);
     ASSERT_TRUE(glXMakeContextCurrent(program.display, pbuffer, pbuffer, context));
@@ -78,12 +78,8 @@ TEST_F(Pbuffers, mayBeTextures) {
 
 // Narrow and flat ones too: drawing and sampling must agree on how the pixels lie.
 TEST_F(Pbuffers, areReadAsTextures) {
-  enum { format = 0x9802, target = 0x9803, rgb = 0x9805, flat = 0x980A, frontLeft = 0x9813, backLeft = 0x9815 };
-  using BindImage = Bool (*)(Display*, GLXPbuffer, int);
-  const auto function = [](const char* name) {
-    return reinterpret_cast<BindImage>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name)));
-  };
-  const BindImage bind = function("glXBindTexImageZOX"), release = function("glXReleaseTexImageZOX");
+  TexImageFunction* const bind = procedure<TexImageFunction>("glXBindTexImageZOX");
+  TexImageFunction* const release = procedure<TexImageFunction>("glXReleaseTexImageZOX");
   int doubleBuffer = 0;
   glXGetFBConfigAttrib(program.display, config, GLX_DOUBLEBUFFER, &doubleBuffer);
   const int buffer = doubleBuffer ? backLeft : frontLeft;
@@ -91,7 +87,8 @@ TEST_F(Pbuffers, areReadAsTextures) {
   const GLXContext viewer = program.createContext();
   for (const auto& [width, height] :
        {std::pair{1, 256}, {4, 512}, {8, 128}, {16, 64}, {128, 8}, {256, 4}, {512, 1}, {512, 8}, {16, 16}, {64, 64}}) {
-    const int attributes[] = {GLX_PBUFFER_WIDTH, width, GLX_PBUFFER_HEIGHT, height, format, rgb, target, flat, None};
+    const int attributes[] = {
+        GLX_PBUFFER_WIDTH, width, GLX_PBUFFER_HEIGHT, height, textureFormat, rgb, textureTarget, flat, None};
     const GLXPbuffer pbuffer = glXCreatePbuffer(program.display, config, attributes);
     ASSERT_TRUE(pbuffer);
     std::vector<std::uint32_t> drawn, seen(static_cast<std::size_t>(width * height));
@@ -126,21 +123,51 @@ TEST_F(Pbuffers, areReadAsTextures) {
   }
 }
 
+// Textures begin with a filter that mixes levels. A pbuffer without mipmaps shows the one that it has.
+TEST_F(Pbuffers, areShownSmallerWithoutMipmaps) {
+  const int attributes[] = {
+      GLX_PBUFFER_WIDTH, 256, GLX_PBUFFER_HEIGHT, 256, textureFormat, rgb, textureTarget, flat, None};
+  const GLXPbuffer pbuffer = glXCreatePbuffer(program.display, config, attributes);
+  ASSERT_TRUE(glXMakeContextCurrent(program.display, pbuffer, pbuffer, context));
+  glDrawBuffer(GL_FRONT);
+  glClearColor(0, 1, 0, 1);
+  glClear(GL_COLOR_BUFFER_BIT);
+  const Window window = program.createWindow(32, 32);
+  for (const char* software : {"0", "1"}) {
+    setenv("lnx_SoftwareRendering", software, 1);
+    const GLXContext viewer = program.createContext();
+    ASSERT_TRUE(glXMakeCurrent(program.display, window, viewer));
+    ASSERT_TRUE(procedure<TexImageFunction>("glXBindTexImageZOX")(program.display, pbuffer, frontLeft));
+    glEnable(GL_TEXTURE_2D);
+    glBegin(GL_QUADS);
+    for (const auto& [x, y] : {std::pair{0, 0}, {1, 0}, {1, 1}, {0, 1}}) {
+      glTexCoord2i(x, y);
+      glVertex2i(2 * x - 1, 2 * y - 1);
+    }
+    glEnd();
+    GLubyte pixel[4] = {};
+    glReadPixels(16, 16, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+    EXPECT_EQ(pixel[0], 0) << software;
+    EXPECT_EQ(pixel[1], 255) << software;
+    glXMakeCurrent(program.display, None, nullptr);
+    glXDestroyContext(program.display, viewer);
+  }
+  unsetenv("lnx_SoftwareRendering");
+  glXDestroyPbuffer(program.display, pbuffer);
+}
+
 TEST_F(Pbuffers, beginWithTheFaceAndTheLevelThatWereChosen) {
-  enum { format = 0x9802, target = 0x9803, mipmap = 0x9804, rgb = 0x9805, cube = 0x9808, level = 0x980B };
-  enum { face = 0x980C, right = 0x980D, left = 0x980E };
-  using SetAttributes = void (*)(Display*, GLXPbuffer, const int*);
-  const auto set =
-      reinterpret_cast<SetAttributes>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("glXDrawableAttribZOX")));
-  const int attributes[] = {GLX_PBUFFER_WIDTH, 64, GLX_PBUFFER_HEIGHT, 64, format, rgb, target, cube, mipmap, 1, None};
+  constexpr int right = firstFace, left = firstFace + 1;
+  const int attributes[] = {GLX_PBUFFER_WIDTH, 64,      GLX_PBUFFER_HEIGHT, 64,   textureFormat, rgb,
+                            textureTarget,     cubeMap, mipmapped,          True, None};
   const GLXPbuffer pbuffer = glXCreatePbuffer(program.display, config, attributes);
   ASSERT_TRUE(pbuffer);
   const auto choose = [&](int name, int value) {
     const int list[] = {name, value, None};
-    set(program.display, pbuffer, list);
+    procedure<AttributesFunction>("glXDrawableAttribZOX")(program.display, pbuffer, list);
   };
-  choose(level, 2);
-  choose(face, left);
+  choose(levelDrawn, 2);
+  choose(faceDrawn, left);
   ASSERT_TRUE(glXMakeContextCurrent(program.display, pbuffer, pbuffer, context));
   GLint box[4];
   glGetIntegerv(GL_VIEWPORT, box);
@@ -150,9 +177,9 @@ TEST_F(Pbuffers, beginWithTheFaceAndTheLevelThatWereChosen) {
     glClear(GL_COLOR_BUFFER_BIT);
   };
   clear(1, 0);
-  choose(face, right);
+  choose(faceDrawn, right);
   clear(0, 1);
-  choose(face, left);
+  choose(faceDrawn, left);
   GLubyte pixel[4] = {};
   glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
   EXPECT_EQ(pixel[0], 255);
@@ -181,103 +208,29 @@ TEST_F(Pbuffers, comeAndGo) {
   }
 }
 
-// The maker's names for pbuffers that are textures as well.
-enum : int {
-  textureFormat = 0x9802,
-  textureTarget,
-  mipmapped,
-  rgb,
-  rgba,
-  noTexture,
-  cubeMap,
-  line,
-  flat,
-  levelDrawn,
-  faceDrawn,
-  firstFace,
-  frontLeft = 0x9813,
-  backLeft = 0x9815
-};
-
-template <class Function>
-Function* procedure(const char* name) {
-  return reinterpret_cast<Function*>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name)));
-}
-using TexImageFunction = Bool(Display*, GLXPbuffer, int);
-using AttributesFunction = void(Display*, GLXPbuffer, const int*);
-
 // One pbuffer, drawn level by level and face by face, against what GL says of each pixel.
 struct Everywhere {
   const Program& program;
-  int bits;
-  bool floats;
-  int shape;  // noTexture, cubeMap or flat
+  PbufferKind kind;
   static constexpr int size = 64;
 
-  GLXPbuffer pbuffer = 0;
-  GLXContext context = nullptr, viewer = nullptr;
-  Window window = 0;
-  bool doubled = false;
+  KindPbuffer drawable{program.display, kind, size};
+  Window window = program.createWindow(size, size);
   int round = 0;
 
-  int faces() const { return shape == cubeMap ? 6 : 1; }
-  int levels() const { return shape == noTexture ? 1 : 7; }
+  int faces() const { return kind.shape == cubeMap ? 6 : 1; }
+  int levels() const { return kind.shape == noTexture ? 1 : 7; }
 
-  bool create() {
-    int count = 0;
-    const int wanted[] = {GLX_DRAWABLE_TYPE,
-                          GLX_PBUFFER_BIT,
-                          GLX_RENDER_TYPE,
-                          floats ? GLX_RGBA_FLOAT_BIT_ARB : GLX_RGBA_BIT,
-                          GLX_DEPTH_SIZE,
-                          24,
-                          None};
-    GLXFBConfig* const configs = glXChooseFBConfig(program.display, 0, wanted, &count);
-    GLXFBConfig config = nullptr;
-    for (int i = 0; i < count && !config; ++i) {
-      int red = 0, doubleBuffer = 0;
-      glXGetFBConfigAttrib(program.display, configs[i], GLX_RED_SIZE, &red);
-      glXGetFBConfigAttrib(program.display, configs[i], GLX_DOUBLEBUFFER, &doubleBuffer);
-      doubled = doubleBuffer;
-      if (red == bits && (doubled || bits > 8)) config = configs[i];
-    }
-    if (configs) XFree(configs);
-    if (!config) return false;
-    const int attributes[] = {GLX_PBUFFER_WIDTH,
-                              size,
-                              GLX_PBUFFER_HEIGHT,
-                              size,
-                              shape == noTexture ? 0 : int{textureFormat},
-                              rgba,
-                              textureTarget,
-                              shape,
-                              mipmapped,
-                              True,
-                              None};
-    pbuffer = glXCreatePbuffer(program.display, config, attributes);
-    context =
-        glXCreateNewContext(program.display, config, floats ? GLX_RGBA_FLOAT_TYPE_ARB : GLX_RGBA_TYPE, nullptr, True);
-    viewer = program.createContext();
-    window = program.createWindow(size, size);
-    return pbuffer && context && viewer;
-  }
   ~Everywhere() {
     glXMakeCurrent(program.display, None, nullptr);
-    for (const GLXContext one : {context, viewer})
-      if (one) glXDestroyContext(program.display, one);
-    if (pbuffer) glXDestroyPbuffer(program.display, pbuffer);
-    if (window) XDestroyWindow(program.display, window);
+    XDestroyWindow(program.display, window);
   }
 
   void eachLevel(auto visit) const {
     for (int face = 0; face < faces(); ++face)
       for (int level = 0; level < levels(); ++level) {
         SCOPED_TRACE(testing::Message() << "face " << face << ", level " << level << ", round " << round);
-        if (shape != noTexture) {
-          const int attributes[] = {faceDrawn, firstFace + face, levelDrawn, level, None};
-          procedure<AttributesFunction>("glXDrawableAttribZOX")(program.display, pbuffer,
-                                                                shape == flat ? attributes + 2 : attributes);
-        }
+        drawable.choose(face, level);
         visit(face, level, size >> level);
       }
   }
@@ -295,12 +248,12 @@ struct Everywhere {
     const int width = size >> level, quarter = width / 4;
     if (quarter && x >= width - quarter) x -= width - quarter;
     const float sum = drawn(face, level, x, y, channel) + 2 * added[channel];
-    return floats ? sum : std::min(sum, 1.0f);
+    return kind.floats ? sum : std::min(sum, 1.0f);
   }
   static float depthOf(int face, int level) { return float(face * 7 + level + 1) / 64; }
 
   void draw() {
-    ASSERT_TRUE(glXMakeContextCurrent(program.display, pbuffer, pbuffer, context));
+    ASSERT_TRUE(glXMakeContextCurrent(program.display, drawable.pbuffer, drawable.pbuffer, drawable.context));
     eachLevel([this](int face, int level, int width) {
       glViewport(0, 0, width, width);
       glDisable(GL_BLEND);
@@ -339,26 +292,27 @@ struct Everywhere {
     EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
   }
 
-  // The middle of each level, sampled from the buffer that a swap has brought to the front.
+  // The middle of each level, sampled from the buffer that a swap has brought to the front, by a new context each time.
   void view() {
-    if (shape == noTexture) return;
-    if (doubled) glXSwapBuffers(program.display, pbuffer);
+    if (kind.shape == noTexture) return;
+    if (drawable.doubled) glXSwapBuffers(program.display, drawable.pbuffer);
+    const GLXContext viewer = program.createContext();
     ASSERT_TRUE(glXMakeCurrent(program.display, window, viewer));
-    const GLenum target = shape == cubeMap ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D;
+    const GLenum target = kind.shape == cubeMap ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D;
     glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
     glTexParameteri(target, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
     glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
     glEnable(target);
-    ASSERT_TRUE(procedure<TexImageFunction>("glXBindTexImageZOX")(program.display, pbuffer, frontLeft));
+    ASSERT_TRUE(procedure<TexImageFunction>("glXBindTexImageZOX")(program.display, drawable.pbuffer, frontLeft));
     for (int face = 0; face < faces(); ++face)
       for (int level = 0; level < levels(); ++level) {
         const int width = size >> level;
-        if (shape == cubeMap && width == 1) continue;  // one pixel sees all around
+        if (kind.shape == cubeMap && width == 1) continue;  // one pixel sees all around
         glViewport(0, 0, width, width);
         glBegin(GL_QUADS);
         for (const auto& [x, y] : {std::pair{-1, -1}, {1, -1}, {1, 1}, {-1, 1}}) {
           const int side = face % 2 ? -1 : 1;
-          if (shape == flat)
+          if (kind.shape == flat)
             glTexCoord2f(float(x + 1) / 2, float(y + 1) / 2);
           else if (face < 2)
             glTexCoord3i(side, x, y);
@@ -375,27 +329,27 @@ struct Everywhere {
           EXPECT_NEAR(seen[c], std::min(expected(face, level, width / 2, width / 2, c), 1.0f), 0.01)
               << "face " << face << ", level " << level << ", channel " << c << ", round " << round;
       }
-    procedure<TexImageFunction>("glXReleaseTexImageZOX")(program.display, pbuffer, frontLeft);
-    glDisable(target);
+    procedure<TexImageFunction>("glXReleaseTexImageZOX")(program.display, drawable.pbuffer, frontLeft);
+    glXMakeCurrent(program.display, None, nullptr);
+    glXDestroyContext(program.display, viewer);
   }
 };
 
 TEST(PbufferKinds, keepWhatIsDrawnToEachLevelAndFace) {
   const Program program;
-  for (const auto& [bits, floats] : {std::pair{8, false}, {16, false}, {16, true}, {32, true}})
-    for (const int shape : {noTexture, cubeMap, flat}) {
-      SCOPED_TRACE(testing::Message() << bits << " bits" << (floats ? " of floats, " : ", ")
-                                      << (shape == noTexture ? "plain"
-                                          : shape == cubeMap ? "a cube map"
-                                                             : "flat"));
-      Everywhere pbuffer{program, bits, floats, shape};
-      ASSERT_TRUE(pbuffer.create());
-      for (; pbuffer.round < (pbuffer.doubled ? 2 : 1); ++pbuffer.round) {
-        pbuffer.draw();
-        pbuffer.read();
-        pbuffer.view();
-      }
+  eachPbufferKind([&](PbufferKind kind) {
+    SCOPED_TRACE(testing::Message() << kind.bits << " bits" << (kind.floats ? " of floats, " : ", ")
+                                    << (kind.shape == noTexture ? "plain"
+                                        : kind.shape == cubeMap ? "a cube map"
+                                                                : "flat"));
+    Everywhere pbuffer{program, kind};
+    ASSERT_TRUE(pbuffer.drawable.pbuffer && pbuffer.drawable.context);
+    for (; pbuffer.round < (pbuffer.drawable.doubled ? 2 : 1); ++pbuffer.round) {
+      pbuffer.draw();
+      pbuffer.read();
+      pbuffer.view();
     }
+  });
 }
 
 }  // namespace

@@ -1,21 +1,28 @@
-// Random pixel calls with the imaging subset on. The sanitizers are the judges. PIXEL_STORM=SEED,CALLS runs another or
-// a longer one.
+// Random pixel calls, in a window that changes its size and in pbuffers of every kind, which are textures as well. The
+// sanitizers and the chip, which refuses what lies outside of its memory, are the judges. PIXEL_STORM=SEED,CALLS runs
+// another or a longer one.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
 
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
+#include <list>
 #include <random>
 #include <vector>
 
+#include "client/on_machine/pbuffer_kinds.h"
 #include "client/on_machine/program.h"
 
 namespace {
 
 struct Storm {
   std::mt19937 chance;
+  const Program program{{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8, GLX_ACCUM_RED_SIZE, 16}};
+  const Window window = program.createWindow(256, 256);
+  const GLXContext context = program.createContext();
+  std::list<KindPbuffer> pbuffers;
+  static constexpr int pbufferSize = 64;
 
   int below(int limit) { return int(chance() % unsigned(limit)); }
   template <class Value, std::size_t count>
@@ -107,11 +114,65 @@ struct Storm {
     for (const GLenum mode : {GL_UNPACK_SKIP_IMAGES, GL_PACK_SKIP_IMAGES}) glPixelStorei(mode, !below(5));
     if (!below(4)) glPixelTransferi(GL_MAP_COLOR, below(2));
     if (!below(4)) glPixelTransferf(GL_RED_SCALE, float(below(3)) * .5f + .5f);
-    static constexpr GLenum tests[] = {GL_SCISSOR_TEST, GL_DEPTH_TEST, GL_STENCIL_TEST,   GL_BLEND,
-                                       GL_ALPHA_TEST,   GL_FOG,        GL_COLOR_LOGIC_OP, GL_TEXTURE_2D};
+    static constexpr GLenum tests[] = {GL_SCISSOR_TEST,   GL_DEPTH_TEST, GL_STENCIL_TEST,
+                                       GL_BLEND,          GL_ALPHA_TEST, GL_FOG,
+                                       GL_COLOR_LOGIC_OP, GL_TEXTURE_2D, GL_TEXTURE_CUBE_MAP};
     if (!below(3)) (below(3) ? glDisable : glEnable)(one(tests));
     glScissor(below(100), below(100), below(200), below(200));
-    glDrawBuffer(below(9) ? GL_BACK : GL_NONE);
+    GLboolean doubled = GL_FALSE;
+    glGetBooleanv(GL_DOUBLEBUFFER, &doubled);
+    glDrawBuffer(!below(9) ? GL_NONE : doubled ? GL_BACK : GL_FRONT);
+  }
+
+  void changeDrawable() {
+    if (!below(4)) {
+      XResizeWindow(program.display, window, unsigned(1 + below(300)), unsigned(1 + below(300)));
+      XSync(program.display, False);
+    }
+    if (!below(4)) return void(glXMakeCurrent(program.display, window, context));
+    const auto place = std::next(pbuffers.begin(), below(int(pbuffers.size())));
+    static constexpr int buffers[] = {frontLeft, backLeft};
+    const char* function = "glXBindTexImageZOX";
+    switch (below(8)) {
+      case 0:
+      case 1:
+        return place->choose(below(6), below(7));
+      case 2:
+        function = "glXReleaseTexImageZOX";
+        [[fallthrough]];
+      case 3:
+      case 4:
+        procedure<TexImageFunction>(function)(program.display, place->pbuffer, one(buffers));
+        return;
+      case 5:
+        return glXSwapBuffers(program.display, glXGetCurrentDrawable());
+      case 6:
+        pbuffers.emplace(place, program.display, place->kind, pbufferSize, context);
+        pbuffers.erase(place);
+        return;
+      default:
+        glXMakeCurrent(program.display, place->pbuffer, place->context);
+    }
+  }
+
+  void draw() {
+    static constexpr GLbitfield cleared[] = {GL_COLOR_BUFFER_BIT, GL_DEPTH_BUFFER_BIT, GL_STENCIL_BUFFER_BIT,
+                                             GL_ACCUM_BUFFER_BIT};
+    static constexpr GLenum sums[] = {GL_ACCUM, GL_LOAD, GL_ADD, GL_MULT, GL_RETURN};
+    static constexpr GLenum primitives[] = {GL_QUADS, GL_LINES, GL_POINTS};
+    switch (below(4)) {
+      case 0:
+        return glClear(one(cleared) | one(cleared));
+      case 1:
+        return glAccum(one(sums), float(below(5)) * .5f - 1);
+      default:
+        glBegin(one(primitives));
+        for (const auto& [x, y] : {std::pair{0, 0}, {1, 0}, {1, 1}, {0, 1}}) {
+          glTexCoord2i(x, y);
+          glVertex2i(2 * x - 1, 2 * y - 1);
+        }
+        glEnd();
+    }
   }
 
   void changeImaging() {
@@ -138,6 +199,7 @@ struct Storm {
     glColorTable(GL_COLOR_TABLE, GL_RGBA, 1 << below(9), GL_RGBA, GL_FLOAT, weights.data());
     if (!below(3))
       glCopyConvolutionFilter2D(GL_CONVOLUTION_2D, GL_RGBA, below(300) - 30, below(300) - 30, below(12), below(12));
+    if (!below(3)) glCopyColorTable(GL_COLOR_TABLE, GL_RGBA, below(300) - 30, below(300) - 30, 1 << below(9));
   }
 
   void readImaging() {
@@ -148,20 +210,31 @@ struct Storm {
     glGetHistogram(GL_HISTOGRAM, below(2), image.format.format, image.type.type, roomFor(image).data());
   }
 
+  void changeCompressed(GLint level, int x, int y) const {
+    constexpr GLenum format = GL_COMPRESSED_RGB_S3TC_DXT1_EXT;
+    constexpr int width = 36, height = 20, bytes = width * height / 2;
+    if (x)
+      glCompressedTexSubImage2D(GL_TEXTURE_2D, level, x, y, width, height, format, bytes, noise.data());
+    else
+      glCompressedTexImage2D(GL_TEXTURE_2D, level, format, width, height, 0, bytes, noise.data());
+  }
+
   // Levels of one texture need not have one format.
   void changeTexture() {
     const GLenum target = GL_TEXTURE_2D;
     const GLint level = below(3), x = 4 * below(9), y = 4 * below(9);
     const Image image = anyImage();
     const GLint stored = image.format.format == GL_DEPTH_COMPONENT ? GL_DEPTH_COMPONENT : one(textureFormats);
-    switch (below(5)) {
+    switch (below(6)) {
       case 0:
+        return changeCompressed(level, x, y);
+      case 1:
         return glTexSubImage2D(target, level, x, y, image.width, image.height, image.format.format, image.type.type,
                                given(image).data());
-      case 1:
+      case 2:
         return glCopyTexImage2D(target, level, GLenum(stored), below(300) - 30, below(300) - 30, image.width,
                                 image.height, 0);
-      case 2:
+      case 3:
         return glCopyTexSubImage2D(target, level, x, y, below(300) - 30, below(300) - 30, image.width, image.height);
       default:
         glTexImage2D(target, level, stored, image.width, image.height, 0, image.format.format, image.type.type,
@@ -182,7 +255,7 @@ struct Storm {
     if (!below(3)) changeImaging();
     const Image image = anyImage();
     static constexpr GLenum copied[] = {GL_COLOR, GL_COLOR, GL_DEPTH, GL_STENCIL};
-    switch (below(8)) {
+    switch (below(10)) {
       case 0:
         return readTexture();
       case 1:
@@ -195,12 +268,16 @@ struct Storm {
                             image.type.type, roomFor(image).data());
       case 5:
         return glCopyPixels(below(300) - 30, below(300) - 30, image.width, image.height, one(copied));
+      case 6:
+      case 7:
+        return draw();
       default:
         glDrawPixels(image.width, image.height, image.format.format, image.type.type, given(image).data());
     }
   }
   // Now and then by way of a display list.
   void step() {
+    if (!below(4)) changeDrawable();
     const bool listed = !below(6);
     if (listed) glNewList(1, GL_COMPILE);
     call();
@@ -208,28 +285,43 @@ struct Storm {
   }
 };
 
-TEST(ImagingStorm, staysWithinItsMemory) {
-  const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
-  const Window window = program.createWindow(256, 256);
-  ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
-  if (!std::strstr(reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS)), "GL_ARB_imaging"))
-    GTEST_SKIP() << "no imaging subset";
+// Where the card lacks the imaging subset, its calls are errors.
+class PixelStorm : public testing::TestWithParam<const char*> {
+ protected:
+  PixelStorm() { setenv("lnx_SoftwareRendering", GetParam(), 1); }
+  ~PixelStorm() override { unsetenv("lnx_SoftwareRendering"); }
+};
+
+TEST_P(PixelStorm, staysWithinItsMemory) {
   unsigned seed = 1;
   int calls = 800;
   if (const char* chosen = std::getenv("PIXEL_STORM")) std::sscanf(chosen, "%u,%d", &seed, &calls);
   Storm storm{std::mt19937(seed)};
+  Display* const display = storm.program.display;
+  eachPbufferKind(
+      [&](PbufferKind kind) { storm.pbuffers.emplace_back(display, kind, Storm::pbufferSize, storm.context); });
+  for (const KindPbuffer& one : storm.pbuffers) ASSERT_TRUE(one.pbuffer && one.context);
+  ASSERT_TRUE(glXMakeCurrent(display, storm.window, storm.context));
   for (unsigned char& byte : storm.noise) byte = static_cast<unsigned char>(storm.chance());
   for (int i = 0; i < calls; ++i) storm.step();
-  while (glGetError()) {
-  }
 
   // What came last is still a driver that draws.
+  ASSERT_TRUE(glXMakeCurrent(display, storm.window, storm.context));
+  while (glGetError()) {
+  }
   for (const GLenum stage : {GL_SCISSOR_TEST, GL_COLOR_LOGIC_OP}) glDisable(stage);
   glDrawBuffer(GL_BACK);
   glClearColor(0, 1, 0, 1);
   glClear(GL_COLOR_BUFFER_BIT);
-  glFinish();
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+  ASSERT_TRUE(glXMakeCurrent(display, storm.window, storm.program.createContext()));  // it reads without transfer
+  GLubyte pixel[4] = {};
+  glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+  EXPECT_EQ(pixel[0], 0);
+  EXPECT_EQ(pixel[1], 255);
+  glXMakeCurrent(display, None, nullptr);
 }
+
+INSTANTIATE_TEST_SUITE_P(, PixelStorm, testing::Values("0", "1"));
 
 }  // namespace

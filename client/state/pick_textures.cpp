@@ -107,7 +107,8 @@ static void pickTexture(ContextRecord* ctx, TextureObject* texture, int unit) {
   const TexParameters& parameters = texture->parameters;
   const TextureLevel& base = texture->levels[parameters.clampedBaseLevel];
   const int largest = std::max({base.widthLog2, base.heightLog2, base.depthLog2});
-  texture->highestLevel = std::min(largest + parameters.clampedBaseLevel, parameters.maxLevel);
+  texture->highestLevel =
+      std::min({largest + parameters.clampedBaseLevel, parameters.maxLevel, texture->levelCount - 1});
   const GLenum format = texture->samplingFormat = sampledFormat(*texture);
   const TextureEnvProc environment = chooseEnvironment(ctx->attribs.texture.unit[unit].env.mode, format);
   ctx->procs.textureEnvironment[unit] = environment ? environment : nop;  // GL_DECAL is undefined for some formats

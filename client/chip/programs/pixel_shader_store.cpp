@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "client/chip/pixel_state.h"
 #include "client/chip/register_rows.h"
 #include "client/context/chip/pixel_shader_state.h"
 #include "client/context/context.h"
@@ -177,6 +178,8 @@ void __TavikActivateUSProgram(ContextRecord* ctx, CompiledPixelShader* shader) {
     shader->constantsCopied = true;
     shadow.hwDirty |= HW_PIXEL_CONSTANTS;
   }
+  // The shader before may have had constants of its own in their place.
+  if (other && shader->usedConstants & shader->skippedConstants) __TavikUpdateEnvColorState(ctx);
   if (other || !layout.output.routingLoaded) {
     OutputLayoutBlock& output = layout.output;
     shadow[REG_RASTER_COUNT] = output.countWord;

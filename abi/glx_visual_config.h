@@ -8,6 +8,7 @@ enum GlxVisualFlags : std::uint32_t {
   glxVisualFloat = 2,
   glxVisualPbuffer = 4,
   glxVisualMultisampled = 8,  // the sample count is in bits 4 to 7
+  glxVisualRefused = 0x100,   // set by the client driver in the GL library's list: it draws into no such window
 };
 constexpr int glxVisualSamplesShift = 4;
 

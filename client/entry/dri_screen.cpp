@@ -185,6 +185,7 @@ void* __driCreateScreen(Display* display, int number, DriScreenRecord* record, i
   ScreenPrivate* driver = screen->driverPrivate();
   std::uint32_t lastVisualId = 0;
   for (int i = 0; i < configCount; i++) {
+    if (!(configs[i].flags & glxVisualRgba) && !driver->drawsIndexes()) configs[i].flags |= glxVisualRefused;
     if (configs[i].visualId > lastVisualId) lastVisualId = configs[i].visualId;
     for (int j = 0; j < driver->visualCount; j++) {
       if (driver->visuals[j].visualId != configs[i].visualId) continue;

@@ -113,8 +113,7 @@ int tnxX11CreateBuffer(_XDisplay* display, DRIUtilScreen* util, DRIUtilDrawable*
   screen->frameBuffer = screen->util->frameBuffer;
   if (!screen->ddx->frontBuffer.handle) screen->maps[SCREEN_FRONT] = screen->frameBuffer;
   const bool rgba = modes->flags & glxVisualRgba;
-  AsicInfo asic;
-  if (!rgba && (!tnxX11GetAsicInfo(util, &asic) || !asic.workstation)) return 0;
+  if (!rgba && !screen->drawsIndexes()) return 0;
   if (!(rgba ? mapBuffers(screen, rgbaBuffers) : mapBuffers(screen, indexBuffers))) return 0;
   const SettledLock settled(screen);
   drawable->driver = tnxX11CreateDrawablePrivate(display, util, drawable, modes);

@@ -78,6 +78,8 @@ struct ScreenPrivate : DriverScreenHead {
   std::int32_t visualCount;
   vavedarivuv::VisualPrivate* visuals;
   std::uint32_t magic;
+
+  bool drawsIndexes() const { return asic.workstation; }  // into windows whose pixels are colour indexes
 };
 
 inline ScreenPrivate* DRIUtilScreen::driverPrivate() const { return static_cast<ScreenPrivate*>(driver); }

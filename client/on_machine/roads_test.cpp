@@ -728,6 +728,33 @@ const State states[] = {
        glScalef(0.5f, 0.5f, 1);
        triangle();
      }},
+    {"where fragments of wide, soft and dashed shapes lie, polygons between them",
+     [] {
+       constexpr std::string_view text =
+           "!!ARBfp1.0\nMUL result.color, fragment.position, {0.015625, 0.015625, 1, 1};\nEND\n";
+       useProgram(GL_FRAGMENT_PROGRAM_ARB, text);
+       glLineWidth(7);
+       glPointSize(7);
+       glLineStipple(3, 0x3F37);
+       static constexpr float strip[] = {-0.9f, 0, -0.3f, 0.2f, 0.3f, 0.05f, 0.9f, 0.25f};
+       glVertexPointer(2, GL_FLOAT, 0, strip);
+       glEnableClientState(GL_VERTEX_ARRAY);
+       softEdges();
+       for (int i = 0; i < 4; ++i) {
+         glLoadIdentity();
+         glTranslatef(0, float(i) * 0.45f - 0.9f, 0);
+         (i & 1 ? glEnable : glDisable)(GL_LINE_SMOOTH);
+         (i & 1 ? glEnable : glDisable)(GL_POINT_SMOOTH);
+         (i & 2 ? glEnable : glDisable)(GL_LINE_STIPPLE);
+         glDrawArrays(GL_LINE_STRIP, 0, 4);
+         glRectf(-0.2f, 0.25f, 0.2f, 0.4f);
+         glDrawArrays(GL_POINTS, 1, 3);
+         glPolygonMode(GL_FRONT_AND_BACK, i & 2 ? GL_LINE : GL_POINT);
+         glRectf(0.4f, 0.3f, 0.8f, 0.45f);
+         glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
+       }
+       glDisableClientState(GL_VERTEX_ARRAY);
+     }},
     {"a fragment program",
      [] {
        constexpr std::string_view text =

@@ -28,6 +28,32 @@ Coverage coverageOf(const ContextRecord* ctx) {
           .polygons = enabled[ENABLE_POLYGON_STIPPLE] && fills && ctx->misc.raster.stippleHasHoles};
 }
 
+PlaceRoad placeRoad(const ContextRecord* ctx, GLenum primitive) {
+  if (!fragmentsReadPosition(ctx)) return PlaceRoad::chip;
+  const Coverage coverage = coverageOf(ctx);
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  PlaceRoad road = PlaceRoad::chip;
+  if (primitive == GL_POINTS || (primitive >= GL_TRIANGLES && polygon.drawsAs(GL_POINT))) {
+    if (widePointsShowPosition(ctx)) road = PlaceRoad::quadrangles;
+    if (coverage.points) return PlaceRoad::processor;
+  }
+  if (primitive != GL_POINTS && (primitive < GL_TRIANGLES || polygon.drawsAs(GL_LINE))) {
+    if (wideLinesShowPosition(ctx)) road = coverage.lines() ? PlaceRoad::processor : PlaceRoad::quadrangles;
+    if (coverage.smoothLines) return PlaceRoad::processor;
+  }
+  return road;
+}
+
+void choosePrimitive(ContextRecord* ctx, GLenum primitive) {
+  GLenum& last = ctx->vertex.cache.primitive;
+  if (primitive == last || primitive > GL_POLYGON || ctx->dirty.inBeginEnd) return;
+  const PlaceRoad before = placeRoad(ctx, last);
+  last = primitive;
+  if (placeRoad(ctx, primitive) == before) return;
+  ctx->dirty.set(DIRTY_FULL_PICK);
+  markProcs(ctx);
+}
+
 bool pointsHaveAllSizes(const ContextRecord* ctx) {
   return coverageOf(ctx).points && pointSizesVary(ctx) && !drawsSamples(ctx);
 }

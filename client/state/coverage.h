@@ -23,6 +23,15 @@ enum class LineShape : std::uint8_t { aliased, smooth, sampled };
 LineShape lineShape(const ContextRecord* ctx);
 float sampledLineWidth(const ContextRecord* ctx);  // need not be whole pixels
 
+// Who draws points and lines whose fragments read their place in the window: across its points and lines the chip gives
+// all fragments the place of the middle. So the processor makes quadrangles of wide ones, which the chip draws, and
+// draws those by itself that need the texture of coverage. Other primitives keep to their road.
+enum class PlaceRoad : std::uint8_t { chip, quadrangles, processor };
+PlaceRoad placeRoad(const ContextRecord* ctx, GLenum primitive);
+// To be called before a draw looks whether validation is due, since its primitive may have another such road than the
+// last one's.
+void choosePrimitive(ContextRecord* ctx, GLenum primitive);
+
 // Does each smooth point bring a size of its own? Then their texture has a picture for each size. Code that gives the
 // chip such a size adds a pixel for the soft edge.
 bool pointsHaveAllSizes(const ContextRecord* ctx);

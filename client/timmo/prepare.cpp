@@ -3,11 +3,13 @@
 #include "client/context/chip/pixel_shader_state.h"
 #include "client/context/chip/primitives.h"
 #include "client/context/timmo/routines.h"
+#include "client/state/coverage.h"
 
 namespace {
 
 bool validationDue(ContextRecord* ctx, GLenum mode) {
   const TransformPath& path = ctx->chipContext.path;
+  choosePrimitive(ctx, mode);
   const auto emulation = static_cast<std::uint32_t>(__TavikTCLPrimEmulationMode(ctx, __TavikTCLprimToHwTable[mode]));
   return ctx->dirty.validateNeeded || emulation != path.emulationMode || path.route != ROUTE_STREAMS;
 }

@@ -3,6 +3,7 @@
 #include "client/chip/arrays/elements.h"
 #include "client/chip/arrays/vertex_route.h"
 #include "client/context/timmo/routines.h"
+#include "client/state/coverage.h"
 
 namespace {
 
@@ -18,6 +19,7 @@ template <class Entry>
 DispatchTable* enter(ContextRecord* ctx, GLenum mode, Entry DispatchTable::*slot, Entry self, bool canRecord,
                      bool canReplay) {
   if (!mayEnter(ctx) || mode > GL_POLYGON) return nullptr;
+  choosePrimitive(ctx, mode);
   TimmoState& timmo = *ctx->timmo;
   if (!(timmo.mode == TIMMO_REPLAY ? canReplay : canRecord)) return nullptr;
   for (int round = 0; round < 3 && ctx->dirty.validateNeeded; round++) {

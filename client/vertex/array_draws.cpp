@@ -15,6 +15,7 @@
 #include "client/context/vertex/weights.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex_programs/kept_variants.h"
+#include "client/state/coverage.h"
 #include "client/state/stages.h"
 #include "client/vertex/cached_arrays.h"
 #include "client/vertex/replay.h"
@@ -227,7 +228,8 @@ bool drawSharedElements(ContextRecord* ctx, GLenum mode, GLsizei count, const In
 bool refuse(GLenum error) { return __glSetError(error), false; }
 
 // True: validation was due, and the call goes to the routine that is in the table now.
-bool validateFirst(ContextRecord* ctx) {
+bool validateFirst(ContextRecord* ctx, GLenum mode) {
+  choosePrimitive(ctx, mode);
   if (!ctx->dirty.validateNeeded) return false;
   ctx->dirty.validateNeeded = 0;
   ctx->procs.validate(ctx);
@@ -304,7 +306,7 @@ void __glim_ArrayElement(GLint i) {
 void __glim_DrawArrays(GLenum mode, GLint first, GLsizei count) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
-  if (validateFirst(ctx)) {
+  if (validateFirst(ctx, mode)) {
     ctx->procs.applyColor(ctx);
     if (ctx->dispatch.currentDispatch->DrawArrays != __glim_DrawArrays)
       return ctx->dispatch.currentDispatch->DrawArrays(mode, first, count);
@@ -317,7 +319,7 @@ void __glim_DrawArrays(GLenum mode, GLint first, GLsizei count) {
 void __glim_DrawElements(GLenum mode, GLsizei count, GLenum type, const void* indices) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
-  if (validateFirst(ctx) && ctx->dispatch.currentDispatch->DrawElements != __glim_DrawElements)
+  if (validateFirst(ctx, mode) && ctx->dispatch.currentDispatch->DrawElements != __glim_DrawElements)
     return ctx->dispatch.currentDispatch->DrawElements(mode, count, type, indices);
   const BuffersInUse lock(ctx);
   if (!mayDraw(ctx, mode, count)) return;
@@ -367,14 +369,14 @@ void __glim_DrawElementArrayZOX(GLenum mode, GLsizei count) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
   if (!(ctx->vertex.arrays.enableMask >> ARRAY_ELEMENT & 1)) return __glSetError(GL_INVALID_OPERATION);
-  validateFirst(ctx);
+  validateFirst(ctx, mode);
   drawElementArray(ctx, mode, count);
 }
 
 void __glim_DrawRangeElementArrayZOX(GLenum mode, GLuint start, GLuint end, GLsizei count) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
-  validateFirst(ctx);
+  validateFirst(ctx, mode);
   if (!(ctx->vertex.arrays.enableMask >> ARRAY_ELEMENT & 1)) return __glim_DrawArrays(mode, 0, count);
   if (end < start) return __glSetError(GL_INVALID_VALUE);
   drawElementArray(ctx, mode, count);

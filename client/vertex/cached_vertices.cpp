@@ -10,6 +10,7 @@
 #include "client/context/timmo/hooks.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/programs/objects.h"
+#include "client/state/coverage.h"
 #include "client/state/second_validation.h"
 #include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
@@ -65,6 +66,7 @@ void begin(GLenum mode) {
   ContextRecord* ctx = currentContext();
   if (transform != Transform::programmed && ctx->path.bufferDataWritten) __glZOXSubmitBM(ctx);
   if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
+  choosePrimitive(ctx, mode);
   if (ctx->dirty.validateNeeded) {
     ctx->dirty.validateNeeded = 0;
     ctx->procs.validate(ctx);

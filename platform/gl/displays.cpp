@@ -86,7 +86,8 @@ ScreenRecord* startScreen(Display* display, int number) {
   // need.
   callBeforeClosing(display, closeDisplay);
 
-  for (const GlxVisualConfig& visual : screen.visuals) screen.configs.push_back({&visual, number, true});
+  for (const GlxVisualConfig& visual : screen.visuals)
+    if (!(visual.flags & glxVisualRefused)) screen.configs.push_back({&visual, number, true});
   if (!screen.driver.driverScreen) return &screen;
   const DriverScreenHead* head = static_cast<DriScreenHead*>(screen.driver.driverScreen)->driver;
   if (!head || head->hooks.version != pbufferHooksVersion) return &screen;

@@ -323,4 +323,16 @@ TEST(XPrograms, DrawWithGlAboveTheDesktop) {
   XCloseDisplay(display);
 }
 
+// On other boards GL draws into no window of numbered colours and is offered none. X programs keep the planes.
+TEST(XPrograms, AreOfferedOnlyPlanesThatGlDrawsInto) {
+  machine::Machine board({.card = "0x5A41", .driverOptions = {"OpenGLOverlay=on", "BufferTiling=off"}});
+  const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+  constexpr int noVisual = 1;
+  EXPECT_EQ(board.run({programs + "/mirvo-overlay"}), noVisual);
+  Display* display = XOpenDisplay(board.display().c_str());
+  XVisualInfo inPlanes{};
+  EXPECT_TRUE(XMatchVisualInfo(display, DefaultScreen(display), 8, PseudoColor, &inPlanes));
+  XCloseDisplay(display);
+}
+
 }  // namespace

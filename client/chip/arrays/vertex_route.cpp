@@ -7,11 +7,13 @@
 #include "client/context/chip/validation.h"
 #include "client/context/shaders/self_check.h"
 #include "client/context/timmo/timmo_state.h"
+#include "client/state/coverage.h"
 #include "client/state/second_validation.h"
 #include "client/state/stages.h"
 
 bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode) {
   TransformPath& path = ctx->chipContext.path;
+  choosePrimitive(ctx, mode);
   const bool changed = std::exchange(ctx->dirty.validateNeeded, 0);
   const auto emulation = static_cast<std::uint32_t>(__TavikTCLPrimEmulationMode(ctx, __TavikTCLprimToHwTable[mode]));
   const bool programmed = vertexStageProgrammed(ctx);

@@ -46,7 +46,12 @@ void releaseBuffer(ContextRecord* ctx) {
   commands.buffer = nullptr;
 }
 
-void markStart(CommandBuffer& commands) { commands.flushMark = commands.drawMark = commands.write; }
+// What is written from here on counts for the next submission.
+void markStart(ContextRecord* ctx) {
+  CommandBuffer& commands = ctx->chipContext.commands;
+  commands.flushMark = commands.drawMark = commands.write;
+  __glZOXTCLStartBufferSignalTIMMO(ctx, commands.write);
+}
 
 void startAnew(ContextRecord* ctx) {
   ctx->chipContext.commands.fresh = true;
@@ -223,7 +228,7 @@ void __glZOXInitIndirectBuffer(ContextRecord* ctx) {
     const std::ptrdiff_t left = commands.hardEnd - commands.write - kept;
     commands.room = static_cast<std::uint32_t>(2 * std::clamp<std::ptrdiff_t>(left, 0, most));
   }
-  markStart(commands);
+  markStart(ctx);
 }
 
 int __glZOXAllocBuffers(ContextRecord* ctx) {
@@ -238,7 +243,7 @@ int __glZOXAllocBuffers(ContextRecord* ctx) {
   if (!__glZOXNextBuffer(ctx)) return giveUp();
   commands.room = 0;
   callHook(ctx->chip.resetDoublePumpBuf, ctx);
-  markStart(commands);
+  markStart(ctx);
   if (ctx->chip.bufferAllocated) {
     ctx->chip.bufferAllocated(ctx);
     if (!commands.vertices.buffer) return giveUp();
@@ -277,7 +282,6 @@ void __glZOXSubmitBM(ContextRecord* ctx) {
     callHook(ctx->chip.resetDoublePumpBuf, ctx);
     startAnew(ctx);
     __glZOXInitIndirectBuffer(ctx);
-    __glZOXTCLStartBufferSignalTIMMO(ctx, commands.write);
   }
   if (__glDevice->options & DEVICE_NO_STAGING || !ctx->entry.staging.first) return;
   Stamp completed;

@@ -49,8 +49,11 @@ const TextureLevel& baseLevel(const TextureObject* texture) {
   return texture->faces[texture->faceCount > 1 ? 1 : 0][texture->parameters.clampedBaseLevel];
 }
 
+// The images of other levels may call for more than the base level does.
 int levelsNeeded(const TextureObject* texture) {
-  const int last = std::min(texture->levelCount - 1, texture->parameters.maxLevel);
+  const TextureLevel& base = baseLevel(texture);
+  const int smallest = texture->parameters.baseLevel + std::max({base.widthLog2, base.heightLog2, base.depthLog2});
+  const int last = std::min({texture->levelCount - 1, texture->parameters.maxLevel, smallest});
   return std::max(last - texture->parameters.baseLevel + 1, 0);
 }
 

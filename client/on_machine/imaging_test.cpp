@@ -118,4 +118,30 @@ TEST_F(Imaging, GoesWithCopiesToo) {
   EXPECT_EQ(wrong, 0);
 }
 
+// The copy's shader has constants in the same places.
+TEST_F(Imaging, LeavesTheColorsOfTextureEnvironments) {
+  const std::vector<GLubyte> white(4 * 4 * 4, 255);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, white.data());
+  const float color[] = {0, 1, 0, 0};
+  glTexEnvfv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, color);
+  glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_BLEND);
+  for (const bool copies : {false, true}) {
+    if (copies) {
+      glClearColor(1, 1, 1, 1);
+      glClear(GL_COLOR_BUFFER_BIT);
+      glMatrixMode(GL_COLOR);
+      glScalef(1, 1, .5f);
+      glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, 4, 4);
+      glLoadIdentity();
+    }
+    glEnable(GL_TEXTURE_2D);
+    glRectf(-1, -1, 1, 1);
+    GLubyte pixel[4];
+    glReadPixels(30, 30, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+    EXPECT_EQ(pixel[0], 0) << copies;
+    EXPECT_EQ(pixel[1], 255) << copies;
+  }
+}
+
 }  // namespace

@@ -7,6 +7,7 @@
 
 #include "client/context/chip/pixel_shader_state.h"
 #include "client/context/context.h"
+#include "client/context/entry/locks.h"
 #include "client/state/kept_copies.h"
 
 namespace {
@@ -107,7 +108,11 @@ void validateAgain(ContextRecord* ctx, GLenum mode, PreparePrimitive prepare) {
   thread_local std::uint32_t draws = 0;
   const bool looksAtThis = (++draws * 0x9E3779B9u) >> 29 == 0;  // in no step with what repeats
   // Others may change shared objects between the two.
-  if (!looksAtThis || ctx->misc.sharing || ctx->dirty.validateNeeded) return;
+  if (!looksAtThis || ctx->misc.sharing) return;
+  // A draw that changes no state goes by the window's size at the last lock. The second validation would take in a new
+  // one, so that is done before.
+  followWindow(ctx);
+  if (ctx->dirty.validateNeeded) return;
   prepare(ctx, mode);
   const Derived before(ctx);
   __glMarkAllStateDirty(ctx);

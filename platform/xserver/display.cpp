@@ -3,8 +3,11 @@
 #include <dlfcn.h>
 
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
 
+#include "abi/hw_caps.h"
+#include "client/entry/kernel_interface.h"
 #include "platform/driver_host/driver_regions.h"
 #include "platform/mainboard/timings.h"
 #include "platform/xserver/connection.h"
@@ -83,6 +86,24 @@ void nameWrongOptions() {
             hasOwnDriver ? "" : " on this card; --card 0x5A41 has the display driver's options");
 }
 
+bool isOn(const char* name) {
+  const XOption* option = driverScreen().options;
+  while (option && option->name && std::strcmp(option->name, name)) option++;
+  return option && option->name && option->found && option->value.boolean;
+}
+
+// The driver takes these options, but what they promise to OpenGL depends on the kernel module.
+void nameMissingCapabilities() {
+  HwCapsRecord card;
+  if (tarnex_QueryHwCaps(display()->dri.device, &card)) return;
+  constexpr std::pair<const char*, std::uint32_t> needs[] = {{"Stereo", hwCapsStereoOutput},
+                                                             {"OpenGLOverlay", hwCapsWorkstation}};
+  for (const auto& [name, capability] : needs)
+    if (!(card.dwCaps & capability) && isOn(name))
+      fprintf(stderr, "--driver-option %s=on: OpenGL gets no such windows without --options caps=%u\n", name,
+              capability);
+}
+
 std::string nameOf(int width, int height) { return std::to_string(width) + "x" + std::to_string(height); }
 
 // Empty: the driver has brought the screen up. This machine is there for programs that draw with OpenGL, so it does
@@ -136,6 +157,7 @@ void startDisplay(int width, int height, const DriverOptions& options) {
   if (!failure.empty()) throw std::runtime_error(causeOf(failure, width, height, options));
   if (made != asked) fprintf(stderr, "--size %s: with these driver options it is %s\n", asked.c_str(), made.c_str());
   nameWrongOptions();
+  nameMissingCapabilities();
   constexpr int show = 1;
   if (runningScreen().SaveScreen) runningScreen().SaveScreen(&runningScreen(), show);
   takeScreen();

@@ -62,7 +62,7 @@ void setOutputFormats(ContextRecord* ctx) {
   if (extra == ctx->chipContext.extraTargets) return;
   ctx->chipContext.extraTargets = extra;
   DirtyAllPixelShaders(ctx);
-  __TavikLoadCurrentPixelShader(ctx);
+  ctx->groups.queue(groupNumber(DIRTY_FRAGMENT_PROGRAM));
 }
 
 void setDepthRegisters(ContextRecord* ctx, const DrawBuf* buffer) {

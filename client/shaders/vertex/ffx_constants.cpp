@@ -81,7 +81,7 @@ bool ofMaterial(const FfxState& state, std::uint32_t face, FfxProperty property)
 // The product with the material in one constant where the material is one; else, on some face, the light's colour.
 void addLightColor(const ContextRecord* ctx, SlotWriter& slots, std::uint32_t light, FfxProperty property,
                    std::uint32_t productKind, std::uint32_t colorKind) {
-  const bool constants = ctx->chipContext.path.route != ROUTE_INLINE;
+  const bool constants = ctx->chipContext.path.vertexFeed != FEED_INLINE;
   bool complete = true;
   for (std::uint32_t face = 0; face < (ctx->attribs.lighting.twoSide ? 2u : 1u); ++face) {
     if (constants && ofMaterial(ctx->vertexPrograms.ffx, face, property))
@@ -117,7 +117,7 @@ void addLighting(const ContextRecord* ctx, SlotWriter& slots) {
     addLight(ctx, slots, light);
     summed |= state.lights[light].ambient == FFX_SUMMED;
   }
-  if (ctx->chipContext.path.route != ROUTE_INLINE) {
+  if (ctx->chipContext.path.vertexFeed != FEED_INLINE) {
     for (std::uint32_t face = 0; face < (ctx->attribs.lighting.twoSide ? 2u : 1u); ++face) {
       const bool emission = ofMaterial(state, face, FFX_EMISSION), ambient = ofMaterial(state, face, FFX_AMBIENT);
       if (emission) slots.add(FFX_K_EMISSION, face);

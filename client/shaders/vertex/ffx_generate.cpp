@@ -23,7 +23,7 @@ PositionCopy positionCopy(const ContextRecord* ctx) {
 void takeInputs(FfxProgram* program) {
   const ContextRecord* ctx = program->context;
   const StreamControlList& streams = ctx->chipContext.streams;
-  const bool arrays = ctx->chipContext.path.route != ROUTE_INLINE;
+  const bool arrays = ctx->chipContext.path.vertexFeed != FEED_INLINE;
   std::copy_n(arrays ? streams.arrayStreamOf : streams.streamOf, FFX_INPUTS, program->inputs);
   // An inline vertex has the fog coordinate and the shininess of both sides in one vector: y, z and w.
   std::int32_t& fog = program->inputs[FFX_IN_FOG];
@@ -111,7 +111,7 @@ extern "C" {
 int __ZOXTCLFFXInitDerivedState(ContextRecord* ctx) {
   FfxState& state = ctx->vertexPrograms.ffx;
   const EnableFlags& flags = ctx->attribs.enables.flags;
-  const bool lighting = flags[ENABLE_LIGHTING], arrays = ctx->chipContext.path.route != ROUTE_INLINE;
+  const bool lighting = flags[ENABLE_LIGHTING], arrays = ctx->chipContext.path.vertexFeed != FEED_INLINE;
   const std::uint32_t lights = lighting ? ctx->attribs.enables.lightEnables : 0;
   // Inline vertices carry the whole material as inputs.
   for (std::uint32_t face = 0; face < 2; ++face) {

@@ -37,7 +37,7 @@ bool ffxTexgenNeedsNormal(const ContextRecord* ctx) {
 void ffxCompleteKey(ContextRecord* ctx) {
   FfxProgramKey& key = ctx->vertexPrograms.ffxKey;
   const ChipContext& chip = ctx->chipContext;
-  const bool arrays = chip.path.route != ROUTE_INLINE;
+  const bool arrays = chip.path.vertexFeed != FEED_INLINE;
   const std::int32_t* inputs = arrays ? chip.streams.arrayStreamOf : chip.streams.streamOf;
   const std::uint32_t colors = chip.shadow[REG_VERTEX_OUTPUT_0], sets = chip.shadow[REG_VERTEX_OUTPUT_1];
   const VaryingRouting routing = varyingRouting(ctx);

@@ -9,6 +9,7 @@
 #include "client/context/chip/validation.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/shaders/ffx_state.h"
+#include "client/context/shaders/pixel_shader.h"
 #include "client/entry/managed_surface.h"
 #include "client/entry/texture_limits.h"
 #include "client/shaders/vertex/ffx_derived.h"
@@ -55,11 +56,7 @@ void markChangedGroup(ContextRecord* ctx, DirtyA group) {
 
 // --- Matrices ---
 
-void multiplyMatrices(ContextRecord* ctx) {
-  multiplyModelviews(ctx);
-  const TransformState& transform = ctx->vertex.transform;
-  setFfxBit(ctx->vertexPrograms.ffxKey.flags[0], FFX_MVP_IDENTITY, transform.modelview[0]->mvp.type == MATRIX_IDENTITY);
-}
+void multiplyMatrices(ContextRecord* ctx) { multiplyModelviews(ctx); }
 
 void markClipPlanes(ContextRecord* ctx) {
   ctx->dirty.dirtyClipPlanes = CLIP_PLANES_ALL;
@@ -131,7 +128,6 @@ bool switchCurvedSurfaces(ContextRecord* ctx) {
   if (on) __glZOXTCLInitHosVertexCache(ctx);
   on &= ctx->chipContext.gathered && ctx->chipContext.gathered->patch;
   path.pnTessellation = on;
-  setFfxBit(ctx->vertexPrograms.ffxKey.flags[3], FFX_PN_TRIANGLES, on);
   if (on == path.vertexCacheMode) return false;
   path.vertexCacheMode = on;
   ctx->chip.pickProcTable = on ? __TavikTCLPickProcTableForVcache : __TavikTCLPickProcTable;
@@ -147,11 +143,6 @@ bool switchCurvedSurfaces(ContextRecord* ctx) {
 void pickFogProc(ContextRecord* ctx) {
   ctx->chip.writeFogCoord =
       ctx->chipContext.path.gathersVertices() ? __TavikTCLVcacheStoreFogCoord : __TavikTCLWriteFogCoord;
-}
-
-void updateKeys(ContextRecord* ctx) {
-  if (ctx->dirty.dirtyA & DIRTY_FOG) __ZOXTCLFFXValidateffxKeyFog(ctx);
-  if (ctx->dirty.dirtyA & DIRTY_VERTEX_BLEND) __ZOXTCLFFXValidateffxKeyVertexBlending(ctx);
 }
 
 // --- Textures ---
@@ -199,7 +190,6 @@ Result loadTextures(ContextRecord* ctx) {
 
 // __glZOXValidate goes on with the software transform, and asks at each later validation whether the chip can again.
 void leavePath(ContextRecord* ctx) {
-  updateKeys(ctx);
   clearMasks(ctx);
   ctx->dispatch.immediateDispatch.pickState = 1;
   __TavikTCLResetProcTable(ctx);
@@ -250,8 +240,8 @@ void passFull(ContextRecord* ctx) {
   leaveColorsUnclamped(ctx);
   followColorMaterial(ctx);
   pickArrays(ctx);
-  updateKeys(ctx);
   runGroups(ctx);
+  followFixedFragments(ctx);
   if (!ctx->options.ilVertexShader || formatWaits(ctx)) updateFormat(ctx);
   emit(ctx, true);
   clearChanges(ctx);
@@ -280,6 +270,7 @@ void deriveLighting(ContextRecord* ctx) {
 // Only arrays or images have changed. Groups still run, because uniforms queue their constants without dirty bits.
 Result sendQueued(ContextRecord* ctx) {
   runGroups(ctx);
+  followFixedFragments(ctx);
   emit(ctx, true);
   return Result::done;
 }
@@ -301,7 +292,6 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   }
   if (dirty.dirtyA & DIRTY_LIGHTING) deriveLighting(ctx);
   if (dirty.dirtyA & (DIRTY_LIGHTING | DIRTY_TEXGEN)) markChangedGroup(ctx, DIRTY_LIGHTING);
-  if (dirty.dirtyA & DIRTY_FOG) __ZOXTCLFFXValidateffxKeyFog(ctx);
   if (dirty.dirtyB & DIRTY_TEXTURE_IMAGE) {
     if (!loadTextureImages(ctx)) return Result::again;
     dirty.dirtyB &= ~DIRTY_TEXTURE_IMAGE;
@@ -310,11 +300,11 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   deferChanges(ctx);
   if (dirty.dirtyA & DIRTY_TEXTURE && loadTextures(ctx) == Result::again) return Result::again;
   runGroups(ctx);
+  followFixedFragments(ctx);
   constexpr std::uint32_t formatReasons = DIRTY_POINT | DIRTY_LIGHTING | DIRTY_FOG | DIRTY_VERTEX_BLEND |
                                           DIRTY_FRAGMENT_PROGRAM | DIRTY_TEXGEN | DIRTY_PN_TRIANGLES;
   const bool reason = dirty.dirtyA & formatReasons || path.formatChanged || dirty.dirtyTextureUnits;
   if (ctx->options.ilVertexShader ? formatWaits(ctx) : reason) updateFormat(ctx);
-  if (dirty.dirtyA & DIRTY_VERTEX_BLEND) __ZOXTCLFFXValidateffxKeyVertexBlending(ctx);
   emit(ctx, true);
   clearChanges(ctx);
   return Result::done;

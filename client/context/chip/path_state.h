@@ -16,7 +16,7 @@ struct TransformPath {
   bool active;  // the chip transforms, and its entry points are in the dispatch table
 
   // Of the last primitive. A change of either needs another fixed-function program.
-  std::uint32_t vertexFeed;   // VertexFeed
+  std::uint32_t vertexFeed;     // VertexFeed
   std::uint32_t emulationMode;  // 0 none, 1 stipple or smooth lines, 2 points
 
   bool vertexCacheMode;  // curved surfaces are on: vertices are gathered and drawn at glEnd

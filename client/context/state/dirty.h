@@ -124,8 +124,9 @@ enum : std::uint32_t {
   MATRIX_PROJECTION = 0x20000,
   MATRIX_COLOR = 0x40000,
 
-  VERTEX_PROGRAM_CONSTANTS = 0x1,  // dirtyVertexProgramParts; the other two bits go with every change of program
+  VERTEX_PROGRAM_CONSTANTS = 0x1,  // dirtyVertexProgramParts
   VERTEX_PROGRAM_BINDING = 0x2,
+  VERTEX_PROGRAM_ITSELF = 0xC,
   VERTEX_PROGRAM_ALL = 0xF,
 
   FRAGMENT_PROGRAM_ITSELF = 0x1,  // dirtyFragmentProgramParts

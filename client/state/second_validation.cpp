@@ -7,6 +7,7 @@
 
 #include "client/context/chip/pixel_shader_state.h"
 #include "client/context/context.h"
+#include "client/state/kept_copies.h"
 
 namespace {
 
@@ -102,6 +103,7 @@ std::string groupsBehind(const Difference& found, ContextRecord* ctx, const Deri
 }  // namespace
 
 void validateAgain(ContextRecord* ctx, GLenum mode, PreparePrimitive prepare) {
+  checkKeptCopies(ctx);
   thread_local std::uint32_t draws = 0;
   const bool looksAtThis = (++draws * 0x9E3779B9u) >> 29 == 0;  // in no step with what repeats
   // Others may change shared objects between the two.

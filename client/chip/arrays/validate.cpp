@@ -56,8 +56,6 @@ void markChangedGroup(ContextRecord* ctx, DirtyA group) {
 
 // --- Matrices ---
 
-void multiplyMatrices(ContextRecord* ctx) { multiplyModelviews(ctx); }
-
 void markClipPlanes(ContextRecord* ctx) {
   ctx->dirty.dirtyClipPlanes = CLIP_PLANES_ALL;
   queueGroup(ctx, DIRTY_CLIP_PLANES);
@@ -338,7 +336,7 @@ void changeVertexProcessing(ContextRecord* ctx) {
 
 Result validateOnce(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
-  if (dirty.dirtyMatrix & (MATRIX_MODELVIEW | MATRIX_PROJECTION)) multiplyMatrices(ctx);
+  if (dirty.dirtyMatrix & (MATRIX_MODELVIEW | MATRIX_PROJECTION)) multiplyModelviews(ctx);
   if (!dirty.stateChanged && !(dirty.dirtyB & DIRTY_FULL_PICK)) {
     deferChanges(ctx);
     runGroups(ctx);
@@ -380,7 +378,7 @@ bool changesLittle(const ContextRecord* ctx) {
 
 void passLittle(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
-  if (dirty.dirtyMatrix) multiplyMatrices(ctx);
+  if (dirty.dirtyMatrix) multiplyModelviews(ctx);
   if (dirty.dirtyA & DIRTY_TRANSFORM) markProgramMatrices(ctx);
   if (dirty.dirtyA & DIRTY_VERTEX_ARRAYS) pickArrays(ctx);
   dirty.dirtyA &= ~DIRTY_VERTEX_ARRAYS;

@@ -1,13 +1,10 @@
-// Fog as a factor of each vertex or of each fragment, the colours of texture environments, and what the software
-// transform's lighting asks of the pixel shader.
+// Fog as a factor of each vertex or of each fragment.
 #include <algorithm>
 #include <bit>
 #include <utility>
 
 #include "client/chip/pixel_state.h"
 #include "client/context/context.h"
-#include "client/context/shaders/pixel_shader.h"
-#include "client/shaders/fragment/constants.h"
 #include "client/state/fog_factor.h"
 
 namespace {
@@ -56,24 +53,6 @@ void __TavikUpdateFogState(ContextRecord* ctx) {
       shadow.change(REG_FOG_COLOR + 4 * i, 0x3FF, color << 2 | color >> 6);
     }
   }
-  __TavikLoadCurrentPixelShader(ctx);
-}
-
-void __TavikUpdateLightingState(ContextRecord* ctx) { __TavikLoadCurrentPixelShader(ctx); }
-
-void __TavikUpdateEnvColorState(ContextRecord* ctx) {
-  ChipContext& chip = ctx->chipContext;
-  // A program has its constants there.
-  if (fragmentStageProgrammed(ctx)) return;
-  // All of them: a unit that comes into use later finds its colour here.
-  const int units = std::min(ctx->limits.textureUnits, 8);
-  for (int unit = 0; unit < units; unit++) {
-    const float* color = ctx->attribs.texture.unit[unit].env.color;
-    std::uint32_t* words = &chip.shadow[REG_CONSTANT_COLORS + 16 * static_cast<std::uint32_t>(unit)];
-    for (int i = 0; i < 4; i++)
-      words[i] = chip.flags & CHIP_QUISK ? std::bit_cast<std::uint32_t>(color[i])
-                                         : FloatToS16E7(std::bit_cast<std::uint32_t>(color[i]));
-  }
-  chip.shadow.hwDirty |= HW_CONSTANT_COLORS;
+  ctx->groups.queue(groupNumber(DIRTY_FRAGMENT_PROGRAM));
 }
 }

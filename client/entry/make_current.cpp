@@ -75,6 +75,7 @@ void __glZOXInitProcTable(ContextRecord* ctx) {
   procs.evalCoord2 = __glDoEvalCoord2;
   procs.rect = __glRect;
   procs.validate = __glZOXValidate;
+  ctx->chipContext.path.active = false;
   // The chip's set-up has put its own entry points there, and validation may decide against them.
   *ctx->dispatch.baseDispatch = __glImmedState;
   ctx->dispatch.baseDispatch->pickState = 4;

@@ -5,7 +5,7 @@
 #include <bit>
 #include <utility>
 
-#include "client/chip/arrays/vertex_route.h"
+#include "client/chip/arrays/vertex_feed.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/register_fields.h"
@@ -182,7 +182,7 @@ class Points {
 
 void drawBits(ContextRecord* ctx, const BitmapRequest& request, const Bits& bits) {
   __TavikAbortZFillPassBatching(ctx);
-  loadRoute(ctx, ROUTE_INLINE);
+  loadVertexFeed(ctx, FEED_INLINE);
   prepareEmulation(ctx, GL_POINTS);
   const auto& clip = ctx->vertex.transform.clipBox;
   const float* position = ctx->attribs.current.rasterPosition.window;

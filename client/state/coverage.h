@@ -1,5 +1,5 @@
 // Which primitives cover their pixels in part: by soft edges, or by the holes of a pattern. The chip draws them through
-// a texture of coverage (chip/programs/aa_stipple.h); where that finds no room the processor draws (roads.h).
+// a texture of coverage (chip/programs/aa_stipple.h); where that finds no room the processor draws (fallbacks.h).
 #pragma once
 
 #include <cstdint>

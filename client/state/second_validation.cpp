@@ -88,16 +88,16 @@ void validate(ContextRecord* ctx, GLenum mode, PreparePrimitive prepare) {
 std::string groupsBehind(const Difference& found, ContextRecord* ctx, const Derived& before, GLenum mode,
                          PreparePrimitive prepare) {
   std::string names;
-  const auto look = [&](const char* name, auto group) {
+  for (const StateGroup& group : stateGroups) {
     std::memcpy(ctx->chipContext.shadow.image, before.registers.image, sizeof before.registers.image);
-    queueGroup(ctx, group);
+    if (group.a)
+      queueGroup(ctx, DirtyA{group.a});
+    else
+      queueGroup(ctx, DirtyB{group.b});
     markChanged(ctx);
     validate(ctx, mode, prepare);
-    if (difference(before, Derived(ctx)) == found) names += std::string(" ") + name;
-  };
-#define GROUP(number, mask, bit, name) look(#name, DIRTY_##name);
-  STATE_GROUPS(GROUP)
-#undef GROUP
+    if (difference(before, Derived(ctx)) == found) names += (names.empty() ? " " : ", ") + std::string(group.name);
+  }
   return names.empty() ? " several together" : names;
 }
 

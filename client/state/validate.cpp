@@ -1,6 +1,9 @@
-// Before anything is drawn, what the setters have marked is brought to the chip or to the software pipeline.
+// Before anything is drawn, what the setters have marked is brought to the chip or to the software pipeline. Here are
+// the beginning, which decides whether the chip transforms, and the passes for the software transform. Those for the
+// chip's vertex engine are in chip/arrays/validate.cpp.
 #include <algorithm>
 
+#include "client/context/chip/validation.h"
 #include "client/context/context.h"
 #include "client/context/entry/locks.h"
 #include "client/context/shaders/fragment_translation.h"
@@ -31,23 +34,22 @@ static void installDispatch(ContextRecord* ctx) {
   if (!ctx->lists.compiling) __glSetCurrentDispatch(ctx, ctx->dispatch.baseDispatch);
 }
 
-// The chip takes over the vertices: its own validate procedure goes on from here.
-static bool moveToTransformPath(ContextRecord* ctx) {
+// Nothing happens where the chip cannot transform what the present state draws.
+static void enterTransformPath(ContextRecord* ctx) {
   if (!ctx->options.hardwareTransform || ctx->path.transformRefused || !ctx->chip.puntTCL || !ctx->chip.pickProcTable) {
     ctx->path.softwareTransform = true;
-    return false;
+    return;
   }
+  ctx->vertexPrograms.ffx.tooLong = false;  // the changed state may need a shorter program
   // puntTCL looks at the textures in use, so the changed units have to know theirs first.
   for (int unit = 0; unit < ctx->limits.textureSlots; unit++)
     if (ctx->dirty.dirtyTextureUnits >> unit & 1) __glGenericPickTextureUnitEnables(ctx, unit);
-  if (ctx->chip.puntTCL(ctx)) return false;
+  if (ctx->chip.puntTCL(ctx)) return;
 
   ctx->dispatch.baseDispatch->pickState = 4;
   clearMasks(ctx);
   ctx->chip.pickProcTable(ctx);
   __glZOXDirtyAllHWState(ctx);
-  ctx->procs.validate(ctx);
-  return true;
 }
 
 // False: nothing but matrices had changed, and validation is over.
@@ -213,16 +215,10 @@ static void runFullPass(ContextRecord* ctx) {
   finishPass(ctx);
 }
 
-extern "C" {
-
-void __glZOXValidate(ContextRecord* ctx) {
-  const SharedObjects shared(ctx);  // what is chosen and written here must not change meanwhile
-  finishPendingTextures(ctx);
+// The processor transforms. The chip draws, or the processor does that too.
+static void validateSoftwareTransform(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
   const bool programInUse = ctx->glsl.currentProgram;
-  __glZOXValidateDelayedEnables(ctx);
-  refreshProgramInUse(ctx);
-  if (moveToTransformPath(ctx)) return;
   if (!validateMatrices(ctx)) return;
 
   if (dirty.dirtyA & DIRTY_FRAGMENT_PROGRAM) {
@@ -251,7 +247,7 @@ void __glZOXValidate(ContextRecord* ctx) {
     if (!cheap)
       runFullPass(ctx);
     else if (!runCheapPass(ctx))
-      return __glZOXValidate(ctx);
+      return __glZOXValidate(ctx);  // from the beginning: a texture has come to the chip or left it
   }
   // Programs get the current colours as they were set, fixed functions may get them clamped. Applied here and not in
   // the draw, because glClear validates too and the next draw then finds nothing changed.
@@ -260,6 +256,20 @@ void __glZOXValidate(ContextRecord* ctx) {
     ctx->procs.applySecondary(ctx);
   }
   validateAgainForProgram(ctx, programInUse);
+}
+
+extern "C" {
+
+void __glZOXValidate(ContextRecord* ctx) {
+  const SharedObjects shared(ctx);  // what is chosen and written here must not change meanwhile
+  finishPendingTextures(ctx);
+  const TransformPath& path = ctx->chipContext.path;
+  if (path.active && !ctx->chipContext.commands.buffer) __glZOXSubmitBM(ctx);
+  __glZOXValidateDelayedEnables(ctx);
+  refreshProgramInUse(ctx);
+  if (!path.active) enterTransformPath(ctx);
+  if (path.active) validateTransformPath(ctx);  // which may leave the path again
+  if (!path.active) validateSoftwareTransform(ctx);
 }
 
 void __glZOXValidateDelayedEnables(ContextRecord* ctx) {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -157,7 +158,7 @@ TEST_F(Validation, aMissingTextureForcesTheFullPick) {
   EXPECT_EQ(ctx->texture.unit[0].current, &texture);
 }
 
-// The chip's vertex engine takes over in the middle of validation and finds everything marked.
+// The chip's vertex engine takes over in the middle of validation, with everything marked.
 TEST_F(Validation, movesToTheTransformPath) {
   ctx->options.hardwareTransform = true;
   static bool refuses;
@@ -165,20 +166,20 @@ TEST_F(Validation, movesToTheTransformPath) {
   ctx->chip.puntTCL = [](ContextRecord*) -> int { return refuses; };
   ctx->chip.pickProcTable = [](ContextRecord* ctx) {
     EXPECT_EQ(ctx->dispatch.baseDispatch->pickState, 4u);
-    ctx->procs.validate = [](ContextRecord* ctx) {
-      calls.push_back("chip");
-      lastStateSeen = ctx->dirty.dirtyA;
-    };
+    calls.push_back("chip");
   };
   markGroup(ctx.get(), DIRTY_LINE);
   validate();
+  EXPECT_NE(calls.front(), "chip");
   EXPECT_EQ(calls.back(), "line");
 
   refuses = false;
   markGroup(ctx.get(), DIRTY_LINE);
   validate();
-  EXPECT_EQ(calls, Calls{"chip"});
-  EXPECT_EQ(lastStateSeen & (DIRTY_LINE | DIRTY_FOG | DIRTY_TRANSFORM), DIRTY_LINE | DIRTY_FOG | DIRTY_TRANSFORM);
+  EXPECT_EQ(calls.front(), "chip");
+  // This one leaves the path inactive, so the groups run for the software transform: all of them.
+  for (const char* group : {line, fog, polygon, depth}) EXPECT_NE(std::ranges::find(calls, group), calls.end());
+  __glFreeLUTCache(ctx.get());
 }
 
 TEST_F(Validation, aProgramCompiledOnTheWayValidatesTwice) {

@@ -5,9 +5,17 @@
 #include "client/entry/managed_surface.h"
 
 void runGroups(ContextRecord* ctx) {
-  // The routines may queue more.
-  for (std::uint32_t i = 0; i < ctx->groups.pendingCount; i++) ctx->groups.pending[i](ctx);
-  ctx->groups.clear();
+  StateGroupUpdateList& groups = ctx->groups;
+  const ContextProc loadFragmentProgram = groups.groupUpdate[groupNumber(DIRTY_FRAGMENT_PROGRAM)];
+  bool last = false;
+  for (std::uint32_t i = 0; i < groups.pendingCount; i++) {  // the routines may queue more
+    if (groups.pending[i] == loadFragmentProgram)
+      last = true;  // it follows from what all others settle
+    else
+      groups.pending[i](ctx);
+  }
+  if (last) loadFragmentProgram(ctx);
+  groups.clear();
 }
 
 void clearMasks(ContextRecord* ctx) {

@@ -3,7 +3,7 @@
 #include <cstring>
 #include <utility>
 
-#include "client/chip/arrays/vertex_route.h"
+#include "client/chip/arrays/vertex_feed.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/primitives.h"
 #include "client/context/entry/device.h"

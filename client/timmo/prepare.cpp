@@ -1,5 +1,5 @@
 // What glBegin and the draws have in common, whether they are recorded or replayed.
-#include "client/chip/arrays/vertex_route.h"
+#include "client/chip/arrays/vertex_feed.h"
 #include "client/context/chip/pixel_shader_state.h"
 #include "client/context/chip/primitives.h"
 #include "client/context/timmo/routines.h"
@@ -11,7 +11,7 @@ bool validationDue(ContextRecord* ctx, GLenum mode) {
   const TransformPath& path = ctx->chipContext.path;
   choosePrimitive(ctx, mode);
   const auto emulation = static_cast<std::uint32_t>(__TavikTCLPrimEmulationMode(ctx, __TavikTCLprimToHwTable[mode]));
-  return ctx->dirty.validateNeeded || emulation != path.emulationMode || path.route != ROUTE_STREAMS;
+  return ctx->dirty.validateNeeded || emulation != path.emulationMode || path.vertexFeed != FEED_STREAMS;
 }
 
 bool emulationReady(const ContextRecord* ctx, GLenum mode) {
@@ -23,10 +23,11 @@ bool emulationReady(const ContextRecord* ctx, GLenum mode) {
 
 bool prepareRecorded(ContextRecord* ctx, GLenum mode) {
   TimmoState& timmo = *ctx->timmo;
-  for (int round = 0; round < 3 && validationDue(ctx, mode); round++) {
-    __TavikTCLSendTIMMOBuffer(ctx);
-    validateForRoute(ctx, ROUTE_STREAMS, mode);
-  }
+  const auto feed = [ctx] {
+    __TavikTCLSendTIMMOBuffer(ctx);  // ahead of the state that validation writes
+    return FEED_STREAMS;
+  };
+  if (validationDue(ctx, mode)) validateDraw(ctx, mode, feed, [] { return true; });
   if (!timmo.stateAllows || !timmo.inputs.count) {
     __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND);
     return false;
@@ -34,7 +35,7 @@ bool prepareRecorded(ContextRecord* ctx, GLenum mode) {
   const ChipContext& chip = ctx->chipContext;
   if (chip.vertexUnitCountAlt && chip.path.inlineControl) {
     __TavikTCLSendTIMMOBuffer(ctx);
-    loadRouteControl(ctx, ROUTE_STREAMS);
+    loadFeedControl(ctx, FEED_STREAMS);
   }
   const bool ready = timmo.mode == TIMMO_REPLAY ? !__TavikTCLCompareStippleStateTIMMO(ctx, mode)
                                                 : __TavikTCLRecordStippleStateTIMMO(ctx, mode);

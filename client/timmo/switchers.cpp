@@ -1,7 +1,7 @@
 // glBegin and the draws while frames are recorded, from the table that knows nothing of it. The first one of a frame,
 // and the first one after other calls, puts the recording's own table in effect.
 #include "client/chip/arrays/elements.h"
-#include "client/chip/arrays/vertex_route.h"
+#include "client/chip/arrays/vertex_feed.h"
 #include "client/context/timmo/routines.h"
 #include "client/state/coverage.h"
 
@@ -22,11 +22,12 @@ DispatchTable* enter(ContextRecord* ctx, GLenum mode, Entry DispatchTable::*slot
   choosePrimitive(ctx, mode);
   TimmoState& timmo = *ctx->timmo;
   if (!(timmo.mode == TIMMO_REPLAY ? canReplay : canRecord)) return nullptr;
-  for (int round = 0; round < 3 && ctx->dirty.validateNeeded; round++) {
-    __TavikTCLSendTIMMOBuffer(ctx);
-    validateForRoute(ctx, timmo.stateAllows ? ROUTE_STREAMS : ROUTE_INLINE, mode);
-    if (ctx->dispatch.immediateDispatch.*slot != self) return nullptr;
-  }
+  const auto feed = [&] {
+    __TavikTCLSendTIMMOBuffer(ctx);  // ahead of the state that validation writes
+    return timmo.stateAllows ? FEED_STREAMS : FEED_INLINE;
+  };
+  const auto goesOn = [&] { return ctx->dispatch.immediateDispatch.*slot == self; };
+  if (ctx->dirty.validateNeeded && !validateDraw(ctx, mode, feed, goesOn)) return nullptr;
   // Recorded polygons have no edge flags.
   const bool edges = ctx->chipContext.path.polygonNotFilled && !ctx->attribs.current.edgeFlag;
   if (!timmo.stateAllows || !timmo.inputs.count || edges || ctx->misc.renderMode != GL_RENDER) return nullptr;

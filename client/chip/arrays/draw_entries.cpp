@@ -9,7 +9,7 @@
 #include "client/chip/arrays/fast_path.h"
 #include "client/chip/arrays/format_emitters.h"
 #include "client/chip/arrays/patch_draws.h"
-#include "client/chip/arrays/vertex_route.h"
+#include "client/chip/arrays/vertex_feed.h"
 #include "client/chip/immediate/entries.h"
 #include "client/context/chip/array_streams.h"
 #include "client/context/chip/index_buffers.h"
@@ -59,37 +59,41 @@ bool needsReplay(const ContextRecord* ctx, GLenum mode) {
   return edges || !ctx->chipContext.arrays.available || missesArray(ctx->chipContext.arrays);
 }
 
-enum class Road { replay, emitter, streams, patches };
+enum class DrawMethod { replay, emitter, streams, patches };
 
-VertexRoute routeOf(Road road) {
-  return road == Road::streams ? ROUTE_STREAMS : road == Road::patches ? ROUTE_PATCHES : ROUTE_INLINE;
+VertexFeed feedOf(DrawMethod method) {
+  return method == DrawMethod::streams ? FEED_STREAMS : method == DrawMethod::patches ? FEED_PATCHES : FEED_INLINE;
 }
 
-Road roadOf(const ContextRecord* ctx, GLenum mode, bool elementBuffer) {
-  if (needsReplay(ctx, mode)) return Road::replay;
+DrawMethod methodOf(const ContextRecord* ctx, GLenum mode, bool elementBuffer) {
+  if (needsReplay(ctx, mode)) return DrawMethod::replay;
   // The vertex engine gets the corners of curved triangles. Only fixed-function programs can take those, and not when
   // they are made in the shader language (ilVertexShader).
   if (isCurved(ctx, mode)) {
     const bool programmed = vertexStageProgrammed(ctx);
-    return ctx->options.ilVertexShader || programmed || ctx->chipContext.path.patchesRefused ? Road::replay
-                                                                                             : Road::patches;
+    return ctx->options.ilVertexShader || programmed || ctx->chipContext.path.patchesRefused ? DrawMethod::replay
+                                                                                             : DrawMethod::patches;
   }
   // While vertices are gathered the chip has no current attributes, which an emitter would leave to it.
   const bool streams = elementBuffer || ctx->chipContext.path.gathersVertices();
-  return ctx->chipContext.arrays.format == noVertexFormat || streams ? Road::streams : Road::emitter;
+  return ctx->chipContext.arrays.format == noVertexFormat || streams ? DrawMethod::streams : DrawMethod::emitter;
 }
 
 // Brings the state up to date for a draw. Null: validation has put another routine into the slot, which takes the call.
 template <class Entry>
-std::optional<Road> prepare(ContextRecord* ctx, GLenum mode, bool elementBuffer, Entry DispatchTable::*slot,
-                            Entry self) {
-  Road road = roadOf(ctx, mode, elementBuffer);
-  for (int round = 0; round < 3 && validateForRoute(ctx, routeOf(road), mode); ++round) {
-    if (ctx->path.softwareTransform || ctx->dispatch.immediateDispatch.*slot != self) return std::nullopt;
-    if (road == Road::patches) ctx->chipContext.path.patchesRefused = !ctx->vertexPrograms.ffx.curved;
-    road = roadOf(ctx, mode, elementBuffer);
-  }
-  return road;
+std::optional<DrawMethod> prepare(ContextRecord* ctx, GLenum mode, bool elementBuffer, Entry DispatchTable::*slot,
+                                  Entry self) {
+  DrawMethod method = methodOf(ctx, mode, elementBuffer);
+  const auto goesOn = [&] {
+    if (ctx->path.softwareTransform || ctx->dispatch.immediateDispatch.*slot != self) return false;
+    if (method == DrawMethod::patches) ctx->chipContext.path.patchesRefused = !ctx->vertexPrograms.ffx.curved;
+    method = methodOf(ctx, mode, elementBuffer);
+    return true;
+  };
+  if (!validateDraw(
+          ctx, mode, [&] { return feedOf(method); }, goesOn))
+    return std::nullopt;
+  return method;
 }
 
 bool mayDraw(const ContextRecord* ctx, GLenum mode, GLsizei count) {
@@ -100,9 +104,9 @@ bool mayDraw(const ContextRecord* ctx, GLenum mode, GLsizei count) {
 }
 
 // What is replayed may read arrays that the chip's streams do not know.
-BuffersInUse::Reader bufferReader(const ContextRecord* ctx, Road road) {
+BuffersInUse::Reader bufferReader(const ContextRecord* ctx, DrawMethod method) {
   if (ctx->chipContext.arrays.usesBuffers) return BuffersInUse::chip;
-  return road == Road::replay ? BuffersInUse::processor : BuffersInUse::nobody;
+  return method == DrawMethod::replay ? BuffersInUse::processor : BuffersInUse::nobody;
 }
 
 void setRange(ContextRecord* ctx, std::uint32_t first, std::uint32_t count) {
@@ -191,18 +195,18 @@ void drawArrays(GLenum mode, GLint first, GLsizei count, decltype(DispatchTable:
   if (!ctx) return;
   if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
   if (first < 0) return __glSetError(GL_INVALID_VALUE);
-  const std::optional<Road> road = prepare(ctx, mode, false, &DispatchTable::drawArraysNonTIMMO, self);
-  if (!road)
+  const std::optional<DrawMethod> method = prepare(ctx, mode, false, &DispatchTable::drawArraysNonTIMMO, self);
+  if (!method)
     return (ctx->path.softwareTransform ? __glim_DrawArrays : ctx->dispatch.immediateDispatch.drawArraysNonTIMMO)(
         mode, first, count);
-  const BuffersInUse lock(ctx, bufferReader(ctx, *road));
+  const BuffersInUse lock(ctx, bufferReader(ctx, *method));
   if (!mayDraw(ctx, mode, count) || count > INT32_MAX - first) return;
   count = wholeVertices(mode, count);
-  if (*road == Road::replay) return replayArrays(ctx, mode, first, count);
-  loadRoute(ctx, routeOf(*road));
+  if (*method == DrawMethod::replay) return replayArrays(ctx, mode, first, count);
+  loadVertexFeed(ctx, feedOf(*method));
   prepareEmulation(ctx, mode);
-  if (*road == Road::patches) return drawCurved(ctx, mode, first, count);
-  if (*road == Road::streams) return streamArrays(ctx, mode, first, count);
+  if (*method == DrawMethod::patches) return drawCurved(ctx, mode, first, count);
+  if (*method == DrawMethod::streams) return streamArrays(ctx, mode, first, count);
   TavikDrawArrayTable[ctx->chipContext.arrays.format](ctx, mode, first, count);
 }
 
@@ -217,18 +221,18 @@ auto mappedOnce(std::int64_t size, Map map) {
 
 // Indices from client memory or a buffer object: read(done) brings them within the processor's reach.
 template <class Read>
-void drawIndexed(ContextRecord* ctx, Road road, GLenum mode, GLsizei count, GLenum type, ObjectBuffer* buffer,
+void drawIndexed(ContextRecord* ctx, DrawMethod method, GLenum mode, GLsizei count, GLenum type, ObjectBuffer* buffer,
                  std::uint64_t offset, Read read) {
-  if (road == Road::replay) {
+  if (method == DrawMethod::replay) {
     if (const void* const all = read(0)) replayElements(ctx, mode, count, type, all);
     return;
   }
   if (!buffer && !read(0)) return;
-  loadRoute(ctx, routeOf(road));
+  loadVertexFeed(ctx, feedOf(method));
   prepareEmulation(ctx, mode);
-  if (road == Road::patches)
+  if (method == DrawMethod::patches)
     drawCurvedElements(ctx, mode, count, type, buffer, offset, read);
-  else if (road == Road::emitter)
+  else if (method == DrawMethod::emitter)
     TavikDrawElementsTable[ctx->chipContext.arrays.format](ctx, mode, count, type, read(0));
   else if (!buffer || !drawIndexBuffer(ctx, mode, count, type, buffer, offset))
     streamElements(ctx, mode, count, type, read);
@@ -239,15 +243,16 @@ void drawElements(GLenum mode, GLsizei count, GLenum type, const void* indices,
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
   if (mode > GL_POLYGON || !isIndexType(type)) return __glSetError(GL_INVALID_ENUM);
-  const std::optional<Road> road = prepare(ctx, mode, elementBuffer(ctx), &DispatchTable::drawElementsNonTIMMO, self);
-  if (!road)
+  const std::optional<DrawMethod> method =
+      prepare(ctx, mode, elementBuffer(ctx), &DispatchTable::drawElementsNonTIMMO, self);
+  if (!method)
     return (ctx->path.softwareTransform ? __glim_DrawElements : ctx->dispatch.immediateDispatch.drawElementsNonTIMMO)(
         mode, count, type, indices);
   ObjectBuffer* const buffer = elementBuffer(ctx);
-  const BuffersInUse lock(ctx, buffer ? BuffersInUse::chip : bufferReader(ctx, *road));
+  const BuffersInUse lock(ctx, buffer ? BuffersInUse::chip : bufferReader(ctx, *method));
   if (!mayDraw(ctx, mode, count)) return;
   count = wholeVertices(mode, count);
-  drawIndexed(ctx, *road, mode, count, type, buffer, reinterpret_cast<std::uintptr_t>(indices),
+  drawIndexed(ctx, *method, mode, count, type, buffer, reinterpret_cast<std::uintptr_t>(indices),
               mappedOnce(indexSize(type), [=] { return elementIndices(ctx, indices, count, type); }));
   if (buffer) __glUnmapVboElementArrayIndices(ctx);
 }
@@ -259,8 +264,8 @@ void drawElementArray(GLenum mode, GLsizei count, GLuint offset, decltype(Dispat
   VertexArrayDescriptor& elements = ctx->vertex.arrays.arrays[ARRAY_ELEMENT];
   if (!(ctx->vertex.arrays.enableMask >> ARRAY_ELEMENT & 1)) return __glSetError(GL_INVALID_OPERATION);
   if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
-  const std::optional<Road> road = prepare(ctx, mode, true, &DispatchTable::DrawElementArrayZOX, self);
-  if (!road)
+  const std::optional<DrawMethod> method = prepare(ctx, mode, true, &DispatchTable::DrawElementArrayZOX, self);
+  if (!method)
     return (ctx->path.softwareTransform ? __glim_DrawElementArrayZOX
                                         : ctx->dispatch.immediateDispatch.DrawElementArrayZOX)(mode, count);
   const BuffersInUse lock(ctx, BuffersInUse::chip);
@@ -269,18 +274,18 @@ void drawElementArray(GLenum mode, GLsizei count, GLuint offset, decltype(Dispat
   count = wholeVertices(mode, count);
   ObjectBuffer* const buffer = elements.bufferName ? elements.buffer : nullptr;
   const GLsizei size = elements.stride;
-  drawIndexed(ctx, *road, mode, count, elements.type, buffer, elements.bufferOffset + offset,
+  drawIndexed(ctx, *method, mode, count, elements.type, buffer, elements.bufferOffset + offset,
               mappedOnce(size, [&] { return elementArrayIndices(ctx, offset, count); }));
   __glUnmapVertexBufferObject(ctx, &elements);
 }
 
 // Several draws with one look at the state, when all of them can go into the command buffer.
 bool allByEmitter(ContextRecord* ctx, GLenum mode, bool elementBuffer) {
-  const auto isEmitter = [&] { return roadOf(ctx, mode, elementBuffer) == Road::emitter; };
-  for (int round = 0; round < 3 && isEmitter() && validateForRoute(ctx, ROUTE_INLINE, mode); ++round)
-    if (ctx->path.softwareTransform) return false;
+  const auto isEmitter = [&] { return methodOf(ctx, mode, elementBuffer) == DrawMethod::emitter; };
   if (!isEmitter()) return false;
-  loadRoute(ctx, ROUTE_INLINE);
+  const auto goesOn = [&] { return !ctx->path.softwareTransform && isEmitter(); };
+  if (!validateDraw(ctx, mode, FEED_INLINE, goesOn)) return false;
+  loadVertexFeed(ctx, FEED_INLINE);
   prepareEmulation(ctx, mode);
   return true;
 }
@@ -365,14 +370,14 @@ void __glim_TavikTCLDrawElementsFastPathDoom3(GLenum mode, GLsizei count, GLenum
   const bool known = !ctx->dirty.inBeginEnd && mode == GL_TRIANGLES && type == GL_UNSIGNED_INT && count >= 3 &&
                      count <= most && indices && !elementBuffer(ctx) && !ctx->path.longVertexArray;
   if (!known) return drawElements(mode, count, type, indices, self);
-  const std::optional<Road> road = prepare(ctx, mode, true, &DispatchTable::drawElementsNonTIMMO, self);
-  if (!road)
+  const std::optional<DrawMethod> method = prepare(ctx, mode, true, &DispatchTable::drawElementsNonTIMMO, self);
+  if (!method)
     return (ctx->path.softwareTransform ? __glim_DrawElements : ctx->dispatch.immediateDispatch.drawElementsNonTIMMO)(
         mode, count, type, indices);
-  if (*road == Road::streams && ctx->chipContext.arrays.usesBuffers) {
+  if (*method == DrawMethod::streams && ctx->chipContext.arrays.usesBuffers) {
     const BuffersInUse lock(ctx, BuffersInUse::chip);
     if (!mayDraw(ctx, mode, count)) return;
-    loadRoute(ctx, ROUTE_STREAMS);
+    loadVertexFeed(ctx, FEED_STREAMS);
     prepareEmulation(ctx, mode);
     if (__TavikTCLProcessArrayPrimitiveWithIndicesFastPathDoom3(ctx, static_cast<const GLuint*>(indices),
                                                                 static_cast<std::uint32_t>(wholeVertices(mode, count))))

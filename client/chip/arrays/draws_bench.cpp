@@ -39,8 +39,8 @@ struct Draws {
     glColorPointer(4, GL_UNSIGNED_BYTE, sizeof(Vertex), vertices[0].color);
     if (which != positions) glEnableClientState(GL_COLOR_ARRAY);
     __TavikTCLPickVertexArrayProcs(context.get());
-    context->chipContext.path.route =
-        context->chipContext.arrays.format == noVertexFormat ? ROUTE_STREAMS : ROUTE_INLINE;
+    context->chipContext.path.vertexFeed =
+        context->chipContext.arrays.format == noVertexFormat ? FEED_STREAMS : FEED_INLINE;
     context->dirty.validateNeeded = 0;
   }
   void rewind() {

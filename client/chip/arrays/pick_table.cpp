@@ -1,5 +1,5 @@
 // Puts the chip's own entry points into the context's dispatch table, and the generic ones back when it leaves the
-// transform path. An entry that is not linked leaves the generic one in its place.
+// transform path. That of glDrawElements is chosen by elementsEntry.
 #include "client/chip/arrays/fast_path.h"
 #include "client/chip/arrays/format_emitters.h"
 #include "client/chip/gathered/gathered_vertices.h"
@@ -9,7 +9,6 @@
 #include "client/context/shaders/ffx_state.h"
 #include "client/context/timmo/routines.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/dispatch/linked_entries.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"
 #include "client/state/stages.h"
 
@@ -18,7 +17,7 @@ decltype(__glim_DrawElementsTNX) __glim_TavikDrawElementsTNX;
 decltype(__glim_DrawWireTrianglesTNX) __glim_TavikDrawWireTrianglesTNX;
 void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx);
 void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
-[[gnu::weak]] void __glGenericPickVcacheProcs(ContextRecord* ctx);
+void __glGenericPickVcacheProcs(ContextRecord* ctx);
 void __glim_TavikTCLVcacheBegin(GLenum mode);
 void __glim_TavikTCLVcacheEnd();
 void __glim_TavikTCLVcacheMeshBegin(GLenum mode);
@@ -35,108 +34,11 @@ FORM(i)
 FORM(iv)
 #undef FORM
 // For polygons that are not filled or are curved: one by one.
-[[gnu::weak]] void __glim_TavikTCLDrawArrays_Slow(GLenum mode, GLint first, GLsizei count);
-[[gnu::weak]] void __glim_TavikTCLDrawElements_Slow(GLenum mode, GLsizei count, GLenum type, const void* indices);
+void __glim_TavikTCLDrawArrays_Slow(GLenum mode, GLint first, GLsizei count);
+void __glim_TavikTCLDrawElements_Slow(GLenum mode, GLsizei count, GLenum type, const void* indices);
 void __glim_TavikTCLDrawElementArrayZOX_Slow(GLenum mode, GLsizei count);
 void __glim_TavikTCLDrawRangeElementArrayZOX_Slow(GLenum mode, GLuint start, GLuint end, GLsizei count);
 }
-
-// The vertex forms and colours have a choice; these have none.
-#define COORDINATE_NAMES(NAME, size) \
-  NAME(TexCoord##size##d)            \
-  NAME(TexCoord##size##dv)           \
-  NAME(TexCoord##size##f)            \
-  NAME(TexCoord##size##fv)           \
-  NAME(TexCoord##size##i)            \
-  NAME(TexCoord##size##iv)           \
-  NAME(TexCoord##size##s)            \
-  NAME(TexCoord##size##sv)           \
-  NAME(MultiTexCoord##size##dARB)    \
-  NAME(MultiTexCoord##size##dvARB)   \
-  NAME(MultiTexCoord##size##fARB)    \
-  NAME(MultiTexCoord##size##fvARB)   \
-  NAME(MultiTexCoord##size##iARB)    \
-  NAME(MultiTexCoord##size##ivARB)   \
-  NAME(MultiTexCoord##size##sARB)    \
-  NAME(MultiTexCoord##size##svARB)
-#define STREAM_NAMES(NAME, size)  \
-  NAME(VertexStream##size##sZOX)  \
-  NAME(VertexStream##size##svZOX) \
-  NAME(VertexStream##size##iZOX)  \
-  NAME(VertexStream##size##ivZOX) \
-  NAME(VertexStream##size##fZOX)  \
-  NAME(VertexStream##size##fvZOX) \
-  NAME(VertexStream##size##dZOX)  \
-  NAME(VertexStream##size##dvZOX)
-#define ATTRIBUTE_NAMES(NAME) \
-  NAME(EdgeFlag)              \
-  NAME(EdgeFlagv)             \
-  NAME(Materialf)             \
-  NAME(Materialfv)            \
-  NAME(Materiali)             \
-  NAME(Materialiv)            \
-  NAME(Normal3b)              \
-  NAME(Normal3bv)             \
-  NAME(Normal3d)              \
-  NAME(Normal3dv)             \
-  NAME(Normal3f)              \
-  NAME(Normal3fv)             \
-  NAME(Normal3i)              \
-  NAME(Normal3iv)             \
-  NAME(Normal3s)              \
-  NAME(Normal3sv)             \
-  COORDINATE_NAMES(NAME, 1)   \
-  COORDINATE_NAMES(NAME, 2)   \
-  COORDINATE_NAMES(NAME, 3)   \
-  COORDINATE_NAMES(NAME, 4)   \
-  NAME(SecondaryColor3bEXT)   \
-  NAME(SecondaryColor3bvEXT)  \
-  NAME(SecondaryColor3dEXT)   \
-  NAME(SecondaryColor3dvEXT)  \
-  NAME(SecondaryColor3fEXT)   \
-  NAME(SecondaryColor3fvEXT)  \
-  NAME(SecondaryColor3iEXT)   \
-  NAME(SecondaryColor3ivEXT)  \
-  NAME(SecondaryColor3sEXT)   \
-  NAME(SecondaryColor3svEXT)  \
-  NAME(SecondaryColor3ubEXT)  \
-  NAME(SecondaryColor3ubvEXT) \
-  NAME(SecondaryColor3uiEXT)  \
-  NAME(SecondaryColor3uivEXT) \
-  NAME(SecondaryColor3usEXT)  \
-  NAME(SecondaryColor3usvEXT) \
-  NAME(WeightbvARB)           \
-  NAME(WeightsvARB)           \
-  NAME(WeightivARB)           \
-  NAME(WeightfvARB)           \
-  NAME(WeightdvARB)           \
-  NAME(WeightubvARB)          \
-  NAME(WeightusvARB)          \
-  NAME(WeightuivARB)          \
-  STREAM_NAMES(NAME, 2)       \
-  STREAM_NAMES(NAME, 3)       \
-  STREAM_NAMES(NAME, 4)       \
-  NAME(NormalStream3bZOX)     \
-  NAME(NormalStream3bvZOX)    \
-  NAME(NormalStream3sZOX)     \
-  NAME(NormalStream3svZOX)    \
-  NAME(NormalStream3iZOX)     \
-  NAME(NormalStream3ivZOX)    \
-  NAME(NormalStream3fZOX)     \
-  NAME(NormalStream3fvZOX)    \
-  NAME(NormalStream3dZOX)     \
-  NAME(NormalStream3dvZOX)    \
-  NAME(FogCoordfEXT)          \
-  NAME(FogCoordfvEXT)         \
-  NAME(FogCoorddEXT)          \
-  NAME(FogCoorddvEXT)
-#define DRAW_NAMES(NAME)  \
-  NAME(DrawRangeElements) \
-  NAME(DrawRangeElementsEXT)
-#define ARRAY_ELEMENT_NAMES(NAME) \
-  NAME(ArrayElement)              \
-  NAME(MultiDrawArraysEXT)        \
-  NAME(MultiDrawElementsEXT)
 
 namespace {
 
@@ -157,26 +59,42 @@ bool colorsAreMaterial(const ContextRecord* ctx) {
          (vertexStageProgrammed(ctx) || fragmentStageReplaced(ctx));
 }
 
-// The fixed-function validators make the vertex program first and go on with the chained procedure.
-void pickValidator(ContextRecord* ctx) {
-  ContextProc& validate = ctx->procs.validate;
-  if (vertexStage(ctx) == VertexStage::glsl) {
-    validate = __TavikTCLValidate;
-    return;
-  }
-  const bool fast = onFastPath(ctx);
-  ctx->procs.chainedValidate = fast ? __TavikTCLValidateFastPathDoom3 : __TavikTCLValidate;
-  if (vertexStageProgrammed(ctx)) {
-    validate = fast ? __TavikTCLVSValidateFastPathDoom3 : __TavikTCLVSValidate;
-    return;
-  }
-  putLinked(ctx->chip.updateVertexFormat, __TavikTCLUpdateVertexFormat);
-  const ContextProc wanted = ctx->options.ilVertexShader ? __glZOXTCLFFXValidate : __TavikTCLFFXValidate;
-  if (validate == wanted) return;
-  validate = wanted;
-  ctx->chipContext.path.formatChanged = true;
-  queueGroup(ctx, DIRTY_LIGHTING);
-  ctx->dirty.stateChanged = 1;
+// From now on validation is for the vertex engine.
+void activatePath(ContextRecord* ctx) {
+  TransformPath& path = ctx->chipContext.path;
+  if (!vertexStageProgrammed(ctx)) ctx->chip.updateVertexFormat = __TavikTCLUpdateVertexFormat;
+  path.formatChanged |= !path.active;
+  path.active = true;
+}
+
+// All GL functions for which the chip has an entry point __glim_TavikTCL<Name>.
+void installEntries(DispatchTable& table, bool chip) {
+#define GL_ENTRY(slot, name, ...) \
+  if (__glim_TavikTCL##name) table.name = chip ? __glim_TavikTCL##name : __glImmedState.name;
+#include "client/core/gl_entries.def"
+#undef GL_ENTRY
+}
+
+// The colours that the material follows.
+void installMaterialColors(DispatchTable& table) {
+#define FORM(form) table.Color##form = __glim_TavikTCLColorMatColor##form;
+  COLOR_FORMS(FORM)
+#undef FORM
+}
+
+// Vertices wait for glEnd with the values that the processor keeps; what may change between them is kept with each.
+void installGatheringEntries(DispatchTable& table) {
+#define NAME(name) table.name = __glim_TavikTCLVcache##name;
+#define FORM(form) NAME(Vertex##form)
+  VERTEX_FORMS(FORM)
+#undef FORM
+  NAME(Materialf)
+  NAME(Materialfv)
+  NAME(Materiali)
+  NAME(Materialiv)
+  NAME(EdgeFlag)
+  NAME(EdgeFlagv)
+#undef NAME
 }
 
 bool records(const ContextRecord* ctx) { return ctx->timmo && ctx->timmo->active; }
@@ -195,11 +113,17 @@ decltype(DispatchTable::DrawElements) elementsEntry(const ContextRecord* ctx) {
 
 void pickDraws(ContextRecord* ctx, DispatchTable& table) {
   const bool slow = drawsSlowly(ctx);
-  putLinked(table.DrawElements, elementsEntry(ctx));
-  putLinked(table.DrawArrays, slow ? __glim_TavikTCLDrawArrays_Slow : __glim_TavikTCLDrawArrays);
+  table.DrawElements = elementsEntry(ctx);
+  table.DrawArrays = slow ? __glim_TavikTCLDrawArrays_Slow : __glim_TavikTCLDrawArrays;
   table.DrawElementArrayZOX = slow ? __glim_TavikTCLDrawElementArrayZOX_Slow : __glim_TavikTCLDrawElementArrayZOX;
   table.DrawRangeElementArrayZOX =
       slow ? __glim_TavikTCLDrawRangeElementArrayZOX_Slow : __glim_TavikTCLDrawRangeElementArrayZOX;
+  table.DrawRangeElements = __glim_TavikTCLDrawRangeElements;
+  table.DrawRangeElementsEXT = __glim_TavikTCLDrawRangeElementsEXT;
+  table.MultiDrawArraysEXT = __glim_TavikTCLMultiDrawArraysEXT;
+  table.MultiDrawElementsEXT = __glim_TavikTCLMultiDrawElementsEXT;
+  table.DrawElementsTNX = __glim_TavikDrawElementsTNX;
+  table.DrawWireTrianglesTNX = __glim_TavikDrawWireTrianglesTNX;
   table.drawElementsNonTIMMO = table.DrawElements;
   table.drawArraysNonTIMMO = table.DrawArrays;
   if (!records(ctx)) return;
@@ -221,16 +145,10 @@ bool isGathering(const DispatchTable& table) {
   return table.Begin == __glim_TavikTCLVcacheBegin || table.Begin == __glim_TavikTCLVcacheMeshBegin;
 }
 
-// Nothing is written before glEnd, so the attributes stay with the processor.
-void keepAttributes(ContextRecord* ctx, DispatchTable& table) {
+// The attributes stay with the processor from now on.
+void installGenericEntries(ContextRecord* ctx) {
   __TavikUpdateDeferredState(ctx);  // values in packets would come back over those that are set from now on
-  const DispatchTable& generic = __glImmedState;
-#define NAME(name) table.name = generic.name;
-  ATTRIBUTE_NAMES(NAME)
-#define FORM(form) NAME(Color##form)
-  COLOR_FORMS(FORM)
-#undef FORM
-#undef NAME
+  installEntries(ctx->dispatch.immediateDispatch, false);
 }
 
 }  // namespace
@@ -243,31 +161,15 @@ void __TavikTCLPickProcTableForVcache(ContextRecord* ctx) {
   __TavikInitHardwareStateMachineTCL(ctx);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
   if (table.pickState == 1 && isGathering(table)) return install(ctx);
+  installGenericEntries(ctx);
+  installGatheringEntries(table);
   table.Begin = table.beginNonTIMMO =
       path.vertexCacheMode ? __glim_TavikTCLVcacheBegin : __glim_TavikTCLVcacheMeshBegin;
   table.End = path.vertexCacheMode ? __glim_TavikTCLVcacheEnd : __glim_TavikTCLVcacheMeshEnd;
-  pickValidator(ctx);
+  activatePath(ctx);
   ctx->procs.pickVertexProcs = nop;
   ctx->procs.pickVcacheProcs = __TavikTCLPickProcs;
   pickDraws(ctx, table);
-#define NAME(name) putLinked(table.name, __glim_TavikTCL##name);
-  DRAW_NAMES(NAME)
-  ARRAY_ELEMENT_NAMES(NAME)
-#undef NAME
-  table.DrawElementsTNX = __glim_TavikDrawElementsTNX;
-  table.DrawWireTrianglesTNX = __glim_TavikDrawWireTrianglesTNX;
-  keepAttributes(ctx, table);
-#define NAME(name) table.name = __glim_TavikTCLVcache##name;
-#define FORM(form) NAME(Vertex##form)
-  VERTEX_FORMS(FORM)
-#undef FORM
-  NAME(Materialf)
-  NAME(Materialfv)
-  NAME(Materiali)
-  NAME(Materialiv)
-  NAME(EdgeFlag)
-  NAME(EdgeFlagv)
-#undef NAME
   installArrayElement(ctx);
   install(ctx);
 }
@@ -276,28 +178,17 @@ void __TavikTCLPickProcTable(ContextRecord* ctx) {
   __TavikInitHardwareStateMachineTCL(ctx);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
   if (table.pickState == 1) return install(ctx);
+  installEntries(table, true);
   pickBegin(ctx, table);
-  pickValidator(ctx);
+  activatePath(ctx);
   ctx->procs.pickVertexProcs = nop;
   ctx->procs.pickVcacheProcs = __TavikTCLPickProcs;
   pickDraws(ctx, table);
-#define NAME(name) putLinked(table.name, __glim_TavikTCL##name);
-  DRAW_NAMES(NAME)
-  ARRAY_ELEMENT_NAMES(NAME)
-  ATTRIBUTE_NAMES(NAME)
-#undef NAME
   shaderState(ctx).entriesFor = 0;
   __TavikTCLILVSPickProcs(ctx);
   installArrayElement(ctx);
-  table.DrawElementsTNX = __glim_TavikDrawElementsTNX;
-  table.DrawWireTrianglesTNX = __glim_TavikDrawWireTrianglesTNX;
-  const bool counts = ctx->chipContext.path.countsVertices, material = colorsAreMaterial(ctx);
-#define FORM(form) table.Vertex##form = counts ? __glim_TavikTCLVertex##form##_vcount : __glim_TavikTCLVertex##form;
-  VERTEX_FORMS(FORM)
-#undef FORM
-#define FORM(form) table.Color##form = material ? __glim_TavikTCLColorMatColor##form : __glim_TavikTCLColor##form;
-  COLOR_FORMS(FORM)
-#undef FORM
+  installVertices(table, ctx->chipContext.path.countsVertices);
+  if (colorsAreMaterial(ctx)) installMaterialColors(table);
   installFastPath(ctx);
   install(ctx);
 }
@@ -306,31 +197,17 @@ void __TavikTCLPickProcTable(ContextRecord* ctx) {
 void __TavikTCLResetProcTable(ContextRecord* ctx) {
   __TavikInitHardwareStateMachineNonTCL(ctx);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
-  const DispatchTable& generic = __glImmedState;
-  keepAttributes(ctx, table);
-#define NAME(name) table.name = generic.name;
-  NAME(DrawElementsTNX)
-  NAME(DrawWireTrianglesTNX)
-  NAME(Begin)
-  NAME(End)
-  NAME(DrawElements)
-  NAME(DrawArrays)
-  NAME(DrawElementArrayZOX)
-  NAME(DrawRangeElementArrayZOX)
-  DRAW_NAMES(NAME)
-  ARRAY_ELEMENT_NAMES(NAME)
-#define FORM(form) NAME(Vertex##form)
-  VERTEX_FORMS(FORM)
-#undef FORM
-#undef NAME
+  installGenericEntries(ctx);
+  table.DrawElementsTNX = __glImmedState.DrawElementsTNX;
+  table.DrawWireTrianglesTNX = __glImmedState.DrawWireTrianglesTNX;
   table.beginNonTIMMO = table.Begin;
   table.drawElementsNonTIMMO = table.DrawElements;
   table.drawArraysNonTIMMO = table.DrawArrays;
   if (ctx->timmo) ctx->timmo->stateAllows = false;
   installListDraws(ctx, false);
-  putLinked(ctx->procs.pickVcacheProcs, __glGenericPickVcacheProcs);
-  ctx->procs.validate = __glZOXValidate;
+  ctx->procs.pickVcacheProcs = __glGenericPickVcacheProcs;
   ctx->procs.pickVertexProcs = __glGenericPickVertexProcs;
+  ctx->chipContext.path.active = false;
 }
 
 // After a change of state: are the entries still those that it needs?
@@ -353,7 +230,7 @@ void __TavikTCLPickProcs(ContextRecord* ctx) {
   }
   if (isGathering(table)) table.pickState = 4;  // all entries are others
   const bool wrongDraws = table.Begin != (records(ctx) ? __glim_TavikTCLBeginTIMMO : __glim_TavikTCLBegin) ||
-                          (draw && table.drawElementsNonTIMMO != draw) ||
+                          table.drawElementsNonTIMMO != draw ||
                           (table.DrawElements == __glim_TavikTCLDrawElementsTIMMO) != records(ctx);
   const bool wrongColors = (table.Color3ub == __glim_TavikTCLColorMatColor3ub) != colorsAreMaterial(ctx);
   if (fastPathChanged(ctx)) {

@@ -1,6 +1,6 @@
-// From the chip's vertex engine to the generic pipeline and back, as roads.h decides.
+// From the chip's vertex engine to the generic pipeline and back, as fallbacks.h decides.
+#include "client/chip/fallbacks.h"
 #include "client/chip/programs/aa_stipple.h"
-#include "client/chip/roads.h"
 #include "client/context/chip/validation.h"
 #include "client/context/context.h"
 #include "client/context/shaders/ffx_state.h"
@@ -9,7 +9,7 @@
 
 namespace {
 
-// Whoever transforms cuts as well, and makes lines and points of polygons.
+// The vertex engine or the software transform, whichever runs, also clips, and draws polygons as lines and points.
 void markGeometry(ContextRecord* ctx) {
   ctx->dirty.dirtyClipPlanes = CLIP_PLANES_ALL;
   queueGroup(ctx, DIRTY_CLIP_PLANES);
@@ -22,7 +22,7 @@ extern "C" int __TavikTCLPunt(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
   bool& software = ctx->path.softwareTransform;
   if (ctx->misc.enables.aaStippleFlags & AA_STIPPLE) __TavikAAStippleValidate(ctx);
-  if (chooseRoads(ctx).processorTransforms) {
+  if (chooseFallbacks(ctx).softwareTransform) {
     if (software) return 1;
     chip.passThrough = true;
     chip.programMemory.fixedFunctionLost = true;
@@ -36,7 +36,6 @@ extern "C" int __TavikTCLPunt(ContextRecord* ctx) {
     return 1;
   }
   if (!software) return 0;
-  chip.path.validatingFromDraw = false;
   software = false;
   markGeometry(ctx);
   chip.passThrough = false;

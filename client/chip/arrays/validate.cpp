@@ -1,16 +1,16 @@
-// Validation on the transform path: what the setters marked becomes matrices, keys, formats and registers, and where
-// the state asks for other entry points or for the processor, those take over.
+// The part of validation (__glZOXValidate in state/validate.cpp) for the chip's vertex engine: what the setters marked
+// becomes matrices, keys, formats and registers. Where the state asks for other entry points or for the software
+// transform, those take over.
+#include "client/chip/arrays/fast_path.h"
+#include "client/chip/fallbacks.h"
 #include "client/chip/gathered/gathered_vertices.h"
 #include "client/chip/immediate/entries.h"
 #include "client/chip/programs/aa_stipple.h"
-#include "client/chip/roads.h"
 #include "client/context/chip/validation.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/shaders/ffx_state.h"
 #include "client/context/shaders/pixel_shader.h"
-#include "client/context/state/shared_objects.h"
 #include "client/entry/managed_surface.h"
-#include "client/entry/pending_textures.h"
 #include "client/entry/texture_limits.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/shaders/vertex_programs/il_variant.h"
@@ -21,7 +21,6 @@
 
 extern "C" {
 void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx);
-void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
 void __TavikGLSLVertexShaderUpdateVertexFormat(ContextRecord* ctx);
 void __TavikTCLILVSUpdateVertexFormat(ContextRecord* ctx);
 }
@@ -149,9 +148,8 @@ void pickFogProc(ContextRecord* ctx) {
 void decideTextureUnits(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
   if (dirty.dirtyA & DIRTY_FRAGMENT_PROGRAM) {
-    if (fragmentStageProgrammed(ctx)) {
-    } else {
-      queueGroup(ctx, DIRTY_TEXTURE_ENV);
+    if (!fragmentStageProgrammed(ctx)) {
+      queueGroup(ctx, DIRTY_TEXTURE_ENV);  // the program's constants have overwritten its colours
       dirty.stateChanged = 1;
     }
     if (dirty.dirtyFragmentProgramParts & FRAGMENT_PROGRAM_ITSELF) {
@@ -188,14 +186,12 @@ Result loadTextures(ContextRecord* ctx) {
 
 // --- The passes ---
 
-// The generic pipeline draws, and asks at each validation whether the chip can again.
+// __glZOXValidate goes on with the software transform, and asks at each later validation whether the chip can again.
 void leavePath(ContextRecord* ctx) {
   clearMasks(ctx);
   ctx->dispatch.immediateDispatch.pickState = 1;
   __TavikTCLResetProcTable(ctx);
   __glZOXDirtyAllHWState(ctx);
-  ctx->procs.validate(ctx);
-  if (vertexStage(ctx) != VertexStage::glsl) ctx->procs.validate = __TavikTCLFFXValidatePunt;
 }
 
 // Colours set before the entries that take them into the material were in place. Programs read the material.
@@ -237,9 +233,7 @@ void passFull(ContextRecord* ctx) {
   // here.
   if (ctx->path.softwareRaster && ctx->chip.puntSW) {
     __TavikTCLPunt(ctx);
-    clearMasks(ctx);
-    __TavikInitHardwareStateMachineNonTCL(ctx);
-    return;
+    return leavePath(ctx);
   }
   leaveColorsUnclamped(ctx);
   followColorMaterial(ctx);
@@ -305,7 +299,8 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   if (dirty.dirtyA & DIRTY_TEXTURE && loadTextures(ctx) == Result::again) return Result::again;
   runGroups(ctx);
   followFixedFragments(ctx);
-  constexpr std::uint32_t formatReasons = 0x4A928;
+  constexpr std::uint32_t formatReasons = DIRTY_POINT | DIRTY_LIGHTING | DIRTY_FOG | DIRTY_VERTEX_BLEND |
+                                          DIRTY_FRAGMENT_PROGRAM | DIRTY_TEXGEN | DIRTY_PN_TRIANGLES;
   const bool reason = dirty.dirtyA & formatReasons || path.formatChanged || dirty.dirtyTextureUnits;
   if (ctx->options.ilVertexShader ? formatWaits(ctx) : reason) updateFormat(ctx);
   emit(ctx, true);
@@ -313,11 +308,11 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   return Result::done;
 }
 
-// Programs with a vertex shader need no fixed-function program. True: another validate procedure has done the rest.
-bool changeVertexProcessing(ContextRecord* ctx) {
+// Programs and fixed functions have formats, streams and entry points of their own.
+void changeVertexProcessing(ContextRecord* ctx) {
   TransformPath& path = ctx->chipContext.path;
   const bool glsl = vertexStage(ctx) == VertexStage::glsl, shader = vertexShaderInUse(ctx);
-  if (glsl == path.glslLatch && shader == path.shaderLatch) return false;
+  if (glsl == path.glslLatch && shader == path.shaderLatch) return;
   path.glslLatch = glsl;
   path.shaderLatch = shader;
   __TavikInitHardwareStateMachineTCL(ctx);
@@ -327,8 +322,7 @@ bool changeVertexProcessing(ContextRecord* ctx) {
                                    : ctx->options.ilVertexShader ? __TavikTCLILVSUpdateVertexFormat
                                                                  : __TavikTCLVSUpdateVertexFormat;
     ctx->chip.pickVertexArrayProcs = glsl ? __TavikGLSLPickVertexArrayProcs : __TavikTCLILVSPickVertexArrayProcs;
-    ctx->procs.validate = glsl ? __TavikTCLValidate : __TavikTCLVSValidate;
-    return false;
+    return;
   }
   shaderState(ctx).foreignLatches = 0;
   shaderState(ctx).loadedInputs = {};
@@ -338,9 +332,6 @@ bool changeVertexProcessing(ContextRecord* ctx) {
   ctx->chip.pickVertexArrayProcs = __TavikTCLPickVertexArrayProcs;
   if (ctx->chip.reloadVertexState) ctx->chip.reloadVertexState(ctx);
   path.formatChanged = true;
-  ctx->procs.validate = ctx->options.ilVertexShader ? __glZOXTCLFFXValidate : __TavikTCLFFXValidate;
-  ctx->procs.validate(ctx);
-  return true;
 }
 
 Result validateOnce(ContextRecord* ctx) {
@@ -397,32 +388,30 @@ void passLittle(ContextRecord* ctx) {
   clearChanges(ctx);
 }
 
-void validateTransformPath(ContextRecord* ctx, bool mayBeLittle) {
-  const SharedObjects shared(ctx);  // what is chosen and written here must not change meanwhile
-  finishPendingTextures(ctx);
-  if (!ctx->chipContext.commands.buffer) __glZOXSubmitBM(ctx);
-  __glZOXValidateDelayedEnables(ctx);
-  refreshProgramInUse(ctx);
-  prepareVertexShader(ctx);
-  if (changeVertexProcessing(ctx)) return;
-  // A command buffer that was started while lighting was off has no material.
-  if (ctx->chipContext.path.materialMissing && latchesMaterial(ctx)) queueGroup(ctx, DIRTY_MATERIAL);
-  if (mayBeLittle && changesLittle(ctx)) return passLittle(ctx);
+void validateState(ContextRecord* ctx) {
+  if (onFastPath(ctx) && changesLittle(ctx)) return passLittle(ctx);
   // A pass asks for another round when it finds that a full pick is due, for instance because a texture has no room on
   // the chip.
   for (int round = 0; round < 4; round++)
     if (validateOnce(ctx) == Result::done) return;
-  ctx->dirty.set(DIRTY_FULL_PICK);
   ctx->texture.resident = false;
+  __TavikTCLPunt(ctx);
   leavePath(ctx);
 }
 
 }  // namespace
 
-// The entries for ARB programs and vertex shaders do the same: the passes themselves ask what runs in the vertex stage.
-extern "C" {
-void __TavikTCLValidate(ContextRecord* ctx) { validateTransformPath(ctx, false); }
-void __TavikTCLVSValidate(ContextRecord* ctx) { validateTransformPath(ctx, false); }
-void __TavikTCLValidateFastPathDoom3(ContextRecord* ctx) { validateTransformPath(ctx, true); }
-void __TavikTCLVSValidateFastPathDoom3(ContextRecord* ctx) { validateTransformPath(ctx, true); }
+void validateTransformPath(ContextRecord* ctx) {
+  const TransformPath& path = ctx->chipContext.path;
+  prepareVertexShader(ctx);
+  changeVertexProcessing(ctx);
+  // A command buffer that was started while lighting was off has no material.
+  if (path.materialMissing && latchesMaterial(ctx)) queueGroup(ctx, DIRTY_MATERIAL);
+  const bool programMayChange = ctx->dirty.stateChanged || !fixedFunctionProgramFits(ctx);
+  validateState(ctx);
+  if (!path.active || vertexStageProgrammed(ctx) || !programMayChange || loadFixedFunctionProgram(ctx)) return;
+  // The engine has no room for it.
+  ctx->vertexPrograms.ffx.tooLong = true;
+  __TavikTCLPunt(ctx);
+  leavePath(ctx);
 }

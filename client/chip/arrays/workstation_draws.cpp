@@ -4,7 +4,7 @@
 
 #include "client/chip/arrays/draw_split.h"
 #include "client/chip/arrays/elements.h"
-#include "client/chip/arrays/vertex_route.h"
+#include "client/chip/arrays/vertex_feed.h"
 #include "client/chip/immediate/entries.h"
 #include "client/context/chip/primitives.h"
 #include "client/context/state/setter.h"
@@ -20,10 +20,9 @@ constexpr auto positionsAlone = static_cast<PacketOpcode>(0x2D), normalsToo = st
 
 // False: the generic routine draws.
 bool prepare(ContextRecord* ctx, GLenum mode) {
-  for (int round = 0; round < 3 && validateForRoute(ctx, ROUTE_INLINE, mode); ++round)
-    if (ctx->path.softwareTransform) return false;
+  if (!validateDraw(ctx, mode, FEED_INLINE, [ctx] { return !ctx->path.softwareTransform; })) return false;
   if (ctx->path.softwareTransform || ctx->chipContext.path.gathersVertices()) return false;
-  loadRoute(ctx, ROUTE_INLINE);
+  loadVertexFeed(ctx, FEED_INLINE);
   prepareEmulation(ctx, mode);
   return true;
 }

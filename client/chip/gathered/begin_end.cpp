@@ -1,6 +1,6 @@
 // glBegin, glVertex and glEnd while vertices are gathered. A primitive that has more of them than the cache goes on
 // with those that its next element needs again.
-#include "client/chip/arrays/vertex_route.h"
+#include "client/chip/arrays/vertex_feed.h"
 #include "client/chip/gathered/gathered_vertices.h"
 #include "client/chip/immediate/entries.h"
 #include "client/context/chip/z_fill_pass.h"
@@ -95,16 +95,14 @@ constexpr ContextProc TavikVcacheOverflowCarryTable[10] = {
 // --- The entry points ---
 
 // False: validation has put another routine into the table, and that has taken the call.
-bool prepare(ContextRecord* ctx, GLenum mode, VertexRoute route, decltype(DispatchTable::Begin) self) {
+bool prepare(ContextRecord* ctx, GLenum mode, VertexFeed feed, decltype(DispatchTable::Begin) self) {
   if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION), false;
   if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM), false;
   if (ctx->path.bufferDataWritten) __glZOXSubmitBM(ctx);
-  for (int round = 0; round < 3 && validateForRoute(ctx, route, mode); ++round) {
-    const auto begin = ctx->dispatch.immediateDispatch.Begin;
-    if (begin != self) return begin(mode), false;
-  }
+  const auto& begin = ctx->dispatch.immediateDispatch.Begin;
+  if (!validateDraw(ctx, mode, feed, [&] { return begin == self; })) return begin(mode), false;
   __TavikAbortZFillPassBatching(ctx);
-  loadRoute(ctx, route);
+  loadVertexFeed(ctx, feed);
   prepareEmulation(ctx, mode);
   return true;
 }
@@ -195,7 +193,7 @@ extern "C" {
 
 void __glim_TavikTCLVcacheBegin(GLenum mode) {
   ContextRecord* ctx = currentContext();
-  if (!prepare(ctx, mode, ROUTE_INLINE, __glim_TavikTCLVcacheBegin)) return;
+  if (!prepare(ctx, mode, FEED_INLINE, __glim_TavikTCLVcacheBegin)) return;
   begin(ctx, mode);
   if (!ctx->chipContext.path.polygonNotFilled) return;
   if (PacketWriter out(ctx, 2); out) out.reg(immediate::REG_EDGE_FLAG, ctx->attribs.current.edgeFlag ? 1 : 0);
@@ -204,7 +202,7 @@ void __glim_TavikTCLVcacheEnd() { end(); }
 
 void __glim_TavikTCLVcacheMeshBegin(GLenum mode) {
   ContextRecord* ctx = currentContext();
-  if (prepare(ctx, mode, ROUTE_STREAMS, __glim_TavikTCLVcacheMeshBegin)) begin(ctx, mode);
+  if (prepare(ctx, mode, FEED_STREAMS, __glim_TavikTCLVcacheMeshBegin)) begin(ctx, mode);
 }
 void __glim_TavikTCLVcacheMeshEnd() { end(); }
 

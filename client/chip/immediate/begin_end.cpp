@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "client/chip/arrays/format_emitters.h"
-#include "client/chip/arrays/vertex_route.h"
+#include "client/chip/arrays/vertex_feed.h"
 #include "client/chip/immediate/entries.h"
 #include "client/chip/line_pattern.h"
 #include "client/context/chip/primitives.h"
@@ -29,6 +29,12 @@ void open(ContextRecord* ctx, std::uint32_t code) {
 
 }  // namespace
 
+void installVertices(DispatchTable& table, bool counted) {
+#define FORM(form) table.Vertex##form = counted ? __glim_TavikTCLVertex##form##_vcount : __glim_TavikTCLVertex##form;
+  VERTEX_FORMS(FORM)
+#undef FORM
+}
+
 extern "C" {
 
 void __glim_TavikTCLBegin(GLenum mode) {
@@ -38,13 +44,10 @@ void __glim_TavikTCLBegin(GLenum mode) {
   if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
   std::uint32_t code = __TavikTCLprimToHwTable[mode];
   if (ctx->path.bufferDataWritten) __glZOXSubmitBM(ctx);
-  // What validation finds out may ask for another one, or for another glBegin.
-  for (int round = 0; round < 3 && validateForRoute(ctx, ROUTE_INLINE, mode); ++round) {
-    const auto begin = ctx->dispatch.immediateDispatch.beginNonTIMMO;
-    if (begin != __glim_TavikTCLBegin) return begin(mode);
-  }
+  const auto& begin = ctx->dispatch.immediateDispatch.beginNonTIMMO;
+  if (!validateDraw(ctx, mode, FEED_INLINE, [&] { return begin == __glim_TavikTCLBegin; })) return begin(mode);
   __TavikAbortZFillPassBatching(ctx);
-  loadRoute(ctx, ROUTE_INLINE);
+  loadVertexFeed(ctx, FEED_INLINE);
   prepareEmulation(ctx, mode);
   ctx->vertex.cache.primitive = mode;
   ctx->vertex.cache.count = 0;
@@ -127,9 +130,7 @@ void __TavikTCLUseVertexCounter(ContextRecord* ctx, int on) {
   const bool plain = table.Vertex3fv == __glim_TavikTCLVertex3fv,
              counting = table.Vertex3fv == __glim_TavikTCLVertex3fv_vcount;
   if (on ? plain : counting) {
-#define FORM(form) table.Vertex##form = on ? __glim_TavikTCLVertex##form##_vcount : __glim_TavikTCLVertex##form;
-    VERTEX_FORMS(FORM)
-#undef FORM
+    installVertices(table, on);
     if (ctx->dispatch.currentDispatch == &table) __glSetCurrentDispatch(ctx, &table);
   }
   if (std::exchange(ctx->chipContext.path.countsVertices, on != 0) != (on != 0)) installArrayElement(ctx);

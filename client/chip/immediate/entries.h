@@ -89,6 +89,8 @@ void __TavikTCLWriteFirstVertex(ContextRecord* ctx);
 void __TavikTCLWriteMaterialData(ContextRecord* ctx);
 }
 
+void installVertices(DispatchTable& table, bool counted);  // the forms of glVertex
+
 // Whether vertices are lit by fixed functions. For all others the material's latches are other attributes. When
 // lighting comes on, it gets the whole block.
 bool latchesMaterial(const ContextRecord* ctx);

@@ -40,14 +40,14 @@ void tellPrograms(ContextRecord* ctx) {
   }
   if (vertexStageProgrammed(ctx)) markMaterial(ctx);
   // Vertex shaders read the material as inputs, which can lie in other latches than those that glMaterial writes.
-  if (vertexStage(ctx) == VertexStage::shader && ctx->chipContext.path.route == ROUTE_INLINE)
+  if (vertexStage(ctx) == VertexStage::shader && ctx->chipContext.path.vertexFeed == FEED_INLINE)
     __TavikTCLVSUpdateCurrentState(ctx);
 }
 
 // False: the change waits for the next validation, for the chip fetches its vertices, or lighting is off, or on only
 // since the last draw: it may change again before the next draw.
 bool writesNow(ContextRecord* ctx, std::uint32_t parts) {
-  if (materialIsLatched(ctx) && ctx->chipContext.path.route == ROUTE_INLINE) return true;
+  if (materialIsLatched(ctx) && ctx->chipContext.path.vertexFeed == FEED_INLINE) return true;
   ctx->dirty.dirtyMaterialParts |= parts;
   markMaterial(ctx);
   return false;

@@ -1,6 +1,6 @@
 // Blocks of display lists as draws from client arrays, which lie in the list.
 #include "client/chip/arrays/format_emitters.h"
-#include "client/chip/arrays/vertex_route.h"
+#include "client/chip/arrays/vertex_feed.h"
 #include "client/chip/immediate/entries.h"
 #include "client/chip/lists/list_draws.h"
 #include "client/context/chip/array_streams.h"
@@ -94,11 +94,11 @@ bool drawListInline(ContextRecord* ctx, const PackedVertexBlock& block, std::uin
   for (std::uint32_t i = first; i < first + count; ++i)
     if (block.primitive(i).mode != mode) return false;
   if (ctx->path.bufferDataWritten && !ctx->dirty.inBeginEnd) __glZOXSubmitBM(ctx);
-  if (!prepareListDraw(ctx, ROUTE_INLINE, mode)) return false;
+  if (!prepareListDraw(ctx, FEED_INLINE, mode)) return false;
   LentArrays arrays(ctx, block);
   const std::uint32_t format = ctx->chipContext.arrays.format;
   if (format == noVertexFormat) return false;
-  loadRoute(ctx, ROUTE_INLINE);
+  loadVertexFeed(ctx, FEED_INLINE);
   prepareEmulation(ctx, mode);
   for (std::uint32_t i = first; i < first + count; ++i) {
     const PackedPrimitive primitive = block.primitive(i);

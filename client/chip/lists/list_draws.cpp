@@ -1,6 +1,6 @@
 #include "client/chip/lists/list_draws.h"
 
-#include "client/chip/arrays/vertex_route.h"
+#include "client/chip/arrays/vertex_feed.h"
 #include "client/chip/immediate/entries.h"
 #include "client/context/timmo/routines.h"
 
@@ -13,10 +13,9 @@ bool chipDraws(const ContextRecord* ctx) {
 
 }  // namespace
 
-bool prepareListDraw(ContextRecord* ctx, VertexRoute route, GLenum mode) {
+bool prepareListDraw(ContextRecord* ctx, VertexFeed feed, GLenum mode) {
   if (ctx->dirty.inBeginEnd || !chipDraws(ctx)) return false;
-  for (int round = 0; round < 3 && validateForRoute(ctx, route, mode); ++round)
-    if (!chipDraws(ctx)) return false;
+  if (!validateDraw(ctx, mode, feed, [ctx] { return chipDraws(ctx); })) return false;
   // Edge flags and curved triangles are for glBegin alone.
   const TransformPath& path = ctx->chipContext.path;
   return mode < GL_TRIANGLES || !(path.pnTessellation || (path.polygonNotFilled && !ctx->attribs.current.edgeFlag));

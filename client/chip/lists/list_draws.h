@@ -6,8 +6,8 @@
 #include "client/context/chip/path_state.h"
 #include "client/context/dlist/packed_vertices.h"
 
-// Brings the state up to date for a block whose vertices come by this route. False: the chip does not draw it.
-bool prepareListDraw(ContextRecord* ctx, VertexRoute route, GLenum mode);
+// Brings the state up to date for a block whose vertices come from this feed. False: the chip does not draw it.
+bool prepareListDraw(ContextRecord* ctx, VertexFeed feed, GLenum mode);
 // Writes the vertices into the command buffer. False: it cannot, and has drawn nothing.
 bool drawListInline(ContextRecord* ctx, const PackedVertexBlock& block, std::uint32_t first, std::uint32_t count);
 void replayList(ContextRecord* ctx, const PackedVertexBlock& block, std::uint32_t first, std::uint32_t count);

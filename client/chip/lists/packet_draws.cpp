@@ -1,5 +1,5 @@
 // Draws blocks that the chip has as packets: the command buffer only says where.
-#include "client/chip/arrays/vertex_route.h"
+#include "client/chip/arrays/vertex_feed.h"
 #include "client/chip/immediate/entries.h"
 #include "client/chip/lists/list_draws.h"
 #include "client/chip/lists/packet_buffers.h"
@@ -60,10 +60,10 @@ namespace {
 
 bool drawPackets(ContextRecord* ctx, const PackedVertexBlock& block, GLenum mode, std::uint32_t first,
                  std::uint32_t count) {
-  if (!prepareListDraw(ctx, ROUTE_INLINE, mode) || !block.buffer) return false;
+  if (!prepareListDraw(ctx, FEED_INLINE, mode) || !block.buffer) return false;
   // A vertex program may have taken the latches that the packets write.
   if (shaderState(ctx).foreignLatches) return false;
-  loadRoute(ctx, ROUTE_INLINE);
+  loadVertexFeed(ctx, FEED_INLINE);
   prepareEmulation(ctx, mode);
   __TavikUpdateDeferredState(ctx);
   __TavikAbortZFillPassBatching(ctx);

@@ -3,7 +3,7 @@
 
 #include "client/chip/arrays/draw_split.h"
 #include "client/chip/arrays/stream_packets.h"
-#include "client/chip/arrays/vertex_route.h"
+#include "client/chip/arrays/vertex_feed.h"
 #include "client/chip/lists/list_draws.h"
 #include "client/context/chip/transform_path.h"
 #include "client/context/chip/z_fill_pass.h"
@@ -130,9 +130,9 @@ class LoadedBlock {
   // False: another routine must draw. Validation may have found other inputs, or taken the memory for a texture.
   bool prepare(GLenum mode) {
     leave();
-    if (!block_.buffer || !prepareListDraw(ctx_, ROUTE_STREAMS, mode) || !__TavikTCLSetupListStreams(ctx_, &block_))
+    if (!block_.buffer || !prepareListDraw(ctx_, FEED_STREAMS, mode) || !__TavikTCLSetupListStreams(ctx_, &block_))
       return false;
-    loadRouteControl(ctx_, ROUTE_STREAMS);
+    loadFeedControl(ctx_, FEED_STREAMS);
     prepareEmulation(ctx_, mode);
     ListStreams& list = ctx_->chipContext.listStreams;
     StreamControlList& streams = ctx_->chipContext.streams;

@@ -157,7 +157,7 @@ void __TavikAAStippleSetModes(StippleRecord& record) {
   const bool points = needs.points || deep, lines = needs.lines() || deep;
   // Points use the first slice, for which no third coordinate is needed.
   record.components[GL_POINTS] = points ? 2 : 0;
-  // Corners with sizes of their own come as points (roads.h).
+  // Corners with sizes of their own come as points (fallbacks.h).
   const bool corners = points && !needs.pointsOfAllSizes && hasMode(needs, GL_POINT);
   const bool polygons = needs.polygons || deep || corners || (lines && hasMode(needs, GL_LINE));
   for (int type = GL_LINES; type <= GL_LINE_STRIP; ++type) record.components[type] = lines ? all : 0;

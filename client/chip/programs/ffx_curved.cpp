@@ -202,7 +202,7 @@ void ffxUsePlainLoaders(ContextRecord* ctx) {
 
 void ffxChooseLoaders(ContextRecord* ctx, FfxCacheEntry* entry) {
   const TransformPath& path = ctx->chipContext.path;
-  const bool wanted = path.pnTessellation && path.route == ROUTE_PATCHES && ctx->vertex.curved.currentGrid;
+  const bool wanted = path.pnTessellation && path.vertexFeed == FEED_PATCHES && ctx->vertex.curved.currentGrid;
   if (!wanted || !prepare(ctx, *entry)) return ffxUsePlainLoaders(ctx);
   FfxState& state = ctx->vertexPrograms.ffx;
   if (!state.curvedLoaders) {

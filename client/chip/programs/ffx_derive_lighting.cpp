@@ -8,8 +8,6 @@
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/state/stages.h"
 
-extern "C" void __TavikUpdateLightingState(ContextRecord* ctx);
-
 namespace {
 
 FfxLightColor classify(const float color[4]) {
@@ -147,6 +145,9 @@ void __ZOXTCLFFXValidateLighting(ContextRecord* ctx) {
     for (int c = 0; c < 3; ++c) state.summedAmbient[c] += lighting.lights[i].ambient[c];
   }
 }
+
+// Lit vertices may have a second colour, and one for each side, which the fragment program reads.
+void __TavikUpdateLightingState(ContextRecord* ctx) { ctx->groups.queue(groupNumber(DIRTY_FRAGMENT_PROGRAM)); }
 
 void __TavikTCLUpdateLighting(ContextRecord* ctx) {
   if (!vertexStageProgrammed(ctx)) {

@@ -108,6 +108,7 @@ void __TavikLoadProgram(ContextRecord* ctx, FfxCacheEntry* entry) {
                 codeControl0(start, start + entry->positionInstruction, start + program->instructionCount - 1));
   shadow.change(REG_CODE_CONTROL_1, 0x3FF, start + entry->lastInputInstruction);
   shadow.change(REG_CONSTANT_CONTROL, 0xFF00FF, state.constantStart | (entry->constantCount & 0xFF) << 16);
+  shadow[REG_FLOW_KINDS] = 0;  // it has no branches
   ffxWriteControl(ctx);
   __TavikTCLConfigureVAP_CNTL(ctx, entry->vertexInputs, entry->outputWord, entry->temporaries);
 }
@@ -186,13 +187,17 @@ void __TavikSetupOVM(ContextRecord* ctx, FfxProgram* program, std::uint32_t, std
 
 void __TavikTCLFFXDumpProgram(ContextRecord*, FfxProgram*) {}
 
-// Where programs are not loaded: one that gives every vertex nothing.
+// Where programs are not loaded: one that puts every vertex at 0.
 void __TavikLoadProgram_StubPreTCL(ContextRecord* ctx, FfxCacheEntry*) {
+  constexpr std::uint32_t unread = 7;  // type of a source that a multiplication does not have
+  constexpr PvsInstruction zero = pvsOp3(PVS_MULTIPLY, PVS_DST_OUTPUT, 0, pvsWriteXyzw, pvsSource(PVS_SRC_INPUT, 0),
+                                         pvsSource(PVS_SRC_INPUT, 0, pvsZeros), pvsSource(unread, 0, pvsZeros));
   const RegisterShadow& shadow = ctx->chipContext.shadow;
   PacketWriter out(ctx, 18);
   if (!out) return;
   out.regs(REG_CODE_CONTROL_0, {0, 0, 0}).reg(REG_ENGINE_INDEX, 0);
-  out.word(portHeader(REG_ENGINE_DATA, 4)).word(0x00F00202).word(0x00D10001).word(0x01248001).word(0x01248007);
+  out.word(portHeader(REG_ENGINE_DATA, 4));
+  for (const std::uint32_t word : zero.word) out.word(word);
   out.regs(REG_VERTEX_OUTPUT_0, {shadow[REG_VERTEX_OUTPUT_0], shadow[REG_VERTEX_OUTPUT_1]});
   out.reg(REG_CLIP_CONTROL, CLIP_NOTHING).reg(REG_FLOW_KINDS, shadow[REG_FLOW_KINDS]);
 }

@@ -1,4 +1,4 @@
-// Before a draw with fixed-function vertices: which program the state needs, and that the engine has it.
+// The vertex program of fixed-function vertices: which one the state needs, and that the engine has it.
 #include <algorithm>
 #include <string>
 
@@ -16,41 +16,6 @@
 #include "client/state/stages.h"
 
 namespace {
-
-// The chip's own validation, and whether the program has to be looked at after it.
-bool validateChip(ContextRecord* ctx) {
-  FfxState& state = ctx->vertexPrograms.ffx;
-  const ChipContext& chip = ctx->chipContext;
-  if (vertexStage(ctx) == VertexStage::glsl) {
-    ctx->procs.chainedValidate(ctx);
-    return false;
-  }
-  state.tooLong = false;
-  ctx->chipContext.shadow[REG_FLOW_KINDS] = 0;
-  if (!chip.path.validatingFromDraw) {
-    __glZOXValidateDelayedEnables(ctx);
-    const bool changed = ctx->dirty.stateChanged;
-    ctx->procs.chainedValidate(ctx);
-    if (!changed && state.cache.current && chip.path.route == state.lastRoute &&
-        chip.path.emulationMode == state.lastEmulation)
-      return false;
-  }
-  state.lastRoute = chip.path.route;
-  state.lastEmulation = chip.path.emulationMode;
-  if (chip.passThrough) {
-    __TavikTCLFFXSetupPassthrough(ctx);
-    return false;
-  }
-  return !vertexStageProgrammed(ctx);
-}
-
-// The processor transforms instead.
-void punt(ContextRecord* ctx) {
-  ctx->vertexPrograms.ffx.tooLong = true;
-  ctx->dirty.stateChanged = 1;
-  ctx->procs.chainedValidate(ctx);
-  __TavikTCLFFXSetupPassthrough(ctx);
-}
 
 struct Written {
   FfxProgram* program = nullptr;  // null: no memory
@@ -144,12 +109,8 @@ void checkKept(ContextRecord* ctx, FfxProgramKind kind, const FfxCacheEntry& kep
   ctx->vertexPrograms.ffx.tooLong = tooLong;
 }
 
-}  // namespace
-
-extern "C" {
-
-void __TavikTCLFFXValidate(ContextRecord* ctx) {
-  if (!validateChip(ctx)) return;
+// In the engine's own instructions.
+bool loadEngineProgram(ContextRecord* ctx) {
   VertexProgramState& programs = ctx->vertexPrograms;
   const FfxVertexState state = vertexStateOf(ctx);
   FfxCacheEntry* entry = __ZOXTCLFFXFindCachedProgram(ctx, &state);
@@ -159,7 +120,7 @@ void __TavikTCLFFXValidate(ContextRecord* ctx) {
   } else if (selfChecks) {
     checkKept(ctx, FFX_HARDWARE, *entry);
   }
-  if (!entry || entry->tooLong) return punt(ctx);
+  if (!entry || entry->tooLong) return false;
   ffxChooseLoaders(ctx, entry);
   if (entry != programs.ffx.cache.current) {
     programs.ffx.cache.current = entry;
@@ -167,10 +128,11 @@ void __TavikTCLFFXValidate(ContextRecord* ctx) {
     ctx->chip.ffx.loadProgram(ctx, entry);
   }
   ctx->chip.ffx.loadConstants(ctx, entry);
+  return true;
 }
 
-void __glZOXTCLFFXValidate(ContextRecord* ctx) {
-  if (!validateChip(ctx)) return;
+// In the shader language, with the option ILVertexShader.
+bool loadTranslatedProgram(ContextRecord* ctx) {
   VertexProgramState& programs = ctx->vertexPrograms;
   // The program depends on the vertex format, where a program of the application may have left its own.
   if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
@@ -180,7 +142,7 @@ void __glZOXTCLFFXValidate(ContextRecord* ctx) {
     entry = generate(ctx, FFX_LANGUAGE, state);
   else if (selfChecks)
     checkKept(ctx, FFX_LANGUAGE, *entry);
-  if (!entry || entry->tooLong || !entry->program->il) return punt(ctx);
+  if (!entry || entry->tooLong || !entry->program->il) return false;
   programs.ffx.cache.current = entry;
   ctx->chip.ffx.loadConstants(ctx, entry);
   ILVertexProgram* program = entry->program->il;
@@ -188,13 +150,27 @@ void __glZOXTCLFFXValidate(ContextRecord* ctx) {
     ctx->chip.il.loadVertexConstants(ctx, program);
   else
     ctx->chip.il.activateVertex(ctx, program, entry->vertexInputs);
-  if (program->failed) punt(ctx);
+  return !program->failed;
 }
 
-void __TavikTCLFFXValidatePunt(ContextRecord* ctx) {
-  ctx->vertexPrograms.ffx.tooLong = false;
-  __glZOXValidate(ctx);
+}  // namespace
+
+bool fixedFunctionProgramFits(const ContextRecord* ctx) {
+  const FfxState& state = ctx->vertexPrograms.ffx;
+  const TransformPath& path = ctx->chipContext.path;
+  return state.cache.current && path.vertexFeed == state.lastFeed && path.emulationMode == state.lastEmulation;
 }
+
+bool loadFixedFunctionProgram(ContextRecord* ctx) {
+  FfxState& state = ctx->vertexPrograms.ffx;
+  state.tooLong = false;
+  if (!(ctx->options.ilVertexShader ? loadTranslatedProgram : loadEngineProgram)(ctx)) return false;
+  state.lastFeed = ctx->chipContext.path.vertexFeed;
+  state.lastEmulation = ctx->chipContext.path.emulationMode;
+  return true;
+}
+
+extern "C" {
 
 void __ZOXTCLFFXInit(ContextRecord* ctx, std::uint32_t vertexInputs) {
   FfxState& state = ctx->vertexPrograms.ffx;
@@ -229,9 +205,10 @@ void __ZOXTCLFFXRestoreShader(ContextRecord* ctx) {
 }
 
 std::uint32_t* __TavikTCLFFXProgramNullShader(ContextRecord* ctx, std::uint32_t* out) {
-  // Copies two vectors.
-  constexpr std::uint32_t program[] = {0x00F00202, 0x00D10001, 0x016DA001, 0x016DA001,
-                                       0x00F02202, 0x00D10021, 0x016DA021, 0x016DA021};
+  constexpr auto copy = [](std::uint32_t i) {
+    return pvsMove(PVS_DST_OUTPUT, i, pvsWriteXyzw, pvsSource(PVS_SRC_INPUT, i));
+  };
+  constexpr PvsInstruction program[] = {copy(0), copy(1)};
   ProgramMemory& memory = ctx->chipContext.programMemory;
   const std::uint32_t last = ctx->chipContext.programInstructions - 1, start = last - 1;
   ctx->vertexPrograms.currentIl = nullptr;
@@ -243,12 +220,12 @@ std::uint32_t* __TavikTCLFFXProgramNullShader(ContextRecord* ctx, std::uint32_t*
   if (vertexStageProgrammed(ctx)) {
     markGroup(ctx, DIRTY_VERTEX_PROGRAM);
     markChanged(ctx);
-    ctx->dirty.dirtyVertexProgramParts |= upload && !shared ? 0xC : 0x4;
+    ctx->dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_ITSELF;
   }
   if (upload) {
     out = writeRegister(writeRegister(out, REG_VAP_RESET, 0), REG_ENGINE_INDEX, start);
-    *out++ = portHeader(REG_ENGINE_DATA, std::size(program));
-    out = std::copy(std::begin(program), std::end(program), out);
+    *out++ = portHeader(REG_ENGINE_DATA, sizeof program / 4);
+    for (const PvsInstruction& instruction : program) out = std::ranges::copy(instruction.word, out).out;
   }
   out = writeRegisters(out, REG_CODE_CONTROL_0, {codeControl0(start, start, last), 0, last});
   return writeRegister(out, REG_FLOW_KINDS, 0);

@@ -1,13 +1,13 @@
-// Obeys roads.h where the processor transforms: the chip draws, or the processor as well. And what a vertex has to
-// bring for the chip.
+// With the software transform: whether the chip or the processor draws, as fallbacks.h decides, and what a vertex has
+// to bring for the chip.
 #include <algorithm>
 #include <array>
 #include <optional>
 
+#include "client/chip/fallbacks.h"
 #include "client/chip/geometry_state.h"
 #include "client/chip/pixel_state.h"
 #include "client/chip/programs/aa_stipple.h"
-#include "client/chip/roads.h"
 #include "client/chip/transformed/transformed.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/pixel_shader_state.h"
@@ -151,7 +151,7 @@ void __TavikPuntSW(ContextRecord* ctx) {
   bool& software = ctx->path.softwareRaster;
   const bool before = software;
   if (ctx->misc.enables.aaStippleFlags & AA_STIPPLE && !ctx->options.softwareRendering) __TavikAAStippleValidate(ctx);
-  software = chooseRoads(ctx).processorDraws;
+  software = chooseFallbacks(ctx).softwareRaster;
   useInterpreter(ctx, software && fragmentStageProgrammed(ctx) && ctx->soft.il.fragment);
   if (software == before || ctx->options.softwareRendering) return;
   if (software) return takeOver(ctx);

@@ -5,18 +5,19 @@
 
 #include "client/core/gl_zox.h"
 
-enum VertexRoute : std::uint32_t {
-  ROUTE_INLINE = 0,   // as register writes in the command buffer
-  ROUTE_STREAMS = 1,  // fetched by the chip
-  ROUTE_PATCHES = 2,  // fetched too: the corners of a curved triangle, of which the vertex engine makes all others
+// Where the vertex engine gets the vertices of a draw from.
+enum VertexFeed : std::uint32_t {
+  FEED_INLINE = 0,   // register writes in the command buffer
+  FEED_STREAMS = 1,  // arrays that the chip fetches
+  FEED_PATCHES = 2,  // fetched too: the corners of a curved triangle, of which the vertex engine makes all others
 };
 
 struct TransformPath {
-  // Kept by glBegin, the draws and the list replays. A change of either makes them validate again, for the
-  // fixed-function programs differ.
-  std::uint32_t route;          // VertexRoute
-  std::uint32_t emulationMode;  // 0 none, 1 stipple or smooth lines, 2 points; of the last primitive
-  bool validatingFromDraw;
+  bool active;  // the chip transforms, and its entry points are in the dispatch table
+
+  // Of the last primitive. A change of either needs another fixed-function program.
+  std::uint32_t vertexFeed;     // VertexFeed
+  std::uint32_t emulationMode;  // 0 none, 1 stipple or smooth lines, 2 points
 
   bool vertexCacheMode;  // curved surfaces are on: vertices are gathered and drawn at glEnd
   bool pnTessellation;
@@ -32,7 +33,7 @@ struct TransformPath {
 
   bool polygonNotFilled;      // on some face
   bool pointSizeOutput;       // the engine writes a size for each vertex
-  bool inlineControl;         // the vertex engine is set up for the inline route
+  bool inlineControl;         // the vertex engine is set up for inline vertices
   bool inlineStreamsPending;  // the chip must be told of the inline streams again
   bool arrayStreamsPending;
   bool glslLatch;      // the validators have gone over to a program with a vertex shader,

@@ -1,13 +1,13 @@
-// Validation while the chip transforms, and the choice of the entry points that go with the state.
+// Validation while the chip's vertex engine transforms, and the choice of the entry points that go with the state.
 #pragma once
 
 #include "client/core/forward.h"
 
+// For __glZOXValidate alone. Where the chip cannot transform what the state draws, TransformPath::active is false
+// afterwards, and all state is marked.
+void validateTransformPath(ContextRecord* ctx);
+
 extern "C" {
-void __TavikTCLValidate(ContextRecord* ctx);
-void __TavikTCLVSValidate(ContextRecord* ctx);
-void __TavikTCLValidateFastPathDoom3(ContextRecord* ctx);  // these two for the entries of fast_path.h
-void __TavikTCLVSValidateFastPathDoom3(ContextRecord* ctx);
 int __TavikTCLPunt(ContextRecord* ctx);  // 1: the processor transforms
 void __TavikTCLPickProcTable(ContextRecord* ctx);
 void __TavikTCLPickProcTableForVcache(ContextRecord* ctx);  // while vertices wait for glEnd

@@ -38,7 +38,7 @@ struct FfxLight {
 
 struct FfxState {
   FfxProgramCache cache;
-  std::uint32_t lastRoute, lastEmulation;     // of the last validation
+  std::uint32_t lastFeed, lastEmulation;      // for which the program was loaded
   std::uint32_t vertexInputs;                 // of the vertex format
   bool tooLong;                               // the engine cannot take the program that the state needs
   bool nullProgram;                           // the driver's own drawing has put another program in place
@@ -63,13 +63,13 @@ struct FfxState {
   bool objectSpace;  // lights are brought to the object instead of the normals to the eye
 };
 
-extern "C" {
-// Validate procedures: with fixed-function vertices on the vertex engine, the same through the shader language, and
-// while the processor transforms. The first two go on with ContextProcTable::chainedValidate.
-void __TavikTCLFFXValidate(ContextRecord* ctx);
-void __glZOXTCLFFXValidate(ContextRecord* ctx);
-void __TavikTCLFFXValidatePunt(ContextRecord* ctx);
+// Finds or makes the program that the present state, vertex source and primitive need, and loads it with its constants.
+// False: the engine has no room for it.
+bool loadFixedFunctionProgram(ContextRecord* ctx);
+// Is there a program for the present vertex source and primitive? It may still be one for another state.
+bool fixedFunctionProgramFits(const ContextRecord* ctx);
 
+extern "C" {
 // Vertices that are transformed already.
 void __TavikTCLFFXSetupPassthrough(ContextRecord* ctx);
 void __TavikTCLFFXProgramPassthroughShader(ContextRecord* ctx);

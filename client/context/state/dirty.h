@@ -2,98 +2,116 @@
 // nothing is derived before a draw, a pixel operation or a query needs it.
 #pragma once
 
+#include <array>
+#include <bit>
+
 #include "client/core/forward.h"
 
-// The state groups: number, mask, bit, name. A group's number is its place in StateGroupUpdateList::groupUpdate, where
-// the chip keeps the routine that brings the group up to date. Two bits share group 0; groups 5 and 30 have none.
-#define STATE_GROUPS(GROUP)                  \
-  GROUP(0, A, 0x2, LINE)                     \
-  GROUP(0, A, 0x100000, LINE_STIPPLE_ENABLE) \
-  GROUP(1, A, 0x4, POLYGON)                  \
-  GROUP(2, A, 0x8, POINT)                    \
-  GROUP(3, A, 0x10, PIXEL)                   \
-  GROUP(4, A, 0x20, LIGHTING)                \
-  GROUP(6, A, 0x40, VERTEX_ARRAYS)           \
-  GROUP(7, A, 0x80, TRANSFORM)               \
-  GROUP(8, A, 0x100, FOG)                    \
-  GROUP(9, A, 0x200, TEXTURE)                \
-  GROUP(10, A, 0x400, VIEWPORT)              \
-  GROUP(11, A, 0x4000, CULL)                 \
-  GROUP(12, A, 0x800, VERTEX_BLEND)          \
-  GROUP(13, A, 0x1000, VERTEX_PROGRAM)       \
-  GROUP(14, A, 0x2000, FRAGMENT_PROGRAM)     \
-  GROUP(15, A, 0x8000, TEXGEN)               \
-  GROUP(16, A, 0x10000, MATERIAL)            \
-  GROUP(17, A, 0x20000, CLIP_PLANES)         \
-  GROUP(18, A, 0x40000, PN_TRIANGLES)        \
-  GROUP(19, B, 0x1, DEPTH)                   \
-  GROUP(20, B, 0x2, SCISSOR)                 \
-  GROUP(21, B, 0x4, TEXTURE_IMAGE)           \
-  GROUP(22, B, 0x8, FRAGMENT_OPS)            \
-  GROUP(23, B, 0x10, ALPHA_TEST)             \
-  GROUP(24, B, 0x20, STENCIL)                \
-  GROUP(25, B, 0x40, COLOR)                  \
-  GROUP(26, B, 0x80, CURRENT)                \
-  GROUP(27, B, 0x100, DRAW_BUFFER)           \
-  GROUP(28, B, 0x200, BUFFERS)               \
-  GROUP(29, B, 0x400, TEXTURE_ENV)           \
-  GROUP(31, B, 0x800, MULTISAMPLE)           \
-  GROUP(32, A, 0x200000, PIXEL_MAP)          \
-  GROUP(33, B, 0x1000, REVERSE_HIZ)
-
-constexpr int stateGroupCount = 34;
-
-// One type for each mask, so that a bit cannot end up in the wrong one: DIRTY_LINE | DIRTY_DEPTH does not compile.
+// The state groups have one type for each mask, so that a bit cannot end up in the wrong one: DIRTY_LINE | DIRTY_DEPTH
+// does not compile.
 enum DirtyA : std::uint32_t {
-  DIRTY_PROCS = 0x1,           // the software procedures must be picked again; no group
+  DIRTY_PROCS = 0x1,  // the software procedures must be picked again; no group
+  DIRTY_LINE = 0x2,
+  DIRTY_POLYGON = 0x4,
+  DIRTY_POINT = 0x8,
+  DIRTY_PIXEL = 0x10,
+  DIRTY_LIGHTING = 0x20,
+  DIRTY_VERTEX_ARRAYS = 0x40,
+  DIRTY_TRANSFORM = 0x80,
+  DIRTY_FOG = 0x100,
+  DIRTY_TEXTURE = 0x200,
+  DIRTY_VIEWPORT = 0x400,
+  DIRTY_VERTEX_BLEND = 0x800,
+  DIRTY_VERTEX_PROGRAM = 0x1000,
+  DIRTY_FRAGMENT_PROGRAM = 0x2000,
+  DIRTY_CULL = 0x4000,
+  DIRTY_TEXGEN = 0x8000,
+  DIRTY_MATERIAL = 0x10000,
+  DIRTY_CLIP_PLANES = 0x20000,
+  DIRTY_PN_TRIANGLES = 0x40000,
   DIRTY_PIXEL_PATH = 0x80000,  // always set together with DIRTY_PIXEL; no group
-#define GROUP_A(bit, name) DIRTY_##name = bit,
-#define GROUP_B(bit, name)
-#define GROUP(number, mask, bit, name) GROUP_##mask(bit, name)
-  STATE_GROUPS(GROUP)
-#undef GROUP_A
-#undef GROUP_B
+  DIRTY_LINE_STIPPLE_ENABLE = 0x100000,
+  DIRTY_PIXEL_MAP = 0x200000,
 };
 
 enum DirtyB : std::uint32_t {
+  DIRTY_DEPTH = 0x1,
+  DIRTY_SCISSOR = 0x2,
+  DIRTY_TEXTURE_IMAGE = 0x4,
+  DIRTY_FRAGMENT_OPS = 0x8,
+  DIRTY_ALPHA_TEST = 0x10,
+  DIRTY_STENCIL = 0x20,
+  DIRTY_COLOR = 0x40,
+  DIRTY_CURRENT = 0x80,
+  DIRTY_DRAW_BUFFER = 0x100,
+  DIRTY_BUFFERS = 0x200,
+  DIRTY_TEXTURE_ENV = 0x400,
+  DIRTY_MULTISAMPLE = 0x800,
+  DIRTY_REVERSE_HIZ = 0x1000,
   DIRTY_FULL_PICK = 0x80000000,  // every software procedure must be picked, whatever was put off; no group
-#define GROUP_A(bit, name)
-#define GROUP_B(bit, name) DIRTY_##name = bit,
-  STATE_GROUPS(GROUP)
-#undef GROUP_A
-#undef GROUP_B
-#undef GROUP
 };
 
-constexpr int groupNumber(DirtyA bit) {
-  switch (bit) {
-#define GROUP_A(number, name) \
-  case DIRTY_##name:          \
-    return number;
-#define GROUP_B(number, name)
-#define GROUP(number, mask, bit, name) GROUP_##mask(number, name)
-    STATE_GROUPS(GROUP)
-#undef GROUP_A
-#undef GROUP_B
-    default:
-      return -1;
-  }
-}
+// A group's number is its place in StateGroupUpdateList::groupUpdate, where the chip keeps the routine that brings the
+// group up to date (chip/state_machines.cpp).
+struct StateGroup {
+  constexpr StateGroup(int number, DirtyA bit, const char* name) : number(number), a(bit), name(name) {}
+  constexpr StateGroup(int number, DirtyB bit, const char* name) : number(number), b(bit), name(name) {}
 
-constexpr int groupNumber(DirtyB bit) {
-  switch (bit) {
-#define GROUP_A(number, name)
-#define GROUP_B(number, name) \
-  case DIRTY_##name:          \
-    return number;
-    STATE_GROUPS(GROUP)
-#undef GROUP_A
-#undef GROUP_B
-#undef GROUP
-    default:
-      return -1;
-  }
+  int number;
+  std::uint32_t a = 0, b = 0;  // its bit in one of the masks
+  const char* name;
+};
+
+// Two bits share group 0; groups 5 and 30 have none.
+constexpr int stateGroupCount = 34;
+constexpr StateGroup stateGroups[] = {
+    {0, DIRTY_LINE, "line"},
+    {0, DIRTY_LINE_STIPPLE_ENABLE, "line stipple enable"},
+    {1, DIRTY_POLYGON, "polygon"},
+    {2, DIRTY_POINT, "point"},
+    {3, DIRTY_PIXEL, "pixel"},
+    {4, DIRTY_LIGHTING, "lighting"},
+    {6, DIRTY_VERTEX_ARRAYS, "vertex arrays"},
+    {7, DIRTY_TRANSFORM, "transform"},
+    {8, DIRTY_FOG, "fog"},
+    {9, DIRTY_TEXTURE, "texture"},
+    {10, DIRTY_VIEWPORT, "viewport"},
+    {11, DIRTY_CULL, "cull"},
+    {12, DIRTY_VERTEX_BLEND, "vertex blend"},
+    {13, DIRTY_VERTEX_PROGRAM, "vertex program"},
+    {14, DIRTY_FRAGMENT_PROGRAM, "fragment program"},
+    {15, DIRTY_TEXGEN, "texgen"},
+    {16, DIRTY_MATERIAL, "material"},
+    {17, DIRTY_CLIP_PLANES, "clip planes"},
+    {18, DIRTY_PN_TRIANGLES, "pn triangles"},
+    {19, DIRTY_DEPTH, "depth"},
+    {20, DIRTY_SCISSOR, "scissor"},
+    {21, DIRTY_TEXTURE_IMAGE, "texture image"},
+    {22, DIRTY_FRAGMENT_OPS, "fragment ops"},
+    {23, DIRTY_ALPHA_TEST, "alpha test"},
+    {24, DIRTY_STENCIL, "stencil"},
+    {25, DIRTY_COLOR, "color"},
+    {26, DIRTY_CURRENT, "current"},
+    {27, DIRTY_DRAW_BUFFER, "draw buffer"},
+    {28, DIRTY_BUFFERS, "buffers"},
+    {29, DIRTY_TEXTURE_ENV, "texture env"},
+    {31, DIRTY_MULTISAMPLE, "multisample"},
+    {32, DIRTY_PIXEL_MAP, "pixel map"},
+    {33, DIRTY_REVERSE_HIZ, "reverse hiz"},
+};
+
+// By the bit's place in its mask; -1: no group.
+constexpr auto groupNumbers(std::uint32_t StateGroup::*mask) {
+  std::array<std::int8_t, 32> numbers;
+  numbers.fill(-1);
+  for (const StateGroup& group : stateGroups)
+    if (group.*mask) numbers[std::countr_zero(group.*mask)] = static_cast<std::int8_t>(group.number);
+  return numbers;
 }
+constexpr auto groupNumbersA = groupNumbers(&StateGroup::a), groupNumbersB = groupNumbers(&StateGroup::b);
+
+constexpr int groupNumber(DirtyA bit) { return groupNumbersA[std::countr_zero(std::uint32_t{bit})]; }
+constexpr int groupNumber(DirtyB bit) { return groupNumbersB[std::countr_zero(std::uint32_t{bit})]; }
 
 // Which parts of a group changed, for the groups whose routines look closer.
 enum : std::uint32_t {
@@ -106,8 +124,9 @@ enum : std::uint32_t {
   MATRIX_PROJECTION = 0x20000,
   MATRIX_COLOR = 0x40000,
 
-  VERTEX_PROGRAM_CONSTANTS = 0x1,  // dirtyVertexProgramParts; the other two bits go with every change of program
+  VERTEX_PROGRAM_CONSTANTS = 0x1,  // dirtyVertexProgramParts
   VERTEX_PROGRAM_BINDING = 0x2,
+  VERTEX_PROGRAM_ITSELF = 0xC,
   VERTEX_PROGRAM_ALL = 0xF,
 
   FRAGMENT_PROGRAM_ITSELF = 0x1,  // dirtyFragmentProgramParts

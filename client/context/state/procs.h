@@ -101,9 +101,8 @@ struct ContextProcTable {
   // Work that the GL calls hand on
   ContextProc flush = nop;
   ContextProc finish = nop;
-  ContextProc syncGPU = nop;  // before the processor touches what the chip may be drawing
-  ContextProc validate = nop;
-  ContextProc chainedValidate = nop;                              // what the chip's program validators go on with
+  ContextProc syncGPU = nop;   // before the processor touches what the chip may be drawing
+  ContextProc validate = nop;  // __glZOXValidate, but for contexts of tests
   void (*errorHook)(ContextRecord* ctx, GLenum error) = nullptr;  // may be null
   void (*evalCoord1)(ContextRecord* ctx, float u) = nop;
   void (*evalCoord2)(ContextRecord* ctx, float u, float v) = nop;

@@ -77,8 +77,7 @@ enum FfxShared : int {
   FFX_LIT,                // colour of each face
   FFX_LIT_SPECULAR = 13,  // the same, or FFX_LIT without a separate specular colour
   FFX_LIT_AMBIENT = 15,   // ambient material of each face
-  FFX_INVERSE_W = 17,
-  FFX_SHARED = 18,
+  FFX_SHARED = 17,
 };
 
 inline constexpr unsigned ffxTemporaries = 32;
@@ -95,8 +94,7 @@ struct FfxProgram {
   std::int32_t inputs[FFX_INPUTS];    // FfxInput to register, -1: absent
   std::int32_t outputs[FFX_OUTPUTS];  // FfxOutput to register
   std::int32_t constants[FFX_CONSTANT_ITEMS];
-  bool divideTexCoords;  // of emulated primitives, for a rasteriser without perspective
-  bool fogPassed;        // the vertex brings a finished factor
+  bool fogPassed;  // the vertex brings a finished factor
   FfxTempDescriptor shared[FFX_SHARED];
   bool tempInUse[ffxTemporaries][4];
   std::int32_t (*allocateTemp)(FfxProgram* program, std::int32_t kind, FfxTempDescriptor* descriptor);

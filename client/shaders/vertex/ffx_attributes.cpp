@@ -37,7 +37,7 @@ int generated(const FfxWriter& w, int unit, int coordinate, std::uint32_t mode, 
 int checkTexture(const FfxWriter& w, int unit) {
   if (unit < 0 || unit > 7) return FFX_BAD_INDEX;
   if (!w.hasOutput(FFX_OUT_TEXTURE + unit) || !w.hasInput(FFX_IN_TEXTURE + unit)) return FFX_MISSING;
-  return !w.program->divideTexCoords || w.has(FFX_INVERSE_W) ? FFX_OK : FFX_MISSING;
+  return FFX_OK;
 }
 
 }  // namespace
@@ -47,12 +47,7 @@ extern "C" {
 int FFX_CopyTexture(FfxProgram* program, int unit) {
   FFX_STEP(program);
   FFX_TRY(checkTexture(w, unit));
-  const FfxDestination to = w.output(FFX_OUT_TEXTURE + unit);
-  const FfxSource from = w.input(FFX_IN_TEXTURE + unit);
-  if (program->divideTexCoords)
-    w.Multiply(to, from, w.read(FFX_INVERSE_W));
-  else
-    w.Move(to, from);
+  w.Move(w.output(FFX_OUT_TEXTURE + unit), w.input(FFX_IN_TEXTURE + unit));
   return FFX_OK;
 }
 
@@ -62,32 +57,25 @@ int FFX_Texture(FfxProgram* program, int unit, int, int, int useMatrix, int matr
   FFX_TRY(checkTexture(w, unit));
   if (useMatrix && (matrixUnit < 0 || matrixUnit > 7)) return FFX_BAD_INDEX;
   if (useMatrix && !w.hasConstant(FFX_C_TEXTURE + matrixUnit)) return FFX_MISSING;
-  const bool divide = program->divideTexCoords;
   const FfxDestination output = w.output(FFX_OUT_TEXTURE + unit);
   const auto lane = [](FfxDestination to, int k) {
     for (int i = 0; i < 4; ++i) to.write[i] = i == k;
     return to;
   };
 
-  const FfxScratch made(w, FFX_TEMP_WHOLE, modes && (useMatrix || divide)),
-      multiplied(w, FFX_TEMP_WHOLE, useMatrix && divide);
-  if (!ffxOk({&made, &multiplied})) return FFX_NO_TEMPORARY;
+  const FfxScratch made(w, FFX_TEMP_WHOLE, modes && useMatrix);
+  if (!made.ok()) return FFX_NO_TEMPORARY;
   FfxSource coordinates = w.input(FFX_IN_TEXTURE + unit);
   if (modes) {
-    const FfxDestination to = useMatrix || divide ? FfxDestination(made) : output;
+    const FfxDestination to = useMatrix ? FfxDestination(made) : output;
     const auto modeOf = [&](int k) { return modes >> 3 * k & 7; };
     if (!modeOf(0) || !modeOf(1) || !modeOf(2) || !modeOf(3)) w.Move(to, coordinates);
     for (int k = 0; k < 4; ++k)
       if (modeOf(k)) FFX_TRY(generated(w, unit, k, modeOf(k), lane(to, k)));
-    if (to.index == made.temp.index) coordinates = made;
+    if (useMatrix) coordinates = made;
   }
-  if (useMatrix) {
-    for (int row = 0; row < 4; ++row)
-      w.DotProduct(lane(divide ? FfxDestination(multiplied) : output, row), w.constant(FFX_C_TEXTURE + matrixUnit, row),
-                   coordinates);
-    coordinates = multiplied;
-  }
-  if (divide) w.Multiply(output, coordinates, w.read(FFX_INVERSE_W));
+  for (int row = 0; row < 4 && useMatrix; ++row)
+    w.DotProduct(lane(output, row), w.constant(FFX_C_TEXTURE + matrixUnit, row), coordinates);
   return FFX_OK;
 }
 

@@ -214,13 +214,13 @@ struct FixedFunction : testing::TestWithParam<bool> {
   }
 
   // What the chip's validation settles before a program is looked for: all that there is, in GL's order.
-  void settle(VertexRoute route) {
+  void settle(VertexFeed route) {
     ChipContext& chip = ctx->chipContext;
     TransformRecord& modelview = *ctx->vertex.transform.modelview[0];
     __glMultMatrix(&modelview.mvp, &modelview.matrix, &ctx->vertex.transform.projection->matrix);
     __glGenericPickMatrixProcs(ctx, &modelview.mvp);
     ctx->path.softwareTransform = false;
-    chip.path.route = route;
+    chip.path.vertexFeed = route;
     chip.path.eyeNeeded = true;
     chip.path.pointSizeOutput = chip.path.emulationMode == 2;
     ctx->misc.enables.textureUnitsInUse = 8;
@@ -235,9 +235,9 @@ struct FixedFunction : testing::TestWithParam<bool> {
     __TavikTCLPickVertexArrayProcs(ctx);
   }
 
-  std::vector<PvsVector> inputsOf(const Vertex& vertex, VertexRoute route) {
+  std::vector<PvsVector> inputsOf(const Vertex& vertex, VertexFeed route) {
     const LightingAttribs& l = ctx->attribs.lighting;
-    const bool lighting = ctx->attribs.enables.flags[ENABLE_LIGHTING], arrays = route == ROUTE_STREAMS;
+    const bool lighting = ctx->attribs.enables.flags[ENABLE_LIGHTING], arrays = route == FEED_STREAMS;
     const auto* streams = arrays ? ctx->chipContext.streams.arrayStreamOf : ctx->chipContext.streams.streamOf;
     std::vector<PvsVector> inputs(22, {{0, 0, 0, 1}});
     const auto put = [&](int attribute, const V& v) {
@@ -259,7 +259,7 @@ struct FixedFunction : testing::TestWithParam<bool> {
   }
 
   const FfxCacheEntry* validated() {
-    (GetParam() ? __glZOXTCLFFXValidate : __TavikTCLFFXValidate)(ctx);
+    loadFixedFunctionProgram(ctx);
     return ctx->vertexPrograms.ffx.cache.current;
   }
 
@@ -314,7 +314,7 @@ struct FixedFunction : testing::TestWithParam<bool> {
                                                                                        << "xyzw"[i];
   }
 
-  void compare(const Vertex& vertex, VertexRoute route) {
+  void compare(const Vertex& vertex, VertexFeed route) {
     settle(route);
     const FfxCacheEntry* entry = validated();
     ASSERT_TRUE(entry);
@@ -345,7 +345,7 @@ struct FixedFunction : testing::TestWithParam<bool> {
     const char* what;
     std::function<void()> set;
   };
-  void tryState(const std::vector<const Step*>& steps, const Vertex& vertex, VertexRoute route) {
+  void tryState(const std::vector<const Step*>& steps, const Vertex& vertex, VertexFeed route) {
     std::string names = route ? "arrays" : "inline";
     for (const Step* step : steps) names += std::string(", ") + step->what;
     SCOPED_TRACE(names);
@@ -503,7 +503,7 @@ const Vertex ordinary = {
 // Each piece of state alone, by both roads of the vertices.
 TEST_P(FixedFunction, FollowsTheGL) {
   for (const Step& step : steps)
-    for (const VertexRoute route : {ROUTE_INLINE, ROUTE_STREAMS}) tryState({&step}, ordinary, route);
+    for (const VertexFeed route : {FEED_INLINE, FEED_STREAMS}) tryState({&step}, ordinary, route);
 }
 
 // Any of them together, with other vertices; and again, when the program comes from the cache.
@@ -519,7 +519,7 @@ TEST_P(FixedFunction, FollowsTheGLInAnyMixture) {
         {number(), number(), number(), 1}, unit({number(), number(), number(), 0}), color(), color(), {}, 3};
     for (V& set : vertex.texture) set = {number(), number(), number(), 1};
     ctx->chipContext.path.emulationMode = random() % 3 ? 0 : 2;
-    const VertexRoute route = random() % 2 ? ROUTE_INLINE : ROUTE_STREAMS;
+    const VertexFeed route = random() % 2 ? FEED_INLINE : FEED_STREAMS;
     tryState(chosen, vertex, route);
     tryState(chosen, ordinary, route);
   }
@@ -549,14 +549,14 @@ TEST_P(FixedFunction, BlendsMatrices) {
         transform.vertexUnitMask = (1u << units) - 1;
         path.blendUnits = static_cast<std::uint32_t>(units);
         path.blendWeights = path.blendUnits - sumUnity;
-        settle(ROUTE_INLINE);
+        settle(FEED_INLINE);
         path.eyeNeeded = eye;
         for (int unit = 1; unit < units; ++unit)
           __glMultMatrix(&transform.modelview[unit]->mvp, &transform.modelview[unit]->matrix,
                          &transform.projection->matrix);
         const FfxCacheEntry* entry = validated();
         ASSERT_TRUE(entry);
-        std::vector<PvsVector> inputs = inputsOf(ordinary, ROUTE_INLINE);
+        std::vector<PvsVector> inputs = inputsOf(ordinary, FEED_INLINE);
         const std::int32_t weights = ctx->chipContext.streams.streamOf[STREAM_WEIGHTS];
         ASSERT_EQ(weights >= 0, path.blendWeights > 0);
         for (int i = 0; i < 4 && weights >= 0; ++i)
@@ -631,7 +631,7 @@ TEST_P(FixedFunction, LoadsMatricesAtOnce) {
     SCOPED_TRACE(eyePlanes);
     if (eyePlanes) texgen(1, GL_EYE_LINEAR, {GL_S, GL_T});
     glTranslatef(1, 2, 3);
-    settle(ROUTE_INLINE);
+    settle(FEED_INLINE);
     validated();
     const auto whole = execute();
     ctx->dirty.dirtyMatrix = ctx->dirty.stateChanged = 0;
@@ -681,7 +681,7 @@ TEST_P(FixedFunction, CurvesTriangles) {
           quadratic ? GL_PN_TRIANGLES_NORMAL_MODE_QUADRATIC_ZOX : GL_PN_TRIANGLES_NORMAL_MODE_LINEAR_ZOX;
       ctx->dirty.dirtyPNTriangleParts = PN_TRIANGLES_ALL;
       __TavikTCLUpdatePointNormalTriangleState(ctx);
-      settle(ROUTE_PATCHES);
+      settle(FEED_PATCHES);
       const FfxCacheEntry* entry = validated();
       ASSERT_TRUE(entry && entry->program->curvedValid);
       const HosShaderControl& record = *entry->program->curved;

@@ -20,13 +20,6 @@ void multiplyColumns(const FfxWriter& w, const FfxDestination& to, const FfxScra
   w.MultiplyAdd(to, w.constant(item, 0), ffxEach(vector, 0), sum);
 }
 
-int makeInverseW(const FfxWriter& w, const FfxSource& clipW) {
-  if (w.has(FFX_INVERSE_W)) return FFX_OK;
-  FFX_TRY(w.allocate(FFX_INVERSE_W, FFX_TEMP_ONE));
-  w.RecipFF(w.to(FFX_INVERSE_W), clipW);
-  return FFX_OK;
-}
-
 int checkClip(const FfxWriter& w, int copy, int unit) {
   if (!w.hasOutput(FFX_OUT_POSITION)) return FFX_MISSING;
   if (!copy) return FFX_OK;
@@ -40,16 +33,14 @@ void putClip(const FfxWriter& w, const FfxSource& position, int copy, int unit) 
 }
 
 int toClip(const FfxWriter& w, int item, const FfxSource& vector, int copy, int unit) {
-  const bool divide = w.program->divideTexCoords;
   if (w.state.columns) {
     const FfxScratch position(w, FFX_TEMP_WHOLE);
     if (!position.ok()) return FFX_NO_TEMPORARY;
-    const bool held = copy || divide;
-    multiplyColumns(w, held ? FfxDestination(position) : w.output(FFX_OUT_POSITION), position, item, vector);
-    if (held) putClip(w, position, copy, unit);
-    return divide ? makeInverseW(w, ffxEach(position, 3)) : FFX_OK;
+    multiplyColumns(w, copy ? FfxDestination(position) : w.output(FFX_OUT_POSITION), position, item, vector);
+    if (copy) putClip(w, position, copy, unit);
+    return FFX_OK;
   }
-  if (!copy && !divide) {
+  if (!copy) {
     for (int row = 0; row < 4; ++row) dotRow(w, w.output(FFX_OUT_POSITION, ffxLane(row)), item, row, vector);
     return FFX_OK;
   }
@@ -57,7 +48,7 @@ int toClip(const FfxWriter& w, int item, const FfxSource& vector, int copy, int 
   if (!position.ok()) return FFX_NO_TEMPORARY;
   for (int row = 0; row < 4; ++row) dotRow(w, position.lanes(ffxLane(row)), item, row, vector);
   putClip(w, position, copy, unit);
-  return divide ? makeInverseW(w, ffxEach(position, 3)) : FFX_OK;
+  return FFX_OK;
 }
 
 // ---- Blending: each vertex is transformed by several matrices, and the results are added up by their weights
@@ -144,18 +135,17 @@ int FFX_BlendVertex(FfxProgram* program, const int sources[4], int count, int su
   const BlendRegisters registers(w);
   const FfxScratch position(w, FFX_TEMP_WHOLE);
   if (!registers.ok() || !position.ok()) return FFX_NO_TEMPORARY;
-  const bool divide = program->divideTexCoords, held = copy || divide;
   if (w.state.columns) {
     columnMatrices(w, registers, sources, matrices, FFX_C_MVP);
-    addWeighted(w, held ? FfxDestination(position) : w.output(FFX_OUT_POSITION), position, registers, matrices);
+    addWeighted(w, copy ? FfxDestination(position) : w.output(FFX_OUT_POSITION), position, registers, matrices);
   } else {
     dotMatrices(w, registers, sources, matrices, FFX_C_MVP);
     for (int row = 0; row < 4; ++row)
-      w.DotProduct(held ? position.lanes(ffxLane(row)) : w.output(FFX_OUT_POSITION, ffxLane(row)), registers.r[row],
+      w.DotProduct(copy ? position.lanes(ffxLane(row)) : w.output(FFX_OUT_POSITION, ffxLane(row)), registers.r[row],
                    w.read(FFX_WEIGHTS));
   }
-  if (held) putClip(w, position, copy, unit);
-  return divide ? makeInverseW(w, ffxEach(position, 3)) : FFX_OK;
+  if (copy) putClip(w, position, copy, unit);
+  return FFX_OK;
 }
 
 int FFX_BlendVertexEye(FfxProgram* program, const int sources[4], int count, int sumUnity, int twoUnits) {
@@ -239,7 +229,7 @@ int FFX_CopyPosition(FfxProgram* program, int copy, int unit) {
   FFX_TRY(checkClip(w, copy, unit));
   if (!w.hasInput(FFX_IN_POSITION)) return FFX_MISSING;
   putClip(w, w.input(FFX_IN_POSITION), copy, unit);
-  return program->divideTexCoords ? makeInverseW(w, ffxEach(w.input(FFX_IN_POSITION), 3)) : FFX_OK;
+  return FFX_OK;
 }
 
 int FFX_TransformNormalModelToEye(FfxProgram* program) {

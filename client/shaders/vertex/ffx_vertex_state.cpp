@@ -13,7 +13,7 @@ namespace {
 void takeStreams(const ContextRecord* ctx, FfxVertexState& state) {
   const ChipContext& chip = ctx->chipContext;
   const StreamControlList& streams = chip.streams;
-  state.arrays = chip.path.route != ROUTE_INLINE;
+  state.arrays = chip.path.vertexFeed != FEED_INLINE;
   std::ranges::transform(state.arrays ? streams.arrayStreamOf : streams.streamOf, state.streams,
                          [](std::int32_t stream) { return static_cast<std::int8_t>(stream); });
   state.streamCount = static_cast<std::uint8_t>(state.arrays ? streams.arrayCount : streams.immediateCount);

@@ -1,48 +1,55 @@
-#include "client/chip/arrays/vertex_route.h"
+#include "client/chip/arrays/vertex_feed.h"
 
 #include <utility>
 
 #include "client/context/chip/packets.h"
 #include "client/context/chip/primitives.h"
 #include "client/context/chip/validation.h"
+#include "client/context/shaders/ffx_state.h"
 #include "client/context/shaders/self_check.h"
 #include "client/context/timmo/timmo_state.h"
 #include "client/state/coverage.h"
 #include "client/state/second_validation.h"
 #include "client/state/stages.h"
 
-bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode) {
+// The state is as it was, but needs another fixed-function program.
+static void changeProgram(ContextRecord* ctx) {
+  if (!ctx->chipContext.path.active || !loadFixedFunctionProgram(ctx)) __glZOXValidate(ctx);
+}
+
+bool validateForFeed(ContextRecord* ctx, VertexFeed feed, GLenum mode) {
   TransformPath& path = ctx->chipContext.path;
   choosePrimitive(ctx, mode);
   const bool changed = std::exchange(ctx->dirty.validateNeeded, 0);
   const auto emulation = static_cast<std::uint32_t>(__TavikTCLPrimEmulationMode(ctx, __TavikTCLprimToHwTable[mode]));
   const bool programmed = vertexStageProgrammed(ctx);
-  if (!changed && emulation == path.emulationMode && (programmed || path.route == route)) return false;
-  path.validatingFromDraw = !changed;
+  if (!changed && emulation == path.emulationMode && (programmed || path.vertexFeed == feed)) return false;
   if (changed) path.patchesRefused = false;
-  path.route = route;
+  path.vertexFeed = feed;
   path.emulationMode = emulation;
-  ctx->procs.validate(ctx);
-  path.validatingFromDraw = false;
+  if (changed || programmed)
+    __glZOXValidate(ctx);
+  else
+    changeProgram(ctx);
   checkProgramsInUse(ctx);
   checkValidation(ctx, mode, prepareEmulation);
   return true;
 }
 
-void loadRouteControl(ContextRecord* ctx, VertexRoute route) {
+void loadFeedControl(ContextRecord* ctx, VertexFeed feed) {
   ChipContext& chip = ctx->chipContext;
-  const bool inlined = route == ROUTE_INLINE;
+  const bool inlined = feed == FEED_INLINE;
   if (!chip.vertexUnitCountAlt || chip.path.inlineControl == inlined) return;
   chip.path.inlineControl = inlined;
   chip.shadow.change(REG_VAP_CONTROL, 0xF00, (inlined ? chip.vertexUnitCountAlt : chip.vertexUnitCount) << 8);
   if (PacketWriter out(ctx, 4); out) out.reg(REG_VAP_RESET, 0).reg(REG_VAP_CONTROL, chip.shadow[REG_VAP_CONTROL]);
 }
 
-void loadRoute(ContextRecord* ctx, VertexRoute route) {
+void loadVertexFeed(ContextRecord* ctx, VertexFeed feed) {
   ChipContext& chip = ctx->chipContext;
   TransformPath& path = chip.path;
-  const bool inlined = route == ROUTE_INLINE;
-  loadRouteControl(ctx, route);
+  const bool inlined = feed == FEED_INLINE;
+  loadFeedControl(ctx, feed);
   // Recorded vertices carry their attributes past the engine's current ones.
   if (inlined && ctx->timmo && std::exchange(ctx->timmo->latchesStale, false)) __TavikTCLUpdateCurrentState(ctx);
   StreamControlList& streams = chip.streams;
@@ -67,9 +74,5 @@ void prepareEmulation(ContextRecord* ctx, GLenum mode) {
   ctx->chip.stippleValidatePrim(ctx, mode);
   // Programs in the engine's own instructions number their outputs, so another number of texture sets needs another
   // program.
-  TransformPath& path = ctx->chipContext.path;
-  if (sets == before || ctx->options.ilVertexShader || vertexStageProgrammed(ctx)) return;
-  path.validatingFromDraw = true;
-  ctx->procs.validate(ctx);
-  path.validatingFromDraw = false;
+  if (sets != before && !ctx->options.ilVertexShader && !vertexStageProgrammed(ctx)) changeProgram(ctx);
 }

@@ -1,4 +1,4 @@
-#include "client/chip/roads.h"
+#include "client/chip/fallbacks.h"
 
 #include <algorithm>
 
@@ -80,15 +80,15 @@ bool outlinesRefused(const ContextRecord* ctx) {
 
 }  // namespace
 
-Roads chooseRoads(ContextRecord* ctx) {
+Fallbacks chooseFallbacks(ContextRecord* ctx) {
   const PlaceRoad places = placeRoad(ctx, ctx->vertex.cache.primitive);
-  // What an invalid program would draw is an error, which the processor's road raises.
+  // Drawing with an invalid program is an error, which the software pipeline raises.
   if (!__glCurrentProgramsValid(ctx) || ctx->options.softwareRendering || ctx->misc.renderMode != GL_RENDER ||
       buffersRefused(ctx) || testsRefused(ctx) || texturesRefused(ctx) || coverageRefused(ctx) ||
       chipRefusesFragmentProgram(ctx) || places == PlaceRoad::processor)
-    return {.processorTransforms = true, .processorDraws = true};
+    return {.softwareTransform = true, .softwareRaster = true};
   const bool transforms = !ctx->options.hardwareTransform || ctx->path.transformRefused ||
                           ctx->vertexPrograms.ffx.tooLong || vertexProgramRefused(ctx) || cornersRefused(ctx) ||
                           outlinesRefused(ctx) || places == PlaceRoad::quadrangles || fragmentsReadPolygonOffset(ctx);
-  return {.processorTransforms = transforms, .processorDraws = false};
+  return {.softwareTransform = transforms, .softwareRaster = false};
 }

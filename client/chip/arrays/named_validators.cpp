@@ -1,0 +1,18 @@
+// Nothing calls these: validation is one routine, whatever runs in the vertex stage.
+#include "client/context/context.h"
+
+#define VALIDATORS(VALIDATOR)                  \
+  VALIDATOR(__TavikTCLValidate)                \
+  VALIDATOR(__TavikTCLVSValidate)              \
+  VALIDATOR(__TavikTCLValidateFastPathDoom3)   \
+  VALIDATOR(__TavikTCLVSValidateFastPathDoom3) \
+  VALIDATOR(__TavikTCLFFXValidate)             \
+  VALIDATOR(__glZOXTCLFFXValidate)             \
+  VALIDATOR(__TavikTCLFFXValidatePunt)
+
+extern "C" {
+#define VALIDATOR(name) \
+  void name(ContextRecord* ctx) { __glZOXValidate(ctx); }
+VALIDATORS(VALIDATOR)
+#undef VALIDATOR
+}

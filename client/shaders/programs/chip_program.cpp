@@ -15,6 +15,7 @@
 #include "client/context/shaders/program_inputs.h"
 #include "client/context/shaders/self_check.h"
 #include "client/context/state/shared_objects.h"
+#include "client/entry/option_rows.h"
 #include "client/shaders/fragment/arb_program.h"
 #include "client/shaders/fragment/constants.h"
 #include "client/shaders/fragment/ilmp.h"
@@ -65,7 +66,7 @@ struct GLSLChipProgramData {
 };
 
 struct GLSLChipPrograms {
-  const bool straightCode = ReadRegistry(nullptr, "StraightShaders", 0) != 0;
+  const bool straightCode = readOption("StraightShaders") != 0;
   std::vector<std::unique_ptr<GLSLChipProgramData>> made;
   GLSLChipProgramData* current = nullptr;
 };

@@ -218,10 +218,7 @@ void __glim_LoadMatrixfFastPathDoom3(const GLfloat* m) {
   std::memcpy(top->matrix.m, m, sizeof top->matrix.m);
   top->matrix.type = MATRIX_GENERAL;
   top->updateInverse = 1;
-  const MatrixStack& stack = *ctx->vertex.transform.currentStack;
-  markTransform(ctx, stack);
-  markFragmentProgram(ctx);
-  markTextureMatrix(ctx, stack);
+  afterChange(ctx, false);
 }
 
 void __glim_LoadTransposeMatrixfARB(const GLfloat* m) {
@@ -261,9 +258,7 @@ void __glim_PopMatrix() {
   }
   --stack.depth;
   --*stack.top;
-  markTransform(ctx, stack);
-  markFragmentProgram(ctx);
-  markTextureMatrix(ctx, stack);
+  afterChange(ctx, false);
 }
 
 void __glim_Frustum(GLdouble left, GLdouble right, GLdouble bottom, GLdouble top, GLdouble zNear, GLdouble zFar) {

@@ -125,7 +125,8 @@ bool losesBorder(const TextureObject* texture) {
     return false;
   const bool mixes = p.minFilter != GL_NEAREST || p.magFilter != GL_NEAREST;
   const auto shows = [mixes](GLenum wrap) {
-    return wrap == GL_CLAMP_TO_BORDER || wrap == 0x8912 || (mixes && (wrap == GL_CLAMP || wrap == 0x8742));
+    return wrap == GL_CLAMP_TO_BORDER || wrap == GL_MIRROR_CLAMP_TO_BORDER_EXT ||
+           (mixes && (wrap == GL_CLAMP || wrap == GL_MIRROR_CLAMP_EXT));
   };
   return shows(p.wrapS) || (texture->dimension > 1 && shows(p.wrapT)) || (texture->dimension > 2 && shows(p.wrapR));
 }
@@ -401,7 +402,9 @@ void __glZOXLazyMipmapRemoval(ContextRecord* ctx, TextureObject* texture) {
 }
 
 int __glZOXPuntNPOTtextureToSW(ContextRecord*, TextureObject* texture) {
-  constexpr GLenum repeats[] = {GL_REPEAT, 0x6080, 0x6081, GL_MIRRORED_REPEAT, 0x8742, 0x8743, 0x8912};
+  constexpr GLenum repeats[] = {
+      GL_REPEAT,           GL_MIRROR_CLAMP_ZOX,         GL_MIRROR_CLAMP_TO_EDGE_ZOX,  GL_MIRRORED_REPEAT,
+      GL_MIRROR_CLAMP_EXT, GL_MIRROR_CLAMP_TO_EDGE_EXT, GL_MIRROR_CLAMP_TO_BORDER_EXT};
   const auto repeating = [&](GLenum wrap) {
     return std::find(std::begin(repeats), std::end(repeats), wrap) != std::end(repeats);
   };

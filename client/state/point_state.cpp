@@ -6,14 +6,11 @@
 
 namespace {
 
-constexpr std::uint8_t hintWidePoints = 0x4;  // for the chip's scissor; stays once set
-
 void updatePointSizes(ContextRecord* ctx) {
   PointAttribs& point = ctx->attribs.point;
   point.aliasedSize = __glCalcAliasedPointSize(ctx, point.size);
   point.smoothSize = __glCalcSmoothPointSize(ctx, point.size);
   if (point.smoothSize == 1 && point.aliasedSize == 1) return;
-  ctx->misc.enables.chipHintFlags |= hintWidePoints;
   markGroup(ctx, DIRTY_SCISSOR);
 }
 

@@ -3,6 +3,7 @@
 
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
+#include "client/state/program_parameters.h"
 
 namespace {
 
@@ -63,6 +64,7 @@ void setPointParameter(ContextRecord* ctx, GLenum pname, const float* params) {
   }
   queueGroup(ctx, DIRTY_POINT);
   markChanged(ctx);
+  refreshProgramParameters(ctx);
 }
 
 // The forms with one value take no parameter that has three.

@@ -8,7 +8,7 @@
 inline void refreshProgramParameters(ContextRecord* ctx) {
   ++ctx->glsl.stateRevision;
   if (ctx->glsl.currentProgram) ctx->dirty.validateNeeded = 1;
-  if (fragmentStage(ctx) != FragmentStage::arb) return;
+  if (!fragmentStageProgrammed(ctx) || fragmentStage(ctx) == FragmentStage::glsl) return;
   queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
   ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
   markChanged(ctx);

@@ -8,7 +8,7 @@
 #include "client/context/texture/texture_marks.h"
 #include "client/context/vertex/current.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/stages.h"
+#include "client/state/program_parameters.h"
 #include "client/texture/packed_color.h"
 
 namespace {
@@ -102,11 +102,8 @@ struct Value {
 void setColor(ContextRecord* ctx, TexEnvRecord& env, const float color[4]) {
   std::copy_n(color, 4, env.color);
   queueGroup(ctx, DIRTY_TEXTURE_ENV);
-  if (fragmentStageProgrammed(ctx)) {
-    queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
-    ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
-  }
   markChanged(ctx);
+  refreshProgramParameters(ctx);
 }
 
 // GL's error, or 0 when the value has been stored.

@@ -128,8 +128,6 @@ void setTexGen(ContextRecord* ctx, GLenum cap, bool on) {
 
 void setLighting(ContextRecord* ctx, bool on) {
   if (!flip(ctx, ENABLE_LIGHTING, on)) return;
-  updateColorSumKey(ctx);
-  updateTwoSideKey(ctx);
   markSwitched(ctx, ENABLE_LIGHTING, on);
   ctx->procs.pickColorMaterialProcs(ctx);
   followCurrentColor(ctx);
@@ -176,8 +174,6 @@ void setFlag(ContextRecord* ctx, EnableFlag flag, bool on) {
     default:
       if (!flip(ctx, flag, on)) return;
   }
-  if (flag == ENABLE_COLOR_SUM) updateColorSumKey(ctx);
-  if (flag == ENABLE_VERTEX_PROGRAM_TWO_SIDE) updateTwoSideKey(ctx);
   markSwitched(ctx, flag, on);
   if (flag == ENABLE_SCISSOR_TEST) ctx->procs.applyScissor(ctx);
 }

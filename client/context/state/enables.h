@@ -143,7 +143,6 @@ struct EnableState {
   int textureUnitsInUse;                              // one past the highest
   std::uint16_t texturePushRecord[textureUnitSlots];  // targets that the entries on the attribute stack carry
   std::uint8_t aaStippleFlags;                        // AA_STIPPLE: the chip must look at smoothing and stippling
-  bool depthOnlyRendering = true;  // the program cache compares only the first part of its keys (ffx_cache.cpp)
   bool occlusionTestResult;
 };
 
@@ -152,9 +151,7 @@ struct EnableState {
 inline void noteEnabled(EnableState& state, std::uint64_t flags) {
   constexpr std::uint64_t coverage =
       flagBits({ENABLE_POINT_SMOOTH, ENABLE_LINE_SMOOTH, ENABLE_LINE_STIPPLE, ENABLE_POLYGON_STIPPLE});
-  constexpr std::uint64_t more = coverage | flagBits({ENABLE_LIGHTING, ENABLE_POINT_SPRITE, ENABLE_PN_TRIANGLES});
   if (flags & coverage) state.aaStippleFlags |= AA_STIPPLE;
-  if (flags & more) state.depthOnlyRendering = false;
 }
 inline void noteTextureUnit(EnableState& state, int unit) {
   if (state.textureUnitsInUse <= unit) state.textureUnitsInUse = unit + 1;

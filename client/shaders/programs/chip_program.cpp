@@ -527,7 +527,7 @@ void __TavikGLSLVertexShaderWriteData(ContextRecord* ctx) {
 void __TavikGLSLSetupSwILVertexShader(ContextRecord* ctx) {
   GLSLChipProgramData* const data = currentData(ctx);
   if (!data) return;
-  takeValues(ctx, *ctx->glsl.currentProgram, *data, SH_VERTEX, true);
+  takeValues(ctx, *ctx->glsl.currentProgram, *data, SH_VERTEX);
   const std::vector<UniformRegister>& registers = data->values[SH_VERTEX].registers;
   for (std::size_t i = 0; i < registers.size(); ++i) {
     const auto [x, y, z, w] = registers[i];
@@ -542,7 +542,7 @@ int __TavikGLSLFSCompileCurrentShader(ContextRecord* ctx) {
   GLSLProgramObject& program = *ctx->glsl.currentProgram;
   __TavikGLSLApplySamplerUnits(ctx, program, *data);
   if (data->fragment) followState(ctx, data->fragment);
-  takeValues(ctx, program, *data, SH_FRAGMENT, false);
+  takeValues(ctx, program, *data, SH_FRAGMENT);
   // The interpreter needs the program too, for draws that fall back to the processor.
   if (ILVirtualMachine* const machine = ctx->soft.il.fragment; machine && data->fragment) {
     const std::span<const std::uint32_t> tokens = data->fragment->stream.program();
@@ -563,7 +563,7 @@ void __TavikGLSLRecompileShaders(ContextRecord* ctx) {
 void __TavikGLSLFSLoadParameters(ContextRecord* ctx, int) {
   if (GLSLChipProgramData* const data = currentData(ctx)) {
     const SharedObjects shared(ctx);
-    takeValues(ctx, *ctx->glsl.currentProgram, *data, SH_FRAGMENT, true);
+    takeValues(ctx, *ctx->glsl.currentProgram, *data, SH_FRAGMENT);
     loadFragmentConstants(ctx, *data);
   }
 }

@@ -52,7 +52,7 @@ inline constexpr CapabilityRow rows[] = {
 
 }  // namespace capability_rows
 
-constexpr auto& capabilityRows = capability_rows::rows;
+inline constexpr auto& capabilityRows = capability_rows::rows;
 
 // Null: the capability has no flag.
 constexpr const CapabilityRow* capabilityRow(GLenum capability) {

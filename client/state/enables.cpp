@@ -214,11 +214,12 @@ void setCapability(GLenum cap, bool on) {
   setFlag(ctx, row->flag, on);
 }
 
-// By the DELAY_ bit.
+// By the DELAY_ bit. The software procedures are marked when a capability is switched.
 constexpr auto delayedMarks = [] {
   std::array<CapabilityMarks, 32> marks;
   for (const CapabilityRow& row : capabilityRows)
     if (row.marks.delayed) marks[std::countr_zero(row.marks.delayed)] = row.marks;
+  for (CapabilityMarks& one : marks) one.a &= ~std::uint32_t{DIRTY_PROCS};
   marks[std::countr_zero(std::uint32_t{DELAY_TWO_SIDE})].add(DIRTY_LIGHTING);
   return marks;
 }();
@@ -282,7 +283,7 @@ void markDelayedCapabilities(ContextRecord* ctx) {
     const CapabilityMarks& marks = delayedMarks[std::countr_zero(left)];
     mark(ctx, marks);
     // Blending, the depth test and polygon offsets leave the vertex stage as it is, and validation short.
-    if (marks.a & ~std::uint32_t{DIRTY_PROCS | DIRTY_POLYGON}) ctx->dirty.stateChanged = 1;
+    if (marks.a & ~std::uint32_t{DIRTY_POLYGON}) ctx->dirty.stateChanged = 1;
   }
   // The fog factor of a vertex travels with its secondary colour, which belongs to the lighting group.
   if (changed & DELAY_FOG && (enabled[ENABLE_LIGHTING] || readsSecondaryColor(enabled)))

@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "display/Molen_dolm.h"
+#include "display/chosen.h"
 #include "display/dolm/dolmsteps.h"
 #include "display/options.h"
 #include "display/pieces.h"
@@ -46,7 +47,7 @@ bool findImage(MolenScreenPrivate* record) {
 void findDisplays(XScreen* screen) {
   const int family = screenRecord(screen)->ChipFamily;
   if (family < 0x19 || family > 0x1B) return MolenQueryConnectedDisplays(screen);
-  const auto chosen = [&](int token) { return xf86ReturnOptValBool(screen->options, token, 0); };
+  const auto chosen = [&](MolenOption option) { return chooseFlag(screen, option).value; };
   IGPQueryConnectedDisplays(screen, chosen(OPTION_IGNORE_EDID), chosen(OPTION_NO_TV), chosen(OPTION_OVERLAY_ON_CRTC2),
                             xf86GetOptValString(screen->options, OPTION_MONITOR_LAYOUT));
 }

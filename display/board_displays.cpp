@@ -177,8 +177,8 @@ void placeDetectedTv(XScreen* screen, int kind, Heads& heads) {
 extern "C" void MolenQueryConnectedDisplays(XScreen* screen) {
   MolenScreenPrivate* record = screenRecord(screen);
   Heads& heads = entityRecord(screen)->displays;
-  const bool noTv = chooseFlag(screen, OPTION_NO_TV, false).value;
-  const bool ignoreEdid = chooseFlag(screen, OPTION_IGNORE_EDID, false).value;
+  const bool noTv = chooseFlag(screen, OPTION_NO_TV).value;
+  const bool ignoreEdid = chooseFlag(screen, OPTION_IGNORE_EDID).value;
   forgetDisplays(heads);
   readConnectors(screen, heads);
   if (ignoreEdid) xf86DrvMsg(screen->index, X_CONFIG, "IgnoreEDID is specified, EDID data will be ignored\n");
@@ -207,5 +207,5 @@ extern "C" void MolenQueryConnectedDisplays(XScreen* screen) {
       std::swap(gCRTC1.display, gCRTC2.display);
   }
   finishEdid(screen, ignoreEdid, heads);
-  record->OverlayOnCRTC2 = chooseFlag(screen, OPTION_OVERLAY_ON_CRTC2, false).value;
+  record->OverlayOnCRTC2 = chooseFlag(screen, OPTION_OVERLAY_ON_CRTC2).value;
 }

@@ -214,7 +214,7 @@ extern "C" int MolenPreInitConfig(XScreen* screen) {
   measureMemory(screen);
   if (record->IsSecondary) {
     record->IsPCI = screenRecord(entityRecord(screen)->pPrimaryScrn)->IsPCI;
-  } else if (chooseFlag(screen, OPTION_FORCE_PCI_MODE, false).value) {
+  } else if (chooseFlag(screen, OPTION_FORCE_PCI_MODE).value) {
     record->IsPCI = 1;
     xf86DrvMsg(screen->index, X_CONFIG, "Forced into PCI-only mode\n");
   }

@@ -1,4 +1,4 @@
-// The value of an option, with what the log calls its source.
+// The value of an option, its row's default where none is set, with what the log calls its source.
 #pragma once
 
 #include "display/screen_record.h"
@@ -9,15 +9,15 @@ struct Chosen {
   XMessage source;
 };
 
-inline Chosen<int> chooseNumber(const XScreen* screen, MolenOption option, int usual) {
+inline Chosen<int> chooseNumber(const XScreen* screen, MolenOption option) {
   int value;
   if (xf86IsOptionSet(screen->options, option) && xf86GetOptValInteger(screen->options, option, &value))
     return {value, X_CONFIG};
-  return {usual, X_DEFAULT};
+  return {molenOptionRows[option].value, X_DEFAULT};
 }
-inline Chosen<bool> chooseFlag(const XScreen* screen, MolenOption option, bool usual) {
+inline Chosen<bool> chooseFlag(const XScreen* screen, MolenOption option) {
   int value;
   if (xf86IsOptionSet(screen->options, option) && xf86GetOptValBool(screen->options, option, &value))
     return {value != 0, X_CONFIG};
-  return {usual, X_DEFAULT};
+  return {molenOptionRows[option].value != 0, X_DEFAULT};
 }

@@ -160,7 +160,7 @@ bool MolenPreInitWeight(XScreen* screen) {
     screen->rgbBits = primary->rgbBits;
     record->dac6bits = screenRecord(primary)->dac6bits;
   } else {
-    record->dac6bits = chooseFlag(screen, OPTION_DAC_6BIT, false).value;
+    record->dac6bits = chooseFlag(screen, OPTION_DAC_6BIT).value;
     screen->rgbBits = record->dac6bits ? 6 : 8;
   }
   xf86DrvMsg(screen->index, X_INFO, "Using %d bits per RGB (%d bit DAC)\n", screen->rgbBits, record->dac6bits ? 6 : 8);
@@ -176,7 +176,7 @@ void readGamma(XScreen* screen) {
     return;
   }
   const auto read = [&](MolenOption option, std::uint32_t& word, const char* name) {
-    const Chosen<int> chosen = chooseNumber(screen, option, noGamma);
+    const Chosen<int> chosen = chooseNumber(screen, option);
     word = static_cast<std::uint32_t>(chosen.value);
     xf86DrvMsg(screen->index, chosen.source, "Gamma Correction for %s is 0x%08lx\n", name,
                static_cast<unsigned long>(word));
@@ -193,7 +193,7 @@ void readTiling(XScreen* screen) {
     xf86DrvMsg(screen->index, X_DEFAULT, "Buffer Tiling is %s (copy from primary)\n", name());
     return;
   }
-  const Chosen<bool> chosen = chooseFlag(screen, OPTION_BUFFER_TILING, true);
+  const Chosen<bool> chosen = chooseFlag(screen, OPTION_BUFFER_TILING);
   record->tilingEnabled = chosen.value;
   xf86DrvMsg(screen->index, chosen.source, "Buffer Tiling is %s\n", name());
 }
@@ -246,14 +246,14 @@ int SorvanTALMACheckCallback(XScreen* screen, std::uint32_t milliseconds) {
 
 void prepareTalma(XScreen* screen) {
   MolenScreenPrivate* record = screenRecord(screen);
-  const Chosen<bool> chosen = chooseFlag(screen, OPTION_ENABLE_TALMA, false);
+  const Chosen<bool> chosen = chooseFlag(screen, OPTION_ENABLE_TALMA);
   record->TalmaEnabled = chosen.value;
   xf86DrvMsg(screen->index, chosen.source, "TALMA %s\n", chosen.value ? "active" : "inactive");
   record->TimerCallback = SorvanTALMACheckCallback;
 }
 
 bool loadCursor(XScreen* screen) {
-  if (screenRecord(screen)->IsSecondary || chooseFlag(screen, OPTION_SW_CURSOR, false).value) return true;
+  if (screenRecord(screen)->IsSecondary || chooseFlag(screen, OPTION_SW_CURSOR).value) return true;
   return xf86LoadSubModule(screen, "ramdac") != nullptr;
 }
 
@@ -271,7 +271,7 @@ const char* findOutEverything(XScreen* screen) {
   xf86ProcessOptions(screen, MolenOptions);
   if (!record->IsSecondary && !MolenPreInitQBS(screen)) return "MolenPreInitQBS failed\n";
   if (!MolenPreInitWeight(screen)) return "PreInitWeight failed\n";
-  if (chooseFlag(screen, OPTION_USE_FBDEV, false).value) {
+  if (chooseFlag(screen, OPTION_USE_FBDEV).value) {
     record->FBDev = 1;
     xf86DrvMsg(screen->index, X_CONFIG, "Using framebuffer device\n");
   }

@@ -122,7 +122,8 @@ bool readRingOptions(XScreen* screen) {
   const XOption* options = screen->options;
   card->DRMBufSize = card->DRMBufCount = 0;
   card->AGPMask = card->AGPv3Mask = 0;
-  card->UseInternalAGPGART = card->RingSize = 1;
+  card->UseInternalAGPGART = molenOptionRows[OPTION_USE_INTERNAL_AGPGART].value;
+  card->RingSize = molenOptionRows[OPTION_RING_SIZE].value;
 
   unsigned long number;
   if (xf86GetOptValULong(options, OPTION_DRM_NBUFS, &number)) {
@@ -190,24 +191,24 @@ void copyDirectRendering(XScreen* screen) {
 bool readDirectRendering(XScreen* screen) {
   MolenScreenPrivate* record = screenRecord(screen);
   DDXParameterBlock& block = record->ddxParameters;
-  const Chosen<bool> without = chooseFlag(screen, OPTION_NO_DRI, false);
+  const Chosen<bool> without = chooseFlag(screen, OPTION_NO_DRI);
   record->noDRI = without.value;
   xf86DrvMsg(screen->index, without.source, "NoDRI = %s\n", yesNo(record->noDRI));
   if (!record->noDRI && !xf86LoadSubModule(screen, "mirvodrm")) {
     xf86DrvMsg(screen->index, X_ERROR, "Can't load Tarnex DRM library (lib%s.a).\n", "mirvodrm");
     return false;
   }
-  record->depthMoves = chooseFlag(screen, OPTION_ENABLE_DEPTH_MOVES, false).value;
+  record->depthMoves = chooseFlag(screen, OPTION_ENABLE_DEPTH_MOVES).value;
   if (record->depthMoves)
     xf86DrvMsg(screen->index, X_CONFIG, "Enabling depth moves\n");
   else
     xf86DrvMsg(screen->index, X_INFO, "Depth moves disabled by default\n");
 
-  const Chosen<int> capabilities = chooseNumber(screen, OPTION_CAPABILITIES, 0);
+  const Chosen<int> capabilities = chooseNumber(screen, OPTION_CAPABILITIES);
   block.Capabilities = static_cast<std::uint32_t>(capabilities.value);
   xf86DrvMsg(screen->index, capabilities.source, "Capabilities: 0x%08lx\n",
              static_cast<unsigned long>(block.Capabilities));
-  const Chosen<bool> generic = chooseFlag(screen, OPTION_FORCE_GENERIC_CPU, false);
+  const Chosen<bool> generic = chooseFlag(screen, OPTION_FORCE_GENERIC_CPU);
   block.cpuFlags = generic.value ? 0 : TNX_get_cpuflags();
   xf86DrvMsg(screen->index, generic.source, "cpuFlags: 0x%08lx\n", static_cast<unsigned long>(block.cpuFlags));
   block.cpuSpeedMHz = static_cast<Word>(record->CPUSpeedMHz);
@@ -249,10 +250,10 @@ extern "C" {
 int MolenPreInitModes(XScreen* screen) {
   MolenScreenPrivate* record = screenRecord(screen);
   const auto name = [](bool on) { return on ? "enabled" : "disabled"; };
-  const Chosen<bool> centred = chooseFlag(screen, OPTION_CENTER_MODE, false);
+  const Chosen<bool> centred = chooseFlag(screen, OPTION_CENTER_MODE);
   record->CenterMode = centred.value;
   xf86DrvMsg(screen->index, centred.source, "Center Mode is %s \n", name(centred.value));
-  const Chosen<bool> coherent = chooseFlag(screen, OPTION_TMDS_COHERENT_MODE, true);
+  const Chosen<bool> coherent = chooseFlag(screen, OPTION_TMDS_COHERENT_MODE);
   record->TMDSCoherentMode = coherent.value;
   xf86DrvMsg(screen->index, coherent.source, "TMDS coherent mode is %s \n", name(coherent.value));
 
@@ -288,7 +289,7 @@ int MolenPreInitAccel(XScreen* screen) {
     xf86DrvMsg(screen->index, X_DEFAULT, "NoAccel = %s (copy from primary screen)\n", yesNo(record->noAccel));
     return 1;
   }
-  const Chosen<bool> without = chooseFlag(screen, OPTION_NO_ACCEL, false);
+  const Chosen<bool> without = chooseFlag(screen, OPTION_NO_ACCEL);
   record->noAccel = without.value;
   xf86DrvMsg(screen->index, without.source, "NoAccel = %s\n", yesNo(record->noAccel));
   if (record->noAccel || xf86LoadSubModule(screen, "xaa")) return 1;
@@ -303,14 +304,14 @@ int MolenPreInitDRI(XScreen* screen) {
   else if (!readDirectRendering(screen))
     return 0;
   DDXParameterBlock& block = record->ddxParameters;
-  Chosen<int> fastTls = chooseNumber(screen, OPTION_USE_FAST_TLS, 0);
+  Chosen<int> fastTls = chooseNumber(screen, OPTION_USE_FAST_TLS);
   if (fastTls.value < 0 || fastTls.value > 2) fastTls = {0, X_DEFAULT};
   block.UseFastTLS = static_cast<std::uint32_t>(fastTls.value);
   xf86DrvMsg(screen->index, fastTls.source, "UseFastTLS=%i\n", fastTls.value);
-  const Chosen<bool> blocks = chooseFlag(screen, OPTION_BLOCK_SIGNALS_ON_LOCK, true);
+  const Chosen<bool> blocks = chooseFlag(screen, OPTION_BLOCK_SIGNALS_ON_LOCK);
   block.BlockSignalsOnLock = blocks.value;
   xf86DrvMsg(screen->index, blocks.source, "BlockSignalsOnLock=%i\n", blocks.value);
-  const Chosen<bool> ownBuffers = chooseFlag(screen, OPTION_ENABLE_PRIVATE_BACK_Z, false);
+  const Chosen<bool> ownBuffers = chooseFlag(screen, OPTION_ENABLE_PRIVATE_BACK_Z);
   setFlag(record, ddxPrivateBackZ, ownBuffers.value);
   xf86DrvMsg(screen->index, ownBuffers.source, "EnablePrivateBackZ = %s\n", yesNo(ownBuffers.value));
   return 1;
@@ -318,13 +319,13 @@ int MolenPreInitDRI(XScreen* screen) {
 
 int MolenPreInitOverlay(XScreen* screen) {
   screen->overlayFlags = screen->colorKey = 0;
-  const Chosen<bool> pseudo = chooseFlag(screen, OPTION_PSEUDO_COLOR_VISUALS, false);
+  const Chosen<bool> pseudo = chooseFlag(screen, OPTION_PSEUDO_COLOR_VISUALS);
   xf86DrvMsg(screen->index, pseudo.source, " PseudoColor visuals %s\n", pseudo.value ? "enabled" : "disabled");
   decideOverlay(screen, pseudo.value,
                 {"Overlay on 2nd Screen not implemented\n", "Pseudo Color Vsuals enabled\n",
                  "QBS disabled when Pseudo Color Visuals enabled\n"});
   if (xf86IsOptionSet(screen->options, OPTION_OPENGL_OVERLAY)) setFlag(screenRecord(screen), ddxOpenGLOverlay, true);
-  decideOverlay(screen, chooseFlag(screen, OPTION_OPENGL_OVERLAY, false).value,
+  decideOverlay(screen, chooseFlag(screen, OPTION_OPENGL_OVERLAY).value,
                 {"OpenGL Overlay on 2nd Screen not implemented\n", "OpenGL Overlay enabled\n",
                  "QBS disabled when OpenGL Overlay enabled\n"});
   return 1;
@@ -332,20 +333,20 @@ int MolenPreInitOverlay(XScreen* screen) {
 
 int MolenPreInitQBS(XScreen* screen) {
   MolenScreenPrivate* record = screenRecord(screen);
-  const Chosen<bool> stereo = chooseFlag(screen, OPTION_STEREO, false);
+  const Chosen<bool> stereo = chooseFlag(screen, OPTION_STEREO);
   record->QBS = stereo.value;
-  record->QBSSyncMode = 1;
+  record->QBSSyncMode = molenOptionRows[OPTION_STEREO_SYNC_ENABLE].value;
   if (!record->QBS) {
     xf86DrvMsg(screen->index, stereo.source, "Qbs disabled\n");
     return 1;
   }
   xf86DrvMsg(screen->index, stereo.source, "QBS enabled\n");
   setFlag(record, ddxStereo, true);
-  Chosen<int> sync = chooseNumber(screen, OPTION_STEREO_SYNC_ENABLE, 1);
+  Chosen<int> sync = chooseNumber(screen, OPTION_STEREO_SYNC_ENABLE);
   if (sync.value < 0 || sync.value > 4) sync = {1, X_DEFAULT};
   record->QBSSyncMode = sync.value;
   xf86DrvMsg(screen->index, sync.source, "QBS Sync Mode is %d\n", sync.value);
-  const Chosen<bool> scalerOff = chooseFlag(screen, OPTION_DISABLE_OV_SCALER, true);
+  const Chosen<bool> scalerOff = chooseFlag(screen, OPTION_DISABLE_OV_SCALER);
   record->QBSDisableOvScaler = scalerOff.value;
   xf86DrvMsg(screen->index, scalerOff.source, "Overlay Scaler is %s\n", scalerOff.value ? "disabled" : "enabled");
   return 1;
@@ -354,7 +355,7 @@ int MolenPreInitQBS(XScreen* screen) {
 int MolenPreInitFSAA(XScreen* screen) {
   MolenScreenPrivate* record = screenRecord(screen);
   DDXParameterBlock& block = record->ddxParameters;
-  const Chosen<int> wanted = chooseNumber(screen, OPTION_FSAA_SCALE, 1);
+  const Chosen<int> wanted = chooseNumber(screen, OPTION_FSAA_SCALE);
   int samples = 1;
   for (const int offered : sampleCounts(record->ChipFamily))
     if (offered <= wanted.value) samples = offered;
@@ -367,14 +368,14 @@ int MolenPreInitFSAA(XScreen* screen) {
   record->extraSampleModes = static_cast<int>(modes.size()) - 1;
   std::ranges::copy(modes, record->sampleModes);
 
-  const Chosen<bool> enable = chooseFlag(screen, OPTION_FSAA_ENABLE, false);
+  const Chosen<bool> enable = chooseFlag(screen, OPTION_FSAA_ENABLE);
   const bool enabled = samples > 1 && enable.value;
   setFlag(record, ddxFSAAEnable, enabled);
   xf86DrvMsg(screen->index, enable.source, "FSAA enabled: %s\n", yesNo(enabled));
-  const Chosen<bool> noGamma = chooseFlag(screen, OPTION_FSAA_DISABLE_GAMMA, false);
+  const Chosen<bool> noGamma = chooseFlag(screen, OPTION_FSAA_DISABLE_GAMMA);
   setFlag(record, ddxNoMultisampleGamma, noGamma.value);
   xf86DrvMsg(screen->index, noGamma.source, "FSAA Gamma %s\n", noGamma.value ? "disabled" : "enabled");
-  const Chosen<bool> custom = chooseFlag(screen, OPTION_FSAA_CUSTOMIZE_MS_POS, false);
+  const Chosen<bool> custom = chooseFlag(screen, OPTION_FSAA_CUSTOMIZE_MS_POS);
   setFlag(record, ddxCustomSamplePositions, custom.value);
   xf86DrvMsg(screen->index, custom.source, "FSAA Multisample Position is %s\n", custom.value ? "customized" : "fix");
   for (int i = 0; custom.value && i < 12; i++) {

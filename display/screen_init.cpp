@@ -99,7 +99,7 @@ void noteBuffers(const Starting& to) {
 }
 
 bool wantsVideo(const Starting& to) {
-  return !to.screen->overlayFlags && !to.record->QBS && chooseFlag(to.screen, OPTION_VIDEO_OVERLAY, false).value;
+  return !to.screen->overlayFlags && !to.record->QBS && chooseFlag(to.screen, OPTION_VIDEO_OVERLAY).value;
 }
 
 // X keeps its front buffer and more than 2 MiB behind it, in whole pages; the kernel gives the rest to the clients.
@@ -248,7 +248,7 @@ bool startOffscreenMemory(const Starting& to) {
 void startCursor(const Starting& to) {
   const int index = to.screen->index;
   xf86SoftwareCursorInit(to.running);
-  if (chooseFlag(to.screen, OPTION_SW_CURSOR, false).value) return to.say(X_INFO, "Using software cursor\n");
+  if (chooseFlag(to.screen, OPTION_SW_CURSOR).value) return to.say(X_INFO, "Using software cursor\n");
   if (!MolenCursorInit(to.running)) {
     to.say(X_ERROR, "Hardware cursor initialization failed\n");
     return to.say(X_INFO, "Using software cursor\n");
@@ -295,8 +295,8 @@ void startVideo(const Starting& to) {
     record->videoKey = usualKey;
     MolenInitVideo(to.running);
   }
-  record->OverlayOnCRTC2 = record->Clone && record->DesktopMode == DESKTOP_CLONE &&
-                           chooseFlag(to.screen, OPTION_OVERLAY_ON_CRTC2, false).value;
+  record->OverlayOnCRTC2 =
+      record->Clone && record->DesktopMode == DESKTOP_CLONE && chooseFlag(to.screen, OPTION_OVERLAY_ON_CRTC2).value;
   if (hasOverlayPlanes(to.screen)) TARNEX_FinishOverlayInit(to.running);
   if (record->QBS) QBS_FinishInit(to.running);
 }
@@ -313,7 +313,7 @@ void addExtensions(const Starting& to) {
 void watchBridge(const Starting& to) {
   constexpr std::uint32_t drifting = 0x25528086;
   MolenScreenPrivate* record = to.record;
-  record->AGP8XDisableFix = chooseFlag(to.screen, OPTION_AGP_8X_DISABLE_FIX, false).value;
+  record->AGP8XDisableFix = chooseFlag(to.screen, OPTION_AGP_8X_DISABLE_FIX).value;
   record->AGPTimerCallback = nullptr;
   if (!record->directRenderingEnabled || record->IsSecondary || record->IsPCIE) return;
   record->AGPCalibrationState = 0;

@@ -1,11 +1,12 @@
 // What happens to a list once, when glEndList comes, and how the chip's memory gets back what lists have of it.
 #include "client/context/entry/device.h"
 #include "client/dlist/optimizer.h"
+#include "client/entry/option_rows.h"
 
 namespace {
 
 constexpr struct {
-  const char* option;
+  OptionName option;
   ListPass pass;
 } passOptions[] = {
     {"HoistLists", LIST_HOIST},
@@ -66,7 +67,7 @@ extern "C" {
 
 void __glDlistOptSelectPasses(ContextRecord* ctx) {
   for (const auto& [option, pass] : passOptions)
-    if (GetDefaultAndReadRegistry(nullptr, option) & 1) ctx->lists.optimizer.passes |= pass;
+    if (readOption(option) & 1) ctx->lists.optimizer.passes |= pass;
   // Vertices are read from nowhere else.
   if (!ctx->options.hardwareTransform) ctx->lists.optimizer.passes &= ~std::uint32_t{LIST_CHIP_BUFFERS};
 }
@@ -74,7 +75,7 @@ void __glDlistOptSelectPasses(ContextRecord* ctx) {
 void __glInitDisplayListOptimizer(ContextRecord* ctx) {
   ctx->lists.optimizer = {};
   const int shorter = __glDevice->options & DEVICE_LIST_PACKETS ? 5000 : 0;
-  ctx->lists.optimizer.chipVertices = static_cast<std::uint32_t>(ReadRegistry(nullptr, "ListPacketVertices", shorter));
+  ctx->lists.optimizer.chipVertices = static_cast<std::uint32_t>(readOption("ListPacketVertices", shorter));
   __glDlistOptSelectPasses(ctx);
 }
 

@@ -9,6 +9,7 @@
 #include "client/context/entry/drawable.h"
 #include "client/entry/kernel_interface.h"
 #include "client/entry/managed_surface.h"
+#include "client/entry/option_rows.h"
 #include "client/entry/screen.h"
 
 // Each procedure stays null until its area is linked.
@@ -26,9 +27,8 @@ static DeviceRecord device = {.lookupTextureFormat = __glLookupTextureFormat,
                               .bankChannelSettings = __glZOXGetBankChannelSettings,
                               .lockCapable = 1};
 
-static std::uint32_t tuned(const char* name, int value, int least, int most) {
-  GetPanelDefault(name, &value);
-  return static_cast<std::uint32_t>(std::clamp(ReadRegistry(nullptr, name, value), least, most));
+static std::uint32_t tuned(OptionName name, int least, int most) {
+  return static_cast<std::uint32_t>(std::clamp(readOption(name), least, most));
 }
 
 extern "C" {
@@ -78,10 +78,10 @@ int tnxX11InitGlobals(ScreenPrivate* screen) {
   if (options & DEVICE_RECORDING) options &= ~DEVICE_NO_RECORDING;
   device.options = options;
   if (ddx.flags & ddxNoMultisampleGamma) device.options2 |= DEVICE_VERTEX_PROGRAM_RESOLVES;
-  device.bufferDwords = tuned("TimmoBuffers", 0x100000, 0x4000, 0x1000000);
-  device.timmoLimitDwords = tuned("TimmoLimit", 0x2000000, 0, 0x3FFFFFFF);
-  if (!tuned("TimmoReferences", 0, 0, 1)) device.options2 |= DEVICE_NO_REFERENCES;
-  device.timmoGroupDwords = tuned("TimmoSize", 0x8000, 0x40, 0x1000000);
+  device.bufferDwords = tuned("TimmoBuffers", 0x4000, 0x1000000);
+  device.timmoLimitDwords = tuned("TimmoLimit", 0, 0x3FFFFFFF);
+  if (!tuned("TimmoReferences", 0, 1)) device.options2 |= DEVICE_NO_REFERENCES;
+  device.timmoGroupDwords = tuned("TimmoSize", 0x40, 0x1000000);
 
   if (!(options & DEVICE_NO_STAGING)) {
     BufferAddress address{};

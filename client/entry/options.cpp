@@ -1,5 +1,6 @@
 // Tuning options: a compiled-in default, once adjusted for the chip and the board, and over it the user's environment.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -9,6 +10,7 @@
 #include "client/context/chip/device_ids.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
+#include "client/entry/option_rows.h"
 #include "client/entry/screen.h"
 
 namespace {
@@ -16,67 +18,27 @@ namespace {
 constexpr std::size_t textCapacity = 272;
 
 struct Default {
-  const char* name;
+  std::string_view name;
   int value;
 };
 
-// Options with a default other than 0 have a row; the screen's set-up may change it once for the process.
-Default defaults[] = {
+// The defaults of the options, as the screen's set-up may change them once for the process.
+auto defaults = [] {
+  std::array<Default, std::size(optionRows)> values;
+  std::ranges::transform(optionRows, values.begin(), [](const OptionRow& row) { return Default{row.name, row.value}; });
+  return values;
+}();
+
+// Names that have a default for those who ask GetPanelDefault, and no effect.
+Default unreadDefaults[] = {
     {"OGLWaitVerticalSync", 1},
-    {"OGLMaxAnisotropy", 0},
-    {"OGLAnisoType", 0},
-    {"OGLLODBias", 0},
     {"OGLForceZBufferDepth", 0},
     {"OGLAlphaDitherMethod", 0},
     {"OGLEnableFastFullSceneAA", 0},
     {"OGLFullSceneAAScale", 0},
-    {"OGLTextureOpt", 0},
-    {"OGLCurvexMode", 0},
     {"OGLSelectedSwapEffect", 0},
     {"OGLEnableTripleBuffering", 0},
     {"AntiAlias", 1},
-    {"BrevixAI", 1},
-    {"AreaAniso", 0},
-    {"HardwareTransform", 1},
-    {"EyePosition", 1},
-    {"CopyPixels", 1},
-    {"DrawPixels", 1},
-    {"ReadPixels", 1},
-    {"CopyTexSubImage", 1},
-    {"ILVertexShader", 1},
-    {"PointSprites", 1},
-    {"SmoothLineEmulation", 1},
-    {"AGPTextures", 1},
-    {"HoistLists", 1},
-    {"PackLists", 1},
-    {"MergeLists", 1},
-    {"IndexLists", 1},
-    {"GatherLists", 1},
-    {"ListTrees", 1},
-    {"ListBox", 1},
-    {"ListPartBoxes", 1},
-    {"ListsInChipMemory", 1},
-    {"ProcessorBase", 1},
-    {"ProcessorSSE", 1},
-    {"ProcessorSSE2", 1},
-    {"Processor3DNow", 1},
-    {"BuffersInVideo", 1},
-    {"BuffersInAGP", 1},
-    {"HeapsInVisibleVideo", 1},
-    {"HeapsInAGP", 1},
-    {"Multitexture", 1},
-    {"TextureCompression", 1},
-    {"GLSLFragmentShader", 1},
-    {"GLSLVertexShader", 1},
-    {"GLSLObjects", 1},
-    {"VertexBufferObject", 1},
-    {"VertexArrayObject", 1},
-    {"CurvedTriangles", 1},
-    {"TextureOptimisation", 0},
-    {"CompressedDepth", 1},
-    {"EarlyDepth", 1},
-    {"HierarchicalZ", 1},
-    {"ColorMaskFastClear", 1},
     // The layout of the drawables' memory: sizes that keep neighbouring buffers in different banks.
     {"BankOffset0", 0},
     {"BankOffset1", 2048},
@@ -94,17 +56,28 @@ struct TextDefault {
 };
 TextDefault textDefaults[] = {{"OGLSupportedSwapEffects", ""}, {"OGLCustomSwapSourceFile", ""}};
 
-Default* findDefault(const char* name) {
+Default* findDefault(std::string_view name) {
   for (Default& row : defaults)
-    if (!std::strcmp(row.name, name)) return &row;
+    if (row.name == name) return row.value == followsOthers ? nullptr : &row;
+  for (Default& row : unreadDefaults)
+    if (row.name == name) return &row;
   return nullptr;
 }
 
-void setDefault(const char* name, int value) {
-  if (Default* row = findDefault(name)) row->value = value;
+void setDefault(std::string_view name, int value) {
+  for (Default& row : defaults)
+    if (row.name == name) row.value = value;
+  for (Default& row : unreadDefaults)
+    if (row.name == name) row.value = value;
 }
 
-const char* fromEnvironment(const char* name) { return std::getenv((std::string("lnx_") + name).c_str()); }
+const char* fromEnvironment(std::string_view name) { return std::getenv(("lnx_" + std::string(name)).c_str()); }
+
+int readRow(std::size_t row, int value) {
+  const char* text = fromEnvironment(optionRows[row].name);
+  return text ? int(std::strtol(text, nullptr, 10)) : value;
+}
+int readRow(std::size_t row) { return readRow(row, defaults[row].value == followsOthers ? 0 : defaults[row].value); }
 
 void copyText(char* destination, const char* text, std::size_t capacity) {
   std::snprintf(destination, capacity, "%s", text);
@@ -135,62 +108,10 @@ void adjustMemoryLayout(const AsicInfo* info) {
   for (const char* name : {"BankSize0", "BankSize1", "BankSize2", "BankSize3"}) setDefault(name, size);
 }
 
-struct FlagOption {
-  const char* name;
-  bool Options::*field;
-};
-
-constexpr FlagOption flagOptions[] = {
-    {"SoftwareRendering", &Options::softwareRendering},
-    {"HardwareTransform", &Options::hardwareTransform},
-    {"SkipClears", &Options::skipClears},
-    {"CheckIfInBegin", &Options::checkIfInBegin},
-    {"EyePosition", &Options::eyePosition},
-    {"CopyPixels", &Options::copyPixels},
-    {"DrawPixels", &Options::drawPixels},
-    {"ReadPixels", &Options::readPixels},
-    {"CopyTexSubImage", &Options::copyTexSubImage},
-    {"SoftwareBitmaps", &Options::softwareBitmaps},
-    {"PreTransformStubs", &Options::preTransformStubs},
-    {"ILVertexShader", &Options::ilVertexShader},
-    {"TexCachePartitioning", &Options::texCachePartitioning},
-    {"OverrideVertexUnits", &Options::overrideVertexUnits},
-    {"ZFillPass", &Options::zFillPass},
-    {"PointSprites", &Options::pointSprites},
-    {"SmoothLineEmulation", &Options::smoothLineEmulation},
-    {"OverlayBlit", &Options::overlayBlit},
-    {"AGPTextures", &Options::agpTextures},
-    {"ProgramMode2", &Options::programMode2},
-    {"ShadowCommands", &Options::shadowCommands},
-    {"CaptureHangs", &Options::captureHangs},
-    {"SynchronousSubmits", &Options::synchronousSubmits},
-    {"ProcessorBase", &Options::allowBaseFeature},
-    {"ProcessorSSE", &Options::allowSSE},
-    {"ProcessorSSE2", &Options::allowSSE2},
-    {"Processor3DNow", &Options::allow3DNow},
-    {"KeepSystemCopy", &Options::keepSystemCopy},
-    {"SystemBuffersOnly", &Options::systemBuffersOnly},
-    {"BuffersInVideo", &Options::buffersInVideo},
-    {"BuffersInAGP", &Options::buffersInAgp},
-    {"HeapsInVisibleVideo", &Options::heapsInVisibleVideo},
-    {"HeapsInAGP", &Options::heapsInAgp},
-    {"HeapsInHiddenVideo", &Options::heapsInHiddenVideo},
-    {"Multitexture", &Options::multitexture},
-    {"TextureCompression", &Options::textureCompression},
-    {"GLSLFragmentShader", &Options::glslFragmentShader},
-    {"GLSLVertexShader", &Options::glslVertexShader},
-    {"GLSLObjects", &Options::glslObjects},
-    {"VertexBufferObject", &Options::vertexBufferObject},
-    {"VertexArrayObject", &Options::vertexArrayObject},
-    {"CurvedTriangles", &Options::curvedTriangles},
-    {"ILFragmentShaderExtension", &Options::ilFragmentShaderExtension},
-    {"ShortExtensionString", &Options::shortExtensionString},
-};
-
 // The value of an option that also has a short name, which counts only while `shortNames` is set.
-int plainOption(const char* name, const char* shortName, bool shortNames) {
-  const int value = GetDefaultAndReadRegistry(nullptr, name);
-  return shortNames ? ReadRegistryVEK(nullptr, shortName, value) : value;
+int plainOption(OptionName name, OptionName shortName, bool shortNames) {
+  const int value = readOption(name);
+  return shortNames ? readOption(shortName, value) : value;
 }
 
 // These Ferrons get textures as all other chips do.
@@ -213,31 +134,29 @@ TextureChoice textureChoice(int mode, int level, bool ferron) {
 }
 
 void loadTextureOptions(Options& options, bool shortNames) {
-  const int level = shortNames ? ReadRegistryVEK(nullptr, "BrevixAI", GetDefaultAndReadRegistry(nullptr, "BrevixAI"))
-                               : GetDefaultAndReadRegistry(nullptr, "BrevixAI");
+  const int level = readOption("BrevixAI");
   options.filterLevel = level;
   const int wanted = plainOption("OGLTextureOpt", "TextureOpt", shortNames);
   const int mode = level == 2 ? 2 : level == 1 ? 0 : wanted;
 
   const std::uint32_t deviceId = __glDevice->asic.pciDeviceId;
   const TextureChoice choice = textureChoice(mode, level, isFerron(deviceId) && !isListed(laterFerronIds, deviceId));
-  options.compressColorTextures = ReadRegistry(nullptr, "CompressColorTextures", choice.compressColor);
-  options.compressAlphaTextures = ReadRegistry(nullptr, "CompressAlphaTextures", choice.compressAlpha);
-  options.analyseTextures = ReadRegistry(nullptr, "AnalyseTextures", choice.analyse);
-  options.analyseAlpha = ReadRegistry(nullptr, "AnalyseAlpha", choice.analyseAlpha);
-  options.forcedCompressionEndsWithPrograms =
-      ReadRegistry(nullptr, "CompressionEndsWithPrograms", choice.endsWithPrograms) & 1;
-  options.textureOptimisation = level == 0 || mode == 0 ? ReadRegistry(nullptr, "TextureOptimisation", 1) & 1
+  options.compressColorTextures = readOption("CompressColorTextures", choice.compressColor);
+  options.compressAlphaTextures = readOption("CompressAlphaTextures", choice.compressAlpha);
+  options.analyseTextures = readOption("AnalyseTextures", choice.analyse);
+  options.analyseAlpha = readOption("AnalyseAlpha", choice.analyseAlpha);
+  options.forcedCompressionEndsWithPrograms = readOption("CompressionEndsWithPrograms", choice.endsWithPrograms) & 1;
+  options.textureOptimisation = level == 0 || mode == 0 ? readOption("TextureOptimisation", 1) & 1
                                 : mode == 3             ? false
-                                                        : GetDefaultAndReadRegistry(nullptr, "TextureOptimisation") & 1;
+                                                        : readOption("TextureOptimisation") & 1;
 
   const int anisotropy = plainOption("OGLMaxAnisotropy", "AnisoDegree", shortNames);
-  options.anisotropy = ReadRegistry(nullptr, "Anisotropy", anisotropy != 0) & 1;
-  options.maxAnisotropy = float(ReadRegistry(nullptr, "MaxAnisotropy", anisotropy));
+  options.anisotropy = readOption("Anisotropy", anisotropy != 0) & 1;
+  options.maxAnisotropy = float(readOption("MaxAnisotropy", anisotropy));
   const int type = plainOption("OGLAnisoType", "AnisoType", shortNames);
-  options.anisotropyType = ReadRegistry(nullptr, "OGLAnisoType", level == -1 ? type : 0);
-  const int area = shortNames ? ReadRegistryVEK(nullptr, "AreaAniso", 0) : 0;
-  options.areaAnisotropy = ReadRegistry(nullptr, "AreaAnisotropy", area) & 1;
+  options.anisotropyType = readOption("OGLAnisoType", level == -1 ? type : 0);
+  const int area = shortNames ? readOption("AreaAniso") : 0;
+  options.areaAnisotropy = readOption("AreaAnisotropy", area) & 1;
 
   static constexpr const char* factors[] = {"1.00", "1.26", "1.59", "2.00"};
   const int bias = plainOption("OGLLODBias", "TextureLod", shortNames);
@@ -249,6 +168,14 @@ void loadTextureOptions(Options& options, bool shortNames) {
 }
 
 }  // namespace
+
+int readOption(OptionName option, int value) { return readRow(option.row(), value); }
+int readOption(OptionName option) { return readRow(option.row()); }
+
+void readFlags(DrawableOptions& options) {
+  for (std::size_t row = 0; row < std::size(optionRows); ++row)
+    if (const auto field = optionRows[row].field.ofDrawable) options.*field = readRow(row) & 1;
+}
 
 extern "C" {
 
@@ -323,13 +250,13 @@ std::uint32_t GetDbgLevelMask(void*) {
 
 void LoadEnvironment(ContextRecord* ctx) {
   Options& options = ctx->options;
-  for (const FlagOption& option : flagOptions)
-    options.*option.field = GetDefaultAndReadRegistry(nullptr, option.name) & 1;
+  for (std::size_t row = 0; row < std::size(optionRows); ++row)
+    if (const auto field = optionRows[row].field.ofContext) options.*field = readRow(row) & 1;
   if (options.softwareRendering) options.hardwareTransform = false;
   if (!options.buffersInVideo && !options.buffersInAgp) options.systemBuffersOnly = true;
-  ctx->chipContext.options.earlyDepth = GetDefaultAndReadRegistry(nullptr, "EarlyDepth") & 1;
+  ctx->chipContext.options.earlyDepth = readOption("EarlyDepth") & 1;
 
-  const bool shortNames = ReadRegistryVEK(nullptr, "VEK", 0) != 0;
+  const bool shortNames = readOption("VEK") != 0;
   loadTextureOptions(options, shortNames);
   options.curvedSurfaces = plainOption("OGLCurvexMode", "CurvexMode", shortNames) & 1;
   if (!__glDevice->asic.capability50) options.agpTextures = false;

@@ -3,6 +3,7 @@
 
 #include "client/context/entry/drawable.h"
 #include "client/entry/claimed_buffers.h"
+#include "client/entry/option_rows.h"
 #include "client/entry/screen.h"
 
 static std::uint32_t send(QSConnection* qs, IndirectBuffer* buffer, std::uint32_t bytes, int clipCount,
@@ -23,7 +24,7 @@ extern "C" {
 
 int tnxX11InitQSConnection(DRMConnection* connection, ScreenPrivate* screen) {
   screen->qs = {connection, screen->clientId, screen->asic.pciDeviceId, nullptr, nullptr, screen, nullptr, {}};
-  if (ReadRegistry(nullptr, "DiscardCommands", 0)) return 1;
+  if (readOption("DiscardCommands")) return 1;
   if (screen->asic.chipClass != 3) return 0;
   screen->qs.submit = __TavikDRMSubmitPM4;
   return 1;

@@ -114,7 +114,7 @@ void __TavikBitmapSetup(ContextRecord* ctx, PacketWriter& out, const Attributes&
   const bool inScreen = drawsIntoScreen(ctx);
   out.reg(REG_VAP_STATUS, VAP_BYPASSED)
       .reg(REG_CLIP_CONTROL, CLIP_NOTHING_NOR_POINTS)
-      .reg(REG_CLIP_FORMAT, inScreen ? 0xA : 0);
+      .reg(REG_CLIP_FORMAT, inScreen ? CLIP_WINDOW_OFFSETS : 0);
   if (inScreen) {
     out.at(ctx->chip.recordViewport(ctx, out.position(), 1));
     out.reg(REG_VIEWPORT + 4, 0).reg(REG_VIEWPORT + 12, 0);

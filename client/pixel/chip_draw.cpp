@@ -170,7 +170,7 @@ void __TavikDrawPixelsState(ContextRecord* ctx, PacketWriter& out) {
   out.reg(REG_TEXTURE_CACHE, 0).reg(REG_COLOR_CACHE, 10);
   out.reg(REG_VAP_STATUS, VAP_BYPASSED)
       .reg(REG_CLIP_CONTROL, CLIP_NOTHING_NOR_POINTS)
-      .reg(REG_CLIP_FORMAT, inScreen ? 0xA : 0);
+      .reg(REG_CLIP_FORMAT, inScreen ? CLIP_WINDOW_OFFSETS : 0);
   out.reg(REG_CULL, 0).reg(REG_POLYGON_MODE, 0).reg(REG_POLYGON_OFFSET_ENABLE, 0).reg(REG_POINT_VERTEX_CONTROL, 0);
   out.reg(REG_VERTEX_OUTPUT_0, 1).reg(REG_VERTEX_OUTPUT_1, 4).reg(REG_VERTEX_SIZE, 5);
   out.reg(REG_STREAM_CONTROL, PLACE_AND_TEXTURE).reg(REG_STREAM_SWIZZLE, bothStreams(SWIZZLE_XYZ1, SWIZZLE_XY01));

@@ -127,294 +127,335 @@ bool booleanConstant(ILVirtualMachine* machine, const ILStep& step) {
   return __glGetILConstBool(machine->context, machine, step.src[0].number) != 0;
 }
 
-// machine->pc stands at the next step already.
-inline void __glExecuteILInstruction(ILVirtualMachine* machine, const ILStep& step) {
-  const auto source = [&](unsigned i, std::int32_t extra = 0) {
-    return __glFetchILSource(machine, step.src[i], extra);
-  };
-  const auto store = [&](const ILValue& value) { __glWriteILDestination(machine, step.dst, value, step.dst.controls); };
-  const auto scalar = [&](double value) { store(ilReplicated(value)); };
+// One step, with what all instructions do. machine->pc stands at the next one already.
+struct Execution {
+  ILVirtualMachine* machine;
+  const ILStep& step;
 
-  switch (ilOpcodeOf(step.token)) {
-    // What most programs are made of.
-    case IL_MOV:
-      return store(source(0));
-    case IL_ADD:
-      return store(each(source(0), source(1), [](double a, double b) { return a + b; }));
-    case IL_SUB:
-      return store(each(source(0), source(1), [](double a, double b) { return a - b; }));
-    case IL_MUL:
-      return store(each(source(0), source(1), [](double a, double b) { return a * b; }));
-    case IL_MAD:
-      return store(each(source(0), source(1), source(2), [](double a, double b, double c) { return a * b + c; }));
-    case IL_LRP:
-      return store(
-          each(source(0), source(1), source(2), [](double a, double b, double c) { return a * b + (1 - a) * c; }));
-    case IL_DP3:
-      return scalar(dot3(source(0), source(1)));
-    case IL_DP4:
-      return scalar(dot4(source(0), source(1)));
-    case IL_DP2ADD: {
-      const ILValue a = source(0), b = source(1);
-      return scalar(a.x * b.x + a.y * b.y + source(2).z);
-    }
+  ILValue source(unsigned i, std::int32_t extra = 0) const { return __glFetchILSource(machine, step.src[i], extra); }
+  void write(const ILValue& value, std::uint32_t controls, std::int32_t extra = 0) const {
+    __glWriteILDestination(machine, step.dst, value, controls, extra);
+  }
+  void store(const ILValue& value) const { write(value, step.dst.controls); }
+  void scalar(double value) const { store(ilReplicated(value)); }
+};
 
-    // Comparisons are written as such: each has its own answer for a NaN.
-    case IL_MAX:
-      return store(each(source(0), source(1), [](double a, double b) { return a >= b ? a : b; }));
-    case IL_MIN:
-      return store(each(source(0), source(1), [](double a, double b) { return b > a ? a : b; }));
-    case IL_CLAMP:
-      return store(each(source(0), source(1), source(2), [](double a, double low, double high) {
-        const double atLeast = a < low ? low : a;
-        return atLeast > high ? high : atLeast;
-      }));
-    case IL_SET:
-      return store(
-          each(source(0), source(1), [&](double a, double b) { return ilHolds(step.token, a, b) ? 1.0 : 0.0; }));
-    case IL_SELECT: {
-      const double reference = ilReference(step.token);
-      if ((step.token >> 16 & 7) > IL_LT) return store({});
-      return store(each(source(0), source(1), source(2),
-                        [&](double a, double b, double c) { return ilHolds(step.token, a, reference) ? b : c; }));
-    }
-    case IL_CMOV: {
-      const ILValue a = source(0);
-      std::uint32_t controls = step.dst.controls;
-      if (a.x == 0) controls &= ~3u;
-      if (a.y == 0) controls &= ~(3u << 2);
-      if (a.z == 0) controls &= ~(3u << 4);
-      if (a.w == 0) controls &= ~(3u << 6);
-      return __glWriteILDestination(machine, step.dst, source(1), controls);
-    }
-    case IL_SGN:
-      return store(each(source(0), [](double v) { return v > 0 ? 1.0 : v == 0 ? 0.0 : -1.0; }));
+// Each group hands on what it does not know. Those that most programs are made of come first.
 
-    // Rounding
-    case IL_ABS:
-      return store(each(source(0), [](double v) { return std::fabs(v); }));
-    case IL_CEIL:
-      return store(each(source(0), [](double v) { return std::ceil(v); }));
-    case IL_FLR:
-      return store(each(source(0), [](double v) { return std::floor(v); }));
-    case IL_FRC:
-      return store(each(source(0), [](double v) { return v - std::floor(v); }));
-    case IL_ROUND:
-      return store(each(source(0), [](double v) { return std::floor(v + 0.5); }));
-    case IL_TRUNC:
-      return store(each(source(0), [](double v) { return std::trunc(v); }));
-    case IL_MOVA: {
-      const double half = step.token >> 16 & 1 ? 0.5 : 0.0;
-      return store(each(source(0), [&](double v) { return std::floor(v + half); }));
+void declare(const Execution& at) {
+  switch (ilOpcodeOf(at.step.token)) {
+    case IL_DEF: {
+      const auto set = at.step.dst.type == IL_REG_CONST ? __glSetILConstFloat : __glSetILConstInt;
+      return set(at.machine->context, at.machine, at.step.dst.number, at.step.literal[0], at.step.literal[1],
+                 at.step.literal[2], at.step.literal[3]);
     }
-    case IL_MOD:
-      return store(each(source(0), source(1), [](double a, double b) { return b == 0 ? a : std::fmod(a, b); }));
-    case IL_DIV:
-      return store(each(source(0), source(1), [&](double a, double b) {
-        if (b != 0) return a / b;
-        return a >= 0 ? ilZeroResult(step.token) : -ilZeroResult(step.token);
-      }));
-    case IL_REDUCE:
-      return store(each(source(0), [](double v) {
-        const double turns = v / twoPi1 + 0.5;
-        return twoPi1 * (turns - std::floor(turns)) - pi1;
-      }));
+    case IL_DEFB:
+      return __glSetILConstBool(at.machine->context, at.machine, at.step.dst.number, at.step.literal[0] != 0);
+    case IL_DEFAULT:
+      return setDefaults(at.machine, at.step);
+    case IL_INDEXRANGE:
+      return declareRange(at.machine, at.step);
+    default:
+      return;
+  }
+}
 
-    // Scalar functions of w
-    case IL_RCP: {
-      const double v = source(0).w;
-      return scalar(v == 0 ? ilZeroResult(step.token) : 1 / v);
-    }
-    case IL_RSQ: {
-      const double v = source(0).w;
-      if (v == 0) return scalar(ilZeroResult(step.token));
-      // The mode that gives 0 for 0 is an operation of its own on the chip, and keeps the sign.
-      const double root = 1 / std::sqrt(std::fabs(v));
-      return scalar(v < 0 && (step.token >> 16 & 3) == IL_ZERO_ZERO ? -root : root);
-    }
-    case IL_SQRT: {
-      const double v = source(0).w;
-      return scalar(v < 0 ? 0 : std::sqrt(v));
-    }
-    case IL_EXP2:
-      return scalar(std::exp2(source(0).w));
-    case IL_EXPE:
-      return scalar(std::pow(e1, source(0).w));
-    case IL_EXPP: {
-      const double v = source(0).w;
-      return store({std::exp2(std::floor(v)), v - std::floor(v), std::exp2(v), 1.0});
-    }
-    case IL_LOG2:
-      return scalar(__glILLogBase(source(0).w, 2, step.token >> 16));
-    case IL_LN:
-      return scalar(__glILLogBase(source(0).w, e1, step.token >> 16));
-    case IL_LOGP:
-      return store(partialLogarithm(source(0).w, step.token));
-    case IL_POW: {
-      const double base = source(0).w;
-      return scalar(base < 0 ? 0 : std::pow(base, source(1).w));
-    }
-    case IL_SIN:
-      return scalar(std::sin(source(0).w));
-    case IL_COS:
-      return scalar(std::cos(source(0).w));
-    case IL_TAN:
-      return scalar(std::tan(source(0).w));
-    case IL_ASIN:
-      return scalar(std::asin(source(0).w));
-    case IL_ACOS:
-      return scalar(std::acos(source(0).w));
-    case IL_ATAN:
-      return scalar(std::atan(source(0).w));
-    case IL_SINCOS: {
-      const double v = source(0).w;
-      return __glWriteILDestination(machine, step.dst, {std::cos(v), std::sin(v), 0, 0},
-                                    without(without(step.dst.controls, 2), 3));
-    }
-
-    // Vectors and matrices
+void computeVector(const Execution& at) {
+  switch (ilOpcodeOf(at.step.token)) {
     case IL_LIT: {
-      const ILValue a = source(0);
+      const ILValue a = at.source(0);
       const double power = a.w < -128 ? -128 : a.w > 128 ? 128 : a.w;
-      return store({1.0, a.x > 0 ? a.x : 0.0, a.x > 0 && a.y > 0 ? std::pow(a.y, power) : 0.0, 1.0});
+      return at.store({1.0, a.x > 0 ? a.x : 0.0, a.x > 0 && a.y > 0 ? std::pow(a.y, power) : 0.0, 1.0});
     }
     case IL_DST: {
-      const ILValue a = source(0), b = source(1);
-      return store({1.0, a.y * b.y, a.z, b.w});
+      const ILValue a = at.source(0), b = at.source(1);
+      return at.store({1.0, a.y * b.y, a.z, b.w});
     }
     case IL_CRS: {
-      const ILValue a = source(0), b = source(1);
-      return __glWriteILDestination(machine, step.dst,
-                                    {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x, 0},
-                                    without(step.dst.controls, 3));
+      const ILValue a = at.source(0), b = at.source(1);
+      return at.write({a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x, 0},
+                      without(at.step.dst.controls, 3));
     }
     case IL_LEN: {
-      const ILValue a = source(0);
-      return scalar(std::sqrt(dot4(a, a)));
+      const ILValue a = at.source(0);
+      return at.scalar(std::sqrt(dot4(a, a)));
     }
     case IL_DIST: {
-      const ILValue d = each(source(0), source(1), [](double a, double b) { return a - b; });
-      return scalar(std::sqrt(dot4(d, d)));
+      const ILValue d = each(at.source(0), at.source(1), [](double a, double b) { return a - b; });
+      return at.scalar(std::sqrt(dot4(d, d)));
     }
     case IL_NRM: {
-      const ILValue a = source(0);
-      const double square = step.token >> 18 & 1 ? dot4(a, a) : dot3(a, a);
-      const double factor = square == 0 ? ilZeroResult(step.token) : static_cast<float>(1 / std::sqrt(square));
-      return store(each(a, [&](double v) { return v * factor; }));
+      const ILValue a = at.source(0);
+      const double square = at.step.token >> 18 & 1 ? dot4(a, a) : dot3(a, a);
+      const double factor = square == 0 ? ilZeroResult(at.step.token) : static_cast<float>(1 / std::sqrt(square));
+      return at.store(each(a, [&](double v) { return v * factor; }));
     }
     case IL_FACEFORWARD: {
-      const double sign = dot4(source(0), source(1)) < 0 ? 1.0 : -1.0;
-      return store(each(source(2), [&](double v) { return v * sign; }));
+      const double sign = dot4(at.source(0), at.source(1)) < 0 ? 1.0 : -1.0;
+      return at.store(each(at.source(2), [&](double v) { return v * sign; }));
     }
     case IL_REFLECT: {
-      const ILValue a = source(0), b = source(1);
-      const double twice = 2 * dot4(a, b), length = step.token >> 16 & 1 ? dot4(b, b) : 1;
-      return store(each(a, b, [&](double v, double n) { return length * v - twice * n; }));
+      const ILValue a = at.source(0), b = at.source(1);
+      const double twice = 2 * dot4(a, b), length = at.step.token >> 16 & 1 ? dot4(b, b) : 1;
+      return at.store(each(a, b, [&](double v, double n) { return length * v - twice * n; }));
     }
     case IL_MMUL: {
-      const ILValue a = source(0);
-      const std::uint32_t shape = step.token >> 16 & 7;
-      const auto row = [&](std::int32_t i) { return shape < 2 ? dot4(a, source(1, i)) : dot3(a, source(1, i)); };
-      std::uint32_t controls = step.dst.controls;
+      const ILValue a = at.source(0);
+      const std::uint32_t shape = at.step.token >> 16 & 7;
+      const auto row = [&](std::int32_t i) { return shape < 2 ? dot4(a, at.source(1, i)) : dot3(a, at.source(1, i)); };
+      std::uint32_t controls = at.step.dst.controls;
       if (shape & 1 || shape == 4) controls = without(controls, 3);
       if (shape == 4) controls = without(controls, 2);
-      if (shape > 4) return store({});
-      return __glWriteILDestination(machine, step.dst,
-                                    {row(0), row(1), shape == 4 ? 0 : row(2), shape == 0 || shape == 2 ? row(3) : 0},
-                                    controls);
+      if (shape > 4) return at.store({});
+      return at.write({row(0), row(1), shape == 4 ? 0 : row(2), shape == 0 || shape == 2 ? row(3) : 0}, controls);
     }
     case IL_DET:
-      return scalar(determinant(source(0), source(0, 1), source(0, 2), source(0, 3)));
+      return at.scalar(determinant(at.source(0), at.source(0, 1), at.source(0, 2), at.source(0, 3)));
     case IL_TRANSPOSE: {
-      const ILValue a = source(0), b = source(0, 1), c = source(0, 2), d = source(0, 3);
-      const auto column = [&](std::int32_t i, const ILValue& v) {
-        __glWriteILDestination(machine, step.dst, v, step.dst.controls, i);
-      };
+      const ILValue a = at.source(0), b = at.source(0, 1), c = at.source(0, 2), d = at.source(0, 3);
+      const auto column = [&](std::int32_t i, const ILValue& v) { at.write(v, at.step.dst.controls, i); };
       column(0, {a.x, b.x, c.x, d.x});
       column(1, {a.y, b.y, c.y, d.y});
       column(2, {a.z, b.z, c.z, d.z});
       return column(3, {a.w, b.w, c.w, d.w});
     }
     case IL_NOISE:
-      return store(ilNoise(source(0), step.token >> 16 & 15));
+      return at.store(ilNoise(at.source(0), at.step.token >> 16 & 15));
+    default:
+      return declare(at);
+  }
+}
 
-    // Fragments
+void roundComponents(const Execution& at) {
+  switch (ilOpcodeOf(at.step.token)) {
+    case IL_ABS:
+      return at.store(each(at.source(0), [](double v) { return std::fabs(v); }));
+    case IL_CEIL:
+      return at.store(each(at.source(0), [](double v) { return std::ceil(v); }));
+    case IL_FLR:
+      return at.store(each(at.source(0), [](double v) { return std::floor(v); }));
+    case IL_FRC:
+      return at.store(each(at.source(0), [](double v) { return v - std::floor(v); }));
+    case IL_ROUND:
+      return at.store(each(at.source(0), [](double v) { return std::floor(v + 0.5); }));
+    case IL_TRUNC:
+      return at.store(each(at.source(0), [](double v) { return std::trunc(v); }));
+    case IL_MOVA: {
+      const double half = at.step.token >> 16 & 1 ? 0.5 : 0.0;
+      return at.store(each(at.source(0), [&](double v) { return std::floor(v + half); }));
+    }
+    case IL_MOD:
+      return at.store(
+          each(at.source(0), at.source(1), [](double a, double b) { return b == 0 ? a : std::fmod(a, b); }));
+    case IL_DIV:
+      return at.store(each(at.source(0), at.source(1), [&](double a, double b) {
+        if (b != 0) return a / b;
+        return a >= 0 ? ilZeroResult(at.step.token) : -ilZeroResult(at.step.token);
+      }));
+    case IL_REDUCE:
+      return at.store(each(at.source(0), [](double v) {
+        const double turns = v / twoPi1 + 0.5;
+        return twoPi1 * (turns - std::floor(turns)) - pi1;
+      }));
+    default:
+      return computeVector(at);
+  }
+}
+
+void shadeFragment(const Execution& at) {
+  switch (ilOpcodeOf(at.step.token)) {
     case IL_COLORCLAMP: {
-      const ILValue a = source(0);
-      return store(machine->unclampedColors ? a : each(a, ilClamp01));
+      const ILValue a = at.source(0);
+      return at.store(at.machine->unclampedColors ? a : each(a, ilClamp01));
     }
     case IL_KILL: {
-      const ILValue a = source(0);
-      machine->killed |= a.x < 0 || a.y < 0 || a.z < 0 || a.w < 0;
+      const ILValue a = at.source(0);
+      at.machine->killed |= a.x < 0 || a.y < 0 || a.z < 0 || a.w < 0;
       return;
     }
     case IL_DSX:
     case IL_DSY:
     case IL_FWIDTH:
-      return store(ilDerivative(machine, step));
+      return at.store(ilDerivative(at.machine, at.step));
     case IL_LOD:
     case IL_TEX:
     case IL_TEXLOD:
-      return store(ilTexture(machine, step));
+      return at.store(ilTexture(at.machine, at.step));
     case IL_DCLSAMPLER:
-      return ilDeclareSampler(machine, step.token);
+      return ilDeclareSampler(at.machine, at.step.token);
+    default:
+      return roundComponents(at);
+  }
+}
 
-    // Declarations
-    case IL_DEF: {
-      const auto set = step.dst.type == IL_REG_CONST ? __glSetILConstFloat : __glSetILConstInt;
-      return set(machine->context, machine, step.dst.number, step.literal[0], step.literal[1], step.literal[2],
-                 step.literal[3]);
-    }
-    case IL_DEFB:
-      return __glSetILConstBool(machine->context, machine, step.dst.number, step.literal[0] != 0);
-    case IL_DEFAULT:
-      return setDefaults(machine, step);
-    case IL_INDEXRANGE:
-      return declareRange(machine, step);
-
-    // Flow
+void controlFlow(const Execution& at) {
+  switch (ilOpcodeOf(at.step.token)) {
     case IL_IF:
-      if (!booleanConstant(machine, step)) machine->pc = step.target;
+      if (!booleanConstant(at.machine, at.step)) at.machine->pc = at.step.target;
       return;
     case IL_IFC:
-      if (!ilHolds(step.token, source(0).x, source(1).x)) machine->pc = step.target;
+      if (!ilHolds(at.step.token, at.source(0).x, at.source(1).x)) at.machine->pc = at.step.target;
       return;
     case IL_ELSE:
-      machine->pc = step.target;
+      at.machine->pc = at.step.target;
       return;
     case IL_LOOP:
-      return enterLoop(machine, step);
+      return enterLoop(at.machine, at.step);
     case IL_ENDLOOP:
-      return nextPass(machine, step);
+      return nextPass(at.machine, at.step);
     case IL_BREAKC:
-      if (!ilHolds(step.token, source(0).x, source(1).x)) return;
+      if (!ilHolds(at.step.token, at.source(0).x, at.source(1).x)) return;
       [[fallthrough]];
     case IL_BREAK:
-      return leaveLoop(machine, step);
+      return leaveLoop(at.machine, at.step);
     case IL_CONTINUEC:
-      if (ilHolds(step.token, source(0).x, source(1).x)) machine->pc = step.target;
+      if (ilHolds(at.step.token, at.source(0).x, at.source(1).x)) at.machine->pc = at.step.target;
       return;
     case IL_CONTINUE:
-      machine->pc = step.target;
+      at.machine->pc = at.step.target;
       return;
     case IL_CALLNZ:
-      if (!booleanConstant(machine, step)) return;
+      if (!booleanConstant(at.machine, at.step)) return;
       [[fallthrough]];
     case IL_CALL:
-      return call(machine, step);
+      return call(at.machine, at.step);
     case IL_RET: {
-      const ILCallState& from = machine->calls[--machine->callDepth];
-      machine->pc = from.returnTo;
-      machine->loopDepth = from.loopDepth;
+      const ILCallState& from = at.machine->calls[--at.machine->callDepth];
+      at.machine->pc = from.returnTo;
+      at.machine->loopDepth = from.loopDepth;
       return;
     }
     case IL_END:
     case IL_ENDMAIN:
     case IL_DATA:
-      machine->halted = true;
+      at.machine->halted = true;
       return;
     default:
-      return;
+      return shadeFragment(at);
+  }
+}
+
+// Each comparison has its own answer for a NaN.
+void compare(const Execution& at) {
+  switch (ilOpcodeOf(at.step.token)) {
+    case IL_MAX:
+      return at.store(each(at.source(0), at.source(1), [](double a, double b) { return a >= b ? a : b; }));
+    case IL_MIN:
+      return at.store(each(at.source(0), at.source(1), [](double a, double b) { return b > a ? a : b; }));
+    case IL_CLAMP:
+      return at.store(each(at.source(0), at.source(1), at.source(2), [](double a, double low, double high) {
+        const double atLeast = a < low ? low : a;
+        return atLeast > high ? high : atLeast;
+      }));
+    case IL_SET:
+      return at.store(each(at.source(0), at.source(1),
+                           [&](double a, double b) { return ilHolds(at.step.token, a, b) ? 1.0 : 0.0; }));
+    case IL_SELECT: {
+      const double reference = ilReference(at.step.token);
+      if ((at.step.token >> 16 & 7) > IL_LT) return at.store({});
+      return at.store(each(at.source(0), at.source(1), at.source(2),
+                           [&](double a, double b, double c) { return ilHolds(at.step.token, a, reference) ? b : c; }));
+    }
+    case IL_CMOV: {
+      const ILValue a = at.source(0);
+      std::uint32_t controls = at.step.dst.controls;
+      if (a.x == 0) controls &= ~3u;
+      if (a.y == 0) controls &= ~(3u << 2);
+      if (a.z == 0) controls &= ~(3u << 4);
+      if (a.w == 0) controls &= ~(3u << 6);
+      return at.write(at.source(1), controls);
+    }
+    case IL_SGN:
+      return at.store(each(at.source(0), [](double v) { return v > 0 ? 1.0 : v == 0 ? 0.0 : -1.0; }));
+    default:
+      return controlFlow(at);
+  }
+}
+
+// Of one component, w.
+void computeScalar(const Execution& at) {
+  switch (ilOpcodeOf(at.step.token)) {
+    case IL_RCP: {
+      const double v = at.source(0).w;
+      return at.scalar(v == 0 ? ilZeroResult(at.step.token) : 1 / v);
+    }
+    case IL_RSQ: {
+      const double v = at.source(0).w;
+      if (v == 0) return at.scalar(ilZeroResult(at.step.token));
+      // The mode that gives 0 for 0 is an operation of its own on the chip, and keeps the sign.
+      const double root = 1 / std::sqrt(std::fabs(v));
+      return at.scalar(v < 0 && (at.step.token >> 16 & 3) == IL_ZERO_ZERO ? -root : root);
+    }
+    case IL_SQRT: {
+      const double v = at.source(0).w;
+      return at.scalar(v < 0 ? 0 : std::sqrt(v));
+    }
+    case IL_EXP2:
+      return at.scalar(std::exp2(at.source(0).w));
+    case IL_EXPE:
+      return at.scalar(std::pow(e1, at.source(0).w));
+    case IL_EXPP: {
+      const double v = at.source(0).w;
+      return at.store({std::exp2(std::floor(v)), v - std::floor(v), std::exp2(v), 1.0});
+    }
+    case IL_LOG2:
+      return at.scalar(__glILLogBase(at.source(0).w, 2, at.step.token >> 16));
+    case IL_LN:
+      return at.scalar(__glILLogBase(at.source(0).w, e1, at.step.token >> 16));
+    case IL_LOGP:
+      return at.store(partialLogarithm(at.source(0).w, at.step.token));
+    case IL_POW: {
+      const double base = at.source(0).w;
+      return at.scalar(base < 0 ? 0 : std::pow(base, at.source(1).w));
+    }
+    case IL_SIN:
+      return at.scalar(std::sin(at.source(0).w));
+    case IL_COS:
+      return at.scalar(std::cos(at.source(0).w));
+    case IL_TAN:
+      return at.scalar(std::tan(at.source(0).w));
+    case IL_ASIN:
+      return at.scalar(std::asin(at.source(0).w));
+    case IL_ACOS:
+      return at.scalar(std::acos(at.source(0).w));
+    case IL_ATAN:
+      return at.scalar(std::atan(at.source(0).w));
+    case IL_SINCOS: {
+      const double v = at.source(0).w;
+      return at.write({std::cos(v), std::sin(v), 0, 0}, without(without(at.step.dst.controls, 2), 3));
+    }
+    default:
+      return compare(at);
+  }
+}
+
+inline void __glExecuteILInstruction(ILVirtualMachine* machine, const ILStep& step) {
+  const Execution at{machine, step};
+  switch (ilOpcodeOf(at.step.token)) {
+    case IL_MOV:
+      return at.store(at.source(0));
+    case IL_ADD:
+      return at.store(each(at.source(0), at.source(1), [](double a, double b) { return a + b; }));
+    case IL_SUB:
+      return at.store(each(at.source(0), at.source(1), [](double a, double b) { return a - b; }));
+    case IL_MUL:
+      return at.store(each(at.source(0), at.source(1), [](double a, double b) { return a * b; }));
+    case IL_MAD:
+      return at.store(
+          each(at.source(0), at.source(1), at.source(2), [](double a, double b, double c) { return a * b + c; }));
+    case IL_LRP:
+      return at.store(each(at.source(0), at.source(1), at.source(2),
+                           [](double a, double b, double c) { return a * b + (1 - a) * c; }));
+    case IL_DP3:
+      return at.scalar(dot3(at.source(0), at.source(1)));
+    case IL_DP4:
+      return at.scalar(dot4(at.source(0), at.source(1)));
+    case IL_DP2ADD: {
+      const ILValue a = at.source(0), b = at.source(1);
+      return at.scalar(a.x * b.x + a.y * b.y + at.source(2).z);
+    }
+    default:
+      return computeScalar(at);
   }
 }
 

@@ -10,15 +10,6 @@
 
 namespace {
 
-// Below 0, with GL's error, for a name that is none.
-int streamOf(const ContextRecord* ctx, GLenum stream) {
-  const GLenum number = stream - GL_VERTEX_STREAM0_ZOX;
-  if (number < static_cast<GLenum>(std::min(ctx->limits.vertexStreams, maxVertexStreams)))
-    return static_cast<int>(number);
-  __glSetError(GL_INVALID_ENUM);
-  return -1;
-}
-
 template <int size>
 struct StreamPosition {
   template <class T>
@@ -44,23 +35,12 @@ struct StreamNormal {
   }
 };
 
-struct Weights {
-  template <class T>
-  static void call(GLint count, const T* values) {
-    ContextRecord* const ctx = currentContext();
-    const int units = ctx->limits.vertexUnits;
-    const bool unity = ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY];
-    if (count < 0 || count > units || (unity && count == units)) return __glSetError(GL_INVALID_VALUE);
-    float(&weight)[4] = ctx->attribs.current.weight;
-    for (int i = 0; i < count; ++i) weight[i] = AsFraction::of(values[i]);
-    completeWeights(weight, count, unity);
-  }
-};
-
 }  // namespace
 
-#define WEIGHTS(letter, type) \
-  void __glim_Weight##letter##vARB(GLint count, const type* values) { Weights::call(count, values); }
+#define WEIGHTS(letter, type)                                            \
+  void __glim_Weight##letter##vARB(GLint count, const type* values) {    \
+    storeWeights<type>(currentContext(), count, values, AsFraction::of); \
+  }
 
 extern "C" {
 

@@ -12,25 +12,34 @@ extern "C" {
 std::uint32_t __ke_debuglevel = 0;
 }
 
+using machine::ModuleOption;
+
+constexpr ModuleOption machine::moduleOptionRows[moduleOptionCount] = {
+    {"debug", "the kernel log's level: 1 has debug lines, 3 each ioctl",
+     [](std::uint32_t value) { __ke_debuglevel = value; }},
+    {"caps", "capability bits on top of the card's: 16 those of a workstation, with overlay planes, 32 stereo",
+     [](std::uint32_t value) { tarnex_device.caps.dwCaps |= value; }},
+    {"superflags", "4: no stereo in hardware", [](std::uint32_t value) { tarnex_SuperFlags = value; }},
+};
+
 namespace {
 
-struct Option {
-  const char* name;
-  void (*set)(std::uint32_t value);
-};
-constexpr Option known[] = {{"debug", [](std::uint32_t value) { __ke_debuglevel = value; }},
-                            {"caps", [](std::uint32_t value) { tarnex_device.caps.dwCaps |= value; }},
-                            {"superflags", [](std::uint32_t value) { tarnex_SuperFlags = value; }}};
-
 // Null: there is none, or its value is no number.
-const Option* read(const std::string& text, std::uint32_t& value) {
+const ModuleOption* read(const std::string& text, std::uint32_t& value) {
   const std::size_t equals = std::min(text.find('='), text.size());
   const std::string number = equals < text.size() ? text.substr(equals + 1) : "1";
   char* end = nullptr;
   value = static_cast<std::uint32_t>(std::strtoul(number.c_str(), &end, 0));
-  for (const Option& option : known)
+  for (const ModuleOption& option : machine::moduleOptionRows)
     if (text.substr(0, equals) == option.name) return number.empty() || *end ? nullptr : &option;
   return nullptr;
+}
+
+std::string known() {
+  std::string names;
+  for (const ModuleOption& option : machine::moduleOptionRows)
+    names += std::string(names.empty() ? " " : ", ") + option.name + "=N";
+  return names;
 }
 
 }  // namespace
@@ -39,7 +48,7 @@ std::string machine::wrongModuleOption(const std::string& options) {
   std::istringstream text(options);
   std::uint32_t value;
   for (std::string option; text >> option;)
-    if (!read(option, value)) return option + ": the kernel module has debug=N, caps=N and superflags=N";
+    if (!read(option, value)) return option + ": the kernel module has" + known();
   return "";
 }
 
@@ -52,6 +61,6 @@ void drm_parse_options(const char* options) {
   std::istringstream text(options);
   std::uint32_t value;
   for (std::string word; text >> word;)
-    if (const Option* option = read(word, value)) option->set(value);
+    if (const ModuleOption* option = read(word, value)) option->set(value);
 }
 }

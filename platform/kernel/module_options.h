@@ -1,13 +1,18 @@
 // The module's parameter text: "debug=3 caps=0x10".
-//   debug       level of the kernel log: 1 prints debug lines, 3 traces the ioctls
-//   caps        capability flags on top of those of the card
-//   superflags  4: no stereo in hardware
 #pragma once
 
 #include <cstdint>
 #include <string>
 
 namespace machine {
+
+struct ModuleOption {
+  const char* name;
+  const char* effect;  // docs/settings.md has the same rows
+  void (*set)(std::uint32_t value);
+};
+constexpr int moduleOptionCount = 3;
+extern const ModuleOption moduleOptionRows[moduleOptionCount];
 
 extern std::string moduleOptions;  // before the module is loaded
 

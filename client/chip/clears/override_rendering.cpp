@@ -92,9 +92,9 @@ void setFixedState(ContextRecord* ctx, std::uint32_t flags) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const bool depth = flags & OVERRIDE_DEPTH, inScreen = flags & OVERRIDE_IN_SCREEN;
   shadow[REG_CLIP_CONTROL] |= CLIP_NOTHING_NOR_POINTS;
-  shadow.change(REG_CLIP_FORMAT, 0x3F, inScreen ? 0xA : 0);  // the offsets of x and y
-  shadow[REG_DEPTH_CONTROL] = (depth ? 6 : 0) | (flags & OVERRIDE_STENCIL ? 1 : 0);
-  shadow.change(REG_DEPTH_STENCIL_OPS, 7, depth ? 7 : 0);
+  shadow.change(REG_CLIP_FORMAT, 0x3F, inScreen ? CLIP_WINDOW_OFFSETS : 0);
+  shadow[REG_DEPTH_CONTROL] = (depth ? DEPTH_TESTED_AND_WRITTEN : 0) | (flags & OVERRIDE_STENCIL ? STENCIL_TESTED : 0);
+  shadow.change(REG_DEPTH_STENCIL_OPS, DEPTH_FUNCTION, depth ? DEPTH_ALWAYS : 0);
   setStencil(ctx, shadow, flags);
   setHiZ(shadow, flags);
   shadow[REG_COLOR_BLEND] = BLEND_OFF;

@@ -16,25 +16,12 @@ void finish(ContextRecord* ctx, std::uint32_t* end) {
 template <class Type>
 void setWeights(GLint size, const Type* weights) {
   ContextRecord* ctx = currentContext();
-  const int units = ctx->limits.vertexUnits;
-  const bool unity = ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY];
-  if (size < 0 || size > units || (unity && size == units)) return __glSetError(GL_INVALID_VALUE);
-  float(&stored)[4] = ctx->attribs.current.weight;
-  for (int i = 0; i < size; i++) stored[i] = normalised(weights[i]);
-  completeWeights(stored, size, unity);
+  if (!storeWeights<Type>(ctx, size, weights, normalised)) return;
+  const float(&stored)[4] = ctx->attribs.current.weight;
   std::uint32_t* out = ctx->chipContext.commands.write;
   for (std::uint32_t i = 0; i < std::size(stored); i++)
     out = writeRegister(out, REG_WEIGHT + 4 * i, std::bit_cast<std::uint32_t>(stored[i]));
   finish(ctx, out);
-}
-
-// The stream's number; below 0 with an error.
-int streamOf(const ContextRecord* ctx, GLenum stream) {
-  const GLenum number = stream - GL_VERTEX_STREAM0_ZOX;
-  if (number < static_cast<GLenum>(ctx->limits.vertexStreams) && number < maxVertexStreams)
-    return static_cast<int>(number);
-  __glSetError(GL_INVALID_ENUM);
-  return -1;
 }
 
 template <int size, class Type>

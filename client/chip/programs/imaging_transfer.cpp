@@ -223,7 +223,7 @@ void __TavikImaging_SetupVertexState(ContextRecord* ctx, PacketWriter& out, cons
   else if (!(flags & IMAGING_SCISSOR))
     out.regs(REG_SCISSOR, {0, 0x3FFFFFF});
   out.reg(REG_VAP_STATUS, VAP_BYPASSED).reg(REG_CLIP_CONTROL, CLIP_NOTHING_NOR_POINTS);
-  out.reg(REG_CLIP_FORMAT, inScreen ? 0xA : 0);
+  out.reg(REG_CLIP_FORMAT, inScreen ? CLIP_WINDOW_OFFSETS : 0);
   out.reg(REG_CULL, chip.options.cullAll ? 3 : 0).reg(REG_POLYGON_MODE, 0);
   setUpStreams(out, tapComponents);
   out.reg(REG_POINT_VERTEX_CONTROL, 0);
@@ -250,7 +250,7 @@ void __TavikImaging_SetupColorFormat(ContextRecord* ctx, PacketWriter& out, cons
 void writePlainOutput(ContextRecord* ctx) {
   PacketWriter out(ctx, 16);
   if (!out) return;
-  out.reg(REG_DEPTH_CONTROL, 0).reg(REG_DEPTH_STENCIL_OPS, 7).reg(REG_COLOR_BLEND, 0).reg(REG_FOG_MODE, 0);
+  out.reg(REG_DEPTH_CONTROL, 0).reg(REG_DEPTH_STENCIL_OPS, DEPTH_ALWAYS).reg(REG_COLOR_BLEND, 0).reg(REG_FOG_MODE, 0);
   out.reg(REG_ALPHA_TEST, 0).reg(REG_LOGIC_OP, 0).reg(REG_COLOR_MASK, 15);
   if (__glDevice->options2 & DEVICE_COLOR_DEBUG) out.reg(REG_COLOR_DEBUG, 0x300);
 }

@@ -16,6 +16,16 @@ constexpr std::uint32_t CLIP_POINTS = 0xC000;
 constexpr std::uint32_t CLIP_NOTHING = 0x10000;  // and reject nothing
 constexpr std::uint32_t CLIP_NOTHING_NOR_POINTS = CLIP_NOTHING | CLIP_POINTS;
 
+// REG_CLIP_FORMAT: the window's offsets are added to x and y.
+constexpr std::uint32_t CLIP_WINDOW_OFFSETS = 0xA;
+
+// REG_DEPTH_CONTROL
+constexpr std::uint32_t STENCIL_TESTED = 0x1;
+constexpr std::uint32_t DEPTH_TESTED_AND_WRITTEN = 0x6;
+// REG_DEPTH_STENCIL_OPS: the depth test's function, in the low three bits.
+constexpr std::uint32_t DEPTH_FUNCTION = 0x7;
+constexpr std::uint32_t DEPTH_ALWAYS = 0x7;
+
 // REG_VAP_STATUS
 constexpr std::uint32_t VAP_BYPASSED = 0x100;  // vertices come as they are, no program runs
 

@@ -1,5 +1,9 @@
-// Weights of vertex blending.
+// Vertex blending: the weights of a vertex, and the names of its further streams.
 #pragma once
+
+#include <algorithm>
+
+#include "client/context/context.h"
 
 // An array may have a weight more than glWeight takes while their sum is fixed. That one is not read.
 inline int weightsRead(int size, int units, bool sumUnity) { return sumUnity && size >= units ? units - 1 : size; }
@@ -10,4 +14,28 @@ inline void completeWeights(float (&weights)[4], int given, bool sumUnity) {
   float rest = 1;
   for (int i = 0; i < given; ++i) rest -= weights[i];
   for (int i = given; i < 4; ++i) weights[i] = sumUnity && i == given ? rest : 0;
+}
+
+// glWeight. False, with GL's error: more than there are units, or than are free while their sum is fixed.
+template <class T>
+bool storeWeights(ContextRecord* ctx, int count, const T* values, float (*toFloat)(T value)) {
+  const int units = ctx->limits.vertexUnits;
+  const bool unity = ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY];
+  if (count < 0 || count > units || (unity && count == units)) {
+    __glSetError(GL_INVALID_VALUE);
+    return false;
+  }
+  float(&weights)[4] = ctx->attribs.current.weight;
+  for (int i = 0; i < count; ++i) weights[i] = toFloat(values[i]);
+  completeWeights(weights, count, unity);
+  return true;
+}
+
+// Below 0, with GL's error, for a name that is none.
+inline int streamOf(const ContextRecord* ctx, GLenum stream) {
+  const GLenum number = stream - GL_VERTEX_STREAM0_ZOX;
+  if (number < static_cast<GLenum>(std::min(ctx->limits.vertexStreams, maxVertexStreams)))
+    return static_cast<int>(number);
+  __glSetError(GL_INVALID_ENUM);
+  return -1;
 }

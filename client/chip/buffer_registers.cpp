@@ -61,7 +61,6 @@ void setOutputFormats(ContextRecord* ctx) {
   if (shadow.change(REG_COLOR_CONTROL, 0x60, separate ? 0 : extra << 5)) shadow.hwDirty |= HW_MULTISAMPLE;
   if (extra == ctx->chipContext.extraTargets) return;
   ctx->chipContext.extraTargets = extra;
-  DirtyAllPixelShaders(ctx);
   __TavikLoadCurrentPixelShader(ctx);
 }
 

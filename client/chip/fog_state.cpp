@@ -2,6 +2,7 @@
 // transform's lighting asks of the pixel shader.
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 #include "client/chip/pixel_state.h"
 #include "client/context/context.h"
@@ -13,10 +14,8 @@ namespace {
 
 // The fixed-function vertex program writes the coordinate to a texture set, or the factor to the second colour.
 void routeFog(ContextRecord* ctx, int set) {
-  std::uint8_t& routing = ctx->vertexPrograms.ffxKey.fogRouting;
-  const auto wanted = static_cast<std::uint8_t>(set < 0 ? 0 : FFX_FOG_PER_FRAGMENT | set);
-  if (routing == wanted) return;
-  routing = wanted;
+  const auto wanted = static_cast<std::int8_t>(set);
+  if (std::exchange(ctx->vertexPrograms.fixedFogSet, wanted) == wanted) return;
   queueGroup(ctx, DIRTY_VERTEX_PROGRAM);
   ctx->chipContext.path.formatChanged = true;
 }
@@ -37,7 +36,7 @@ extern "C" {
 int __TavikDetermineFogCoordinateIndex(ContextRecord* ctx) {
   const int units = std::min(ctx->limits.textureCoords, 8);
   for (int unit = 0; unit < units; unit++)
-    if (!ctx->texture.unit[unit].enabled) return unit;
+    if (!ctx->texture.unit[unit].current) return unit;
   return -1;
 }
 

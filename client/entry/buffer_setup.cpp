@@ -21,8 +21,6 @@ void initIndex(ContextRecord* ctx, ColorBufferRecord& record) {
 extern "C" void __glZOXInitBufferRecords(ContextRecord* ctx) {
   GLDrawable* drawable = ctx->imports.currentDrawable(ctx);
   const GLModes& modes = *drawable->modes;
-  if (!(ctx->misc.makeCurrentFlags & CONTEXT_SET_UP))
-    ctx->misc.fixedFragmentKey = (ctx->misc.fixedFragmentKey & ~KEY_DRAW_BUFFERS) | 1u << KEY_DRAW_BUFFERS_SHIFT;
   __glMarkAllStateDirty(ctx);
 
   BufferRecords& buffers = ctx->entry.buffers;

@@ -98,9 +98,7 @@ void __glim_Clear(GLbitfield mask) {
   const bool continues = onlyCleared(ctx);
   if (mask & GL_ACCUM_BUFFER_BIT) allocateAccum(ctx);
   if (drawable->width == 0 || drawable->height == 0) return;
-  // The next primitive then takes its own program again.
-  setFfxBit(ctx->vertexPrograms.ffxKey.flags[0], FFX_PRIMITIVE_CLASS, false);
-  ctx->chipContext.path.emulationMode = 0;
+  ctx->chipContext.path.emulationMode = 0;  // the next primitive takes its own program again
   if (ctx->dirty.validateNeeded) {
     ctx->dirty.validateNeeded = 0;
     ctx->procs.validate(ctx);

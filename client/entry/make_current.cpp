@@ -137,7 +137,6 @@ int __glZOXCtxMakeCurrent(ContextRecord* ctx) {
   else
     __glZOXSubmitBM(ctx);
   drawable->copyMemory = ctx->procs.copyMemory;
-  if (drawable->modes->accumBits()) misc.enables.depthOnlyRendering = false;
   return 1;
 }
 

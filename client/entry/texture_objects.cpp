@@ -60,11 +60,8 @@ void freeLevels(ContextRecord* ctx, TextureObject* texture) {
 }
 
 void forgetInUnits(ContextRecord* ctx, const TextureObject* texture) {
-  for (TextureUnitBinding& unit : ctx->texture.unit) {
-    if (unit.current != texture) continue;
-    unit.current = nullptr;
-    unit.enabled = false;
-  }
+  for (TextureUnitBinding& unit : ctx->texture.unit)
+    if (unit.current == texture) unit.current = nullptr;
 }
 
 void deleteSurface(ContextRecord* ctx, TextureObject* texture) {

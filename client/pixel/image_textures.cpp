@@ -9,11 +9,12 @@
 #include "client/context/state/shared_objects.h"
 #include "client/context/swrast/fragment_record.h"
 #include "client/pixel/buffer_scale.h"
+#include "client/state/stages.h"
 #include "client/texture/image_steps.h"
 
 bool imagesAreTextured(const ContextRecord* ctx) {
   return std::any_of(std::begin(ctx->texture.unit), std::end(ctx->texture.unit),
-                     [](const TextureUnitBinding& unit) { return unit.enabled; });
+                     [](const TextureUnitBinding& unit) { return unit.current; });
 }
 
 void textureImagePixel(ContextRecord* ctx, FragmentRecord& fragment) {
@@ -31,7 +32,7 @@ void textureImagePixel(ContextRecord* ctx, FragmentRecord& fragment) {
       span.texXStep[c][unit] = span.texYStep[c][unit] = 0;
     }
   for (int unit = 0; unit < units; ++unit) {
-    if (!ctx->texture.unit[unit].enabled) continue;
+    if (!ctx->texture.unit[unit].current) continue;
     if (!ctx->procs.textureFragment[unit]) __glGenericPickTextureProcs(ctx);
     const float* coordinates = ctx->attribs.current.rasterPosition.texture[unit];
     const float scale = coordinates[3] != 0 ? 1 / coordinates[3] : 0;
@@ -41,7 +42,7 @@ void textureImagePixel(ContextRecord* ctx, FragmentRecord& fragment) {
                                        coordinates[2] * scale, 1);
   }
   activeUnit = saved;
-  if (!(ctx->misc.fixedFragmentKey & KEY_COLOR_SUM) || !buffer) return;  // lighting may want it too
+  if (!sumsColors(ctx) || !buffer) return;  // lighting may want it too
   for (int c = 0; c < 3; ++c)
     fragment.colour[c] = std::min(fragment.colour[c] + fragment.secondaryColour[c], buffer->scale[c]);
 }
@@ -70,7 +71,7 @@ std::optional<TextureFactors> textureFactors(ContextRecord* ctx) {
   if (!imagesAreTextured(ctx)) return factors;
   const SharedObjects shared(ctx);
   for (const TextureUnitBinding& unit : ctx->texture.unit)
-    if (unit.enabled && unit.current) takeFromChip(ctx, unit.current);
+    if (unit.current) takeFromChip(ctx, unit.current);
   constexpr int grays = 16;
   constexpr float dark = 1.0f / grays;
   const Color darkest = textured(ctx, {}), next = textured(ctx, {dark, dark, dark, dark});

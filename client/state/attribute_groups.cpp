@@ -57,8 +57,6 @@ void saveEnables(const ContextRecord* ctx, EnableAttribs& saved) {
 
 void lightingChanged(ContextRecord* ctx) {
   const EnableFlags& flags = ctx->attribs.enables.flags;
-  updateTwoSideKey(ctx);
-  updateColorSumKey(ctx);
   ctx->dirty.dirtyLightModel |= LIGHT_MODEL_ALL;
   ctx->dirty.dirtyMaterialParts |= MATERIAL_ALL;
   for (int i = 0; i < ctx->limits.lights; i++) {
@@ -186,7 +184,6 @@ void restoreEval(ContextRecord* ctx, const AttribState& saved) {
 void restoreFog(ContextRecord* ctx, const AttribState& saved) {
   ctx->attribs.fog = saved.fog;
   updateFogInEffect(ctx);
-  updateFogModeKey(ctx);
   mark(ctx, DIRTY_FOG);
 }
 

@@ -45,14 +45,12 @@ void setState(bool second) {
 TEST_F(AttributeStack, BringsBackEveryGroup) {
   setState(false);
   const AttribState before = state;
-  const std::uint32_t key = ctx->misc.fixedFragmentKey;
   const std::uint32_t stipple = ctx->misc.raster.stippleWords[0];
   glPushAttrib(GL_ALL_ATTRIB_BITS);
   setState(true);
   EXPECT_EQ(ctx->vertex.transform.currentStack, &ctx->vertex.transform.textureStack[0]);
   glPopAttrib();
   EXPECT_EQ(std::memcmp(&before, &state, sizeof state), 0);
-  EXPECT_EQ(ctx->misc.fixedFragmentKey, key);
   EXPECT_EQ(ctx->misc.raster.stippleWords[0], stipple);
   EXPECT_EQ(ctx->vertex.transform.currentStack, &ctx->vertex.transform.projectionStack);
   EXPECT_EQ(ctx.error(), GLenum(GL_NO_ERROR));
@@ -152,7 +150,6 @@ TEST_F(AttributeStack, FogFollowsTheProgramOfTheMoment) {
   glPopAttrib();
   EXPECT_TRUE(glIsEnabled(GL_FOG));
   EXPECT_FALSE(state.enables.flags[ENABLE_FOG_IN_EFFECT]);
-  EXPECT_FALSE(ctx->misc.fixedFragmentKey & KEY_FOG);
 }
 
 // Entries leave out the targets that were not used; the first use makes up for that.

@@ -2,8 +2,8 @@
 
 #include "client/context/context.h"
 #include "client/context/state/shared_objects.h"
-#include "client/context/texture/environment_key.h"
 #include "client/context/texture/texture_levels.h"
+#include "client/context/texture/texture_marks.h"
 #include "client/context/vertex/matrix_stacks.h"
 #include "client/state/attribute_groups.h"
 #include "client/state/program_enables.h"
@@ -28,7 +28,6 @@ void saveTexture(const ContextRecord* ctx, int unit, int target, TextureUnitStat
 void saveEnvironment(const TextureUnitState& unit, TextureUnitState& saved) {
   saved.env = unit.env;
   std::copy(std::begin(unit.bumpMatrix), std::end(unit.bumpMatrix), saved.bumpMatrix);
-  std::copy(std::begin(unit.key), std::end(unit.key), saved.key);
 }
 
 void copyTexGen(const TextureUnitState& from, TextureUnitState& to) {

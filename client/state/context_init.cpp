@@ -115,7 +115,6 @@ void __glSoftResetContext(ContextRecord* ctx) {
 
   resetAttribs(ctx);
   misc.renderMode = GL_RENDER;
-  misc.fixedFragmentKey = MiscState().fixedFragmentKey;
   EnableState enables{};
   if (misc.stacks.inherited)  // texturePushRecord says which textures the copied state holds
     std::ranges::copy(misc.enables.texturePushRecord, enables.texturePushRecord);

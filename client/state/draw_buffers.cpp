@@ -47,7 +47,6 @@ void setDrawBuffers(ContextRecord* ctx, int count, const GLenum* buffers) {
     color.drawBuffers[i] = selectDrawBuffer(ctx, buffer);
     color.requestedDrawBuffers[i] = buffer;
   }
-  updateDrawBuffersKey(ctx);
   queueGroup(ctx, DIRTY_COLOR);
   queueGroup(ctx, DIRTY_DRAW_BUFFER);
   ctx->procs.pickBufferProcs(ctx);

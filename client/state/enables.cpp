@@ -123,8 +123,6 @@ void setTexGen(const Change& change, GLenum cap) {
 void setLighting(const Change& change) {
   ContextRecord* ctx = change.ctx;
   if (!change.flip(ENABLE_LIGHTING)) return;
-  updateColorSumKey(ctx);
-  updateTwoSideKey(ctx);
   change.delay(DELAY_LIGHTING);
   ctx->procs.pickColorMaterialProcs(ctx);
   followCurrentColor(ctx);
@@ -290,7 +288,6 @@ void setCapability(GLenum cap, bool on) {
       return setOcclusionTest(ctx, on);
     case GL_COLOR_SUM_EXT:
       if (!change.flip(ENABLE_COLOR_SUM)) return;
-      updateColorSumKey(ctx);
       return change.group(DIRTY_LIGHTING).changed();
     case GL_POINT_SPRITE_ARB:
       if (change.flip(ENABLE_POINT_SPRITE)) change.group(DIRTY_POINT).procs();
@@ -309,7 +306,6 @@ void setCapability(GLenum cap, bool on) {
       return;
     case GL_VERTEX_PROGRAM_TWO_SIDE_ARB:
       if (!change.flip(ENABLE_VERTEX_PROGRAM_TWO_SIDE)) return;
-      updateTwoSideKey(ctx);
       return change.group(DIRTY_VERTEX_PROGRAM).procs();
     case GL_VERTEX_PROGRAM_ARB:
       return setVertexProgram(ctx, on);

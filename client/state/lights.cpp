@@ -107,7 +107,6 @@ void setLightModel(ContextRecord* ctx, GLenum pname, const float* params) {
     case GL_LIGHT_MODEL_TWO_SIDE:
       if (!changeFlag(lighting.twoSide, params[0] != 0)) return;
       ctx->dirty.dirtyLightModel |= LIGHT_MODEL_OR_MATERIAL;
-      updateTwoSideKey(ctx);
       if (lighting.twoSide)
         delayEnable(ctx, &DelayedSet::capabilities, DELAY_TWO_SIDE);
       else
@@ -121,7 +120,6 @@ void setLightModel(ContextRecord* ctx, GLenum pname, const float* params) {
       break;
     case GL_LIGHT_MODEL_COLOR_CONTROL:
       if (!changeFlag(lighting.separateSpecular, params[0] != GL_SINGLE_COLOR)) return;
-      updateColorSumKey(ctx);
       break;
     default:
       __glSetError(GL_INVALID_ENUM);

@@ -1,12 +1,12 @@
 // The stages that the fragments of spans and lines go through in software.
 #include "client/context/context.h"
-#include "client/context/state/fragment_key.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/core/nop.h"
 #include "client/state/counted_samples.h"
 #include "client/state/coverage.h"
 #include "client/state/fog_factor.h"
 #include "client/state/polygon_offset.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -70,7 +70,7 @@ void addShading(StageWriter<size>& writer, const RasterFlags& raster) {
 
 template <int size>
 void addColorSumAndFog(StageWriter<size>& writer, const ContextRecord* ctx) {
-  if (ctx->misc.fixedFragmentKey & KEY_COLOR_SUM && !ctx->fragmentPrograms.softwareShader) writer.add(__glColorSumSpan);
+  if (sumsColors(ctx) && !ctx->fragmentPrograms.softwareShader) writer.add(__glColorSumSpan);
   // Always there: fog itself decides whether it applies.
   if (fogsEachFragment(ctx))
     writer.add(__glFogSpanSlow, __glFogStippledSpanSlow);

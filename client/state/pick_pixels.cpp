@@ -5,6 +5,7 @@
 #include "client/context/pixel/imaging_shader.h"
 #include "client/context/pixel/pixel_procs.h"
 #include "client/state/read_buffer.h"
+#include "client/state/stages.h"
 
 template <int size>
 static bool changesColor(const float (&scale)[size], const float (&bias)[size]) {
@@ -101,11 +102,10 @@ static void findDefaultColor(ContextRecord* ctx) {
 // A pixel of an image then goes through more than the tests.
 static bool storeNeedsMore(const ContextRecord* ctx) {
   const EnableFlags enabled = ctx->attribs.enables.flags;
-  return enabled[ENABLE_FOG_IN_EFFECT] || ctx->misc.fixedFragmentKey & KEY_COLOR_SUM ||
-         enabled[ENABLE_COMBINER_READS_SECONDARY] || enabled[ENABLE_FRAGMENT_READS_SECONDARY] ||
-         ctx->fragmentPrograms.softwareShader ||
+  return enabled[ENABLE_FOG_IN_EFFECT] || sumsColors(ctx) || enabled[ENABLE_COMBINER_READS_SECONDARY] ||
+         enabled[ENABLE_FRAGMENT_READS_SECONDARY] || ctx->fragmentPrograms.softwareShader ||
          std::any_of(std::begin(ctx->texture.unit), std::end(ctx->texture.unit),
-                     [](const TextureUnitBinding& unit) { return unit.enabled; });
+                     [](const TextureUnitBinding& unit) { return unit.current; });
 }
 
 void pickDrawPixelsStore(ContextRecord* ctx) {

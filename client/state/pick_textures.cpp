@@ -108,8 +108,7 @@ static void pickTexture(ContextRecord* ctx, TextureObject* texture, int unit) {
   const TextureLevel& base = texture->levels[parameters.clampedBaseLevel];
   const int largest = std::max({base.widthLog2, base.heightLog2, base.depthLog2});
   texture->highestLevel = std::min(largest + parameters.clampedBaseLevel, parameters.maxLevel);
-  const GLenum format = base.baseFormat == GL_DEPTH_COMPONENT ? parameters.depthMode : base.baseFormat;
-  texture->samplingFormat = format;
+  const GLenum format = texture->samplingFormat = sampledFormat(*texture);
   const TextureEnvProc environment = chooseEnvironment(ctx->attribs.texture.unit[unit].env.mode, format);
   ctx->procs.textureEnvironment[unit] = environment ? environment : nop;  // GL_DECAL is undefined for some formats
   texture->nearest = nearest[texture->dimension - 1];

@@ -45,7 +45,6 @@ void setPointParameter(ContextRecord* ctx, GLenum pname, const float* params) {
     case GL_POINT_DISTANCE_ATTENUATION:
       std::copy_n(params, 3, point.attenuation);
       point.attenuated = !(params[0] == 1 && params[1] == 0 && params[2] == 0);
-      setFfxBit(ctx->vertexPrograms.ffxKey.flags[1], FFX_POINT_ATTENUATION, point.attenuated);
       break;
     case GL_POINT_SPRITE_COORD_ORIGIN: {
       if (!ctx->options.pointSprites) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/context/state/shared_objects.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -20,10 +21,6 @@ void vertexProgramChanged(ContextRecord* ctx) {
     if (__glSelectVertexProgram) __glSelectVertexProgram(ctx);
   }
   markFogInEffect(ctx);
-  const std::uint32_t key = ctx->misc.fixedFragmentKey;
-  updateColorSumKey(ctx);
-  updateTwoSideKey(ctx);
-  if (key != ctx->misc.fixedFragmentKey) queueGroup(ctx, DIRTY_LIGHTING);
   queueGroup(ctx, DIRTY_VERTEX_PROGRAM);
   ctx->dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_ALL;
   queueGroup(ctx, DIRTY_POINT);  // the program now sets the points' size, or no longer does
@@ -67,6 +64,14 @@ void setSecondaryRead(ContextRecord* ctx, bool reads) {
 
 }  // namespace
 
+bool updateFogInEffect(ContextRecord* ctx) {
+  EnableFlags& flags = ctx->attribs.enables.flags;
+  const bool fog = flags[ENABLE_FOG] && !fragmentStageReplaced(ctx);
+  const bool changed = flags[ENABLE_FOG_IN_EFFECT] != fog;
+  flags.set(ENABLE_FOG_IN_EFFECT, fog);
+  return changed;
+}
+
 void setVertexProgram(ContextRecord* ctx, bool on) {
   setVertexStage(ctx, on, ENABLE_VERTEX_PROGRAM, ENABLE_VERTEX_SHADER, &DeferredProgramEnables::vertexProgram);
 }
@@ -83,7 +88,6 @@ void setFragmentProgram(ContextRecord* ctx, bool on) {
     return;
   }
   if (enables.flags[ENABLE_FRAGMENT_PROGRAM] == on) return;
-  setFfxBit(ctx->vertexPrograms.ffxKey.flags[2], FFX_FRAGMENT_PROGRAM, on);
   enables.flags.set(ENABLE_FRAGMENT_PROGRAM, on);
   enables.flags.set(ENABLE_FRAGMENT_PROGRAMMABLE, on || enables.flags[ENABLE_FRAGMENT_SHADER]);
   if (on && ctx->options.forcedCompressionEndsWithPrograms && __glDisableForcedTextureCompression)

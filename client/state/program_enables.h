@@ -8,6 +8,9 @@ void setVertexProgram(ContextRecord* ctx, bool on);
 void setVertexShader(ContextRecord* ctx, bool on);
 void setFragmentProgram(ContextRecord* ctx, bool on);
 void setFragmentShader(ContextRecord* ctx, bool on);
+// Fog applies when it was asked for and no fragment program or GLSL fragment shader is in use. Sets
+// ENABLE_FOG_IN_EFFECT and says whether it has changed.
+bool updateFogInEffect(ContextRecord* ctx);
 // After another fragment shader was bound or defined.
 void updateFragmentShaderInputs(ContextRecord* ctx);
 

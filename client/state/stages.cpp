@@ -13,7 +13,7 @@ std::uint32_t fragmentTextureSets(const ContextRecord* ctx) {
   }
   std::uint32_t sets = 0;
   for (int unit = 0; unit < ctx->limits.textureCoords; ++unit)
-    sets |= std::uint32_t{ctx->texture.unit[unit].enabled} << unit;
+    sets |= std::uint32_t{ctx->texture.unit[unit].current != nullptr} << unit;
   return sets;
 }
 
@@ -42,6 +42,13 @@ bool colorsHaveTwoSides(const ContextRecord* ctx) {
     default:
       return vertexOutputs(ctx).backColors && enabled[ENABLE_VERTEX_PROGRAM_TWO_SIDE];
   }
+}
+
+bool sumsColors(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const bool fixed = !vertexStageProgrammed(ctx);
+  if (fixed && enabled[ENABLE_LIGHTING]) return ctx->attribs.lighting.separateSpecular;
+  return enabled[ENABLE_COLOR_SUM] && (fixed || vertexOutputs(ctx).secondaryColor);
 }
 
 bool fragmentsReadFogCoordinate(const ContextRecord* ctx) {

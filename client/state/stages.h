@@ -47,6 +47,7 @@ inline const VertexOutputs& vertexOutputs(const ContextRecord* ctx) {
 // Answered by the program in the stage, or by GL's state where there is none.
 bool pointSizesVary(const ContextRecord* ctx);
 bool colorsHaveTwoSides(const ContextRecord* ctx);
+bool sumsColors(const ContextRecord* ctx);  // fixed functions add the secondary colour behind the textures
 bool fragmentsReadFogCoordinate(const ContextRecord* ctx);
 bool fragmentsReadPosition(const ContextRecord* ctx);
 // Would fragments read a wrong position? The chip gives all fragments of a point the position of its vertex.

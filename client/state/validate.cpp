@@ -4,6 +4,7 @@
 #include "client/context/context.h"
 #include "client/context/entry/locks.h"
 #include "client/context/shaders/fragment_translation.h"
+#include "client/context/shaders/pixel_shader.h"
 #include "client/context/state/buffer_references.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/texture/texture_marks.h"
@@ -125,6 +126,7 @@ static void writeChipState(ContextRecord* ctx) {
 static void runGroupsForChip(ContextRecord* ctx) {
   loadVertexProgram(ctx);
   runGroups(ctx);
+  followFixedFragments(ctx);
   if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
   writeChipState(ctx);
 }

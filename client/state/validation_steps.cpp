@@ -68,7 +68,7 @@ void makeTexturesResident(ContextRecord* ctx) {
   const auto& units = ctx->texture.unit;
   ctx->texture.resident = ctx->chip.makeTexturesResident ? ctx->chip.makeTexturesResident(ctx)
                                                          : std::none_of(std::begin(units), std::end(units),
-                                                                        [](auto& unit) { return unit.enabled; });
+                                                                        [](auto& unit) { return unit.current; });
   if (ctx->chip.stippleMakeResident) ctx->texture.resident &= ctx->chip.stippleMakeResident(ctx) != 0;
 }
 

@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/context/state/fragment_key.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/context/texture/texture_procs.h"
 #include "client/state/fog_factor.h"
+#include "client/state/stages.h"
 #include "client/swrast/color_buffer.h"
 #include "client/swrast/fog.h"
 #include "client/swrast/line_setup.h"
@@ -77,7 +77,7 @@ class Point {
       apply(ctx_, ctx_->procs.drawBufferRecord[0], fragment_.colour, s, t, r, rho);
     }
     active = saved;
-    if (ctx_->misc.fixedFragmentKey & KEY_COLOR_SUM)
+    if (sumsColors(ctx_))
       for (int c = 0; c < 3; ++c)
         fragment_.colour[c] = std::min(fragment_.colour[c] + secondary_[c], buffer_ ? buffer_->scale[c] : 1);
   }

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/context/state/fragment_key.h"
 #include "client/context/swrast/outputs.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/context/texture/texture_procs.h"
 #include "client/state/fog_factor.h"
+#include "client/state/stages.h"
 #include "client/swrast/color_buffer.h"
 #include "client/swrast/line_setup.h"
 #include "client/swrast/triangle_setup.h"
@@ -182,7 +182,7 @@ class SmoothTriangle {
       fragment.z = span_.depthArray[0];
     } else {
       __glMultiTextureSpan(ctx_);
-      if (ctx_->misc.fixedFragmentKey & KEY_COLOR_SUM) __glColorSumSpan(ctx_);
+      if (sumsColors(ctx_)) __glColorSumSpan(ctx_);
     }
     (fogsEachFragment(ctx_) ? __glFogSpanSlow : __glFogSpan)(ctx_);
     return true;

@@ -4,7 +4,6 @@
 #include <span>
 
 #include "client/context/state/setter.h"
-#include "client/context/texture/environment_key.h"
 #include "client/context/texture/texture_marks.h"
 #include "client/context/vertex/current.h"
 #include "client/dispatch/gl_routines.h"
@@ -17,8 +16,8 @@ constexpr GLenum DOT3_RGB_EXT = 0x8740, DOT3_RGBA_EXT = 0x8741;
 constexpr GLenum MODULATE_ADD = 0x8744, MODULATE_SIGNED_ADD = 0x8745, MODULATE_SUBTRACT = 0x8746;
 constexpr GLenum OUTPUT_RGB = 0x8748, OUTPUT_ALPHA = 0x8749;  // where a unit's result goes
 
-// What a parameter may be. A value's place is its code in the unit's key.
-using Codes = std::span<const GLenum>;
+// What a parameter may be.
+using Values = std::span<const GLenum>;
 
 constexpr GLenum modes[] = {GL_REPLACE, GL_MODULATE, GL_ADD, GL_DECAL, GL_BLEND, GL_COMBINE};
 constexpr GLenum combineRGB[] = {
@@ -27,11 +26,9 @@ constexpr GLenum combineRGB[] = {
 constexpr GLenum combineAlpha[] = {GL_REPLACE,    GL_MODULATE,         GL_ADD,
                                    GL_ADD_SIGNED, GL_INTERPOLATE,      GL_SUBTRACT,
                                    MODULATE_ADD,  MODULATE_SIGNED_ADD, MODULATE_SUBTRACT};
-constexpr GLenum noSource = ~0u;
-constexpr GLenum sourcesRGB[] = {GL_TEXTURE,  GL_CONSTANT, GL_PRIMARY_COLOR, GL_PREVIOUS,
-                                 GL_TEXTURE0, GL_TEXTURE1, GL_TEXTURE2,      GL_TEXTURE3,
-                                 GL_TEXTURE4, GL_TEXTURE5, GL_TEXTURE6,      GL_TEXTURE7,
-                                 GL_ZERO,     GL_ONE,      noSource,         GL_SECONDARY_COLOR_ZOX};
+constexpr GLenum sourcesRGB[] = {GL_TEXTURE,  GL_CONSTANT, GL_PRIMARY_COLOR, GL_PREVIOUS, GL_TEXTURE0,
+                                 GL_TEXTURE1, GL_TEXTURE2, GL_TEXTURE3,      GL_TEXTURE4, GL_TEXTURE5,
+                                 GL_TEXTURE6, GL_TEXTURE7, GL_ZERO,          GL_ONE,      GL_SECONDARY_COLOR_ZOX};
 constexpr GLenum sourcesAlpha[] = {GL_TEXTURE,  GL_CONSTANT, GL_PRIMARY_COLOR, GL_PREVIOUS, GL_TEXTURE0,
                                    GL_TEXTURE1, GL_TEXTURE2, GL_TEXTURE3,      GL_TEXTURE4, GL_TEXTURE5,
                                    GL_TEXTURE6, GL_TEXTURE7, GL_ZERO,          GL_ONE,      GL_FOG};
@@ -41,55 +38,45 @@ constexpr GLenum units[] = {GL_TEXTURE0, GL_TEXTURE1, GL_TEXTURE2, GL_TEXTURE3,
                             GL_TEXTURE4, GL_TEXTURE5, GL_TEXTURE6, GL_TEXTURE7};
 constexpr GLenum outputs[] = {0,           GL_TEXTURE0, GL_TEXTURE1, GL_TEXTURE2, GL_TEXTURE3,
                               GL_TEXTURE4, GL_TEXTURE5, GL_TEXTURE6, GL_TEXTURE7};
-constexpr KeyField notInKey{0, 0};
 
-int codeOf(Codes codes, GLenum value) {
-  const auto found = std::find(codes.begin(), codes.end(), value);
-  return found == codes.end() || value == noSource ? -1 : static_cast<int>(found - codes.begin());
-}
-
-std::uint32_t scaleCode(float scale) { return scale == 1 ? 1 : scale == 2 ? 2 : 3; }
+bool isAmong(Values values, GLenum value) { return std::ranges::count(values, value) > 0; }
 
 struct EnumParameter {
   GLenum pname;
   GLenum TexEnvRecord::*word;
-  Codes codes;
-  KeyField field;
+  Values values;
 };
 constexpr EnumParameter enumParameters[] = {
-    {GL_TEXTURE_ENV_MODE, &TexEnvRecord::mode, modes, KEY_MODE},
-    {GL_COMBINE_RGB, &TexEnvRecord::combineRGB, combineRGB, KEY_COMBINE_RGB},
-    {GL_COMBINE_ALPHA, &TexEnvRecord::combineAlpha, combineAlpha, KEY_COMBINE_ALPHA},
-    {GL_BUMP_TARGET_ZOX, &TexEnvRecord::bumpTarget, units, KEY_BUMP_TARGET},
-    {OUTPUT_RGB, &TexEnvRecord::routeRGB, outputs, notInKey},
-    {OUTPUT_ALPHA, &TexEnvRecord::routeAlpha, outputs, notInKey},
+    {GL_TEXTURE_ENV_MODE, &TexEnvRecord::mode, modes},
+    {GL_COMBINE_RGB, &TexEnvRecord::combineRGB, combineRGB},
+    {GL_COMBINE_ALPHA, &TexEnvRecord::combineAlpha, combineAlpha},
+    {GL_BUMP_TARGET_ZOX, &TexEnvRecord::bumpTarget, units},
+    {OUTPUT_RGB, &TexEnvRecord::routeRGB, outputs},
+    {OUTPUT_ALPHA, &TexEnvRecord::routeAlpha, outputs},
 };
 
 // Three arguments of a combiner.
 struct ArgumentParameters {
   GLenum first;
   GLenum (TexEnvRecord::*words)[3];
-  Codes codes;
-  const KeyField (&fields)[3];
+  Values values;
 };
 constexpr ArgumentParameters argumentParameters[] = {
-    {GL_SOURCE0_RGB, &TexEnvRecord::sourceRGB, sourcesRGB, KEY_SOURCE_RGB},
-    {GL_SOURCE0_ALPHA, &TexEnvRecord::sourceAlpha, sourcesAlpha, KEY_SOURCE_ALPHA},
-    {GL_OPERAND0_RGB, &TexEnvRecord::operandRGB, operandsRGB, KEY_OPERAND_RGB},
-    {GL_OPERAND0_ALPHA, &TexEnvRecord::operandAlpha, operandsAlpha, KEY_OPERAND_ALPHA},
+    {GL_SOURCE0_RGB, &TexEnvRecord::sourceRGB, sourcesRGB},
+    {GL_SOURCE0_ALPHA, &TexEnvRecord::sourceAlpha, sourcesAlpha},
+    {GL_OPERAND0_RGB, &TexEnvRecord::operandRGB, operandsRGB},
+    {GL_OPERAND0_ALPHA, &TexEnvRecord::operandAlpha, operandsAlpha},
 };
 
 struct EnumPlace {
   GLenum* word;
-  Codes codes;
-  KeyField field;
+  Values values;
 };
 EnumPlace placeOf(TexEnvRecord& env, GLenum pname) {
   for (const EnumParameter& row : enumParameters)
-    if (row.pname == pname) return {&(env.*row.word), row.codes, row.field};
+    if (row.pname == pname) return {&(env.*row.word), row.values};
   for (const ArgumentParameters& row : argumentParameters)
-    if (pname >= row.first && pname < row.first + 3)
-      return {&(env.*row.words)[pname - row.first], row.codes, row.fields[pname - row.first]};
+    if (pname >= row.first && pname < row.first + 3) return {&(env.*row.words)[pname - row.first], row.values};
   return {};
 }
 
@@ -110,21 +97,17 @@ void setColor(ContextRecord* ctx, TexEnvRecord& env, const float color[4]) {
 }
 
 // GL's error, or 0 when the value has been stored.
-GLenum setEnum(ContextRecord* ctx, TextureUnitState& unit, GLenum pname, GLenum value) {
-  const EnumPlace place = placeOf(unit.env, pname);
-  if (!place.word) return GL_INVALID_ENUM;
-  const int code = codeOf(place.codes, value);
-  if (code < 0) return GL_INVALID_ENUM;
+GLenum setEnum(ContextRecord* ctx, TexEnvRecord& env, GLenum pname, GLenum value) {
+  const EnumPlace place = placeOf(env, pname);
+  if (!place.word || !isAmong(place.values, value)) return GL_INVALID_ENUM;
   const auto active = static_cast<GLenum>(ctx->attribs.texture.activeUnit);
   if (pname == GL_COMBINE_RGB && value == GL_BUMP_ENVMAP_ZOX && active >= std::size(units)) return GL_INVALID_VALUE;
   if (pname == GL_BUMP_TARGET_ZOX && value == GL_TEXTURE0 + active) return GL_INVALID_VALUE;
   *place.word = value;
-  if (place.field.width) setKey(unit, place.field, static_cast<std::uint32_t>(code));
   return 0;
 }
 
-GLenum setParameter(ContextRecord* ctx, TextureUnitState& unit, GLenum target, GLenum pname, Value value) {
-  TexEnvRecord& env = unit.env;
+GLenum setParameter(ContextRecord* ctx, TexEnvRecord& env, GLenum target, GLenum pname, Value value) {
   if (target == GL_TEXTURE_FILTER_CONTROL && pname == GL_TEXTURE_LOD_BIAS) {
     env.lodBias = value.real;
     if (ctx->chip.updateLodBias) ctx->chip.updateLodBias(ctx, &env);
@@ -140,10 +123,9 @@ GLenum setParameter(ContextRecord* ctx, TextureUnitState& unit, GLenum target, G
   if (pname == GL_RGB_SCALE || pname == GL_ALPHA_SCALE) {
     if (value.real != 1 && value.real != 2 && value.real != 4) return GL_INVALID_VALUE;
     (pname == GL_RGB_SCALE ? env.rgbScale : env.alphaScale) = value.real;
-    setKey(unit, pname == GL_RGB_SCALE ? KEY_RGB_SCALE : KEY_ALPHA_SCALE, scaleCode(value.real));
     return 0;
   }
-  return setEnum(ctx, unit, pname, static_cast<GLenum>(value.integer));
+  return setEnum(ctx, env, pname, static_cast<GLenum>(value.integer));
 }
 
 // `color` for GL_TEXTURE_ENV_COLOR, else null; the vector forms alone have it.
@@ -153,10 +135,10 @@ void texEnv(GLenum target, GLenum pname, Value value, const float* color) {
   const int active = ctx->attribs.texture.activeUnit;
   if (active >= ctx->limits.textureImageUnits) return __glSetError(GL_INVALID_OPERATION);
   saveForPop(ctx, active, TEXTURE_ENVIRONMENT);
-  TextureUnitState& unit = ctx->attribs.texture.unit[active];
+  TexEnvRecord& env = ctx->attribs.texture.unit[active].env;
   if (color && target == GL_TEXTURE_ENV)
-    setColor(ctx, unit.env, color);
-  else if (const GLenum error = color ? GL_INVALID_ENUM : setParameter(ctx, unit, target, pname, value))
+    setColor(ctx, env, color);
+  else if (const GLenum error = color ? GL_INVALID_ENUM : setParameter(ctx, env, target, pname, value))
     return __glSetError(error);
   if (unitTextures(ctx, active)) markUnitParameters(ctx, active);
   updateSecondarySource(ctx);
@@ -164,27 +146,14 @@ void texEnv(GLenum target, GLenum pname, Value value, const float* color) {
 
 }  // namespace
 
-void resetEnvironmentKey(TextureUnitState& unit) {
-  for (const EnumParameter& row : enumParameters)
-    if (row.field.width) setKey(unit, row.field, static_cast<std::uint32_t>(codeOf(row.codes, unit.env.*row.word)));
-  for (const ArgumentParameters& row : argumentParameters)
-    for (int i = 0; i < 3; i++)
-      setKey(unit, row.fields[i], static_cast<std::uint32_t>(codeOf(row.codes, (unit.env.*row.words)[i])));
-  setKey(unit, KEY_RGB_SCALE, scaleCode(unit.env.rgbScale));
-  setKey(unit, KEY_ALPHA_SCALE, scaleCode(unit.env.alphaScale));
-  setKey(unit, KEY_COMPLETE, 0);
-  setCompareKey(unit, {.compareMode = GL_NONE, .compareFunc = GL_LEQUAL});
-}
-
 void updateSecondarySource(ContextRecord* ctx) {
   const auto& all = ctx->attribs.texture.unit;
   const bool read = std::any_of(all, all + std::size(units), [](const TextureUnitState& unit) {
-    return codeOf(unit.env.sourceRGB, GL_SECONDARY_COLOR_ZOX) >= 0;
+    return isAmong(unit.env.sourceRGB, GL_SECONDARY_COLOR_ZOX);
   });
   EnableFlags& flags = ctx->attribs.enables.flags;
   if (flags[ENABLE_COMBINER_READS_SECONDARY] == read) return;
   flags.set(ENABLE_COMBINER_READS_SECONDARY, read);
-  updateSecondarySourceKey(ctx);
   queueGroup(ctx, DIRTY_LIGHTING);
   markChanged(ctx);
 }

@@ -30,10 +30,12 @@ class PlainSampling {
     p.compareMode = GL_NONE;
     p.depthMode = GL_LUMINANCE;
     p.wrapS = p.wrapT = p.wrapR = GL_CLAMP_TO_EDGE;
-    const GLenum format = texture->levels[p.clampedBaseLevel].baseFormat;
-    texture->samplingFormat = format == GL_DEPTH_COMPONENT ? GL_LUMINANCE : format;
+    texture->samplingFormat = sampledFormat(*texture);
   }
-  ~PlainSampling() { texture_->parameters = parameters_; }
+  ~PlainSampling() {
+    texture_->parameters = parameters_;
+    texture_->samplingFormat = sampledFormat(*texture_);
+  }
   PlainSampling(const PlainSampling&) = delete;
   PlainSampling& operator=(const PlainSampling&) = delete;
 

@@ -4,7 +4,6 @@
 
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
-#include "client/context/texture/environment_key.h"
 #include "client/context/texture/texture_levels.h"
 #include "client/context/texture/texture_marks.h"
 #include "client/context/texture/texture_targets.h"
@@ -204,7 +203,6 @@ void texParameter(GLenum target, GLenum pname, const Value& value, const float* 
     case Outcome::invalidValue:
       return __glSetError(GL_INVALID_VALUE);
     case Outcome::levels:
-      setCompareKey(ctx->attribs.texture.unit[unit], texture->parameters);
       markLevels(ctx, texture);
       break;
     case Outcome::stored:

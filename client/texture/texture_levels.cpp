@@ -94,23 +94,6 @@ void marksOfSampling(ContextRecord* ctx, const TextureObject* texture) {
 
 }  // namespace
 
-std::uint8_t baseFormatCode(GLenum baseFormat, GLenum depthMode) {
-  switch (baseFormat == GL_DEPTH_COMPONENT ? depthMode : baseFormat) {
-    case GL_ALPHA:
-      return 0;
-    case GL_RGBA:
-      return 2;
-    case GL_LUMINANCE:
-      return baseFormat == GL_DEPTH_COMPONENT ? 1 : 3;
-    case GL_LUMINANCE_ALPHA:
-      return 4;
-    case GL_INTENSITY:
-      return 5;
-    default:
-      return 1;
-  }
-}
-
 GLint uncompressedFormat(GLint internalFormat) {
   switch (internalFormat) {
     case 0x83A0:

@@ -60,24 +60,20 @@ void replaceBinding(ContextRecord* ctx, int unit, int index, TextureObject* text
 }
 
 void unbindFromUnit(ContextRecord* ctx, int unit, int index) {
-  TextureUnitBinding& binding = ctx->texture.unit[unit];
-  TextureObject* const bound = binding.bound[index];
+  TextureObject* const bound = ctx->texture.unit[unit].bound[index];
   if (bound->writable) bound->writable(ctx, bound, unit);  // puts the covered texture back
   replaceBinding(ctx, unit, index, ctx->texture.defaults[index]);
   if (!unitTextures(ctx, unit)) return;
   markUnitTexture(ctx, unit);
-  binding.enabled = false;
-  ctx->attribs.texture.unit[unit].key[0] &= ~1;
 }
 
 // Programs change textures between draws more often than anything else: while the chip has both, only the unit's
 // registers have to follow.
-void markBinding(ContextRecord* ctx, int unit, TextureObject* texture) {
-  const TextureUnitBinding& binding = ctx->texture.unit[unit];
-  const bool wasEnabled = binding.enabled;
+void markBinding(ContextRecord* ctx, int unit, TextureObject* texture, bool wasTextured) {
   __glGenericPickTextureUnitEnables(ctx, unit);
+  const bool isTextured = ctx->texture.unit[unit].current;
   // A rectangle's size is in the vertices' constants.
-  if (binding.enabled != wasEnabled || disable2DPending(ctx, unit) || isRectangle(texture->targetIndex) ||
+  if (isTextured != wasTextured || disable2DPending(ctx, unit) || isRectangle(texture->targetIndex) ||
       !texture->surface || texture->surface->residency != TEXTURE_CURRENT || needsProcessor(ctx, texture))
     return markUnitTexture(ctx, unit);
   markGroup(ctx, DIRTY_TEXTURE);
@@ -158,13 +154,14 @@ void __glim_BindTexture(GLenum target, GLuint name) {
   const SharedObjects shared(ctx);
   TextureObject* texture = acquire(ctx, ctx->texture.names, index, name);
   if (!texture) return;
+  const bool wasTextured = ctx->texture.unit[unit].current;
   if (texture == bound) {
     dropReference(ctx, texture);
     if (!ctx->misc.sharing) return;  // what others have made of the texture must show from now on
   } else {
     replaceBinding(ctx, unit, index, texture);
   }
-  if (unitTextures(ctx, unit)) markBinding(ctx, unit, bound);
+  if (unitTextures(ctx, unit)) markBinding(ctx, unit, bound, wasTextured);
 }
 
 void __glim_GenTextures(GLsizei n, GLuint* names) {

@@ -161,7 +161,6 @@ TEST_F(TextureObjects, takeGlsParameters) {
   }
   EXPECT_EQ(bound(TEXTURE_2D)->parameters.clampedBaseLevel, 11);
   EXPECT_EQ(bound(TEXTURE_2D)->parameters.anisotropyLog2, 4);
-  EXPECT_EQ(ctx->attribs.texture.unit[0].key[2] >> 5, 4);
 
   const GLint border[] = {0x7FFFFFFF, 0, 0x7FFFFFFF, 0x7FFFFFFF};
   glTexParameteriv(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, border);

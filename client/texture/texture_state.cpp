@@ -2,7 +2,6 @@
 #include "client/context/chip/transform_path.h"
 #include "client/context/context.h"
 #include "client/context/entry/locks.h"
-#include "client/context/texture/environment_key.h"
 #include "client/context/texture/texture_targets.h"
 #include "client/core/fork_safe_mutex.h"
 
@@ -85,7 +84,6 @@ void __glInitTextureState(ContextRecord* ctx) {
     TextureUnitState& state = ctx->attribs.texture.unit[unit];
     if (ctx->chip.updateLodBias) ctx->chip.updateLodBias(ctx, &state.env);
     for (int index = 0; index < textureTargetCount; index++) resetBinding(ctx, unit, index);
-    resetEnvironmentKey(state);
   }
 }
 

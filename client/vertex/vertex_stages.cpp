@@ -145,8 +145,7 @@ void fog(ContextRecord* ctx, VertexCacheRecord* cache) {
 
 // Where the fragment stage finds the distance; -1: nowhere.
 int fogSet(ContextRecord* ctx) {
-  const std::uint32_t fixed = ctx->vertexPrograms.ffxKey.fogRouting;
-  if (fixed & FFX_FOG_PER_FRAGMENT) return static_cast<int>(fixed & FFX_FOG_SET);
+  if (const int fixed = ctx->vertexPrograms.fixedFogSet; fixed >= 0) return fixed;
   const SharedObjects shared(ctx);
   const VaryingRouting routing = varyingRouting(ctx);
   return routing.fog && !routing.fogInSecondary() ? routing.fogSet : -1;

@@ -33,10 +33,5 @@ const std::uint32_t __TavikTCLprimToHwTable[10] = {1, 2, 12, 3, 4, 6, 5, 13, 14,
 const std::uint32_t MinCountTable[10] = {1, 2, 2, 2, 3, 3, 3, 4, 4, 3};
 const std::uint32_t FixCountTable[10] = {~0u, ~1u, ~0u, ~0u, ~0u, ~0u, ~0u, ~3u, ~1u, ~0u};
 
-int __TavikTCLPrimEmulationMode(ContextRecord* ctx, std::uint32_t code) {
-  const int mode = emulationOf(ctx, code);
-  setFfxBit(ctx->vertexPrograms.ffxKey.flags[0], FFX_PRIMITIVE_CLASS, false);
-  ctx->vertexPrograms.ffxKey.flags[0] |= static_cast<std::uint8_t>(mode);
-  return mode;
-}
+int __TavikTCLPrimEmulationMode(ContextRecord* ctx, std::uint32_t code) { return emulationOf(ctx, code); }
 }

@@ -17,15 +17,16 @@ std::uint32_t modeCode(GLenum mode) {
 
 bool isReflected(GLenum mode) { return mode == GL_NORMAL_MAP || mode == GL_REFLECTION_MAP; }
 
-void deriveGeneration(ContextRecord* ctx, int unit, std::uint32_t enables, std::uint16_t& word) {
-  word &= ~FFX_TEXTURE_MODES;
-  if (!(enables & TEXTURE_GEN_ALL)) return;
+// The modes of the coordinates, as FfxVertexTexture has them.
+std::uint16_t deriveGeneration(ContextRecord* ctx, int unit, std::uint32_t enables) {
+  if (!(enables & TEXTURE_GEN_ALL)) return 0;
+  std::uint32_t modes = 0;
   TransformPath& path = ctx->chipContext.path;
   const TexGenRecord* gen = ctx->attribs.texture.unit[unit].gen;
   bool eyeLinear = false;
   for (unsigned i = 0; i < 4; ++i) {
     if (!(enables & genBits[i])) continue;
-    word |= static_cast<std::uint16_t>(modeCode(gen[i].mode) << (2 + 3 * i));
+    modes |= modeCode(gen[i].mode) << 3 * i;
     eyeLinear |= gen[i].mode == GL_EYE_LINEAR;
   }
   const bool reflected =
@@ -34,13 +35,12 @@ void deriveGeneration(ContextRecord* ctx, int unit, std::uint32_t enables, std::
   path.normalMap |= reflected;
   path.sphereMap |= sphere;
   path.texgenNeedsEye |= reflected || sphere || eyeLinear;
-  if (reflected || sphere) ctx->vertexPrograms.ffxKey.flags[0] |= FFX_TEXGEN_NEEDS_EYE;
+  return static_cast<std::uint16_t>(modes);
 }
 
 }  // namespace
 
 extern "C" void __TavikTCLComputeTextureState(ContextRecord* ctx) {
-  FfxProgramKey& key = ctx->vertexPrograms.ffxKey;
   FfxState& state = ctx->vertexPrograms.ffx;
   TransformPath& path = ctx->chipContext.path;
   const bool programmable = fragmentStageProgrammed(ctx);
@@ -50,24 +50,17 @@ extern "C" void __TavikTCLComputeTextureState(ContextRecord* ctx) {
 
   const bool neededNormal = ffxTexgenNeedsNormal(ctx);
   path.textured = path.normalMap = path.sphereMap = path.texgenNeedsEye = false;
-  key.flags[0] &= ~FFX_TEXGEN_NEEDS_EYE;
   const std::uint32_t read = programmable ? fragmentTextureSets(ctx) : 0;
-  key.textureUnits = static_cast<std::uint8_t>(read);
   state.textureMatrices = state.activeUnitCount = 0;
   const int units = std::min(programmable ? ctx->limits.textureCoords : ctx->misc.enables.textureUnitsInUse, 8);
   for (int unit = 0; unit < 8; ++unit) {
     const std::uint32_t enables = ctx->attribs.enables.effectiveTextureEnables[unit];
     const bool active = unit < units && (programmable ? read >> unit & 1 : (enables & TEXTURE_ENABLE_TARGETS) != 0);
-    std::uint16_t& word = key.texture[unit];
-    if (!active) {
-      word &= ~(FFX_TEXTURE_MATRIX | FFX_TEXTURE_MODES);
-      continue;
-    }
+    if (!active) continue;
     const bool matrix =
         ctx->vertex.transform.texture[unit]->matrix.type != MATRIX_IDENTITY || vertexStageScales(ctx, unit);
-    setFfxBit(word, FFX_TEXTURE_MATRIX, matrix);
     state.textureMatrices |= static_cast<std::uint8_t>(matrix << unit);
-    deriveGeneration(ctx, unit, enables, word);
+    state.textureModes[unit] = deriveGeneration(ctx, unit, enables);
     path.textured = true;
     state.activeUnits[state.activeUnitCount++] = static_cast<std::uint8_t>(unit);
   }

@@ -7,6 +7,7 @@
 #include "client/context/chip/validation.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/shaders/ffx_state.h"
+#include "client/context/shaders/pixel_shader.h"
 #include "client/context/state/shared_objects.h"
 #include "client/entry/managed_surface.h"
 #include "client/entry/pending_textures.h"
@@ -58,8 +59,6 @@ void markChangedGroup(ContextRecord* ctx, DirtyA group) {
 
 void multiplyMatrices(ContextRecord* ctx) {
   multiplyModelviews(ctx);
-  const TransformState& transform = ctx->vertex.transform;
-  setFfxBit(ctx->vertexPrograms.ffxKey.flags[0], FFX_MVP_IDENTITY, transform.modelview[0]->mvp.type == MATRIX_IDENTITY);
 }
 
 void markClipPlanes(ContextRecord* ctx) {
@@ -132,7 +131,6 @@ bool switchCurvedSurfaces(ContextRecord* ctx) {
   if (on) __glZOXTCLInitHosVertexCache(ctx);
   on &= ctx->chipContext.gathered && ctx->chipContext.gathered->patch;
   path.pnTessellation = on;
-  setFfxBit(ctx->vertexPrograms.ffxKey.flags[3], FFX_PN_TRIANGLES, on);
   if (on == path.vertexCacheMode) return false;
   path.vertexCacheMode = on;
   ctx->chip.pickProcTable = on ? __TavikTCLPickProcTableForVcache : __TavikTCLPickProcTable;
@@ -148,11 +146,6 @@ bool switchCurvedSurfaces(ContextRecord* ctx) {
 void pickFogProc(ContextRecord* ctx) {
   ctx->chip.writeFogCoord =
       ctx->chipContext.path.gathersVertices() ? __TavikTCLVcacheStoreFogCoord : __TavikTCLWriteFogCoord;
-}
-
-void updateKeys(ContextRecord* ctx) {
-  if (ctx->dirty.dirtyA & DIRTY_FOG) __ZOXTCLFFXValidateffxKeyFog(ctx);
-  if (ctx->dirty.dirtyA & DIRTY_VERTEX_BLEND) __ZOXTCLFFXValidateffxKeyVertexBlending(ctx);
 }
 
 // --- Textures ---
@@ -201,7 +194,6 @@ Result loadTextures(ContextRecord* ctx) {
 
 // The generic pipeline draws, and asks at each validation whether the chip can again.
 void leavePath(ContextRecord* ctx) {
-  updateKeys(ctx);
   clearMasks(ctx);
   ctx->dispatch.immediateDispatch.pickState = 1;
   __TavikTCLResetProcTable(ctx);
@@ -256,8 +248,8 @@ void passFull(ContextRecord* ctx) {
   leaveColorsUnclamped(ctx);
   followColorMaterial(ctx);
   pickArrays(ctx);
-  updateKeys(ctx);
   runGroups(ctx);
+  followFixedFragments(ctx);
   if (!ctx->options.ilVertexShader || formatWaits(ctx)) updateFormat(ctx);
   emit(ctx, true);
   clearChanges(ctx);
@@ -286,6 +278,7 @@ void deriveLighting(ContextRecord* ctx) {
 // Only arrays or images have changed. Groups still run, because uniforms queue their constants without dirty bits.
 Result sendQueued(ContextRecord* ctx) {
   runGroups(ctx);
+  followFixedFragments(ctx);
   emit(ctx, true);
   return Result::done;
 }
@@ -307,7 +300,6 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   }
   if (dirty.dirtyA & DIRTY_LIGHTING) deriveLighting(ctx);
   if (dirty.dirtyA & (DIRTY_LIGHTING | DIRTY_TEXGEN)) markChangedGroup(ctx, DIRTY_LIGHTING);
-  if (dirty.dirtyA & DIRTY_FOG) __ZOXTCLFFXValidateffxKeyFog(ctx);
   if (dirty.dirtyB & DIRTY_TEXTURE_IMAGE) {
     if (!loadTextureImages(ctx)) return Result::again;
     dirty.dirtyB &= ~DIRTY_TEXTURE_IMAGE;
@@ -316,10 +308,10 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   deferChanges(ctx);
   if (dirty.dirtyA & DIRTY_TEXTURE && loadTextures(ctx) == Result::again) return Result::again;
   runGroups(ctx);
+  followFixedFragments(ctx);
   constexpr std::uint32_t formatReasons = 0x4A928;
   const bool reason = dirty.dirtyA & formatReasons || path.formatChanged || dirty.dirtyTextureUnits;
   if (ctx->options.ilVertexShader ? formatWaits(ctx) : reason) updateFormat(ctx);
-  if (dirty.dirtyA & DIRTY_VERTEX_BLEND) __ZOXTCLFFXValidateffxKeyVertexBlending(ctx);
   emit(ctx, true);
   clearChanges(ctx);
   return Result::done;

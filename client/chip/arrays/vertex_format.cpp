@@ -40,8 +40,7 @@ std::uint32_t outputSets(const ContextRecord* ctx) {
     if (routing.position) sets |= 1u << routing.positionSet;
     return sets;
   }
-  const std::uint8_t fog = ctx->vertexPrograms.ffxKey.fogRouting;
-  if (fog & FFX_FOG_PER_FRAGMENT) sets |= 1u << (fog & FFX_FOG_SET);
+  if (const int fog = ctx->vertexPrograms.fixedFogSet; fog >= 0) sets |= 1u << fog;
   return sets;
 }
 

@@ -136,7 +136,6 @@ void __ZOXTCLFFXValidateLighting(ContextRecord* ctx) {
   state.rescaleNormal = rescale && !state.objectSpace;
   state.specularNeeded = lighting.separateSpecular;
   std::ranges::fill(state.summedAmbient, 0);
-  bool summed = false;
   for (int i = 0; i < lightCount; ++i) {
     if (!(ctx->attribs.enables.lightEnables >> i & 1)) continue;
     FfxLight& light = state.lights[i];
@@ -145,17 +144,14 @@ void __ZOXTCLFFXValidateLighting(ContextRecord* ctx) {
     ctx->dirty.dirtyLight[i] = ctx->dirty.dirtyLightSpot[i] = 0;
     state.specularNeeded |= light.specular != FFX_BLACK;
     if (light.ambient != FFX_SUMMED) continue;
-    summed = true;
     for (int c = 0; c < 3; ++c) state.summedAmbient[c] += lighting.lights[i].ambient[c];
   }
-  setFfxBit(ctx->vertexPrograms.ffxKey.flags[3], FFX_SUMMED_AMBIENT, summed);
 }
 
 void __TavikTCLUpdateLighting(ContextRecord* ctx) {
   if (!vertexStageProgrammed(ctx)) {
     ffxEmitLightingControl(ctx);
     __ZOXTCLFFXValidateLighting(ctx);
-    __ZOXTCLFFXValidateffxKeyLighting(ctx);
   }
   __TavikUpdateLightingState(ctx);
 }

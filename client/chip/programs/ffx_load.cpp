@@ -5,6 +5,7 @@
 
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/primitives.h"
 #include "client/context/chip/register_fields.h"
 #include "client/shaders/vertex/engine_registers.h"
 #include "client/shaders/vertex/ffx.h"
@@ -71,9 +72,10 @@ void writeMvp(ContextRecord* ctx) {
 bool onlyModelviewChanged(ContextRecord* ctx) {
   const FfxCacheEntry* current = ctx->vertexPrograms.ffx.cache.current;
   const CommandBuffer& commands = ctx->chipContext.commands;
-  return ctx->dirty.dirtyMatrix == MATRIX_MODELVIEW && current && !current->tooLong && !vertexStageProgrammed(ctx) &&
-         !ctx->path.softwareTransform && commands.write && commands.write != commands.flushMark &&
-         __ZOXTCLFFXFindCachedProgram(ctx, &ctx->vertexPrograms.ffxKey) == current;
+  return ctx->dirty.dirtyMatrix == MATRIX_MODELVIEW && current && !current->tooLong && !current->state.transformed &&
+         !vertexStageProgrammed(ctx) && !ctx->path.softwareTransform && commands.write &&
+         commands.write != commands.flushMark &&
+         current->state.points == (ctx->chipContext.path.emulationMode == EMULATION_POINTS);
 }
 
 }  // namespace
@@ -128,9 +130,7 @@ int __TavikLoadMatrixFast(ContextRecord* ctx) {
   }
   multiplyModelviews(ctx);
   const bool identity = ctx->vertex.transform.modelview[0]->mvp.type == MATRIX_IDENTITY;
-  std::uint8_t& flags = ctx->vertexPrograms.ffxKey.flags[0];
-  if (identity != ((flags & FFX_MVP_IDENTITY) != 0)) {  // which has a program of its own
-    setFfxBit(flags, FFX_MVP_IDENTITY, identity);
+  if (identity != ctx->vertexPrograms.ffx.cache.current->state.identity) {  // which has a program of its own
     markGroup(ctx, DIRTY_TRANSFORM);
     markChanged(ctx);
     return 0;
@@ -166,24 +166,20 @@ int __TavikLoadMatrixFast(ContextRecord* ctx) {
 }
 
 void __TavikSetupOVM(ContextRecord* ctx, FfxProgram* program, std::uint32_t, std::uint32_t* outputWord) {
-  const RegisterShadow& shadow = ctx->chipContext.shadow;
-  const std::uint32_t format = shadow[REG_VERTEX_OUTPUT_0], sets = shadow[REG_VERTEX_OUTPUT_1];
-  constexpr struct {
-    std::uint32_t bit;
-    FfxOutput output;
-  } order[] = {{0x1, FFX_OUT_POSITION},
-               {0x10000, FFX_OUT_POINT_SIZE},
-               {0x2, FFX_OUT_PRIMARY},
-               {0x4, FFX_OUT_SECONDARY},
-               {0x8, static_cast<FfxOutput>(FFX_OUT_PRIMARY + 1)},
-               {0x10, static_cast<FfxOutput>(FFX_OUT_SECONDARY + 1)}};
+  const FfxVertexState& state = program->state;
   std::ranges::fill(program->outputs, -1);
   std::int32_t next = 0;
-  for (const auto& [bit, output] : order)
-    if (format & bit) program->outputs[output] = next++;
-  if (ffxFogPerVertex(ctx)) program->outputs[FFX_OUT_FOG] = program->outputs[FFX_OUT_SECONDARY];
-  for (int set = 0; set < 8; ++set)
-    if (sets >> 3 * set & 7) program->outputs[FFX_OUT_TEXTURE + set] = next++;
+  const auto add = [&](int output, bool written = true) {
+    if (written) program->outputs[output] = next++;
+  };
+  add(FFX_OUT_POSITION);
+  add(FFX_OUT_POINT_SIZE, state.colorOutputs & FFX_WRITES_POINT_SIZE);
+  add(FFX_OUT_PRIMARY);
+  add(FFX_OUT_SECONDARY, state.colorOutputs & FFX_WRITES_SECONDARY);
+  add(FFX_OUT_PRIMARY + 1, state.colorOutputs & FFX_WRITES_BACK);
+  add(FFX_OUT_SECONDARY + 1, state.colorOutputs & FFX_WRITES_BACK_SECONDARY);
+  if (state.fogMode) program->outputs[FFX_OUT_FOG] = program->outputs[FFX_OUT_SECONDARY];
+  for (int set = 0; set < 8; ++set) add(FFX_OUT_TEXTURE + set, state.textureOutputs >> set & 1);
   if (ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 0);
   *outputWord = static_cast<std::uint32_t>(next);
 }

@@ -21,13 +21,13 @@ struct FixedFunctionLoading : testing::Test {
 
   // A program of so many instructions and constants; the last instruction writes the position.
   FfxCacheEntry* make(std::uint32_t instructions, std::uint32_t constants) {
-    FfxProgram* program = FFX_StartProgram(context.get(), FFX_HARDWARE, 0);
+    FfxVertexState state = {};
+    state.parts = ++made_;
+    FfxProgram* program = FFX_StartProgram(context.get(), FFX_HARDWARE, state);
     const FfxSource a = {PVS_SRC_INPUT, 0, {0, 1, 2, 3}, {}};
     for (std::uint32_t i = 0; i < instructions; ++i)
       __TavikTCLFFXOpcodeMove(program, {PVS_DST_OUTPUT, 0, {true, true, true, true}}, a, a, a);
-    FfxProgramKey key = {};
-    key.objectSpace = ++made_;
-    FfxCacheEntry* entry = __ZOXTCLFFXAddCachedProgram(context.get(), &key, program, 1, 1, constants, nullptr, 0);
+    FfxCacheEntry* entry = __ZOXTCLFFXAddCachedProgram(context.get(), &state, program, 1, 1, constants, nullptr, 0);
     entry->positionInstruction = entry->lastInputInstruction = instructions - 1;
     return entry;
   }
@@ -40,7 +40,7 @@ struct FixedFunctionLoading : testing::Test {
   ProgramMemory& memory = context->chipContext.programMemory;
 
  private:
-  std::uint32_t made_ = 0;
+  std::uint8_t made_ = 0;
 };
 
 // Side by side with shaders as long as both fit, then alone, then over the null program too.

@@ -26,13 +26,12 @@ struct Vertex {
   int all[8];
 };
 
-// The set of a key that no state has.
-FfxProgramKey keyOf(const Vertex& vertex) {
-  FfxProgramKey key = {};
-  key.flags[3] = FFX_PASS_THROUGH;
-  key.texture[0] = static_cast<std::uint16_t>(vertex.parts);
-  for (const int set : vertex.sets()) key.textureUnits |= static_cast<std::uint8_t>(1u << set);
-  return key;
+FfxVertexState stateOf(const Vertex& vertex) {
+  FfxVertexState state = {};
+  state.transformed = true;
+  state.parts = static_cast<std::uint8_t>(vertex.parts);
+  for (const int set : vertex.sets()) state.sets |= static_cast<std::uint8_t>(1u << set);
+  return state;
 }
 
 constexpr int primaryColor = 3, secondaryColor = 4;
@@ -69,7 +68,7 @@ void copyAll(FfxProgram* program, const Vertex& vertex) {
 // Outputs are numbered as the rasteriser counts them. The fog comes along in the w of the secondary colour.
 FfxProgram* ffxBuildPassthroughProgram(ContextRecord* ctx, const Vertex& vertex, std::uint32_t& inputCount,
                                        std::uint32_t& outputCount) {
-  FfxProgram* program = FFX_StartProgram(ctx, FFX_HARDWARE, 0);
+  FfxProgram* program = FFX_StartProgram(ctx, FFX_HARDWARE, stateOf(vertex));
   if (!program) return nullptr;
   inputCount = takeInputs(program, vertex);
   std::int32_t next = 0;
@@ -89,7 +88,7 @@ FfxProgram* ffxBuildPassthroughProgram(ContextRecord* ctx, const Vertex& vertex,
 
 FfxProgram* ffxILBuildPassthroughProgram(ContextRecord* ctx, const Vertex& vertex, std::uint32_t& inputCount,
                                          std::uint32_t& outputCount) {
-  FfxProgram* program = FFX_StartProgram(ctx, FFX_LANGUAGE, 0);
+  FfxProgram* program = FFX_StartProgram(ctx, FFX_LANGUAGE, stateOf(vertex));
   if (!program) return nullptr;
   inputCount = takeInputs(program, vertex);
   ctx->chip.ffx.setupOutputMap(ctx, program, 0, &outputCount);
@@ -106,14 +105,12 @@ FfxProgram* ffxILBuildPassthroughProgram(ContextRecord* ctx, const Vertex& verte
 // no memory.
 FfxCacheEntry* passThroughEntry(ContextRecord* ctx, FfxProgramKind kind) {
   const Vertex vertex(ctx);
-  const FfxProgramKey key = keyOf(vertex);
-  FfxCacheEntry* current = ctx->vertexPrograms.ffx.cache.current;
-  if (current && std::memcmp(&current->key, &key, sizeof key) == 0) return current;
-  if (FfxCacheEntry* found = __ZOXTCLFFXFindCachedProgram(ctx, &key)) return found;
+  const FfxVertexState state = stateOf(vertex);
+  if (FfxCacheEntry* found = __ZOXTCLFFXFindCachedProgram(ctx, &state)) return found;
   std::uint32_t inputs = 0, outputs = 0;
   FfxProgram* program =
       (kind == FFX_LANGUAGE ? ffxILBuildPassthroughProgram : ffxBuildPassthroughProgram)(ctx, vertex, inputs, outputs);
-  FfxCacheEntry* entry = __ZOXTCLFFXAddCachedProgram(ctx, &key, program, inputs, outputs, 0, nullptr, 1);
+  FfxCacheEntry* entry = __ZOXTCLFFXAddCachedProgram(ctx, &state, program, inputs, outputs, 0, nullptr, 1);
   if (entry) entry->lastInputInstruction = program->instructionCount ? program->instructionCount - 1 : 0;
   return entry;
 }

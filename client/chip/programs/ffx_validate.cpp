@@ -55,29 +55,26 @@ void punt(ContextRecord* ctx) {
 struct Written {
   FfxProgram* program = nullptr;  // null: no memory
   FfxConstantMap* constants = nullptr;
-  std::uint32_t outputWord = 0, constantCount = 0, vertexInputs = 0;
+  std::uint32_t outputWord = 0, constantCount = 0;
+  bool tooLong = false;
 };
 
-Written write(ContextRecord* ctx, FfxProgramKind kind) {
-  __ZOXTCLFFXInitDerivedState(ctx);
+Written write(ContextRecord* ctx, FfxProgramKind kind, const FfxVertexState& state) {
   Written written = {.constants = __ZOXTCLFFXAllocConstantMap(ctx)};
   if (!written.constants) return written;
-  written.program =
-      __ZOXTCLFFXGenerateProgram(ctx, kind, &written.outputWord, &written.constantCount, written.constants);
-  const StreamControlList& streams = ctx->chipContext.streams;
-  const std::uint32_t inputs =
-      ctx->chipContext.path.route != ROUTE_INLINE ? streams.arrayCount : streams.immediateCount;
-  written.vertexInputs = inputs ? inputs : ctx->vertexPrograms.ffx.vertexInputs;
+  written.program = __ZOXTCLFFXGenerateProgram(ctx, kind, state, &written.outputWord, &written.constantCount,
+                                               written.constants, &written.tooLong);
   return written;
 }
 
 // Null: no memory.
-FfxCacheEntry* generate(ContextRecord* ctx, FfxProgramKind kind) {
-  const Written written = write(ctx, kind);
+FfxCacheEntry* generate(ContextRecord* ctx, FfxProgramKind kind, const FfxVertexState& state) {
+  const Written written = write(ctx, kind, state);
   if (!written.constants) return nullptr;
-  return __ZOXTCLFFXAddCachedProgram(ctx, &ctx->vertexPrograms.ffxKey, written.program, written.vertexInputs,
-                                     written.outputWord, written.constantCount, written.constants,
-                                     ctx->vertexPrograms.ffx.tooLong);
+  ctx->vertexPrograms.ffx.tooLong |= written.tooLong;
+  return __ZOXTCLFFXAddCachedProgram(ctx, &state, written.program,
+                                     state.streamCount ? state.streamCount : ctx->vertexPrograms.ffx.vertexInputs,
+                                     written.outputWord, written.constantCount, written.constants, written.tooLong);
 }
 
 template <class Test>
@@ -117,10 +114,9 @@ void finish(ContextRecord* ctx, FfxCacheEntry* entry) {
 
 // Self-check: is the entry what would be written now?
 void checkKept(ContextRecord* ctx, FfxProgramKind kind, const FfxCacheEntry& kept) {
-  FfxState& state = ctx->vertexPrograms.ffx;
-  const FfxState before = state;
-  const Written written = write(ctx, kind);
-  FfxCacheEntry now = {.program = written.program, .tooLong = state.tooLong};
+  const bool tooLong = ctx->vertexPrograms.ffx.tooLong;
+  const Written written = write(ctx, kind, vertexStateOf(ctx));
+  FfxCacheEntry now = {.program = written.program, .tooLong = written.tooLong};
   if (now.program) {
     if (kind == FFX_HARDWARE) finish(ctx, &now);
     const auto words = [](const char* what, const std::uint32_t* a, const std::uint32_t* b, std::size_t count) {
@@ -145,7 +141,7 @@ void checkKept(ContextRecord* ctx, FfxProgramKind kind, const FfxCacheEntry& kep
   }
   FFX_DeleteProgram(ctx, now.program);
   ctx->imports.free(written.constants);
-  state = before;
+  ctx->vertexPrograms.ffx.tooLong = tooLong;
 }
 
 }  // namespace
@@ -155,10 +151,10 @@ extern "C" {
 void __TavikTCLFFXValidate(ContextRecord* ctx) {
   if (!validateChip(ctx)) return;
   VertexProgramState& programs = ctx->vertexPrograms;
-  ffxCompleteKey(ctx);
-  FfxCacheEntry* entry = __ZOXTCLFFXFindCachedProgram(ctx, &programs.ffxKey);
+  const FfxVertexState state = vertexStateOf(ctx);
+  FfxCacheEntry* entry = __ZOXTCLFFXFindCachedProgram(ctx, &state);
   if (!entry) {
-    entry = generate(ctx, FFX_HARDWARE);
+    entry = generate(ctx, FFX_HARDWARE, state);
     if (entry) finish(ctx, entry);
   } else if (selfChecks) {
     checkKept(ctx, FFX_HARDWARE, *entry);
@@ -176,12 +172,12 @@ void __TavikTCLFFXValidate(ContextRecord* ctx) {
 void __glZOXTCLFFXValidate(ContextRecord* ctx) {
   if (!validateChip(ctx)) return;
   VertexProgramState& programs = ctx->vertexPrograms;
-  // The key depends on the vertex format, where a program of the application may have left its own.
+  // The program depends on the vertex format, where a program of the application may have left its own.
   if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
-  ffxCompleteKey(ctx);
-  FfxCacheEntry* entry = __ZOXTCLFFXFindCachedProgram(ctx, &programs.ffxKey);
+  const FfxVertexState state = vertexStateOf(ctx);
+  FfxCacheEntry* entry = __ZOXTCLFFXFindCachedProgram(ctx, &state);
   if (!entry)
-    entry = generate(ctx, FFX_LANGUAGE);
+    entry = generate(ctx, FFX_LANGUAGE, state);
   else if (selfChecks)
     checkKept(ctx, FFX_LANGUAGE, *entry);
   if (!entry || entry->tooLong || !entry->program->il) return punt(ctx);
@@ -208,7 +204,6 @@ void __ZOXTCLFFXInit(ContextRecord* ctx, std::uint32_t vertexInputs) {
   state.cache.bucketCount = cache.bucketCount;
   state.cache.strongHash = cache.strongHash;
   state.vertexInputs = vertexInputs;
-  state.divideTexCoords = false;  // emulated primitives are interpolated with perspective, as all others
   ctx->chip.ffx.copyMatrixConstant = ffxCopyMatrixConstant;
   ctx->chip.ffx.copyVectorConstant = ffxCopyVectorConstant;
   ffxRouteInputs(ctx);

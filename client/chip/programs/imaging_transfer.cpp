@@ -14,7 +14,6 @@
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/pixel/pixel_span.h"
-#include "client/context/state/fragment_key.h"
 #include "client/shaders/fragment/imaging_shaders.h"
 #include "client/shaders/fragment/shader_keeper.h"
 #include "client/state/fog_factor.h"
@@ -28,7 +27,7 @@ constexpr std::uint32_t surfacePool = 14;
 constexpr std::uint32_t bit16OfOutput = 0x8000;
 constexpr std::uint32_t stateRoom = 420, shaderRoom = 1700, rectangleRoom = 30 + 8 * mostTapPairs;
 
-ZOXImagingState& stateOf(const ContextRecord* ctx) {
+ZOXImagingState& imagingOf(const ContextRecord* ctx) {
   return *static_cast<ZOXImagingState*>(ctx->pixel.imagingShaderRecord);
 }
 
@@ -83,7 +82,7 @@ bool allocateSurfaces(ContextRecord* ctx, ImagingShaderRecord& chain, std::int32
 void endChain(ContextRecord* ctx, ImagingShaderRecord& chain) {
   freeSurfaces(ctx, chain);
   chain.pass = 0;
-  stateOf(ctx).current = &chain;
+  imagingOf(ctx).current = &chain;
 }
 
 // What the last pass has written is read now, and what it has read is written.
@@ -100,14 +99,12 @@ void __TavikImaging_ActivateShader(ContextRecord* ctx, ImagingShaderRecord& reco
     __glLoadImagingShaderConstants(ctx, &record);
     shader.constantsCopied = false;
   }
-  std::uint32_t& key = ctx->misc.fixedFragmentKey;
-  const std::uint32_t saved = std::exchange(key, key | KEY_CHOSEN_SHADER);
   state.chosen = &shader;
   state.stippled = false;
   __TavikILProgramPixelShader(ctx, 0);
   __TavikLoadPixelShaderProgram(ctx, state.current);
   sendPixelShader(ctx, HW_PIXEL_ALL);
-  key = saved;
+  state.chosen = nullptr;
 }
 
 // ---- Textures ------------------------------------------------------------------------------------------------------
@@ -381,7 +378,7 @@ extern "C" {
 
 int __TavikImaging_SetupState(ContextRecord* ctx, const BlitRequest* request, std::uint32_t flags,
                               const ImagingPicture* picture) {
-  ZOXImagingState& state = stateOf(ctx);
+  ZOXImagingState& state = imagingOf(ctx);
   if (flags & IMAGING_FIRST_PASS && state.current->severalPasses()) {
     ImagingShaderRecord& first = *state.current;
     const SurfaceRectangle all{0, 0, picture->width, picture->height};
@@ -448,7 +445,7 @@ void __TavikImaging_DrawTexRect(ContextRecord* ctx, std::uint32_t flags, const I
 }
 
 void __TavikImaging_ProcessMultiPassShaders(ContextRecord* ctx, std::uint32_t flags, const BlitRequest* request) {
-  ZOXImagingState& state = stateOf(ctx);
+  ZOXImagingState& state = imagingOf(ctx);
   ImagingShaderRecord* chain = state.current ? chainOf(state.current) : nullptr;
   if (!chain || state.current == chain) return;
   for (ImagingShaderRecord* pass = state.current->next; pass; pass = pass->next) {

@@ -17,29 +17,19 @@ constexpr std::size_t mostShaders = 1025;
 constexpr std::size_t firstBuckets = 5, mostBuckets = 10257, bucketStep = 787;
 constexpr int longSimpleChain = 6, longChain = 7;
 
-PixelShaderKey wantedKey(const ContextRecord* ctx) {
-  PixelShaderKey key = {.global = ctx->misc.fixedFragmentKey, .unit = {}};
-  // The environment of a unit without texture changes nothing.
-  for (unsigned unit = 0; unit < fragmentSamplers; ++unit)
-    if (ctx->texture.unit[unit].current)
-      std::memcpy(key.unit[unit], ctx->attribs.texture.unit[unit].key, sizeof key.unit[unit]);
-  ffxPixelKey(ctx, key.more);
-  return key;
-}
-
-std::size_t bucketOf(const PixelShaderCache& cache, const PixelShaderKey& key) {
-  std::uint32_t hash = 0;
-  if (cache.simpleHash) {
-    for (int unit = 0; unit < 4; ++unit) hash += key.unit[unit][0];
-  } else {
-    int turn = 0;
-    const auto mix = [&](std::uint32_t word) {
-      hash ^= std::rotl(word, turn);
-      turn = turn <= 29 ? turn + 3 : 0;
-    };
-    mix(key.global);
-    for (const auto& unit : key.unit)
-      for (const std::uint32_t word : unit) mix(word);
+std::size_t bucketOf(const PixelShaderCache& cache, const FfxPixelState& state) {
+  std::uint32_t hash = state.fogMode + state.sumsColors;
+  int turn = 0;
+  for (const FfxPixelUnit& unit : state.unit) {
+    if (!unit.textured) continue;
+    std::uint16_t words[sizeof unit / 2];
+    std::memcpy(words, &unit, sizeof unit);
+    // Most programs know a handful of states, which these tell apart.
+    const std::size_t counted = cache.simpleHash ? 2 : std::size(words);
+    for (std::size_t i = 0; i < counted; ++i) {
+      hash ^= std::rotl(std::uint32_t{words[i]}, turn);
+      turn = turn <= 28 ? turn + 3 : 0;
+    }
   }
   return hash % cache.buckets.size();
 }
@@ -49,7 +39,7 @@ void rehash(PixelShaderCache& cache, std::size_t added) {
   cache.simpleHash = false;
   cache.buckets.assign(std::min(cache.buckets.size() + added, mostBuckets), nullptr);
   for (const auto& shader : cache.shaders) {
-    CompiledPixelShader*& bucket = cache.buckets[bucketOf(cache, shader->key)];
+    CompiledPixelShader*& bucket = cache.buckets[bucketOf(cache, shader->state)];
     shader->nextInBucket = std::exchange(bucket, shader.get());
   }
 }
@@ -62,15 +52,14 @@ void forget(PixelShaderState& state, const CompiledPixelShader* shader) {
 
 }  // namespace
 
-void startCache(PixelShaderCache& cache, std::uint32_t drawBuffers) {
+void startCache(PixelShaderCache& cache) {
   cache.simpleHash = true;
   cache.buckets.assign(firstBuckets, nullptr);
   cache.shaders.clear();
   cache.shaders.push_back(std::make_unique<CompiledPixelShader>());
   CompiledPixelShader& shader = *cache.shaders[0];
-  shader.key.global = drawBuffers << KEY_DRAW_BUFFERS_SHIFT;
   __TavikProgramNullShaderInput(nullptr, &shader.layout[LAYOUT_PLAIN].output);
-  cache.buckets[bucketOf(cache, shader.key)] = &shader;
+  cache.buckets[bucketOf(cache, shader.state)] = &shader;
 }
 
 void releaseShaderRecord(ContextRecord* ctx, CompiledPixelShader& shader) {
@@ -88,17 +77,17 @@ extern "C" {
 
 int __TavikCheckToSeeIfUSProgExists(ContextRecord* ctx) {
   PixelShaderState& state = *ctx->chipContext.pixelShader;
-  if (ctx->misc.fixedFragmentKey & KEY_CHOSEN_SHADER) {
+  if (state.chosen) {
     state.current = state.chosen;
     return 1;
   }
   PixelShaderCache& cache = state.cache;
-  const PixelShaderKey key = wantedKey(ctx);
+  const FfxPixelState wanted = stateOf(ctx);
   CompiledPixelShader** link;
   for (;;) {
     int length = 0;
-    for (link = &cache.buckets[bucketOf(cache, key)]; *link; link = &(*link)->nextInBucket, ++length) {
-      if (std::memcmp(&(*link)->key, &key, sizeof key)) continue;
+    for (link = &cache.buckets[bucketOf(cache, wanted)]; *link; link = &(*link)->nextInBucket, ++length) {
+      if ((*link)->state != wanted) continue;
       state.current = *link;
       return state.current->owner != nullptr;  // the default one has yet to be made
     }
@@ -113,7 +102,7 @@ int __TavikCheckToSeeIfUSProgExists(ContextRecord* ctx) {
     if (cache.shaders.size() >= mostShaders) {
       __TavikDeleteAllUSProgs(ctx);
       __TavikPixelShaderInitialize(ctx);
-      link = &cache.buckets[bucketOf(cache, key)];
+      link = &cache.buckets[bucketOf(cache, wanted)];
       while (*link) link = &(*link)->nextInBucket;
     }
     cache.shaders.push_back(std::make_unique<CompiledPixelShader>());
@@ -122,7 +111,7 @@ int __TavikCheckToSeeIfUSProgExists(ContextRecord* ctx) {
     return 0;
   }
   state.current = *link = cache.shaders.back().get();
-  state.current->key = key;
+  state.current->state = wanted;
   return 0;
 }
 

@@ -122,7 +122,7 @@ std::uint32_t __TavikAdjustPixelShaderInput(ContextRecord* ctx, int loadNow) {
   output.adjust = vertex;
   // A chosen shader came with its routing.
   const bool quisk = chip.flags & CHIP_QUISK;
-  if (!(ctx->misc.fixedFragmentKey & KEY_CHOSEN_SHADER)) route(output, other, quisk);
+  if (!state->chosen) route(output, other, quisk);
   output.routingLoaded = loadNow;
   if (loadNow) {
     shadow[REG_RASTER_COUNT] = output.countWord;

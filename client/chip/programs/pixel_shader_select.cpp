@@ -51,7 +51,7 @@ extern "C" {
 void __TavikILPixelShaderInitialize(ContextRecord* ctx) {
   PixelShaderState*& state = ctx->chipContext.pixelShader;
   if (!state) state = new PixelShaderState{};
-  if (state->cache.shaders.empty()) startCache(state->cache, std::max(ctx->attribs.colorBuffer.drawnBufferMask(), 1u));
+  if (state->cache.shaders.empty()) startCache(state->cache);
 }
 
 void __TavikPixelShaderInitialize(ContextRecord* ctx) {
@@ -69,6 +69,15 @@ void __TavikPixelShaderInitialize(ContextRecord* ctx) {
 }
 
 void __TavikPixelShaderDestroy(ContextRecord* ctx) { delete std::exchange(ctx->chipContext.pixelShader, nullptr); }
+
+void followFixedFragments(ContextRecord* ctx) {
+  const PixelShaderState* state = ctx->chipContext.pixelShader;
+  if (!state || ctx->path.softwareRaster || fragmentStageProgrammed(ctx)) return;
+  // All others, the driver's own too, belong to a program's record.
+  const CompiledPixelShader* const shader = state->current;
+  const bool isForState = shader && !(shader->owner && &shader->owner->shader == shader);
+  if (!isForState || shader->state != stateOf(ctx)) __TavikLoadCurrentPixelShader(ctx);
+}
 
 void DirtyAllPixelShaders(ContextRecord* ctx) {
   if (!ctx->chipContext.pixelShader) return;

@@ -39,7 +39,7 @@ struct PixelShaderState {
   ProgramPrivateData* record;           // whose state-dependent constants are in place
   bool stippled;                        // the stippled layout of every program is in use
 
-  CompiledPixelShader* chosen;  // with KEY_CHOSEN_SHADER draws use this one, whatever the state
+  CompiledPixelShader* chosen;  // a driver's own, which draws whatever the state is; null: none
   PixelShaderCache cache;
   PixelShaderStore store;
 
@@ -59,8 +59,7 @@ struct PixelShaderState {
   void* alternativeCompiler;
 };
 
-// `drawBuffers`: the mask of those that the first shader is for.
-void startCache(PixelShaderCache& cache, std::uint32_t drawBuffers);
+void startCache(PixelShaderCache& cache);
 
 // The application's program, if it is to draw as it stands.
 CompiledPixelShader* programShaderInUse(const ContextRecord* ctx);

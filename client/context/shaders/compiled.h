@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "client/context/shaders/ffx_pixel_state.h"
 #include "client/context/shaders/microcode.h"
 #include "client/context/shaders/neutral.h"
 #include "client/context/shaders/tokens.h"
@@ -54,26 +55,6 @@ struct CompiledLayout {
   bool placed;
 };
 
-// The fixed-function state that a shader was made for.
-struct PixelShaderKey {
-  std::uint32_t global;  // fixedFragmentKey
-  std::uint32_t unit[fragmentSamplers][2];
-  std::uint32_t more[2];  // see ffxPixelKey
-};
-
-enum DepthMode : std::uint8_t { DEPTH_AS_ALPHA, DEPTH_AS_LUMINANCE, DEPTH_AS_INTENSITY };
-
-// Of a texture, what becomes instructions of the program that samples it.
-struct SampledTexture {
-  std::uint8_t target;    // TextureTargetIndex, for samplers whose declaration leaves it open
-  bool depth;             // the rest is 0 without
-  bool compared;          // by the texture's own mode
-  std::uint8_t function;  // from GL_NEVER
-  DepthMode mode;
-
-  bool operator==(const SampledTexture&) const = default;
-};
-
 struct CompiledPixelShader {
   CompiledLayout layout[2];
   // x, y, z, w; IEEE numbers for Quisk, the chip's S16E7 for the others
@@ -88,7 +69,7 @@ struct CompiledPixelShader {
   std::uint32_t stippleMode;
 
   // Of the cache that finds shaders for fixed-function state
-  PixelShaderKey key;
+  FfxPixelState state;
   CompiledPixelShader* nextInBucket;
 
   ProgramPrivateData* owner;  // whose tokens it was made from

@@ -1,7 +1,7 @@
 // What a context knows of its fixed-function vertex programs, and how the rest of the driver reaches them.
 //
-// Vertices that no program of the application takes go through a program of the driver. FfxProgramKey names the one
-// that the state needs; it is looked up in the context's cache, or generated, at validation.
+// Vertices that no program of the application takes go through a program of the driver. FfxVertexState says which one
+// the state needs; it is looked up in the context's cache, or generated, at validation.
 #pragma once
 
 #include "client/context/state/lighting.h"
@@ -38,23 +38,22 @@ struct FfxLight {
 
 struct FfxState {
   FfxProgramCache cache;
-  std::uint32_t lastRoute, lastEmulation;  // of the last validation
-  std::uint32_t vertexInputs;              // of the vertex format
-  bool tooLong;                            // the engine cannot take the program that the state needs
-  bool nullProgram;                        // the driver's own drawing has put another program in place
-  bool curvedLoaders;                      // the loaders are those for curved surfaces
-  bool fogPassedThrough;
+  std::uint32_t lastRoute, lastEmulation;     // of the last validation
+  std::uint32_t vertexInputs;                 // of the vertex format
+  bool tooLong;                               // the engine cannot take the program that the state needs
+  bool nullProgram;                           // the driver's own drawing has put another program in place
+  bool curvedLoaders;                         // the loaders are those for curved surfaces
   std::uint32_t programStart, constantStart;  // in the engine's memory
   HosShaderControl* curved;                   // in use, for the code that feeds curved surfaces
 
   // The chip
-  bool columns;          // matrices go to the engine column by column
-  bool divideTexCoords;  // the rasteriser wants coordinates divided by w for emulated primitives
+  bool columns;  // matrices go to the engine column by column
 
   // Texture coordinates
   std::uint8_t textureMatrices;  // bit an active unit whose matrix does something
   std::uint8_t activeUnitCount;
   std::uint8_t activeUnits[8];
+  std::uint16_t textureModes[8];  // of generated coordinates, by unit: see FfxVertexTexture
 
   // Lighting
   FfxLight lights[lightCount];
@@ -62,10 +61,6 @@ struct FfxState {
   std::uint32_t materialSources;  // four bits each: emission, ambient, diffuse, specular of the front, then the back
   bool specularNeeded, rescaleNormal;
   bool objectSpace;  // lights are brought to the object instead of the normals to the eye
-
-  // What the program that is generated needs
-  std::uint32_t sources[2][FFX_PROPERTY_COUNT];
-  bool transformsNormal, normalizes;
 };
 
 extern "C" {
@@ -87,10 +82,6 @@ void __TavikSetupVAPPassthroughMode(ContextRecord* ctx);
 std::uint32_t* __TavikTCLFFXProgramNullShader(ContextRecord* ctx, std::uint32_t* out);
 void __ZOXTCLFFXRestoreShader(ContextRecord* ctx);
 
-// Parts of the key, each when its state changed.
-void __ZOXTCLFFXValidateffxKeyLighting(ContextRecord* ctx);
-void __ZOXTCLFFXValidateffxKeyFog(ContextRecord* ctx);
-void __ZOXTCLFFXValidateffxKeyVertexBlending(ContextRecord* ctx);
 void __TavikTCLComputeTextureState(ContextRecord* ctx);
 
 // Lighting

@@ -17,6 +17,8 @@ void __TavikLoadAllCachedPSProgInstToHwRegs(ContextRecord* ctx);
 int __TavikLoadLargePSProgToHwRegs(ContextRecord* ctx, int reload);  // 1: the program does not fit the cache
 void __TavikLoadCurrentPixelShader(ContextRecord* ctx);
 void __TavikReloadCurrentPixelShader(ContextRecord* ctx);
+// Validation ends with this: whatever has changed, fixed-function fragments have the shader for it.
+void followFixedFragments(ContextRecord* ctx);
 void DirtyAllPixelShaders(ContextRecord* ctx);
 int __TavikDeleteAllUSProgs(ContextRecord* ctx);
 void __TavikPixelShaderDestroy(ContextRecord* ctx);  // the last routine here that a context calls

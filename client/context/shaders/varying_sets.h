@@ -33,6 +33,7 @@ struct VaryingRouting {
   bool position;       // the window position is read and travels in a set
   std::int8_t positionSet;
 
+  bool operator==(const VaryingRouting&) const = default;
   bool fogInSecondary() const { return fog && (fogSet < 0 || fogSet >= static_cast<int>(maxTextureSets)); }
 };
 

@@ -1,7 +1,6 @@
 // Fixed-function vertex programs and vertex shaders.
 #pragma once
 
-#include "client/context/shaders/ffx_key.h"
 #include "client/context/shaders/ffx_state.h"
 #include "client/context/shaders/varying_sets.h"
 #include "client/context/shaders/vertex_outputs.h"
@@ -13,8 +12,8 @@ struct VertexShaderObject;
 struct VertexShaderState;
 
 struct VertexProgramState {
-  FfxProgramKey ffxKey;
   FfxState ffx;
+  std::int8_t fixedFogSet = -1;  // texture set that takes the distance to fixed-function fragments; -1: vertices do fog
 
   VertexShaderState* shaders;            // names, symbols and what is being defined
   VertexShaderObject* current;           // the vertex program or shader in effect

@@ -161,7 +161,6 @@ struct EnableState {
   std::uint16_t texturePushRecord[textureUnitSlots];  // targets that the entries on the attribute stack carry
   std::uint8_t aaStippleFlags;                        // AA_STIPPLE: the chip must look at smoothing and stippling
   std::uint8_t chipHintFlags;                         // 0x2 polygon offset, 0x4 wide points, 0x8 fragment programs
-  bool depthOnlyRendering = true;  // the program cache compares only the first part of its keys (ffx_cache.cpp)
   bool occlusionTestResult;
 };
 
@@ -170,9 +169,7 @@ struct EnableState {
 inline void noteEnabled(EnableState& state, std::uint64_t flags) {
   constexpr std::uint64_t coverage =
       flagBits({ENABLE_POINT_SMOOTH, ENABLE_LINE_SMOOTH, ENABLE_LINE_STIPPLE, ENABLE_POLYGON_STIPPLE});
-  constexpr std::uint64_t more = coverage | flagBits({ENABLE_LIGHTING, ENABLE_POINT_SPRITE, ENABLE_PN_TRIANGLES});
   if (flags & coverage) state.aaStippleFlags |= AA_STIPPLE;
-  if (flags & more) state.depthOnlyRendering = false;
 }
 inline void noteTextureUnit(EnableState& state, int unit) {
   if (state.textureUnitsInUse <= unit) state.textureUnitsInUse = unit + 1;

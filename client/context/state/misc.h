@@ -3,7 +3,6 @@
 
 #include "client/context/state/attribs.h"
 #include "client/context/state/errors.h"
-#include "client/context/state/fragment_key.h"
 #include "client/context/state/object_sharing.h"
 
 struct Arena;
@@ -19,7 +18,6 @@ struct VisualProperties {
 struct MiscState {
   GLenum error;  // the first since glGetError; 0 none
   GLenum renderMode = GL_RENDER;
-  std::uint32_t fixedFragmentKey = 1u << KEY_DRAW_BUFFERS_SHIFT | 1u << KEY_FOG_MODE_SHIFT;  // GL_EXP
 
   AttribStacks stacks;
   EnableState enables;

@@ -222,7 +222,7 @@ void __glGenericPickLineProcs(ContextRecord* ctx);
 void __glGenericPickTriangleProcs(ContextRecord* ctx);
 int __glCullFaceSetup(ContextRecord* ctx);  // 0: nothing is left to draw
 void __glGenericPickCalcTextureProcs(ContextRecord* ctx);
-int __glGenericPickTextureUnitEnables(ContextRecord* ctx, int unit);
+void __glGenericPickTextureUnitEnables(ContextRecord* ctx, int unit);
 void __glGenericPickTextureProcs(ContextRecord* ctx);
 void __glGenericPickPixelProcs(ContextRecord* ctx);
 void __glGenericPickRenderBitmapProcs(ContextRecord* ctx);

@@ -74,7 +74,6 @@ struct TextureUnitState {
   } targets[textureTargetCount];  // in a pushed entry: of the objects that were bound
   TexEnvRecord env;
   float bumpMatrix[4] = {1, 0, 0, 1};
-  std::uint8_t key[8];  // what the chip's pixel shaders are looked up by: see environment_key.h
 };
 
 struct TextureAttribs {

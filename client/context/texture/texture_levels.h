@@ -5,9 +5,6 @@
 #include "client/context/context.h"
 #include "client/context/texture/texel_format.h"
 
-// As in the unit's key; depth is sampled as its depth mode says.
-std::uint8_t baseFormatCode(GLenum baseFormat, GLenum depthMode);
-
 inline void forgetCompleteness(TextureObject* texture) { texture->baseComplete = texture->mipmapComplete = false; }
 
 constexpr bool isDepthFormat(GLenum internalFormat) {

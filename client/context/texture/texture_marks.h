@@ -41,6 +41,9 @@ void forEachUnitOf(ContextRecord* ctx, const TextureObject* texture, Work work) 
     if (ctx->texture.unit[unit].bound[texture->targetIndex] == texture) work(unit);
 }
 
+// Does a combiner of the fixed functions take the secondary colour? Then vertices must carry it.
+void updateSecondarySource(ContextRecord* ctx);
+
 // After a new level, or another range of levels.
 inline void markLevels(ContextRecord* ctx, const TextureObject* texture) {
   forEachUnitOf(ctx, texture, [&](int unit) {

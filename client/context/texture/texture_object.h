@@ -89,7 +89,6 @@ struct TextureObject : NamedObject {
   GLenum internalFormat;                  // as last asked for
   GLenum requestedType, requestedFormat;  // of the program's pixels; the format is the first one's
   const TexelFormat* format;              // of the level that was made last
-  std::uint8_t baseFormatCode;            // as in the unit's key
   bool complete;                          // whatever the levels say: a buffer stands behind the texture
   bool baseComplete, mipmapComplete;      // found out already; every change of levels clears both
   bool averagesClose;                     // from each level to the next
@@ -113,12 +112,18 @@ struct TextureObject : NamedObject {
   TextureObject* (*writable)(ContextRecord* ctx, TextureObject* object, int unit);  // which object to change instead
 
   // What the pickers choose for the software rasteriser.
-  GLenum samplingFormat;  // base format of the base level; for depth, what the depth mode makes of it
+  GLenum samplingFormat;  // see sampledFormat
   int highestLevel;
   float magnifyBelow;  // the level of detail at which magnification ends: 0 or 0.5
   TextureFilterProc minFilter, magFilter;
   LevelFilterProc nearest, linear;
 };
+
+// The base format of the level that is sampled first; a depth texture's depth mode.
+inline GLenum sampledFormat(const TextureObject& texture) {
+  const GLenum format = texture.levels[texture.parameters.clampedBaseLevel].baseFormat;
+  return format == GL_DEPTH_COMPONENT ? texture.parameters.depthMode : format;
+}
 
 // Are all levels behind this one there, each half as large as the one before?
 bool hasMipmaps(const ContextRecord* ctx, const TextureObject* texture, int level);

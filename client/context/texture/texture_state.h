@@ -8,7 +8,6 @@ struct TextureUnitBinding {
   TextureObject*
       bound[textureTargetCount];  // never null once the textures are set up: a default object stands for none
   TextureObject* current;         // the one that the unit samples; null without a complete texture
-  bool enabled;                   // there is one
 };
 
 struct TextureState {

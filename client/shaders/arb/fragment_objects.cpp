@@ -7,11 +7,11 @@
 
 #include "client/context/current_context.h"
 #include "client/context/shaders/program_table.h"
-#include "client/context/state/fragment_key.h"
 #include "client/context/state/shared_objects.h"
 #include "client/entry/context_updates.h"
 #include "client/shaders/arb/stored_programs.h"
 #include "client/shaders/fragment/arb_program.h"
+#include "client/state/program_enables.h"
 #include "client/state/program_parameters.h"
 #include "client/state/stages.h"
 
@@ -221,8 +221,6 @@ void deriveFragmentState(ContextRecord* ctx, const ParsedFragmentProgram& progra
     markGroup(ctx, DIRTY_VERTEX_PROGRAM);
   vertex.fogSet = sets.fog;
   vertex.positionSet = sets.position;
-  setFfxBit(vertex.ffxKey.flags[2], FFX_FRAGMENT_READS_FOG, fog);
-  setFfxBit(vertex.ffxKey.flags[2], FFX_FRAGMENT_READS_POSITION, position);
 
   if (updateFogInEffect(ctx)) {
     markGroup(ctx, DIRTY_FOG);

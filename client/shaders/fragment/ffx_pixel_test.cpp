@@ -8,6 +8,7 @@
 
 #include "client/shaders/fragment/lockstep.h"
 #include "client/shaders/il/text.h"
+#include "client/state/stages.h"
 #include "client/testing/test_context.h"
 
 namespace {
@@ -160,7 +161,7 @@ class FfxPixel : public ::testing::Test {
   }
   TexEnvRecord& env(int unit) { return context->attribs.texture.unit[unit].env; }
   void setFormat(unsigned unit, GLenum format) { lockstepFormat[unit] = textures[unit].levels->baseFormat = format; }
-  void sumColours() { context->misc.fixedFragmentKey |= KEY_COLOR_SUM; }
+  void sumColours() { context->attribs.enables.flags.set(ENABLE_COLOR_SUM, true); }
 
   Environment texels() const {
     Environment e = {.previous = inputs.colour};
@@ -177,29 +178,26 @@ class FfxPixel : public ::testing::Test {
                        ? combined(env(unit), unit, e)
                        : classic(env(unit).mode, textures[static_cast<unsigned>(unit)].levels->baseFormat,
                                  e.texels[unit], inputs.constants[static_cast<unsigned>(unit)], e.previous);
-    if (context->misc.fixedFragmentKey & KEY_COLOR_SUM)
+    if (sumsColors(context.get()))
       for (unsigned i = 0; i < 3; ++i) e.previous[i] += inputs.secondary[i];
     return clamped(e.previous);
   }
 
   // `byInterpreter`: also runs the program in the interpreter, which does not know the translator's `options`.
   void check(const std::string& what, const Vector4& colour, bool byInterpreter = true, std::uint32_t options = 0) {
-    ILTokenStream stream = {};
-    writeFfxPixelProgram(context.get(), stream);
+    const std::vector<std::uint32_t> program = writeFfxPixelProgram(stateOf(context.get()));
     FragmentResult wanted = {.colours = {colour}};
     const auto report = [&](const char* who, FragmentResult found) {
       found.colours[0] = clamped(found.colours[0]);
-      EXPECT_EQ(difference(wanted, found, 1.0 / 2048), "") << what << " by " << who << "\n"
-                                                           << ilDisassemble(stream.program());
+      EXPECT_EQ(difference(wanted, found, 1.0 / 2048), "") << what << " by " << who << "\n" << ilDisassemble(program);
     };
-    if (byInterpreter) report("the interpreter", interpret(context.get(), stream.program(), inputs));
+    if (byInterpreter) report("the interpreter", interpret(context.get(), program, inputs));
     const std::pair<chip::Generation, const char*> chips[] = {
         {chip::Generation::tavik, "Tavik"}, {chip::Generation::ferron, "Ferron"}, {chip::Generation::quisk, "Quisk"}};
     for (const auto& [generation, name] : chips) {
-      TranslatedProgram program(context.get(), stream.program(), generation, options | FS_RECTANGLES_UNSCALED);
-      report(name, program.runOnChip(inputs));
+      TranslatedProgram translated(context.get(), program, generation, options | FS_RECTANGLES_UNSCALED);
+      report(name, translated.runOnChip(inputs));
     }
-    ilRelease(stream, context.get());
   }
   void check(const std::string& what) { check(what, expected()); }
 
@@ -279,7 +277,7 @@ TEST_F(FfxPixel, Combiners) {
 
 TEST_F(FfxPixel, FogIsMixedInForEachFragment) {
   useUnits(1);
-  context->vertexPrograms.ffxKey.fogRouting = FFX_FOG_PER_FRAGMENT | 1;
+  context->vertexPrograms.fixedFogSet = 1;
   context->attribs.fog.density = 0.5f;
   context->attribs.fog.start = 0.25f;
   context->attribs.fog.end = 2;
@@ -306,13 +304,11 @@ TEST_F(FfxPixel, BumpMapsMoveTheirTargetsCoordinate) {
   with.constants[bumpMatrixConstant] = {m[0], m[1], m[3], m[2]};
   const float s = at[0] + offset[0] * m[0] + offset[1] * m[1], t = at[1] + offset[0] * m[2] + offset[1] * m[3];
 
-  ILTokenStream stream = {};
-  writeFfxPixelProgram(context.get(), stream);
+  const std::vector<std::uint32_t> program = writeFfxPixelProgram(stateOf(context.get()));
   const FragmentResult wanted = {.colours = {lockstepTexel(1, s / at[3], t / at[3], 0, 0)}};
-  EXPECT_EQ(difference(wanted, interpret(context.get(), stream.program(), with), 1e-3), "");
-  TranslatedProgram program(context.get(), stream.program(), chip::Generation::ferron, FS_RECTANGLES_UNSCALED);
-  EXPECT_EQ(difference(wanted, program.runOnChip(with), 1e-3), "") << ilDisassemble(stream.program());
-  ilRelease(stream, context.get());
+  EXPECT_EQ(difference(wanted, interpret(context.get(), program, with), 1e-3), "");
+  TranslatedProgram translated(context.get(), program, chip::Generation::ferron, FS_RECTANGLES_UNSCALED);
+  EXPECT_EQ(difference(wanted, translated.runOnChip(with), 1e-3), "") << ilDisassemble(program);
 }
 
 TEST_F(FfxPixel, CoordinatesThatNobodyWritesAreTheDefault) {

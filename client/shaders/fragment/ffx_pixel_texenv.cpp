@@ -86,17 +86,15 @@ ILOperand combinerOperand(const FfxPixelProgram& p, int unit, GLenum source, GLe
       break;
   }
   const int other = static_cast<int>(source) - GL_TEXTURE0;
-  if (other >= 0 && other < p.units()) return ilSource(IL_REG_TEMP, p.texel(other), modifier);
+  if (other >= 0 && other < ffxPixelUnits) return ilSource(IL_REG_TEMP, p.texel(other), modifier);
   return p.incoming(modifier);
 }
 
 ILOperand __glZOXFFCombineSourceRGB(const FfxPixelProgram& p, int unit, int i) {
-  const TexEnvRecord& env = p.environment(unit);
-  return combinerOperand(p, unit, env.sourceRGB[i], env.operandRGB[i]);
+  return combinerOperand(p, unit, p.unit(unit).sourceRGB[i], p.unit(unit).operandRGB[i]);
 }
 ILOperand __glZOXFFCombineSourceAlpha(const FfxPixelProgram& p, int unit, int i) {
-  const TexEnvRecord& env = p.environment(unit);
-  return combinerOperand(p, unit, env.sourceAlpha[i], env.operandAlpha[i]);
+  return combinerOperand(p, unit, p.unit(unit).sourceAlpha[i], p.unit(unit).operandAlpha[i]);
 }
 
 ILOperand with(ILOperand operand, std::uint32_t modifierBits) {
@@ -127,7 +125,7 @@ constexpr Combiner combiners[] = {
     {GL_MODULATE_SUBTRACT_ZOX, IL_MAD, {0, 2, 1}, 0, ilNegateAll},
 };
 
-void combine(const FfxPixelProgram& p, int unit, GLenum function, std::uint32_t write, std::uint32_t scaleCode,
+void combine(FfxPixelProgram& p, int unit, GLenum function, std::uint32_t write, std::uint32_t scaleCode,
              std::uint32_t firstModifier, const ILOperand (&operands)[3]) {
   const Combiner* row = std::ranges::find(combiners, function, &Combiner::function);
   if (row == std::end(combiners)) row = combiners;
@@ -147,10 +145,10 @@ void combine(const FfxPixelProgram& p, int unit, GLenum function, std::uint32_t 
     p.emit(row->opcode, {destination, source(0), source(1), source(2)});
 }
 
-std::uint32_t scaleCode(float scale) { return scale == 4 ? 2 : scale == 2 ? 1 : 0; }
+std::uint32_t scaleCode(std::uint8_t scale) { return scale == 4 ? 2 : scale == 2 ? 1 : 0; }
 
-void __glZOXFFCombineFunctionRGB(const FfxPixelProgram& p, int unit, const ILOperand (&operands)[3]) {
-  const TexEnvRecord& env = p.environment(unit);
+void __glZOXFFCombineFunctionRGB(FfxPixelProgram& p, int unit, const ILOperand (&operands)[3]) {
+  const FfxPixelUnit& env = p.unit(unit);
   std::uint32_t scale = scaleCode(env.rgbScale), firstModifier = 0;
   switch (env.combineRGB) {
     case GL_DOT3_RGB:
@@ -170,20 +168,20 @@ void __glZOXFFCombineFunctionRGB(const FfxPixelProgram& p, int unit, const ILOpe
   combine(p, unit, env.combineRGB, xyz, scale, firstModifier, operands);
 }
 
-void __glZOXFFCombineFunctionAlpha(const FfxPixelProgram& p, int unit, const ILOperand (&operands)[3]) {
-  const TexEnvRecord& env = p.environment(unit);
+void __glZOXFFCombineFunctionAlpha(FfxPixelProgram& p, int unit, const ILOperand (&operands)[3]) {
+  const FfxPixelUnit& env = p.unit(unit);
   combine(p, unit, env.combineAlpha, w, scaleCode(env.alphaScale), 0, operands);
 }
 
-void __glZOXFFCombineDot3Alpha(const FfxPixelProgram& p, int unit) {
+void __glZOXFFCombineDot3Alpha(FfxPixelProgram& p, int unit) {
   const std::uint32_t result = p.result(unit);
   p.emit(IL_MOV, {ilDestination(IL_REG_TEMP, result, w), ilSource(IL_REG_TEMP, result, ilReplicate(IL_X))});
 }
 
 }  // namespace
 
-void __glZOXFFLookupFixedTexEnv(const FfxPixelProgram& p, GLenum base, GLenum mode, int unit) {
-  const Format format = formatOf(base);
+void __glZOXFFLookupFixedTexEnv(FfxPixelProgram& p, int unit) {
+  const Format format = formatOf(p.unit(unit).format);
   const auto operand = [&](const Term& term) {
     switch (term.source) {
       case TEXEL:
@@ -196,7 +194,7 @@ void __glZOXFFLookupFixedTexEnv(const FfxPixelProgram& p, GLenum base, GLenum mo
   };
   bool written = false;
   for (const ClassicStep& step : classicSteps) {
-    if (step.mode != mode || !(step.formats & format)) continue;
+    if (step.mode != p.unit(unit).mode || !(step.formats & format)) continue;
     written = true;
     const ILOperand result = ilDestination(IL_REG_TEMP, p.result(unit), step.write);
     if (step.terms[2].source)
@@ -210,11 +208,11 @@ void __glZOXFFLookupFixedTexEnv(const FfxPixelProgram& p, GLenum base, GLenum mo
   if (!written) p.emit(IL_MOV, {ilDestination(IL_REG_TEMP, p.result(unit)), p.incoming()});
 }
 
-void __glZOXFFLookupTexEnvCombine(const FfxPixelProgram& p, int unit) {
+void __glZOXFFLookupTexEnvCombine(FfxPixelProgram& p, int unit) {
   ILOperand operands[3];
   for (int i = 0; i < 3; ++i) operands[i] = __glZOXFFCombineSourceRGB(p, unit, i);
   __glZOXFFCombineFunctionRGB(p, unit, operands);
-  const GLenum function = p.environment(unit).combineRGB;
+  const GLenum function = p.unit(unit).combineRGB;
   if (function == GL_DOT3_RGBA || function == GL_DOT3_RGBA_EXT) {
     __glZOXFFCombineDot3Alpha(p, unit);
     return;

@@ -168,7 +168,7 @@ FSResult translatePlain(ContextRecord* ctx, ProgramPrivateData& record) {
   return result;
 }
 
-static SampledTexture sampledBy(const ContextRecord* ctx, unsigned unit) {
+SampledTexture sampledBy(const ContextRecord* ctx, unsigned unit) {
   const TextureObject* const texture = ctx->texture.unit[unit].current;
   if (!texture) return {};
   const auto target = static_cast<std::uint8_t>(texture->targetIndex);

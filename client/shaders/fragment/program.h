@@ -51,6 +51,7 @@ FSResult translateLayout(ContextRecord* ctx, ProgramPrivateData& record, Compile
 // stippled layout is made when a draw needs it.
 FSResult translatePlain(ContextRecord* ctx, ProgramPrivateData& record);
 
+SampledTexture sampledBy(const ContextRecord* ctx, unsigned unit);
 // The next translation is for the textures of now.
 void takeTextures(const ContextRecord* ctx, ProgramPrivateData& record);
 // Was the program translated for the textures and buffers of now?

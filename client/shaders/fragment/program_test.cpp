@@ -86,7 +86,7 @@ TEST_F(FragmentRecord, RefusedProgramsChangeNothing) {
   EXPECT_EQ(__TavikEmitPixelShaderRegisters(&packet, &branching->shader.layout[LAYOUT_PLAIN], 0), &packet);
 
   for (ProgramPrivateData* program : {good, broken, branching}) __TavikFPDestroyPrivateData(context.get(), program);
-  EXPECT_EQ(state().current, state().cache.shaders[1].get());  // fixed function again
+  EXPECT_EQ(state().current, state().cache.shaders[0].get());  // fixed function again
   EXPECT_EQ(state().currentProgram, nullptr);
 }
 

@@ -7,11 +7,11 @@
 #include "client/context/context.h"
 #include "client/context/shaders/shader_table.h"
 #include "client/context/state/errors.h"
-#include "client/context/state/fragment_key.h"
 #include "client/context/state/shared_objects.h"
 #include "client/shaders/fragment/arb_program.h"
 #include "client/shaders/fragment/constants.h"
 #include "client/shaders/fragment/program.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -274,7 +274,7 @@ extern "C" void __glZOXFSCompileCurrentShader(ContextRecord* ctx) {
   FragmentShaderProgram& shader = state.draft ? *state.table->empty : *state.bound;
   if (shader.compiled.size() <= state.slot) shader.compiled.resize(state.slot + 1);
   ProgramPrivateData*& record = shader.compiled[state.slot];
-  const bool colorSum = ctx->misc.fixedFragmentKey & KEY_COLOR_SUM;
+  const bool colorSum = sumsColors(ctx);
   if (record && (record->recompile || record->colourSum != colorSum))
     discardCompiled(ctx, std::exchange(record, nullptr));
   if (!record) {

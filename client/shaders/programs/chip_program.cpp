@@ -39,10 +39,11 @@ struct StageValues {
   bool waiting = false;  // the chip does not have them yet
 };
 
-// Outputs of the vertex stage that count only while GL's switch for them is on.
-struct OutputSwitches {
-  bool pointSize, softPoints, backColors;
-  bool operator==(const OutputSwitches&) const = default;
+// The state that a vertex shader's translation follows.
+struct VertexFollows {
+  bool pointSize, softPoints, backColors;  // outputs that count only while GL's switch for them is on
+  VaryingRouting routing;                  // where an ARB program behind it has room for fog and position
+  bool operator==(const VertexFollows&) const = default;
 };
 
 }  // namespace
@@ -55,9 +56,8 @@ struct GLSLChipProgramData {
   int fragmentResult = untranslated;  // as the linker tells it, whatever textures are bound
   VaryingSets varyings;               // what the fragment stage reads
   std::vector<std::uint32_t> vertexTokens;
-  OutputSwitches switches = {};
+  VertexFollows follows = {};  // what it was translated for
   ProgramInputs inputs;
-  VaryingRouting routing;  // that the vertex program was translated for, if it has no fragment shader beside it
   ILVertexProgram vertex = {};
   std::uint32_t samplers = 0;  // the revision that the fragment stage was translated with
   bool samplersClash = false;
@@ -175,26 +175,27 @@ void __TavikGLSLTranslateFragmentShader(ContextRecord* ctx, const GLSLProgramObj
   data.fragmentResult = translatePlain(ctx, record);
 }
 
-OutputSwitches switchesOf(const ContextRecord* ctx) {
+VertexFollows followedBy(const ContextRecord* ctx) {
   const EnableFlags& flags = ctx->attribs.enables.flags;
+  const bool linked = fragmentStage(ctx) == FragmentStage::glsl;
   return {.pointSize = flags[ENABLE_VERTEX_PROGRAM_POINT_SIZE],
           .softPoints = pointsHaveAllSizes(ctx),
-          .backColors = flags[ENABLE_VERTEX_PROGRAM_TWO_SIDE]};
+          .backColors = flags[ENABLE_VERTEX_PROGRAM_TWO_SIDE],
+          .routing = linked ? VaryingRouting{} : varyingRouting(ctx)};
 }
 
 int compileVertex(ContextRecord* ctx, const GLSLChipProgramData& data, ILVertexProgram& vertex) {
-  const OutputSwitches switches = switchesOf(ctx);
-  vertex.withoutPointSize = !switches.pointSize;
-  vertex.softPoints = switches.softPoints;
-  vertex.withoutBackColors = !switches.backColors;
+  const VertexFollows follows = followedBy(ctx);
+  vertex.withoutPointSize = !follows.pointSize;
+  vertex.softPoints = follows.softPoints;
+  vertex.withoutBackColors = !follows.backColors;
   vertex.constantCount = static_cast<std::uint32_t>(data.values[SH_VERTEX].registers.size());
   return __TavikCompileILVS(ctx, &vertex);
 }
 
 void translateVertex(ContextRecord* ctx, GLSLChipProgramData& data) {
   if (ctx->vertexPrograms.currentIl == &data.vertex) ctx->vertexPrograms.currentIl = nullptr;
-  data.switches = switchesOf(ctx);
-  data.routing = varyingRouting(ctx);
+  data.follows = followedBy(ctx);
   data.vertexResult = compileVertex(ctx, data, data.vertex);
   data.values[SH_VERTEX].waiting = true;
 }
@@ -326,17 +327,9 @@ GLSLChipProgramData* vertexDataOnChip(const ContextRecord* ctx) {
   return vertexStageRunsOnChip(ctx) && !fragmentRefused ? currentData(ctx) : nullptr;
 }
 
-// An ARB program behind the vertex shader takes fog and position where it has room for them.
-bool routingChanged(const ContextRecord* ctx, const VaryingRouting& old) {
-  const VaryingRouting now = varyingRouting(ctx);
-  return fragmentStage(ctx) != FragmentStage::glsl &&
-         (now.fog != old.fog || now.fogSet != old.fogSet || now.position != old.position ||
-          now.positionSet != old.positionSet);
-}
-
 // The vertex program has code, but for state that has changed since.
 bool translatedForOther(const ContextRecord* ctx, const GLSLChipProgramData& data) {
-  return data.vertex.compiledProgram && (data.switches != switchesOf(ctx) || routingChanged(ctx, data.routing));
+  return data.vertex.compiledProgram && data.follows != followedBy(ctx);
 }
 
 // The lookups name texture units, which the application may have changed. Units that no program can have leave it as it

@@ -1,5 +1,4 @@
 // What a program in use means to the fixed functions that it replaces.
-#include "client/context/state/fragment_key.h"
 #include "client/context/state/setter.h"
 #include "client/shaders/fragment/arb_program.h"
 #include "client/shaders/programs/objects.h"
@@ -30,12 +29,6 @@ int __glslZOXSetupFragmentShaderDerivedState(ContextRecord* ctx) {
     deriveFragmentState(ctx, use, true);
   else
     __glSetupFragmentProgramDerivedState(ctx);
-  // Whether the secondary colour is added, and which side's colours are seen, follows different rules for each kind of
-  // vertex stage.
-  const std::uint32_t key = ctx->misc.fixedFragmentKey;
-  updateColorSumKey(ctx);
-  updateTwoSideKey(ctx);
-  if (key != ctx->misc.fixedFragmentKey) markGroup(ctx, DIRTY_LIGHTING);
   return 1;
 }
 

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "client/context/state/errors.h"
-#include "client/context/state/fragment_key.h"
 #include "client/context/state/shared_objects.h"
 #include "client/shaders/programs/objects.h"
 #include "client/state/program_enables.h"

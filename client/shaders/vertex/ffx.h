@@ -5,6 +5,7 @@
 
 #include "client/context/chip/program_hooks.h"
 #include "client/context/chip/stream_control.h"
+#include "client/context/shaders/ffx_vertex_state.h"
 #include "client/shaders/vertex/ffx_constants.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex/pvs_instruction.h"
@@ -84,7 +85,8 @@ inline constexpr unsigned ffxTemporaries = 32;
 inline constexpr unsigned ffxInstructionLimit = 256;
 
 struct FfxProgram {
-  ContextRecord* context;
+  ContextRecord* context;  // for memory and encoders; the steps ask `state`
+  FfxVertexState state;
   FfxProgramKind kind;
   ILVertexProgram* il;  // null for a program of the vertex engine's own instructions
   PvsInstruction* instructions;
@@ -93,7 +95,8 @@ struct FfxProgram {
   std::int32_t inputs[FFX_INPUTS];    // FfxInput to register, -1: absent
   std::int32_t outputs[FFX_OUTPUTS];  // FfxOutput to register
   std::int32_t constants[FFX_CONSTANT_ITEMS];
-  bool divideTexCoords;
+  bool divideTexCoords;  // of emulated primitives, for a rasteriser without perspective
+  bool fogPassed;        // the vertex brings a finished factor
   FfxTempDescriptor shared[FFX_SHARED];
   bool tempInUse[ffxTemporaries][4];
   std::int32_t (*allocateTemp)(FfxProgram* program, std::int32_t kind, FfxTempDescriptor* descriptor);
@@ -105,7 +108,7 @@ struct FfxProgram {
 };
 
 extern "C" {
-FfxProgram* FFX_StartProgram(ContextRecord* ctx, std::uint32_t kind, int divideTexCoords);
+FfxProgram* FFX_StartProgram(ContextRecord* ctx, std::uint32_t kind, const FfxVertexState& state);
 int FFX_EndProgram(FfxProgram* program);
 int FFX_DeleteProgram(ContextRecord* ctx, FfxProgram* program);
 
@@ -146,10 +149,10 @@ int FFX_LocalLight(FfxProgram* program, int light, int first, int last, int atte
                    int ambient, int diffuse, int specular);
 int FFX_EndLighting(FfxProgram* program, int lights);
 
-// Derives what the generator reads, generates.
-int __ZOXTCLFFXInitDerivedState(ContextRecord* ctx);
-FfxProgram* __ZOXTCLFFXGenerateProgram(ContextRecord* ctx, std::uint32_t kind, std::uint32_t* outputWord,
-                                       std::uint32_t* constantCount, FfxConstantMap* constants);
+// `tooLong`: the engine has no room for it.
+FfxProgram* __ZOXTCLFFXGenerateProgram(ContextRecord* ctx, std::uint32_t kind, const FfxVertexState& state,
+                                       std::uint32_t* outputWord, std::uint32_t* constantCount,
+                                       FfxConstantMap* constants, bool* tooLong);
 }
 
 std::int32_t ffxAllocTemp(FfxProgram* program, std::int32_t kind, FfxTempDescriptor* descriptor);

@@ -3,16 +3,14 @@
 
 namespace {
 
-enum GenMode : std::uint32_t { GEN_NONE, GEN_EYE, GEN_OBJECT, GEN_SPHERE, GEN_NORMAL, GEN_REFLECTION };
-
 int generated(const FfxWriter& w, int unit, int coordinate, std::uint32_t mode, const FfxDestination& to) {
   const int plane = FFX_C_TEXGEN + 4 * unit + coordinate;
   FfxSource vector;
   switch (mode) {
-    case GEN_EYE:
-    case GEN_OBJECT:
+    case FFX_GEN_EYE:
+    case FFX_GEN_OBJECT:
       if (!w.hasConstant(plane)) return FFX_MISSING;
-      if (mode == GEN_EYE) {
+      if (mode == FFX_GEN_EYE) {
         FFX_TRY(ffxEyePosition(w));
         vector = w.read(FFX_EYE_POSITION);
       } else {
@@ -21,11 +19,11 @@ int generated(const FfxWriter& w, int unit, int coordinate, std::uint32_t mode, 
       }
       w.DotProduct(to, w.constant(plane), vector);
       return FFX_OK;
-    case GEN_SPHERE:
+    case FFX_GEN_SPHERE:
       FFX_TRY(FFX_SphereGenVector(w.program));
       vector = w.read(FFX_SPHERE_MAP);
       break;
-    case GEN_NORMAL:
+    case FFX_GEN_NORMAL:
       FFX_TRY(ffxNormal(w, vector));
       break;
     default:

@@ -14,13 +14,12 @@ namespace {
 constexpr std::uint32_t firstBuckets = 5, mostBuckets = 64303, growth = 2137;
 constexpr std::uint32_t mostPrograms = 1'000'001;
 constexpr std::uint32_t weakChain = 4, strongChain = 7;  // the longest chains that are accepted with each hash
-constexpr std::size_t shortKey = 24;                     // without lights and materials
-constexpr int keyWords = sizeof(FfxProgramKey) / 4;
 
-using KeyWords = std::array<std::uint32_t, keyWords>;
+using Words = std::array<std::uint32_t, sizeof(FfxVertexState) / 4>;
+static_assert(sizeof(Words) == sizeof(FfxVertexState));
 
-std::uint32_t strongHash(const FfxProgramKey& key) {
-  const auto words = std::bit_cast<KeyWords>(key);
+std::uint32_t strongHash(const FfxVertexState& state) {
+  const auto words = std::bit_cast<Words>(state);
   std::uint32_t hash = 0;
   int turn = 0;
   for (const std::uint32_t word : words) {
@@ -30,10 +29,9 @@ std::uint32_t strongHash(const FfxProgramKey& key) {
   return hash;
 }
 
-std::uint32_t bucketOf(const FfxProgramCache& cache, const FfxProgramKey& key) {
-  if (cache.strongHash) return strongHash(key) % cache.bucketCount;
-  const auto words = std::bit_cast<KeyWords>(key);
-  return (words[0] + words[2] + words[3]) % cache.bucketCount;
+std::uint32_t bucketOf(const FfxProgramCache& cache, const FfxVertexState& state) {
+  if (cache.strongHash) return strongHash(state) % cache.bucketCount;
+  return (state.streamCount + state.colorOutputs + state.textureOutputs + state.identity) % cache.bucketCount;
 }
 
 bool makeBuckets(ContextRecord* ctx) {
@@ -55,7 +53,7 @@ void ffxRehashProgramCache(ContextRecord* ctx, std::uint32_t more) {
   for (std::uint32_t i = 0; i < cache.bucketCount; ++i) {
     for (FfxCacheEntry* entry = cache.buckets[i]; entry;) {
       FfxCacheEntry* const next = entry->next;
-      FfxCacheEntry*& head = buckets[strongHash(entry->key) % count];
+      FfxCacheEntry*& head = buckets[strongHash(entry->state) % count];
       entry->next = head;
       head = entry;
       entry = next;
@@ -92,13 +90,13 @@ void emptyCache(ContextRecord* ctx) {
 
 extern "C" {
 
-FfxCacheEntry* __ZOXTCLFFXFindCachedProgram(ContextRecord* ctx, const FfxProgramKey* key) {
+FfxCacheEntry* __ZOXTCLFFXFindCachedProgram(ContextRecord* ctx, const FfxVertexState* state) {
   FfxProgramCache& cache = ctx->vertexPrograms.ffx.cache;
   if (!cache.buckets) return nullptr;
-  const std::size_t compared = ctx->misc.enables.depthOnlyRendering ? shortKey : sizeof *key;
+  if (cache.current && cache.current->state == *state) return cache.current;
   std::uint32_t visited = 0;
-  for (FfxCacheEntry* entry = cache.buckets[bucketOf(cache, *key)]; entry; entry = entry->next, ++visited)
-    if (std::memcmp(&entry->key, key, compared) == 0) return entry;
+  for (FfxCacheEntry* entry = cache.buckets[bucketOf(cache, *state)]; entry; entry = entry->next, ++visited)
+    if (entry->state == *state) return entry;
   if (!cache.strongHash && visited > weakChain)
     ffxRehashProgramCache(ctx, 0);
   else if (cache.strongHash && visited > strongChain)
@@ -106,7 +104,7 @@ FfxCacheEntry* __ZOXTCLFFXFindCachedProgram(ContextRecord* ctx, const FfxProgram
   return nullptr;
 }
 
-FfxCacheEntry* __ZOXTCLFFXAddCachedProgram(ContextRecord* ctx, const FfxProgramKey* key, FfxProgram* program,
+FfxCacheEntry* __ZOXTCLFFXAddCachedProgram(ContextRecord* ctx, const FfxVertexState* state, FfxProgram* program,
                                            std::uint32_t vertexInputs, std::uint32_t outputWord,
                                            std::uint32_t constantCount, FfxConstantMap* constantMap, int tooLong) {
   FfxProgramCache& cache = ctx->vertexPrograms.ffx.cache;
@@ -125,8 +123,8 @@ FfxCacheEntry* __ZOXTCLFFXAddCachedProgram(ContextRecord* ctx, const FfxProgramK
     return nullptr;
   }
   if (cache.sinceFlush >= mostPrograms) emptyCache(ctx);
-  FfxCacheEntry*& head = cache.buckets[bucketOf(cache, *key)];
-  *entry = {.key = *key,
+  FfxCacheEntry*& head = cache.buckets[bucketOf(cache, *state)];
+  *entry = {.state = *state,
             .serial = cache.sinceFlush++,
             .vertexInputs = vertexInputs,
             .outputWord = outputWord,

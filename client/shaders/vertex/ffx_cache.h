@@ -1,15 +1,15 @@
-// The programs that a context has generated, by their keys.
+// The programs that a context has generated, by the state that they are for.
 #pragma once
 
-#include "client/context/shaders/ffx_key.h"
 #include "client/context/shaders/ffx_state.h"
+#include "client/context/shaders/ffx_vertex_state.h"
 
 struct FfxConstantMap;
 struct FfxProgram;
 struct PvsOptimizerRecord;
 
 struct FfxCacheEntry {
-  FfxProgramKey key;
+  FfxVertexState state;
   std::uint32_t serial;
   std::uint32_t positionInstruction;   // the last one that writes the position
   std::uint32_t lastInputInstruction;  // the last one that reads an input
@@ -26,9 +26,9 @@ struct FfxCacheEntry {
 };
 
 extern "C" {
-FfxCacheEntry* __ZOXTCLFFXFindCachedProgram(ContextRecord* ctx, const FfxProgramKey* key);  // null: not there
+FfxCacheEntry* __ZOXTCLFFXFindCachedProgram(ContextRecord* ctx, const FfxVertexState* state);  // null: not there
 // Takes over program and map.
-FfxCacheEntry* __ZOXTCLFFXAddCachedProgram(ContextRecord* ctx, const FfxProgramKey* key, FfxProgram* program,
+FfxCacheEntry* __ZOXTCLFFXAddCachedProgram(ContextRecord* ctx, const FfxVertexState* state, FfxProgram* program,
                                            std::uint32_t vertexInputs, std::uint32_t outputWord,
                                            std::uint32_t constantCount, FfxConstantMap* constantMap, int tooLong);
 void __ZOXTCLFFXFreeHashTable(ContextRecord* ctx);

@@ -44,47 +44,41 @@ class SlotWriter {
   FfxConstantMap* map_;
 };
 
-void addTransform(const ContextRecord* ctx, SlotWriter& slots) {
-  const TransformState& transform = ctx->vertex.transform;
-  const bool eye = ctx->chipContext.path.eyeNeeded;
-  const bool blends = ffxBlends(ctx);
+void addTransform(const FfxVertexState& state, SlotWriter& slots) {
+  const bool blends = state.blendWeights;
   for (std::uint32_t unit = 0; unit < (blends ? maxVertexUnits : 1); ++unit) {
-    if (blends && !(transform.vertexUnitMask >> unit & 1)) continue;
+    if (blends && !(state.unitMask >> unit & 1)) continue;
     // A blended vertex is multiplied by the matrix, whatever it is.
-    if (blends || transform.modelview[unit]->mvp.type != MATRIX_IDENTITY) slots.add(FFX_K_MVP, unit);
-    if (!eye) continue;
+    if (!state.identity) slots.add(FFX_K_MVP, unit);
+    if (!state.eyeNeeded) continue;
     slots.add(FFX_K_MODELVIEW, unit);
     slots.add(FFX_K_NORMAL, unit);
   }
   if (blends) slots.add(FFX_K_PROJECTION);
 }
 
-void addTextures(const ContextRecord* ctx, SlotWriter& slots) {
-  const FfxState& state = ctx->vertexPrograms.ffx;
-  constexpr std::uint32_t genBits[] = {TEXTURE_GEN_S, TEXTURE_GEN_T, TEXTURE_GEN_R, TEXTURE_GEN_Q};
-  for (std::uint32_t i = 0; i < state.activeUnitCount; ++i) {
-    const std::uint32_t unit = state.activeUnits[i];
+void addTextures(const FfxVertexState& state, SlotWriter& slots) {
+  for (std::uint32_t unit = 0; unit < 8; ++unit) {
+    const FfxVertexTexture& texture = state.texture[unit];
+    if (!texture.active) continue;
     for (std::uint32_t k = 0; k < 4; ++k) {
-      const GLenum mode = ctx->attribs.texture.unit[unit].gen[k].mode;
-      if (ctx->attribs.enables.effectiveTextureEnables[unit] & genBits[k] &&
-          (mode == GL_EYE_LINEAR || mode == GL_OBJECT_LINEAR))
-        slots.add(FFX_K_TEXGEN, 4 * unit + k);
+      const std::uint32_t mode = texture.modes >> 3 * k & 7;
+      if (mode == FFX_GEN_EYE || mode == FFX_GEN_OBJECT) slots.add(FFX_K_TEXGEN, 4 * unit + k);
     }
-    if (state.textureMatrices >> unit & 1) slots.add(FFX_K_TEXTURE, unit);
+    if (texture.matrix) slots.add(FFX_K_TEXTURE, unit);
   }
 }
 
-bool ofMaterial(const FfxState& state, std::uint32_t face, FfxProperty property) {
+bool ofMaterial(const FfxVertexState& state, std::uint32_t face, FfxProperty property) {
   return state.sources[face][property] >= FFX_FRONT_MATERIAL;
 }
 
 // The product with the material in one constant where the material is one; else, on some face, the light's colour.
-void addLightColor(const ContextRecord* ctx, SlotWriter& slots, std::uint32_t light, FfxProperty property,
+void addLightColor(const FfxVertexState& state, SlotWriter& slots, std::uint32_t light, FfxProperty property,
                    std::uint32_t productKind, std::uint32_t colorKind) {
-  const bool constants = ctx->chipContext.path.route != ROUTE_INLINE;
   bool complete = true;
-  for (std::uint32_t face = 0; face < (ctx->attribs.lighting.twoSide ? 2u : 1u); ++face) {
-    if (constants && ofMaterial(ctx->vertexPrograms.ffx, face, property))
+  for (std::uint32_t face = 0; face < (state.twoSide ? 2u : 1u); ++face) {
+    if (state.arrays && ofMaterial(state, face, property))
       slots.add(productKind, 2 * light + face);
     else
       complete = false;
@@ -92,41 +86,35 @@ void addLightColor(const ContextRecord* ctx, SlotWriter& slots, std::uint32_t li
   if (!complete) slots.add(colorKind, light);
 }
 
-void addLight(const ContextRecord* ctx, SlotWriter& slots, std::uint32_t light) {
-  const FfxLight& derived = ctx->vertexPrograms.ffx.lights[light];
-  const LightRecord& record = ctx->attribs.lighting.lights[light];
-  if (derived.ambient == FFX_COLORED) slots.add(FFX_K_LIGHT_AMBIENT, light);
-  if (derived.diffuse == FFX_COLORED)
-    addLightColor(ctx, slots, light, FFX_DIFFUSE, FFX_K_LIT_DIFFUSE, FFX_K_LIGHT_DIFFUSE);
-  if (derived.specular == FFX_COLORED)
-    addLightColor(ctx, slots, light, FFX_SPECULAR, FFX_K_LIT_SPECULAR, FFX_K_LIGHT_SPECULAR);
-  slots.add(FFX_K_LIGHT_VECTOR, light);
-  slots.add(FFX_K_LIGHT_HALF, light);
-  if (!ffxLightsLocally(record)) return;
-  if (derived.attenuated) slots.add(derived.constantOnly ? FFX_K_CONSTANT_ATTENUATION : FFX_K_LIGHT_ATTENUATION, light);
-  if (record.spotCutoff == 180) return;
-  slots.add(FFX_K_SPOT_CUTOFF, light);
-  if (record.spotExponent != 0) slots.add(FFX_K_SPOT_EXPONENT, light);
+void addLight(const FfxVertexState& state, SlotWriter& slots, std::uint32_t i) {
+  const FfxVertexLight& light = state.lights[i];
+  if (light.ambient == FFX_COLORED) slots.add(FFX_K_LIGHT_AMBIENT, i);
+  if (light.diffuse == FFX_COLORED) addLightColor(state, slots, i, FFX_DIFFUSE, FFX_K_LIT_DIFFUSE, FFX_K_LIGHT_DIFFUSE);
+  if (light.specular == FFX_COLORED)
+    addLightColor(state, slots, i, FFX_SPECULAR, FFX_K_LIT_SPECULAR, FFX_K_LIGHT_SPECULAR);
+  slots.add(FFX_K_LIGHT_VECTOR, i);
+  slots.add(FFX_K_LIGHT_HALF, i);
+  if (!light.local) return;
+  if (light.attenuated) slots.add(light.constantOnly ? FFX_K_CONSTANT_ATTENUATION : FFX_K_LIGHT_ATTENUATION, i);
+  if (light.spot) slots.add(FFX_K_SPOT_CUTOFF, i);
+  if (light.focused) slots.add(FFX_K_SPOT_EXPONENT, i);
 }
 
-void addLighting(const ContextRecord* ctx, SlotWriter& slots) {
-  const FfxState& state = ctx->vertexPrograms.ffx;
+void addLighting(const FfxVertexState& state, SlotWriter& slots) {
   bool summed = false;
   for (std::uint32_t light = 0; light < lightCount; ++light) {
-    if (!(ctx->attribs.enables.lightEnables >> light & 1) || !state.lights[light].inUse()) continue;
-    addLight(ctx, slots, light);
+    if (!state.lights[light].shines) continue;
+    addLight(state, slots, light);
     summed |= state.lights[light].ambient == FFX_SUMMED;
   }
-  if (ctx->chipContext.path.route != ROUTE_INLINE) {
-    for (std::uint32_t face = 0; face < (ctx->attribs.lighting.twoSide ? 2u : 1u); ++face) {
-      const bool emission = ofMaterial(state, face, FFX_EMISSION), ambient = ofMaterial(state, face, FFX_AMBIENT);
-      if (emission) slots.add(FFX_K_EMISSION, face);
-      if (ambient) slots.add(FFX_K_AMBIENT, face);
-      if (ofMaterial(state, face, FFX_DIFFUSE)) slots.add(FFX_K_DIFFUSE, face);
-      if (ofMaterial(state, face, FFX_SPECULAR)) slots.add(FFX_K_SPECULAR, face);
-      if (emission || ambient) slots.add(FFX_K_SCENE, face);
-      if (state.sources[face][FFX_SHININESS] > 1) slots.add(FFX_K_SHININESS, face);
-    }
+  for (std::uint32_t face = 0; face < (state.twoSide ? 2u : 1u) && state.arrays; ++face) {
+    const bool emission = ofMaterial(state, face, FFX_EMISSION), ambient = ofMaterial(state, face, FFX_AMBIENT);
+    if (emission) slots.add(FFX_K_EMISSION, face);
+    if (ambient) slots.add(FFX_K_AMBIENT, face);
+    if (ofMaterial(state, face, FFX_DIFFUSE)) slots.add(FFX_K_DIFFUSE, face);
+    if (ofMaterial(state, face, FFX_SPECULAR)) slots.add(FFX_K_SPECULAR, face);
+    if (emission || ambient) slots.add(FFX_K_SCENE, face);
+    if (state.sources[face][FFX_SHININESS] > 1) slots.add(FFX_K_SHININESS, face);
   }
   slots.add(FFX_K_MODEL_AMBIENT);
   if (summed) slots.add(FFX_K_SUMMED_AMBIENT);
@@ -303,18 +291,19 @@ float ffxRescaleFactor(ContextRecord* ctx) {
   return length != 0 ? 1 / length : 1;
 }
 
-std::uint32_t ffxAssignConstantSlots(ContextRecord* ctx, std::int32_t slots[FFX_CONSTANT_ITEMS], FfxConstantMap* map) {
+std::uint32_t ffxAssignConstantSlots(const FfxVertexState& state, std::int32_t slots[FFX_CONSTANT_ITEMS],
+                                     FfxConstantMap* map) {
   SlotWriter writer(slots, map);
-  addTransform(ctx, writer);
-  addTextures(ctx, writer);
-  if (ctx->attribs.enables.flags[ENABLE_LIGHTING]) addLighting(ctx, writer);
-  if (ffxFogPerVertex(ctx)) writer.add(FFX_K_FOG);
-  if (ctx->chipContext.path.emulationMode == 2) {
+  addTransform(state, writer);
+  addTextures(state, writer);
+  if (state.lighting) addLighting(state, writer);
+  if (state.fogMode) writer.add(FFX_K_FOG);
+  if (state.points) {
     writer.add(FFX_K_POINT);
     writer.add(FFX_K_ATTENUATION);
     writer.add(FFX_K_POINT_CLAMP);
   }
-  if (ctx->vertexPrograms.ffx.rescaleNormal) writer.add(FFX_K_RESCALE);
+  if (state.rescales) writer.add(FFX_K_RESCALE);
   return writer.next;
 }
 

@@ -5,6 +5,7 @@
 #include "client/core/forward.h"
 
 struct FfxCacheEntry;
+struct FfxVertexState;
 struct FogAttribs;
 
 // Places of an FfxProgram's table of constants. Matrices take four registers, all others one.
@@ -94,7 +95,8 @@ struct FfxConstantMap {
 int ffxConstantItem(std::uint32_t kind, std::uint32_t argument);
 
 // Gives registers to what the state needs, and returns their number.
-std::uint32_t ffxAssignConstantSlots(ContextRecord* ctx, std::int32_t slots[FFX_CONSTANT_ITEMS], FfxConstantMap* map);
+std::uint32_t ffxAssignConstantSlots(const FfxVertexState& state, std::int32_t slots[FFX_CONSTANT_ITEMS],
+                                     FfxConstantMap* map);
 
 // What the fog factor is made with: 0, A, B, 0 of A + B * distance, or B alone for the exponent.
 void fogFactors(const FogAttribs& fog, float factors[4]);

@@ -10,13 +10,10 @@ bool ffxBlends(const ContextRecord* ctx);
 bool ffxTexgenNeedsNormal(const ContextRecord* ctx);
 // Fog is worked out for each vertex, not for each fragment.
 bool ffxFogPerVertex(const ContextRecord* ctx);
-// The secondary colour is read, whether lighting makes one or not.
 // What GL_RESCALE_NORMAL multiplies normals by.
 float ffxRescaleFactor(ContextRecord* ctx);
 // Half the extent of a pixel in clip space, the size of points, half the diagonal of a pixel.
 void ffxPointVector(const ContextRecord* ctx, float vector[4]);
 
-// Brings the bits up to date that are not kept while state changes.
-void ffxCompleteKey(ContextRecord* ctx);
 // Stream n goes to input n.
 void ffxRouteInputs(ContextRecord* ctx);

@@ -14,15 +14,14 @@ int prepare(const FfxWriter& w, FfxSource& distance) {
                                 program.outputs[FFX_OUT_FOG]) == program.outputs + FFX_OUT_TEXTURE)
     return FFX_BAD_INDEX;
   FFX_TRY(ffxFogDistance(w, distance));
-  w.state.fogPassedThrough = false;
   return FFX_OK;
 }
 
-bool waitsForLighting(const FfxWriter& w) { return w.hardware() && w.ctx->attribs.enables.flags[ENABLE_LIGHTING]; }
+bool waitsForLighting(const FfxWriter& w) { return w.hardware() && w.state.lighting; }
 
 // Fragments take the coordinate as it is; a depth counts without its sign.
 void passDistance(const FfxWriter& w, const FfxDestination& to, const FfxSource& distance) {
-  if (w.ctx->attribs.fog.coordinateSource == GL_FRAGMENT_DEPTH)
+  if (!w.state.fogFromCoordinate)
     w.Maximum(to, distance, ffxNegated(distance));
   else
     w.Move(to, distance);
@@ -60,7 +59,7 @@ int exponential(FfxProgram* program, bool squared) {
 }  // namespace
 
 int ffxFogDistance(const FfxWriter& w, FfxSource& distance) {
-  if (w.ctx->attribs.fog.coordinateSource == GL_FRAGMENT_DEPTH) {
+  if (!w.state.fogFromCoordinate) {
     FFX_TRY(ffxEyePosition(w));
     distance = ffxEach(w.read(FFX_EYE_POSITION), 2);
     return FFX_OK;
@@ -73,7 +72,7 @@ int ffxFogDistance(const FfxWriter& w, FfxSource& distance) {
 }
 
 int ffxFog(FfxProgram* program) {
-  switch (program->context->attribs.fog.mode) {
+  switch (program->state.fogMode) {
     case GL_EXP:
       return FFX_FogExp(program);
     case GL_EXP2:
@@ -116,9 +115,9 @@ int FFX_CopyFog(FfxProgram* program) {
   const int component = program->inputs[FFX_IN_FOG_COMPONENT];
   if (!w.hasOutput(FFX_OUT_FOG) || !w.hasInput(FFX_IN_FOG) || component < 0) return FFX_MISSING;
   if (component > 3) return FFX_BAD_INDEX;
-  w.state.fogPassedThrough = true;
+  program->fogPassed = true;
   // Lighting writes it with its colours, unless the processor has lit the vertex.
-  if (w.ctx->chipContext.passThrough || !w.ctx->attribs.enables.flags[ENABLE_LIGHTING])
+  if (!w.state.lighting)
     w.Move(w.output(FFX_OUT_FOG, w.hardware() ? FFX_W : FFX_X), ffxEach(w.input(FFX_IN_FOG), component));
   return FFX_OK;
 }

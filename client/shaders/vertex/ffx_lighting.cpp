@@ -25,8 +25,7 @@ int ffxSelectColorSource(const FfxWriter& w, int face, FfxProperty property, Ffx
 
 struct LitFaces {
   explicit LitFaces(const FfxWriter& w)
-      : count(w.ctx->attribs.lighting.twoSide ? 2 : 1),
-        separate(w.ctx->attribs.lighting.separateSpecular && w.state.specularNeeded) {}
+      : count(w.state.twoSide ? 2 : 1), separate(w.state.separateSpecular && w.state.specularNeeded) {}
 
   int count;
   bool separate;  // the specular light has a sum of its own
@@ -135,7 +134,7 @@ int coefficients(const FfxWriter& w, const LitFaces& faces, const FfxSource& nor
     w.DotProduct(normalDotHalf, ffxXyz0(*halfVector), normal);
   } else {
     const FfxScratch& half = lit[0];
-    if (w.ctx->attribs.lighting.localViewer) {
+    if (w.state.localViewer) {
       FFX_TRY(FFX_UnitVertex(w.program));
       w.Add(half, ffxXyz0(toLight), ffxNegated(w.read(FFX_EYE_VECTOR)));
     } else {
@@ -285,7 +284,7 @@ int FFX_InfiniteLight(FfxProgram* program, int light, int first, int last, int a
   FFX_STEP(program);
   const LightColors colors = {ambient, diffuse, specular};
   FFX_TRY(checkLight(w, light, colors));
-  const bool constantHalf = specular && !w.ctx->attribs.lighting.localViewer;
+  const bool constantHalf = specular && !w.state.localViewer;
   if (constantHalf && !w.hasConstant(ffxLight(light, FFX_L_HALF))) return FFX_MISSING;
   FfxSource normal;
   FFX_TRY(ffxNormal(w, normal));
@@ -299,8 +298,7 @@ int FFX_LocalLight(FfxProgram* program, int light, int first, int last, int atte
   FFX_STEP(program);
   const LightColors colors = {ambient, diffuse, specular};
   FFX_TRY(checkLight(w, light, colors));
-  const LightRecord& record = w.ctx->attribs.lighting.lights[light];
-  const bool spot = record.spotCutoff != 180, focused = spot && record.spotExponent != 0;
+  const auto [spot, focused] = std::pair(w.state.lights[light].spot, w.state.lights[light].focused);
   const auto constant = [&](int item) { return w.constant(ffxLight(light, item)); };
   const auto has = [&](int item) { return w.hasConstant(ffxLight(light, item)); };
   if ((attenuated && !has(constantOnly ? FFX_L_CONSTANT_ATTENUATION : FFX_L_ATTENUATION)) ||
@@ -355,20 +353,20 @@ int FFX_LocalLight(FfxProgram* program, int light, int first, int last, int atte
 int FFX_EndLighting(FfxProgram* program, int lights) {
   FFX_STEP(program);
   const LitFaces faces(w);
-  const bool fog = ffxFogPerVertex(w.ctx);
+  const bool fog = w.state.fogMode;
   for (int face = 0; face < faces.count; ++face) {
     if (lights == 0) {
       if (!w.has(faced(FFX_LIT, face)) || !w.hasOutput(FFX_OUT_PRIMARY + face)) return FFX_MISSING;
       FFX_TRY(diffuseTerm(w, face, 0, FFX_BLACK, true, sumOf(w, face)));
     }
     const int output = FFX_OUT_SECONDARY + face;
-    if (!faces.separate && !fog && !readsSecondaryColor(w.ctx->attribs.enables.flags)) continue;
+    if (!faces.separate && !fog && !w.state.copiesSecondary) continue;
     if (!w.hasOutput(output)) continue;  // nothing takes it
 
     FfxSource alpha;
     bool ignored;
     if (w.hardware() && fog && program->outputs[FFX_OUT_FOG] == program->outputs[output]) {
-      if (w.state.fogPassedThrough) {
+      if (program->fogPassed) {
         FFX_TRY(ffxFogDistance(w, alpha));
       } else {
         FFX_TRY(ffxFog(program));

@@ -1,5 +1,5 @@
 // Beginning, end and temporaries of a fixed-function program.
-#include "client/context/shaders/ffx_state.h"
+#include "client/context/context.h"
 #include "client/shaders/vertex/ffx_writer.h"
 
 namespace {
@@ -7,6 +7,8 @@ namespace {
 constexpr std::int32_t xyzw[] = {0, 1, 2, 3}, xyz0[] = {0, 1, 2, FFX_0};
 
 }  // namespace
+
+const FfxBackendProcs& ffxEncoders(const ContextRecord* ctx) { return ctx->chip.ffx; }
 
 std::int32_t ffxAllocTemp(FfxProgram* program, std::int32_t kind, FfxTempDescriptor* descriptor) {
   if (kind < FFX_TEMP_WHOLE || kind > FFX_TEMP_ONE) return FFX_BAD_COUNT;
@@ -40,11 +42,12 @@ void ffxFreeTemp(FfxProgram* program, FfxTempDescriptor* descriptor) {
 
 extern "C" {
 
-FfxProgram* FFX_StartProgram(ContextRecord* ctx, std::uint32_t kind, int divideTexCoords) {
+FfxProgram* FFX_StartProgram(ContextRecord* ctx, std::uint32_t kind, const FfxVertexState& state) {
   if (kind > FFX_LANGUAGE) return nullptr;
   auto* program = static_cast<FfxProgram*>(ctx->imports.malloc(sizeof(FfxProgram)));
   if (!program) return nullptr;
   program->context = ctx;
+  program->state = state;
   program->kind = static_cast<FfxProgramKind>(kind);
   if (kind == FFX_LANGUAGE) {
     program->il = static_cast<ILVertexProgram*>(ctx->imports.malloc(sizeof(ILVertexProgram)));
@@ -57,7 +60,6 @@ FfxProgram* FFX_StartProgram(ContextRecord* ctx, std::uint32_t kind, int divideT
   std::ranges::fill(program->outputs, -1);
   std::ranges::fill(program->constants, -1);
   for (FfxTempDescriptor& shared : program->shared) shared.index = -1;
-  program->divideTexCoords = divideTexCoords;
   program->allocateTemp = ffxAllocTemp;
   program->freeTemp = ffxFreeTemp;
   if (ctx->chip.ffx.startProgram) ctx->chip.ffx.startProgram(ctx, program);

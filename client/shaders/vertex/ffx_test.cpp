@@ -196,6 +196,7 @@ struct FixedFunction : testing::TestWithParam<bool> {
     __TavikChipSpecificSettings(ctx);
     __TavikInitContext(ctx);
     ctx->chip.adjustPixelShaderInput = nullptr;
+    texture_.levels = &level_;
     ctx->chip.updateVertexFormat = __TavikTCLUpdateVertexFormat;
     ctx->procs.pickMatrixProcs = __glGenericPickMatrixProcs;
     ctx->procs.pickInvTransposeProcs = __glGenericPickInvTransposeProcs;
@@ -224,10 +225,10 @@ struct FixedFunction : testing::TestWithParam<bool> {
     chip.path.pointSizeOutput = chip.path.emulationMode == 2;
     ctx->misc.enables.textureUnitsInUse = 8;
     for (int unit = 0; unit < 8; ++unit)
-      ctx->texture.unit[unit].enabled = ctx->attribs.enables.effectiveTextureEnables[unit] & TEXTURE_ENABLE_TARGETS;
+      ctx->texture.unit[unit].current =
+          ctx->attribs.enables.effectiveTextureEnables[unit] & TEXTURE_ENABLE_TARGETS ? &texture_ : nullptr;
     __TavikTCLComputeTextureState(ctx);
     __TavikTCLUpdateLighting(ctx);
-    __ZOXTCLFFXValidateffxKeyFog(ctx);
 
     __TavikTCLUpdateVertexFormat(ctx);
     ctx->vertex.arrays.enableMask = 1 << ARRAY_VERTEX;
@@ -336,7 +337,7 @@ struct FixedFunction : testing::TestWithParam<bool> {
     }
     if (flags[ENABLE_FOG]) expectNear("fog", {gl.fog()}, {std::clamp(found.fog, 0.0, 1.0)}, 1);
     for (int unit = 0; unit < 8; ++unit)
-      if (ctx->texture.unit[unit].enabled) expectNear("texture", gl.texture(unit), found.texture[unit]);
+      if (ctx->texture.unit[unit].current) expectNear("texture", gl.texture(unit), found.texture[unit]);
     if (ctx->chipContext.path.emulationMode == 2) expectNear("point size", {gl.pointSize()}, {found.pointSize}, 1);
   }
 
@@ -363,6 +364,8 @@ struct FixedFunction : testing::TestWithParam<bool> {
 
  private:
   DeviceRecord device_ = *__glDevice;
+  TextureLevel level_ = {};
+  TextureObject texture_ = {};  // of every unit in use
 };
 
 using Step = FixedFunction::Step;
@@ -551,7 +554,6 @@ TEST_P(FixedFunction, BlendsMatrices) {
         for (int unit = 1; unit < units; ++unit)
           __glMultMatrix(&transform.modelview[unit]->mvp, &transform.modelview[unit]->matrix,
                          &transform.projection->matrix);
-        __ZOXTCLFFXValidateffxKeyVertexBlending(ctx);
         const FfxCacheEntry* entry = validated();
         ASSERT_TRUE(entry);
         std::vector<PvsVector> inputs = inputsOf(ordinary, ROUTE_INLINE);

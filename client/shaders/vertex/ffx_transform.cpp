@@ -353,7 +353,7 @@ int ffxNormal(const FfxWriter& w, FfxSource& normal) {
   if (w.state.normalizes) {
     FFX_TRY(FFX_UnitNormal(w.program));
     normal = w.read(FFX_UNIT_NORMAL);
-  } else if (w.state.rescaleNormal) {
+  } else if (w.state.rescales) {
     FFX_TRY(FFX_RescaleNormal(w.program));
     normal = w.read(FFX_RESCALED_NORMAL);
   } else if (w.state.transformsNormal) {

@@ -3,9 +3,8 @@
 
 #include <algorithm>
 
-#include "client/context/context.h"
+#include "client/context/shaders/ffx_state.h"
 #include "client/shaders/vertex/ffx.h"
-#include "client/shaders/vertex/ffx_derived.h"
 
 // ---- Sources: which components an instruction reads, over what the operand itself selects ---------------------------
 
@@ -31,14 +30,15 @@ constexpr FfxSource ffxNegated(FfxSource from) {
 enum FfxMask : unsigned { FFX_X = 1, FFX_Y = 2, FFX_Z = 4, FFX_W = 8, FFX_XYZ = 7, FFX_XYZW = 15 };
 constexpr unsigned ffxLane(int lane) { return 1u << lane; }
 
+const FfxBackendProcs& ffxEncoders(const ContextRecord* ctx);
+
 class FfxWriter {
  public:
   explicit FfxWriter(FfxProgram* program)
-      : program(program), ctx(program->context), state(ctx->vertexPrograms.ffx), procs_(ctx->chip.ffx) {}
+      : program(program), state(program->state), procs_(ffxEncoders(program->context)) {}
 
   FfxProgram* const program;
-  ContextRecord* const ctx;
-  FfxState& state;
+  const FfxVertexState& state;
 
   bool hardware() const { return program->kind == FFX_HARDWARE; }
 

@@ -7,7 +7,6 @@
 #include "client/context/chip/program_routines.h"
 #include "client/context/shaders/program_table.h"
 #include "client/context/state/buffer_references.h"
-#include "client/context/state/fragment_key.h"
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/vertex/software_vertex.h"
@@ -52,18 +51,9 @@ void markVertexShader(ContextRecord* ctx, std::uint32_t parts) {
   ctx->dirty.dirtyVertexProgramParts |= parts;
 }
 
-// Texture sets, a bit for each, that get no coordinates of the vertex program in use.
-static std::uint32_t setsWithoutCoordinates(const VertexProgramState& state) {
-  std::uint32_t sets = 0;
-  for (unsigned set = 0; state.texCoordsWritten && set < maxTextureCoords; ++set)
-    sets |= std::uint32_t{!state.texCoordsWritten[set]} << set;
-  return sets;
-}
-
 // True: it is another one, or writes other outputs.
 static bool takeCurrentShader(ContextRecord* ctx) {
   VertexProgramState& state = ctx->vertexPrograms;
-  const std::uint32_t missing = setsWithoutCoordinates(state);
   const VertexShaderObject* const before = state.current;
   VertexShaderObject* const program = vertexProgramShader(ctx);
   state.current = vertexStage(ctx) == VertexStage::arb && program ? program : state.shaders->bound;
@@ -78,11 +68,6 @@ static bool takeCurrentShader(ContextRecord* ctx) {
     markGroup(ctx, DIRTY_POINT);
     markProcs(ctx);
   }
-  const std::uint32_t key = ctx->misc.fixedFragmentKey;
-  updateColorSumKey(ctx);
-  updateTwoSideKey(ctx);
-  // Fixed-function fragments have another shader for each of these.
-  if (key != ctx->misc.fixedFragmentKey || missing != setsWithoutCoordinates(state)) markGroup(ctx, DIRTY_LIGHTING);
   return otherOutputs || state.current != before;
 }
 

@@ -42,6 +42,21 @@
 #define GL_MODULATE_SIGNED_ADD_ZOX 0x8745
 #define GL_MODULATE_SUBTRACT_ZOX 0x8746
 
+// Where the result of a texture environment goes.
+#define GL_OUTPUT_RGB_ZOX 0x8748
+#define GL_OUTPUT_ALPHA_ZOX 0x8749
+
+// GL_MIRROR_CLAMP_EXT and GL_MIRROR_CLAMP_TO_EDGE_EXT under older numbers.
+#define GL_MIRROR_CLAMP_ZOX 0x6080
+#define GL_MIRROR_CLAMP_TO_EDGE_ZOX 0x6081
+
+// Textures of one or two channels.
+#define GL_RED_FLOAT32_ZOX 0x8838
+#define GL_RED_GREEN_FLOAT32_ZOX 0x8839
+#define GL_RED_FLOAT16_ZOX 0x883A
+#define GL_RED_GREEN_FLOAT16_ZOX 0x883B
+#define GL_RED_GREEN_ZOX 0x883C
+
 // Curved triangles.
 #define GL_PN_TRIANGLES_ZOX 0x87F0
 #define GL_MAX_PN_TRIANGLES_TESSELATION_LEVEL_ZOX 0x87F1

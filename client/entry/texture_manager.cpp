@@ -217,7 +217,7 @@ int freeRestorableSurfaces(SurfaceManager* manager) {
                                                              nullptr, manager,
                                                              [](const ManagedSurface* surface) {
                                                                return !surface->hasFreeHook &&
-                                                                      surface->residency != TEXTURE_CHIP_MIPMAPS;
+                                                                      surface->residency != TEXTURE_NEWER_ON_CHIP;
                                                              },
                                                              never);
 }

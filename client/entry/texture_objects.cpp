@@ -65,7 +65,7 @@ void forgetInUnits(ContextRecord* ctx, const TextureObject* texture) {
 }
 
 void deleteSurface(ContextRecord* ctx, TextureObject* texture) {
-  if (texture->surface && texture->surface->residency == TEXTURE_CHIP_MIPMAPS)
+  if (texture->surface && texture->surface->residency == TEXTURE_NEWER_ON_CHIP)
     texture->surface->residency = TEXTURE_CURRENT;  // no longer needed
   ctx->texture.manager.removeResident(ctx, texture);
   const HardwareLockGuard lock(ctx);

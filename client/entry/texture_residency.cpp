@@ -70,7 +70,7 @@ void lost(ContextRecord* ctx, void* owner) {
   auto* texture = static_cast<TextureObject*>(owner);
   const std::uint32_t residency = residencyOf(texture);
   const bool readsBack = ctx && ctx->chip.copyVideoToSystem;
-  if (residency == TEXTURE_CHIP_MIPMAPS && readsBack) ctx->chip.copyVideoToSystem(ctx, texture);
+  if (residency == TEXTURE_NEWER_ON_CHIP && readsBack) ctx->chip.copyVideoToSystem(ctx, texture);
   if (residency == TEXTURE_DIRTY) __glZOXResetDirtySubRegions(texture);
   setResidency(texture, TEXTURE_NOT_RESIDENT);
   if (texture->parameters.generateMipmap && !readsBack) texture->mipmapsPending = true;
@@ -125,7 +125,8 @@ bool losesBorder(const TextureObject* texture) {
     return false;
   const bool mixes = p.minFilter != GL_NEAREST || p.magFilter != GL_NEAREST;
   const auto shows = [mixes](GLenum wrap) {
-    return wrap == GL_CLAMP_TO_BORDER || wrap == 0x8912 || (mixes && (wrap == GL_CLAMP || wrap == 0x8742));
+    return wrap == GL_CLAMP_TO_BORDER || wrap == GL_MIRROR_CLAMP_TO_BORDER_EXT ||
+           (mixes && (wrap == GL_CLAMP || wrap == GL_MIRROR_CLAMP_EXT));
   };
   return shows(p.wrapS) || (texture->dimension > 1 && shows(p.wrapT)) || (texture->dimension > 2 && shows(p.wrapR));
 }
@@ -147,7 +148,7 @@ int makeResident(ContextRecord* ctx, TextureObject* texture) {
   }
   switch (residencyOf(texture)) {
     case TEXTURE_RENDER_TARGET:
-    case TEXTURE_CHIP_MIPMAPS:
+    case TEXTURE_NEWER_ON_CHIP:
       break;
     case TEXTURE_DIRTY:
       if (!upload(ctx, texture)) {
@@ -254,7 +255,7 @@ void sendMadeLevels(TextureObject* texture) {
 
 void noteBaseChange(ContextRecord* ctx, TextureObject* texture, int level, int face) {
   if (!texture->parameters.generateMipmap || level != texture->parameters.clampedBaseLevel) return;
-  if (residencyOf(texture) == TEXTURE_CHIP_MIPMAPS) setResidency(texture, TEXTURE_DIRTY);
+  if (residencyOf(texture) == TEXTURE_NEWER_ON_CHIP) setResidency(texture, TEXTURE_DIRTY);
   if (!std::exchange(texture->levelsMade[face], true) || !hasMipmaps(ctx, texture, level))
     __glCreateMipMaps(ctx, texture, level);
   texture->mipmapsPending = true;
@@ -270,12 +271,12 @@ bool generateOnChip(ContextRecord* ctx, TextureObject* texture) {
   const TextureLevel& base = baseLevel(texture);
   const std::uint32_t residency = residencyOf(texture);
   // The processor is quicker with images that it has itself.
-  const bool there = residency == TEXTURE_RENDER_TARGET || residency == TEXTURE_CHIP_MIPMAPS;
+  const bool there = residency == TEXTURE_RENDER_TARGET || residency == TEXTURE_NEWER_ON_CHIP;
   if (!there || !ctx->chip.generateMipMaps || !isPowerOfTwo(base.width) || !isPowerOfTwo(base.height) ||
       !isPowerOfTwo(base.depth) || mipmapsBlocked(ctx, texture) ||
       !ctx->chip.generateMipMaps(ctx, texture, const_cast<TextureLevel*>(&base)))
     return false;
-  if (residencyOf(texture) != TEXTURE_RENDER_TARGET) setResidency(texture, TEXTURE_CHIP_MIPMAPS);
+  if (residencyOf(texture) != TEXTURE_RENDER_TARGET) setResidency(texture, TEXTURE_NEWER_ON_CHIP);
   return true;
 }
 
@@ -321,7 +322,7 @@ void finishPendingTextures(ContextRecord* ctx) {
     for (TextureObject* texture : ctx->texture.unit[unit].bound) {
       if (!texture || !texture->mipmapsPending || !texture->parameters.usesMipmaps() || !hasImages(texture)) continue;
       const std::uint32_t residency = residencyOf(texture);
-      if (residency == TEXTURE_RENDER_TARGET || residency == TEXTURE_CHIP_MIPMAPS) continue;  // the chip is quicker
+      if (residency == TEXTURE_RENDER_TARGET || residency == TEXTURE_NEWER_ON_CHIP) continue;  // the chip is quicker
       texture->mipmapsPending = false;
       __glGenerateMipMaps(ctx, texture, texture->parameters.clampedBaseLevel);
       sendMadeLevels(texture);
@@ -373,7 +374,7 @@ int __glZOXMultiTextureMakeResident(ContextRecord* ctx) {
     __glZOXLazyMipmapRemoval(ctx, texture);
     const std::uint32_t residency = residencyOf(texture);
     const bool ready =
-        (residency == TEXTURE_CURRENT || (residency == TEXTURE_CHIP_MIPMAPS && !texture->mipmapsPending)) &&
+        (residency == TEXTURE_CURRENT || (residency == TEXTURE_NEWER_ON_CHIP && !texture->mipmapsPending)) &&
         !isForProcessor(ctx, texture);
     // Even if the software pipeline will draw, all textures are gone through: those that follow may need their smaller
     // levels made.
@@ -386,7 +387,7 @@ void __glZOXGenerateMipmaps(ContextRecord* ctx, TextureObject* texture) {
   if (!texture->mipmapsPending || !texture->parameters.usesMipmaps()) return;
   texture->mipmapsPending = false;  // the steps below come back here
   if (generateOnChip(ctx, texture) || residencyOf(texture) == TEXTURE_RENDER_TARGET) return;
-  if (residencyOf(texture) == TEXTURE_CHIP_MIPMAPS && ctx->chip.copyVideoToSystem)
+  if (residencyOf(texture) == TEXTURE_NEWER_ON_CHIP && ctx->chip.copyVideoToSystem)
     ctx->chip.copyVideoToSystem(ctx, texture);
   __glZOXLazyMipmapRemoval(ctx, texture);
   __glGenerateMipMaps(ctx, texture, texture->parameters.clampedBaseLevel);
@@ -401,7 +402,9 @@ void __glZOXLazyMipmapRemoval(ContextRecord* ctx, TextureObject* texture) {
 }
 
 int __glZOXPuntNPOTtextureToSW(ContextRecord*, TextureObject* texture) {
-  constexpr GLenum repeats[] = {GL_REPEAT, 0x6080, 0x6081, GL_MIRRORED_REPEAT, 0x8742, 0x8743, 0x8912};
+  constexpr GLenum repeats[] = {
+      GL_REPEAT,           GL_MIRROR_CLAMP_ZOX,         GL_MIRROR_CLAMP_TO_EDGE_ZOX,  GL_MIRRORED_REPEAT,
+      GL_MIRROR_CLAMP_EXT, GL_MIRROR_CLAMP_TO_EDGE_EXT, GL_MIRROR_CLAMP_TO_BORDER_EXT};
   const auto repeating = [&](GLenum wrap) {
     return std::find(std::begin(repeats), std::end(repeats), wrap) != std::end(repeats);
   };

@@ -58,9 +58,9 @@ Answer texEnv(const TexEnvRecord& env, GLenum pname) {
     case GL_OPERAND1_ALPHA:
     case GL_OPERAND2_ALPHA:
       return among(GL_OPERAND0_ALPHA, env.operandAlpha);
-    case 0x8748:
+    case GL_OUTPUT_RGB_ZOX:
       return Answer::integer(env.routeRGB);
-    case 0x8749:
+    case GL_OUTPUT_ALPHA_ZOX:
       return Answer::integer(env.routeAlpha);
     case GL_BUMP_TARGET_ZOX:
       return Answer::integer(env.bumpTarget);

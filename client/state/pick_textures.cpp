@@ -143,7 +143,7 @@ void __glGenericPickTextureProcs(ContextRecord* ctx) {
     if (ctx->chip.makeTexturesResident) ctx->texture.resident = ctx->chip.makeTexturesResident(ctx);
     if (!texture->surface || !ctx->path.softwareRaster || !ctx->chip.copyVideoToSystem) continue;
     const std::uint32_t state = texture->surface->residency;
-    if (state != TEXTURE_RENDER_TARGET && state != TEXTURE_CHIP_MIPMAPS) continue;
+    if (state != TEXTURE_RENDER_TARGET && state != TEXTURE_NEWER_ON_CHIP) continue;
     ctx->chip.copyVideoToSystem(ctx, texture);
     if (state == TEXTURE_RENDER_TARGET) texture->surface->residency = state;  // it still is a pbuffer's image
   }

@@ -323,12 +323,12 @@ void writeExplicitAlpha(const BlockValues& alphas, std::uint8_t out[8]) {
 
 AlphaPart alphaPartOf(GLint internalFormat) {
   switch (internalFormat) {
-    case 0x83A2:
+    case GL_RGBA_S3TC:
     case GL_COMPRESSED_RGBA_S3TC_DXT5_EXT:
     case GL_COMPRESSED_RGBA:
     case GL_COMPRESSED_LUMINANCE_ALPHA_NOLT_ZOX:
       return AlphaPart::interpolated;
-    case 0x83A3:
+    case GL_RGBA4_S3TC:
     case GL_COMPRESSED_RGBA_S3TC_DXT3_EXT:
       return AlphaPart::explicitBits;
     default:

@@ -8,9 +8,6 @@
 
 namespace {
 
-constexpr GLenum DOT3_RGB_EXT = 0x8740, DOT3_RGBA_EXT = 0x8741;
-constexpr GLenum MODULATE_ADD = 0x8744, MODULATE_SIGNED_ADD = 0x8745, MODULATE_SUBTRACT = 0x8746;
-
 // Channels that a base format brings: red, green, blue as a group, and alpha.
 struct Channels {
   bool rgb, alpha;
@@ -160,13 +157,13 @@ bool combine(GLenum function, float scale, float a, float b, float c, float& res
     case GL_SUBTRACT:
       result = a - b;
       return true;
-    case MODULATE_ADD:
+    case GL_MODULATE_ADD_ZOX:
       result = a * c / scale + b;
       return true;
-    case MODULATE_SIGNED_ADD:
+    case GL_MODULATE_SIGNED_ADD_ZOX:
       result = a * c / scale + b - 0.5f * scale;
       return true;
-    case MODULATE_SUBTRACT:
+    case GL_MODULATE_SUBTRACT_ZOX:
       result = a * c / scale - b;
       return true;
     default:
@@ -175,7 +172,8 @@ bool combine(GLenum function, float scale, float a, float b, float c, float& res
 }
 
 bool isDot(GLenum function) {
-  return function == GL_DOT3_RGB || function == GL_DOT3_RGBA || function == DOT3_RGB_EXT || function == DOT3_RGBA_EXT;
+  return function == GL_DOT3_RGB || function == GL_DOT3_RGBA || function == GL_DOT3_RGB_EXT ||
+         function == GL_DOT3_RGBA_EXT;
 }
 
 void evaluateCombiner(const float* scale, const TexEnvRecord& env, const Sources& sources, float result[4]) {
@@ -187,7 +185,7 @@ void evaluateCombiner(const float* scale, const TexEnvRecord& env, const Sources
     argument[i].c[3] = env.operandAlpha[i] == GL_SRC_ALPHA ? alpha.c[3] : scale[3] - alpha.c[3];
   }
   const auto& [a, b, c] = argument;
-  const bool ownScale = env.combineRGB != DOT3_RGB_EXT && env.combineRGB != DOT3_RGBA_EXT;
+  const bool ownScale = env.combineRGB != GL_DOT3_RGB_EXT && env.combineRGB != GL_DOT3_RGBA_EXT;
   const float rgbScale = ownScale ? env.rgbScale : 1;
   float dot = 0;
   for (int i = 0; i < 3; i++) dot += 4 * (a.c[i] / scale[i] - 0.5f) * (b.c[i] / scale[i] - 0.5f);
@@ -198,7 +196,7 @@ void evaluateCombiner(const float* scale, const TexEnvRecord& env, const Sources
       return;
     combined.c[i] *= rgbScale;
   }
-  if (env.combineRGB == GL_DOT3_RGBA || env.combineRGB == DOT3_RGBA_EXT)
+  if (env.combineRGB == GL_DOT3_RGBA || env.combineRGB == GL_DOT3_RGBA_EXT)
     combined.c[3] = dot * scale[3] * rgbScale;
   else if (!combine(env.combineAlpha, scale[3], a.c[3], b.c[3], c.c[3], combined.c[3]))
     return;

@@ -10,9 +10,6 @@ namespace {
 
 constexpr bool between(GLenum value, GLenum first, GLenum last) { return value >= first && value <= last; }
 
-constexpr GLenum RED_GREEN = 0x883C;  // and its two internal formats
-constexpr GLint RED_GREEN_FLOAT32 = 0x8839, RED_GREEN_FLOAT16 = 0x883B;
-
 // Depth lies in textures of one and two dimensions, but not in cube maps.
 GLenum checkInternalFormat(const ContextRecord* ctx, const ImageCall& call) {
   if (!isDepthFormat(static_cast<GLenum>(call.internalFormat)))
@@ -58,7 +55,7 @@ GLenum checkSize(int size, int border) { return size < 0 || (size > 0 && size < 
 
 // Blocks stay what they are.
 bool isForeignBlock(const ImageCall& call) {
-  return between(call.format, 0x83A0, 0x83A3) && static_cast<GLenum>(call.internalFormat) != call.format;
+  return between(call.format, GL_RGB_S3TC, GL_RGBA4_S3TC) && static_cast<GLenum>(call.internalFormat) != call.format;
 }
 
 GLenum checkImageValues(ContextRecord* ctx, const ImageCall& call) {
@@ -103,11 +100,11 @@ bool isBlockFormat(const ContextRecord* ctx, GLenum format) {
 GLenum checkImageFormat(GLenum format, GLint internalFormat) {
   if (format == GL_DEPTH_COMPONENT)
     return isDepthFormat(static_cast<GLenum>(internalFormat)) ? 0 : GL_INVALID_OPERATION;
-  if (format == RED_GREEN) {
-    const bool fits = internalFormat == RED_GREEN_FLOAT32 || internalFormat == RED_GREEN_FLOAT16;
+  if (format == GL_RED_GREEN_ZOX) {
+    const bool fits = internalFormat == GL_RED_GREEN_FLOAT32_ZOX || internalFormat == GL_RED_GREEN_FLOAT16_ZOX;
     return fits ? 0 : GL_INVALID_OPERATION;
   }
-  return isImageFormat(format) || between(format, 0x83A0, 0x83A3) ? 0 : GL_INVALID_ENUM;
+  return isImageFormat(format) || between(format, GL_RGB_S3TC, GL_RGBA4_S3TC) ? 0 : GL_INVALID_ENUM;
 }
 
 GLenum checkPixelType(GLenum format, GLenum type) {
@@ -143,12 +140,12 @@ bool isInternalFormat(const ContextRecord* ctx, GLint internalFormat) {
                 {GL_R3_G3_B2, GL_R3_G3_B2},
                 {GL_ALPHA4, GL_INTENSITY16},
                 {GL_RGB4, GL_RGBA16},
-                {0x83A0, 0x83A3},
+                {GL_RGB_S3TC, GL_RGBA4_S3TC},
                 {GL_COMPRESSED_RGB_S3TC_DXT1_EXT, GL_COMPRESSED_RGBA_S3TC_DXT5_EXT},
                 {GL_COMPRESSED_ALPHA, GL_COMPRESSED_RGBA},
                 {GL_DUDV_ZOX, GL_DU8DV8_ZOX},
                 {GL_RGBA32F_ARB, GL_LUMINANCE_ALPHA16F_ARB},
-                {0x8838, 0x883B}};
+                {GL_RED_FLOAT32_ZOX, GL_RED_GREEN_FLOAT16_ZOX}};
   if (format == GL_COMPRESSED_LUMINANCE_ALPHA_NOLT_ZOX) return ctx->texture.twoChannelFormat;
   return std::any_of(std::begin(ranges), std::end(ranges),
                      [format](const auto& range) { return between(format, range.first, range.last); });

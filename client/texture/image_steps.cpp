@@ -62,13 +62,14 @@ std::uint32_t normalWord(const std::uint8_t texel[4]) {
 }  // namespace
 
 void bringHome(ContextRecord* ctx, TextureObject* texture) {
-  if (texture->surface && texture->surface->residency == TEXTURE_CHIP_MIPMAPS && ctx->chip.copyVideoToSystem)
+  if (texture->surface && texture->surface->residency == TEXTURE_NEWER_ON_CHIP && ctx->chip.copyVideoToSystem)
     ctx->chip.copyVideoToSystem(ctx, texture);
 }
 
 void takeFromChip(ContextRecord* ctx, TextureObject* texture) {
   const std::uint32_t residency = texture->surface ? texture->surface->residency : std::uint32_t{TEXTURE_NOT_RESIDENT};
-  if ((residency != TEXTURE_RENDER_TARGET && residency != TEXTURE_CHIP_MIPMAPS) || !ctx->chip.copyVideoToSystem) return;
+  if ((residency != TEXTURE_RENDER_TARGET && residency != TEXTURE_NEWER_ON_CHIP) || !ctx->chip.copyVideoToSystem)
+    return;
   ctx->chip.copyVideoToSystem(ctx, texture);
   if (residency == TEXTURE_RENDER_TARGET) texture->surface->residency = residency;
 }

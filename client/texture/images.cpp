@@ -106,7 +106,9 @@ ForcedCompression forcedCompression(const ContextRecord* ctx, const TextureObjec
 }
 
 // The first compressed formats that GL had are there even if the others are switched off, but for those without alpha.
-bool isFirstGeneration(GLint internalFormat) { return internalFormat >= 0x83A0 && internalFormat <= 0x83A3; }
+bool isFirstGeneration(GLint internalFormat) {
+  return internalFormat >= GL_RGB_S3TC && internalFormat <= GL_RGBA4_S3TC;
+}
 
 bool isStoredInBlocks(const ContextRecord* ctx, GLint internalFormat) {
   return uncompressedFormat(internalFormat) != internalFormat &&
@@ -139,7 +141,7 @@ void image2D(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
     return;
   }
 
-  if (!ctx->options.textureCompression && (call.internalFormat == 0x83A0 || call.internalFormat == 0x83A1))
+  if (!ctx->options.textureCompression && (call.internalFormat == GL_RGB_S3TC || call.internalFormat == GL_RGB4_S3TC))
     return __glSetError(GL_INVALID_ENUM);
 
   const int face = faceOf(call.target);

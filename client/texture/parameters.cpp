@@ -14,9 +14,6 @@
 
 namespace {
 
-constexpr GLenum MIRROR_CLAMP = 0x8742, MIRROR_CLAMP_TO_EDGE = 0x8743, MIRROR_CLAMP_TO_BORDER = 0x8912;
-constexpr GLenum MIRROR_CLAMP_2 = 0x6080, MIRROR_CLAMP_TO_EDGE_2 = 0x6081;  // the same under older numbers
-
 // A value in each of the forms that some parameter takes.
 struct Value {
   GLint integer;     // enums, levels, switches
@@ -37,11 +34,11 @@ bool isWrapMode(GLenum mode, bool rectangle) {
   if (mode == GL_CLAMP || mode == GL_CLAMP_TO_BORDER || mode == GL_CLAMP_TO_EDGE) return true;
   constexpr GLenum others[] = {GL_REPEAT,
                                GL_MIRRORED_REPEAT,
-                               MIRROR_CLAMP,
-                               MIRROR_CLAMP_2,
-                               MIRROR_CLAMP_TO_EDGE,
-                               MIRROR_CLAMP_TO_EDGE_2,
-                               MIRROR_CLAMP_TO_BORDER};
+                               GL_MIRROR_CLAMP_EXT,
+                               GL_MIRROR_CLAMP_ZOX,
+                               GL_MIRROR_CLAMP_TO_EDGE_EXT,
+                               GL_MIRROR_CLAMP_TO_EDGE_ZOX,
+                               GL_MIRROR_CLAMP_TO_BORDER_EXT};
   return !rectangle && std::find(std::begin(others), std::end(others), mode) != std::end(others);
 }
 

@@ -98,7 +98,7 @@ bool copyAside(ContextRecord* ctx, TextureObject* texture, const SubImage& image
 bool isOnChip(const TextureObject* texture, int index) {
   const int place = index - texture->parameters.clampedBaseLevel;
   return texture->surface && place >= 0 && place < texture->levelsOnChip &&
-         (texture->surface->residency == TEXTURE_CURRENT || texture->surface->residency == TEXTURE_CHIP_MIPMAPS);
+         (texture->surface->residency == TEXTURE_CURRENT || texture->surface->residency == TEXTURE_NEWER_ON_CHIP);
 }
 
 // Whole rows that are stored as they come go to the chip at once, as films do, and bringHome fetches them
@@ -123,7 +123,7 @@ bool uploadDirectly(ContextRecord* ctx, TextureObject* texture, const SubImage& 
   const bool done =
       level.upload(ctx, texture, &level, image.level, 0, image.region.y, image.region.width, image.region.height);
   level.image = stored;
-  texture->surface->residency = done ? std::uint32_t{TEXTURE_CHIP_MIPMAPS} : residency;
+  texture->surface->residency = done ? std::uint32_t{TEXTURE_NEWER_ON_CHIP} : residency;
   return done;
 }
 

@@ -165,14 +165,11 @@ int modulo(int index, int size) {
   return rest < 0 ? rest + size : rest;
 }
 
-constexpr GLenum MIRROR_CLAMP = 0x8742, MIRROR_CLAMP_TO_EDGE = 0x8743, MIRROR_CLAMP_TO_BORDER = 0x8912;
-constexpr GLenum MIRROR_CLAMP_2 = 0x6080, MIRROR_CLAMP_TO_EDGE_2 = 0x6081;
-
 bool mirrorsOnce(GLenum mode) {
-  return mode == MIRROR_CLAMP || mode == MIRROR_CLAMP_2 || mode == MIRROR_CLAMP_TO_EDGE ||
-         mode == MIRROR_CLAMP_TO_EDGE_2 || mode == MIRROR_CLAMP_TO_BORDER;
+  return mode == GL_MIRROR_CLAMP_EXT || mode == GL_MIRROR_CLAMP_ZOX || mode == GL_MIRROR_CLAMP_TO_EDGE_EXT ||
+         mode == GL_MIRROR_CLAMP_TO_EDGE_ZOX || mode == GL_MIRROR_CLAMP_TO_BORDER_EXT;
 }
-bool reachesBorder(GLenum mode) { return mode == GL_CLAMP_TO_BORDER || mode == MIRROR_CLAMP_TO_BORDER; }
+bool reachesBorder(GLenum mode) { return mode == GL_CLAMP_TO_BORDER || mode == GL_MIRROR_CLAMP_TO_BORDER_EXT; }
 
 float mirrored(float u, float size) {
   const float x = u / size, whole = std::floor(x), part = x - whole;
@@ -350,9 +347,9 @@ void __glResolveLinearWrap(ContextRecord*, float* u, int* index0, int* index1, f
   }
   if (mirrorsOnce(mode) && *u < 0.5f) *u = std::max(std::fabs(*u), 0.5f);
   if (mode == GL_MIRRORED_REPEAT) *u = mirrored(*u, size);
-  const float margin = reachesBorder(mode)                                                  ? -0.5f
-                       : mode == GL_CLAMP || mode == MIRROR_CLAMP || mode == MIRROR_CLAMP_2 ? 0
-                                                                                            : 0.5f;
+  const float margin = reachesBorder(mode)                                                              ? -0.5f
+                       : mode == GL_CLAMP || mode == GL_MIRROR_CLAMP_EXT || mode == GL_MIRROR_CLAMP_ZOX ? 0
+                                                                                                        : 0.5f;
   *u = std::clamp(*u, margin, size - margin) - 0.5f;
   *index0 = static_cast<int>(floorOf(*u));
   *index1 = std::min(*index0 + 1, count);

@@ -227,8 +227,8 @@ int chooseFormat(const Wish& wish, GLint internalFormat, GLenum* base) {
       return always(GL_RGB, wish.ordered(TEXEL_BGRX32F, TEXEL_RGBX32F, wish.plainRgb8()));
     case GL_RGB16F_ARB:
       return always(GL_RGB, wish.ordered(TEXEL_BGRX16F, TEXEL_RGBX16F, wish.plainRgb8()));
-    case 0x83A0:
-    case 0x83A1:
+    case GL_RGB_S3TC:
+    case GL_RGB4_S3TC:
       return always(GL_RGB, TEXEL_DXT1);
     case GL_COMPRESSED_RGB_S3TC_DXT1_EXT:
     case GL_COMPRESSED_RGB:
@@ -255,9 +255,9 @@ int chooseFormat(const Wish& wish, GLint internalFormat, GLenum* base) {
       return always(GL_RGBA, wish.ordered(TEXEL_BGRA32F, TEXEL_RGBA32F, wish.plainRgba8()));
     case GL_RGBA16F_ARB:
       return always(GL_RGBA, wish.ordered(TEXEL_BGRA16F, TEXEL_RGBA16F, wish.plainRgba8()));
-    case 0x83A2:
+    case GL_RGBA_S3TC:
       return always(GL_RGBA, TEXEL_DXT5);
-    case 0x83A3:
+    case GL_RGBA4_S3TC:
       return always(GL_RGBA, TEXEL_DXT3);
     case GL_COMPRESSED_RGBA_S3TC_DXT1_EXT:
       return always(GL_RGBA, wish.blocks() ? TEXEL_DXT1 : chooseRGBA(wish));
@@ -276,13 +276,13 @@ int chooseFormat(const Wish& wish, GLint internalFormat, GLenum* base) {
     case GL_DUDV_ZOX:
     case GL_DU8DV8_ZOX:
       return always(GL_DUDV_ZOX, TEXEL_DUDV8);
-    case 0x8838:
+    case GL_RED_FLOAT32_ZOX:
       return always(GL_RED, TEXEL_R32F);
-    case 0x883A:
+    case GL_RED_FLOAT16_ZOX:
       return always(GL_RED, TEXEL_R16F);
-    case 0x8839:
+    case GL_RED_GREEN_FLOAT32_ZOX:
       return always(RED_GREEN, TEXEL_RG32F);
-    case 0x883B:
+    case GL_RED_GREEN_FLOAT16_ZOX:
       return always(RED_GREEN, TEXEL_RG16F);
     default:
       return none;

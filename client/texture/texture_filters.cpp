@@ -41,7 +41,7 @@ void write(const TextureObject* texture, const float color[4], float texel[4]) {
       texel[0] = color[0];
       break;
     case GL_DUDV_ZOX:
-    case 0x883C:
+    case GL_RED_GREEN_ZOX:
       std::copy_n(color, 2, texel);
       break;
     default:

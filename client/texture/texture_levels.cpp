@@ -96,13 +96,13 @@ void marksOfSampling(ContextRecord* ctx, const TextureObject* texture) {
 
 GLint uncompressedFormat(GLint internalFormat) {
   switch (internalFormat) {
-    case 0x83A0:
-    case 0x83A1:
+    case GL_RGB_S3TC:
+    case GL_RGB4_S3TC:
     case GL_COMPRESSED_RGB_S3TC_DXT1_EXT:
     case GL_COMPRESSED_RGB:
       return GL_RGB;
-    case 0x83A2:
-    case 0x83A3:
+    case GL_RGBA_S3TC:
+    case GL_RGBA4_S3TC:
     case GL_COMPRESSED_RGBA_S3TC_DXT1_EXT:
     case GL_COMPRESSED_RGBA_S3TC_DXT3_EXT:
     case GL_COMPRESSED_RGBA_S3TC_DXT5_EXT:

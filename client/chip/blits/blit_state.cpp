@@ -79,7 +79,7 @@ std::uint32_t outputChannels(const BltSurface& to, const BltSurface& from, bool 
       return format == 19 ? 4 : 1;
     case GL_ALPHA:
       return from.glFormat == GL_ALPHA ? 27 : 0;
-    case 0x883C:
+    case GL_RED_GREEN_ZOX:
       return 9;
     case GL_RED:  // a plain copy has its one channel in all four, other programs in red
       return ownShader || format == 32 || format == 33 || format == 36 ? 1 : 27;

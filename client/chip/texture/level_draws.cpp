@@ -125,7 +125,7 @@ bool bringToChip(ContextRecord* ctx, TextureObject* texture) {
   if (there && texture->surface->residency == TEXTURE_DIRTY) there = manager.makeResident(ctx, texture);
   texture->levels = levels;
   return there &&
-         (texture->surface->residency == TEXTURE_CURRENT || texture->surface->residency == TEXTURE_CHIP_MIPMAPS);
+         (texture->surface->residency == TEXTURE_CURRENT || texture->surface->residency == TEXTURE_NEWER_ON_CHIP);
 }
 
 // Did GL make smaller levels for the current face already?
@@ -146,7 +146,7 @@ int copyRegion(ContextRecord* ctx, TextureObject* texture, int index, const Copy
   if (!buffer || !bringToChip(ctx, texture) || index < base || index >= base + texture->levelsOnChip ||
       !__TavikCopyTexImageBlt(ctx, buffer, texture, index, region))
     return 0;
-  texture->surface->residency = TEXTURE_CHIP_MIPMAPS;
+  texture->surface->residency = TEXTURE_NEWER_ON_CHIP;
   level.averageColorValid = false;
   if (hasMipmaps && !makeLevels(ctx, texture, index)) texture->mipmapsPending = true;
   noteTextureUse(ctx, texture);

@@ -94,12 +94,12 @@ std::uint32_t __TavikTranslateWrapMode(ContextRecord* ctx, GLenum wrap) {
     case GL_MIRROR_CLAMP_TO_BORDER_EXT:
       return WRAP_MIRROR_BORDER;
     case GL_MIRROR_CLAMP_TO_EDGE_EXT:
-    case 0x6081:
+    case GL_MIRROR_CLAMP_TO_EDGE_ZOX:
       return WRAP_MIRROR_EDGE;
     case GL_CLAMP:
       return toEdge ? WRAP_EDGE : WRAP_CLAMP;
     case GL_MIRROR_CLAMP_EXT:
-    case 0x6080:
+    case GL_MIRROR_CLAMP_ZOX:
       return toEdge ? WRAP_MIRROR_EDGE : WRAP_MIRROR_CLAMP;
     default:
       return WRAP_EDGE;

@@ -9,7 +9,7 @@ enum TextureResidency : std::uint32_t {
   TEXTURE_CURRENT = 1,
   TEXTURE_DIRTY = 4,          // some levels have boxes to upload
   TEXTURE_RENDER_TARGET = 6,  // of a pbuffer or framebuffer: never uploaded, never freed here
-  TEXTURE_CHIP_MIPMAPS = 7,   // levels that the system memory lacks
+  TEXTURE_NEWER_ON_CHIP = 7,  // has texels that system memory lacks
 };
 
 struct TextureManager {

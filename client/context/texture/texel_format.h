@@ -57,7 +57,7 @@ enum TexelFormatId : std::int32_t {
 
 // Formats of pixels and of images that lie in blocks.
 constexpr bool isCompressedFormat(GLenum format) {
-  return (format >= 0x83A0 && format <= 0x83A3) ||
+  return (format >= GL_RGB_S3TC && format <= GL_RGBA4_S3TC) ||
          (format >= GL_COMPRESSED_RGB_S3TC_DXT1_EXT && format <= GL_COMPRESSED_RGBA_S3TC_DXT5_EXT) ||
          (format >= GL_COMPRESSED_ALPHA && format <= GL_COMPRESSED_RGBA) ||
          format == GL_COMPRESSED_LUMINANCE_ALPHA_NOLT_ZOX;

@@ -11,5 +11,7 @@ inline void followCurrentColor(ContextRecord* ctx) {
 
 // For code that reads the material.
 inline void settleMaterial(ContextRecord* ctx) {
-  if (ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL]) followCurrentColor(ctx);
+  if (!ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL]) return;
+  followCurrentColor(ctx);
+  ++ctx->glsl.stateRevision;
 }

@@ -4,7 +4,6 @@
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/program_parameters.h"
-#include "client/state/stages.h"
 
 namespace {
 
@@ -60,10 +59,7 @@ void setFog(ContextRecord* ctx, GLenum pname, const float* params) {
   fog.linearScale = fog.end != fog.start ? 1 / (fog.end - fog.start) : 1;
   queueGroup(ctx, DIRTY_FOG);
   markProcs(ctx);
-  if (fragmentStageReplaced(ctx)) {
-    queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
-    ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
-  }
+  refreshProgramParameters(ctx);
 }
 
 void setOneFogValue(GLenum pname, float value) {

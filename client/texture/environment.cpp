@@ -7,25 +7,38 @@
 #include "client/context/texture/texture_marks.h"
 #include "client/context/vertex/current.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/stages.h"
+#include "client/state/program_parameters.h"
 #include "client/texture/packed_color.h"
 
 namespace {
-
-constexpr GLenum DOT3_RGB_EXT = 0x8740, DOT3_RGBA_EXT = 0x8741;
-constexpr GLenum MODULATE_ADD = 0x8744, MODULATE_SIGNED_ADD = 0x8745, MODULATE_SUBTRACT = 0x8746;
-constexpr GLenum OUTPUT_RGB = 0x8748, OUTPUT_ALPHA = 0x8749;  // where a unit's result goes
 
 // What a parameter may be.
 using Values = std::span<const GLenum>;
 
 constexpr GLenum modes[] = {GL_REPLACE, GL_MODULATE, GL_ADD, GL_DECAL, GL_BLEND, GL_COMBINE};
-constexpr GLenum combineRGB[] = {
-    GL_REPLACE,  GL_MODULATE,  GL_ADD,       GL_ADD_SIGNED, GL_INTERPOLATE, GL_SUBTRACT,         GL_BUMP_ENVMAP_ZOX,
-    GL_DOT3_RGB, GL_DOT3_RGBA, DOT3_RGB_EXT, DOT3_RGBA_EXT, MODULATE_ADD,   MODULATE_SIGNED_ADD, MODULATE_SUBTRACT};
-constexpr GLenum combineAlpha[] = {GL_REPLACE,    GL_MODULATE,         GL_ADD,
-                                   GL_ADD_SIGNED, GL_INTERPOLATE,      GL_SUBTRACT,
-                                   MODULATE_ADD,  MODULATE_SIGNED_ADD, MODULATE_SUBTRACT};
+constexpr GLenum combineRGB[] = {GL_REPLACE,
+                                 GL_MODULATE,
+                                 GL_ADD,
+                                 GL_ADD_SIGNED,
+                                 GL_INTERPOLATE,
+                                 GL_SUBTRACT,
+                                 GL_BUMP_ENVMAP_ZOX,
+                                 GL_DOT3_RGB,
+                                 GL_DOT3_RGBA,
+                                 GL_DOT3_RGB_EXT,
+                                 GL_DOT3_RGBA_EXT,
+                                 GL_MODULATE_ADD_ZOX,
+                                 GL_MODULATE_SIGNED_ADD_ZOX,
+                                 GL_MODULATE_SUBTRACT_ZOX};
+constexpr GLenum combineAlpha[] = {GL_REPLACE,
+                                   GL_MODULATE,
+                                   GL_ADD,
+                                   GL_ADD_SIGNED,
+                                   GL_INTERPOLATE,
+                                   GL_SUBTRACT,
+                                   GL_MODULATE_ADD_ZOX,
+                                   GL_MODULATE_SIGNED_ADD_ZOX,
+                                   GL_MODULATE_SUBTRACT_ZOX};
 constexpr GLenum sourcesRGB[] = {GL_TEXTURE,  GL_CONSTANT, GL_PRIMARY_COLOR, GL_PREVIOUS, GL_TEXTURE0,
                                  GL_TEXTURE1, GL_TEXTURE2, GL_TEXTURE3,      GL_TEXTURE4, GL_TEXTURE5,
                                  GL_TEXTURE6, GL_TEXTURE7, GL_ZERO,          GL_ONE,      GL_SECONDARY_COLOR_ZOX};
@@ -51,8 +64,8 @@ constexpr EnumParameter enumParameters[] = {
     {GL_COMBINE_RGB, &TexEnvRecord::combineRGB, combineRGB},
     {GL_COMBINE_ALPHA, &TexEnvRecord::combineAlpha, combineAlpha},
     {GL_BUMP_TARGET_ZOX, &TexEnvRecord::bumpTarget, units},
-    {OUTPUT_RGB, &TexEnvRecord::routeRGB, outputs},
-    {OUTPUT_ALPHA, &TexEnvRecord::routeAlpha, outputs},
+    {GL_OUTPUT_RGB_ZOX, &TexEnvRecord::routeRGB, outputs},
+    {GL_OUTPUT_ALPHA_ZOX, &TexEnvRecord::routeAlpha, outputs},
 };
 
 // Three arguments of a combiner.
@@ -89,11 +102,8 @@ struct Value {
 void setColor(ContextRecord* ctx, TexEnvRecord& env, const float color[4]) {
   std::copy_n(color, 4, env.color);
   queueGroup(ctx, DIRTY_TEXTURE_ENV);
-  if (fragmentStageProgrammed(ctx)) {
-    queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
-    ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
-  }
   markChanged(ctx);
+  refreshProgramParameters(ctx);
 }
 
 // GL's error, or 0 when the value has been stored.

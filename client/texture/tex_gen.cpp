@@ -4,6 +4,7 @@
 #include "client/context/state/setter.h"
 #include "client/context/texture/texture_object.h"
 #include "client/dispatch/gl_routines.h"
+#include "client/state/program_parameters.h"
 
 namespace {
 
@@ -63,6 +64,7 @@ void texGen(GLenum coord, GLenum pname, const Number* params) {
   }
   queueGroup(ctx, DIRTY_TEXGEN);
   markChanged(ctx);
+  refreshProgramParameters(ctx);
 }
 
 template <class Number>

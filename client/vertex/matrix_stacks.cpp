@@ -8,7 +8,7 @@
 #include "client/context/entry/command_buffer.h"
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/stages.h"
+#include "client/state/program_parameters.h"
 
 namespace {
 
@@ -39,14 +39,6 @@ void markTextureMatrix(ContextRecord* ctx, const MatrixStack& stack) {
   markChanged(ctx);
 }
 
-// Fragment programs read any of the matrices.
-void markFragmentProgram(ContextRecord* ctx) {
-  if (!fragmentStageReplaced(ctx)) return;
-  queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
-  ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
-  markChanged(ctx);
-}
-
 // Lets the chip take the matrix at once where nothing else depends on it; otherwise validation does.
 void afterChange(ContextRecord* ctx, bool mayLoadAtOnce) {
   const MatrixStack& stack = *ctx->vertex.transform.currentStack;
@@ -55,7 +47,7 @@ void afterChange(ContextRecord* ctx, bool mayLoadAtOnce) {
     ctx->chip.loadMatrix(ctx);
   else
     markTransform(ctx, stack);
-  markFragmentProgram(ctx);
+  refreshProgramParameters(ctx);
   markTextureMatrix(ctx, stack);
 }
 

@@ -8,16 +8,8 @@
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/program_parameters.h"
-#include "client/state/stages.h"
 
 namespace {
-
-void markProgramParameters(ContextRecord* ctx) {
-  if (!fragmentStageReplaced(ctx)) return;
-  queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
-  ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
-  markChanged(ctx);
-}
 
 struct Box {
   int x, y, width, height;
@@ -84,7 +76,7 @@ void __glSetDepthRange(ContextRecord* ctx, double zNear, double zFar) {
   markGroup(ctx, DIRTY_VIEWPORT);
   markGroup(ctx, DIRTY_REVERSE_HIZ);
   markGroup(ctx, DIRTY_DEPTH);
-  markProgramParameters(ctx);
+  refreshProgramParameters(ctx);
 }
 
 }  // namespace
@@ -136,7 +128,7 @@ void __glUpdateViewport(ContextRecord* ctx) {
                            : float(box.y) + sy + entry.originY;
   viewport.centerRelative[0] = viewport.center[0] - entry.originX;
   viewport.centerRelative[1] = viewport.center[1] - entry.originY;
-  markProgramParameters(ctx);
+  refreshProgramParameters(ctx);
 }
 
 void __glim_DepthRange(GLclampd zNear, GLclampd zFar) {

@@ -2,7 +2,7 @@
 #include "client/chip/immediate/entries.h"
 #include "client/context/shaders/program_inputs.h"
 #include "client/context/state/errors.h"
-#include "client/state/stages.h"
+#include "client/state/program_parameters.h"
 
 using namespace immediate;
 
@@ -33,11 +33,7 @@ void markMaterial(ContextRecord* ctx) {
 
 // Programs take the material from constants of theirs.
 void tellPrograms(ContextRecord* ctx) {
-  if (fragmentStage(ctx) == FragmentStage::arb) {
-    markGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
-    ctx->dirty.stateChanged = 1;
-    ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
-  }
+  refreshProgramParameters(ctx);
   if (vertexStageProgrammed(ctx)) markMaterial(ctx);
   // Vertex shaders read the material as inputs, which can lie in other latches than those that glMaterial writes.
   if (vertexStage(ctx) == VertexStage::shader && ctx->chipContext.path.route == ROUTE_INLINE)

@@ -20,6 +20,7 @@ struct GlslState {
   VertexOutputs outputs;                                                          // of its vertex shader
   bool readsSecondaryColor, readsFogCoord, readsPosition, writesDepth, discards;  // its fragment shader does
   std::uint32_t fragmentUnits;                                                    // the texture units that it samples
+  std::uint32_t stateRevision;  // raised with each change of state that uniforms read (refreshProgramParameters)
   bool secondValidation;  // compiling in the middle of a validation chose other textures
 
   char version[128];

@@ -36,7 +36,8 @@ struct StageValues {
   std::vector<UniformRegister> registers;
   std::uint64_t revision = 0;  // of the program's store
   BuiltInValues builtIns;
-  bool waiting = false;  // the chip does not have them yet
+  std::uint32_t stateRevision = 0;  // of GL's state, when they were read
+  bool waiting = false;             // the chip does not have them yet
 };
 
 // The state that a vertex shader's translation follows.
@@ -282,13 +283,15 @@ bool __TavikGLSLUpdateUserDefinedUniforms(const UniformStore& store, StageValues
   return true;
 }
 
-void takeValues(ContextRecord* ctx, const GLSLProgramObject& program, GLSLChipProgramData& data, int language,
-                bool stateChanged) {
+void takeValues(ContextRecord* ctx, const GLSLProgramObject& program, GLSLChipProgramData& data, int language) {
   if (data.generation != program.generation) return;
   const std::vector<BuiltInUniform>& builtIns = program.link.stage[static_cast<std::size_t>(language)].builtIns;
   StageValues& values = data.values[language];
-  const bool read = stateChanged || values.builtIns.size() != builtIns.size();
-  bool changed = read && readBuiltIns(ctx, builtIns, values.builtIns);
+  const std::uint32_t revision = ctx->glsl.stateRevision;
+  const bool read =
+      std::exchange(values.stateRevision, revision) != revision || values.builtIns.size() != builtIns.size();
+  bool changed = (read || selfChecks) && readBuiltIns(ctx, builtIns, values.builtIns);
+  if (changed && !read) failSelfCheck("a setter of state that uniforms read has not called refreshProgramParameters");
   changed |= __TavikGLSLUpdateUserDefinedUniforms(program.store[language], values);
   if (!changed) return;
   storeBuiltIns(builtIns, values.builtIns, values.registers);
@@ -443,21 +446,18 @@ void refreshProgramInUse(ContextRecord* ctx) {
   __TavikGLSLApplySamplerUnits(ctx, program, *data);
   noteClash(ctx, program, *data);
 
-  const DirtyMasks& dirty = ctx->dirty;
-  const bool stateChanged = dirty.dirtyMatrix || dirty.dirtyB || dirty.dirtyA & ~std::uint32_t{DIRTY_VERTEX_ARRAYS} ||
-                            (dirty.stateChanged && !dirty.dirtyA);
   if (program.runs(SH_VERTEX)) {
     if (translatedForOther(ctx, *data)) {
       translateVertex(ctx, *data);
       queueGroup(ctx, DIRTY_VERTEX_PROGRAM);
       markChanged(ctx);
     }
-    takeValues(ctx, program, *data, SH_VERTEX, stateChanged);
+    takeValues(ctx, program, *data, SH_VERTEX);
     // Only the routine of this group is queued. Setting its dirty bit would validate the whole state.
     if (data->values[SH_VERTEX].waiting) ctx->groups.queue(groupNumber(DIRTY_VERTEX_PROGRAM));
   }
   if (!program.runs(SH_FRAGMENT)) return;
-  takeValues(ctx, program, *data, SH_FRAGMENT, stateChanged);
+  takeValues(ctx, program, *data, SH_FRAGMENT);
   if (!data->values[SH_FRAGMENT].waiting) return;
   loadFragmentConstants(ctx, *data);
   // Where the shader is not loaded yet, loading it brings them along.
@@ -527,7 +527,7 @@ void __TavikGLSLVertexShaderWriteData(ContextRecord* ctx) {
 void __TavikGLSLSetupSwILVertexShader(ContextRecord* ctx) {
   GLSLChipProgramData* const data = currentData(ctx);
   if (!data) return;
-  takeValues(ctx, *ctx->glsl.currentProgram, *data, SH_VERTEX, true);
+  takeValues(ctx, *ctx->glsl.currentProgram, *data, SH_VERTEX);
   const std::vector<UniformRegister>& registers = data->values[SH_VERTEX].registers;
   for (std::size_t i = 0; i < registers.size(); ++i) {
     const auto [x, y, z, w] = registers[i];
@@ -542,7 +542,7 @@ int __TavikGLSLFSCompileCurrentShader(ContextRecord* ctx) {
   GLSLProgramObject& program = *ctx->glsl.currentProgram;
   __TavikGLSLApplySamplerUnits(ctx, program, *data);
   if (data->fragment) followState(ctx, data->fragment);
-  takeValues(ctx, program, *data, SH_FRAGMENT, false);
+  takeValues(ctx, program, *data, SH_FRAGMENT);
   // The interpreter needs the program too, for draws that fall back to the processor.
   if (ILVirtualMachine* const machine = ctx->soft.il.fragment; machine && data->fragment) {
     const std::span<const std::uint32_t> tokens = data->fragment->stream.program();
@@ -563,7 +563,7 @@ void __TavikGLSLRecompileShaders(ContextRecord* ctx) {
 void __TavikGLSLFSLoadParameters(ContextRecord* ctx, int) {
   if (GLSLChipProgramData* const data = currentData(ctx)) {
     const SharedObjects shared(ctx);
-    takeValues(ctx, *ctx->glsl.currentProgram, *data, SH_FRAGMENT, true);
+    takeValues(ctx, *ctx->glsl.currentProgram, *data, SH_FRAGMENT);
     loadFragmentConstants(ctx, *data);
   }
 }

@@ -25,7 +25,6 @@ struct Options {
   bool softwareRendering;  // the GPU is not used
   bool hardwareTransform;  // the chip may transform vertices
   bool skipClears;
-  bool checkIfInBegin;
   bool eyePosition;  // keep the viewer's position in object space; also skips unchanged viewports
   bool copyPixels, drawPixels, readPixels, copyTexSubImage;  // through the chip
   bool softwareBitmaps;

@@ -67,6 +67,16 @@ std::vector<GLuint> drawFrames(const char* setting) {
         glEndQuery(GL_SAMPLES_PASSED);
         glGetQueryObjectuiv(query, GL_QUERY_RESULT, &seen.emplace_back());
       }
+      if (pass == 10) {  // a draw with colours, and one without the depth test
+        glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+        glColor3f(1, 0, 0);
+        triangles.draw(3);
+        glColor3f(1, 1, 1);
+        glColorMask(GL_FALSE, GL_FALSE, GL_FALSE, GL_FALSE);
+        glDisable(GL_DEPTH_TEST);
+        triangles.draw(3);
+        glEnable(GL_DEPTH_TEST);
+      }
       if (pass == 9 && frame == 3) {
         glDepthMask(GL_TRUE);
         triangles.draw(3);
@@ -75,9 +85,10 @@ std::vector<GLuint> drawFrames(const char* setting) {
     }
     glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
     glDepthMask(GL_TRUE);
-    for (const GLenum format : {GL_STENCIL_INDEX, GL_DEPTH_COMPONENT}) {
+    for (const GLenum format : {GL_STENCIL_INDEX, GL_DEPTH_COMPONENT, GL_RGBA}) {
       std::vector<GLuint> pixels(size * size);
-      glReadPixels(0, 0, size, size, format, GL_UNSIGNED_INT, pixels.data());
+      const GLenum type = format == GL_RGBA ? GL_UNSIGNED_BYTE : GL_UNSIGNED_INT;
+      glReadPixels(0, 0, size, size, format, type, pixels.data());
       seen.insert(seen.end(), pixels.begin(), pixels.end());
     }
     glDisable(GL_STENCIL_TEST);

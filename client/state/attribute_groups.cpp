@@ -6,6 +6,7 @@
 #include "client/context/current_context.h"
 #include "client/context/vertex/matrix_stacks.h"
 #include "client/dispatch/gl_routines.h"
+#include "client/state/capabilities.h"
 #include "client/state/current_color.h"
 #include "client/state/draw_buffers.h"
 #include "client/state/hints.h"
@@ -18,27 +19,6 @@ template <class... Bits>
 void mark(ContextRecord* ctx, Bits... bits) {
   (queueGroup(ctx, bits), ...);
   markChanged(ctx);
-}
-
-// Programs and the occlusion test go on and off through their setters.
-constexpr std::uint64_t specialFlags = flagBits({ENABLE_VERTEX_PROGRAM, ENABLE_VERTEX_SHADER, ENABLE_FRAGMENT_PROGRAM,
-                                                 ENABLE_FRAGMENT_SHADER, ENABLE_OCCLUSION_TEST});
-
-// What glEnable sets. The other flags follow from it or from objects and are never put back.
-constexpr std::uint64_t plainFlags() {
-  std::uint64_t bits = 0;
-  for (const CapabilityRow& row : capabilityRows)
-    if (row.capability) bits |= std::uint64_t{1} << row.flag;
-  return bits & ~specialFlags;
-}
-
-void restoreFlags(ContextRecord* ctx, const AttribState& saved, std::uint64_t which) {
-  constexpr std::uint64_t normals = flagBits({ENABLE_NORMALIZE, ENABLE_RESCALE_NORMAL});  // saved with the matrix mode
-  std::uint64_t& bits = ctx->attribs.enables.flags.bits;
-  const std::uint64_t asked = saved.enables.flags.bits & which;
-  noteEnabled(ctx->misc.enables, asked & ~bits);
-  if ((asked ^ bits) & which & normals) mark(ctx, DIRTY_LIGHTING);
-  bits = (bits & ~which) | asked;
 }
 
 // While a GLSL program holds a stage, the application's own enables of that stage stand in deferredProgramEnables.
@@ -110,7 +90,7 @@ void restoreColorBuffer(ContextRecord* ctx, const AttribState& saved) {
 
   ctx->dirty.fragmentTestChanges |= TEST_ALPHA_CHANGED;
   markProcs(ctx);
-  mark(ctx, DIRTY_ALPHA_TEST, DIRTY_FRAGMENT_OPS, DIRTY_COLOR);
+  mark(ctx, DIRTY_ALPHA_TEST, DIRTY_FRAGMENT_OPS, DIRTY_COLOR, DIRTY_REVERSE_HIZ);
   const bool mayReturnToTheChip = ctx->path.softwareTransform && ctx->options.hardwareTransform;
   if (mayReturnToTheChip && ctx == currentContext()) ctx->procs.validate(ctx);
 }
@@ -148,9 +128,6 @@ void restoreDepth(ContextRecord* ctx, const AttribState& saved) {
 void restoreEnables(ContextRecord* ctx, const AttribState& saved) {
   const EnableAttribs& asked = saved.enables;
   EnableAttribs& enables = ctx->attribs.enables;
-  // A material that stops following the current colour keeps the last one.
-  settleMaterial(ctx);
-  restoreFlags(ctx, saved, plainFlags());
   enables.lightEnables = asked.lightEnables;
   enables.clipPlaneEnables = asked.clipPlaneEnables;
   enables.map1Enables = asked.map1Enables;
@@ -162,14 +139,7 @@ void restoreEnables(ContextRecord* ctx, const AttribState& saved) {
   setFragmentProgram(ctx, asked.flags[ENABLE_FRAGMENT_PROGRAM]);
   setFragmentShader(ctx, asked.flags[ENABLE_FRAGMENT_SHADER]);
   setOcclusionTest(ctx, asked.flags[ENABLE_OCCLUSION_TEST]);
-  updateFogInEffect(ctx);
-
-  mark(ctx, DIRTY_LINE, DIRTY_POLYGON, DIRTY_POINT, DIRTY_REVERSE_HIZ, DIRTY_DEPTH, DIRTY_SCISSOR, DIRTY_FRAGMENT_OPS,
-       DIRTY_ALPHA_TEST, DIRTY_STENCIL, DIRTY_VERTEX_BLEND, DIRTY_FRAGMENT_PROGRAM, DIRTY_FOG, DIRTY_PN_TRIANGLES,
-       DIRTY_CULL, DIRTY_MULTISAMPLE);
-  ctx->dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_ALL;
-  ctx->dirty.dirtyFragmentProgramParts = FRAGMENT_PROGRAM_ALL;
-  markPixels(ctx);
+  if (updateFogInEffect(ctx)) mark(ctx, DIRTY_FOG);
   markClipPlanes(ctx);
   lightingChanged(ctx);
   ctx->procs.applyScissor(ctx);
@@ -323,7 +293,7 @@ void saveGroups(ContextRecord* ctx, GLbitfield mask, AttribState& saved) {
 void restoreGroups(ContextRecord* ctx, GLbitfield mask, const AttribState& saved) {
   for (const Group& group : groups) {
     if (!(mask & group.bit)) continue;
-    restoreFlags(ctx, saved, group.flags);
+    takeFlags(ctx, saved.enables.flags, group.flags);
     group.restore(ctx, saved);
   }
   refreshProgramParameters(ctx);

@@ -96,6 +96,7 @@ void __glim_ColorMask(GLboolean red, GLboolean green, GLboolean blue, GLboolean 
   if (color.colorMask == bits) return;
   color.colorMask = bits;
   queueGroup(ctx, DIRTY_COLOR);
+  queueGroup(ctx, DIRTY_REVERSE_HIZ);  // which needs draws without colours
   markProcs(ctx);
 }
 

@@ -14,6 +14,7 @@
 #include "client/context/state/shared_objects.h"
 #include "client/context/timmo/routines.h"
 #include "client/dispatch/gl_routines.h"
+#include "client/state/capabilities.h"
 #include "client/state/device_offers.h"
 #include "client/state/query_values.h"
 
@@ -230,14 +231,12 @@ bool isCapability(GLenum pname) {
     case GL_TEXTURE_CUBE_MAP:
       return true;
     // These flags are not asked for by glGet.
-    case 0:
     case GL_VERTEX_BLEND_ARB:
     case GL_WEIGHT_SUM_UNITY_ARB:
     case GL_PN_TRIANGLES_ZOX:
       return false;
     default:
-      return std::any_of(std::begin(capabilityRows), std::end(capabilityRows),
-                         [pname](const CapabilityRow& row) { return row.capability == pname; });
+      return capabilityRow(pname);
   }
 }
 

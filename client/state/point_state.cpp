@@ -3,17 +3,15 @@
 
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
+#include "client/state/program_parameters.h"
 
 namespace {
-
-constexpr std::uint8_t hintWidePoints = 0x4;  // for the chip's scissor; stays once set
 
 void updatePointSizes(ContextRecord* ctx) {
   PointAttribs& point = ctx->attribs.point;
   point.aliasedSize = __glCalcAliasedPointSize(ctx, point.size);
   point.smoothSize = __glCalcSmoothPointSize(ctx, point.size);
   if (point.smoothSize == 1 && point.aliasedSize == 1) return;
-  ctx->misc.enables.chipHintFlags |= hintWidePoints;
   markGroup(ctx, DIRTY_SCISSOR);
 }
 
@@ -65,6 +63,7 @@ void setPointParameter(ContextRecord* ctx, GLenum pname, const float* params) {
   }
   queueGroup(ctx, DIRTY_POINT);
   markChanged(ctx);
+  refreshProgramParameters(ctx);
 }
 
 // The forms with one value take no parameter that has three.

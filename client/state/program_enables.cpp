@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr std::uint8_t hintFragmentPrograms = 0x8;
-
 void markFogInEffect(ContextRecord* ctx) {
   if (!ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) return;
   queueGroup(ctx, DIRTY_FOG);
@@ -82,7 +80,6 @@ void setVertexShader(ContextRecord* ctx, bool on) {
 
 void setFragmentProgram(ContextRecord* ctx, bool on) {
   EnableAttribs& enables = ctx->attribs.enables;
-  if (on) ctx->misc.enables.chipHintFlags |= hintFragmentPrograms;
   if (ctx->glsl.fragmentShader || (!on && !enables.flags[ENABLE_FRAGMENT_PROGRAM])) {
     ctx->misc.enables.deferredProgramEnables.fragmentProgram = on;
     return;

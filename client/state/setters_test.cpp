@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "client/dispatch/gl_routines.h"
+#include "client/state/capabilities.h"
 #include "client/testing/test_context.h"
 
 namespace {
@@ -78,7 +79,6 @@ TEST(Setters, KeepDerivedValuesInStep) {
   __glim_PointParameterfEXT(GL_POINT_SIZE_MAX, 64);
   glPointSize(4);
   EXPECT_EQ(state.point.aliasedSize, 4);
-  EXPECT_TRUE(test->misc.enables.chipHintFlags & 0x4);
 
   // The mask waits while nothing is drawn.
   glDrawBuffer(GL_BACK);

@@ -10,6 +10,7 @@
 #include "client/context/texture/texture_marks.h"
 #include "client/entry/managed_surface.h"
 #include "client/entry/pending_textures.h"
+#include "client/state/capabilities.h"
 #include "client/state/current_color.h"
 #include "client/state/stages.h"
 #include "client/state/validation_steps.h"
@@ -276,42 +277,7 @@ void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
   // Programs read the material, which glColor does not update while no program is in use.
   if (anyStageProgrammed(ctx)) settleMaterial(ctx);
 
-  const std::uint32_t switchedOn = delayed.enabled.capabilities;
-  const std::uint32_t changed = switchedOn | delayed.disabled.capabilities;
-  if (changed & (DELAY_BLEND | DELAY_DITHER)) queueGroup(ctx, DIRTY_FRAGMENT_OPS);
-  if (changed & (DELAY_COLOR_MATERIAL | DELAY_NORMALIZE | DELAY_TWO_SIDE)) {
-    queueGroup(ctx, DIRTY_LIGHTING);
-    dirty.stateChanged = 1;
-  }
-  if (changed & DELAY_CULL_FACE) {
-    queueGroup(ctx, DIRTY_POLYGON);
-    dirty.stateChanged = 1;
-    queueGroup(ctx, DIRTY_CULL);
-  }
-  if (changed & DELAY_DEPTH_TEST) queueGroup(ctx, DIRTY_DEPTH);
-  if (changed & DELAY_FOG) {
-    queueGroup(ctx, DIRTY_FOG);
-    dirty.stateChanged = 1;
-    // The fog factor of a vertex travels with its secondary colour, which belongs to the lighting group.
-    if (enabled[ENABLE_LIGHTING] || readsSecondaryColor(enabled)) queueGroup(ctx, DIRTY_LIGHTING);
-  }
-  if (changed & DELAY_LINE_SMOOTH) queueGroup(ctx, DIRTY_LINE);
-  if (changed & DELAY_LINE_STIPPLE) {
-    queueGroup(ctx, DIRTY_LINE_STIPPLE_ENABLE);
-    dirty.stateChanged = 1;
-  }
-  if (changed & DELAY_LIGHTING) {
-    queueGroup(ctx, DIRTY_LIGHTING);
-    dirty.stateChanged = 1;
-    if (switchedOn & DELAY_LIGHTING) {
-      queueGroup(ctx, DIRTY_MATERIAL);
-      queueGroup(ctx, DIRTY_TRANSFORM);
-      dirty.dirtyMatrix |= MATRIX_MODELVIEW;
-    } else {
-      queueGroup(ctx, DIRTY_CURRENT);  // the material has overwritten the secondary colour
-    }
-  }
-  if (changed & DELAY_POLYGON_OFFSET_FILL) queueGroup(ctx, DIRTY_POLYGON);
+  markDelayedCapabilities(ctx);
   // Blending and the alpha test decide who draws wide pixels.
   const ColorBufferRecord* color = ctx->procs.drawBufferRecord[0];
   if (color && color->isWide() && dirty.dirtyB & (DIRTY_FRAGMENT_OPS | DIRTY_ALPHA_TEST)) {

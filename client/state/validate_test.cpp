@@ -16,8 +16,8 @@ void note(ContextRecord*) {
   calls.push_back(name);
 }
 
-constexpr char line[] = "line", polygon[] = "polygon", depth[] = "depth", fog[] = "fog", pickPoint[] = "pickPoint",
-               pickLine[] = "pickLine", pickTriangle[] = "pickTriangle";
+constexpr char line[] = "line", polygon[] = "polygon", depth[] = "depth", fog[] = "fog", blending[] = "blending",
+               pickPoint[] = "pickPoint", pickLine[] = "pickLine", pickTriangle[] = "pickTriangle";
 
 // A context with matrices and, if asked for, a chip that draws.
 class Validation : public ::testing::Test {
@@ -36,6 +36,7 @@ class Validation : public ::testing::Test {
     update[groupNumber(DIRTY_POLYGON)] = note<polygon>;
     update[groupNumber(DIRTY_DEPTH)] = note<depth>;
     update[groupNumber(DIRTY_FOG)] = note<fog>;
+    update[groupNumber(DIRTY_FRAGMENT_OPS)] = note<blending>;
     ctx->procs.pickPointProcs = note<pickPoint>;
     ctx->procs.pickLineProcs = note<pickLine>;
     ctx->procs.pickTriangleProcs = note<pickTriangle>;
@@ -78,14 +79,14 @@ TEST_F(Validation, runsEachGroupOnceInTheOrderOfFirstChange) {
 
 TEST_F(Validation, aToggleBetweenDrawsCostsNothing) {
   chipDraws();
-  delayEnable(ctx.get(), &DelayedSet::capabilities, DELAY_DEPTH_TEST);
-  delayDisable(ctx.get(), &DelayedSet::capabilities, DELAY_DEPTH_TEST);
+  delayEnable(ctx.get(), &DelayedSet::capabilities, DELAY_BLEND);
+  delayDisable(ctx.get(), &DelayedSet::capabilities, DELAY_BLEND);
   __glZOXValidateDelayedEnables(ctx.get());
   EXPECT_EQ(ctx->dirty.dirtyB, 0u);
 
-  delayDisable(ctx.get(), &DelayedSet::capabilities, DELAY_DEPTH_TEST);
+  delayDisable(ctx.get(), &DelayedSet::capabilities, DELAY_BLEND);
   validate();
-  EXPECT_EQ(calls, Calls{"depth"});
+  EXPECT_EQ(calls, Calls{"blending"});
 }
 
 // The masks are put back around a reload of the chip's state, and the reload marks groups each time.

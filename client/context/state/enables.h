@@ -5,77 +5,81 @@
 
 #include "client/core/forward.h"
 
-// Every flag: byte, bit, name, GL capability (0: derived, or not asked for by glEnable alone), and the groups of
-// glPushAttrib, besides GL_ENABLE_BIT, that save it.
-#define ENABLE_FLAGS(FLAG)                                                                   \
-  FLAG(0, 0, ALPHA_TEST, GL_ALPHA_TEST, GL_COLOR_BUFFER_BIT)                                 \
-  FLAG(0, 1, BLEND, GL_BLEND, GL_COLOR_BUFFER_BIT)                                           \
-  FLAG(0, 2, INDEX_LOGIC_OP, GL_INDEX_LOGIC_OP, GL_COLOR_BUFFER_BIT)                         \
-  FLAG(0, 3, COLOR_LOGIC_OP, GL_COLOR_LOGIC_OP, GL_COLOR_BUFFER_BIT)                         \
-  FLAG(0, 4, DITHER, GL_DITHER, GL_COLOR_BUFFER_BIT)                                         \
-  FLAG(0, 5, LIGHTING, GL_LIGHTING, GL_LIGHTING_BIT)                                         \
-  FLAG(0, 6, COLOR_MATERIAL, GL_COLOR_MATERIAL, GL_LIGHTING_BIT)                             \
-  FLAG(0, 7, POINT_SMOOTH, GL_POINT_SMOOTH, GL_POINT_BIT)                                    \
-  FLAG(1, 0, POINT_SPRITE, GL_POINT_SPRITE_ARB, GL_POINT_BIT)                                \
-  FLAG(1, 1, LINE_SMOOTH, GL_LINE_SMOOTH, GL_LINE_BIT)                                       \
-  FLAG(1, 2, LINE_STIPPLE, GL_LINE_STIPPLE, GL_LINE_BIT)                                     \
-  FLAG(1, 3, POLYGON_SMOOTH, GL_POLYGON_SMOOTH, GL_POLYGON_BIT)                              \
-  FLAG(1, 4, POLYGON_STIPPLE, GL_POLYGON_STIPPLE, GL_POLYGON_BIT | GL_POLYGON_STIPPLE_BIT)   \
-  FLAG(1, 5, CULL_FACE, GL_CULL_FACE, GL_POLYGON_BIT)                                        \
-  FLAG(1, 6, POLYGON_OFFSET_POINT, GL_POLYGON_OFFSET_POINT, GL_POLYGON_BIT)                  \
-  FLAG(1, 7, POLYGON_OFFSET_LINE, GL_POLYGON_OFFSET_LINE, GL_POLYGON_BIT)                    \
-  FLAG(2, 0, POLYGON_OFFSET_FILL, GL_POLYGON_OFFSET_FILL, GL_POLYGON_BIT)                    \
-  FLAG(2, 1, MULTISAMPLE, GL_MULTISAMPLE, GL_MULTISAMPLE_BIT)                                \
-  FLAG(2, 2, SAMPLE_ALPHA_TO_COVERAGE, GL_SAMPLE_ALPHA_TO_COVERAGE, GL_MULTISAMPLE_BIT)      \
-  FLAG(2, 3, SAMPLE_ALPHA_TO_ONE, GL_SAMPLE_ALPHA_TO_ONE, GL_MULTISAMPLE_BIT)                \
-  FLAG(2, 4, SAMPLE_COVERAGE, GL_SAMPLE_COVERAGE, GL_MULTISAMPLE_BIT)                        \
-  FLAG(2, 5, DEPTH_TEST, GL_DEPTH_TEST, GL_DEPTH_BUFFER_BIT)                                 \
-  FLAG(2, 6, FOG_IN_EFFECT, 0, 0) /* asked for, and no fragment program has taken over */    \
-  FLAG(2, 7, FOG, GL_FOG, GL_FOG_BIT)                                                        \
-  FLAG(3, 0, SCISSOR_TEST, GL_SCISSOR_TEST, GL_SCISSOR_BIT)                                  \
-  FLAG(3, 1, STENCIL_TEST, GL_STENCIL_TEST, GL_STENCIL_BUFFER_BIT)                           \
-  FLAG(3, 2, NORMALIZE, GL_NORMALIZE, GL_TRANSFORM_BIT)                                      \
-  FLAG(3, 3, AUTO_NORMAL, GL_AUTO_NORMAL, GL_EVAL_BIT)                                       \
-  FLAG(3, 4, VERTEX_BLEND, GL_VERTEX_BLEND_ARB, 0)                                           \
-  FLAG(3, 5, COLOR_SUM, GL_COLOR_SUM_EXT, 0)                                                 \
-  FLAG(3, 6, RESCALE_NORMAL, GL_RESCALE_NORMAL, GL_TRANSFORM_BIT)                            \
-  FLAG(3, 7, WEIGHT_SUM_UNITY, GL_WEIGHT_SUM_UNITY_ARB, 0)                                   \
-  FLAG(4, 0, PN_TRIANGLES, GL_PN_TRIANGLES_ZOX, 0)                                           \
-  FLAG(4, 1, WEIGHT_ARRAYS, 0, 0)                                                            \
-  FLAG(4, 2, COMBINER_READS_SECONDARY, 0, 0) /* kept by the texture environment */           \
-  FLAG(4, 3, VERTEX_PROGRAMMABLE, 0, 0)      /* either of the next two */                    \
-  FLAG(4, 4, VERTEX_PROGRAM, GL_VERTEX_PROGRAM_ARB, 0)                                       \
-  FLAG(4, 5, VERTEX_SHADER, GL_VERTEX_SHADER_EXT, 0)                                         \
-  FLAG(4, 6, OCCLUSION_TEST, GL_OCCLUSION_TEST_HP, 0)                                        \
-  FLAG(4, 7, QUERY_ACTIVE, 0, 0) /* between the begin and the end of an occlusion query */   \
-  FLAG(5, 0, COLOR_TABLE, GL_COLOR_TABLE, 0)                                                 \
-  FLAG(5, 1, POST_CONVOLUTION_COLOR_TABLE, GL_POST_CONVOLUTION_COLOR_TABLE, 0)               \
-  FLAG(5, 2, POST_COLOR_MATRIX_COLOR_TABLE, GL_POST_COLOR_MATRIX_COLOR_TABLE, 0)             \
-  FLAG(5, 3, CONVOLUTION_1D, GL_CONVOLUTION_1D, 0)                                           \
-  FLAG(5, 4, CONVOLUTION_2D, GL_CONVOLUTION_2D, 0)                                           \
-  FLAG(5, 5, SEPARABLE_2D, GL_SEPARABLE_2D, 0)                                               \
-  FLAG(5, 6, HISTOGRAM, GL_HISTOGRAM, 0)                                                     \
-  FLAG(5, 7, MINMAX, GL_MINMAX, 0)                                                           \
-  FLAG(6, 0, FRAGMENT_PROGRAMMABLE, 0, 0)    /* a fragment program or shader is in effect */ \
-  FLAG(6, 1, FRAGMENT_READS_SECONDARY, 0, 0) /* and reads the secondary colour */            \
-  FLAG(6, 2, FRAGMENT_SHADER, GL_FRAGMENT_SHADER_ZOX, 0)                                     \
-  FLAG(6, 3, FRAGMENT_SHADER_READS_SECONDARY, 0, 0)                                          \
-  FLAG(6, 4, FRAGMENT_PROGRAM, GL_FRAGMENT_PROGRAM_ARB, 0)                                   \
-  FLAG(6, 5, FRAGMENT_PROGRAM_READS_SECONDARY, 0, 0) /* the last five follow the program */  \
-  FLAG(6, 6, FOG_THROUGH_TEX_COORD, 0, 0)                                                    \
-  FLAG(6, 7, POSITION_THROUGH_TEX_COORD, 0, 0)                                               \
-  FLAG(7, 0, FRAGMENT_PROGRAM_KILLS, 0, 0)                                                   \
-  FLAG(7, 1, FRAGMENT_PROGRAM_WRITES_DEPTH, 0, 0)                                            \
-  FLAG(7, 2, VERTEX_PROGRAM_POINT_SIZE, GL_VERTEX_PROGRAM_POINT_SIZE_ARB, 0)                 \
-  FLAG(7, 3, VERTEX_PROGRAM_TWO_SIDE, GL_VERTEX_PROGRAM_TWO_SIDE_ARB, 0)
+// One row for each flag. Those of capabilities: name, capability, the groups of glPushAttrib that save it besides
+// GL_ENABLE_BIT, and what a change marks, whether by glEnable, glDisable or glPopAttrib (client/state/capabilities.h).
+// The others are derived, or set by other calls.
+#define ENABLE_FLAGS(ROW, DERIVED)                                                                                     \
+  ROW(ALPHA_TEST, GL_ALPHA_TEST, GL_COLOR_BUFFER_BIT, marks(DIRTY_ALPHA_TEST))                                         \
+  ROW(BLEND, GL_BLEND, GL_COLOR_BUFFER_BIT, later(DELAY_BLEND, DIRTY_FRAGMENT_OPS))                                    \
+  ROW(INDEX_LOGIC_OP, GL_INDEX_LOGIC_OP, GL_COLOR_BUFFER_BIT, marks(DIRTY_FRAGMENT_OPS, DIRTY_PROCS))                  \
+  ROW(COLOR_LOGIC_OP, GL_COLOR_LOGIC_OP, GL_COLOR_BUFFER_BIT, marks(DIRTY_FRAGMENT_OPS))                               \
+  ROW(DITHER, GL_DITHER, GL_COLOR_BUFFER_BIT, later(DELAY_DITHER, DIRTY_FRAGMENT_OPS, DIRTY_PROCS))                    \
+  ROW(LIGHTING, GL_LIGHTING, GL_LIGHTING_BIT, later(DELAY_LIGHTING, DIRTY_LIGHTING))                                   \
+  ROW(COLOR_MATERIAL, GL_COLOR_MATERIAL, GL_LIGHTING_BIT, later(DELAY_COLOR_MATERIAL, DIRTY_LIGHTING, DIRTY_MATERIAL)) \
+  ROW(POINT_SMOOTH, GL_POINT_SMOOTH, GL_POINT_BIT, marks(DIRTY_POINT, DIRTY_PROCS))                                    \
+  ROW(POINT_SPRITE, GL_POINT_SPRITE_ARB, GL_POINT_BIT, marks(DIRTY_POINT, DIRTY_PROCS))                                \
+  ROW(LINE_SMOOTH, GL_LINE_SMOOTH, GL_LINE_BIT, later(DELAY_LINE_SMOOTH, DIRTY_LINE, DIRTY_PROCS))                     \
+  ROW(LINE_STIPPLE, GL_LINE_STIPPLE, GL_LINE_BIT, later(DELAY_LINE_STIPPLE, DIRTY_LINE_STIPPLE_ENABLE, DIRTY_PROCS))   \
+  ROW(POLYGON_SMOOTH, GL_POLYGON_SMOOTH, GL_POLYGON_BIT, marks(DIRTY_POLYGON, DIRTY_PROCS))                            \
+  ROW(POLYGON_STIPPLE, GL_POLYGON_STIPPLE, GL_POLYGON_BIT | GL_POLYGON_STIPPLE_BIT, marks(DIRTY_POLYGON, DIRTY_PROCS)) \
+  ROW(CULL_FACE, GL_CULL_FACE, GL_POLYGON_BIT, later(DELAY_CULL_FACE, DIRTY_POLYGON, DIRTY_CULL))                      \
+  ROW(POLYGON_OFFSET_POINT, GL_POLYGON_OFFSET_POINT, GL_POLYGON_BIT, marks(DIRTY_POINT, DIRTY_PROCS))                  \
+  ROW(POLYGON_OFFSET_LINE, GL_POLYGON_OFFSET_LINE, GL_POLYGON_BIT, marks(DIRTY_LINE, DIRTY_PROCS))                     \
+  ROW(POLYGON_OFFSET_FILL, GL_POLYGON_OFFSET_FILL, GL_POLYGON_BIT, later(DELAY_POLYGON_OFFSET_FILL, DIRTY_POLYGON))    \
+  ROW(MULTISAMPLE, GL_MULTISAMPLE, GL_MULTISAMPLE_BIT, sampleMarks)                                                    \
+  ROW(SAMPLE_ALPHA_TO_COVERAGE, GL_SAMPLE_ALPHA_TO_COVERAGE, GL_MULTISAMPLE_BIT, sampleMarks)                          \
+  ROW(SAMPLE_ALPHA_TO_ONE, GL_SAMPLE_ALPHA_TO_ONE, GL_MULTISAMPLE_BIT, sampleMarks)                                    \
+  ROW(SAMPLE_COVERAGE, GL_SAMPLE_COVERAGE, GL_MULTISAMPLE_BIT, sampleMarks)                                            \
+  ROW(DEPTH_TEST, GL_DEPTH_TEST, GL_DEPTH_BUFFER_BIT,                                                                  \
+      later(DELAY_DEPTH_TEST, DIRTY_REVERSE_HIZ, DIRTY_DEPTH, DIRTY_PROCS))                                            \
+  DERIVED(FOG_IN_EFFECT) /* asked for, and no fragment program has taken over */                                       \
+  ROW(FOG, GL_FOG, GL_FOG_BIT, later(DELAY_FOG, DIRTY_FOG, DIRTY_PROCS))                                               \
+  ROW(SCISSOR_TEST, GL_SCISSOR_TEST, GL_SCISSOR_BIT, marks(DIRTY_SCISSOR, DIRTY_PROCS))                                \
+  ROW(STENCIL_TEST, GL_STENCIL_TEST, GL_STENCIL_BUFFER_BIT, marks(DIRTY_REVERSE_HIZ, DIRTY_STENCIL))                   \
+  ROW(NORMALIZE, GL_NORMALIZE, GL_TRANSFORM_BIT, later(DELAY_NORMALIZE, DIRTY_LIGHTING, DIRTY_PROCS))                  \
+  ROW(AUTO_NORMAL, GL_AUTO_NORMAL, GL_EVAL_BIT, marks(DIRTY_PROCS))                                                    \
+  ROW(VERTEX_BLEND, GL_VERTEX_BLEND_ARB, 0, marks(DIRTY_LIGHTING, DIRTY_VERTEX_BLEND, DIRTY_PROCS))                    \
+  ROW(COLOR_SUM, GL_COLOR_SUM_EXT, 0, marks(DIRTY_LIGHTING))                                                           \
+  ROW(RESCALE_NORMAL, GL_RESCALE_NORMAL, GL_TRANSFORM_BIT, marks(DIRTY_LIGHTING))                                      \
+  ROW(WEIGHT_SUM_UNITY, GL_WEIGHT_SUM_UNITY_ARB, 0, marks(DIRTY_VERTEX_BLEND, DIRTY_PROCS))                            \
+  ROW(PN_TRIANGLES, GL_PN_TRIANGLES_ZOX, 0, marks(DIRTY_PN_TRIANGLES, DIRTY_PROCS))                                    \
+  DERIVED(WEIGHT_ARRAYS)                                                                                               \
+  DERIVED(COMBINER_READS_SECONDARY) /* kept by the texture environment */                                              \
+  DERIVED(VERTEX_PROGRAMMABLE)      /* either of the next two */                                                       \
+  ROW(VERTEX_PROGRAM, GL_VERTEX_PROGRAM_ARB, 0, bySetter)                                                              \
+  ROW(VERTEX_SHADER, GL_VERTEX_SHADER_EXT, 0, bySetter)                                                                \
+  ROW(OCCLUSION_TEST, GL_OCCLUSION_TEST_HP, 0, bySetter)                                                               \
+  DERIVED(QUERY_ACTIVE) /* between the begin and the end of an occlusion query */                                      \
+  ROW(COLOR_TABLE, GL_COLOR_TABLE, 0, imagingMarks)                                                                    \
+  ROW(POST_CONVOLUTION_COLOR_TABLE, GL_POST_CONVOLUTION_COLOR_TABLE, 0, imagingMarks)                                  \
+  ROW(POST_COLOR_MATRIX_COLOR_TABLE, GL_POST_COLOR_MATRIX_COLOR_TABLE, 0, imagingMarks)                                \
+  ROW(CONVOLUTION_1D, GL_CONVOLUTION_1D, 0, imagingMarks)                                                              \
+  ROW(CONVOLUTION_2D, GL_CONVOLUTION_2D, 0, imagingMarks)                                                              \
+  ROW(SEPARABLE_2D, GL_SEPARABLE_2D, 0, imagingMarks)                                                                  \
+  ROW(HISTOGRAM, GL_HISTOGRAM, 0, imagingMarks)                                                                        \
+  ROW(MINMAX, GL_MINMAX, 0, imagingMarks)                                                                              \
+  DERIVED(FRAGMENT_PROGRAMMABLE)    /* a fragment program or shader is in effect */                                    \
+  DERIVED(FRAGMENT_READS_SECONDARY) /* and reads the secondary colour */                                               \
+  ROW(FRAGMENT_SHADER, GL_FRAGMENT_SHADER_ZOX, 0, bySetter)                                                            \
+  DERIVED(FRAGMENT_SHADER_READS_SECONDARY)                                                                             \
+  ROW(FRAGMENT_PROGRAM, GL_FRAGMENT_PROGRAM_ARB, 0, bySetter)                                                          \
+  DERIVED(FRAGMENT_PROGRAM_READS_SECONDARY) /* this one and the next four follow the program */                        \
+  DERIVED(FOG_THROUGH_TEX_COORD)                                                                                       \
+  DERIVED(POSITION_THROUGH_TEX_COORD)                                                                                  \
+  DERIVED(FRAGMENT_PROGRAM_KILLS)                                                                                      \
+  DERIVED(FRAGMENT_PROGRAM_WRITES_DEPTH)                                                                               \
+  ROW(VERTEX_PROGRAM_POINT_SIZE, GL_VERTEX_PROGRAM_POINT_SIZE_ARB, 0, pointSizeMarks)                                  \
+  ROW(VERTEX_PROGRAM_TWO_SIDE, GL_VERTEX_PROGRAM_TWO_SIDE_ARB, 0, marks(DIRTY_VERTEX_PROGRAM, DIRTY_PROCS))
 
 enum EnableFlag : std::uint8_t {
-#define FLAG(byte, bit, name, capability, groups) ENABLE_##name = byte * 8 + bit,
-  ENABLE_FLAGS(FLAG)
-#undef FLAG
+#define ROW(name, capability, groups, marked) ENABLE_##name,
+#define DERIVED(name) ENABLE_##name,
+  ENABLE_FLAGS(ROW, DERIVED)
+#undef ROW
+#undef DERIVED
 };
 
-// The 64 flags: flags[ENABLE_BLEND], flags.set(ENABLE_BLEND, true).
+// flags[ENABLE_BLEND], flags.set(ENABLE_BLEND, true).
 struct EnableFlags {
   std::uint64_t bits = std::uint64_t{1} << ENABLE_DITHER | std::uint64_t{1} << ENABLE_MULTISAMPLE;
 
@@ -91,27 +95,6 @@ inline bool readsSecondaryColor(const EnableFlags& flags) {
 constexpr std::uint64_t flagBits(std::initializer_list<EnableFlag> flags) {
   std::uint64_t bits = 0;
   for (const EnableFlag flag : flags) bits |= std::uint64_t{1} << flag;
-  return bits;
-}
-
-struct CapabilityRow {
-  GLenum capability;
-  EnableFlag flag;
-  GLbitfield groups;
-};
-
-// One row for each capability that glEnable takes and that has a flag.
-inline constexpr CapabilityRow capabilityRows[] = {
-#define FLAG(byte, bit, name, capability, groups) {capability, ENABLE_##name, groups},
-    ENABLE_FLAGS(FLAG)
-#undef FLAG
-};
-
-// The flags that the groups of a push mask save.
-constexpr std::uint64_t enableFlagsOf(GLbitfield groups) {
-  std::uint64_t bits = 0;
-  for (const CapabilityRow& row : capabilityRows)
-    if (row.groups & groups) bits |= std::uint64_t{1} << row.flag;
   return bits;
 }
 
@@ -160,7 +143,6 @@ struct EnableState {
   int textureUnitsInUse;                              // one past the highest
   std::uint16_t texturePushRecord[textureUnitSlots];  // targets that the entries on the attribute stack carry
   std::uint8_t aaStippleFlags;                        // AA_STIPPLE: the chip must look at smoothing and stippling
-  std::uint8_t chipHintFlags;                         // 0x2 polygon offset, 0x4 wide points, 0x8 fragment programs
   bool occlusionTestResult;
 };
 
@@ -174,8 +156,3 @@ inline void noteEnabled(EnableState& state, std::uint64_t flags) {
 inline void noteTextureUnit(EnableState& state, int unit) {
   if (state.textureUnitsInUse <= unit) state.textureUnitsInUse = unit + 1;
 }
-
-void setOcclusionTest(ContextRecord* ctx, bool on);  // begins or ends a query
-
-// The chip keeps lighting programs ready while lighting or colour material is on.
-void tellLightingHook(ContextRecord* ctx, bool on);

@@ -7,6 +7,7 @@
 #include "client/context/swrast/outputs.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/color_formats.h"
+#include "client/swrast/four_words.h"
 #include "client/swrast/ownership.h"
 
 namespace {
@@ -167,24 +168,18 @@ std::uint8_t storeWholePixels(ContextRecord* ctx) {
 constexpr auto __glStoreColorSpan = storeSpan<false, __glDoStore>;
 constexpr auto __glStoreStippledColorSpan = storeSpan<true, __glDoStore>;
 
-// As pack makes them.
+// As pack makes them. Reads whole groups of four colours.
 template <bool blueFirst>
 void writeWords(std::uint8_t* to, std::uint32_t bits, const float (*colors)[4], int count) {
   const auto channels = [colors](int i) {
     const __m128 color = _mm_add_ps(_mm_loadu_ps(colors[i]), _mm_set1_ps(0.5f));
     return inOrder<blueFirst>(_mm_cvttps_epi32(_mm_min_ps(_mm_max_ps(color, _mm_setzero_ps()), _mm_set1_ps(255.0f))));
   };
-  const __m128i kept = _mm_set1_epi32(static_cast<int>(bits)), none = _mm_setzero_si128();
-  int i = 0;
-  for (; i + 4 <= count; i += 4) {
+  const __m128i kept = _mm_set1_epi32(static_cast<int>(bits));
+  for (int i = 0; i < count; i += 4, to += 16) {
     const __m128i low = _mm_packs_epi32(channels(i), channels(i + 1)),
                   high = _mm_packs_epi32(channels(i + 2), channels(i + 3));
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(to + 4 * i), _mm_and_si128(_mm_packus_epi16(low, high), kept));
-  }
-  for (; i < count; ++i) {
-    const __m128i pixel = _mm_packus_epi16(_mm_packs_epi32(channels(i), none), none);
-    const int word = _mm_cvtsi128_si32(_mm_and_si128(pixel, kept));
-    std::memcpy(to + 4 * i, &word, sizeof word);
+    storeFirst(to, _mm_and_si128(_mm_packus_epi16(low, high), kept), count - i);
   }
 }
 

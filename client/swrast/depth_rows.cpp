@@ -4,6 +4,7 @@
 #include <array>
 
 #include "client/swrast/depth_tests.h"
+#include "client/swrast/four_words.h"
 
 namespace {
 
@@ -33,6 +34,31 @@ std::uint32_t testWords(std::uint8_t* pixels, std::uint32_t depthMask, int shift
   return passed;
 }
 
+// The same for words of 32 bits in a row that lives whole.
+template <GLenum func, bool writes>
+std::uint32_t testFourWords(std::uint8_t* pixels, std::uint32_t depthMask, int place, int shift, int count,
+                            std::uint32_t first, std::uint32_t step) {
+  typedef std::uint32_t Four __attribute__((vector_size(16)));
+  const __m128i toDepth = _mm_cvtsi32_si128(shift), toPlace = _mm_cvtsi32_si128(place);
+  const auto right = [](Four four, __m128i by) {
+    return reinterpret_cast<Four>(_mm_srl_epi32(reinterpret_cast<__m128i>(four), by));
+  };
+  Four unshifted = {first, first + step, first + 2 * step, first + 3 * step};
+  std::uint32_t passed = 0;
+  for (int i = 0; i < count; i += 4, pixels += 16, unshifted += 4 * step) {
+    const Four old = reinterpret_cast<Four>(loadFirst(pixels, count - i)), depth = right(unshifted, toDepth);
+    const Four passes = reinterpret_cast<Four>(passesDepth<func>(depth, right(old & depthMask, toPlace)));
+    if constexpr (writes) {
+      const auto placed = reinterpret_cast<Four>(_mm_sll_epi32(reinterpret_cast<__m128i>(depth), toPlace));
+      storeFirst(pixels, reinterpret_cast<__m128i>(old ^ ((old ^ placed) & depthMask & passes)), count - i);
+    }
+    // The first fragment has a mask word's highest bit.
+    const __m128i reversed = _mm_shuffle_epi32(reinterpret_cast<__m128i>(passes), _MM_SHUFFLE(0, 1, 2, 3));
+    passed |= static_cast<std::uint32_t>(_mm_movemask_ps(_mm_castsi128_ps(reversed))) << (28 - i);
+  }
+  return passed & ~0u << (32 - count);
+}
+
 template <class Word, DepthBits bits, GLenum func, bool writes>
 std::uint32_t testDepthRow(const DepthBufferRecord* record, void* pixels, std::int64_t z, std::int64_t step, int count,
                            std::uint32_t mask) {
@@ -44,6 +70,8 @@ std::uint32_t testDepthRow(const DepthBufferRecord* record, void* pixels, std::i
   // The usual row lives whole, and its depths need not be clamped.
   if (~mask >> (32 - count) == 0 && std::min(z, last) >= 0 && std::max(z, last) <= most) {
     const auto first = static_cast<std::uint32_t>(z), change = static_cast<std::uint32_t>(step);
+    if constexpr (sizeof(Word) == 4)
+      return testFourWords<func, writes>(row, depthMask, place, shift, count, first, change);
     return testWords<Word, func, writes>(
         row, depthMask, place, count, [=](int i) { return (first + static_cast<std::uint32_t>(i) * change) >> shift; });
   }

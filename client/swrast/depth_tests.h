@@ -11,8 +11,9 @@
 // Fragments carry their depth as the upper bits of a word; a buffer holds as many of them as it has.
 constexpr int depthShift(int bits) { return bits <= 16 ? 16 : bits <= 24 ? 8 : 0; }
 
-template <GLenum func>
-constexpr bool passesDepth(std::uint32_t z, std::uint32_t stored) {
+// For one depth, or for each of a vector.
+template <GLenum func, class Depth>
+constexpr auto passesDepth(Depth z, Depth stored) {
   switch (func) {
     case GL_LESS:
       return z < stored;
@@ -26,8 +27,10 @@ constexpr bool passesDepth(std::uint32_t z, std::uint32_t stored) {
       return z != stored;
     case GL_GEQUAL:
       return z >= stored;
+    case GL_ALWAYS:
+      return (z & stored) <= z;
     default:
-      return func == GL_ALWAYS;
+      return (z & stored) > z;
   }
 }
 

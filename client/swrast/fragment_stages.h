@@ -12,6 +12,7 @@
 #include "client/state/stages.h"
 #include "client/swrast/depth_range.h"
 #include "client/swrast/ownership.h"
+#include "client/swrast/textured_units.h"
 #include "client/texture/texture_spans.h"
 
 // Where the fragments of a span lie: side by side.
@@ -276,13 +277,6 @@ std::uint8_t programStage(ContextRecord* ctx) {
     span.depthArray[i] = fragment.z;
     return true;
   });
-}
-
-inline std::uint32_t texturedUnits(const RasterFlags& raster) {
-  constexpr std::uint32_t bits[] = {1, 2, 4, 8, 16, 32, 64, 128, 256, 512, 1024, 2048, 4096, 8192, 16384, 32768};
-  std::uint32_t units = 0;
-  for (int i = 0; i < 16; ++i) units |= raster.unit[i] & RASTER_TEXTURED ? bits[i] : 0;
-  return units;
 }
 
 // Unit after unit, each on what the one before has left.

@@ -205,7 +205,7 @@ void __glFillAntiAliasedTriangle(ContextRecord* ctx, SoftwareVertex* a, Software
   startTriangle(ctx, a, b, c);
   SoftwareVertex* corners[] = {a, b, c};
   sortByRow(corners);
-  const Interpolants values(ctx, corners);
+  Interpolants values(ctx, corners);
   if (values.area() == 0) return;
   SmoothTriangle triangle(ctx, values);
   if (triangle.coversNothing()) return;

@@ -23,7 +23,7 @@ int growSpanArrays(ContextRecord* ctx, int length) {
   bool complete = allocate(ctx, grown.colorArray, length) && allocate(ctx, grown.secondaryArray, length) &&
                   allocate(ctx, grown.depthArray, length) && allocate(ctx, grown.maskWords, (length + 31) / 32);
   for (int i = 0; i < ctx->limits.drawBufferSlots; i++)
-    complete = complete && allocate(ctx, grown.drawColorArrays[i], length);
+    complete = complete && allocate(ctx, grown.drawColorArrays[i], length + 3);  // they are read four at a time
   release(ctx, complete ? arrays : grown);
   if (complete) arrays = grown;
   return complete;

@@ -5,6 +5,7 @@
 #include "client/context/swrast/outputs.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/fragment_stages.h"
+#include "client/swrast/span_progress.h"
 
 namespace {
 
@@ -47,32 +48,12 @@ std::uint8_t alphaStage(ContextRecord* ctx) {
       ctx, [&](int i, int, int) { return test.passes(span.drawColorArrays[0][i][3]); });
 }
 
-// Both runs: `stages` until one has killed fragments, from then on the twins.
-struct Progress {
-  int stage;      // the next one
-  bool stippled;  // look at the mask
-  bool over;
-};
-
-Progress run(ContextRecord* ctx, const SpanStageList& list, Progress at, int end) {
-  for (; at.stage < end && !at.over; ++at.stage) {
-    if (at.stippled) {
-      at.over = list.stippledStages[at.stage](ctx);
-    } else if (list.stages[at.stage](ctx)) {
-      at.stippled = true;
-      at.over = ctx->soft.span.done;
-    }
-  }
-  return at;
-}
-
 }  // namespace
 
 extern "C" {
 
 std::uint8_t __glProcessSpan(ContextRecord* ctx) {
-  ctx->soft.span.done = 0;
-  run(ctx, ctx->procs.span, {}, ctx->procs.span.stageCount);
+  runStages(ctx, {}, ctx->procs.span.stageCount);
   return 0;
 }
 

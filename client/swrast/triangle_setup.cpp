@@ -117,13 +117,17 @@ void Interpolants::addColors(ContextRecord* ctx, SoftwareVertex* const (&corners
   }
 }
 
-void Interpolants::__glSetupSpanStart(SpanRecord& span, int corner, float dx, float dy) const {
+void Interpolants::__glSetupSpanStart(SpanRecord& span, int corner, float dx, float dy) {
   const auto base = static_cast<float>(span.left.baseStep);
   const float aside = span.left.carryStep > span.left.baseStep ? 1 : -1;
-  for (const Interpolant& value : *this) {
+  for (int i = 0; i < count_; ++i) {
+    const Interpolant& value = values_[i];
     *value.start = value.value[corner] + dx * *value.xStep + dy * *value.yStep;
     *value.baseStep = *value.yStep + base * *value.xStep;
     *value.carryStep = *value.baseStep + aside * *value.xStep;
+    starts_[i] = value.start;
+    rowSteps_[0][i] = *value.baseStep;
+    rowSteps_[1][i] = *value.carryStep;
   }
   span.zStart = wideDepth(z_[corner] + dx * zXStep_ + dy * zYStep_);
   span.zXStepF = static_cast<float>(zXStep_);
@@ -134,7 +138,8 @@ void Interpolants::__glSetupSpanStart(SpanRecord& span, int corner, float dx, fl
 }
 
 void Interpolants::step(SpanRecord& span, bool carry) const {
-  for (const Interpolant& value : *this) *value.start += carry ? *value.carryStep : *value.baseStep;
+  const auto& steps = rowSteps_[carry];
+  for (int i = 0; i < count_; ++i) *starts_[i] += steps[i];
   span.zStart += carry ? span.zCarryStep : span.zBaseStep;
 }
 

@@ -36,7 +36,7 @@ class Interpolants {
 
   // Start values for a row whose first pixel lies dx, dy from a corner, and what they change by from row to row as the
   // left edge moves.
-  void __glSetupSpanStart(SpanRecord& span, int corner, float dx, float dy) const;
+  void __glSetupSpanStart(SpanRecord& span, int corner, float dx, float dy);
   void step(SpanRecord& span, bool carry) const;
   // The start values that many pixels further right.
   void advance(SpanRecord& span, int pixels) const;
@@ -53,6 +53,9 @@ class Interpolants {
   double z_[3], zXStep_ = 0, zYStep_ = 0;
   int count_ = 0;
   Interpolant values_[most];
+  // What a row changes, side by side: this is done for each of them.
+  float* starts_[most];
+  float rowSteps_[2][most];  // without and with a carry
 };
 
 // A row may change the start values: the next one goes on from here.
@@ -82,7 +85,7 @@ void __glSnapXEdge(SpanEdge& edge, float x, float slope);
 bool stepEdge(SpanEdge& edge);  // true: the fraction has carried
 
 // Rows and edges of a triangle; `rows(first, end)` fills them, the edges being set up.
-void walkTriangle(ContextRecord* ctx, const Interpolants& values, auto rows) {
+void walkTriangle(ContextRecord* ctx, Interpolants& values, auto rows) {
   SpanRecord& span = ctx->soft.span;
   const auto slope = [&](int a, int b) {
     const float dy = values.y(a) - values.y(b);

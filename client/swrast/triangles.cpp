@@ -1,39 +1,38 @@
 // Triangles in software: which face is seen and in which colours, and then the rows of pixels between the edges.
 #include "client/context/swrast/raster_procs.h"
+#include "client/swrast/joined_rows.h"
 #include "client/swrast/ownership.h"
 #include "client/swrast/triangle_setup.h"
 
 namespace {
 
-void fillSpan(ContextRecord* ctx, int row, int from, int to) {
-  SpanRecord& span = ctx->soft.span;
+void fillSpan(SpanRecord& span, JoinedRows& rows, int row, int from, int to) {
   span.y = row;
   span.x = from;
   span.length = to - from;
-  ctx->procs.span.runSpan(ctx);
+  rows.run();
 }
 
 // From pixel `from` to before `to`, in as many spans as the arrays ask for.
-void fillRow(ContextRecord* ctx, const Interpolants& values, int row, int from, int to) {
-  SpanRecord& span = ctx->soft.span;
+void fillRow(SpanRecord& span, JoinedRows& rows, const Interpolants& values, int row, int from, int to) {
   if (from != span.left.x) values.advance(span, from - span.left.x);
   for (int x = from; x < to; x += span.arrayLength) {
     if (x != from) values.advance(span, span.arrayLength);
-    fillSpan(ctx, row, x, std::min(x + span.arrayLength, to));
+    fillSpan(span, rows, row, x, std::min(x + span.arrayLength, to));
   }
 }
 
-void __glFillTrapezoid(ContextRecord* ctx, const Interpolants& values, int first, int end) {
+void __glFillTrapezoid(ContextRecord* ctx, JoinedRows& rows, const Interpolants& values, int first, int end) {
   SpanRecord& span = ctx->soft.span;
   const auto& clip = ctx->vertex.transform.clipBox;
   for (int row = first; row < std::min(end, clip.y1); ++row) {
     const int from = std::max(span.left.x, clip.x0), to = std::min(span.right.x, clip.x1);
     if (row >= clip.y0 && from < to) {
       if (from == span.left.x && to - from <= span.arrayLength) {
-        fillSpan(ctx, row, from, to);
+        fillSpan(span, rows, row, from, to);
       } else {
         const SpanStart start(values, span);
-        fillRow(ctx, values, row, from, to);
+        fillRow(span, rows, values, row, from, to);
       }
     }
     values.step(span, stepEdge(span.left));
@@ -54,6 +53,7 @@ class PlainBuffers {
     if (width_ <= 0 || height_ < 6) return;  // it would not pay
     const BufferRecords& buffers = ctx->entry.buffers;
     if (ctx->procs.raster[RASTER_DEPTH_TEST]) span_.depths = around(buffers.depth.surface, ctx->chip.depthAddress);
+    if (span_.depths.corner) fetchAhead(span_.depths, buffers.depth.surface->bytesPerPixel);
     if (ctx->procs.raster[RASTER_STENCIL_TEST])
       span_.stencils = around(buffers.stencil.surface, ctx->chip.stencilAddress);
     if (const ColorBufferRecord* const color = ctx->procs.drawBufferRecord[0])
@@ -65,6 +65,12 @@ class PlainBuffers {
   PlainBuffers& operator=(const PlainBuffers&) = delete;
 
  private:
+  // Each row of a small triangle lies in a part of memory of its own, which is on its way while the triangle is set up.
+  void fetchAhead(const PlainPixels& pixels, std::uint32_t bytesPerPixel) const {
+    if (width_ > 32) return;
+    const std::uint8_t* middle = pixels.corner + static_cast<std::uint32_t>(width_) / 2 * bytesPerPixel;
+    for (int row = 0; row < height_; ++row, middle += pixels.pitch) __builtin_prefetch(middle, 1);
+  }
   PlainPixels around(DrawBuf* surface, auto address) const {
     if (!isPlainRow(ctx_, surface, x_, y_, width_, height_)) return {};
     auto* const corner = static_cast<std::uint8_t*>(address(ctx_, surface, x_, y_));
@@ -92,9 +98,10 @@ void __glFillTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, 
   startTriangle(ctx, a, b, c);
   SoftwareVertex* corners[] = {a, b, c};
   sortByRow(corners);
-  const Interpolants values(ctx, corners);
   const PlainBuffers buffers(ctx, corners);
-  walkTriangle(ctx, values, [&](int first, int end) { __glFillTrapezoid(ctx, values, first, end); });
+  Interpolants values(ctx, corners);
+  JoinedRows rows(ctx);
+  walkTriangle(ctx, values, [&](int first, int end) { __glFillTrapezoid(ctx, rows, values, first, end); });
 }
 
 void __glFillOffsetTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {

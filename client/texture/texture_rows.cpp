@@ -2,7 +2,7 @@
 // same ones as in texture_filters.cpp and texel_fetch.cpp: both ways must give the same pixels.
 #include "client/texture/texture_rows.h"
 
-#include <emmintrin.h>
+#include <immintrin.h>
 
 #include <algorithm>
 #include <bit>
@@ -158,15 +158,50 @@ void linearRow(const std::uint8_t* image, std::ptrdiff_t pitch, const Axis& x, c
   }
 }
 
+// The same for texels of four bytes, two points at a time.
+template <class Layout>
+[[gnu::target("avx2")]] void linearPairs(const std::uint8_t* image, std::ptrdiff_t pitch, const Axis& x, const Axis& y,
+                                         int count, float (*texels)[4]) {
+  Corners corners;
+  weighCorners(x, y, count, corners);
+  const __m256i halves = _mm256_setr_epi32(0, 0, 0, 0, 1, 1, 1, 1);
+  for (int i = 0; i < count; i += 2) {
+    const int j = std::min(i + 1, count - 1);
+    __m256 color = _mm256_setzero_ps();
+    for (int corner = 0; corner < 4; ++corner) {
+      const int *const column = corner & 1 ? x.second : x.first, *const row = corner & 2 ? y.second : y.first;
+      const auto texel = [&](int point) __attribute__((always_inline)) {
+        int word;
+        std::memcpy(&word, image + row[point] * pitch + std::ptrdiff_t{column[point]} * 4, sizeof word);
+        return word;
+      };
+      const __m128i both = _mm_insert_epi32(_mm_cvtsi32_si128(texel(i)), texel(j), 1);
+      const __m256 channels = _mm256_mul_ps(_mm256_cvtepi32_ps(_mm256_cvtepu8_epi32(both)), _mm256_set1_ps(1 / 255.0f));
+      double pair;
+      std::memcpy(&pair, corners[corner] + i, sizeof pair);
+      const __m256 weights = _mm256_permutevar8x32_ps(_mm256_castpd_ps(_mm256_set1_pd(pair)), halves);
+      const __m256 part = _mm256_mul_ps(weights, channels);
+      color = corner ? _mm256_add_ps(color, part) : part;
+    }
+    // The last point of an odd number is its own neighbour, with a weight that means nothing: it is stored over that.
+    _mm_storeu_ps(texels[j], Layout::finish(_mm256_extractf128_ps(color, 1)));
+    _mm_storeu_ps(texels[i], Layout::finish(_mm256_castps256_ps128(color)));
+  }
+}
+
 using RowProc = void (*)(const std::uint8_t* image, std::ptrdiff_t pitch, const Axis& x, const Axis& y, int count,
                          float (*texels)[4]);
 struct RowProcs {
-  RowProc nearest, linear;
+  RowProc nearest, linear, linearWide;  // the last one for processors with longer vectors
   int texelBytes;
 };
+template <class Layout, int texelBytes>
+constexpr RowProcs rowsOf() {
+  if constexpr (Layout::bytes) return {nearestRow<Layout>, linearRow<Layout>, linearPairs<Layout>, texelBytes};
+  return {nearestRow<Layout>, linearRow<Layout>, linearRow<Layout>, texelBytes};
+}
 template <class Word, Field red, Field green, Field blue, Field alpha>
-constexpr RowProcs rows{nearestRow<Layout<Word, red, green, blue, alpha>>,
-                        linearRow<Layout<Word, red, green, blue, alpha>>, sizeof(Word)};
+constexpr RowProcs rows = rowsOf<Layout<Word, red, green, blue, alpha>, sizeof(Word)>();
 
 // None for formats that are rare or not made of one word.
 RowProcs rowProcsOf(TexelFormatId id) {
@@ -217,8 +252,10 @@ bool sampleRow(ContextRecord* ctx, TextureObject* texture, const TextureLevel& l
     outside = keepInside(x, level.innerWidth, linear, count);
   if (!find(ctx, t, level.innerHeightF, level.innerHeight, p.wrapT, count, y))
     outside |= keepInside(y, level.innerHeight, linear, count);
-  (linear ? procs.linear : procs.nearest)(static_cast<const std::uint8_t*>(level.image),
-                                          std::ptrdiff_t{level.width} * procs.texelBytes, x, y, count, texels);
+  static const bool wide = __builtin_cpu_supports("avx2");
+  const RowProc sample = !linear ? procs.nearest : wide ? procs.linearWide : procs.linear;
+  sample(static_cast<const std::uint8_t*>(level.image), std::ptrdiff_t{level.width} * procs.texelBytes, x, y, count,
+         texels);
   for (; outside; outside &= outside - 1) {
     const int i = std::countr_zero(outside);
     constexpr float nothing[] = {0, 0, 0, 1};

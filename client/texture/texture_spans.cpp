@@ -6,6 +6,7 @@
 #include <emmintrin.h>
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "client/context/context.h"
@@ -45,52 +46,65 @@ struct alignas(16) Places {
   RowNumbers s, t, r, rho;
 };
 
+// A unit's coordinates in one register: s, t, r and q.
+__m128 ofUnit(const float (&values)[4][fragmentSets], int unit) {
+  return _mm_setr_ps(values[0][unit], values[1][unit], values[2][unit], values[3][unit]);
+}
+
 // From one fragment to the next. These are sums and no products, whose rounding would differ.
 class Steps {
  public:
-  Steps(const SpanRecord& span, int unit) {
-    const auto& start = span.texStart;
-    const auto& steps = span.texXStep;
-    value_ = _mm_setr_ps(start[0][unit], start[1][unit], start[2][unit], start[3][unit]);
-    step_ = _mm_setr_ps(steps[0][unit], steps[1][unit], steps[2][unit], steps[3][unit]);
-  }
-  void take(int count, const Footprint* footprint, Places& places) {
-    for (int i = 0; i < count; i += 4) {
-      __m128 v[4];
-      for (__m128& one : v) one = value_, value_ = _mm_add_ps(value_, step_);
-      _MM_TRANSPOSE4_PS(v[0], v[1], v[2], v[3]);
-      if (footprint) _mm_store_ps(places.rho + i, footprint->rhoAt(v[0], v[1], v[3]));
-      const __m128 inverse = 1 / v[3];
-      _mm_store_ps(places.s + i, v[0] * inverse);
-      _mm_store_ps(places.t + i, v[1] * inverse);
-      _mm_store_ps(places.r + i, v[2] * inverse);
-    }
+  Steps(const SpanRecord& span, int unit) : value_(ofUnit(span.texStart, unit)), step_(ofUnit(span.texXStep, unit)) {}
+  __m128 next() {
+    const __m128 value = value_;
+    value_ = _mm_add_ps(value_, step_);
+    return value;
   }
 
  private:
   __m128 value_, step_;
 };
 
-// Is rho below 1 for all of the span, beyond doubt? Then nothing has to be measured. The change of s/q over a step has
-// ds q - s dq above q² less a quarter of dq²: the first is linear along the span, so that its ends have the extremes.
-bool isMagnified(const SpanRecord& span, int unit, const TextureLevel& base) {
-  const auto both = [unit](const float(&values)[4][fragmentSets]) {
-    return _mm_setr_ps(values[0][unit], values[1][unit], values[0][unit], values[1][unit]);
-  };
-  const float stepQ = span.texXStep[3][unit], rowQ = span.texYStep[3][unit], first = span.texStart[3][unit];
-  const auto steps = static_cast<float>(span.length - 1);
-  const float last = first + steps * stepQ, least = std::min(first, last);
-  const float turn = std::max(std::fabs(stepQ), std::fabs(rowQ));
+// Those that stand in a list.
+class Listed {
+ public:
+  Listed(const float (*coordinates)[4]) : next_(coordinates) {}
+  __m128 next() { return _mm_loadu_ps(*next_++); }
+
+ private:
+  const float (*next_)[4];
+};
+
+template <class Source>
+void findPlaces(Source& source, int count, const Footprint* footprint, Places& places) {
+  for (int i = 0; i < count; i += 4) {
+    __m128 v[4];
+    for (__m128& one : v) one = source.next();
+    _MM_TRANSPOSE4_PS(v[0], v[1], v[2], v[3]);
+    if (footprint) _mm_store_ps(places.rho + i, footprint->rhoAt(v[0], v[1], v[3]));
+    const __m128 inverse = 1 / v[3];
+    _mm_store_ps(places.s + i, v[0] * inverse);
+    _mm_store_ps(places.t + i, v[1] * inverse);
+    _mm_store_ps(places.r + i, v[2] * inverse);
+  }
+}
+
+// Is rho below 1 for all of a row, beyond doubt? Then nothing has to be measured. The change of s/q over a step has
+// ds q - s dq above q² less a quarter of dq²: the first is linear along the row, so that its ends have the extremes.
+bool isMagnified(const TextureLevel& base, __m128 start, __m128 xStep, __m128 yStep, int length) {
+  const auto lastOf = [](__m128 four) { return _mm_cvtss_f32(_mm_shuffle_ps(four, four, _MM_SHUFFLE(3, 3, 3, 3))); };
+  const __m128 end = start + _mm_set1_ps(static_cast<float>(length - 1)) * xStep;
+  const float stepQ = lastOf(xStep), rowQ = lastOf(yStep), first = lastOf(start), last = lastOf(end);
+  const float least = std::min(first, last), turn = std::max(std::fabs(stepQ), std::fabs(rowQ));
   if (!(least > 2 * turn)) return false;
   // Lanes: s and t at the first fragment, s and t at the last one.
   const __m128 size = _mm_setr_ps(base.innerWidthF, base.innerHeightF, base.innerWidthF, base.innerHeightF);
-  const __m128 step = both(span.texXStep), row = both(span.texYStep), q = _mm_setr_ps(first, first, last, last);
-  const __m128 place = _mm_add_ps(both(span.texStart), _mm_mul_ps(_mm_setr_ps(0, 0, steps, steps), step));
+  const __m128 place = _mm_movelh_ps(start, end), q = _mm_setr_ps(first, first, last, last);
   const auto change = [&](__m128 by, float byQ) {
-    const __m128 texels = _mm_mul_ps(size, _mm_sub_ps(_mm_mul_ps(by, q), _mm_mul_ps(place, _mm_set1_ps(byQ))));
-    return _mm_mul_ps(texels, texels);
+    const __m128 texels = size * (_mm_movelh_ps(by, by) * q - place * _mm_set1_ps(byQ));
+    return texels * texels;
   };
-  const __m128 x = change(step, stepQ), y = change(row, rowQ);
+  const __m128 x = change(xStep, stepQ), y = change(yStep, rowQ);
   const __m128 squares =
       _mm_add_ps(_mm_shuffle_ps(x, y, _MM_SHUFFLE(2, 0, 2, 0)), _mm_shuffle_ps(x, y, _MM_SHUFFLE(3, 1, 3, 1)));
   const float below = least * least - turn * turn;
@@ -110,9 +124,21 @@ class DetailLevel {
         magnified_(texture->magnifyBelow),
         plain_(bias_ == 0 && least_ <= magnified_) {}
   bool isPlain() const { return plain_; }
-  float at(float rho) const {
-    if (plain_ && rho <= 1) return magnified_;
-    return clampLod(lodOf(rho) + bias_, least_, most_);
+  // Of fragments that were not measured.
+  float unmeasured() const { return plain_ ? magnified_ : clampLod(lodOf(0) + bias_, least_, most_); }
+  // Puts a row's levels of detail in the place of its rho.
+  void replace(RowNumbers& row, int count) const {
+    for (int i = 0; i < count; i += 4) {
+      const __m128 rho = _mm_load_ps(row + i);
+      const __m128 asked =
+          plain_ ? _mm_cmpnle_ps(rho, _mm_set1_ps(1)) : _mm_cmpeq_ps(_mm_setzero_ps(), _mm_setzero_ps());
+      _mm_store_ps(row + i, _mm_or_ps(_mm_and_ps(asked, rho), _mm_andnot_ps(asked, _mm_set1_ps(magnified_))));
+      unsigned lanes = static_cast<unsigned>(_mm_movemask_ps(asked)) & ~(~0u << std::min(4, count - i));
+      for (; lanes; lanes &= lanes - 1) {
+        float& one = row[i + std::countr_zero(lanes)];
+        one = clampLod(lodOf(one) + bias_, least_, most_);
+      }
+    }
   }
 
  private:
@@ -122,12 +148,10 @@ class DetailLevel {
 
 // What a filter's procedure does.
 struct Filter {
-  TextureFilterProc proc;
   bool linear, mixesLevels, nearestLevel;
 
   explicit Filter(TextureFilterProc filter)
-      : proc(filter),
-        linear(filter == __glLinearFilter || filter == __glLMNFilter || filter == __glLMLFilter),
+      : linear(filter == __glLinearFilter || filter == __glLMNFilter || filter == __glLMLFilter),
         mixesLevels(filter == __glNMLFilter || filter == __glLMLFilter),
         nearestLevel(filter == __glNMNFilter || filter == __glLMNFilter) {}
   LevelChoice levels(const TextureObject* texture, float lambda) const {
@@ -146,59 +170,109 @@ class Sampler {
     const Filter filter(lambda <= texture_->magnifyBelow ? texture_->magFilter : texture_->minFilter);
     const LevelChoice levels = filter.levels(texture_, lambda);
     RowNumbers lambdas, weights;
-    const bool mixes = filter.mixesLevels && levels.weight > 0;
-    if (mixes) std::fill_n(weights, count, levels.weight);
-    if (sampleLevels(filter, levels.index, mixes ? weights : nullptr, 0, count)) return;
+    if (levels.weight > 0) std::fill_n(weights, count, levels.weight);
+    if (sampleLevels({levels.index, filter.linear}, at_.s, at_.t, levels.weight > 0 ? weights : nullptr, count,
+                     texels_))
+      return;
     std::fill_n(lambdas, count, lambda);
-    sampleEach(filter, lambdas, 0, count);
+    sampleEach(lambdas, count);
   }
-  // Those that read the same levels are sampled at once.
+  // Those that read the same levels are sampled at once. A magnified fragment is one that reads nothing of the next.
   void sample(const RowNumbers& lambda, int count) const {
-    const Filter larger(texture_->magFilter), smaller(texture_->minFilter);
-    const float magnifyBelow = texture_->magnifyBelow;
-    for (int first = 0, end; first < count; first = end) {
-      const bool magnified = lambda[first] <= magnifyBelow;
-      const Filter& filter = magnified ? larger : smaller;
-      const LevelChoice levels = filter.levels(texture_, lambda[first]);
-      RowNumbers weights;
-      weights[0] = levels.weight;
-      for (end = first + 1; end < count && (lambda[end] <= magnifyBelow) == magnified; ++end) {
-        if (magnified) continue;
-        const LevelChoice next = filter.levels(texture_, lambda[end]);
-        if (next.index != levels.index) break;
-        weights[end - first] = next.weight;
-      }
-      const bool mixes = filter.mixesLevels && levels.index < texture_->highestLevel;
-      if (!sampleLevels(filter, levels.index, mixes ? weights : nullptr, first, end - first))
-        sampleEach(filter, lambda, first, end);
-    }
+    Levels levels;
+    findLevels(lambda, count, levels);
+    const bool alike = std::all_of(levels.key, levels.key + count, [&](int key) { return key == levels.key[0]; });
+    if (!(alike ? sampleLevels(Level(levels.key[0]), at_.s, at_.t, levels.weight, count, texels_)
+                : sampleGroups(levels, count)))
+      sampleEach(lambda, count);
   }
 
  private:
-  // `weights` are those of the next smaller level; null: it is not read. False: there are no rows of the format.
-  bool sampleLevels(const Filter& filter, int index, const float* weights, int first, int count) const {
-    const TextureLevel* const level = texture_->levels + index;
-    const float *const s = at_.s + first, *const t = at_.t + first;
-    float(*const texels)[4] = texels_ + first;
-    if (!sampleRow(ctx_, texture_, *level, filter.linear, s, t, count, texels)) return false;
-    if (!weights) return true;
-    alignas(16) float smaller[rowLength][4];
-    if (!sampleRow(ctx_, texture_, level[1], filter.linear, s, t, count, smaller)) return false;
-    for (int i = 0; i < count; ++i) {
-      const float weight = weights[i];
-      float mixed[4];
-      for (int c = 0; c < 4; ++c) mixed[c] = (1 - weight) * texels[i][c] + weight * smaller[i][c];
-      std::copy_n(mixed, 4, texels[i]);
+  // A level and how it is filtered, in one number.
+  struct Level {
+    int index;
+    bool linear;
+    Level(int level, bool filtered) : index(level), linear(filtered) {}
+    explicit Level(int key) : index(key / 2), linear(key & 1) {}
+    int key() const { return 2 * index + linear; }
+  };
+  struct alignas(16) Levels {
+    int key[rowRoom];
+    RowNumbers weight;  // of the next smaller level
+  };
+
+  void findLevels(const RowNumbers& lambda, int count, Levels& levels) const {
+    const Filter larger(texture_->magFilter), smaller(texture_->minFilter);
+    const float magnifyBelow = texture_->magnifyBelow;
+    const int magnified = Level(texture_->parameters.clampedBaseLevel, larger.linear).key();
+    if (!smaller.mixesLevels) {
+      for (int i = 0; i < count; ++i) {
+        const bool enlarged = lambda[i] <= magnifyBelow;
+        levels.key[i] = enlarged ? magnified : Level(smaller.levels(texture_, lambda[i]).index, smaller.linear).key();
+        levels.weight[i] = 0;
+      }
+      return;
+    }
+    // levelsAround, for four at once.
+    const __m128 base = _mm_set1_ps(static_cast<float>(texture_->parameters.clampedBaseLevel)),
+                 highest = _mm_set1_ps(static_cast<float>(texture_->highestLevel));
+    const __m128i linear = _mm_set1_epi32(smaller.linear), first = _mm_set1_epi32(magnified);
+    for (int i = 0; i < count; i += 4) {
+      const __m128 detail = _mm_load_ps(lambda + i), enlarged = _mm_cmple_ps(detail, _mm_set1_ps(magnifyBelow));
+      const __m128 level = _mm_min_ps(base + detail, highest);
+      const __m128i whole = _mm_cvttps_epi32(level), large = _mm_castps_si128(enlarged);
+      const __m128i key = _mm_add_epi32(_mm_add_epi32(whole, whole), linear);
+      _mm_store_si128(reinterpret_cast<__m128i*>(levels.key + i),
+                      _mm_or_si128(_mm_and_si128(large, first), _mm_andnot_si128(large, key)));
+      _mm_store_ps(levels.weight + i, _mm_andnot_ps(enlarged, level - _mm_cvtepi32_ps(whole)));
+    }
+  }
+
+  bool sampleGroups(const Levels& levels, int count) const {
+    for (std::uint32_t left = ~0u >> (32 - count); left;) {
+      const int key = levels.key[std::countr_zero(left)];
+      int members[rowLength], size = 0;
+      RowNumbers s, t, weights;
+      for (int i = std::countr_zero(left); i < count; ++i) {
+        members[size] = i, s[size] = at_.s[i], t[size] = at_.t[i], weights[size] = levels.weight[i];
+        size += levels.key[i] == key;
+      }
+      alignas(16) float texels[rowLength][4];
+      if (!sampleLevels(Level(key), s, t, weights, size, texels)) return false;
+      for (int i = 0; i < size; ++i) {
+        _mm_storeu_ps(texels_[members[i]], _mm_load_ps(texels[i]));
+        left &= ~(1u << members[i]);
+      }
     }
     return true;
   }
 
-  void sampleEach(const Filter& filter, const RowNumbers& lambda, int first, int end) const {
-    constexpr float nothing[] = {0, 0, 0, 1};
+  // `weights` are those of the next smaller level; null: it is not read. False: there are no rows of the format.
+  bool sampleLevels(Level from, const float* s, const float* t, const float* weights, int count,
+                    float (*texels)[4]) const {
+    const TextureLevel* const level = texture_->levels + from.index;
+    if (!sampleRow(ctx_, texture_, *level, from.linear, s, t, count, texels)) return false;
+    if (!weights) return true;
+    int first = 0, end = count;
+    while (first < end && weights[first] == 0) ++first;
+    while (first < end && weights[end - 1] == 0) --end;
+    if (first == end) return true;
+    alignas(16) float smaller[rowLength][4];
+    if (!sampleRow(ctx_, texture_, level[1], from.linear, s + first, t + first, end - first, smaller)) return false;
     for (int i = first; i < end; ++i) {
+      const __m128 weight = _mm_set1_ps(weights[i]);
+      _mm_storeu_ps(texels[i], (1 - weight) * _mm_loadu_ps(texels[i]) + weight * _mm_load_ps(smaller[i - first]));
+    }
+    return true;
+  }
+
+  void sampleEach(const RowNumbers& lambda, int count) const {
+    constexpr float nothing[] = {0, 0, 0, 1};
+    for (int i = 0; i < count; ++i) {
       if (!(alive_ << i >> 31)) continue;
       std::copy_n(nothing, 4, texels_[i]);
-      filter.proc(ctx_, texture_, lambda[i], at_.s[i], at_.t[i], at_.r[i], texels_[i]);
+      (lambda[i] <= texture_->magnifyBelow ? texture_->magFilter : texture_->minFilter)(
+          ctx_, texture_, lambda[i], at_.s[i], at_.t[i], at_.r[i], texels_[i]);
     }
   }
 
@@ -209,63 +283,110 @@ class Sampler {
   float (*texels_)[4];
 };
 
+// What all rows of a unit's texture share.
+class Texturing {
+ public:
+  Texturing(ContextRecord* ctx, int unit, RhoProc rho)
+      : ctx_(ctx),
+        texture_(ctx->texture.unit[unit].current),
+        environment_(ctx->procs.textureEnvironment[unit]),
+        base_(texture_->levels[texture_->parameters.clampedBaseLevel]),
+        detail_(ctx, texture_, unit),
+        footprint_(ctx->soft.span, unit, base_),
+        magnifies_(ctx->procs.textureFragment[unit] == __glFastTextureFragment),
+        even_(magnifies_ || rho != __glComputePolygonRho) {}
+  // For rows whose ends are known: `isMagnified` says so of all of them.
+  void measureUnless(auto isMagnified) { even_ = even_ || (detail_.isPlain() && isMagnified(base_)); }
+
+  template <class Source>
+  void apply(Source source, int length, const float (*in)[4], float (*out)[4], bool stippled) const {
+    SpanRecord& span = ctx_->soft.span;
+    for (int first = 0; first < length; first += rowLength) {
+      const int count = std::min(rowLength, length - first);
+      const std::uint32_t alive = stippled ? span.maskWords[first / rowLength] : ~0u;
+      Places at;
+      findPlaces(source, count, even_ ? nullptr : &footprint_, at);
+      alignas(16) float texels[rowLength][4];
+      const Sampler sampler(ctx_, texture_, at, alive, texels);
+      if (even_) {
+        sampler.sample(magnifies_ ? texture_->magnifyBelow : detail_.unmeasured(), count);
+      } else {
+        detail_.replace(at.rho, count);
+        sampler.sample(at.rho, count);
+      }
+      if (modulates(environment_)) {
+        modulate(in + first, texels, out + first, count, alive);
+        continue;
+      }
+      for (int i = 0; i < count; ++i) {
+        const int fragment = first + i;
+        if (in != out) std::copy_n(in[fragment], 4, out[fragment]);
+        if (!(alive << i >> 31)) continue;
+        span.textured = {fragment, span.colorArray[fragment], span.secondaryArray[fragment]};
+        environment_(ctx_, ctx_->procs.drawBufferRecord[0], out[fragment], texels[i]);
+      }
+    }
+  }
+
+  // The environments that are applied without their procedures.
+  static bool modulates(TextureEnvProc environment) {
+    return environment == __glTextureModulateRGBA || environment == __glTextureModulateRGB;
+  }
+
+ private:
+  void modulate(const float (*in)[4], float (*texels)[4], float (*out)[4], int count, std::uint32_t alive) const {
+    if (environment_ == __glTextureModulateRGB)
+      for (int i = 0; i < count; ++i) texels[i][3] = 1;
+    for (std::uint32_t dead = ~alive & ~0u << (32 - count); dead; dead &= dead - 1)
+      std::fill_n(texels[31 - std::countr_zero(dead)], 4, 1.0f);
+    for (int i = 0; i < count; ++i) _mm_storeu_ps(out[i], _mm_loadu_ps(in[i]) * _mm_load_ps(texels[i]));
+  }
+
+  ContextRecord* ctx_;
+  TextureObject* texture_;
+  TextureEnvProc environment_;
+  const TextureLevel& base_;
+  DetailLevel detail_;
+  Footprint footprint_;
+  bool magnifies_, even_;
+};
+
+// Cube maps, other dimensions and bumps are textured fragment by fragment.
+bool hasRows(ContextRecord* ctx, int unit, RhoProc rho) {
+  const TextureObject* const texture = ctx->texture.unit[unit].current;
+  return texture->dimension == 2 && texture->targetIndex != TEXTURE_CUBE_MAP &&
+         (rho == __glComputePolygonRho || rho == __glNopPolygonRho || rho == __glNopLineRho) &&
+         !(ctx->procs.textureFragment[unit] == __glMipMapFragment && bumpUnitOfActive(ctx) >= 0);
+}
+
 }  // namespace
 
 bool textureSpan(ContextRecord* ctx, int unit, RhoProc rho, const float (*in)[4], float (*out)[4], bool stippled) {
-  TextureObject* const texture = ctx->texture.unit[unit].current;
-  const TextureFragmentProc apply = ctx->procs.textureFragment[unit];
-  const bool sized = rho == __glComputePolygonRho;
-  if (texture->dimension != 2 || texture->targetIndex == TEXTURE_CUBE_MAP ||
-      (!sized && rho != __glNopPolygonRho && rho != __glNopLineRho) ||
-      (apply == __glMipMapFragment && bumpUnitOfActive(ctx) >= 0))
-    return false;
-
-  SpanRecord& span = ctx->soft.span;
-  Steps steps(span, unit);
-  const TextureLevel& base = texture->levels[texture->parameters.clampedBaseLevel];
-  const DetailLevel detail(ctx, texture, unit);
-  const TextureEnvProc environment = ctx->procs.textureEnvironment[unit];
-  const bool magnifies = apply == __glFastTextureFragment;
-  const bool even = magnifies || !sized || (detail.isPlain() && isMagnified(span, unit, base));
-  const Footprint footprint(span, unit, base);
-  const float evenDetail = magnifies ? texture->magnifyBelow : detail.at(0);
-  const bool modulates = environment == __glTextureModulateRGBA || environment == __glTextureModulateRGB;
-  const bool keepsAlpha = environment == __glTextureModulateRGB;
-  ColorBufferRecord* const buffer = ctx->procs.drawBufferRecord[0];
-
-  for (int first = 0; first < span.length; first += rowLength) {
-    const int count = std::min(rowLength, span.length - first);
-    const std::uint32_t alive = stippled ? span.maskWords[first / rowLength] : ~0u;
-    Places at;
-    steps.take(count, even ? nullptr : &footprint, at);
-    alignas(16) float texels[rowLength][4];
-    const Sampler sampler(ctx, texture, at, alive, texels);
-    if (even) {
-      sampler.sample(evenDetail, count);
-    } else {
-      for (int i = 0; i < count; ++i) at.rho[i] = detail.at(at.rho[i]);
-      sampler.sample(at.rho, count);
-    }
-    if (modulates) {
-      if (keepsAlpha)
-        for (int i = 0; i < count; ++i) texels[i][3] = 1;
-      if (stippled)
-        for (int i = 0; i < count; ++i)
-          if (!(alive << i >> 31)) std::fill_n(texels[i], 4, 1.0f);
-      for (int i = 0; i < count; ++i) {
-        float product[4];
-        for (int c = 0; c < 4; ++c) product[c] = in[first + i][c] * texels[i][c];
-        std::copy_n(product, 4, out[first + i]);
-      }
-      continue;
-    }
-    for (int i = 0; i < count; ++i) {
-      const int fragment = first + i;
-      if (in != out) std::copy_n(in[fragment], 4, out[fragment]);
-      if (!(alive << i >> 31)) continue;
-      span.textured = {fragment, span.colorArray[fragment], span.secondaryArray[fragment]};
-      environment(ctx, buffer, out[fragment], texels[i]);
-    }
-  }
+  if (!hasRows(ctx, unit, rho)) return false;
+  const SpanRecord& span = ctx->soft.span;
+  Texturing texturing(ctx, unit, rho);
+  texturing.measureUnless([&](const TextureLevel& base) {
+    return isMagnified(base, ofUnit(span.texStart, unit), ofUnit(span.texXStep, unit), ofUnit(span.texYStep, unit),
+                       span.length);
+  });
+  texturing.apply(Steps(span, unit), span.length, in, out, stippled);
   return true;
+}
+
+bool texturesRowsTogether(ContextRecord* ctx, int unit) {
+  return ctx->texture.unit[unit].current && ctx->procs.textureFragment[unit] &&
+         Texturing::modulates(ctx->procs.textureEnvironment[unit]) && hasRows(ctx, unit, ctx->procs.polygonRho[unit]);
+}
+
+void textureRows(ContextRecord* ctx, int unit, const RowsBox& box, const float (*coordinates)[4], int count,
+                 const float (*in)[4], float (*out)[4]) {
+  const SpanRecord& span = ctx->soft.span;
+  Texturing texturing(ctx, unit, ctx->procs.polygonRho[unit]);
+  texturing.measureUnless([&](const TextureLevel& base) {
+    const __m128 xStep = ofUnit(span.texXStep, unit), yStep = ofUnit(span.texYStep, unit);
+    const __m128 top = _mm_loadu_ps(coordinates[0]) + _mm_set1_ps(static_cast<float>(box.left)) * xStep;
+    const __m128 bottom = top + _mm_set1_ps(static_cast<float>(box.rows - 1)) * yStep;
+    return isMagnified(base, top, xStep, yStep, box.width) && isMagnified(base, bottom, xStep, yStep, box.width);
+  });
+  texturing.apply(Listed(coordinates), count, in, out, false);
 }

@@ -1,0 +1,20 @@
+// Which units the software rasteriser has to texture with.
+#pragma once
+
+#include <emmintrin.h>
+
+#include <bit>
+
+#include "client/context/state/procs.h"
+
+// A bit for each.
+inline std::uint32_t texturedUnits(const RasterFlags& raster) {
+  // The flag becomes a word's sign, and the signs of sixteen words sixteen bits.
+  constexpr int toSign = std::countl_zero(std::uint32_t{RASTER_TEXTURED});
+  const auto four = [&raster](int first) {
+    return _mm_slli_epi32(_mm_loadu_si128(reinterpret_cast<const __m128i*>(raster.unit + first)), toSign);
+  };
+  const __m128i low = _mm_packs_epi32(_mm_srai_epi32(four(0), 31), _mm_srai_epi32(four(4), 31)),
+                high = _mm_packs_epi32(_mm_srai_epi32(four(8), 31), _mm_srai_epi32(four(12), 31));
+  return static_cast<std::uint32_t>(_mm_movemask_epi8(_mm_packs_epi16(low, high)));
+}

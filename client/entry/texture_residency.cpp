@@ -51,6 +51,7 @@ const TextureLevel& baseLevel(const TextureObject* texture) {
 
 // The images of other levels may call for more than the base level does.
 int levelsNeeded(const TextureObject* texture) {
+  if (!texture->levelCount) return 0;
   const TextureLevel& base = baseLevel(texture);
   const int smallest = texture->parameters.baseLevel + std::max({base.widthLog2, base.heightLog2, base.depthLog2});
   const int last = std::min({texture->levelCount - 1, texture->parameters.maxLevel, smallest});

@@ -1,3 +1,4 @@
+#include <bit>
 #include <cmath>
 #include <utility>
 
@@ -34,6 +35,8 @@ struct Textures : FakeScreen {
         TextureLevel& level = texture->faces[face][i];
         level.width = width >> i;
         level.height = height >> i;
+        level.widthLog2 = std::bit_width(static_cast<unsigned>(level.width)) - 1;
+        level.heightLog2 = std::bit_width(static_cast<unsigned>(level.height)) - 1;
         level.format = &rgba8;
         level.texelBits = 32;
         level.dirty = {0, 0, 0, level.width, level.height, 1};
@@ -72,6 +75,7 @@ TEST_F(Textures, bringOnlyWhatHasChanged) {
   EXPECT_EQ(uploads[1].width, 0);
   EXPECT_EQ(texture->surface->residency, std::uint32_t{TEXTURE_CURRENT});
 
+  texture->parameters.maxLevel = 1000;
   texture->levelCount = 5;  // more than the copy holds
   __glZOXLazyMipmapRemoval(ctx.get(), texture);
   EXPECT_EQ(texture->surface, nullptr);

@@ -2,7 +2,7 @@
 // of its own where it shares more.
 #pragma once
 
-#include "display/screen_record.h"
+#include "display/screen/screen_record.h"
 
 struct MolenCrtcState {
   int inUse;    // a mode was worked out for it

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "display/dolm/dolmio.h"
-#include "display/screen_record.h"
+#include "display/screen/screen_record.h"
 
 class ScreenRegisters {
  public:

@@ -1,10 +1,14 @@
-# area(NAME FOLDER [LIBRARIES...]) makes, from the files of one folder,
+# area(NAME FOLDER [LIBRARIES...]) makes, from the files of one folder, and of those in it that NAME_folders lists,
 #   area_NAME    an object library of its sources
 #   test_NAME    a test program of its *_test.cpp, linked with LIBRARIES (checked build)
 #   bench_NAME   a measuring program of its *_bench.cpp, linked with LIBRARIES (fast build)
 # New files are found by themselves.
 function(area name folder)
-  file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp)
+  set(files ${folder}/*.cpp)
+  foreach(inner IN LISTS ${name}_folders)
+    list(APPEND files ${folder}/${inner}/*.cpp)
+  endforeach()
+  file(GLOB sources CONFIGURE_DEPENDS ${files})
   set(tests ${sources})
   set(benches ${sources})
   list(FILTER tests INCLUDE REGEX "_test\\.cpp$")

@@ -9,7 +9,7 @@
 #include "client/context/shaders/program_inputs.h"
 #include "client/context/state/color_indexes.h"
 #include "client/context/state/shared_objects.h"
-#include "client/entry/texture_limits.h"
+#include "client/entry/memory/texture_limits.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/shaders/vertex_programs/own_positions.h"
 #include "client/state/coverage.h"

@@ -1,7 +1,7 @@
 // What happens to a list once, when glEndList comes, and how the chip's memory gets back what lists have of it.
 #include "client/context/entry/device.h"
 #include "client/dlist/optimizer.h"
-#include "client/entry/option_rows.h"
+#include "client/entry/screens/option_rows.h"
 
 namespace {
 

@@ -14,8 +14,8 @@
 #include "client/context/chip/packets.h"
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
-#include "client/entry/drm_ring.h"
-#include "client/entry/screen.h"
+#include "client/entry/screens/screen.h"
+#include "client/entry/submission/drm_ring.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <limits>
 #include <optional>
 
-#include "client/chip/pixel_state.h"
+#include "client/chip/fragments/pixel_state.h"
 #include "client/context/chip/blit_source.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
@@ -21,9 +21,9 @@
 #include "client/context/shaders/internal_shaders.h"
 #include "client/pixel/chip_rectangles.h"
 #include "client/pixel/direct_draw.h"
-#include "client/shaders/fragment/imaging_shaders.h"
+#include "client/shaders/fragment/driver_programs/imaging_shaders.h"
+#include "client/shaders/fragment/driver_programs/shader_keeper.h"
 #include "client/shaders/fragment/program.h"
-#include "client/shaders/fragment/shader_keeper.h"
 #include "client/state/fog_factor.h"
 
 namespace {

@@ -9,8 +9,8 @@
 #include "client/context/entry/device.h"
 #include "client/context/entry/pixel_window.h"
 #include "client/context/pixel/chip_surfaces.h"
-#include "client/entry/kernel_interface.h"
-#include "client/entry/screen.h"
+#include "client/entry/screens/screen.h"
+#include "client/entry/submission/kernel_interface.h"
 #include "client/pixel/image_load.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <memory>
 #include <utility>
 
-#include "client/chip/surface_words.h"
+#include "client/chip/buffers/surface_words.h"
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/register_fields.h"
@@ -15,7 +15,7 @@
 #include "client/pixel/chip_read.h"
 #include "client/pixel/chip_rectangles.h"
 #include "client/pixel/read_target.h"
-#include "client/shaders/fragment/shader_keeper.h"
+#include "client/shaders/fragment/driver_programs/shader_keeper.h"
 
 namespace {
 

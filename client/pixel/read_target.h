@@ -3,8 +3,8 @@
 
 #include "client/context/context.h"
 #include "client/context/entry/pixel_window.h"
-#include "client/entry/kernel_interface.h"
-#include "client/entry/screen.h"
+#include "client/entry/screens/screen.h"
+#include "client/entry/submission/kernel_interface.h"
 #include "client/pixel/pixel_rectangles.h"
 
 struct ReadTarget {

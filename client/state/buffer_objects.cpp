@@ -5,7 +5,7 @@
 #include "client/context/current_context.h"
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/context_updates.h"
+#include "client/entry/contexts/context_updates.h"
 #include "client/state/buffer_storage.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // glGetTexEnv, glGetTexGen, glGetTexParameter. Their integer forms cut fractions off, unlike all other queries.
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/managed_surface.h"
+#include "client/entry/memory/managed_surface.h"
 #include "client/state/query_values.h"
 
 namespace {

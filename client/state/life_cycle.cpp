@@ -3,7 +3,7 @@
 #include "client/context/context.h"
 #include "client/context/entry/locks.h"
 #include "client/context/entry/pbuffer.h"
-#include "client/entry/managed_surface.h"
+#include "client/entry/memory/managed_surface.h"
 
 int earlyInitAreas(ContextRecord* ctx) {
   return __glEarlyInitTextureState(ctx) && __glInitDlistState(ctx) && __glObjectBufferInit(ctx) &&

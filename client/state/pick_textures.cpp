@@ -3,7 +3,7 @@
 
 #include "client/context/context.h"
 #include "client/context/texture/texture_procs.h"
-#include "client/entry/managed_surface.h"
+#include "client/entry/memory/managed_surface.h"
 
 static VertexProc chooseTexGen(const ContextRecord* ctx, int unit) {
   const std::uint32_t generated = ctx->attribs.enables.effectiveTextureEnables[unit] & TEXTURE_GEN_ALL;

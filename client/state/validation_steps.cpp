@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "client/entry/managed_surface.h"
+#include "client/entry/memory/managed_surface.h"
 
 void runGroups(ContextRecord* ctx) {
   StateGroupUpdateList& groups = ctx->groups;

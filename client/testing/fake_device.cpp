@@ -1,4 +1,4 @@
-#include "client/entry/fake_device.h"
+#include "client/entry/submission/fake_device.h"
 
 #include <dlfcn.h>
 

@@ -6,8 +6,8 @@
 #include "client/context/entry/drawable.h"
 #include "client/context/texture/texture_levels.h"
 #include "client/context/texture/texture_marks.h"
-#include "client/entry/managed_surface.h"
-#include "client/entry/pending_textures.h"
+#include "client/entry/memory/managed_surface.h"
+#include "client/entry/memory/pending_textures.h"
 #include "client/texture/content_analysis.h"
 
 namespace {

@@ -9,7 +9,7 @@
 #include "client/context/texture/texture_levels.h"
 #include "client/context/texture/texture_marks.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/managed_surface.h"
+#include "client/entry/memory/managed_surface.h"
 #include "client/texture/compressed_images.h"
 #include "client/texture/compressor.h"
 #include "client/texture/fill_aside.h"

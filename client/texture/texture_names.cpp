@@ -8,9 +8,9 @@
 #include "client/context/texture/texture_marks.h"
 #include "client/context/texture/texture_targets.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/context_updates.h"
-#include "client/entry/managed_surface.h"
-#include "client/entry/texture_limits.h"
+#include "client/entry/contexts/context_updates.h"
+#include "client/entry/memory/managed_surface.h"
+#include "client/entry/memory/texture_limits.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include "client/context/state/shared_objects.h"
 #include "client/context/texture/texture_levels.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/managed_surface.h"
+#include "client/entry/memory/managed_surface.h"
 #include "client/state/query_values.h"
 #include "client/texture/block_decoding.h"
 #include "client/texture/image_checks.h"

@@ -5,9 +5,9 @@
 #include "client/context/entry/device.h"
 #include "client/context/entry/locks.h"
 #include "client/context/timmo/routines.h"
-#include "client/entry/kernel_interface.h"
-#include "client/entry/managed_surface.h"
-#include "client/entry/screen.h"
+#include "client/entry/memory/managed_surface.h"
+#include "client/entry/screens/screen.h"
+#include "client/entry/submission/kernel_interface.h"
 
 namespace {
 

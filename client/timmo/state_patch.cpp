@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "client/context/timmo/routines.h"
-#include "client/entry/drm_ring.h"
-#include "client/entry/qs_connection.h"
+#include "client/entry/submission/drm_ring.h"
+#include "client/entry/submission/qs_connection.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include <cstdlib>
 
 #include "abi/ring.h"
-#include "client/entry/drm_ring.h"
-#include "client/entry/kernel_interface.h"
+#include "client/entry/submission/drm_ring.h"
+#include "client/entry/submission/kernel_interface.h"
 
 KernelDouble* KernelDouble::current = nullptr;
 

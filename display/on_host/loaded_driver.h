@@ -1,7 +1,7 @@
 // The driver as a server has it: the module is loaded from its file, and fresh for each test.
 #pragma once
 
-#include "display/screen_record.h"
+#include "display/screen/screen_record.h"
 #include "display/testing/machine.h"
 #include "platform/driver_host/driver_host.h"
 

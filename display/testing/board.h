@@ -1,7 +1,7 @@
 // A board whose screen a test drives itself, without the steps that the driver takes before.
 #pragma once
 
-#include "display/Molen_dolm.h"
+#include "display/modes/Molen_dolm.h"
 #include "display/pieces.h"
 #include "display/testing/machine.h"
 #include "platform/driver_host/driver_host.h"

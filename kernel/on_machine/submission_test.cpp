@@ -5,9 +5,9 @@
 
 #include <memory>
 
-#include "client/entry/drm_ring.h"
-#include "client/entry/kernel_interface.h"
-#include "client/entry/qs_connection.h"
+#include "client/entry/submission/drm_ring.h"
+#include "client/entry/submission/kernel_interface.h"
+#include "client/entry/submission/qs_connection.h"
 #include "platform/machine/machine.h"
 #include "platform/machine/test_ring.h"
 

@@ -2,7 +2,7 @@
 #include <xf86drm.h>
 
 #include "abi/ring.h"
-#include "client/entry/kernel_interface.h"
+#include "client/entry/submission/kernel_interface.h"
 #include "platform/driver_host/driver_host.h"
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "client/entry/device_wait.h"
+#include "client/entry/submission/device_wait.h"
 #include "platform/driver_host/driver_regions.h"
 #include "platform/xserver/connection.h"
 #include "platform/xserver/direct_device.h"

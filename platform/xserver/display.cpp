@@ -7,7 +7,7 @@
 #include <filesystem>
 
 #include "abi/hw_caps.h"
-#include "client/entry/kernel_interface.h"
+#include "client/entry/submission/kernel_interface.h"
 #include "platform/driver_host/driver_regions.h"
 #include "platform/mainboard/timings.h"
 #include "platform/xserver/connection.h"

@@ -11,8 +11,8 @@
 
 #include "abi/ddx_parameter_block.h"
 #include "abi/ring.h"
-#include "client/entry/drm_ring.h"
-#include "client/entry/kernel_interface.h"
+#include "client/entry/submission/drm_ring.h"
+#include "client/entry/submission/kernel_interface.h"
 #include "platform/driver_host/driver_regions.h"
 #include "platform/xserver/display.h"
 #include "platform/xserver/paint.h"

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "client/chip/accum/accum_procs.h"
-#include "client/chip/surface_words.h"
+#include "client/chip/buffers/surface_words.h"
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
@@ -12,8 +12,8 @@
 #include "client/context/entry/pixel_window.h"
 #include "client/context/pixel/read_source.h"
 #include "client/context/shaders/internal_shaders.h"
+#include "client/shaders/fragment/driver_programs/shader_keeper.h"
 #include "client/shaders/fragment/program.h"
-#include "client/shaders/fragment/shader_keeper.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include "client/chip/arrays/elements.h"
 #include "client/chip/arrays/format_emitters.h"
-#include "client/chip/line_pattern.h"
+#include "client/chip/geometry/line_pattern.h"
 #include "client/vertex/replay.h"
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include <numeric>
 
-#include "client/chip/drawing_context.h"
+#include "client/chip/buffers/drawing_context.h"
 #include "client/dispatch/entry_points.h"
 #include "client/dispatch/gl_routines.h"
 

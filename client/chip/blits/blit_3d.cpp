@@ -4,8 +4,8 @@
 #include <bit>
 #include <cstdlib>
 
+#include "client/chip/buffers/tiled_address.h"
 #include "client/chip/samples/samples.h"
-#include "client/chip/tiled_address.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/register_fields.h"

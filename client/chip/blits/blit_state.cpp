@@ -1,7 +1,7 @@
 // The chip's state for a copy, whatever it was told before.
 #include <algorithm>
 
-#include "client/chip/surface_words.h"
+#include "client/chip/buffers/surface_words.h"
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/register_fields.h"

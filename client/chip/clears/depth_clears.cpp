@@ -6,9 +6,9 @@
 #include <algorithm>
 #include <bit>
 
+#include "client/chip/buffers/surface_words.h"
 #include "client/chip/clears/depth_masks.h"
 #include "client/chip/clears/override_rendering.h"
-#include "client/chip/surface_words.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/register_fields.h"

@@ -8,7 +8,7 @@
 #include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/framebuffer_objects.h"
-#include "client/entry/unbound_list.h"
+#include "client/entry/drawables/unbound_list.h"
 
 MaskGrid maskGrid(const ChipDrawable& chip) {
   MaskGrid grid;

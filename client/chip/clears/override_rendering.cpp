@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "client/chip/geometry_state.h"
-#include "client/chip/register_rows.h"
+#include "client/chip/geometry/geometry_state.h"
+#include "client/chip/registers/register_rows.h"
 #include "client/context/chip/pixel_shader_state.h"
 #include "client/context/chip/register_fields.h"
 #include "client/context/context.h"

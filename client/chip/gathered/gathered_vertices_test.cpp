@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "client/chip/drawing_context.h"
+#include "client/chip/buffers/drawing_context.h"
 #include "client/chip/immediate/entries.h"
 #include "client/context/chip/stream_control.h"
 #include "client/context/chip/validation.h"

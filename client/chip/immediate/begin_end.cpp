@@ -4,8 +4,8 @@
 
 #include "client/chip/arrays/format_emitters.h"
 #include "client/chip/arrays/vertex_feed.h"
+#include "client/chip/geometry/line_pattern.h"
 #include "client/chip/immediate/entries.h"
-#include "client/chip/line_pattern.h"
 #include "client/context/chip/primitives.h"
 #include "client/context/chip/z_fill_pass.h"
 #include "client/context/entry/device.h"

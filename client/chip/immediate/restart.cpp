@@ -9,8 +9,8 @@
 #include <utility>
 #include <vector>
 
+#include "client/chip/geometry/line_pattern.h"
 #include "client/chip/immediate/written_vertices.h"
-#include "client/chip/line_pattern.h"
 #include "client/context/chip/primitives.h"
 #include "client/context/chip/registers.h"
 

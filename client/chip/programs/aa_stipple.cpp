@@ -4,7 +4,7 @@
 #include <bit>
 #include <utility>
 
-#include "client/chip/register_rows.h"
+#include "client/chip/registers/register_rows.h"
 #include "client/chip/texture_units.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"

@@ -1,7 +1,7 @@
 // Fixed-function programs in the chip: what the context writes, and what the vertex engine then makes of a vertex.
 #include "client/chip/programs/ffx_load.h"
 
-#include "client/chip/drawing_context.h"
+#include "client/chip/buffers/drawing_context.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/transform_path.h"
 #include "client/shaders/vertex/engine_registers.h"

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <utility>
 
-#include "client/chip/pixel_state.h"
+#include "client/chip/fragments/pixel_state.h"
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
@@ -14,8 +14,8 @@
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/pixel/pixel_span.h"
-#include "client/shaders/fragment/imaging_shaders.h"
-#include "client/shaders/fragment/shader_keeper.h"
+#include "client/shaders/fragment/driver_programs/imaging_shaders.h"
+#include "client/shaders/fragment/driver_programs/shader_keeper.h"
 #include "client/state/fog_factor.h"
 
 namespace {

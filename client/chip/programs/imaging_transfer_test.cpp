@@ -6,10 +6,10 @@
 #include <cstring>
 #include <random>
 
-#include "client/chip/drawing_context.h"
+#include "client/chip/buffers/drawing_context.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/entry/vmm_surface.h"
-#include "client/shaders/fragment/imaging_shaders.h"
+#include "client/shaders/fragment/driver_programs/imaging_shaders.h"
 
 namespace {
 

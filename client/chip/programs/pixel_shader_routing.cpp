@@ -8,7 +8,7 @@
 #include "client/context/chip/pixel_shader_state.h"
 #include "client/context/context.h"
 #include "client/context/shaders/pixel_shader.h"
-#include "client/shaders/fragment/constants.h"
+#include "client/shaders/fragment/compile/constants.h"
 #include "client/shaders/fragment/program.h"
 #include "client/state/stages.h"
 

@@ -8,7 +8,7 @@
 #include "client/context/shaders/pixel_shader.h"
 #include "client/context/shaders/program_table.h"
 #include "client/context/state/shared_objects.h"
-#include "client/shaders/fragment/arb_program.h"
+#include "client/shaders/fragment/compile/arb_program.h"
 #include "client/shaders/fragment/program.h"
 #include "client/state/stages.h"
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/chip/pixel_state.h"
-#include "client/chip/register_rows.h"
+#include "client/chip/fragments/pixel_state.h"
+#include "client/chip/registers/register_rows.h"
 #include "client/context/chip/pixel_shader_state.h"
 #include "client/context/context.h"
 #include "client/context/entry/command_buffer.h"

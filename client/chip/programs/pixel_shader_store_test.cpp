@@ -1,13 +1,13 @@
 // Pixel shaders as the chip has them after any sequence of loads, new constants and visits of other contexts.
 #include <random>
 
-#include "client/chip/drawing_context.h"
-#include "client/chip/geometry_state.h"
+#include "client/chip/buffers/drawing_context.h"
+#include "client/chip/geometry/geometry_state.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/pixel_shader_state.h"
 #include "client/context/shaders/pixel_shader.h"
-#include "client/shaders/fragment/constants.h"
-#include "client/shaders/fragment/lockstep.h"
+#include "client/shaders/fragment/compile/constants.h"
+#include "client/shaders/fragment/optimiser/lockstep.h"
 #include "client/shaders/il/text.h"
 #include "platform/chip/pixel_state.h"
 

@@ -7,7 +7,7 @@
 #include "client/context/context.h"
 #include "client/context/entry/blit.h"
 #include "client/context/entry/drawable.h"
-#include "client/entry/unbound_list.h"
+#include "client/entry/drawables/unbound_list.h"
 
 namespace {
 

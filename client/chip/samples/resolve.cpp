@@ -1,6 +1,6 @@
 // What a multisampled buffer shows: the average of each pixel's samples, drawn into a plain buffer.
+#include "client/chip/buffers/surface_words.h"
 #include "client/chip/samples/samples.h"
-#include "client/chip/surface_words.h"
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/two_gpus.h"

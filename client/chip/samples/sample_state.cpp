@@ -1,6 +1,6 @@
 // GL's multisampling in the chip's registers: where the samples lie, and which of them a draw may change.
-#include "client/chip/pixel_state.h"
-#include "client/chip/sample_positions.h"
+#include "client/chip/buffers/sample_positions.h"
+#include "client/chip/fragments/pixel_state.h"
 #include "client/chip/samples/samples.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <bit>
 
-#include "client/chip/pixel_state.h"
+#include "client/chip/fragments/pixel_state.h"
 #include "client/context/context.h"
-#include "client/shaders/fragment/constants.h"
+#include "client/shaders/fragment/compile/constants.h"
 #include "client/state/stages.h"
 
 extern "C" {

@@ -16,8 +16,8 @@
 #include "client/context/pixel/chip_surfaces.h"
 #include "client/context/pixel/imaging_shader.h"
 #include "client/context/texture/texel_format.h"
-#include "client/entry/managed_surface.h"
-#include "client/shaders/fragment/imaging_shaders.h"
+#include "client/entry/memory/managed_surface.h"
+#include "client/shaders/fragment/driver_programs/imaging_shaders.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "client/context/chip/hook_routines.h"
 #include "client/context/context.h"
 #include "client/context/entry/draw_buf.h"
-#include "client/entry/managed_surface.h"
+#include "client/entry/memory/managed_surface.h"
 
 namespace {
 

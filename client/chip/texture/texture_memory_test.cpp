@@ -5,7 +5,7 @@
 #include <cstring>
 #include <vector>
 
-#include "client/chip/drawing_context.h"
+#include "client/chip/buffers/drawing_context.h"
 #include "client/chip/texture/level_memory.h"
 #include "client/chip/texture/sampling.h"
 #include "client/chip/texture_chip_state.h"

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "client/chip/pixel_state.h"
+#include "client/chip/fragments/pixel_state.h"
 #include "client/chip/programs/aa_stipple.h"
 #include "client/chip/texture/anisotropy.h"
 #include "client/chip/texture/sampling.h"
@@ -18,7 +18,7 @@
 #include "client/context/shaders/pixel_shader.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/texture/texture_marks.h"
-#include "client/entry/managed_surface.h"
+#include "client/entry/memory/managed_surface.h"
 #include "client/shaders/fragment/program.h"
 #include "client/state/stages.h"
 

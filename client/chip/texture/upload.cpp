@@ -4,17 +4,17 @@
 #include <cstring>
 #include <memory>
 
-#include "client/chip/blit_registers.h"
+#include "client/chip/buffers/blit_registers.h"
+#include "client/chip/buffers/tiled_address.h"
 #include "client/chip/texture/level_surfaces.h"
 #include "client/chip/texture_chip_state.h"
 #include "client/chip/texture_units.h"
-#include "client/chip/tiled_address.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/pixel/chip_surfaces.h"
-#include "client/entry/managed_surface.h"
+#include "client/entry/memory/managed_surface.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <bit>
 #include <cmath>
 
-#include "client/chip/line_pattern.h"
+#include "client/chip/geometry/line_pattern.h"
 #include "client/chip/transformed/transformed.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/registers.h"

@@ -5,8 +5,8 @@
 #include <optional>
 
 #include "client/chip/fallbacks.h"
-#include "client/chip/geometry_state.h"
-#include "client/chip/pixel_state.h"
+#include "client/chip/fragments/pixel_state.h"
+#include "client/chip/geometry/geometry_state.h"
 #include "client/chip/programs/aa_stipple.h"
 #include "client/chip/transformed/transformed.h"
 #include "client/context/chip/hook_routines.h"

@@ -52,7 +52,7 @@ enum DirtyB : std::uint32_t {
 };
 
 // A group's number is its place in StateGroupUpdateList::groupUpdate, where the chip keeps the routine that brings the
-// group up to date (chip/state_machines.cpp).
+// group up to date (chip/registers/state_machines.cpp).
 struct StateGroup {
   constexpr StateGroup(int number, DirtyA bit, const char* name) : number(number), a(bit), name(name) {}
   constexpr StateGroup(int number, DirtyB bit, const char* name) : number(number), b(bit), name(name) {}

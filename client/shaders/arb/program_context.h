@@ -1,7 +1,7 @@
 // For tests: a context with the routines of the chip that programs need.
 #pragma once
 
-#include "client/shaders/fragment/arb_program.h"
+#include "client/shaders/fragment/compile/arb_program.h"
 #include "client/shaders/fragment/program.h"
 #include "client/testing/test_context.h"
 

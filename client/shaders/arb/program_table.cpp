@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "client/context/state/shared_objects.h"
-#include "client/entry/context_updates.h"
-#include "client/shaders/fragment/arb_program.h"
+#include "client/entry/contexts/context_updates.h"
+#include "client/shaders/fragment/compile/arb_program.h"
 
 namespace {
 

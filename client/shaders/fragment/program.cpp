@@ -10,8 +10,8 @@
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/shaders/pixel_shader.h"
-#include "client/shaders/fragment/constants.h"
-#include "client/shaders/fragment/psopt.h"
+#include "client/shaders/fragment/compile/constants.h"
+#include "client/shaders/fragment/optimiser/psopt.h"
 
 namespace {
 

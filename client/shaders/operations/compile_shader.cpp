@@ -8,8 +8,8 @@
 #include "client/context/shaders/shader_table.h"
 #include "client/context/state/errors.h"
 #include "client/context/state/shared_objects.h"
-#include "client/shaders/fragment/arb_program.h"
-#include "client/shaders/fragment/constants.h"
+#include "client/shaders/fragment/compile/arb_program.h"
+#include "client/shaders/fragment/compile/constants.h"
 #include "client/shaders/fragment/program.h"
 #include "client/state/stages.h"
 

@@ -9,7 +9,7 @@
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/context_updates.h"
+#include "client/entry/contexts/context_updates.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include <functional>
 #include <random>
 
-#include "client/chip/drawing_context.h"
+#include "client/chip/buffers/drawing_context.h"
 #include "client/chip/programs/ffx_curved.h"
 #include "client/context/chip/program_routines.h"
 #include "client/context/chip/validation.h"

@@ -11,7 +11,7 @@
 #include "client/context/state/shared_objects.h"
 #include "client/context/vertex/software_vertex.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/context_updates.h"
+#include "client/entry/contexts/context_updates.h"
 #include "client/shaders/vertex/shader_variant.h"
 #include "client/shaders/vertex_programs/arb_vertex_program.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"

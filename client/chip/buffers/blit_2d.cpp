@@ -1,0 +1,208 @@
+// Copies between surfaces with pixels of one size, and into the overlay, on the 2D engine.
+#include "client/chip/buffers/blit_2d.h"
+
+#include "client/chip/buffers/blit_registers.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/register_fields.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/entry/screens/screen.h"
+
+namespace {
+
+// Of the control word.
+constexpr std::uint32_t copyColors = 0x12CC30F3, copyOverlay = 0x1ACC10FB;
+constexpr std::uint32_t allPlanes = 0x40000000;
+constexpr std::uint32_t clipped = 8;
+
+constexpr std::uint32_t high(int value) { return static_cast<std::uint32_t>(value) << 16; }
+constexpr std::uint32_t low(int value) { return static_cast<std::uint32_t>(value) & 0xFFFF; }
+
+struct Part {
+  int sourceX, sourceY, x, y, width, height;
+};
+
+std::uint32_t* copy(std::uint32_t* out, const Part& part) {
+  *out++ = operationHeader(OP_BLIT, 3);
+  *out++ = high(part.sourceX) | low(part.sourceY);
+  *out++ = high(part.x) | low(part.y);
+  *out++ = high(part.width) | low(part.height);
+  return out;
+}
+
+std::uint32_t* copyOnFirstGpu(std::uint32_t* out, const Part& part) {
+  const auto write = [&out](std::uint32_t address, std::uint32_t value) {
+    *out++ = operationHeader(OP_FIRST_GPU, 2);
+    out = writeRegister(out, address, value);
+  };
+  write(REG_DESTINATION_CORNER, high(part.y) | low(part.x));
+  write(REG_SOURCE_CORNER, high(part.sourceY) | low(part.sourceX));
+  write(REG_BLIT_SIZE, high(part.width) | low(part.height));
+  return out;
+}
+
+std::uint32_t colorType(PixelFormat format) {
+  switch (static_cast<int>(format)) {
+    case 3:
+    case 4:
+    case 15:
+      return 4;
+    case 7:
+      return 7;
+    case 9:
+      return 2;
+    default:
+      return 6;
+  }
+}
+
+std::uint32_t overlayType(PixelFormat format) {
+  switch (static_cast<int>(format)) {
+    case 3:
+      return 3;
+    case 4:
+    case 15:
+      return 4;
+    case 6:
+      return 6;
+    default:
+      return 0;
+  }
+}
+
+std::uint32_t* setSurfaces(std::uint32_t* out, const BltSurface& source, const BltSurface& destination,
+                           std::uint32_t control) {
+  constexpr std::uint32_t tiles = TILE_MACRO | TILE_MICRO;
+  if (destination.masked) out = writeRegister(out, REG_PLANE_MASK, destination.writeMask);
+  out = writeRegister(out, REG_BLIT_CONTROL, control);
+  out = writeRegister(out, REG_SOURCE, source.chipAddress);
+  out = writeRegister(out, REG_SOURCE_PITCH, source.pitch);
+  out = writeRegister(out, REG_SOURCE_TILES, source.tileFlags & tiles);
+  out = writeRegister(out, REG_DESTINATION, destination.chipAddress);
+  out = writeRegister(out, REG_DESTINATION_PITCH, destination.pitch);
+  return writeRegister(out, REG_DESTINATION_TILES, destination.tileFlags & tiles);
+}
+
+std::uint32_t* announce(std::uint32_t* out, const BlitRequest& request, const BltSurface& surface, std::uint32_t code,
+                        std::uint32_t argument) {
+  PacketHookCall call{static_cast<std::uint32_t>(surface.handle),
+                      *request.hookBufferBegin,
+                      *request.hookCookie,
+                      code,
+                      {0, argument, surface.chipAddress}};
+  out = request.hook(out, &call);
+  *request.hookCookie = call.cookie;
+  return out;
+}
+
+Part partOf(const BlitRequest& request) {
+  const SurfaceRectangle &from = request.source->rectangle, &to = request.destination->rectangle;
+  return {from.x0, from.y0, to.x0, to.y0, from.x1 - from.x0, from.y1 - from.y0};
+}
+
+bool isSplit(const GLDrawable* drawable, const BlitRequest& request) {
+  return drawable->chip.isWiderThanItsSurface() && !(request.flags & (BLIT_WHOLE_WIDTH | BLIT_FLIP));
+}
+
+// Pictures wider than the chip draws lie in two pieces, the left one at the end of the row.
+std::uint32_t* copyWide(const GLDrawable* drawable, std::uint32_t* out, const BltSurface& source, const Part& part) {
+  const int limit = drawable->chip.surfaceWidth, left = drawable->chip.windowWidth - limit;
+  out = writeRegister(out, REG_SOURCE_PITCH, 0);
+  for (int row = 0; row < part.height; ++row) {
+    out = writeRegister(out, REG_SOURCE,
+                        source.chipAddress + static_cast<std::uint32_t>(part.sourceY + row) * source.pitch);
+    out = copy(out, {drawable->chip.maxWidth - left, 0, drawable->x, part.y + row, left, 1});
+    out = copy(out, {0, 0, drawable->x + left, part.y + row, limit, 1});
+  }
+  return out;
+}
+
+std::uint32_t* waitForEngines(const GLDrawable* drawable, std::uint32_t* out, std::uint32_t cache) {
+  if (!drawable->screen->asic.has(SUPPORT_NEW_WAIT)) out = writeRegister(out, REG_BLIT_CACHE, cache);
+  return writeRegister(out, REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN);
+}
+
+std::uint32_t dwordsFor(const BlitRequest& request) {
+  constexpr std::uint32_t surfaces = 32, longestRow = 10;
+  return surfaces + longestRow * static_cast<std::uint32_t>(std::max(partOf(request).height, 1));
+}
+
+}  // namespace
+
+extern "C" {
+
+std::uint32_t* __TavikColorBlt2DFunc(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request) {
+  const BltSurface &source = *request->source, &destination = *request->destination;
+  const Part part = partOf(*request);
+  if (request->hook) {
+    out = announce(out, *request, source, 11, 7);
+    out = announce(out, *request, destination, 12, 8);
+  }
+  out = setSurfaces(out, source, destination,
+                    copyColors | colorType(destination.format) << 8 | (destination.controlBit ? clipped : 0) |
+                        (destination.masked ? 0 : allPlanes));
+  const bool wide = isSplit(drawable, *request);
+  if (request->flags & BLIT_FLIP) {
+    for (int row = 0; row < part.height; ++row)
+      out = copy(out, {part.sourceX, source.height + row - part.height - part.sourceY, part.x,
+                       destination.rectangle.y1 - 1 - row, part.width, 1});
+  } else if (wide) {
+    out = copyWide(drawable, out, source, part);
+  } else if (request->flags & BLIT_SYNC) {
+    for (int row = 0; row < part.height; ++row)
+      out = copy(out, {part.sourceX, part.sourceY + row, part.x, part.y + row, part.width, 1});
+  } else {
+    out = (request->flags & BLIT_FIRST_GPU ? copyOnFirstGpu : copy)(out, part);
+  }
+  request->flags |= BLIT_BY_CLIP;
+  return out;
+}
+
+std::uint32_t* __TavikOverlayBlt2DFunc(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request) {
+  const BltSurface &source = *request->source, &destination = *request->destination;
+  const std::uint32_t control =
+      copyOverlay | overlayType(destination.format) << 8 | (destination.masked ? 0 : allPlanes);
+  out = writeRegister(out, REG_COLOR_CACHE, 2);
+  out = writeRegister(out, REG_DEPTH_CACHE, 1);
+  out = waitForEngines(drawable, out, 15);
+  out = setSurfaces(out, source, destination, source.format == FORMAT_INDEX_8 ? control : 0);
+  return copy(out, partOf(*request));
+}
+
+int __TavikColorBlt2D(GLDrawable* drawable, BlitRequest* request) {
+  // The service asks for the flag before it calls the writer. Turned and split copies are cut by the chip.
+  if (!(request->flags & BLIT_FLIP) && !isSplit(drawable, *request)) request->flags |= BLIT_BY_CLIP;
+  return __GLZOXBlt(drawable, __TavikColorBlt2DFunc, request);
+}
+
+int __TavikColorBltOV(GLDrawable* drawable, BlitRequest* request) {
+  return __GLZOXBlt(drawable, __TavikOverlayBlt2DFunc, request);
+}
+
+int __TavikColorBlt2DSync(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* request) {
+  CommandBuffer& commands = ctx->chipContext.commands;
+  __glZOXSubmitBM(ctx);
+  request->hook = drawable->chip.hooks.packetHook;
+  request->hookBufferBegin = &commands.begin;
+  request->hookCookie = &commands.hookCookie;
+  {
+    PacketWriter out(ctx, dwordsFor(*request));
+    if (!out) return 0;
+    out.at(__TavikColorBlt2DFunc(drawable, out.position(), request));
+    if (!(request->flags & BLIT_NO_WAIT)) out.at(waitForEngines(drawable, out.position(), 3));
+  }
+  __glZOXSubmitBM(ctx);
+  return 1;
+}
+
+int __TavikOverlayBlit(ContextRecord* ctx, BlitRequest* request) {
+  __glZOXSubmitBM(ctx);
+  GLDrawable* drawable = ctx->entry.draw;
+  drawable->lock(drawable, ctx);
+  PacketWriter out(ctx, dwordsFor(*request));
+  if (out) out.at(__TavikOverlayBlt2DFunc(drawable, out.position(), request));
+  drawable->unlock(drawable);
+  return bool(out);
+}
+
+}  // extern "C"

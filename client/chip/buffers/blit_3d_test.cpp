@@ -1,0 +1,92 @@
+#include "client/context/chip/blit_3d.h"
+
+#include "client/chip/buffers/drawing_context.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/shaders/internal_shaders.h"
+
+namespace {
+
+constexpr std::uint32_t sourceAddress = 0x400000, targetAddress = 0x500000;
+constexpr int columns = 256, rows = 40;
+
+struct Copies {
+  explicit Copies(std::uint32_t id) : context(id) {
+    context.chip.writeRegister(0x43D0, 0xFFFF);  // a submission without clip rectangles
+    drawable.malloc = std::malloc, drawable.calloc = std::calloc, drawable.free = std::free;
+    drawable.chip.subpixelGrid = 12;
+    drawable.chip.maxWidth = columns;
+    drawable.chip.coordinateLimit = 2656;
+    installDrawableHooks(&drawable);
+    for (BltSurface* surface : {&from, &to})
+      *surface = {.width = columns,
+                  .height = rows,
+                  .pitch = 4 * columns,
+                  .pitchPixels = columns,
+                  .format = FORMAT_8888,
+                  .glFormat = GL_BGRA,
+                  .glType = GL_UNSIGNED_BYTE};
+    from.chipAddress = sourceAddress;
+    to.chipAddress = targetAddress;
+    std::vector<std::uint32_t> pixels(columns * rows);
+    for (std::size_t i = 0; i < pixels.size(); ++i) pixels[i] = 0xFF000000 | static_cast<std::uint32_t>(i);
+    context.chip.memory.write(sourceAddress, pixels.data(), pixels.size() * 4);
+  }
+  ~Copies() { __glZOXDestroyDrawablePrivateShaders(&drawable); }
+
+  void copy() {
+    std::vector<std::uint32_t> packets(4096);
+    BlitRequest request{.source = &from, .destination = &to};
+    packets.resize(
+        static_cast<std::size_t>(__TavikColorBltFuncWithCmdBuf(&drawable, packets.data(), &request) - packets.data()));
+    EXPECT_TRUE(context.chip.execute(packets));
+    for (const chip::Report& report : context.chip.reports.take()) ADD_FAILURE() << describe(report);
+  }
+  // Where the pixel that has come to (x, y) was, as y * columns + x; 0: nothing has come.
+  int cameFrom(int x, int y) {
+    std::uint32_t pixel = 0;
+    context.chip.memory.read(targetAddress + 4 * static_cast<std::uint32_t>(y * columns + x), &pixel, 4);
+    return static_cast<int>(pixel & 0xFFFFFF);
+  }
+
+  DrawingContext context;
+  GLDrawable& drawable = context.drawable;
+  BltSurface from, to;
+};
+
+// The left 30 of its 130 columns lie at the end of the rows, the others at their beginning.
+TEST(Blit3D, JoinsAPictureInPieces) {
+  for (const std::uint32_t id : {0x4E44, 0x4A48, 0x7100}) {
+    Copies test(id);
+    test.drawable.chip.surfaceWidth = 100;
+    test.drawable.chip.windowWidth = 130;
+    test.from.width = 130;
+    test.from.rectangle = {10, 3, 120, 20};
+    test.to.width = 90;
+    test.to.rectangle = {5, 1, 115, 18};
+    test.copy();
+    EXPECT_EQ(test.cameFrom(5, 1), 3 * columns + 256 - 20) << std::hex << id;
+    EXPECT_EQ(test.cameFrom(24, 17), 19 * columns + 255);
+    EXPECT_EQ(test.cameFrom(25, 1), 3 * columns);
+    EXPECT_EQ(test.cameFrom(114, 17), 19 * columns + 89);
+    EXPECT_EQ(test.cameFrom(115, 1), 0);
+  }
+}
+
+// However the drawable is shared, every pixel is copied.
+TEST(Blit3D, GoesWithTwoGpus) {
+  for (const std::uint32_t split : {0, 1, 2, 3, 4, 5}) {
+    Copies test(0x4E44);
+    test.drawable.chip.twoGpu = {.mode = 2, .secondMode = 2, .split = split, .fraction = 0.55f};
+    __TavikMDornaSetLoadBalancing(&test.drawable, 0);
+    test.from.rectangle = {2, 2, 202, 38};
+    test.to.rectangle = {1, 1, 201, 37};
+    test.copy();
+    for (int y = 0; y < rows; ++y)
+      for (int x = 0; x < columns; ++x) {
+        const bool inside = x >= 1 && x < 201 && y >= 1 && y < 37;
+        ASSERT_EQ(test.cameFrom(x, y), inside ? (y + 1) * columns + x + 1 : 0) << split << ": " << x << " " << y;
+      }
+  }
+}
+
+}  // namespace

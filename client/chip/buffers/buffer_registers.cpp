@@ -1,0 +1,209 @@
+// The registers that name the drawable's buffers: worked out when the buffers change, written with every new command
+// buffer, and noted where they stand so that a submission can put in the buffers of its moment.
+#include "client/chip/buffers/surface_words.h"
+#include "client/chip/geometry/geometry_state.h"
+#include "client/chip/registers/register_rows.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/shaders/pixel_shader.h"
+#include "client/state/stages.h"
+
+namespace {
+
+constexpr int colorTargets = 4;
+constexpr std::uint32_t unusedOutput = 15;
+
+// Indexes are drawn as red, while a buffer of one channel takes alpha unless it is told otherwise.
+std::uint32_t outputOf(const DrawBuf& buffer) {
+  constexpr std::uint32_t takesRed = 1 << 8;
+  return targetFormats[buffer.format].output | (buffer.format == FORMAT_INDEX_8 ? takesRed : 0);
+}
+
+std::uint32_t* writeNoted(ContextRecord* ctx, std::uint32_t* out, std::uint32_t address, const std::uint32_t* values,
+                          std::uint32_t count, std::uint32_t kind) {
+  recordWord(ctx, out + 1, PumpKind{kind}, values[0]);
+  return writeRegisters(out, address, values, count);
+}
+
+std::uint32_t* writeNoted(ContextRecord* ctx, std::uint32_t* out, std::uint32_t address, std::uint32_t count,
+                          PumpKind kind) {
+  return writeNoted(ctx, out, address, &ctx->chipContext.shadow.at(address), count, kind);
+}
+
+const DrawBuf* depthSurface(const GLDrawable& drawable) {
+  if (drawable.modes->depthSize > 0) return drawable.depth;
+  return drawable.modes->stencilSize > 0 ? drawable.stencil : nullptr;
+}
+
+// A place before the last buffer that nothing is drawn to.
+bool isGap(const ContextRecord& ctx, std::uint32_t target) {
+  const std::uint32_t drawn = ctx.attribs.colorBuffer.drawnBufferMask();
+  return drawn >> target && !(drawn >> target & 1);
+}
+
+// Buffers beyond the first that get copies of the first output. Fragment programs have an output for each, and where
+// there are gaps all have: what is not written is the first one too.
+std::uint32_t extraTargetCount(const ContextRecord& ctx) {
+  if (fragmentStageProgrammed(&ctx) || isGap(ctx, 0) || isGap(ctx, 1) || isGap(ctx, 2)) return 0;
+  return ctx.procs.drawSurfaceCount > 1 ? static_cast<std::uint32_t>(ctx.procs.drawSurfaceCount - 1) : 0;
+}
+
+void setOutputFormats(ContextRecord* ctx) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const bool separate = __glDevice->options2 & DEVICE_SEPARATE_TARGETS;
+  const std::uint32_t extra = extraTargetCount(*ctx);
+  for (std::uint32_t i = 0; i < colorTargets; i++) {
+    const DrawBuf* buffer = ctx->procs.drawSurface[i];
+    const bool own = i == 0 || !extra || separate;
+    shadow.change(REG_OUTPUT_FORMAT + 4 * i, 0xFF1F,
+                  buffer && own && !isGap(*ctx, i) ? outputOf(*buffer) : unusedOutput);
+  }
+  if (shadow.change(REG_COLOR_CONTROL, 0x60, separate ? 0 : extra << 5)) shadow.hwDirty |= HW_MULTISAMPLE;
+  if (extra == ctx->chipContext.extraTargets) return;
+  ctx->chipContext.extraTargets = extra;
+  ctx->groups.queue(groupNumber(DIRTY_FRAGMENT_PROGRAM));
+}
+
+void setDepthRegisters(ContextRecord* ctx, const DrawBuf* buffer) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const GLDrawable& drawable = *ctx->entry.draw;
+  shadow[REG_DEPTH_OFFSET] = surfaceOffset(drawable, buffer);
+  const MemoryMappingParams mapping = depthMapping(buffer);
+  for (std::uint32_t i = 0; i < 7; i++) shadow[REG_DEPTH_MAPPING + 4 * i] = mapping.word[i];
+  shadow[REG_DEPTH_PITCH] = depthPitch(buffer);
+  shadow[REG_DEPTH_CLEAR] = buffer ? buffer->clearWord : 0;
+  shadow[REG_DEPTH_MASK_OFFSET] = buffer ? buffer->mask.chipOffset : 0;
+  shadow[REG_DEPTH_MASK_PITCH] = buffer ? buffer->mask.pitch : 0;
+  if (!buffer) return;
+  const bool shallow = buffer->bitsPerPixel == 16;
+  shadow.change(REG_DEPTH_FORMAT, 0xF, shallow ? 0 : 2);
+  shadow.change(REG_DEPTH_SINGLE, 1, !shallow && drawable.options.depth24Tuning && !drawable.multisampled());
+  shadow[REG_DEPTH_SCALE] = std::bit_cast<std::uint32_t>(16777215.0f);
+  shadow[REG_DEPTH_SCALE + 4] = 0;
+}
+
+void setHiZControl(ContextRecord* ctx, const DrawBuf* depth) {
+  const GLDrawable& drawable = *ctx->entry.draw;
+  const DrawBuf* color = ctx->procs.drawSurface[0];
+  const bool offered = !ctx->chipContext.options.pellixOff && depth &&
+                       ((drawable.chip.depthCompressible && depth->hasMask) ||
+                        (drawable.chip.colorCompressible && color && color->hasMask));
+  const bool compressed = offered && drawable.options.compressedDepth && drawable.options.hierarchicalZ &&
+                          (depth->bitsPerPixel != 16 || (drawable.multisampled() && drawable.samples > 2));
+  const bool masked = offered && drawable.options.hierarchicalZ && depth->tileFlags;
+  if (ctx->chipContext.shadow.change(REG_HIZ_CONTROL, 0x1C, (compressed ? 0x18 : 0) | (masked ? 4 : 0)))
+    ctx->chipContext.shadow.hwDirty |= HW_HIZ;
+}
+
+void setAccumRegisters(ContextRecord* ctx) {
+  const GLDrawable& drawable = *ctx->entry.draw;
+  if (drawable.modes->accumBits() <= 0 || !drawable.accum) return;
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  shadow.accumOffset = (shadow.accumOffset & 0x1F) | (surfaceOffset(drawable, drawable.accum) & ~0x1Fu);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikSetBufferRegs(ContextRecord* ctx, DrawBuf* buffer, int index) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const GLDrawable& drawable = *ctx->entry.draw;
+  const std::uint32_t at = 4 * static_cast<std::uint32_t>(index);
+  shadow[REG_COLOR_OFFSET + at] = surfaceOffset(drawable, buffer);
+  shadow.change(REG_COLOR_PITCH + at, colorPitchBits, colorPitch(drawable, buffer));
+  shadow[REG_COLOR_MASK_OFFSET + at] = buffer ? buffer->mask.chipOffset : 0;
+  shadow[REG_COLOR_MASK_PITCH + at] = buffer ? buffer->mask.pitch : 0;
+  if (index == 0) __FerronSetupCbMemoryMappingRegs(&shadow[REG_COLOR_MAPPING], buffer);  // there is one set for all
+}
+
+void __FerronSetupCbMemoryMappingRegs(std::uint32_t words[7], const DrawBuf* buffer) {
+  const MemoryMappingParams mapping = colorMapping(buffer);
+  for (int i = 0; i < 7; i++) words[i] = mapping.word[i];
+}
+
+void __TavikValidateBufferRegs(ContextRecord* ctx) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const GLDrawable* drawable = ctx->entry.draw;
+  if (!drawable) return;
+  if (const DrawBuf* target = ctx->procs.drawSurface[0])
+    shadow.change(REG_COLOR_PITCH, ~colorPitchBits, colorFormatAndPitch(*drawable, target));
+  setOutputFormats(ctx);
+  for (int i = 0; i < colorTargets; i++) __TavikSetBufferRegs(ctx, ctx->procs.drawSurface[i], i);
+  __TavikComputeViewportRegs(ctx);
+  const DrawBuf* depth = depthSurface(*drawable);
+  setDepthRegisters(ctx, depth);
+  setHiZControl(ctx, depth);
+  setAccumRegisters(ctx);
+  shadow.hwDirty |= HW_DEPTH_FLUSH | HW_COLOR_FLUSH | HW_TARGET_FORMATS;
+}
+
+void __TavikUpdateBufferState(ContextRecord* ctx) {
+  __TavikValidateBufferRegs(ctx);
+  if (__TavikComputeScissorRect(ctx)) ctx->chipContext.shadow.hwDirty |= HW_SCISSOR;
+}
+
+std::uint32_t* __TavikWriteColorOffsetRegisters(ContextRecord* ctx, std::uint32_t* out, const std::uint32_t* values,
+                                                std::uint32_t count, std::uint32_t kind) {
+  return writeNoted(ctx, out, REG_COLOR_OFFSET, values, count, kind);
+}
+
+std::uint32_t* __TavikWriteColorPitchRegisters(ContextRecord* ctx, std::uint32_t* out, const std::uint32_t* values,
+                                               std::uint32_t count) {
+  return writeNoted(ctx, out, REG_COLOR_PITCH, values, count, PUMP_COLOR_PITCH);
+}
+
+std::uint32_t* __TavikWriteDepthOffsetRegisters(ContextRecord* ctx, std::uint32_t* out, std::uint32_t value,
+                                                std::uint32_t kind) {
+  return writeNoted(ctx, out, REG_DEPTH_OFFSET, &value, 1, kind);
+}
+
+std::uint32_t* __TavikWriteDepthPitchRegisters(ContextRecord* ctx, std::uint32_t* out, std::uint32_t value) {
+  return writeNoted(ctx, out, REG_DEPTH_PITCH, &value, 1, PUMP_DEPTH_PITCH);
+}
+
+std::uint32_t* __FerronWriteCbMemAddrRegisters(ContextRecord* ctx, std::uint32_t* out, const std::uint32_t values[7]) {
+  return writeNoted(ctx, out, REG_COLOR_MAPPING, values, 7, PUMP_COLOR_MAPPING);
+}
+
+std::uint32_t* __FerronWriteZbMemAddrRegisters(ContextRecord* ctx, std::uint32_t* out, const std::uint32_t values[7]) {
+  return writeNoted(ctx, out, REG_DEPTH_MAPPING, values, 7, PUMP_DEPTH_MAPPING);
+}
+
+void __TavikLoadDrawableCMM(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  RegisterShadow& shadow = chip.shadow;
+  PacketWriter out(ctx, 4 * 5 + 6 * 2 + 4 * 2 + 3 * 2 + 2 * 8);
+  if (!out) return;
+  const auto row = [&](std::uint32_t address, std::uint32_t count, PumpKind kind) {
+    out.at(writeNoted(ctx, out.position(), address, count, kind));
+  };
+  out.at(__TavikWriteColorOffsetRegisters(ctx, out.position(), &shadow[REG_COLOR_OFFSET], colorTargets,
+                                          PUMP_COLOR_OFFSET));
+  out.at(__TavikWriteColorPitchRegisters(ctx, out.position(), &shadow[REG_COLOR_PITCH], colorTargets));
+  row(REG_COLOR_MASK_OFFSET, colorTargets, PUMP_COLOR_MASK_OFFSET);
+  row(REG_COLOR_MASK_PITCH, colorTargets, PUMP_COLOR_MASK_PITCH);
+  out.at(__TavikWriteDepthOffsetRegisters(ctx, out.position(), shadow[REG_DEPTH_OFFSET], PUMP_DEPTH_OFFSET));
+  out.at(__TavikWriteDepthPitchRegisters(ctx, out.position(), shadow[REG_DEPTH_PITCH]));
+  for (const auto& [address, kind] : {std::pair{REG_HIZ_OFFSET, PUMP_HIZ_OFFSET}, {REG_HIZ_PITCH, PUMP_HIZ_PITCH}}) {
+    recordWord(ctx, out.position() + 1, kind, chip.reversedDepth);
+    out.reg(address, chip.reversedDepth);
+  }
+  row(REG_DEPTH_MASK_OFFSET, 1, PUMP_DEPTH_MASK_OFFSET);
+  row(REG_DEPTH_MASK_PITCH, 1, PUMP_DEPTH_MASK_PITCH);
+  if (!__glDevice->asic.has(SUPPORT_MAPPED_SURFACES)) return;
+  for (std::uint32_t i = 0; i < 3; i++) out.reg(REG_DEPTH_PIPES_1 + 4 * i, shadow[REG_DEPTH_PIPES_1 + 4 * i]);
+  out.reg(REG_DEPTH_PIPES_0, 0);
+  if (chip.pipeCount == 2)
+    for (std::uint32_t i = 0; i < 3; i++) out.reg(REG_COLOR_PIPES + 4 * i, shadow[REG_COLOR_PIPES + 4 * i]);
+  out.at(__FerronWriteCbMemAddrRegisters(ctx, out.position(), &shadow[REG_COLOR_MAPPING]));
+  out.at(__FerronWriteZbMemAddrRegisters(ctx, out.position(), &shadow[REG_DEPTH_MAPPING]));
+}
+
+std::uint32_t __TavikCalcHWDepthClearValue(ContextRecord* ctx) {
+  const GLDrawable* drawable = ctx->entry.draw;
+  const std::int32_t bits = drawable ? drawable->modes->depthSize : 0;
+  const double scale = bits == 24 ? 0xFFFFFF : bits == 16 ? 0xFFFF : 0xFFFFFFFF;
+  return static_cast<std::uint32_t>(ctx->attribs.depth.clear * scale);
+}
+}

@@ -1,0 +1,59 @@
+// The end of every command buffer, which belongs to primitives that must still be closed, and the vertex buffer beside
+// it.
+#include "client/context/context.h"
+#include "client/entry/submission/claimed_buffers.h"
+#include "client/entry/submission/device_wait.h"
+#include "client/entry/submission/drm_ring.h"
+
+namespace {
+
+// Keeps room behind hardEnd: for immediate-mode writers, which check the room only after they have written, for the
+// pads that close a primitive, and for the counts of running queries.
+void keepTail(ChipContext& chip) {
+  constexpr std::uint32_t overrun = 88, counts = 192;
+  if (chip.commands.hardEnd) chip.commands.hardEnd -= overrun + counts + 2 * chip.primitivePadCount;
+}
+
+void renew(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  QSConnection* qs = ctx->entry.qs;
+  VertexBuffer& vertices = chip.commands.vertices;
+  IndirectBuffer* next = claimBuffer(qs);
+  if (!next) {
+    const LockedWait noOtherBuffer;
+    waitUntilCompleted(qs->connection, chip.commands.lastSubmitted);
+    vertices.write = vertices.begin;
+    return;
+  }
+  if (vertices.buffer) {
+    *vertices.buffer->age = chip.commands.lastSubmitted;
+    giveBackBuffer(qs, vertices.buffer);
+  }
+  vertices.buffer = next;
+  vertices.begin = vertices.write = next->address;
+  vertices.end = next->address + next->size / 4;
+  vertices.size = next->size;
+  vertices.chipAddress = next->chipAddress;
+  vertices.invalid = false;
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikReserveBufferTail(ContextRecord* ctx) {
+  VertexBuffer& vertices = ctx->chipContext.commands.vertices;
+  vertices.largestSize = 0x40000;
+  vertices.wantedSize = 0x4000;
+  ctx->imports.allocVertexBuffer(ctx);
+  keepTail(ctx->chipContext);
+}
+
+void __TavikRenewVertexBuffer(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  const VertexBuffer& vertices = chip.commands.vertices;
+  keepTail(chip);  // of the new command buffer, whatever becomes of the vertices
+  if (vertices.keep) return;
+  if (vertices.write != vertices.begin || vertices.invalid || vertices.size != vertices.wantedSize) renew(ctx);
+}
+}

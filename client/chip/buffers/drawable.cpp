@@ -1,0 +1,78 @@
+// Fits a new drawable for the chip.
+#include "client/context/chip/drawable.h"
+
+#include <algorithm>
+
+#include "client/chip/buffers/sample_positions.h"
+#include "client/context/chip/device_ids.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/registers.h"
+#include "client/context/chip/shadow.h"
+#include "client/context/entry/command_buffer.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/shaders/pixel_shader.h"
+#include "client/entry/screens/screen.h"
+#include "client/entry/submission/drm_ring.h"
+#include "client/shaders/fragment/program.h"
+
+namespace {
+
+// Pairs of samples and the pixel's width for them; the choice of a pattern walks down from the last one.
+constexpr float sampleCounts[4][2] = {{1, 1}, {2, 1}, {4, 1}, {6, 1}};
+
+constexpr std::uint32_t memoryControllerIndex = 0x1F8, memoryBanks = 0x75;
+constexpr std::uint32_t surfaceControl = 0xB00, hostPath = 0x130;
+
+// The engine is idle for it: these registers change while it draws.
+void readChip(ChipDrawable& chip, DRMConnection* connection) {
+  tarnex_PM4WaitForIdle(connection);
+  __glDRMReadRegister(connection, REG_TILE_CONFIG / 4, &chip.tileConfig);
+  __glDRMReadRegister(connection, surfaceControl / 4, &chip.memoryController[0]);
+  __glDRMReadRegister(connection, hostPath / 4, &chip.memoryController[1]);
+  __glDRMWriteRegister(connection, memoryControllerIndex / 4, memoryBanks);
+  std::uint32_t* banks = chip.bankChannel;
+  __glZOXGetBankChannelSettings(__glDevice->asic.chipClass, connection, banks, banks + 1, banks + 2, banks + 3);
+  chip.tileConfig &= ~0x1FFC0u;
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikInitDrawable(GLDrawable* drawable, void (*bind)(GLDrawable* drawable)) {
+  ChipDrawable& chip = drawable->chip;
+  const std::uint32_t deviceId = __glDevice->asic.pciDeviceId;
+  chip.quisk = isQuisk(deviceId);
+  const DrawableOptions& options = drawable->options;
+  chip.programModes[0] = chip.quisk && !options.compressedDepth;
+  chip.programModes[1] = chip.programModes[0] || options.programMode;
+  chip.blit2D = true;  // all buffers of a drawable have one pixel size, and the 2D engine copies those quickest
+  installDrawableHooks(drawable);
+  chip.cacheFlushHeader = registerHeader(REG_COLOR_CACHE);
+  std::copy_n(&sampleCounts[0][0], 8, &chip.sampleCounts[0][0]);
+  chip.samplePositions = makeSamplePositions(*drawable->screen->ddx, static_cast<int>(drawable->samples));
+  readChip(chip, drawable->screen->connection);
+
+  chip.subpixelGrid = 12;
+  chip.coordinateLimit = isFerron(deviceId) ? 65536 / 12 - 1440 : 2656;
+  chip.maxBlitWidth = chip.maxBlitHeight = 2048;
+  chip.maxWidth = 4096;
+  chip.tileSize = __TavikGetTileSize(chip.tileConfig);
+  chip.pipeCount = __TavikGetPipeCount(chip.tileConfig);
+  bind(drawable);
+}
+
+void __TavikBindWinSysPktRoutinesCMM(GLDrawable* drawable) {
+  drawable->chip.hooks.loadDrawable = __TavikLoadDrawableCMM;
+  drawable->chip.hooks.unloadDrawable = nullptr;
+}
+
+void __TavikDestroyDrawableShaders(GLDrawable* drawable) {
+  for (ProgramPrivateData*& program : drawable->chip.programs)
+    if (program) __TavikClearUSProgram(nullptr, &program->shader);
+  __glZOXDestroyDrawablePrivateShaders(drawable);
+}
+
+void __TavikSpecialBackBuffer(GLDrawable*) {}
+}

@@ -1,0 +1,120 @@
+#include <cmath>
+
+#include "client/chip/buffers/drawing_context.h"
+
+namespace {
+
+float asFloat(std::uint32_t word) { return std::bit_cast<float>(word); }
+std::uint32_t corner(std::uint32_t x, std::uint32_t y) { return y << 13 | x; }
+
+TEST(NotedWords, AreKeptWhileTheListGrows) {
+  DrawingContext context;
+  const DoublePumpBuf& pump = context->chipContext.pump;
+  std::uint32_t* const begin = context->chipContext.commands.begin;
+  __TavikResetDoublePumpBuf(context.get());
+  for (std::uint32_t i = 0; i <= pumpRecords; i++) recordWord(context.get(), begin + i, PUMP_HIZ_OFFSET, i);
+  EXPECT_EQ(pump.capacity, 2 * pumpRecords);
+  ASSERT_EQ(pump.end - pump.begin, pumpRecords + 1);
+  for (std::uint32_t i = 0; i <= pumpRecords; i++) EXPECT_TRUE(pump.begin[i].word == i && pump.begin[i].saved[0] == i);
+}
+
+// The registers were written for the buffers of that moment. Since then the window has moved and grown.
+TEST(Relocation, SubmissionPutsInTheBuffersOfItsMoment) {
+  for (const std::uint32_t id : {0x4E44, 0x4A48, 0x7100}) {
+    DrawingContext context(id);
+    context->options.hardwareTransform = false;
+    RegisterShadow& shadow = context->chipContext.shadow;
+    const std::uint32_t bias = id == 0x7100 ? 0 : 1440;
+    shadow[REG_VIEWPORT + 4] = std::bit_cast<std::uint32_t>(100.0f);
+    shadow[REG_VIEWPORT + 12] = std::bit_cast<std::uint32_t>(50.0f);
+    shadow[REG_SCISSOR] = corner(10 + bias, 20 + bias);
+    shadow[REG_SCISSOR + 4] = corner(60 + bias, 500 + bias);
+    __TavikResetDoublePumpBuf(context.get());
+    __TavikLoadContext(context.get());
+
+    context.color.chipAddress = 0x400000;
+    context.color.pitchPixels = 1024;
+    context.color.width = context.color.height = 400;
+    context.depth.chipAddress = 0x600000;
+    context.depth.mask = {.chipOffset = 0x800, .pitch = 32};
+    context.depth.hiZ = {.chipOffset = 0x1000, .width = 64};
+    __TavikUpdateQueueAtSubmit(context.get(), 1, 30, 40, 0, 0);
+    context.run();
+
+    chip::Chip& chip = context.chip;
+    EXPECT_EQ(chip.readRegister(REG_COLOR_OFFSET), 0x400000u);
+    EXPECT_EQ(chip.readRegister(REG_COLOR_PITCH) & 0x3FFE, 1024u);
+    EXPECT_EQ(chip.readRegister(REG_DEPTH_OFFSET), 0x600000u);
+    EXPECT_EQ(chip.readRegister(REG_DEPTH_MASK_OFFSET), 0x800u);
+    EXPECT_EQ(chip.readRegister(REG_DEPTH_MASK_PITCH), 32u);
+    EXPECT_EQ(chip.readRegister(REG_HIZ_OFFSET), 0x1000u);
+    EXPECT_EQ(chip.readRegister(REG_HIZ_PITCH), 64u);
+    EXPECT_EQ(asFloat(chip.readRegister(REG_VIEWPORT + 4)), 130);
+    EXPECT_EQ(asFloat(chip.readRegister(REG_VIEWPORT + 12)), 90);
+    EXPECT_EQ(chip.readRegister(REG_SCISSOR), corner(40 + bias, 60 + bias));
+    EXPECT_EQ(chip.readRegister(REG_SCISSOR + 4), corner(90 + bias, 399 + bias));  // the last pixel
+  }
+}
+
+TEST(Relocation, BuffersOfTheirOwnBeginWithTheWindow) {
+  DrawingContext context;
+  context.color.windowSized = true;
+  context->chipContext.shadow[REG_VIEWPORT + 4] = std::bit_cast<std::uint32_t>(100.0f);
+  context->chipContext.shadow[REG_SCISSOR] = corner(1450, 1460);
+  __TavikResetDoublePumpBuf(context.get());
+  __TavikLoadContext(context.get());
+  __TavikUpdateQueueAtSubmit(context.get(), 1, 30, 40, 0, 0);
+  context.run();
+  EXPECT_EQ(asFloat(context.chip.readRegister(REG_VIEWPORT + 4)), 100);
+  EXPECT_EQ(context.chip.readRegister(REG_SCISSOR), corner(1450, 1460));
+}
+
+// Commands that wait while their window shrinks stay within its rows, whose widths count samples.
+TEST(Relocation, NothingIsDrawnBeyondASmallerWindow) {
+  DrawingContext context;
+  context.color.windowSized = context.color.multisampled = true;
+  context->entry.draw->samples = 4;
+  context->chipContext.shadow[REG_SCISSOR + 4] = corner(1440 + 299, 1440 + 299);
+  __TavikResetDoublePumpBuf(context.get());
+  __TavikLoadContext(context.get());
+  context.color.width = 4 * 40, context.color.height = 30;
+  __TavikUpdateQueueAtSubmit(context.get(), 1, 0, 0, 0, 0);
+  context.run();
+  EXPECT_EQ(context.chip.readRegister(REG_SCISSOR + 4), corner(1440 + 39, 1440 + 29));
+}
+
+// Every band is drawn as if it were the whole picture, and the next one starts from the same words.
+TEST(Bands, AreDrawnOneAfterTheOther) {
+  DrawingContext context;
+  RegisterShadow& shadow = context->chipContext.shadow;
+  shadow[REG_VIEWPORT + 12] = std::bit_cast<std::uint32_t>(50.0f);
+  shadow[REG_SCISSOR] = corner(1440, 1440 + 10);
+  shadow[REG_SCISSOR + 4] = corner(1440 + 99, 1440 + 40);
+  context.color.windowSized = true;
+  __TavikResetDoublePumpBuf(context.get());
+  __TavikLoadContext(context.get());
+  SubmittedBuffer entry;
+  __TavikSaveDoublePumpBufInIBuf(context.get(), &entry, 0);
+  __TavikUpdateQueueAtSwap(&context.drawable, &entry, 0, 0);
+  const std::vector<std::uint32_t> packets(entry.commands, context->chipContext.commands.write);
+
+  struct {
+    int first, last;
+    std::uint32_t top, bottom;
+  } bands[] = {{0, 32, 10, 31}, {32, 64, 0, 8}, {64, 96, 1, 0}, {0, 32, 10, 31}};
+  for (const auto& [first, last, top, bottom] : bands) {
+    __TavikDoAMultiPumpPass(&context.drawable, &entry, first, last);
+    ASSERT_TRUE(context.chip.execute({entry.commands, packets.size()}));
+    EXPECT_EQ(asFloat(context.chip.readRegister(REG_VIEWPORT + 12)), static_cast<float>(50 - first));
+    EXPECT_EQ(context.chip.readRegister(REG_COLOR_OFFSET), 0x100000u + static_cast<std::uint32_t>(first) * 1024);
+    const std::uint32_t from = context.chip.readRegister(REG_SCISSOR), to = context.chip.readRegister(REG_SCISSOR + 4);
+    if (top > bottom) {
+      EXPECT_GT(from >> 13, to >> 13);
+      continue;
+    }
+    EXPECT_EQ(from, corner(1440, 1440 + top));
+    EXPECT_EQ(to, corner(1539, 1440 + bottom));
+  }
+}
+
+}  // namespace

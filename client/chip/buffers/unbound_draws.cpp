@@ -1,0 +1,85 @@
+// What the 3D engine draws into a drawable's buffers without a context.
+#include <algorithm>
+#include <bit>
+
+#include "client/chip/clears/depth_masks.h"
+#include "client/context/chip/blit_3d.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/registers.h"
+#include "client/context/shaders/internal_shaders.h"
+#include "client/entry/drawables/unbound_list.h"
+#include "client/shaders/fragment/program.h"
+
+namespace {
+
+// `flags` say what is drawn into: colours, or with BLIT_DEPTH depths.
+std::uint32_t* startDrawing(GLDrawable* drawable, std::uint32_t* out, ProgramPrivateData* shader, DrawBuf* buffer,
+                            const SurfaceRectangle& part, std::uint32_t flags) {
+  BltSurface surface;
+  tnxX11DrawableBufToBltSurface(drawable, buffer, &surface, 0);
+  surface.rectangle = part;
+  BlitRequest request{};
+  request.source = request.destination = &surface;
+  request.tileConfig = drawable->chip.tileConfig;
+  out = writeRegister(out, REG_COLOR_CACHE, 10);
+  out = writeRegister(out, REG_DEPTH_CACHE, 3);
+  out = writeRegister(out, REG_POINT_VERTEX_CONTROL, 0);
+  if (drawable->chip.quisk) out = writeRegister(out, REG_QUISK_4120, 0);
+  out = __TavikNoGCSetOverrideRendering(drawable, out, &request);
+  out = __TavikUpdateMultisampleRegsForBlt(drawable, out, &request);
+  out = drawable->chip.hooks.activateILProgram(drawable, out, shader);
+  out = __TavikAdjustCopyTexPixShaderOut(out, &request, 1);
+  request.flags = flags;
+  return __TavikHWBlt_SetupPitchAndOffset(drawable, out, &request, 1);
+}
+
+std::uint32_t* drawPart(const GLDrawable* drawable, std::uint32_t* out, const SurfaceRectangle& part) {
+  return __TavikNoGCDrawRectangle(drawable, out, float(part.y0), float(part.x0), float(part.y1), float(part.x1));
+}
+
+}  // namespace
+
+extern "C" {
+
+std::uint32_t* __TavikNoGCDrawRectangle(const GLDrawable* drawable, std::uint32_t* out, float y0, float x0, float y1,
+                                        float x1) {
+  const float half = static_cast<float>(drawable->chip.subpixelGrid) / 2;
+  constexpr std::uint32_t onePoint = 0x00010031;
+  out = writeRegister(
+      out, REG_POINT_SIZE,
+      (static_cast<std::uint32_t>((y1 - y0) * half) & 0xFFFF) | static_cast<std::uint32_t>((x1 - x0) * half) << 16);
+  *out++ = operationHeader(OP_DRAW_IMMEDIATE, 6);
+  *out++ = onePoint;
+  for (const float value : {(x0 + x1) / 2, (y0 + y1) / 2, 0.0f, 0.0f, 0.0f})
+    *out++ = std::bit_cast<std::uint32_t>(value);
+  return out;
+}
+
+void __TavikNoGCFlushZStencilBuffer(GLDrawable* drawable, const SurfaceRectangle* rectangle) {
+  DrawBuf* depth = drawable->depth;
+  if (!depth || depth->mask.state != MASK_READY) return;
+  const MaskGrid grid = maskGrid(drawable->chip);
+  const auto width = static_cast<int>(grid.width), height = static_cast<int>(grid.height);
+  const SurfaceRectangle part{std::max(rectangle->x0, 0) / width * width, std::max(rectangle->y0, 0) / height * height,
+                              std::min((rectangle->x1 + width - 1) / width * width, depth->width),
+                              std::min((rectangle->y1 + height - 1) / height * height, depth->height)};
+  ProgramPrivateData* shader = internalShader(drawable, INTERNAL_SOLID_COLOR);  // its colour goes nowhere
+  if (!shader || part.x0 >= part.x1 || part.y0 >= part.y1) return;
+  sendUnboundList(drawable, [&](std::uint32_t* out) {
+    constexpr std::uint32_t masksThatExpand = 0xC;
+    out = startDrawing(drawable, out, shader, depth, part, BLIT_DEPTH);
+    out = writeRegister(out, REG_DEPTH_FORMAT, depth->bytesPerPixel == 4 ? 2 : 0);
+    out = writeRegister(out, REG_DEPTH_CONTROL, 0);
+    out = writeRegister(out, REG_HIZ_CONTROL, masksThatExpand);
+    out = writeRegister(out, REG_COLOR_MASK, 0);
+    out = writeRegister(out, REG_DEPTH_CLEAR, depth->clearWord);
+    out = writeRegisters(out, REG_DEPTH_MASK_OFFSET, {depth->mask.chipOffset, depth->mask.pitch});
+    out = drawPart(drawable, out, part);
+    out = writeRegister(out, REG_DEPTH_CACHE, 3);
+    out = writeRegister(out, REG_POINT_VERTEX_CONTROL, 0);
+    if (drawable->chip.quisk) out = writeRegister(out, REG_QUISK_4120, 0);
+    return writeRegister(out, REG_HIZ_CONTROL, 0);
+  });
+}
+}

@@ -1,0 +1,58 @@
+// Fog as a factor of each vertex or of each fragment.
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+#include "client/chip/fragments/pixel_state.h"
+#include "client/context/context.h"
+#include "client/state/fog_factor.h"
+
+namespace {
+
+// The fixed-function vertex program writes the coordinate to a texture set, or the factor to the second colour.
+void routeFog(ContextRecord* ctx, int set) {
+  const auto wanted = static_cast<std::int8_t>(set);
+  if (std::exchange(ctx->vertexPrograms.fixedFogSet, wanted) == wanted) return;
+  queueGroup(ctx, DIRTY_VERTEX_PROGRAM);
+  ctx->chipContext.path.formatChanged = true;
+}
+
+void setVertexFog(RegisterShadow& shadow, bool on) {
+  shadow.change(REG_FOG_MODE, 7, on);
+  shadow.change(REG_RASTER_SELECT, 7, on);
+  if (!on) return;
+  // GL's factor is 1 where there is no fog, the chip's is 0. This range turns it round.
+  shadow[REG_FOG_RANGE] = std::bit_cast<std::uint32_t>(-1.0f);
+  shadow[REG_FOG_RANGE + 4] = std::bit_cast<std::uint32_t>(1.0f);
+}
+
+}  // namespace
+
+extern "C" {
+
+int __TavikDetermineFogCoordinateIndex(ContextRecord* ctx) {
+  const int units = std::min(ctx->limits.textureCoords, 8);
+  for (int unit = 0; unit < units; unit++)
+    if (!ctx->texture.unit[unit].current) return unit;
+  return -1;
+}
+
+void __TavikUpdateFogState(ContextRecord* ctx) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  shadow.hwDirty |= HW_FOG;
+  if (!enabled[ENABLE_FOG_IN_EFFECT]) {
+    setVertexFog(shadow, false);
+    routeFog(ctx, -1);
+  } else {
+    const int set = fogsEachFragment(ctx) ? __TavikDetermineFogCoordinateIndex(ctx) : -1;
+    setVertexFog(shadow, set < 0);
+    routeFog(ctx, set);
+    for (std::uint32_t i = 0; i < 3; i++) {
+      const std::uint32_t color = ctx->attribs.fog.colorBytes[i];
+      shadow.change(REG_FOG_COLOR + 4 * i, 0x3FF, color << 2 | color >> 6);
+    }
+  }
+  ctx->groups.queue(groupNumber(DIRTY_FRAGMENT_PROGRAM));
+}
+}

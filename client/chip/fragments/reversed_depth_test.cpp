@@ -1,0 +1,72 @@
+#include "client/chip/buffers/drawing_context.h"
+#include "client/chip/fragments/pixel_state.h"
+
+namespace {
+
+struct ReversedDepth : testing::Test {
+  ReversedDepth() {
+    context.depth.windowSized = context.depth.hasHiZ = true;
+    context.depth.hiZ = {
+        .size = 1000, .chipOffset = 0, .width = 256, .height = 128, .secondSize = 1000, .secondOffset = 1000};
+    EnableFlags& enabled = context->attribs.enables.flags;
+    for (const EnableFlag flag : {ENABLE_DEPTH_TEST, ENABLE_STENCIL_TEST}) enabled.set(flag, true);
+    context->attribs.colorBuffer.colorMask = 0;
+    context->attribs.depth.func = GL_LEQUAL;
+    context->attribs.depth.depthFlags = 0;
+    StencilAttribs& stencil = context->attribs.stencil;
+    stencil.depthFail[0] = stencil.depthFail[1] = GL_INCR;
+    stencil.stencilFlags = 0;
+    context->chipContext.hiZLessDirection = true;
+  }
+
+  // Does the chip count what passes now?
+  bool pass() {
+    __TavikUpdateDepthTestState(context.get());
+    __TavikUpdateStencilTestState(context.get());
+    __TavikUpdateReverseHiZ(context.get());
+    __TavikUpdateHiZEnable(context.get());
+    const RegisterShadow& shadow = context->chipContext.shadow;
+    const std::uint32_t tests = shadow[REG_DEPTH_STENCIL_OPS];
+    const bool reversed = (tests & 7) == 5;
+    EXPECT_EQ(tests >> 9 & 7, reversed ? 3u : 0u);
+    EXPECT_EQ(tests >> 12 & 7, reversed ? 0u : 3u);
+    EXPECT_EQ(shadow[REG_HIZ_ENABLE] & 1, reversed) << "the coarse test may only reject what leaves no trace";
+    EXPECT_TRUE(!reversed || shadow[REG_HIZ_ENABLE] & 2) << "and those are in front";
+    return reversed;
+  }
+
+  DrawingContext context;
+};
+
+TEST_F(ReversedDepth, BeginsWithTheSecondFrameOfManyPassesAndEndsWithNewDepths) {
+  for (int frame = 0; frame < 3; ++frame) {
+    context->chipContext.frameMark = true;  // as a clear leaves it
+    context->chipContext.reversedHiZ = context->chipContext.depthPassSeen = false;
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(pass(), frame > 0);
+  }
+  const std::vector<RegisterWrite> writes = registerWrites(context.run());
+  EXPECT_GE(std::ranges::count(writes, RegisterWrite{REG_HIZ_OFFSET, 1}), 2)
+      << "each frame has coarse depths of its own";
+
+  context->attribs.depth.depthFlags = DEPTH_WRITES;
+  pass();
+  context->attribs.depth.depthFlags = 0;
+  EXPECT_FALSE(pass());
+}
+
+TEST(StereoOutput, LaysTheRightPictureOutAsTheLeft) {
+  DrawingContext context;
+  DrawBuf right = context.color;
+  right.chipAddress = 0x300000;
+  context.drawable.frontRight = &right;
+  __glDevice->asic.frameBufferAddress = 0x100000;
+  context.drawable.chip.displayOffsetControl[0] = 0x000CA200;
+  context.run();
+  context->chip.setStereoEnable(context.get(), 1);
+  context->chip.setStereoEnable(context.get(), 0);
+  EXPECT_EQ(
+      registerWrites(context.run()),
+      (std::vector<RegisterWrite>{{0x228, 0x0016F240}, {0x220, 0x200000}, {0x228, 0x0004F240}, {0x220, 0x200000}}));
+}
+
+}  // namespace

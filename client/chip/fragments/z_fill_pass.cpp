@@ -1,0 +1,222 @@
+// The depth pre-pass. While a frame is recorded that will hide much of what it draws, the list knows where the command
+// buffer holds what matters; from it comes a copy of the buffer that fills depth alone.
+#include "client/context/chip/z_fill_pass.h"
+
+#include <algorithm>
+
+#include "client/chip/arrays/stream_packets.h"
+#include "client/chip/immediate/entries.h"
+#include "client/chip/registers/register_rows.h"
+#include "client/context/chip/packets.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/state/coverage.h"
+#include "client/state/stages.h"
+
+extern "C" {
+int __TavikWillDoZFillPass(ContextRecord* ctx);
+std::uint32_t __TavikGenerateZFillPass(ContextRecord* ctx, std::uint32_t* out, const std::uint32_t* in,
+                                       std::uint32_t dwords);
+}
+
+namespace {
+
+constexpr std::uint32_t depthWrites = 1 << 2;  // of REG_DEPTH_CONTROL
+constexpr std::uint32_t highestCost = 60;
+
+bool rejectsEarly(const RegisterShadow& shadow) { return (shadow[REG_HIZ_CONTROL] | shadow[REG_EARLY_DEPTH]) & 1; }
+
+bool isEligible(const ContextRecord* ctx) {
+  const GLDrawable* drawable = ctx->entry.draw;
+  const ChipContext& chip = ctx->chipContext;
+  if (!ctx->options.zFillPass || !drawable || !drawable->chip.zFillPass || !chip.zFill.depthCleared) return false;
+  const bool bothDraw = drawable->chip.twoGpu.secondMode == 2;
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const GLenum function = ctx->attribs.depth.func;
+  const Coverage coverage = coverageOf(ctx);
+  if (!enabled[ENABLE_DEPTH_TEST] || (function != GL_EQUAL && function != GL_LEQUAL)) return false;
+  for (const EnableFlag flag : {ENABLE_STENCIL_TEST, ENABLE_VERTEX_BLEND, ENABLE_PN_TRIANGLES})
+    if (enabled[flag]) return false;
+  if (enabled[ENABLE_LINE_SMOOTH] && chip.options.smoothLinesForbidZFill && !bothDraw) return false;
+  return !anyStageProgrammed(ctx) && !countsSamples(chip.occlusion) && !coverage.points && !coverage.stippledLines &&
+         !coverage.polygons && rejectsEarly(chip.shadow) && (!bothDraw || drawable->chip.maskCorrection);
+}
+
+// Nothing shows through what is drawn. What lies behind any other surface must not be missing because of something that
+// is drawn later, in front of it but behind the surface.
+bool hidesWhatIsBehind(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  for (const EnableFlag flag :
+       {ENABLE_BLEND, ENABLE_COLOR_LOGIC_OP, ENABLE_SAMPLE_COVERAGE, ENABLE_SAMPLE_ALPHA_TO_COVERAGE})
+    if (enabled[flag]) return false;
+  return (ctx->chipContext.shadow[REG_COLOR_MASK] & 15) == 15;
+}
+
+// Copies, clears and all else that was not noted would be done twice.
+bool allIsNoted(const ZFillPassList& list, const CommandBuffer& commands) {
+  const std::uint32_t* at = commands.begin;
+  const auto loadsState = [](const std::uint32_t* packet, std::uint32_t count) {
+    const std::uint32_t header = *packet, opcode = header >> 8 & 0xFF, first = (header & 0x1FFF) * 4;
+    if (header >> 30 == 0) return first > immediate::REG_PRIMITIVE || first + 4 * count <= immediate::REG_PRIMITIVE;
+    return opcode == OP_NOP || opcode == OP_STREAMS;
+  };
+  const auto skipPackets = [&](const std::uint32_t* end) {
+    while (at < end) {
+      const std::uint32_t count = *at == packetFiller ? 0 : (*at >> 16 & 0x3FFF) + 1;
+      if (count && !loadsState(at, count)) return false;
+      at += count + 1;
+    }
+    return true;
+  };
+  for (const ZFillPassList::Entry& entry : std::span(list.entries, list.count)) {
+    if (entry.kind < ZFILL_UPLOAD) continue;
+    if (!skipPackets(entry.position)) return false;
+    at = entry.position + entry.dwords;
+  }
+  return skipPackets(commands.write);
+}
+
+void stop(ContextRecord* ctx) {
+  ctx->chipContext.zFill.batching = false;
+  ctx->chip.willDoZFillPass = nullptr;
+  ctx->chip.generateZFillPass = nullptr;
+}
+
+// The recorded frame begins with a buffer of its own.
+void start(ContextRecord* ctx, std::uint32_t cost) {
+  ZFillPassList& list = ctx->chipContext.zFill;
+  list.state = 2;
+  if (list.batching) {
+    list.cost = std::max(list.cost, cost);
+    return;
+  }
+  list.batching = true;
+  __glZOXSubmitBM(ctx);
+  ctx->chip.willDoZFillPass = __TavikWillDoZFillPass;
+  ctx->chip.generateZFillPass = __TavikGenerateZFillPass;
+  list.cost = cost;
+}
+
+void skip(std::uint32_t* words, std::uint32_t count) {
+  if (count >= 2) words[0] = operationHeader(OP_NOP, count - 1);
+}
+
+// What the pre-pass does with the words of an entry.
+void change(const ContextRecord* ctx, ZFillKind kind, std::uint32_t* words, std::uint32_t count) {
+  constexpr std::uint32_t yField = 0x1FFF << 13;
+  const GLDrawable* drawable = ctx->entry.draw;
+  switch (kind) {
+    case ZFILL_COLOR_MASK:
+      words[1] = 0;
+      return;
+    case ZFILL_PIXEL_SHADER:
+      words[1] &= ~0xFu;
+      words[3] = (words[3] | 0x40) & 0xFF03E07F;
+      words[10] = (words[10] | 0x40) & 0xFFC1F07F;
+      return;
+    case ZFILL_VERTEX_OUTPUT:
+      words[1] = 3, words[2] = 0;
+      return;
+    case ZFILL_RASTER_COUNT:
+      words[0] = 0x80;
+      return;
+    case ZFILL_RASTER_4:
+    case ZFILL_RASTER_5:
+      words[0] = 0;
+      return;
+    case ZFILL_SCISSOR: {
+      const DrawBuf* target = ctx->procs.drawSurface[0];
+      const std::int32_t top = target && !target->windowSized ? std::max(drawable->y, 0) : 0;
+      const auto lowest = static_cast<std::uint32_t>(top + 2 * drawable->height / 3 + drawable->chip.bias());
+      words[2] = (words[2] & ~yField) | std::min(words[2] >> 13 & 0x1FFF, lowest) << 13;
+      return;
+    }
+    case ZFILL_UPLOAD:
+      if (!drawable->chip.hooks.packetHook || count < 6) return skip(words, count);
+      std::fill_n(words, 3, 0);
+      return skip(words + 4, count - 4);
+    case ZFILL_DEPTH_DRAW:
+    case ZFILL_OTHER_DRAW:
+      return skip(words, count);
+  }
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikInitZFillPass(ContextRecord* ctx) {
+  ZFillPassList& list = ctx->chipContext.zFill;
+  list.count = list.depthDraws = list.otherDraws = list.cost = 0;
+}
+
+void __TavikAbortZFillPassBatching(ContextRecord* ctx) {
+  const ZFillPassList& list = ctx->chipContext.zFill;
+  if (!list.batching) return;
+  if (list.depthDraws) __glZOXSubmitBM(ctx);
+  stop(ctx);
+}
+
+void __TavikZFillPassCheckIfBatchable(ContextRecord* ctx) {
+  ZFillPassList& list = ctx->chipContext.zFill;
+  const RegisterShadow& shadow = ctx->chipContext.shadow;
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  list.depthWritePass = false;
+  const auto wait = [&](std::uint32_t state) {
+    __TavikAbortZFillPassBatching(ctx);
+    list.state = state;
+  };
+  if (!isEligible(ctx)) return wait(0);
+  const bool writes = shadow[REG_DEPTH_CONTROL] & depthWrites;
+  if (writes && !hidesWhatIsBehind(ctx)) return wait(1);
+  if (shadow.hwDirty & HW_TARGET_FORMATS) __TavikAbortZFillPassBatching(ctx);  // each buffer must keep what it shows
+  if (enabled[ENABLE_ALPHA_TEST]) {
+    list.depthWritePass = true;
+    return list.state == 2 ? start(ctx, 0) : wait(1);
+  }
+  if (shadow.texEnable > 3) return start(ctx, shadow.textureCost);
+  if (list.state == 2 && !writes) return start(ctx, 0);
+  if (list.state == 2 && shadow.texEnable > 2) return start(ctx, shadow.textureCost);
+  wait(1);
+}
+
+std::uint32_t __TavikZFillPassRecordDraw(ContextRecord* ctx, std::uint32_t* position, std::uint32_t dwords) {
+  ZFillPassList& list = ctx->chipContext.zFill;
+  if (!list.batching) return dwords;
+  if (list.count >= zFillEntries) {
+    list.batching = false;
+    return dwords;
+  }
+  const bool depth = ctx->chipContext.shadow[REG_DEPTH_CONTROL] & depthWrites && !list.depthWritePass;
+  ++(depth ? list.depthDraws : list.otherDraws);
+  list.record(depth ? ZFILL_DEPTH_DRAW : ZFILL_OTHER_DRAW, position, dwords);
+  return dwords;
+}
+
+std::uint32_t* __TavikZFillPassSendColorMask(ContextRecord* ctx, std::uint32_t* out) {
+  const RegisterShadow& shadow = ctx->chipContext.shadow;
+  ctx->chipContext.zFill.record(ZFILL_COLOR_MASK, out, 2);
+  return writeRow(shadow, out, REG_COLOR_MASK);
+}
+
+int __TavikWillDoZFillPass(ContextRecord* ctx) {
+  const ZFillPassList& list = ctx->chipContext.zFill;
+  return list.batching && list.depthDraws && list.cost && allIsNoted(list, ctx->chipContext.commands);
+}
+
+// The copy is as long as the buffer.
+std::uint32_t __TavikGenerateZFillPass(ContextRecord* ctx, std::uint32_t* out, const std::uint32_t* in,
+                                       std::uint32_t dwords) {
+  ZFillPassList& list = ctx->chipContext.zFill;
+  const std::uint32_t left = list.depthDraws - list.depthDraws * std::min(list.cost, highestCost) / highestCost;
+  std::copy_n(in, dwords, out);
+  std::uint32_t depthDraws = 0;
+  for (const ZFillPassList::Entry& entry : std::span(list.entries, list.count)) {
+    if (entry.kind == ZFILL_DEPTH_DRAW && depthDraws++ >= left) continue;
+    change(ctx, entry.kind, out + (entry.position - in), entry.dwords);
+  }
+  list.depthCleared = false;
+  stop(ctx);
+  return dwords;
+}
+}

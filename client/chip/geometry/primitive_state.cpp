@@ -1,0 +1,139 @@
+// Polygons, lines and points: modes, offsets and sizes, in steps of the chip's sub-pixel grid.
+#include <array>
+#include <bit>
+
+#include "client/chip/geometry/geometry_state.h"
+#include "client/chip/geometry/line_pattern.h"
+#include "client/chip/programs/aa_stipple.h"
+#include "client/context/chip/register_fields.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/state/coverage.h"
+#include "client/state/polygon_offset.h"
+
+namespace {
+
+std::uint32_t wordOf(float value) { return std::bit_cast<std::uint32_t>(value); }
+
+std::uint32_t modeCode(GLenum mode) { return mode == GL_POINT ? 0 : mode == GL_LINE ? 1 : 2; }
+
+bool offsetEnabled(const ContextRecord* ctx, GLenum mode) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  return enabled[mode == GL_POINT  ? ENABLE_POLYGON_OFFSET_POINT
+                 : mode == GL_LINE ? ENABLE_POLYGON_OFFSET_LINE
+                                   : ENABLE_POLYGON_OFFSET_FILL];
+}
+
+std::uint32_t grid(const ContextRecord* ctx) { return ctx->entry.draw->chip.subpixelGrid; }
+
+// Half an extent of so many pixels.
+std::uint32_t halfOf(const ContextRecord* ctx, int pixels) {
+  return grid(ctx) * static_cast<std::uint32_t>(pixels) >> 1;
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikUpdatePolygonState(ContextRecord* ctx) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  // The processor has seen the faces of what it transforms, and made lines and points of them itself.
+  const bool filled = ctx->path.softwareTransform || !polygon.drawsOutlines();
+  const bool changed = filled ? shadow.change(REG_POLYGON_MODE, 3, 0)
+                              : shadow.change(REG_POLYGON_MODE, 0x3F3,
+                                              1 | modeCode(polygon.frontMode) << 4 | modeCode(polygon.backMode) << 7);
+  if (changed) shadow.hwDirty |= HW_POLYGON_MODE;
+  __TavikUpdatePolygonOffsetState(ctx);
+}
+
+void __TavikUpdatePolygonOffsetState(ContextRecord* ctx) {
+  __TavikComputeViewportRegs(ctx);
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  std::uint32_t enables = 0;
+  const bool inPlaces = ctx->path.softwareTransform && fragmentsReadPolygonOffset(ctx);
+  if (!inPlaces && polygon.hasOffset()) {
+    enables = static_cast<std::uint32_t>(offsetEnabled(ctx, polygon.frontMode)) |
+              static_cast<std::uint32_t>(offsetEnabled(ctx, polygon.backMode)) << 1;
+    // A 16-bit buffer's step is 256 of the chip's own.
+    const float units = polygon.offsetUnits * (ctx->entry.draw->modes->depthSize == 16 ? 1024.0f : 4.0f);
+    const std::uint32_t words[] = {wordOf(polygon.offsetFactor * static_cast<float>(grid(ctx))), wordOf(units)};
+    for (std::uint32_t i = 0; i < 4; i++)
+      if (shadow.change(REG_POLYGON_OFFSET + 4 * i, ~0u, words[i & 1])) shadow.hwDirty |= HW_POLYGON_OFFSET;
+  }
+  if (shadow.change(REG_POLYGON_OFFSET_ENABLE, 7, enables)) shadow.hwDirty |= HW_POLYGON_OFFSET;
+}
+
+void __TavikUpdateLineState(ContextRecord* ctx) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const LineAttribs& line = ctx->attribs.line;
+  const float steps = static_cast<float>(grid(ctx));
+  const StippleRecord* emulation = stippleInForce(ctx);
+  shadow[REG_LINE_SMOOTH] = wordOf(emulation ? emulation->lineScale : 1);
+  if (emulation && emulation->needs.smoothLines)
+    shadow.change(REG_LINE_CONTROL, 0x3FFFF, 3 << 16 | static_cast<std::uint32_t>(emulation->needs.lineHalf));
+  else if (lineShape(ctx) == LineShape::sampled)
+    shadow.change(REG_LINE_CONTROL, 0x3FFFF, 3 << 16 | static_cast<std::uint32_t>(steps * sampledLineWidth(ctx)) >> 1);
+  else
+    shadow.change(REG_LINE_CONTROL, 0x3FFFF, 2 << 16 | halfOf(ctx, line.aliasedWidth));
+  const float stippleStep = 1 / (steps * static_cast<float>(line.stippleRepeat) * 16);
+  shadow.change(REG_LINE_STIPPLE, ~3u, wordOf(stippleStep));
+  shadow[REG_LINE_4260] = wordOf(patternBegin(ctx));
+  shadow.hwDirty |= HW_LINE;
+  __TavikUpdatePolygonOffsetState(ctx);
+}
+
+void __TavikUpdatePointState(ContextRecord* ctx) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const PointAttribs& point = ctx->attribs.point;
+  const bool varies = __TavikIsVariablePointSize(ctx), sprite = enabled[ENABLE_POINT_SPRITE];
+  const StippleRecord* emulation = stippleInForce(ctx);
+  const bool smooth = emulation && emulation->needs.points && !sprite;
+  ctx->chipContext.path.pointSizeOutput = varies;
+  const std::uint32_t half = smooth ? static_cast<std::uint32_t>(emulation->needs.pointHalf)
+                                    : halfOf(ctx, varies ? static_cast<int>(point.size + 0.5f) : point.aliasedSize);
+  shadow[REG_POINT_SIZE] = half | half << 16;
+  int least = point.aliasedMin, most = point.aliasedMax;
+  if (enabled[ENABLE_POINT_SMOOTH]) {
+    const bool grown = !varies || (emulation && emulation->needs.pointsOfAllSizes);
+    least = static_cast<int>(point.effectiveMin) + grown;
+    most = static_cast<int>(point.effectiveMax) + grown;
+  }
+  shadow[REG_POINT_LIMITS] = (halfOf(ctx, least) & 0xFFFF) | halfOf(ctx, most) << 16;
+  shadow[REG_CLIP_CONTROL] &= ~CLIP_POINTS;
+  const bool lowerLeft = sprite && point.spriteOrigin == GL_LOWER_LEFT;
+  std::array<float, 4> coordinates = {0, lowerLeft ? 1.0f : 0.0f, 1, lowerLeft ? 0.0f : 1.0f};
+  if (smooth) {
+    // One picture for all sizes that vertices bring, which have no edge added: its outer half is cut off, or the discs
+    // would be too small.
+    const bool onePicture = varies && emulation->needs.smoothEdge && !emulation->needs.pointsOfAllSizes;
+    const float cut = onePicture ? 1 / (emulation->needs.pointSize + 2) : 0;
+    for (std::size_t i = 0; i < 2; ++i) {
+      coordinates[i] = cut * emulation->pointScale[i];
+      coordinates[i + 2] = (1 - cut) * emulation->pointScale[i];
+    }
+  }
+  for (std::uint32_t i = 0; i < 4; i++) shadow[REG_SPRITE_COORDS + 4 * i] = wordOf(coordinates[i]);
+  if (!sprite) endPointSprites(ctx);
+  if (!sprite && !emulation) {
+    shadow.change(REG_POINT_VERTEX_CONTROL, ~0u, 7);
+    if (shadow.change(REG_RASTER_SELECT, 0x10, 0)) shadow.hwDirty |= HW_POLYGON_MODE;
+  }
+  shadow.hwDirty |= HW_POINT | HW_CLIP_CONTROL | HW_POINT_VERTEX;
+  __TavikUpdatePolygonOffsetState(ctx);
+}
+
+void __TavikUpdateCullState(ContextRecord* ctx) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  const bool clockwise = (polygon.frontFace == GL_CW) == ctx->entry.yInverted;
+  std::uint32_t faces = 0;
+  if (ctx->attribs.enables.flags[ENABLE_CULL_FACE]) faces = facesOfName(polygon.cullFace);
+  if (ctx->chipContext.options.cullAll) faces = 3;
+  shadow.change(REG_CULL, 7, faces | static_cast<std::uint32_t>(clockwise) << 2);
+  shadow.hwDirty |= HW_CULL;
+}
+void __TavikTCLUpdateCullingState(ContextRecord* ctx) { __TavikUpdateCullState(ctx); }
+}

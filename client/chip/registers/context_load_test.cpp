@@ -1,0 +1,61 @@
+// A new command buffer brings the chip to what the context believes of it.
+#include <algorithm>
+#include <set>
+
+#include "client/chip/buffers/drawing_context.h"
+
+namespace {
+
+constexpr std::uint32_t chips[] = {0x4E44, 0x4E54, 0x5B60, 0x4A48, 0x7100};
+
+class ContextLoad : public testing::TestWithParam<std::uint32_t> {};
+
+TEST_P(ContextLoad, TheChipHoldsTheImage) {
+  DrawingContext context(GetParam());
+  context->attribs.enables.flags.set(ENABLE_STENCIL_TEST, true);
+  __TavikLoadContext(context.get());
+  context.run();
+  const RegisterShadow& shadow = context->chipContext.shadow;
+  for (std::uint32_t address = RegisterShadow::first; address < RegisterShadow::end; address += 4) {
+    const bool absent = (address == REG_QUISK_4258 && GetParam() != 0x7100) ||
+                        (address == REG_COLOR_4EA0 + 4 && !__glDevice->asic.has(SUPPORT_DEPTH_CACHE));
+    if (!shadow[address] || absent) continue;
+    EXPECT_EQ(context.chip.readRegister(address), shadow[address]) << std::hex << "register 0x" << address;
+  }
+}
+
+// What a draw may have changed must not stay as another context left it.
+TEST_P(ContextLoad, CoversWhatDrawsChange) {
+  DrawingContext context(GetParam());
+  context->attribs.enables.flags.set(ENABLE_STENCIL_TEST, true);
+  context->chipContext.shadow[REG_POLYGON_OFFSET_ENABLE] = 3;
+  context->misc.enables.textureUnitsInUse = 8;
+  __TavikLoadContext(context.get());
+  std::set<std::uint32_t> loaded;
+  if (GetParam() == 0x7100) loaded.insert(REG_BLEND_COLOR);  // it has a finer one
+  for (const RegisterWrite& write : registerWrites(context.run())) loaded.insert(write.address);
+  context->chipContext.shadow.hwDirty = ~0u;
+  __TavikUpdateHWState(context.get());
+  for (const RegisterWrite& write : registerWrites(context.run()))
+    EXPECT_TRUE(loaded.contains(write.address)) << std::hex << "register 0x" << write.address;
+}
+
+INSTANTIATE_TEST_SUITE_P(Chips, ContextLoad, testing::ValuesIn(chips));
+
+// The caches hold pixels of the old surfaces.
+TEST(ContextLoad, FlushesBeforeItNamesSurfaces) {
+  DrawingContext context;
+  __TavikLoadContext(context.get());
+  const std::vector<RegisterWrite> writes = registerWrites(context.run());
+  const auto place = [&](std::uint32_t address) {
+    return std::find_if(writes.begin(), writes.end(), [&](const RegisterWrite& w) { return w.address == address; });
+  };
+  ASSERT_NE(place(REG_COLOR_OFFSET), writes.end());
+  EXPECT_EQ(place(REG_COLOR_CACHE)->value, 10u);
+  EXPECT_EQ(place(REG_DEPTH_CACHE)->value, 3u);
+  EXPECT_LT(place(REG_COLOR_CACHE), place(REG_COLOR_OFFSET));
+  EXPECT_LT(place(REG_DEPTH_CACHE), place(REG_DEPTH_OFFSET));
+  EXPECT_EQ(place(REG_STENCIL_REFERENCE), writes.end());  // the stencil test is off
+}
+
+}  // namespace

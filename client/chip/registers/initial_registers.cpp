@@ -1,0 +1,109 @@
+// What the registers' image starts with. Words that are not named here start at 0, or with what the chip set-up has put
+// there already.
+#include <bit>
+
+#include "client/chip/buffers/sample_positions.h"
+#include "client/chip/registers/register_rows.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/shaders/pixel_shader.h"
+
+namespace {
+
+constexpr std::uint32_t one = std::bit_cast<std::uint32_t>(1.0f);
+
+struct StartValue {
+  std::uint32_t address, mask, value;
+};
+
+constexpr std::uint32_t whole = 0xFFFFFFFF;
+
+constexpr StartValue startValues[] = {
+    {REG_POINT_VERTEX_CONTROL, 0xFF, 7},
+    {REG_SETUP_4274, whole, 2},
+    {REG_SPRITE_COORDS, whole, 0},
+    {REG_SPRITE_COORDS + 4, whole, 0},
+    {REG_SPRITE_COORDS + 8, whole, one},
+    {REG_SPRITE_COORDS + 12, whole, one},
+    {REG_POINT_4214, 0xFF000F, 0x50005},
+    {REG_LINE_CONTROL, 0x30000, 0x20000},
+    {REG_LINE_SMOOTH, whole, one},
+    {REG_GUARD_BAND, whole, one},
+    {REG_GUARD_BAND + 4, whole, one},
+    {REG_GUARD_BAND + 8, whole, one},
+    {REG_GUARD_BAND + 12, whole, one},
+    {REG_SHADE_MODEL, 0x30000, 0x30000},
+    {REG_ROUND_MODE, 0x3F3, 1},
+    {REG_COLOR_MASK, whole, 0xF},
+    {REG_COLOR_BLEND, 0x3F3F7000, 34 << 16 | 32 << 24},
+    {REG_EDGE_RULE, whole, 0x2DA49526},
+    {REG_SCREEN_DOOR, whole, 0x00FFFFFF},
+    {REG_DEPTH_SCALE, whole, std::bit_cast<std::uint32_t>(65535.0f)},
+    {REG_CLIP_FORMAT, whole, 0x43F},
+    {REG_DEPTH_CONTROL, whole, 0x10},
+    {REG_STENCIL_REFERENCE, 0xFFFFFF, 0xFFFF00},
+    {REG_EARLY_DEPTH, 1, 1},
+    {REG_QUISK_4258, 0xFFFFFF, 0x0AAAAA},
+};
+
+void setVertexEngine(ChipContext& chip, std::uint32_t deviceId) {
+  std::uint32_t low = chip.flags & CHIP_QUISK ? 106 : 90;
+  if (chip.flags & CHIP_SELVO) low = (low & 0xF0) | ((low + 14) & 0xF);
+  const std::uint32_t units = chip.vertexUnitCountAlt ? chip.vertexUnitCountAlt : chip.vertexUnitCount;
+  const std::uint32_t slots = isIntegrated(deviceId) ? 5 : 12;
+  chip.shadow.change(REG_VAP_CONTROL, 0x3C0FFF, low | (units & 0xF) << 8 | slots << 18);
+  if (chip.flags & CHIP_QUISK) chip.shadow[REG_VAP_CONTROL] |= 0x800000;
+  chip.shadow[REG_VAP_LIMITS] = chip.vertexUnitCountAlt ? 0xFFFF : 0x750000;
+}
+
+// The mask memories of chips with several pipes are spread over them.
+void setPipes(ChipContext& chip) {
+  RegisterShadow& shadow = chip.shadow;
+  if (chip.flags & CHIP_FERRON && chip.pipeCount == 2) {
+    shadow.change(REG_COLOR_PIPES, 0x31771, 0x111);
+    shadow[REG_COLOR_PIPES + 8] &= 0xF88FFC00;
+    shadow.change(REG_COLOR_PIPES + 4, 0x077203FF, 0x1003FC);
+  }
+  if (!(chip.flags & CHIP_FERRON) || !(__glDevice->options2 & DEVICE_FOUR_PIPES)) return;
+  if (chip.pipeCount != 4) {
+    __glDevice->options2 &= ~std::uint32_t{DEVICE_FOUR_PIPES};
+    return;
+  }
+  shadow.change(REG_DEPTH_PIPES_1, 0x22771, 0x111);
+  for (std::uint32_t address : {REG_DEPTH_PIPES_1 + 4, REG_DEPTH_PIPES_1 + 8})
+    shadow.change(address, 0x2701FF, 0x101FE);
+}
+
+}  // namespace
+
+extern "C" void __TavikInitRegs(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  RegisterShadow& shadow = chip.shadow;
+  ChipDrawable* drawable = ctx->entry.draw ? &ctx->entry.draw->chip : nullptr;
+  if (!drawable) return;
+  if (chip.initialised) {
+    if (__glDevice->options2 & DEVICE_KEEPS_REGISTERS)
+      queueGroup(ctx, DIRTY_MULTISAMPLE);
+    else
+      __glMarkAllStateDirty(ctx);
+    return;
+  }
+  chip.initialised = true;
+  shadow.hwDirty = shadow.texDirty = shadow.texRegBase = shadow.texRegNext = 0;
+  for (const StartValue& start : startValues) shadow.change(start.address, start.mask, start.value);
+
+  shadow[REG_TILE_CONFIG] = drawable->tileConfig;
+  if (chip.flags & CHIP_QUISK) {
+    shadow[REG_TILE_CONFIG] |= 0x400000;
+    shadow.change(REG_HIZ_CONTROL, 0xFFFF00, 12 << 16 | 8 << 8);
+  }
+  chip.pipeCount = __TavikGetPipeCount(shadow[REG_TILE_CONFIG]);
+  drawable->subpixelGrid = shadow[REG_TILE_CONFIG] & 0x10000 ? 16 : 12;
+  setSinglePositions(shadow, chip.flags);
+  setVertexEngine(chip, __glDevice->asic.pciDeviceId);
+  shadow[REG_COLOR_4EA0 + 4] = ~shadow[REG_COLOR_4EA0];
+  setPipes(chip);
+  __TavikPixelShaderInitialize(ctx);
+  __glMarkAllStateDirty(ctx);
+}

@@ -1,0 +1,105 @@
+// What each state group loads: the routine that validation runs for it when a setter has marked it. Most write
+// registers into the context's image (RegisterShadow), from where emission.cpp sends them.
+#include <span>
+
+#include "client/chip/fragments/pixel_state.h"
+#include "client/chip/geometry/geometry_state.h"
+#include "client/chip/immediate/entries.h"
+#include "client/chip/texture_units.h"
+#include "client/context/chip/imaging_tables.h"
+#include "client/context/chip/validation.h"
+#include "client/context/context.h"
+#include "client/context/shaders/ffx_state.h"
+#include "client/context/shaders/pixel_shader.h"
+#include "client/state/stages.h"
+
+extern "C" {
+void __TavikTCLUpdateCullingState(ContextRecord* ctx);
+void __TavikGLSLVertexShaderUpdateState(ContextRecord* ctx);
+void __glZOXTCLVSUpdateShaderState(ContextRecord* ctx);
+void __TavikTCLVSUpdateShaderState(ContextRecord* ctx);
+void __TavikTCLILVSUpdateShaderStatePunt(ContextRecord* ctx);
+}
+
+namespace {
+
+struct GroupRoutine {
+  int group;
+  void (*update)(ContextRecord* ctx);
+};
+
+constexpr GroupRoutine common[] = {
+    {groupNumber(DIRTY_LINE), __TavikUpdateLineState},        // width, and the pattern's scale and beginning
+    {groupNumber(DIRTY_POLYGON), __TavikUpdatePolygonState},  // fill modes and offsets
+    {groupNumber(DIRTY_POINT), __TavikUpdatePointState},      // sizes and sprites
+    {groupNumber(DIRTY_PIXEL), __TavikUpdatePixelState},      // tables of the imaging subset
+    {groupNumber(DIRTY_FOG), __TavikUpdateFogState},          // colour, and the place of the fog coordinate
+    {groupNumber(DIRTY_TEXTURE), __TavikUpdateTextureState},  // the units' textures, filters and formats
+    {groupNumber(DIRTY_FRAGMENT_PROGRAM), __TavikLoadCurrentPixelShader},  // a program's, or that for fixed functions
+    {groupNumber(DIRTY_VIEWPORT), __TavikUpdateViewportState},             // viewport and scissor
+    {groupNumber(DIRTY_CLIP_PLANES), __TavikTCLUpdateUserClipPlanes},      // planes in the vertex engine's memory
+    {groupNumber(DIRTY_DEPTH), __TavikUpdateDepthTestState},
+    {groupNumber(DIRTY_SCISSOR), __TavikUpdateScissorState},
+    {groupNumber(DIRTY_FRAGMENT_OPS), __TavikUpdateFragmentOpState},  // blending, dithering, logic operation
+    {groupNumber(DIRTY_ALPHA_TEST), __TavikUpdateAlphaTestState},
+    {groupNumber(DIRTY_STENCIL), __TavikUpdateStencilTestState},
+    {groupNumber(DIRTY_COLOR), __TavikUpdateColorState},           // colour mask, flat or smooth shading
+    {groupNumber(DIRTY_BUFFERS), __TavikUpdateBufferState},        // where colours and depths go, and in which format
+    {groupNumber(DIRTY_TEXTURE_ENV), __TavikUpdateEnvColorState},  // the environments' constant colours
+    {groupNumber(DIRTY_MULTISAMPLE), __TavikUpdateMultisampleState},
+    {groupNumber(DIRTY_PIXEL_MAP), __TavikUpdatePixelMap},      // copies of glPixelMap's tables in the chip's memory
+    {groupNumber(DIRTY_REVERSE_HIZ), __TavikUpdateReverseHiZ},  // the direction of hierarchical depth
+};
+
+// While the chip's vertex engine transforms.
+constexpr GroupRoutine engine[] = {
+    {groupNumber(DIRTY_LIGHTING), __TavikTCLUpdateLighting},  // which inputs and constants the lights need
+    {groupNumber(DIRTY_CULL), __TavikTCLUpdateCullingState},
+    {groupNumber(DIRTY_MATERIAL), __TavikTCLWriteMaterialData},
+    {groupNumber(DIRTY_PN_TRIANGLES), __TavikTCLUpdatePointNormalTriangleState},  // the grid of curved triangles
+    {groupNumber(DIRTY_CURRENT), __TavikTCLUpdateCurrentState},                   // the engine's current attributes
+};
+
+// With the software transform. Its vertices bring what the missing groups would load.
+constexpr GroupRoutine software[] = {
+    {groupNumber(DIRTY_LIGHTING), __TavikUpdateLightingState},
+    {groupNumber(DIRTY_CULL), __TavikUpdateCullState},
+    {groupNumber(DIRTY_MATERIAL), nullptr},
+    {groupNumber(DIRTY_PN_TRIANGLES), nullptr},
+    {groupNumber(DIRTY_CURRENT), nullptr},
+};
+
+void install(ContextRecord* ctx, std::span<const GroupRoutine> routines) {
+  for (const auto& [group, update] : routines) ctx->groups.groupUpdate[group] = update;
+}
+
+void installVertexProgram(ContextRecord* ctx, void (*update)(ContextRecord* ctx)) {
+  ctx->groups.groupUpdate[groupNumber(DIRTY_VERTEX_PROGRAM)] = update;
+}
+
+}  // namespace
+
+extern "C" {
+
+// Vertex programs are GLSL's, or else ARB programs and shaders of GL_EXT_vertex_shader, which go through the shader
+// language with the option ILVertexShader and else become the engine's own instructions.
+void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx) {
+  install(ctx, engine);
+  installVertexProgram(ctx, vertexStage(ctx) == VertexStage::glsl ? __TavikGLSLVertexShaderUpdateState
+                            : ctx->options.ilVertexShader         ? __glZOXTCLVSUpdateShaderState
+                                                                  : __TavikTCLVSUpdateShaderState);
+}
+
+void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx) {
+  install(ctx, software);
+  installVertexProgram(ctx, ctx->options.hardwareTransform ? __TavikTCLILVSUpdateShaderStatePunt : nullptr);
+}
+
+void __TavikInitHardwareStateMachine(ContextRecord* ctx) {
+  install(ctx, common);
+  if (ctx->options.hardwareTransform)
+    __TavikInitHardwareStateMachineTCL(ctx);
+  else
+    __TavikInitHardwareStateMachineNonTCL(ctx);
+}
+}

@@ -1,0 +1,151 @@
+// A context's dealings with the chip between its making and its end.
+#include <utility>
+
+#include "client/chip/accum/accum_procs.h"
+#include "client/chip/buffers/depth_access.h"
+#include "client/chip/texture_chip_state.h"
+#include "client/chip/texture_units.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/transform_path.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/shaders/pixel_shader.h"
+#include "client/context/timmo/routines.h"
+#include "client/shaders/vertex/il_program.h"
+#include "client/shaders/vertex/optimizer.h"
+#include "client/state/stages.h"
+
+namespace {
+
+void takeStencilAndDepth(ContextRecord* ctx, const GLModes& modes) {
+  BufferRecords& buffers = ctx->entry.buffers;
+  if (modes.stencilSize > 0) {
+    buffers.stencil.fetch = __TavikStencilFetch;
+    buffers.stencil.store = __TavikStencilStore;
+  }
+  if (modes.depthSize <= 0) return;
+  const bool shallow = modes.depthSize == 16;
+  buffers.depth.pick = __TavikPickSWDepthFuncs;
+  buffers.depth.fetch = shallow ? __TavikDepthFetch16 : __TavikDepthFetch;
+  buffers.depth.store = shallow ? __TavikDepthStoreALWAYS16 : __TavikDepthStoreALWAYS;
+}
+
+void takeAccum(ContextRecord* ctx, const GLModes& modes) {
+  if (modes.accumBits() <= 0 || ctx->options.softwareRendering) return;
+  AccumBufferRecord& accum = ctx->entry.buffers.accum;
+  accum.pick = __TavikAccumPick;
+  accum.pick(ctx, &accum);
+}
+
+// Arrays of these types and sizes 1 to 4 are fetched by the chip as they are.
+void setDirectFormats(std::uint8_t* formats) {
+  for (GLenum type = GL_BYTE; type <= GL_DOUBLE; type++) {
+    const bool direct = type <= GL_UNSIGNED_SHORT || type == GL_FLOAT;
+    for (GLenum size = 0; size < 5; size++) formats[(type - GL_BYTE) * 5 + size] = direct && size > 0;
+  }
+}
+
+void pickDispatch(ContextRecord* ctx) {
+  if (ctx->options.hardwareTransform) {
+    __glZOXTCLInitializeTIMMO(ctx);
+    setDirectFormats(ctx->vertex.arrays.directFormat);
+  }
+  // Where the processor transforms, the next validation decides whether the chip's entries come back.
+  if (ctx->options.hardwareTransform && !ctx->path.softwareTransform) {
+    if (__glBuffersHWRenderable(ctx) && ctx->chip.pickProcTable) ctx->chip.pickProcTable(ctx);
+    __TavikTCLPickProcs(ctx);
+  } else if (!ctx->lists.compiling) {
+    __glSetCurrentDispatch(ctx, ctx->dispatch.currentDispatch);
+    ctx->dispatch.currentDispatch->pickState = 0;
+  }
+}
+
+void writeCacheControl(ContextRecord* ctx, std::uint32_t color, std::uint32_t depth) {
+  if (ctx->options.softwareRendering) return;
+  PacketWriter out(ctx, 4);
+  if (out) out.reg(REG_COLOR_CACHE, color).reg(REG_DEPTH_CACHE, depth);
+}
+
+}  // namespace
+
+extern "C" {
+
+std::size_t TavikTextureStateSize() { return sizeof(TextureChipState); }
+
+void __TavikMakeCurrent(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  GLDrawable* drawable = ctx->entry.draw;
+  const GLModes& modes = *drawable->modes;
+  if (modes.stencilSize > 0) __glInitStencil8Low(&ctx->entry.buffers.stencil, ctx);
+  chip.zFill.batching = false;
+  chip.shadow.scissorWriter =
+      drawable->chip.twoGpu.ownScissors() ? __TavikWriteScissorRegistersMDorna : __TavikWriteScissorRegisters;
+  ctx->limits.drawBufferSlots = 4;
+  ctx->limits.drawBuffers = drawable->multisampleMode ? 1 : 4;
+  pickDispatch(ctx);
+  if (drawable->update) drawable->update(drawable, ctx);
+  takeStencilAndDepth(ctx, modes);
+  takeAccum(ctx, modes);
+  ctx->path.applicationFastPath = drawable->options.fastPath && ctx->options.hardwareTransform;
+  ctx->dirty.validateNeeded = 1;
+  __TavikWriteZeroRegisters(ctx, REG_TEXTURE_CACHE >> 2, 1);
+  __glZOXProgramNullPixelShader(ctx, clampsColors(ctx), 15);
+  if (ctx->misc.sharing && chip.texCachePartitioning) __TavikCheckForTexCachePartitioning(ctx);
+}
+
+void __TavikLoseCurrent(ContextRecord* ctx) {
+  __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND);
+  if (ctx->options.hardwareTransform) __TavikTCLDestroyResidentShaderList(ctx);
+}
+
+void __TavikDestroyContext(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  if (ctx->vertexPrograms.optimizer) PvsOptDestroy(std::exchange(ctx->vertexPrograms.optimizer, nullptr));
+  __TavikAAStippleDestroy(ctx);
+  __TavikPixelMapDestroy(ctx);
+  __TavikDeleteAllUSProgs(ctx);
+  __ZOXTCLFFXFreeHashTable(ctx);
+  ctx->imports.free(std::exchange(ctx->vertexPrograms.ffx.cache.buckets, nullptr));
+  for (ColorTableRecord& table : ctx->pixel.colorTable) __TavikColorTableDestroy(ctx, &table);
+  __glZOXDestroyInternalShaders(ctx);
+  __TavikPixelShaderDestroy(ctx);
+  ctx->imports.free(chip.pump.begin);
+  chip.pump = {};
+}
+
+void __TavikTCLDestroyContext(ContextRecord* ctx) {
+  __glZOXTCLFreeVertexCache(ctx);
+  TransformPath& path = ctx->chipContext.path;
+  for (std::uint32_t** const kept : {&path.restart, &path.firstVertex})
+    ctx->imports.free(std::exchange(*kept, nullptr));
+  path.restartCapacity = path.firstVertexCapacity = 0;
+  destroyTimmo(ctx);
+}
+
+void __TavikTCLReloadVertexState(ContextRecord* ctx) {
+  __TavikTCLUpdateCurrentState(ctx);
+  if (ctx->attribs.enables.clipPlaneEnables) __TavikTCLWriteUserClipPlaneData(ctx);
+  ctx->chipContext.vertexControlDirty = true;
+  const bool shader = vertexShaderInUse(ctx);
+  if (vertexStage(ctx) == VertexStage::glsl) {
+    __TavikGLSLVertexShaderWriteData(ctx);
+  } else if (shader && ctx->options.ilVertexShader) {
+    // A command buffer can end inside of a draw, whose streams are settled by then: the same program comes back to
+    // them, and a new choice would take them apart.
+    const bool again = ctx->chipContext.commands.loadingContext;
+    ILVertexProgram* program = ctx->vertexPrograms.currentIl;
+    if (program && again && ctx->chip.il.loadVertex)
+      ctx->chip.il.loadVertex(ctx, program);
+    else if (program && ctx->chip.il.activateVertex)
+      ctx->chip.il.activateVertex(ctx, program, program->inputCount);
+  } else if (shader) {
+    __TavikTCLWriteVertexShaderData(ctx);
+  }
+  __ZOXTCLWriteFFXData(ctx);
+}
+
+void __TavikFlushCaches(ContextRecord* ctx) { writeCacheControl(ctx, 2, 1); }
+void __TavikInvalidateCaches(ContextRecord* ctx) { writeCacheControl(ctx, 10, 3); }
+void __TavikProgrammableSwapEffect(ContextRecord*) {}
+}

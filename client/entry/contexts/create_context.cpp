@@ -1,0 +1,128 @@
+// Makes a context: one block of memory, filled in an order in which each step finds what it builds on.
+#include <memory>
+#include <new>
+
+#include "client/context/context.h"
+#include "client/context/current_context.h"
+#include "client/context/entry/device.h"
+#include "client/context/timmo/pages.h"
+#include "client/entry/screens/screen.h"
+
+#define GLSL_PROCS(PROC)                                      \
+  PROC(compileVertexShader, __glslZOXCompileVertexShader)     \
+  PROC(compileFragmentShader, __glslZOXCompileFragmentShader) \
+  PROC(linkProgram, __glslZOXLinkProgram)                     \
+  PROC(validateProgram, __glslZOXValidateProgram)
+
+extern "C" {
+#define PROC(slot, routine) [[gnu::weak]] std::remove_pointer_t<decltype(GlslProcTable::slot)> routine;
+GLSL_PROCS(PROC)
+#undef PROC
+[[gnu::weak]] extern const GlslUniformSetter __glslZOXUniformFloatTable[], __glslZOXUniformIntTable[];
+[[gnu::weak]] extern const GlslMatrixSetter __glslZOXUniformFloatMatrixTable[];
+[[gnu::weak]] void __glZOXTCLHosControlInit(ContextRecord* ctx);
+}
+
+namespace {
+
+enum ProcessorFeature : std::uint32_t {
+  PROCESSOR_BASE = 0x1,
+  PROCESSOR_3DNOW = 0x2,
+  PROCESSOR_SSE = 0x4,
+  PROCESSOR_SSE2 = 0x10,
+};
+
+ContextRecord* allocate(const ContextImports& imports) {
+  std::size_t room = TavikContextSize() + alignof(ContextRecord);
+  void* const block = imports.calloc(1, room);
+  if (!block) return nullptr;
+  void* start = block;
+  std::align(alignof(ContextRecord), sizeof(ContextRecord), start, room);
+  auto* ctx = new (start) ContextRecord();
+  ctx->imports = imports;
+  ctx->misc.allocation = block;
+  return ctx;
+}
+
+void installShaderProcs(ChipHookTable& chip) {
+#define PROC(slot, routine) chip.glsl.slot = routine;
+  GLSL_PROCS(PROC)
+#undef PROC
+  chip.glsl.uniformFloatTable = __glslZOXUniformFloatTable;
+  chip.glsl.uniformIntTable = __glslZOXUniformIntTable;
+  chip.glsl.uniformFloatMatrixTable = __glslZOXUniformFloatMatrixTable;
+}
+
+bool allocateInterpreters(ContextRecord* ctx) {
+  ILMachines& machines = ctx->soft.il;
+  for (ILVirtualMachine** machine : {&machines.fragment, &machines.fragmentX, &machines.fragmentY, &machines.vertex})
+    if (!__glAllocateILVM(ctx, machine)) return false;
+  return true;
+}
+
+std::uint32_t allowedFeatures(std::uint32_t features, const Options& options) {
+  if (!options.allowSSE2) features &= ~std::uint32_t{PROCESSOR_SSE2};
+  if (!options.allowSSE) features &= ~std::uint32_t{PROCESSOR_SSE | PROCESSOR_SSE2};
+  if (!options.allow3DNow) features &= ~std::uint32_t{PROCESSOR_3DNOW};
+  if (!options.allowBaseFeature) features &= ~std::uint32_t{PROCESSOR_BASE};
+  return features;
+}
+
+bool initialise(ContextRecord* ctx, const GLModes& modes) {
+  ctx->misc.visual.colorIndexMode = modes.colorIndexMode;
+  ctx->texture.chipStateSize = static_cast<std::uint32_t>(TavikTextureStateSize());
+  installShaderProcs(ctx->chip);
+  ctx->glsl.maxVertexUniformComponents = 512;
+  ctx->glsl.maxVaryingFloats = 32;
+  ctx->glsl.maxCombinedTextureImageUnits = 2;
+  ctx->glsl.maxFragmentUniformComponents = 64;
+  ctx->exports = {.destroy = __glZOXCtxDestroy,
+                  .loseCurrent = __glZOXCtxLoseCurrent,
+                  .makeCurrent = __glZOXCtxMakeCurrent,
+                  .share = __glZOXCtxShare,
+                  .windowSizeUpdate = __glZOXCtxWindowSizeUpdate,
+                  .windowSizeUpdateToo = [](ContextRecord* c) { c->exports.windowSizeUpdate(c); }};
+  if (!allocateInterpreters(ctx) || !ctx->imports.initCommandBuffer(ctx)) return false;
+
+  ctx->limits.viewportWidth = ctx->limits.viewportHeight = 4096;
+  LoadEnvironment(ctx);
+  const ScreenPrivate* screen = ctx->imports.node->util->screen->driverPrivate();
+  ctx->misc.processorFeatures = allowedFeatures(static_cast<std::uint32_t>(screen->ddx->cpuFlags), ctx->options);
+  if (__glZOXTCLHosControlInit) __glZOXTCLHosControlInit(ctx);
+  ctx->chipContext.commands.submissionEnabled = true;
+  __TavikChipSpecificSettings(ctx);
+  __TavikInitContext(ctx);
+  ctx->limits.windowCoordinate = 4095.625f;
+  const std::uint32_t memoryMode = __glDevice->asic.workstation ? 1 : ctx->options.programMode2 ? 2 : 0;
+  ctx->chipContext.programMemory = {memoryMode, true, true, true};
+  ctx->entry.originX = static_cast<float>(ctx->limits.windowOffsetX);
+  ctx->entry.originY = static_cast<float>(ctx->limits.windowOffsetY);
+  if (!__glEarlyInitContext(ctx)) return false;
+
+  __glZOXInitializePTE(ctx);
+  ctx->dispatch.immediateDispatch = __glImmedState;
+  ctx->dispatch.listCompileDispatch = __glListCompState;
+  return true;
+}
+
+}  // namespace
+
+extern "C" {
+
+ContextRecord* __glZOXCreateContext(const ContextImports* imports, const GLModes* modes) {
+  if (__glDevice->asic.chipClass != 3) return nullptr;
+  ContextRecord* ctx = allocate(*imports);
+  if (!ctx || initialise(ctx, *modes)) return ctx;
+  ctx->exports.destroy(ctx);
+  return nullptr;
+}
+
+int tnxX11CreateHWContext(DRIContextNode* node) {
+  if (!node->modes.stereo && node->util->screen->driverPrivate()->stereo) node->modes.stereo = 2;
+  ContextImports imports = tnxX11Imports;
+  imports.node = node;
+  node->context = __glDevice->createContext(&imports, &node->modes);
+  return node->context != nullptr;
+}
+
+}  // extern "C"

@@ -1,0 +1,193 @@
+// Contexts as the GL library sees them: created, bound to drawables, and destroyed.
+#include <X11/Xlib.h>
+#include <strings.h>
+#include <xf86drm.h>
+
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <new>
+
+#include "client/context/context.h"
+#include "client/context/entry/locks.h"
+#include "client/entry/drawables/drawable_lock.h"
+#include "client/entry/drawables/dri_drawables.h"
+#include "client/entry/screens/screen.h"
+
+namespace {
+
+DRIUtilContext* contextOf(const GlxContextRecord* record) {
+  return record ? static_cast<DRIUtilContext*>(record->driverContext) : nullptr;
+}
+
+void leaveFullScreen(DRIUtilScreen* screen, DRIUtilContext* context) {
+  if (!screen->fullScreen) return;
+  screen->routines.closeFullScreen(context);
+  XF86DRICloseFullScreen(screen->display, screen->number, screen->fullScreen->drawable);
+  screen->fullScreen = nullptr;
+}
+
+void __driUtilDestroyContext(Display* display, int number, void* driverContext) {
+  const ProcessLockGuard lock;
+  auto* context = static_cast<DRIUtilContext*>(driverContext);
+  if (!context) return;
+  DRIUtilScreen* screen = context->screen;
+  if (context->drawable) leaveFullScreen(screen, context);
+  screen->routines.destroyContext(context);
+  forgetContext(screen, context);
+  destroyReleasedDrawables(screen);
+  destroyDrawablesOfGoneWindows(screen);
+  XF86DRIDestroyContext(display, number, context->contextId);
+  delete context;
+}
+
+int __driUtilBindContext(Display* display, int number, unsigned long drawable, GlxContextRecord* context) {
+  return __driUtilBindDrawables(display, number, drawable, drawable, context);
+}
+
+int __driUtilUnbindContext(Display* display, int number, unsigned long id, GlxContextRecord* record, int willRebind) {
+  const ProcessLockGuard lock;
+  DRIUtilScreen* screen = findScreen(display, number);
+  DRIUtilDrawable* drawable = screen ? findDrawable(screen, id) : nullptr;
+  DRIUtilContext* context = contextOf(record);
+  if (!context || !drawable) return 0;
+  if (!willRebind) leaveFullScreen(screen, context);
+  screen->routines.unbindContext(context);
+  const bool wasBound = drawable->bindCount > 0;
+  if (wasBound) drawable->bindCount--;
+  destroyReleasedDrawables(screen);
+  return wasBound;
+}
+
+bool wantsAutomaticFullScreen() {
+  static const bool wanted = [] {
+    const char* value = std::getenv("LIBGL_DRI_AUTOFULLSCREEN");
+    for (const char* yes : {"enable", "1", "on", "true", "t", "yes", "y"})
+      if (value && !strcasecmp(value, yes)) return true;
+    return false;
+  }();
+  return wanted;
+}
+
+bool isWhollyVisible(const DRIUtilDrawable* drawable) {
+  if (drawable->clipCount != 1) return false;
+  const ClipRect& clip = *drawable->clips;
+  return clip.x1 == drawable->x && clip.y1 == drawable->y && clip.x2 - clip.x1 == drawable->width &&
+         clip.y2 - clip.y1 == drawable->height;
+}
+
+bool coversScreen(const DRIUtilDrawable* drawable, const volatile Sarea& shared) {
+  if (!shared.fullScreenWidth || !shared.fullScreenHeight) return true;
+  return drawable->x == shared.fullScreenX && drawable->y == shared.fullScreenY &&
+         drawable->width == shared.fullScreenWidth && drawable->height == shared.fullScreenHeight;
+}
+
+// A window that covers the whole screen may have the display to itself.
+void tryFullScreen(DRIUtilScreen* screen, DRIUtilContext* context, DRIUtilDrawable* drawable) {
+  if (!wantsAutomaticFullScreen() || !isWhollyVisible(drawable) || !coversScreen(drawable, *screen->sarea)) return;
+  if (screen->fullScreen && !screen->sarea->fullScreenOpen) {
+    __driUtilMessage("server closed fullscreen mode\n");
+    screen->fullScreen = nullptr;
+  }
+  if (!XF86DRIOpenFullScreen(screen->display, screen->number, drawable->drawable)) return;
+  screen->fullScreen = drawable;
+  screen->routines.openFullScreen(context);
+}
+
+}  // namespace
+
+extern "C" {
+
+void* __driUtilCreateContext(Display* display, const DriVisualInfo* visual, void* shared,
+                             DriContextCallbacks* callbacks) {
+  const ProcessLockGuard lock;
+  DRIUtilScreen* screen = findScreen(display, visual->screen);
+  if (!screen) return nullptr;
+  DRIUtilContext& placeholder = screen->placeholder;
+  if (!placeholder.screen) {
+    if (!XF86DRICreateContext(display, visual->screen, visual->visualId, &placeholder.contextId,
+                              &placeholder.hardwareContext))
+      return nullptr;
+    placeholder.screen = screen;
+  }
+  if (!screen->drawables) screen->drawables = drmHashCreate();
+
+  auto* context = new (std::nothrow) DRIUtilContext{};
+  if (!context) return nullptr;
+  context->display = display;
+  context->screen = screen;
+  if (!XF86DRICreateContext(display, visual->screen, visual->visualId, &context->contextId,
+                            &context->hardwareContext)) {
+    delete context;
+    return nullptr;
+  }
+  const GlxVisualConfig* config = __driUtilFindConfig(display, visual->screen, visual->visualId);
+  DRIModes modes;
+  if (config) __driUtilConfigToModes(&modes, config);
+  DRIContextNode* sharedNode = shared ? static_cast<DRIUtilContext*>(shared)->node : nullptr;
+  if (!config || !screen->routines.createContext(display, &modes, context, sharedNode)) {
+    XF86DRIDestroyContext(display, visual->screen, context->contextId);
+    delete context;
+    return nullptr;
+  }
+  *callbacks = {__driUtilDestroyContext, __driUtilBindContext, __driUtilUnbindContext};
+  destroyDrawablesOfGoneWindows(screen);
+  return context;
+}
+
+int __driUtilBindDrawables(Display* display, int number, unsigned long drawId, unsigned long readId,
+                           GlxContextRecord* record) {
+  const ProcessLockGuard lock;
+  DRIUtilScreen* screen = findScreen(display, number);
+  DRIUtilContext* context = contextOf(record);
+  if (!screen || !context || !drawId || !readId) return 0;
+  DRIUtilDrawable* draw = findOrMakeDrawable(screen, drawId, record->visualId);
+  DRIUtilDrawable* read = draw && readId != drawId ? findOrMakeDrawable(screen, readId, record->visualId) : draw;
+  if (!draw || !read) return 0;
+
+  DRIUtilDrawable* const oldDrawable = context->drawable;
+  DRIUtilContext* const oldContext = draw->context;
+  context->drawable = draw;
+  draw->context = context;
+  draw->bindCount++;
+  if (!draw->stamp || *draw->stamp != draw->lastStamp) {
+    DrawableLock drawableLock(&screen->sarea->drawableLock, screen->drawableLockId);
+    drawableLock.take();
+    __driUtilUpdateDrawableInfo(display, number, draw);
+    drawableLock.release();
+  }
+  if (!screen->routines.makeCurrent(context, draw, read)) {
+    draw->bindCount--;
+    draw->context = oldContext;
+    context->drawable = oldDrawable;
+    destroyReleasedDrawables(screen);
+    return 0;
+  }
+  tryFullScreen(screen, context, draw);
+  return 1;
+}
+
+int __driUtilLackedMemory(const GlxContextRecord* record) {
+  const DRIUtilContext* context = contextOf(record);
+  return context && context->node && context->node->lackedMemory;
+}
+
+int __driUtilCopyContext(GlxContextRecord* source, GlxContextRecord* destination, unsigned long groups) {
+  const ProcessLockGuard lock;
+  DRIUtilContext *from = contextOf(source), *to = contextOf(destination);
+  if (!from || !to || from->screen != to->screen) return 0;
+  ContextRecord* const ctx = from->node->context;
+  return ctx->exports.copy(to->node->context, ctx, static_cast<std::uint32_t>(groups));
+}
+
+void __driUtilMessage(const char* format, ...) {
+  if (!std::getenv("LIBGL_DEBUG")) return;
+  std::fputs("libGL error: \n", stderr);
+  va_list arguments;
+  va_start(arguments, format);
+  std::vfprintf(stderr, format, arguments);
+  va_end(arguments);
+  std::fputc('\n', stderr);
+}
+
+}  // extern "C"

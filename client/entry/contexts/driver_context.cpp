@@ -1,0 +1,192 @@
+// The driver's side of a context: which thread it is current in, and which drawables it is attached to.
+#include <cstdlib>
+#include <new>
+
+#include "client/context/context.h"
+#include "client/context/current_context.h"
+#include "client/context/dlist/name_space.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/gl_library.h"
+#include "client/context/entry/locks.h"
+#include "client/entry/contexts/inherited_context.h"
+#include "client/entry/drawables/window_size.h"
+#include "client/entry/submission/settled_lock.h"
+
+namespace {
+
+class NodeLock {
+ public:
+  explicit NodeLock(const DRIContextNode* node)
+      : screen_(node->util->screen->driverPrivate()), id_(node->util->hardwareContext) {
+    tnxX11DRMLock(screen_, id_, nullptr);
+  }
+  ~NodeLock() { tnxX11DRMUnlock(screen_, id_); }
+  NodeLock(const NodeLock&) = delete;
+  NodeLock& operator=(const NodeLock&) = delete;
+
+ private:
+  ScreenPrivate* screen_;
+  std::uint32_t id_;
+};
+
+void unlink(DRIContextNode** list, DRIContextNode* DRIContextNode::*next, DRIContextNode* node) {
+  while (*list && *list != node) list = &((*list)->*next);
+  if (*list) *list = node->*next;
+  node->*next = nullptr;
+}
+
+// Other threads read these lists under the hardware lock.
+void attach(DRIContextNode* node, DrawablePrivate* drawable) {
+  const NodeLock lock(node);
+  node->draw = node->read = drawable;
+  drawable->screen->qs.drawable = drawable;
+  node->nextOfDrawable = drawable->contexts;
+  drawable->contexts = node;
+  node->bound = node->everBound = true;
+}
+
+void detach(DRIContextNode* node) {
+  const NodeLock lock(node);
+  if (DrawablePrivate* drawable = node->draw) {
+    unlink(&drawable->contexts, &DRIContextNode::nextOfDrawable, node);
+    if (drawable->screen->qs.drawable == drawable) drawable->screen->qs.drawable = nullptr;
+  }
+  node->draw = node->read = nullptr;
+  node->bound = false;
+}
+
+void leaveThreadWithoutContext() {
+  setCurrentContext(&tnxX11NoContext);
+  tnxX11UpdateDispatcher(nullptr);
+}
+
+// Null without one.
+DRIContextNode* currentNode() { return currentContext()->imports.node; }
+
+void release(DRIContextNode* node) {
+  if (belongsToParent(node)) return;
+  node->context->exports.loseCurrent(node->context, 0);
+  detach(node);
+}
+
+// Binds one drawable for drawing and another one for reading. The context is first bound to the one that it reads from,
+// and keeps the records of its buffers when it is then bound to the other.
+bool bindBoth(DRIContextNode* node, DrawablePrivate* draw, DrawablePrivate* read) {
+  ContextRecord* ctx = node->context;
+  const bool first = !(ctx->misc.makeCurrentFlags & CONTEXT_SET_UP);
+  ctx->misc.makeCurrentFlags |= CONTEXT_NEW_BUFFERS;
+  if (!tnxX11SwitchContext(node, read)) return false;
+  const BufferRecords buffers = ctx->entry.buffers;
+  GLDrawable* const source = ctx->entry.draw;
+  // Only now does the chip know how the depths are compressed; later the processor reads them as they are.
+  if (ctx->chip.flushZStencil) ctx->chip.flushZStencil(ctx, 0, 0, source->width, source->height);
+  ctx->misc.makeCurrentFlags |= CONTEXT_NEW_BUFFERS;
+  if (!tnxX11SwitchContext(node, draw)) return false;
+  ctx->entry.current = buffers;
+  ctx->entry.read = source;
+  node->read = read;
+  if (first) showWholeDrawable(ctx);
+  return true;
+}
+
+}  // namespace
+
+extern "C" {
+
+int tnxX11SwitchContext(DRIContextNode* node, DrawablePrivate* drawable) {
+  if (DRIContextNode* old = currentNode()) release(old);
+  ContextRecord* ctx = node->context;
+  setCurrentContext(ctx);
+  if (!goTogether(node->modes, drawable->modes)) {
+    leaveThreadWithoutContext();
+    return 0;
+  }
+  attach(node, drawable);
+  if (drawable->kind == DrawableKind::pbuffer || ctx->misc.visual.doubleBuffered != (drawable->modes.doubleBuffer != 0))
+    ctx->misc.makeCurrentFlags |= CONTEXT_NEW_BUFFERS;
+  const bool done = ctx->exports.makeCurrent(ctx);
+  node->lackedMemory = !done && drawable->gl.failed;
+  if (!done) {
+    detach(node);
+    if (node->lackedMemory && !drawable->contexts) {
+      const NodeLock lock(node);
+      tnxX11FreeBuffers(drawable);  // others may have use for those that it got
+    }
+    leaveThreadWithoutContext();
+    return 0;
+  }
+  tnxX11UpdateDispatcher(ctx->dispatch.currentDispatch);
+  return 1;
+}
+
+int tnxX11MakeCurrent(DRIUtilContext* context, DRIUtilDrawable* draw, DRIUtilDrawable* read) {
+  const ProcessLockGuard lock;
+  if (draw != read) {
+    if (draw->driver->screen != read->driver->screen) return 0;
+    return bindBoth(context->node, draw->driver, read->driver);
+  }
+  return tnxX11SwitchContext(context->node, draw->driver);
+}
+
+int tnxX11UnbindContext(DRIUtilContext*) {
+  const ProcessLockGuard lock;
+  if (DRIContextNode* node = currentNode()) release(node);
+  leaveThreadWithoutContext();
+  return 1;
+}
+
+int tnxX11CreateContext(_XDisplay*, const DRIModes* modes, DRIUtilContext* util, DRIContextNode* shared) {
+  const ProcessLockGuard lock;
+  const TurnMutex::Hurry hurry;
+  auto* node = new (std::nothrow) DRIContextNode{};
+  if (!node) return 0;
+  node->util = util;
+  tnxX11FormatGLModes(&node->modes, modes);
+  if (!tnxX11CreateHWContext(node)) {
+    delete node;
+    return 0;
+  }
+  if (shared && !node->context->exports.share(node->context, shared->context)) {
+    tnxX11DestroyHWContext(node);
+    delete node;
+    return 0;
+  }
+  const NodeLock hardwareLock(node);
+  ScreenPrivate* screen = util->screen->driverPrivate();
+  node->nextOfScreen = screen->contexts;
+  screen->contexts = node;
+  util->node = node;
+  return 1;
+}
+
+void tnxX11DestroyContext(DRIUtilContext* util) {
+  const ProcessLockGuard lock;
+  const TurnMutex::Hurry hurry;
+  DRIContextNode* node = util->node;
+  if (!node) return;
+  if (currentNode() == node) {
+    release(node);
+    leaveThreadWithoutContext();
+  }
+  {
+    const NodeLock hardwareLock(node);
+    unlink(&util->screen->driverPrivate()->contexts, &DRIContextNode::nextOfScreen, node);
+  }
+  tnxX11DestroyHWContext(node);
+  delete node;
+  util->node = nullptr;
+}
+
+int tnxX11DestroyHWContext(DRIContextNode* node) {
+  // The locks of the shared buffers and of the lists come before the hardware lock.
+  freeClientAttributeState(node->context);
+  __glFreeObjectBufferState(node->context);
+  lockListsToFree(node->context);
+  const SettledLock settled(node->util->screen->driverPrivate());
+  const NodeLock lock(node);
+  detach(node);
+  takePostedUpdates(node);
+  return node->context->exports.destroy(node->context);
+}
+
+}  // extern "C"

@@ -1,0 +1,134 @@
+// A sleeping context is changed at once. One that is current in another thread finds a note when it next takes the
+// hardware lock. That can be in the middle of a call that is using a shared object, so following a note frees nothing:
+// it only marks what the next validation has to look at.
+#include <new>
+
+#include "client/context/context.h"
+#include "client/context/entry/locks.h"
+#include "client/context/state/buffer_references.h"
+#include "client/entry/screens/screen.h"
+
+extern "C" [[gnu::weak]] void __glUnbindTexture(ContextRecord* ctx, GLuint name, GLuint replacement);
+
+// Memory that several contexts may still be reading.
+struct LeftMemory {
+  void* memory;
+  int readers;
+};
+
+struct PostedUpdate {
+  PostedUpdate* next;
+  const SharedChanges* changes;
+  ContextUpdate type;
+  std::uintptr_t argument;
+  LeftMemory* left;  // null: none
+};
+
+namespace {
+
+constexpr SharedChanges textureChanges = {
+    [](const ContextRecord* a, const ContextRecord* b) { return a->texture.names == b->texture.names; },
+    // The call that takes the lock in a busy context may be using a texture: only the next validation unbinds it.
+    [](ContextRecord* ctx, ContextUpdate, std::uintptr_t name) {
+      if (name && !ctx->imports.node->bound) return __glUnbindTexture(ctx, static_cast<GLuint>(name), 0);
+      ctx->texture.deletedElsewhere = true;
+      ctx->dirty.validateNeeded = 1;
+    }};
+
+constexpr SharedChanges bufferChanges = {
+    [](const ContextRecord* a, const ContextRecord* b) { return a->objects.bufferShare == b->objects.bufferShare; },
+    // A context that deletes a buffer holds the lock of the shared buffers. A busy context may not take that lock here,
+    // so its next validation looks for deleted buffers.
+    [](ContextRecord* ctx, ContextUpdate, std::uintptr_t name) {
+      if (name && !ctx->imports.node->bound && holdsBuffersLock(ctx)) {
+        __glUnbindBuffer(ctx, static_cast<GLuint>(name));
+        return;
+      }
+      ctx->objects.buffersDeleted = true;
+      ctx->dirty.validateNeeded = 1;
+    }};
+
+const SharedChanges* changesOf(std::uint32_t type) {
+  switch (type) {
+    case TEXTURE_DELETED:
+      return &textureChanges;
+    case BUFFER_DELETED:
+      return &bufferChanges;
+    case UPDATE_FRAGMENT_SHADER:
+    case FRAGMENT_SHADER_DELETED:
+    case FRAGMENT_SHADERS_MOVED:
+      return &fragmentShaderChanges;
+    case UPDATE_FRAGMENT_PROGRAM:
+    case FRAGMENT_PROGRAM_DELETED:
+    case VERTEX_PROGRAM_DELETED:
+    case PROGRAMS_MOVED:
+      return &programChanges;
+    case UPDATE_VERTEX_SHADER:
+    case UPDATE_VERTEX_SHADER_DATA:
+    case VERTEX_SHADER_DELETED:
+    case VERTEX_SHADERS_MOVED:
+      return &vertexShaderChanges;
+    default:
+      return nullptr;
+  }
+}
+
+void release(LeftMemory* left) {
+  if (!left || --left->readers) return;
+  tnxx11Free(left->memory);
+  delete left;
+}
+
+// A busy context gets one note for all deleted names of a type. With a note for each name, a context that stays idle
+// while others delete would gather them without end.
+void post(DRIContextNode* node, PostedUpdate update) {
+  if (node->bound && update.type & (TEXTURE_DELETED | BUFFER_DELETED)) {
+    if (node->postedDeletions & update.type) return;
+    node->postedDeletions |= update.type;
+    update.argument = 0;
+  }
+  auto* posted = new PostedUpdate(update);
+  (node->posted ? node->newestPosted->next : node->posted) = posted;
+  node->newestPosted = posted;
+  if (update.left) update.left->readers++;
+  node->hasPosted = true;
+}
+
+}  // namespace
+
+void takePostedUpdates(DRIContextNode* node) {
+  node->postedDeletions = 0;
+  while (PostedUpdate* update = node->posted) {
+    node->posted = update->next;
+    update->changes->follow(node->context, update->type, update->argument);
+    release(update->left);
+    delete update;
+  }
+  node->hasPosted = false;
+}
+
+extern "C" {
+
+void __glZOXUpdateContexts(ContextRecord* ctx, std::uint32_t type, std::uintptr_t argument) {
+  const SharedChanges* changes = changesOf(type);
+  if (!changes || !ctx->imports.node) return;
+  LeftMemory* left = type & tableMoves && argument ? new LeftMemory{reinterpret_cast<void*>(argument), 1} : nullptr;
+  const HardwareLockGuard lock(ctx);
+  const PostedUpdate update{nullptr, changes, static_cast<ContextUpdate>(type), argument, left};
+  for (DRIContextNode* node = ctx->imports.node->util->screen->driverPrivate()->contexts; node;
+       node = node->nextOfScreen) {
+    if (node->context == ctx || !node->everBound || !changes->concerns(node->context, ctx)) continue;
+    post(node, update);
+    if (!node->bound) takePostedUpdates(node);
+  }
+  release(left);
+}
+
+void ForceValidate(ContextRecord* ctx) {
+  __glMarkAllStateDirty(ctx);
+  markGroup(ctx, DIRTY_TEXTURE);
+  ctx->dirty.dirtyTextureUnits |= 0xFFFF;
+  markProcs(ctx);
+}
+
+}  // extern "C"

@@ -1,0 +1,307 @@
+// A window or pbuffer from the moment when the GL library first names it: its record, its buffers, and how both follow
+// what the X server says.
+#include "client/context/entry/drawable.h"
+
+#include <xf86drm.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
+#include "client/context/context.h"
+#include "client/context/entry/locks.h"
+#include "client/entry/drawables/drawable_buffers.h"
+#include "client/entry/screens/two_gpus.h"
+#include "client/entry/submission/drm_ring.h"
+#include "client/entry/submission/kernel_interface.h"
+
+namespace {
+
+constexpr std::uint32_t displayOffsetRegister[2] = {0x228, 0x328};
+
+GLDrawable* lockDrawable(GLDrawable* drawable, ContextRecord* ctx) {
+  DRIContextNode* node = ctx->imports.node;
+  drawable->lockOwner = node->util->hardwareContext;
+  tnxX11HWLock(drawable->screen, drawable->lockOwner, drawable->self);
+  tnxX11TakeInDrawableChange(node);
+  return drawable;
+}
+
+void unlockDrawable(GLDrawable* drawable) { tnxX11HWUnlock(drawable->screen, drawable->lockOwner); }
+
+// There may have been no memory for the present size.
+bool hasItsBuffers(const GLDrawable* drawable) {
+  std::uint32_t needed = BUFFER_FRONT;
+  if (drawable->modes->doubleBuffer) needed |= BUFFER_BACK;
+  if (drawable->modes->depthSize > 0) needed |= BUFFER_DEPTH;
+  return !(needed & ~drawable->bufferMask);
+}
+
+// A window that cannot be drawn to looks empty to contexts, so that nothing is written where its buffers would be.
+void tnxX11DrawableGetRect(GLDrawable* drawable, int* x, int* y, int* width, int* height) {
+  const DrawablePrivate& window = *drawable->self;
+  const bool empty = !hasItsBuffers(drawable);
+  *x = window.x, *y = window.y;
+  *width = empty ? 0 : window.width, *height = empty ? 0 : window.height;
+}
+
+void getScreenSize(GLDrawable* drawable, int* width, int* height) {
+  *width = drawable->screen->util->width;
+  *height = drawable->screen->util->height;
+}
+
+void freeScratch(GLDrawable* drawable, BltSurface* surface, Stamp stamp) {
+  const VmmFreeOptions options{&stamp, false};
+  drawable->freeSurface(nullptr, drawable, surface->memory, &options);
+}
+
+void installProcs(GLDrawable& gl) {
+  gl.malloc = tnxx11Malloc;
+  gl.calloc = tnxx11Calloc;
+  gl.realloc = tnxx11Realloc;
+  gl.free = tnxx11Free;
+  gl.getRectangle = tnxX11DrawableGetRect;
+  gl.getScreenSize = getScreenSize;
+  gl.lock = lockDrawable;
+  gl.unlock = unlockDrawable;
+  gl.update = nop;
+  gl.ready = [](GLDrawable*) { return 1; };
+  gl.lockMemory = tnx_x11_VmmLockMemory;
+  gl.unlockMemory = tnx_x11_VmmUnlockMemory;
+  gl.allocSurface = tnx_x11_VmmAllocSurface;
+  gl.freeSurface = tnx_x11_VmmFreeSurface;
+  gl.mapSurface = tnx_x11_VmmMapSurface;
+  gl.unmapSurface = tnx_x11_VmmUnmapSurface;
+  gl.getQSConnection = tnxX11DrawableGetQSConnection;
+  gl.copyMemory = std::memcpy;
+}
+
+// Others choose their packets by this record, so it changes only when the chip does.
+bool refreshAsicInfo(DRIUtilScreen* screen) {
+  AsicInfo info;
+  if (!tnxX11GetAsicInfo(screen, &info)) return false;
+  const AsicInfo& known = __glDevice->asic;
+  // What the first context has settled stays.
+  if (info.pciDeviceId == known.pciDeviceId) info.support[SUPPORT_TRANSFORM] = known.support[SUPPORT_TRANSFORM];
+  if (std::memcmp(&info, &__glDevice->asic, sizeof info)) __glDevice->asic = info;
+  __glZOXUpdatePanelDefaults(&__glDevice->asic, __glDevice->pipeCount(info.chipClass));
+  return info.chipClass == 3;
+}
+
+bool findPbuffer(DrawablePrivate& drawable) {
+  void* record = nullptr;
+  ScreenPrivate* screen = drawable.screen;
+  if (!screen->pbuffers || drmHashLookup(screen->pbuffers, drawable.util->drawable, &record)) return true;
+  drawable.kind = DrawableKind::pbuffer;
+  drawable.pbuffer = static_cast<Pbuffer*>(record);
+  const bool fits = goTogether(drawable.modes, drawable.pbuffer->modes);
+  drawable.modes = drawable.pbuffer->modes;
+  return fits;
+}
+
+void describePbuffer(DrawablePrivate& drawable) {
+  GLDrawable& gl = drawable.gl;
+  const Pbuffer& pbuffer = *drawable.pbuffer;
+  gl.pbuffer = true;
+  gl.renderTexture = pbuffer.textureTarget != PBUFFER_NO_TEXTURE;
+  gl.mipmapped = pbuffer.mipmap;
+  gl.cubeMap = pbuffer.textureTarget == PBUFFER_TEXTURE_CUBE;
+  drawable.pbuffer->drawable = &drawable;
+}
+
+void matchScreenStereo(DrawablePrivate& drawable) {
+  if (drawable.modes.stereo)
+    tarnex_EnableStereo(drawable.screen->util->fd, 1);
+  else if (drawable.screen->stereo)
+    drawable.modes.stereo = 2;
+}
+
+bool setUp(DrawablePrivate& drawable) {
+  if (!findPbuffer(drawable) || !refreshAsicInfo(drawable.screen->util)) return false;
+  GLDrawable& gl = drawable.gl;
+  gl.self = &drawable;
+  gl.modes = &drawable.modes;
+  gl.screen = drawable.screen;
+  gl.samples = 1;
+  installProcs(gl);
+  gl.front = &drawable.front;
+  gl.back = &drawable.back;
+  gl.accum = &drawable.accum;
+  gl.depth = &drawable.depth;
+  gl.stencil = &drawable.stencil;
+  gl.aux = drawable.aux;
+  gl.frontRight = &drawable.frontRight;
+  gl.backRight = &drawable.backRight;
+  gl.resolve = &drawable.resolve;
+  for (int i = 0; i < 2; ++i)
+    gl.chip.displayOffsetControl[i] = drawable.screen->registers[displayOffsetRegister[i] / 4];
+
+  __TavikInitDrawable(&gl, __TavikBindWinSysPktRoutinesCMM);
+  gl.chip.hooks.freeLater = freeScratch;
+  tnxX11ReadDrawableOptions(&gl);
+  matchScreenStereo(drawable);
+  if (drawable.pbuffer) describePbuffer(drawable);
+  tnxX11InitDrawable(&drawable, &drawable.modes);
+  return true;
+}
+
+struct Place {
+  int x, y, width, height;
+};
+// A pbuffer's buffers have room for its first level, whichever one is drawn to.
+Place placeOf(const DrawablePrivate& drawable) {
+  if (const Pbuffer* pbuffer = drawable.pbuffer) return {drawable.x, drawable.y, pbuffer->width, pbuffer->height};
+  return {drawable.x, drawable.y, drawable.width, drawable.height};
+}
+
+void resize(DrawBuf* buffer, GLDrawable* drawable, const Place& place, std::uint32_t flags, std::uint32_t bit) {
+  if (!buffer->resize) return;
+  if (buffer->resize(buffer, place.x, place.y, place.width, place.height, drawable, flags | bit))
+    drawable->bufferMask |= bit;
+  else
+    drawable->failed = true;
+}
+
+// A window that grows beyond the memory for its samples goes on without them, for good: contexts know of its samples
+// from the moment when they were bound to it.
+void giveUpSamples(DrawablePrivate& drawable) {
+  GLDrawable& gl = drawable.gl;
+  std::fprintf(stderr, "mirvo: no memory for %dx%d pixels with %d samples each, the window is drawn without\n",
+               gl.width, gl.height, static_cast<int>(gl.samples));
+  tnxX11FreeBuffers(&drawable);
+  gl.multisampleActive = gl.privateMultisampleColor = false;
+  gl.samples = 1;
+  tnxX11InitDrawable(&drawable, &drawable.modes);
+  tnxX11ResizeBuffers(&gl, gl.x, gl.y, gl.width, gl.height, RESIZE_SIZE);
+}
+
+int allocateOnDemand(GLDrawable* drawable, ContextRecord* ctx, DrawBuf* buffer, std::uint32_t bit) {
+  drawable->lock(drawable, ctx);
+  drawable->bufferMask &= ~bit;
+  resize(buffer, drawable, placeOf(*drawable->self), RESIZE_ALLOCATE, bit);
+  drawable->unlock(drawable);
+  return (drawable->bufferMask & bit) != 0;
+}
+
+}  // namespace
+
+void awaitOldMemory(const DrawablePrivate* drawable) {
+  const GLDrawable& gl = drawable->gl;
+  if (!gl.bufferMask || (gl.width == drawable->width && gl.height == drawable->height)) return;
+  DRMConnection* connection = drawable->screen->connection;
+  waitUntilCompleted(connection, lastIssued(connection));
+}
+
+extern "C" {
+
+DrawablePrivate* tnxX11CreateDrawablePrivate(_XDisplay* display, DRIUtilScreen* util, DRIUtilDrawable* utilDrawable,
+                                             const DRIModes* modes) {
+  auto* drawable = new (std::nothrow) DrawablePrivate{};
+  if (!drawable) return nullptr;
+  drawable->display = display;
+  drawable->util = utilDrawable;
+  drawable->screen = util->driverPrivate();
+  drawable->drawableLock = &util->sarea->drawableLock;
+  tnxX11FormatGLModes(&drawable->modes, modes);
+  if (setUp(*drawable)) return drawable;
+  delete drawable;
+  return nullptr;
+}
+
+void tnxX11DestroyDrawablePrivate(DrawablePrivate* drawable) {
+  while (DRIContextNode* node = drawable->contexts) {
+    drawable->contexts = node->nextOfDrawable;
+    node->nextOfDrawable = nullptr;
+    node->draw = node->read = nullptr;
+    node->bound = false;
+  }
+  GLDrawable& gl = drawable->gl;
+  if (gl.freePrivate) gl.freePrivate(&gl);
+  if (gl.chip.hooks.destroyShaders) gl.chip.hooks.destroyShaders(&gl);
+  tnxX11FreeBuffers(drawable);
+  freeGpuMarkers(&gl);
+  if (drawable->pbuffer) tnxX11ForgetPbuffer(drawable->screen, drawable->pbuffer);
+  std::free(drawable->clips);
+  delete drawable;
+}
+
+void tnxX11InitDrawable(DrawablePrivate* drawable, const GLModes*) {
+  GLDrawable& gl = drawable->gl;
+  drawable->swap = tnxX11SwapDrawable;
+  gl.yInverted = !gl.renderTexture;  // a texture begins with its lowest row, a window with its highest
+  tnxX11InitDrawableBuffers(drawable);
+  gl.frontIsWindow = !gl.displayFront || gl.displayFront == gl.front;
+}
+
+void tnxX11ResizeBuffers(GLDrawable* drawable, int x, int y, int width, int height, std::uint32_t flags) {
+  const GLModes& modes = *drawable->modes;
+  const Place place{x, y, width, height};
+  drawable->failed = false;
+  drawable->bufferMask = 0;
+  const auto follow = [&](bool exists, DrawBuf* buffer, std::uint32_t bit) {
+    if (exists) resize(buffer, drawable, place, flags, bit);
+  };
+  follow(modes.doubleBuffer, drawable->back, BUFFER_BACK);
+  follow(modes.doubleBuffer && modes.stereo == 1, drawable->backRight, BUFFER_BACK_RIGHT);
+  follow(true, drawable->front, BUFFER_FRONT);
+  follow(modes.stereo, drawable->frontRight, BUFFER_FRONT_RIGHT);
+  follow(modes.accumBits() && drawable->accum->hasMemory, drawable->accum, BUFFER_ACCUM);
+  follow(modes.depthSize > 0, drawable->depth, BUFFER_DEPTH);
+  follow(modes.depthSize > 0 && modes.stencilSize > 0, drawable->stencil, BUFFER_STENCIL);
+  follow(drawable->multisampled(), drawable->resolve, 0);
+  for (int i = 0; i < std::min(modes.auxBuffers, maxAuxBuffers); ++i)
+    follow(true, &drawable->aux[i], std::uint32_t{BUFFER_AUX} << i);
+  if (drawable->failed && freeRestorableSurfaces(&drawable->screen->surfaces))
+    tnxX11ResizeBuffers(drawable, x, y, width, height, RESIZE_ALLOCATE);
+  if (drawable->renderTexture) tnxX11PBufferSetMipMapLevel(drawable->self, drawable->self->pbuffer->level);
+}
+
+void tnxX11UpdateDrawable(DrawablePrivate* drawable) {
+  GLDrawable& gl = drawable->gl;
+  // The server knows the size of the first level, and that stays as it is.
+  if (gl.renderTexture && gl.bufferMask) {
+    drawable->width = gl.width, drawable->height = gl.height;
+    return;
+  }
+  std::uint32_t changes = 0;
+  if (gl.width != drawable->width || gl.height != drawable->height) changes |= RESIZE_SIZE;
+  if (gl.x != drawable->x || gl.y != drawable->y) changes |= RESIZE_MOVED;
+  gl.x = drawable->x, gl.y = drawable->y, gl.width = drawable->width, gl.height = drawable->height;
+  if (gl.chip.twoGpu.mode) gl.chip.hooks.setLoadBalancing(&gl, 0);
+  const bool wasWhole = hasItsBuffers(&gl);
+  tnxX11ResizeBuffers(&gl, gl.x, gl.y, gl.width, gl.height, changes);
+  if (gl.failed && wasWhole && gl.multisampled()) giveUpSamples(*drawable);
+  if (!changes) return;
+  for (DRIContextNode* node = drawable->contexts; node; node = node->nextOfDrawable) node->drawableChanged = true;
+}
+
+void tnxX11FreeBuffers(DrawablePrivate* drawable) {
+  GLDrawable& gl = drawable->gl;
+  const auto release = [&gl](DrawBuf* buffer) {
+    if (buffer->free) buffer->free(buffer, &gl);
+  };
+  for (DrawBuf* buffer : {gl.front, gl.back, gl.frontRight, gl.backRight}) release(buffer);
+  for (int i = 0; i < std::min(drawable->modes.auxBuffers, maxAuxBuffers); ++i) release(&gl.aux[i]);
+  for (DrawBuf* buffer : {gl.accum, gl.depth, gl.stencil, gl.resolve}) release(buffer);
+}
+
+int tnxX11VerifyDrawable(GLDrawable* drawable, ContextRecord* ctx) {
+  drawable->lock(drawable, ctx);
+  const Place place = placeOf(*drawable->self);
+  tnxX11ResizeBuffers(drawable, place.x, place.y, place.width, place.height, RESIZE_ALLOCATE);
+  drawable->unlock(drawable);
+  return !drawable->failed;
+}
+
+int tnxX11AllocateAccumBuffer(GLDrawable* drawable, ContextRecord* ctx) {
+  return drawable->modes->accumBits() ? allocateOnDemand(drawable, ctx, drawable->accum, BUFFER_ACCUM) : 0;
+}
+
+int tnxX11AllocateAuxBuffer(GLDrawable* drawable, ContextRecord* ctx, int index) {
+  if (index < 0 || index >= std::min(drawable->modes->auxBuffers, maxAuxBuffers)) return 0;
+  return allocateOnDemand(drawable, ctx, &drawable->aux[index], std::uint32_t{BUFFER_AUX} << index);
+}
+
+}  // extern "C"

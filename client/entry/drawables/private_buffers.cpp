@@ -1,0 +1,173 @@
+// Buffers with memory of their own on the chip, made anew when the drawable changes its size.
+#include <algorithm>
+
+#include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
+#include "client/context/chip/registers.h"
+#include "client/context/entry/cmm_surface.h"
+#include "client/entry/drawables/drawable_buffers.h"
+#include "client/entry/drawables/unbound_list.h"
+
+namespace {
+
+constexpr std::uint32_t bufferUsage = 0x600;
+constexpr std::uint32_t poolVisible = 1, poolHidden = 6;
+constexpr std::uint32_t multisampledRowUnit = 2048;  // of the address, times the bytes of a pixel
+constexpr int sampleBlock = 4;                       // pixels across
+
+struct SurfaceShape {
+  std::uint32_t tilingMode;
+  std::uint32_t bytesPerPixel;
+  bool mayHide;  // beyond what the processor sees
+};
+
+CMMSurface* allocateSurface(GLDrawable* drawable, const DrawBuf* buffer, int width, int height, SurfaceShape shape) {
+  auto* surface = static_cast<CMMSurface*>(tnxx11Calloc(1, sizeof(CMMSurface)));
+  if (!surface) return nullptr;
+  CMMSurfaceRequest request{};
+  request.tilingMode = shape.tilingMode;
+  request.pixelFormat = g_BytesPPToCMMPF[shape.bytesPerPixel];
+  request.width = std::max(width, 1);
+  request.height = std::max(height, 1);
+  // Samples follow each other without a gap at the end of a row.
+  if (buffer->multisampled) request.pitchAlignment = shape.bytesPerPixel * static_cast<std::uint32_t>(request.width);
+  if (drawable->multisampled()) request.allocationAlignment = shape.bytesPerPixel * multisampledRowUnit;
+  for (const std::uint32_t pool : {poolHidden, poolVisible}) {
+    if (pool == poolHidden && !shape.mayHide) continue;
+    request.usage = bufferUsage | pool;
+    if (!tnxX11CMMAllocSurface(&drawable->screen->qs, &request, surface)) return surface;
+  }
+  tnxx11Free(surface);
+  return nullptr;
+}
+
+bool isWindowColor(const GLDrawable* drawable, const DrawBuf* buffer) {
+  return !drawable->pbuffer && (buffer == drawable->front || buffer == drawable->frontRight ||
+                                buffer == drawable->back || buffer == drawable->backRight);
+}
+
+using Release = void (*)(GLDrawable*, DrawBuf*);
+
+void freeOwnMemory(DrawBuf* buffer, GLDrawable* drawable, Release release) {
+  if (!buffer->surface) return;
+  release(drawable, buffer);
+  freeMasks(drawable, buffer->surface);
+  tnxX11ReleaseCMMSurface(drawable, buffer->surface);
+  buffer->surface = nullptr;
+  buffer->memory = 0;
+  buffer->chipAddress = buffer->chipBase = 0;
+  buffer->cpuAddress = buffer->cpuBase = nullptr;
+  buffer->hasMemory = buffer->hasMask = buffer->hasHiZ = buffer->renderable = false;
+}
+
+int tnxX11FreePrivateBuf(DrawBuf* buffer, GLDrawable* drawable) {
+  freeOwnMemory(buffer, drawable, drawable->chip.hooks.releaseColor);
+  return 1;
+}
+
+int tnxX11FreePrivateDepthBuf(DrawBuf* buffer, GLDrawable* drawable) {
+  // Of the pair only the depth buffer owns it.
+  if (buffer == drawable->stencil && buffer->partner) return 1;
+  freeOwnMemory(buffer, drawable, drawable->chip.hooks.releaseDepth);
+  shareWithStencil(buffer);
+  return 1;
+}
+
+int widthInSamples(const GLDrawable* drawable, const DrawBuf* buffer, int width) {
+  if (!buffer->multisampled) return width;
+  return (width + sampleBlock - 1) / sampleBlock * sampleBlock * sampleFactor(drawable, buffer);
+}
+
+bool takeSurface(GLDrawable* drawable, DrawBuf* buffer, CMMSurface* surface, int width, int height) {
+  buffer->surface = surface;
+  if (surface) tnxX11SetupDrawBuf(drawable, buffer, surface);
+  buffer->renderable = surface != nullptr;
+  buffer->width = width;
+  buffer->height = height;
+  return surface;
+}
+
+// Else what others left there would show, in the parts of a window that has grown in the middle of a frame.
+void clearMemory(GLDrawable* drawable, const CMMSurface& surface) {
+  constexpr std::uint32_t fillHeader = 0xC0049A00, plainWords = 0x00F036D2;
+  constexpr std::uint32_t pixelBytes = 4, pitch = 8192, pitchUnit = 64, mostRows = 4096;
+  const auto fill = [](std::uint32_t* out, std::uint32_t address, std::uint32_t width, std::uint32_t height) {
+    for (const std::uint32_t word :
+         {fillHeader, plainWords, pitch / pitchUnit << 22 | address >> 10, 0u, 0u, width << 16 | height})
+      *out++ = word;
+    return out;
+  };
+  sendUnboundList(drawable, [&](std::uint32_t* out) {
+    std::uint32_t address = surface.chipOffset, rows = surface.size / pitch;
+    for (std::uint32_t now; rows; rows -= now, address += now * pitch)
+      out = fill(out, address, pitch / pixelBytes, now = std::min(rows, mostRows));
+    if (const std::uint32_t rest = surface.size % pitch) out = fill(out, address, rest / pixelBytes, 1);
+    constexpr std::uint32_t engineCache = 0x342C, writeBack = 15;
+    return writeRegister(writeRegister(out, engineCache, writeBack), REG_WAIT_UNTIL, WAIT_2D_CLEAN);
+  });
+}
+
+int tnxX11ResizePrivateColorBuf(DrawBuf* buffer, int, int, int width, int height, GLDrawable* drawable,
+                                std::uint32_t flags) {
+  const int samples = widthInSamples(drawable, buffer, width);
+  if (flags & RESIZE_SIZE) buffer->free(buffer, drawable);
+  if (!buffer->surface &&
+      takeSurface(drawable, buffer, tnxX11AllocColorSurface(drawable, buffer, samples, height), samples, height)) {
+    clearMemory(drawable, *buffer->surface);
+    if (buffer->multisampled) attachColorMask(drawable, buffer, buffer->surface, width, height);
+  }
+  if (flags & BUFFER_FRONT) drawable->privateMultisampleColor = buffer->hasMemory;
+  return buffer->hasMemory;
+}
+
+int tnxX11ResizePrivateDepthBuf(DrawBuf* buffer, int, int, int width, int height, GLDrawable* drawable,
+                                std::uint32_t flags) {
+  if (flags & BUFFER_STENCIL && buffer->partner) return buffer->hasMemory;  // it went with the depth buffer
+  const int samples = widthInSamples(drawable, buffer, width);
+  if (flags & RESIZE_SIZE) buffer->free(buffer, drawable);
+  if (!buffer->surface &&
+      takeSurface(drawable, buffer, tnxX11AllocDepthSurface(drawable, buffer, samples, height), samples, height)) {
+    attachDepthMasks(drawable, buffer, buffer->surface, width, height);
+    if (buffer->hasMask) drawable->chip.hooks.initZMaskRAM(drawable, buffer);
+  }
+  shareWithStencil(buffer);
+  return buffer->hasMemory;
+}
+
+void initPrivate(DrawBuf* buffer, std::uint32_t bytesPerPixel, bool multisampled) {
+  DrawBuf* const partner = buffer->partner;
+  resetDrawBuf(buffer, bytesPerPixel * 8);
+  buffer->partner = partner;
+  buffer->multisampled = multisampled;
+  buffer->windowSized = true;
+}
+
+}  // namespace
+
+extern "C" {
+
+CMMSurface* tnxX11AllocColorSurface(GLDrawable* drawable, const DrawBuf* buffer, int width, int height) {
+  const bool plain = !drawable->multisampled() && buffer->bytesPerPixel != 16;
+  const bool mayHide = drawable->options.hiddenMultisample && isWindowColor(drawable, buffer);
+  return allocateSurface(drawable, buffer, width, height, {plain ? 4u : 2u, buffer->bytesPerPixel, mayHide});
+}
+
+CMMSurface* tnxX11AllocDepthSurface(GLDrawable* drawable, const DrawBuf* buffer, int width, int height) {
+  return allocateSurface(drawable, buffer, width, height, {4, 4, false});
+}
+
+void tnxX11InitPrivateColorBuf(GLDrawable*, DrawBuf* buffer, std::uint32_t bytesPerPixel, bool multisampled) {
+  initPrivate(buffer, bytesPerPixel, multisampled);
+  buffer->resize = tnxX11ResizePrivateColorBuf;
+  buffer->free = tnxX11FreePrivateBuf;
+}
+
+void tnxX11InitPrivateDepthBuf(GLDrawable* drawable, DrawBuf* buffer, bool multisampled) {
+  initPrivate(buffer, 4, multisampled);
+  buffer->depthBits = static_cast<std::uint32_t>(drawable->modes->depthSize);
+  buffer->resize = tnxX11ResizePrivateDepthBuf;
+  buffer->free = tnxX11FreePrivateDepthBuf;
+  shareWithStencil(buffer);
+}
+
+}  // extern "C"

@@ -1,0 +1,20 @@
+#include "client/entry/drawables/window_probe.h"
+
+#include <X11/Xlib.h>
+#include <X11/Xproto.h>
+
+static thread_local unsigned long asked;  // the window whose probe this thread waits for
+
+// The program's error handler stays where it is. It belongs to all threads, and Xlib guards it with a lock that it
+// takes down at exit(), when some of them may still draw.
+bool windowExists(Display* display, unsigned long window) {
+  Window root;
+  int x, y;
+  unsigned width, height, border, depth;
+  asked = window;
+  const bool exists = XGetGeometry(display, window, &root, &x, &y, &width, &height, &border, &depth);
+  asked = 0;
+  return exists;
+}
+
+bool belongsToProbe(int request, unsigned long resource) { return request == X_GetGeometry && resource == asked; }

@@ -1,0 +1,80 @@
+#include "client/entry/drawables/window_size.h"
+
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+
+void showWholeDrawable(ContextRecord* ctx) {
+  GLDrawable* drawable = ctx->entry.draw;
+  if (!drawable) return;  // a copy of state to a context that is not current: it is applied to the next drawable
+  int x, y, width, height;
+  drawable->getRectangle(drawable, &x, &y, &width, &height);
+  ctx->dispatch.immediateDispatch.Viewport(0, 0, width, height);
+  ctx->dispatch.immediateDispatch.Scissor(0, 0, width, height);
+}
+
+void takeDrawableSize(ContextRecord* ctx, int width, int height) {
+  EntryState& entry = ctx->entry;
+  // Counted from the other end, the raster position stays where it is on the picture.
+  if (entry.yInverted) ctx->attribs.current.rasterPosition.window[1] += static_cast<float>(height - entry.drawHeight);
+  entry.drawWidth = width;
+  entry.drawHeight = height;
+}
+
+extern "C" {
+
+int __glZOXUpdateViewportRange(ContextRecord* ctx) {
+  TransformState& transform = ctx->vertex.transform;
+  const ViewportAttribs& viewport = ctx->attribs.viewport;
+  const std::int64_t x = std::int64_t{viewport.x} + ctx->limits.windowOffsetX;
+  const std::int64_t y = std::int64_t{viewport.y} + ctx->limits.windowOffsetY;
+  const TransformState::Box& clip = transform.clipBox;
+  const bool inside = x >= clip.x0 && y >= clip.y0 && x + viewport.width <= clip.x1 && y + viewport.height <= clip.y1;
+  if (inside == transform.viewportInClipBox) return inside;
+  transform.viewportInClipBox = inside;
+  DirtyMasks& dirty = ctx->dirty;
+  if (!dirty.inBeginEnd) {
+    markProcs(ctx);
+    return inside;
+  }
+  // The open primitive goes on with the new procedures at once.
+  if (dirty.validateNeeded) {
+    dirty.validateNeeded = 0;
+    ctx->procs.validate(ctx);
+  }
+  dirty.set(DIRTY_PROCS);
+  ctx->procs.validate(ctx);
+  dirty.stateChanged = 1;
+  return inside;
+}
+
+void __glZOXApplyViewport(ContextRecord* ctx) {
+  GLDrawable* drawable = ctx->entry.draw;
+  if (!drawable) return;  // a copy of state to a context that is not current: it is applied to the next drawable
+  int x, y, width, height;
+  drawable->getRectangle(drawable, &x, &y, &width, &height);
+  takeDrawableSize(ctx, width, height);
+  ctx->procs.computeClipBox(ctx);
+  markGroup(ctx, DIRTY_SCISSOR);
+  markGroup(ctx, DIRTY_VIEWPORT);
+  __glUpdateViewport(ctx);
+  __glZOXUpdateViewportRange(ctx);
+}
+
+int __glZOXCtxWindowSizeUpdate(ContextRecord* ctx) {
+  if (!(ctx->misc.makeCurrentFlags & CONTEXT_MADE_CURRENT) || !ctx->entry.draw) return 0;
+  const EnableFlags& enables = ctx->attribs.enables.flags;
+  if (enables[ENABLE_POLYGON_STIPPLE]) {
+    markGroup(ctx, DIRTY_POLYGON);
+    markChanged(ctx);
+  }
+  if (enables[ENABLE_LINE_STIPPLE]) {
+    markGroup(ctx, DIRTY_LINE);
+    markChanged(ctx);
+  }
+  if (__glUpdateWindowSize(ctx) != 1) return 0;
+  __glUpdateViewport(ctx);
+  __glZOXUpdateViewportRange(ctx);
+  return 1;
+}
+
+}  // extern "C"

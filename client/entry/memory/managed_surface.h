@@ -1,0 +1,163 @@
+// Video and AGP memory that all GL processes of a display share. Every surface has a record in a segment of shared
+// memory, so that a process short of memory can take it from surfaces that are not in use, its own or those of others.
+#pragma once
+
+#include <deque>
+
+#include "client/context/entry/time_stamp.h"
+#include "client/context/entry/vmm_surface.h"
+#include "client/core/imports.h"
+#include "client/entry/memory/surface_pieces.h"
+
+// The record in the segment. Addresses, procedures and trackers mean something in one process only: they are in that
+// process's LocalSurface.
+struct ManagedSurface {
+  std::uint32_t newer, older;  // links: segment number << 24 | offset
+  std::uint32_t fill0;
+  std::uint32_t chipAddress;
+  std::uint32_t size;       // bytes
+  std::uint32_t state;      // bits 0 to 2 the pool; from bit 8 on the number of locks
+  std::uint32_t residency;  // 0: the memory holds no usable copy; what else it means is the owner's business
+  std::uint32_t handle;     // of the memory, and its map offset; 0 none
+  std::uint32_t fill1[3];
+  std::uint32_t hasFreeHook;  // other processes leave such a surface alone
+  std::uint32_t ownerClient;
+  std::uint32_t ownerContext;  // serial number within the owner's process
+  std::uint32_t local;         // place of the LocalSurface; outside input like all of the record
+  std::uint32_t fill2;
+};
+static_assert(sizeof(ManagedSurface) == 64);
+
+constexpr std::uint32_t surfacePoolMask = 7;  // of state; the pools are those of memoryNumbers
+constexpr std::uint32_t surfaceLock = 0x100;  // one lock
+
+// What the owner of a surface gives with it. The owner object is a texture, a buffer object, a heap.
+struct SurfaceOps {
+  int (*load)(ContextRecord* ctx, void* owner);                // new memory: bring the contents into it
+  int (*mayAllocate)(ContextRecord* ctx, void* owner);         // not called
+  int (*evict)(ContextRecord* ctx, void* owner);               // save the contents and give the memory up; 0 refuses
+  void (*lost)(ContextRecord* ctx, void* owner);               // the memory is about to go
+  ManagedSurface* (*surface)(void* owner);                     // the owner's present one, or null
+  void (*attach)(void* owner, ManagedSurface* surface);        // null: it has been deleted
+  void (*notify)(ContextRecord* ctx, void* owner, int event);  // kept, not called
+  std::uint32_t reserved;
+  std::uint32_t alignment;
+};
+
+struct LocalSurface {
+  ManagedSurface* surface;  // the record that this belongs to; null: the place is free
+  void* cpuAddress;         // null: not mapped
+  int (*evict)(ContextRecord* ctx, void* owner);
+  void (*lost)(ContextRecord* ctx, void* owner);
+  void (*attach)(void* owner, ManagedSurface* surface);
+  void (*notify)(ContextRecord* ctx, void* owner, int event);
+  void* owner;
+  TrackerNode* trackers;
+};
+
+// One mapped segment.
+struct SharedSegment {
+  SharedSegment* next;  // by number
+  std::uint8_t* base;
+  std::size_t length;
+  int fd;
+  std::uint32_t number;  // 0 to 255
+  char name[32];
+};
+
+// Writes packets that copy `bytes` bytes within the chip's address space.
+using CopyWriter = std::uint32_t* (*)(std::uint32_t* out, std::uint32_t source, std::uint32_t destination,
+                                      std::uint32_t bytes);
+
+// One for each card that the process draws with.
+struct SurfaceManager {
+  std::uint32_t useCount;     // contexts
+  std::uint32_t permissions;  // these three of the device file: who may use it shares its memory
+  std::uint32_t group;
+  std::uint32_t device;  // its number; the names of the first one's segments are without it
+  QSConnection* qs;
+  SharedSegment* segments;
+  PieceBuffers pieceBuffers;
+  std::deque<ManagedSurface*> abandoned;  // their owners are gone, and the chip was still to read their memory
+  struct {
+    std::uint32_t size;  // 0: there is none
+    void* cpuAddress;
+    std::uint32_t chipAddress;
+    VmmSurface* surface;
+  } staging;  // for reading back what is evicted
+  CopyWriter copy;
+};
+
+bool isSurfaceIdle(const SurfaceManager* manager, const ManagedSurface* surface);
+// Submits what this context wants of the surface and waits until the chip is done with it. False: another context has a
+// use in its command buffer, which only its own thread can submit.
+bool endSurfaceUses(ContextRecord* ctx, const SurfaceManager* manager, const ManagedSurface* surface);
+
+// Gives back the memory of abandoned surfaces that the chip is done with, or waits until it is. 1: there was some.
+int freeAbandonedSurfaces(ContextRecord* ctx, SurfaceManager* manager, bool wait);
+
+// Frees what no command waits for and what system memory has a copy of: the buffers of drawables have none. 1: there
+// was some.
+int freeRestorableSurfaces(SurfaceManager* manager);
+
+extern "C" {
+// This process's part, or null: another process owns the surface.
+LocalSurface* __TNXTexMgrLocalSurface(const ManagedSurface* surface);
+
+// For contexts. All of these hold the hardware lock while they run.
+int tnxX11InitSurfaceManager(ContextRecord* ctx);
+void tnxX11ReleaseSurfaceManager(ContextRecord* ctx);
+// 1: the owner's surface holds memory and is locked once.
+int tnxX11AllocateManagedSurface(ContextRecord* ctx, const SurfaceOps* ops, std::uint32_t size, int allowVisible,
+                                 int allowHidden, int allowAgp, void* owner);
+void tnxX11FreeManagedSurface(ContextRecord* ctx, ManagedSurface* surface);
+void tnxX11LockSurface(ContextRecord* ctx, ManagedSurface* surface);
+void tnxX11UnlockSurface(ContextRecord* ctx, ManagedSurface* surface, TimeStampTracker* tracker);
+void tnxX11SwitchSurfaceLocks(ContextRecord* ctx, ManagedSurface* from, TimeStampTracker* tracker, ManagedSurface* to);
+void tnxX11SurfaceTimeStampUpdate(ContextRecord* ctx, ManagedSurface* surface, TimeStampTracker* tracker);
+int tnxX11SurfaceQueuedForOwner(ManagedSurface* surface, ContextRecord* ctx);
+int tnxX11WaitForSurface(ContextRecord* ctx, ManagedSurface* surface);  // 0: some use is not submitted yet
+void tnxX11WaitSurface(ContextRecord* ctx, ManagedSurface* surface);    // submits what is pending, then waits
+int tnxX11MapSurface(ContextRecord* ctx, ManagedSurface* surface);
+int tnxX11UnmapSurface(ContextRecord* ctx, ManagedSurface* surface);
+int tnxX11SurfaceIsASICWritable(ContextRecord* ctx, ManagedSurface* surface);
+int tnxX11LoadDataToSurface(ContextRecord* ctx, SurfaceAddresses destination, std::size_t offset, int mode,
+                            const void* source, std::size_t length, std::size_t count);
+int tnxX11FreeARecentlyUsedAgpSurface();
+SurfaceAddresses tnxX11SurfaceAddresses(ManagedSurface* surface);
+int tnxX11SurfacePool(ManagedSurface* surface);
+int tnxX11SurfaceLockCount(ManagedSurface* surface);
+
+// The manager itself. The caller holds the hardware lock. Results are 1 or 0.
+int __TNXTexMgrCreateSharedMemory(SurfaceManager* manager);
+int __TNXTexMgrCreateSegment(SurfaceManager* manager);  // or opens the next one, when another process made it
+void __TNXTexMgrOpenSegments(SurfaceManager* manager);  // all that other processes have made
+void* __TNXTexMgrSHMmalloc(SurfaceManager* manager, std::uint32_t size, SharedSegment** segment);
+void __TNXTexMgrSHMfree(SurfaceManager* manager, void* payload);
+int __TNXTexMgrCreateObject(SurfaceManager* manager, ContextRecord* ctx, const SurfaceOps* ops, void* owner,
+                            ManagedSurface** surface);
+int __TNXTexMgrAllocMem(SurfaceManager* manager, ContextRecord* ctx, ManagedSurface* surface, std::uint32_t size,
+                        int type);
+int __TNXTexMgrFree(ContextRecord* ctx, SurfaceManager* manager, ManagedSurface* surface);
+int __TNXTexMgrDeleteObject(ContextRecord* ctx, SurfaceManager* manager, ManagedSurface* surface);
+int __TNXTexMgrDeleteAll(ContextRecord* ctx, SurfaceManager* manager);
+int __TNXTexMgrDeleteAllOfProcess(SurfaceManager* manager, std::uint32_t client);
+int __TNXTexMgrFreeAllNotResident(ContextRecord* ctx, SurfaceManager* manager);
+int __TNXTexMgrFreeOfSize(ContextRecord* ctx, SurfaceManager* manager, std::uint32_t size);
+int __TNXTexMgrFreeOfSizeNotOurs(ContextRecord* ctx, SurfaceManager* manager, std::uint32_t size);
+int __TNXTexMgrFreeAllResident(ContextRecord* ctx, SurfaceManager* manager);
+int __TNXTexMgrFreeAllResidentNotOurs(ContextRecord* ctx, SurfaceManager* manager);
+int __TNXTexMgrFreeSurface(ContextRecord* ctx, SurfaceManager* manager, std::uint32_t size);
+void __TNXTexMgrSetLRU(SurfaceManager* manager, ManagedSurface* surface);
+int __TNXTexMgrMapMem(SurfaceManager* manager, ManagedSurface* surface);
+int __TNXTexMgrUnmapMem(SurfaceManager* manager, ManagedSurface* surface);
+void __TNXTexMgrSurfaceTimeStampUpdate(ManagedSurface* surface, TimeStampTracker* tracker);
+int __TNXTexMgrWaitForSurface(SurfaceManager* manager, ManagedSurface* surface);
+int __TNXTexMgrSurfaceQueuedForOwner(ManagedSurface* surface, ContextRecord* ctx);
+int __TNXTexMgrDeleteSharedMemory(SurfaceManager* manager);
+int __TNXSurfaceIsLost();
+int __TNXRestoreManagedSurface();
+int __TNXLostAManagedSurface();
+void __TNXRecoverManagedSurfaces();
+int __TNXEvictSurface();
+}

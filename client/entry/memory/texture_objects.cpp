@@ -1,0 +1,113 @@
+// Texture objects from their first name to their last reference.
+#include <algorithm>
+#include <cstdlib>
+#include <new>
+
+#include "client/context/context.h"
+#include "client/context/entry/locks.h"
+#include "client/context/texture/texel_format.h"
+#include "client/context/texture/texture_targets.h"
+#include "client/entry/memory/managed_surface.h"
+#include "client/entry/screens/screen.h"
+
+namespace {
+
+constexpr std::size_t objectAlignment = 128;
+
+// The chip's copy no longer fits, and is made anew from the new level.
+void* createManagedLevel(ContextRecord* ctx, TextureObject* texture, int index, GLint internalFormat, int width,
+                         int height, int depth, int border, int dimension) {
+  if (!ctx->options.softwareRendering) ctx->texture.manager.removeResident(ctx, texture);
+  void* image = __glTextureCreateLevel(ctx, texture, index, internalFormat, width, height, depth, border, dimension);
+  TextureLevel& level = texture->levels[index];
+  if (!image || !level.format) return image;
+  level.dirty = {0, 0, 0, level.width, level.height, level.depth};
+  level.texelBits = level.format->texelBits;
+  level.texelBytes = level.texelBits / 8;
+  level.compressed = level.format->compressed();
+  level.upload = ctx->chip.loadTexture;
+  if (ctx->chip.initMipMap) ctx->chip.initMipMap(ctx, texture, &level);
+  return image;
+}
+
+TextureLevelProc levelProcOf(int target) {
+  if (target == PROXY_TEXTURE_CUBE_MAP) return __glTextureCreateCubeMapProxyLevel;
+  return textureTargets[target].proxy ? __glTextureCreateProxyLevel : createManagedLevel;
+}
+
+bool allocateLevels(ContextRecord* ctx, TextureObject* texture) {
+  const auto count = static_cast<std::size_t>(ctx->limits.textureLevels);
+  auto* levels = static_cast<TextureLevel*>(
+      ctx->imports.calloc(count * static_cast<std::size_t>(texture->faceCount), sizeof(TextureLevel)));
+  if (!levels) return false;
+  for (int face = 0; face < texture->faceCount; face++)
+    texture->faces[face] = levels + count * static_cast<std::size_t>(face);
+  texture->levels = levels;
+  std::for_each(levels, levels + count * static_cast<std::size_t>(texture->faceCount), [](TextureLevel& level) {
+    level.depth = 1;
+    level.internalFormat = 1;
+  });
+  return true;
+}
+
+void freeLevels(ContextRecord* ctx, TextureObject* texture) {
+  for (int face = 0; face < texture->faceCount; face++)
+    for (int i = 0; i < ctx->limits.textureLevels; i++) {
+      TextureLevel& level = texture->faces[face][i];
+      for (void* image : {level.image, level.savedImage, level.normalCopy}) ctx->imports.free(image);
+    }
+  ctx->imports.free(texture->faces[0]);
+}
+
+void forgetInUnits(ContextRecord* ctx, const TextureObject* texture) {
+  for (TextureUnitBinding& unit : ctx->texture.unit)
+    if (unit.current == texture) unit.current = nullptr;
+}
+
+void deleteSurface(ContextRecord* ctx, TextureObject* texture) {
+  if (texture->surface && texture->surface->residency == TEXTURE_NEWER_ON_CHIP)
+    texture->surface->residency = TEXTURE_CURRENT;  // no longer needed
+  ctx->texture.manager.removeResident(ctx, texture);
+  const HardwareLockGuard lock(ctx);
+  if (texture->surface)  // another context's end may have taken it meanwhile
+    __TNXTexMgrDeleteObject(ctx, &ctx->imports.node->util->screen->driverPrivate()->surfaces, texture->surface);
+}
+
+}  // namespace
+
+extern "C" {
+
+TextureObject* __glZOXCreateTexture(ContextRecord* ctx, GLuint name, int target) {
+  constexpr std::size_t chipPart = (sizeof(TextureObject) + 15) / 16 * 16;
+  const std::size_t size =
+      (chipPart + ctx->texture.chipStateSize + objectAlignment - 1) / objectAlignment * objectAlignment;
+  auto* memory = static_cast<std::uint8_t*>(std::aligned_alloc(objectAlignment, size));
+  if (!memory) return nullptr;
+  std::fill_n(memory, size, std::uint8_t{0});
+  auto* texture = new (memory) TextureObject{};
+  texture->chip = reinterpret_cast<TextureChipState*>(memory + chipPart);
+  texture->refCount = 1;
+  texture->name = name;
+  texture->targetIndex = target;
+  texture->dimension = textureTargets[target].dimension;
+  texture->faceCount = textureTargets[target].cube ? maxTextureFaces : 1;
+  texture->createLevel = levelProcOf(target);
+  texture->parameters = initialParameters(ctx, target);
+  texture->priority = 1;
+  if (!allocateLevels(ctx, texture)) {
+    std::free(texture);
+    return nullptr;
+  }
+  if (ctx->chip.initTexParams) ctx->chip.initTexParams(ctx, texture);
+  return texture;
+}
+
+void __glZOXFreeTexture(ContextRecord* ctx, TextureObject* texture) {
+  if (texture->refCount > 0) return;
+  if (texture->surface) deleteSurface(ctx, texture);  // in software only those of pbuffers have one
+  freeLevels(ctx, texture);
+  forgetInUnits(ctx, texture);
+  std::free(texture);
+}
+
+}  // extern "C"

@@ -1,0 +1,509 @@
+// Textures on their way into the chip's memory and out of it.
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <iterator>
+#include <utility>
+#include <vector>
+
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/lock_pause.h"
+#include "client/context/entry/locks.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/texture/texel_format.h"
+#include "client/entry/memory/managed_surface.h"
+#include "client/entry/memory/pending_textures.h"
+#include "client/entry/memory/texture_limits.h"
+#include "client/entry/screens/screen.h"
+
+namespace {
+
+constexpr int agpPool = 2;
+
+std::uint32_t residencyOf(const TextureObject* texture) {
+  return texture->surface ? texture->surface->residency : std::uint32_t{TEXTURE_NOT_RESIDENT};
+}
+void setResidency(TextureObject* texture, TextureResidency residency) {
+  if (texture->surface) texture->surface->residency = residency;
+}
+
+// From now on the boxes say what the chip lacks.
+void beginChanges(TextureObject* texture) {
+  for (int face = 0; face < texture->faceCount; face++)
+    for (int i = 0; i < texture->levelCount; i++) texture->faces[face][i].dirty = {};
+  setResidency(texture, TEXTURE_DIRTY);
+}
+
+// So that a new copy of the texture would have all of it.
+void setCurrent(TextureObject* texture) {
+  __glZOXResetDirtySubRegions(texture);
+  setResidency(texture, TEXTURE_CURRENT);
+}
+
+bool isPowerOfTwo(int size) { return std::has_single_bit(static_cast<unsigned>(size)); }
+
+// Of a cube map the first image's; face 0 has none.
+const TextureLevel& baseLevel(const TextureObject* texture) {
+  return texture->faces[texture->faceCount > 1 ? 1 : 0][texture->parameters.clampedBaseLevel];
+}
+
+// The images of other levels may call for more than the base level does.
+int levelsNeeded(const TextureObject* texture) {
+  if (!texture->levelCount) return 0;
+  const TextureLevel& base = baseLevel(texture);
+  const int smallest = texture->parameters.baseLevel + std::max({base.widthLog2, base.heightLog2, base.depthLog2});
+  const int last = std::min({texture->levelCount - 1, texture->parameters.maxLevel, smallest});
+  return std::max(last - texture->parameters.baseLevel + 1, 0);
+}
+
+// False: not all texels have arrived, and the chip must not draw with the texture.
+bool upload(ContextRecord* ctx, TextureObject* texture) {
+  const SurfaceAddresses place = tnxX11SurfaceAddresses(texture->surface);
+  const TextureUploadHook copy = texture->dimension == 3  ? ctx->chip.copy3DToCache
+                                 : texture->faceCount > 1 ? ctx->chip.copyCubeToCache
+                                                          : ctx->chip.copy2DToCache;
+  texture->uploadFailed = false;
+  if (copy) copy(ctx, texture, place.gpu, place.cpu);
+  return !texture->uploadFailed;
+}
+
+// The memory is about to go. What only the chip knew is brought home.
+void lost(ContextRecord* ctx, void* owner) {
+  auto* texture = static_cast<TextureObject*>(owner);
+  const std::uint32_t residency = residencyOf(texture);
+  const bool readsBack = ctx && ctx->chip.copyVideoToSystem;
+  if (residency == TEXTURE_NEWER_ON_CHIP && readsBack) ctx->chip.copyVideoToSystem(ctx, texture);
+  if (residency == TEXTURE_DIRTY) __glZOXResetDirtySubRegions(texture);
+  setResidency(texture, TEXTURE_NOT_RESIDENT);
+  if (texture->parameters.generateMipmap && !readsBack) texture->mipmapsPending = true;
+}
+
+constexpr SurfaceOps textureOps = {
+    .load = nullptr,  // that can take long, and does not need the lock under which memory is given out
+    .mayAllocate = [](ContextRecord*, void*) { return 0; },
+    .evict = nullptr,
+    .lost = lost,
+    .surface = [](void* owner) { return static_cast<TextureObject*>(owner)->surface; },
+    .attach = [](void* owner, ManagedSurface* surface) { static_cast<TextureObject*>(owner)->surface = surface; },
+    .notify = nullptr,
+    .reserved = 0,
+    .alignment = 4096,
+};
+
+int countBindings(const ContextRecord* ctx, const TextureObject* texture) {
+  int count = 0;
+  for (const DRIContextNode* node = ctx->imports.node->util->screen->driverPrivate()->contexts; node;
+       node = node->nextOfScreen) {
+    if (!node->context || node->context->texture.names != ctx->texture.names) continue;
+    for (const TextureUnitBinding& unit : node->context->texture.unit)
+      count += unit.bound[texture->targetIndex] == texture;
+  }
+  return count;
+}
+
+// Each binding and mapping holds a lock, so that the memory of a texture in use is not taken. Bindings that are older
+// than the memory get theirs now; what is never bound is locked for good.
+void lockForUsers(ContextRecord* ctx, const TextureObject* texture) {
+  const int wanted = std::max(countBindings(ctx, texture), 1) + texture->mappings;
+  while (tnxX11SurfaceLockCount(texture->surface) < wanted) tnxX11LockSurface(ctx, texture->surface);
+  while (tnxX11SurfaceLockCount(texture->surface) > wanted) tnxX11UnlockSurface(ctx, texture->surface, nullptr);
+}
+
+bool makeSurface(ContextRecord* ctx, TextureObject* texture) {
+  texture->levelsOnChip = 0;
+  const std::uint32_t size = ctx->chip.calcTextureSize ? ctx->chip.calcTextureSize(ctx, texture) : 0;
+  const HardwareLockGuard lock(ctx);
+  if (!size || !tnxX11AllocateManagedSurface(ctx, &textureOps, size, 1, 1, ctx->options.agpTextures, texture))
+    return false;
+  lockForUsers(ctx, texture);
+  return true;
+}
+
+// The chip's register for a border has one word.
+bool losesBorder(const TextureObject* texture) {
+  const TexParameters& p = texture->parameters;
+  if (!texture->format || texture->format->compressed() || texture->format->texelBits <= 32 ||
+      std::all_of(std::begin(p.borderColor), std::end(p.borderColor), [](float channel) { return channel == 0; }))
+    return false;
+  const bool mixes = p.minFilter != GL_NEAREST || p.magFilter != GL_NEAREST;
+  const auto shows = [mixes](GLenum wrap) {
+    return wrap == GL_CLAMP_TO_BORDER || wrap == GL_MIRROR_CLAMP_TO_BORDER_EXT ||
+           (mixes && (wrap == GL_CLAMP || wrap == GL_MIRROR_CLAMP_EXT));
+  };
+  return shows(p.wrapS) || (texture->dimension > 1 && shows(p.wrapT)) || (texture->dimension > 2 && shows(p.wrapR));
+}
+
+bool isExcluded(const TextureObject* texture) { return texture->hardwareExcluded && __glDevice->asic.chipClass == 3; }
+
+// Is there something about the texture that the chip cannot sample?
+bool isForProcessor(ContextRecord* ctx, TextureObject* texture) {
+  return isExcluded(texture) || losesBorder(texture) || __glZOXPuntNPOTtextureToSW(ctx, texture);
+}
+
+int makeResident(ContextRecord* ctx, TextureObject* texture) {
+  const SharedObjects shared(ctx);
+  const bool excluded = isExcluded(texture);
+  if (isForProcessor(ctx, texture)) {
+    setResidency(texture, TEXTURE_NOT_RESIDENT);
+    if (!excluded && texture->parameters.generateMipmap) __glZOXGenerateMipmaps(ctx, texture);
+    return 0;
+  }
+  switch (residencyOf(texture)) {
+    case TEXTURE_RENDER_TARGET:
+    case TEXTURE_NEWER_ON_CHIP:
+      break;
+    case TEXTURE_DIRTY:
+      if (!upload(ctx, texture)) {
+        ctx->texture.manager.removeResident(ctx, texture);
+        return 0;
+      }
+      setCurrent(texture);
+      break;
+    case TEXTURE_NOT_RESIDENT:
+      if (!makeSurface(ctx, texture) || !__glZOXCopyTexToCache(ctx, texture)) {
+        setResidency(texture, TEXTURE_NOT_RESIDENT);
+        return 0;
+      }
+      setResidency(texture, TEXTURE_CURRENT);
+      break;
+    default:
+      break;
+  }
+  __glZOXGenerateMipmaps(ctx, texture);
+  return 1;
+}
+
+int removeResident(ContextRecord* ctx, TextureObject* texture) {
+  const std::uint32_t residency = residencyOf(texture);
+  if (residency == TEXTURE_NOT_RESIDENT || residency == TEXTURE_RENDER_TARGET) return 1;
+  if (residency == TEXTURE_DIRTY) __glZOXResetDirtySubRegions(texture);
+  ManagedSurface* surface = texture->surface;
+  while (tnxX11SurfaceLockCount(surface)) tnxX11UnlockSurface(ctx, surface, ctx->chipContext.commands.tracker);
+  tnxX11FreeManagedSurface(ctx, surface);
+  setResidency(texture, TEXTURE_NOT_RESIDENT);
+  texture->levelsOnChip = texture->mappings = 0;
+  return 1;
+}
+
+bool isComplete(ContextRecord* ctx, TextureObject* texture) {
+  const auto check = texture->faceCount > 1 ? __glIsCubeMapTextureConsistent : __glIsTextureConsistent;
+  if (!check || !check(ctx, texture)) return false;
+  const int base = texture->parameters.clampedBaseLevel;
+  return texture->faceCount == 1 || std::all_of(texture->faces + 1, texture->faces + texture->faceCount,
+                                                [base](const TextureLevel* levels) { return levels[base].upload; });
+}
+
+// The copy commands draw into textures, so these may not lie in AGP memory.
+int checkConsistency(ContextRecord* ctx, TextureObject* texture) {
+  if (!isComplete(ctx, texture)) return 0;
+  const std::uint32_t residency = residencyOf(texture);
+  const bool plain = residency == TEXTURE_CURRENT || residency == TEXTURE_DIRTY;
+  if (plain && tnxX11SurfacePool(texture->surface) == agpPool) removeResident(ctx, texture);
+  if (residencyOf(texture) == TEXTURE_NOT_RESIDENT || texture->uploadAgain) {
+    TextureLevel* const levels = texture->levels;
+    const bool agp = std::exchange(ctx->options.agpTextures, false);
+    if (texture->uploadAgain) texture->mipmapsPending = true;
+    ctx->texture.manager.makeResident(ctx, texture);
+    texture->levels = levels;
+    ctx->options.agpTextures = agp;
+    markGroup(ctx, DIRTY_TEXTURE);
+    ctx->dirty.dirtyTextureUnits |= 1u << ctx->attribs.texture.activeUnit;
+  }
+  return residencyOf(texture) != TEXTURE_NOT_RESIDENT;
+}
+
+bool isEmpty(const TexelBox& box) { return box.width <= 0; }
+
+TexelBox around(const TexelBox& a, const TexelBox& b) {
+  if (isEmpty(a)) return b;
+  const auto join = [](int firstA, int sizeA, int firstB, int sizeB, int& first, int& size) {
+    first = std::min(firstA, firstB);
+    size = std::max(firstA + sizeA, firstB + sizeB) - first;
+  };
+  TexelBox box;
+  join(a.x, a.width, b.x, b.width, box.x, box.width);
+  join(a.y, a.height, b.y, b.height, box.y, box.height);
+  join(a.z, a.depth, b.z, b.depth, box.z, box.depth);
+  return box;
+}
+
+// The box around both would have far more texels that did not change.
+bool areFarApart(const TexelBox& a, const TexelBox& b) {
+  constexpr std::int64_t few = 4096;
+  const auto texels = [](const TexelBox& box) { return std::int64_t{box.width} * box.height * box.depth; };
+  return !isEmpty(a) && texels(around(a, b)) > 4 * (texels(a) + texels(b)) + few;
+}
+
+// What changed so far, before more of it changes.
+void sendChanges(ContextRecord* ctx, TextureObject* texture) {
+  __glZOXLazyMipmapRemoval(ctx, texture);
+  if (residencyOf(texture) != TEXTURE_DIRTY) return;
+  TextureLevel* const levels = texture->levels;
+  ctx->texture.manager.makeResident(ctx, texture);
+  texture->levels = levels;
+}
+
+// The levels behind the base one are new.
+void sendMadeLevels(TextureObject* texture) {
+  if (residencyOf(texture) == TEXTURE_NOT_RESIDENT) return;
+  if (residencyOf(texture) == TEXTURE_CURRENT) beginChanges(texture);
+  for (int face = 0; face < texture->faceCount; face++)
+    for (int i = texture->parameters.clampedBaseLevel + 1; i < texture->levelCount; i++) {
+      TextureLevel& level = texture->faces[face][i];
+      level.dirty = {0, 0, 0, level.width, level.height, level.depth};
+    }
+  setResidency(texture, TEXTURE_DIRTY);
+}
+
+void noteBaseChange(ContextRecord* ctx, TextureObject* texture, int level, int face) {
+  if (!texture->parameters.generateMipmap || level != texture->parameters.clampedBaseLevel) return;
+  if (residencyOf(texture) == TEXTURE_NEWER_ON_CHIP) setResidency(texture, TEXTURE_DIRTY);
+  if (!std::exchange(texture->levelsMade[face], true) || !hasMipmaps(ctx, texture, level))
+    __glCreateMipMaps(ctx, texture, level);
+  texture->mipmapsPending = true;
+}
+
+// What keeps the chip from making the smaller levels itself.
+bool mipmapsBlocked(ContextRecord* ctx, TextureObject* texture) {
+  if (residencyOf(texture) == TEXTURE_RENDER_TARGET) return false;
+  return !tnxX11SurfaceIsASICWritable(ctx, texture->surface) && !checkConsistency(ctx, texture);
+}
+
+bool generateOnChip(ContextRecord* ctx, TextureObject* texture) {
+  const TextureLevel& base = baseLevel(texture);
+  const std::uint32_t residency = residencyOf(texture);
+  // The processor is quicker with images that it has itself.
+  const bool there = residency == TEXTURE_RENDER_TARGET || residency == TEXTURE_NEWER_ON_CHIP;
+  if (!there || !ctx->chip.generateMipMaps || !isPowerOfTwo(base.width) || !isPowerOfTwo(base.height) ||
+      !isPowerOfTwo(base.depth) || mipmapsBlocked(ctx, texture) ||
+      !ctx->chip.generateMipMaps(ctx, texture, const_cast<TextureLevel*>(&base)))
+    return false;
+  if (residencyOf(texture) != TEXTURE_RENDER_TARGET) setResidency(texture, TEXTURE_NEWER_ON_CHIP);
+  return true;
+}
+
+// Sends one level that the chip lacks. False: it lacks none, or could not take it.
+bool sendLevel(ContextRecord* ctx, TextureObject* texture) {
+  std::vector<std::pair<TexelBox*, TexelBox>> boxes;
+  const int first = texture->parameters.clampedBaseLevel;
+  for (int i = first; i < first + (texture->parameters.usesMipmaps() ? levelsNeeded(texture) : 1); i++)
+    for (int face = texture->faceCount > 1; face < texture->faceCount; face++) {
+      TexelBox& box = texture->faces[face][i].dirty;
+      if (!isEmpty(box)) boxes.emplace_back(&box, box);
+    }
+  if (boxes.empty()) return setCurrent(texture), false;
+  beginChanges(texture);
+  *boxes[0].first = boxes[0].second;
+  TextureLevel* const levels = texture->levels;
+  const bool sent = upload(ctx, texture);
+  texture->levels = levels;
+  beginChanges(texture);
+  for (std::size_t i = sent; i < boxes.size(); i++) *boxes[i].first = boxes[i].second;
+  return sent;
+}
+
+// Others draw between the levels. A context that draws with the texture sends the rest.
+void sendInTurns(ContextRecord* ctx, TextureObject* texture) {
+  __glZOXLazyMipmapRemoval(ctx, texture);
+  if (residencyOf(texture) == TEXTURE_NOT_RESIDENT)
+    setResidency(texture, makeSurface(ctx, texture) ? TEXTURE_DIRTY : TEXTURE_NOT_RESIDENT);
+  while (residencyOf(texture) == TEXTURE_DIRTY && sendLevel(ctx, texture)) const LockPause pause(ctx);
+}
+
+bool hasImages(const TextureObject* texture) {
+  return std::all_of(texture->faces + (texture->faceCount > 1), texture->faces + texture->faceCount,
+                     [base = texture->parameters.clampedBaseLevel](const auto& face) { return face[base].image; });
+}
+
+}  // namespace
+
+void finishPendingTextures(ContextRecord* ctx) {
+  if (!ctx->misc.sharing || !mayPauseLock(ctx)) return;
+  const int units = ctx->misc.enables.textureUnitsInUse;
+  for (int unit = 0; unit < units; unit++)
+    for (TextureObject* texture : ctx->texture.unit[unit].bound) {
+      if (!texture || !texture->mipmapsPending || !texture->parameters.usesMipmaps() || !hasImages(texture)) continue;
+      const std::uint32_t residency = residencyOf(texture);
+      if (residency == TEXTURE_RENDER_TARGET || residency == TEXTURE_NEWER_ON_CHIP) continue;  // the chip is quicker
+      texture->mipmapsPending = false;
+      __glGenerateMipMaps(ctx, texture, texture->parameters.clampedBaseLevel);
+      sendMadeLevels(texture);
+    }
+  constexpr std::size_t large = 256 * 1024;
+  for (int unit = 0; unit < units && ctx->texture.manager.makeResident == makeResident; unit++) {
+    // Of the kind that the last draw sampled.
+    const TextureUnitBinding& binding = ctx->texture.unit[unit];
+    TextureObject* const texture = binding.current ? binding.bound[binding.current->targetIndex] : nullptr;
+    if (!texture || texture->mipmapsPending || baseLevel(texture).imageSize < large) continue;
+    const std::uint32_t residency = residencyOf(texture);
+    if ((residency == TEXTURE_NOT_RESIDENT || residency == TEXTURE_DIRTY) && !needsProcessor(ctx, texture) &&
+        isComplete(ctx, texture))
+      sendInTurns(ctx, texture);
+  }
+}
+
+// The chip limits the level of detail only by the number of its levels: a maximum must be whole and at least 1, and a
+// minimum above 0 is not possible.
+bool limitsLevels(const TextureObject* texture) {
+  const TexParameters& p = texture->parameters;
+  const bool between = p.usesMipmaps() && p.maxLod < levelsNeeded(texture) - 1 && p.maxLod != std::floor(p.maxLod);
+  return texture->levels[p.clampedBaseLevel].border || !(p.minLod <= 0) || !(p.maxLod >= 1) || between;
+}
+bool needsProcessor(ContextRecord* ctx, TextureObject* texture) {
+  return limitsLevels(texture) || isForProcessor(ctx, texture);
+}
+
+extern "C" {
+
+ContextRecord* __glZOXInitTextureManager(ContextRecord* ctx) {
+  const bool managed = !ctx->options.softwareRendering;
+  ctx->texture.manager = {.create = __glZOXCreateTexture,
+                          .free = __glZOXFreeTexture,
+                          .makeResident = managed ? makeResident : __glZOXMakeResidentNoop,
+                          .removeResident = managed ? removeResident : __glZOXRemoveResidentNoop,
+                          .isConsistent = checkConsistency,
+                          .updateRegion = managed ? __glZOXTextureUpdateRegion : __glZOXUpdateRegionNoop};
+  return ctx;
+}
+
+int __glZOXMultiTextureMakeResident(ContextRecord* ctx) {
+  if (!__glBuffersHWRenderable(ctx)) return 1;
+  const int units = ctx->misc.enables.textureUnitsInUse;
+  int allReady = 1;
+  for (int i = 0; i < units; i++) {
+    TextureObject* texture = ctx->texture.unit[i].current;
+    if (!texture) continue;
+    __glZOXLazyMipmapRemoval(ctx, texture);
+    const std::uint32_t residency = residencyOf(texture);
+    const bool ready =
+        (residency == TEXTURE_CURRENT || (residency == TEXTURE_NEWER_ON_CHIP && !texture->mipmapsPending)) &&
+        !isForProcessor(ctx, texture);
+    // Even if the software pipeline will draw, all textures are gone through: those that follow may need their smaller
+    // levels made.
+    if (!ready && !ctx->texture.manager.makeResident(ctx, texture)) allReady = 0;
+  }
+  return allReady;
+}
+
+void __glZOXGenerateMipmaps(ContextRecord* ctx, TextureObject* texture) {
+  if (!texture->mipmapsPending || !texture->parameters.usesMipmaps()) return;
+  texture->mipmapsPending = false;  // the steps below come back here
+  if (generateOnChip(ctx, texture) || residencyOf(texture) == TEXTURE_RENDER_TARGET) return;
+  if (residencyOf(texture) == TEXTURE_NEWER_ON_CHIP && ctx->chip.copyVideoToSystem)
+    ctx->chip.copyVideoToSystem(ctx, texture);
+  __glZOXLazyMipmapRemoval(ctx, texture);
+  __glGenerateMipMaps(ctx, texture, texture->parameters.clampedBaseLevel);
+  sendMadeLevels(texture);
+  const TextureLevel& base = baseLevel(texture);
+  if (isPowerOfTwo(base.width) && isPowerOfTwo(base.height)) ctx->texture.manager.makeResident(ctx, texture);
+}
+
+void __glZOXLazyMipmapRemoval(ContextRecord* ctx, TextureObject* texture) {
+  if (texture->parameters.usesMipmaps() && texture->levelsOnChip < levelsNeeded(texture))
+    ctx->texture.manager.removeResident(ctx, texture);
+}
+
+int __glZOXPuntNPOTtextureToSW(ContextRecord*, TextureObject* texture) {
+  constexpr GLenum repeats[] = {
+      GL_REPEAT,           GL_MIRROR_CLAMP_ZOX,         GL_MIRROR_CLAMP_TO_EDGE_ZOX,  GL_MIRRORED_REPEAT,
+      GL_MIRROR_CLAMP_EXT, GL_MIRROR_CLAMP_TO_EDGE_EXT, GL_MIRROR_CLAMP_TO_BORDER_EXT};
+  const auto repeating = [&](GLenum wrap) {
+    return std::find(std::begin(repeats), std::end(repeats), wrap) != std::end(repeats);
+  };
+  const TextureLevel& base = baseLevel(texture);
+  const TexParameters& parameters = texture->parameters;
+  switch (texture->targetIndex) {
+    case TEXTURE_1D:
+      return !isPowerOfTwo(base.width) && (texture->parameters.usesMipmaps() || repeating(parameters.wrapS));
+    case TEXTURE_2D:
+      return !(isPowerOfTwo(base.width) && isPowerOfTwo(base.height)) &&
+             (texture->parameters.usesMipmaps() || repeating(parameters.wrapS) || repeating(parameters.wrapT));
+    case TEXTURE_3D:
+      return !(isPowerOfTwo(base.width) && isPowerOfTwo(base.height) && isPowerOfTwo(base.depth));
+    case TEXTURE_CUBE_MAP:
+      return !(isPowerOfTwo(base.width) && isPowerOfTwo(base.height));
+    default:
+      return 0;
+  }
+}
+
+int __glZOXTextureUpdateRegion(ContextRecord* ctx, TextureObject* texture, int level, int face, int x, int y, int z,
+                               int width, int height, int depth) {
+  TexelBox& dirty = texture->faces[face][level].dirty;
+  const TexelBox box{x, y, z, width, height, depth};
+  // A program that keeps letters in a texture changes small boxes all over it.
+  if (residencyOf(texture) == TEXTURE_DIRTY && !texture->mipmapsPending && areFarApart(dirty, box))
+    sendChanges(ctx, texture);
+  if (residencyOf(texture) == TEXTURE_CURRENT) beginChanges(texture);
+  if (residencyOf(texture) == TEXTURE_DIRTY) dirty = around(dirty, box);
+  noteBaseChange(ctx, texture, level, face);
+  return 1;
+}
+
+int __glZOXUpdateRegionNoop(ContextRecord* ctx, TextureObject* texture, int level, int face, int, int, int, int, int,
+                            int) {
+  noteBaseChange(ctx, texture, level, face);
+  return 1;
+}
+
+int __glZOXMakeResidentNoop(ContextRecord* ctx, TextureObject* texture) {
+  if (!texture->parameters.usesMipmaps() || !std::exchange(texture->mipmapsPending, false)) return 1;
+  __glGenerateMipMaps(ctx, texture, texture->parameters.clampedBaseLevel);
+  return 1;
+}
+
+int __glZOXRemoveResidentNoop(ContextRecord*, TextureObject*) { return 1; }
+
+int __glZOXCopy2DTextureToCache(ContextRecord* ctx, TextureObject* texture, std::uint32_t chipAddress,
+                                void* cpuAddress) {
+  const TexParameters& parameters = texture->parameters;
+  const int first = parameters.clampedBaseLevel;
+  const int last = texture->parameters.usesMipmaps() ? std::min(texture->levelCount - 1, parameters.maxLevel) : first;
+  int tileWidth = 1, tileHeight = 1, rows = 0;
+  if (ctx->chip.calcTextureMinDims)
+    ctx->chip.calcTextureMinDims(texture, &texture->levels[first], &tileWidth, &tileHeight);
+  auto* cpu = static_cast<std::uint8_t*>(cpuAddress);
+  texture->levelsOnChip = 0;
+  for (int index = first; index <= last; index++) {
+    TextureLevel& level = texture->levels[index];
+    if (!level.upload) continue;
+    level.chipAddress = chipAddress;
+    level.cpuAddress = cpu;
+    if (ctx->chip.updateMipOffset) ctx->chip.updateMipOffset(texture, &level);
+    const TexelBox& box = level.dirty;
+    if (!level.upload(ctx, texture, &level, index, box.x, box.y, box.width, box.height)) texture->uploadFailed = true;
+    level.dirty = {0, 0, 0, level.width, level.height, level.depth};
+    rows = std::max(level.height, tileHeight);
+    const std::uint64_t bytes = std::uint64_t{static_cast<unsigned>(std::max(level.width, tileWidth))} *
+                                static_cast<unsigned>(rows) * static_cast<unsigned>(level.texelBits) / 8;
+    chipAddress += static_cast<std::uint32_t>(bytes);
+    if (cpu) cpu += bytes;
+    texture->levelsOnChip++;
+  }
+  return rows;
+}
+
+int __glZOXCopyTexToCache(ContextRecord* ctx, TextureObject* texture) { return upload(ctx, texture); }
+
+void __glZOXResetDirtySubRegions(TextureObject* texture) {
+  for (int face = 0; face < texture->faceCount; face++)
+    for (int i = 0; i < texture->levelCount; i++) {
+      TextureLevel& level = texture->faces[face][i];
+      level.dirty = {0, 0, 0, level.width, level.height, level.depth};
+    }
+}
+
+int __glZOXTextureCreateObject(ContextRecord* ctx, TextureObject* texture) {
+  const HardwareLockGuard lock(ctx);
+  return __TNXTexMgrCreateObject(&ctx->imports.node->util->screen->driverPrivate()->surfaces, ctx, &textureOps, texture,
+                                 &texture->surface);
+}
+
+void __glZOXInvalidateTextures(ContextRecord* ctx) {
+  const HardwareLockGuard lock(ctx);
+  __TNXTexMgrFreeAllResidentNotOurs(ctx, &ctx->imports.node->util->screen->driverPrivate()->surfaces);
+}
+
+}  // extern "C"

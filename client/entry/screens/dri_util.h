@@ -1,0 +1,123 @@
+// The layer between the GL library and the driver: what it keeps of a screen, a window and a context, and the routines
+// through which it drives the driver. Its callbacks hold the process lock.
+#pragma once
+
+#include "abi/ddx_parameter_block.h"
+#include "abi/dri_protocol.h"
+#include "abi/gl_library.h"
+#include "abi/pbuffer_hooks.h"
+#include "abi/sarea.h"
+#include "client/context/entry/gl_modes.h"
+#include "client/core/forward.h"
+#include "client/entry/submission/pace.h"
+
+struct DRIUtilContext;
+struct DRIUtilDrawable;
+struct DRIUtilScreen;
+
+struct DriverRoutines {
+  int (*initDriver)(DRIUtilScreen* screen);
+  void (*destroyScreen)(DRIUtilScreen* screen);
+  int (*createContext)(_XDisplay* display, const DRIModes* modes, DRIUtilContext* context, DRIContextNode* shared);
+  void (*destroyContext)(DRIUtilContext* context);
+  int (*createBuffer)(_XDisplay* display, DRIUtilScreen* screen, DRIUtilDrawable* drawable, const DRIModes* modes,
+                      std::uint8_t flag);
+  void (*destroyBuffer)(DRIUtilDrawable* drawable);
+  void (*swapBuffers)(_XDisplay* display, void* drawable);  // a DRIUtilDrawable; the GL library calls it too
+  int (*makeCurrent)(DRIUtilContext* context, DRIUtilDrawable* draw, DRIUtilDrawable* read);
+  int (*unbindContext)(DRIUtilContext* context);
+  int (*openFullScreen)(DRIUtilContext* context);
+  int (*closeFullScreen)(DRIUtilContext* context);
+};
+
+struct DRIUtilContext {
+  unsigned long contextId;
+  std::uint32_t hardwareContext;  // what the context takes the hardware lock with
+  DRIContextNode* node;
+  _XDisplay* display;
+  DRIUtilDrawable* drawable;  // bound for drawing
+  DRIUtilScreen* screen;
+};
+
+struct DRIUtilDrawable {
+  std::uint32_t hardwareDrawable;
+  DrawablePrivate* driver;
+  unsigned long drawable;
+  Pace swaps;
+  std::int32_t bindCount;
+  std::uint32_t index;                  // in the shared page's table
+  const volatile std::uint32_t* stamp;  // there, or lastStamp while the server tells nothing
+  std::uint32_t lastStamp;
+  std::int32_t x, y, width, height;
+  std::int32_t clipCount;
+  ClipRect* clips;
+  std::int32_t backX, backY;
+  std::int32_t backClipCount;
+  ClipRect* backClips;
+  DRIUtilContext* context;  // bound to it last
+  DRIUtilScreen* screen;
+  bool destroyed;  // no longer wanted, but a context still uses it
+};
+
+// The GL library finds the pbuffer hooks through the head.
+struct DRIUtilScreen : DriScreenHead {
+  _XDisplay* display;
+  std::int32_t number;
+  DriverRoutines routines;
+  std::int32_t ddxMajor, ddxMinor, ddxPatch;
+  std::int32_t drmMajor, drmMinor, drmPatch;  // -1: not known
+  std::uint32_t drawableLockId;               // what this client writes into Sarea::drawableLock
+  std::int32_t fd;
+  volatile Sarea* sarea;
+  void* frameBuffer;
+  std::int32_t frameBufferSize, frameBufferOrigin, frameBufferStride;
+  std::int32_t width, height;
+  std::int32_t bitsPerPixel;
+  DDXParameterBlock* ddx;
+  std::int32_t ddxSize;
+  DRIUtilContext placeholder;  // new drawables belong to it; without a screen: not created yet
+  void* drawables;             // libdrm hash: X id to DriDrawableRecord
+  std::int32_t destroyedDrawables;
+  std::size_t drawablesAtLastLook;  // for windows that are gone
+  DRIUtilDrawable* fullScreen;
+
+  ScreenPrivate* driverPrivate() const;
+  bool hasContexts() const;
+};
+
+extern "C" {
+extern const DriverRoutines tnxX11DriverRoutines;
+
+DRIUtilScreen* __driUtilCreateScreen(_XDisplay* display, int screen, DriScreenRecord* record, int configCount,
+                                     GlxVisualConfig* configs, const DriverRoutines* routines);
+void* __driUtilCreateContext(_XDisplay* display, const DriVisualInfo* visual, void* shared,
+                             DriContextCallbacks* callbacks);
+const GlxVisualConfig* __driUtilFindConfig(_XDisplay* display, int screen, unsigned long visualId);
+void __driUtilConfigToModes(DRIModes* modes, const GlxVisualConfig* config);
+DRIUtilDrawable* __driUtilNewDrawable(_XDisplay* display, int screen, unsigned long drawable, std::uint8_t flag,
+                                      unsigned long visualId, DriDrawableRecord* record);
+int __driUtilBindDrawables(_XDisplay* display, int screen, unsigned long draw, unsigned long read,
+                           GlxContextRecord* context);
+// Neither context's lock may be held. The groups are those of glPushAttrib.
+// After a failed bind: did the card's memory not suffice for the drawable's buffers?
+int __driUtilLackedMemory(const GlxContextRecord* context);
+int __driUtilCopyContext(GlxContextRecord* source, GlxContextRecord* destination, unsigned long groups);
+int __driUtilCollectDrawables(void* drawables);
+void __driUtilUpdateDrawableInfo(_XDisplay* display, int screen, DRIUtilDrawable* drawable);
+[[gnu::format(printf, 1, 2)]] void __driUtilMessage(const char* format, ...);
+std::uint64_t __tnx_rdtsc();
+
+// The routines of tnxX11DriverRoutines
+int tnxX11InitDriver(DRIUtilScreen* screen);
+void tnxX11DestroyScreen(DRIUtilScreen* screen);
+int tnxX11CreateContext(_XDisplay* display, const DRIModes* modes, DRIUtilContext* context, DRIContextNode* shared);
+void tnxX11DestroyContext(DRIUtilContext* context);
+int tnxX11CreateBuffer(_XDisplay* display, DRIUtilScreen* screen, DRIUtilDrawable* drawable, const DRIModes* modes,
+                       std::uint8_t flag);
+void tnxX11DestroyBuffer(DRIUtilDrawable* drawable);
+void tnxX11SwapBuffers(_XDisplay* display, void* drawable);
+int tnxX11MakeCurrent(DRIUtilContext* context, DRIUtilDrawable* draw, DRIUtilDrawable* read);
+int tnxX11UnbindContext(DRIUtilContext* context);
+int tnxX11OpenFullScreen(DRIUtilContext* context);
+int tnxX11CloseFullScreen(DRIUtilContext* context);
+}

@@ -1,0 +1,55 @@
+#include "client/entry/screens/option_rows.h"
+
+#include <filesystem>
+#include <sstream>
+
+#include "tools/settings_page.h"
+
+namespace {
+
+constexpr const char* headings[] = {"Speed and pictures",
+                                    "Memory",
+                                    "Display lists",
+                                    "Looking into trouble",
+                                    "Extensions",
+                                    "Short names",
+                                    "For those who work on the driver",
+                                    "Two GPUs",
+                                    "Recorded frames"};
+
+TEST(OptionRows, AreThoseOfTheSettingsPage) {
+  std::string wanted[std::size(headings)];
+  for (const OptionRow& row : optionRows)
+    wanted[int(row.section)] +=
+        settingsRow(row.name, row.value == followsOthers ? "" : std::to_string(row.value), row.effect);
+  for (std::size_t i = 0; i < std::size(headings); ++i) EXPECT_EQ(settingsUnder(headings[i]), wanted[i]) << headings[i];
+}
+
+std::string contentsOf(const std::string& path) {
+  std::stringstream text;
+  text << std::ifstream(path).rdbuf();
+  return text.str();
+}
+
+// readOption takes only options that have a row; the older readers take any name.
+TEST(OptionRows, AreTheOnlyWayToAnOption) {
+  const std::string page = contentsOf("docs/settings.md"), call = "getenv(\"";
+  int variables = 0;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator("client")) {
+    const std::string path = entry.path();
+    if (!path.ends_with(".cpp") || path.ends_with("_test.cpp") || path.ends_with("entry/screens/options.cpp") ||
+        path.starts_with("client/on_machine") || path.starts_with("client/testing"))
+      continue;
+    const std::string source = contentsOf(path);
+    for (const char* reader : {"ReadRegistry", "GetPanelDefault"})
+      EXPECT_EQ(source.find(reader), std::string::npos) << path << " reads an option past its row";
+    for (std::size_t at = 0; (at = source.find(call, at)) != std::string::npos; ++variables) {
+      at += call.size();
+      const std::string variable = source.substr(at, source.find('"', at) - at);
+      EXPECT_NE(page.find("`" + variable + "`"), std::string::npos) << "docs/settings.md lacks " << variable;
+    }
+  }
+  EXPECT_GT(variables, 4);
+}
+
+}  // namespace

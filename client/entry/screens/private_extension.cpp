@@ -1,0 +1,154 @@
+// The display driver's X extension, as the client speaks it.
+#include <cstdlib>
+#include <vector>
+
+#include "client/core/fork_safe_mutex.h"
+#include "client/entry/drawables/window_probe.h"
+#include "client/entry/screens/screen.h"
+
+// Last: its macros spoil the standard library's headers.
+#include <X11/Xlibint.h>
+#include <X11/extensions/Xext.h>
+
+namespace {
+
+namespace wire = vavedarivuv;
+
+char extensionName[] = "VAVEDARIVUV";
+
+// Xlib keeps such lists too, but takes their lock down at exit(), when threads may still draw.
+struct KnownDisplay {
+  Display* display;
+  XExtCodes* codes;
+};
+ForkSafeMutex mutex;
+std::vector<KnownDisplay> known;
+
+int closeDisplay(Display* display, XExtCodes*) {
+  const std::lock_guard lock(mutex);
+  std::erase_if(known, [display](const KnownDisplay& entry) { return entry.display == display; });
+  return 1;
+}
+
+// A window may have gone before the program stops drawing to it. That is no error of the program's.
+int handleError(Display*, xError* error, XExtCodes* codes, int* result) {
+  const bool drawableInfo = error->majorCode == codes->major_opcode && error->minorCode == wire::getDrawableInfo;
+  if (!drawableInfo && !belongsToProbe(error->majorCode, error->resourceID)) return 0;
+  *result = 0;
+  return 1;
+}
+
+XExtCodes* findExtension(Display* display) {
+  const auto find = [display]() -> XExtCodes* {
+    for (const KnownDisplay& entry : known)
+      if (entry.display == display) return entry.codes;
+    return nullptr;
+  };
+  std::unique_lock lock(mutex);
+  if (XExtCodes* const codes = find()) return codes;
+  lock.unlock();  // the server is asked under the display's own lock
+  XExtCodes* const codes = XInitExtension(display, extensionName);
+  if (!codes) return nullptr;
+  XESetCloseDisplay(display, codes->extension, closeDisplay);
+  XESetError(display, codes->extension, handleError);
+  lock.lock();
+  if (!find()) known.push_back({display, codes});
+  return codes;
+}
+
+// One request with its reply. `read` gets the reply and takes what follows it, all under the display's lock.
+template <class Request, class Reply>
+bool roundTrip(Display* display, const XExtCodes* extension, std::uint8_t minor, Request body, auto read) {
+  static_assert(sizeof(Reply) == sizeof(xReply));
+  LockDisplay(display);
+  auto* request = static_cast<Request*>(_XGetRequest(display, extension->major_opcode, sizeof(Request)));
+  body.head = request->head;
+  body.head.minor = minor;
+  *request = body;
+  Reply reply;
+  const bool answered = _XReply(display, reinterpret_cast<xReply*>(&reply), 0, xFalse);
+  const bool good = answered && read(reply);
+  UnlockDisplay(display);
+  if (display->synchandler) display->synchandler(display);
+  return good;
+}
+
+// The array behind a reply. Always consumed whole, or the connection would take it for the next reply.
+template <class Element>
+bool readArray(Display* display, std::uint32_t count, std::uint32_t length, Element** array) {
+  static_assert(sizeof(Element) == 8);
+  constexpr std::uint32_t most = 1 << 20;
+  *array = nullptr;
+  if (count > most || length != count * 2) {
+    _XEatDataWords(display, length);
+    return false;
+  }
+  if (!count) return true;
+  *array = static_cast<Element*>(std::calloc(count, sizeof(Element)));
+  if (*array)
+    _XRead(display, reinterpret_cast<char*>(*array), long{count} * 8);
+  else
+    _XEatDataWords(display, length);
+  return true;
+}
+
+struct PlainRequest {
+  wire::RequestHead head;
+};
+
+}  // namespace
+
+extern "C" {
+
+int tnxX11DRICheckExtension(DRIUtilScreen* screen) {
+  const XExtCodes* extension = findExtension(screen->display);
+  if (!extension) return 2;
+  bool matches = false;
+  const bool answered = roundTrip<PlainRequest, wire::QueryVersionReply>(
+      screen->display, extension, wire::queryVersion, {}, [&](const wire::QueryVersionReply& reply) {
+        matches = reply.major == wire::majorVersion && reply.minor == wire::minorVersion;
+        return true;
+      });
+  return !answered ? 3 : matches ? 0 : 1;
+}
+
+int tnxX11GetVisualConfigPrivates(ScreenPrivate* screen) {
+  Display* display = screen->util->display;
+  const XExtCodes* extension = findExtension(display);
+  if (!extension) {
+    XMissingExtension(display, extensionName);
+    return 0;
+  }
+  wire::GetVisualConfigPrivatesRequest request{.screen = static_cast<std::uint32_t>(screen->util->number)};
+  return roundTrip<wire::GetVisualConfigPrivatesRequest, wire::GetVisualConfigPrivatesReply>(
+      display, extension, wire::getVisualConfigPrivates, request, [&](const wire::GetVisualConfigPrivatesReply& reply) {
+        if (!readArray(display, reply.count, reply.head.length, &screen->visuals)) return false;
+        screen->visualCount = screen->visuals ? static_cast<std::int32_t>(reply.count) : 0;
+        return reply.count == 0 || screen->visuals;
+      });
+}
+
+int tnxX11DRIGetDrawableInfo(_XDisplay* display, int screen, unsigned long drawable, std::uint32_t* index,
+                             std::uint32_t* stamp, int* x, int* y, int* width, int* height, int* clipCount,
+                             ClipRect** clips) {
+  *clips = nullptr;
+  *clipCount = 0;
+  const XExtCodes* extension = findExtension(display);
+  if (!extension) {
+    XMissingExtension(display, extensionName);
+    return 0;
+  }
+  wire::GetDrawableInfoRequest request{.screen = static_cast<std::uint32_t>(screen),
+                                       .drawable = static_cast<std::uint32_t>(drawable)};
+  return roundTrip<wire::GetDrawableInfoRequest, wire::GetDrawableInfoReply>(
+      display, extension, wire::getDrawableInfo, request, [&](const wire::GetDrawableInfoReply& reply) {
+        if (!readArray(display, reply.clipCount, reply.head.length, clips)) return false;
+        *index = reply.index;
+        *stamp = reply.stamp;
+        *x = reply.x, *y = reply.y, *width = reply.width, *height = reply.height;
+        *clipCount = *clips ? static_cast<int>(reply.clipCount) : 0;
+        return true;
+      });
+}
+
+}  // extern "C"

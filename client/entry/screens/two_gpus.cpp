@@ -1,0 +1,79 @@
+#include "client/entry/screens/two_gpus.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "client/context/chip/two_gpus.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/locks.h"
+#include "client/entry/drawables/unbound_list.h"
+#include "client/entry/screens/screen.h"
+#include "client/entry/submission/drm_ring.h"
+
+namespace {
+
+struct Choice {
+  std::uint32_t mode, secondMode, split;
+};
+
+// By the value of the setting.
+constexpr Choice choices[] = {{0, 0, 0}, {2, 0, 0}, {2, 0, 1}, {2, 0, 2}, {2, 0, 3},
+                              {2, 2, 4}, {2, 0, 5}, {2, 2, 6}, {1, 0, 5}};
+
+void allocateMarkers(GLDrawable* drawable) {
+  constexpr int alwaysMapped = 1;
+  TwoGpuState& gpus = drawable->chip.twoGpu;
+  const VmmSurfaceRequest request{.size = twoGpuMarkers * sizeof(std::uint32_t)};
+  VmmSurfaceRecord record;
+  if (drawable->allocSurface(nullptr, drawable, alwaysMapped, &request, &record)) return;
+  gpus.markers = static_cast<std::uint32_t*>(record.cpuAddress);
+  gpus.markersAddress = record.chipAddress;
+  gpus.markersMemory = record.surface;
+  std::fill_n(gpus.markers, twoGpuMarkers, 0);
+}
+
+// The one that is through last leaves its mark. Of two that are always equally fast each is last in turn.
+std::uint32_t* leaveMarks(const TwoGpuState& gpus, std::uint32_t* out) {
+  for (std::uint32_t i = 0; i < 2; ++i) {
+    const bool second = (gpus.frame + i) % 2;
+    out = __TavikMDornaWriteSemaphore(out, gpus.markersAddress, gpus.frame % twoGpuMarkers,
+                                      second ? SECOND_GPU_MARK : FIRST_GPU_MARK, second ? OP_SECOND_GPU : OP_FIRST_GPU);
+  }
+  return out;
+}
+
+}  // namespace
+
+void chooseGpus(GLDrawable* drawable, int setting) {
+  const Choice& choice = choices[setting > 0 && setting < int(std::size(choices)) ? setting : 0];
+  TwoGpuState& gpus = drawable->chip.twoGpu;
+  gpus = {.mode = choice.mode, .secondMode = choice.secondMode, .split = choice.split, .fraction = 0.55f};
+  gpus.bothHaveFrame = gpus.mode == 2 && gpus.split > 4;
+  if (gpus.hasLine()) allocateMarkers(drawable);
+}
+
+void startNextFrame(GLDrawable* drawable) {
+  TwoGpuState& gpus = drawable->chip.twoGpu;
+  if (!gpus.mode || drawable->options.skipTwoGpu) return;
+  const DrawableHookTable& hooks = drawable->chip.hooks;
+  tnxX11DRMLockScreen(drawable->screen, nullptr);
+  if (gpus.mode == 1) {
+    sendUnboundList(drawable, [&](std::uint32_t* out) {
+      return hooks.waitForMasterAFR(drawable, hooks.setSemaphoreAFR(drawable, out, 0));
+    });
+  } else if (gpus.markers) {
+    hooks.setLoadBalancing(drawable, 1);
+    sendUnboundList(drawable, [&](std::uint32_t* out) { return leaveMarks(gpus, out); });
+  }
+  ++gpus.frame;
+  tnxX11DRMUnlockScreen(drawable->screen);
+}
+
+void freeGpuMarkers(GLDrawable* drawable) {
+  TwoGpuState& gpus = drawable->chip.twoGpu;
+  if (!gpus.markersMemory) return;
+  tarnex_PM4WaitForIdle(drawable->screen->connection);  // the last marks come late
+  drawable->freeSurface(nullptr, drawable, gpus.markersMemory, nullptr);
+  gpus.markers = nullptr;
+  gpus.markersMemory = nullptr;
+}

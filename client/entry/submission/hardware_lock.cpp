@@ -1,0 +1,220 @@
+// The lock on the chip: a mutex between the threads of this process, and behind it the word that all clients, the X
+// server and the kernel share.
+#include <X11/Xlib.h>
+#include <unistd.h>
+
+#include <cassert>
+#include <cstdio>
+#include <cstdlib>
+
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/lock_pause.h"
+#include "client/context/entry/locks.h"
+#include "client/entry/drawables/drawable_buffers.h"
+#include "client/entry/drawables/drawable_lock.h"
+#include "client/entry/screens/screen.h"
+#include "client/entry/submission/device_wait.h"
+#include "client/entry/submission/kernel_interface.h"
+
+namespace {
+
+int thisThread() {
+  thread_local const int id = gettid();
+  return id;
+}
+
+// 1 when the kernel had to be asked: another client holds the word or held it last.
+int takeWord(ScreenPrivate* screen, std::uint32_t id) {
+  volatile std::uint32_t* word = &screen->util->sarea->hardwareLock;
+  std::uint32_t expected = id;
+  if (__atomic_compare_exchange_n(word, &expected, id | hardwareLockHeld, false, __ATOMIC_ACQUIRE, __ATOMIC_RELAXED))
+    return 0;
+  tarnex_LockHardware(screen->util->fd, id);
+  return 1;
+}
+
+void releaseWord(ScreenPrivate* screen, std::uint32_t id) {
+  volatile std::uint32_t* word = &screen->util->sarea->hardwareLock;
+  std::uint32_t expected = id | hardwareLockHeld;
+  // The kernel marks the word when a process waits.
+  if (!__atomic_compare_exchange_n(word, &expected, id, false, __ATOMIC_RELEASE, __ATOMIC_RELAXED))
+    tarnex_UnlockHardware(screen->util->fd, id);
+}
+
+void noteLock(HardwareLock& lock, std::uint32_t id) {
+  lock.count = 1, lock.owner = id, lock.thread = thisThread();
+  ++lockedWaits.locks;
+}
+
+bool isUpToDate(const DrawablePrivate* drawable) { return drawable->stamp && *drawable->stamp == drawable->lastStamp; }
+
+// True when the server has done something since it was last heard of.
+bool awaitRequests(const DrawablePrivate* drawable) {
+  _XDisplay* const display = drawable->display;
+  if (!display || XNextRequest(display) - 1 <= XLastKnownRequestProcessed(display)) return false;
+  XSync(display, False);
+  return true;
+}
+
+// The program may have mapped the window a moment ago: what it draws next would be lost.
+void awaitMapping(const DrawablePrivate* drawable) {
+  if (!drawable->clipCount) awaitRequests(drawable);
+}
+
+int follow(DrawablePrivate* drawable) {
+  const int asked = tnxX11ValidateDrawable(drawable);
+  if (asked) awaitOldMemory(drawable);
+  return asked;
+}
+
+DrawableLock lockOf(const DrawablePrivate* drawable) { return {drawable->drawableLock, drawable->screen->clientId}; }
+
+// A pbuffer is never covered.
+void clipToWhole(DrawablePrivate* drawable) {
+  if (!drawable->clips) drawable->clips = static_cast<ClipRect*>(std::malloc(sizeof(ClipRect)));
+  drawable->clipCount = drawable->clips ? 1 : 0;
+  if (!drawable->clips) return;
+  const auto edge = [](int position) { return static_cast<std::uint16_t>(position); };
+  *drawable->clips = {edge(drawable->x), edge(drawable->y), edge(drawable->x + drawable->width),
+                      edge(drawable->y + drawable->height)};
+}
+
+}  // namespace
+
+bool mayPauseLock(const ContextRecord* ctx) {
+  const DRIContextNode* node = ctx->imports.node;
+  if (!node) return false;
+  const HardwareLock& lock = node->util->screen->driverPrivate()->lock;
+  return lock.thread.load(std::memory_order_relaxed) == thisThread() && lock.count == 1;
+}
+
+extern "C" {
+
+int tnxX11HWLock(ScreenPrivate* screen, std::uint32_t id, DrawablePrivate* drawable) {
+  HardwareLock& lock = screen->lock;
+  if (lock.thread.load(std::memory_order_relaxed) == thisThread()) {
+    ++lock.count;
+    return 0;
+  }
+  lock.mutex.lock();
+  int kernelCalls = 0;
+  if (!drawable) {
+    kernelCalls = takeWord(screen, id);
+  } else {
+    awaitMapping(drawable);
+    int asked = follow(drawable);
+    kernelCalls = takeWord(screen, id);
+    // The server may have moved the window in between; it cannot while the word is held.
+    while (drawable->stamp && !isUpToDate(drawable)) {
+      releaseWord(screen, id);
+      asked |= follow(drawable);
+      kernelCalls |= takeWord(screen, id);
+    }
+    noteLock(lock, id);
+    if (asked) tnxX11UpdateDrawable(drawable);
+    return kernelCalls;
+  }
+  noteLock(lock, id);
+  return kernelCalls;
+}
+
+void tnxX11HWUnlock(ScreenPrivate* screen, std::uint32_t) {
+  HardwareLock& lock = screen->lock;
+  if (lock.thread.load(std::memory_order_relaxed) != thisThread()) {
+    std::fputs(lock.thread ? "mirvo: attempt to unlock drm lock, but caller is not owner\n"
+                           : "mirvo: attempt to unlock drm lock, but its not locked\n",
+               stderr);
+    return;
+  }
+  if (--lock.count > 0) return;
+  const std::uint32_t owner = lock.owner;
+  lock.owner = 0;
+  lock.thread = 0;
+  --lockedWaits.locks;
+  releaseWord(screen, owner);
+  lock.mutex.unlock();
+}
+
+void tnxX11DRMLock(ScreenPrivate* screen, std::uint32_t id, DrawablePrivate* drawable) {
+  tnxX11HWLock(screen, id, drawable);
+}
+void tnxX11DRMUnlock(ScreenPrivate* screen, std::uint32_t id) { tnxX11HWUnlock(screen, id); }
+void tnxX11DRMLockScreen(ScreenPrivate* screen, DrawablePrivate* drawable) {
+  tnxX11HWLock(screen, screen->mutexId, drawable);
+}
+void tnxX11DRMUnlockScreen(ScreenPrivate* screen) { tnxX11HWUnlock(screen, screen->mutexId); }
+
+// The context that stands in for none has no screen, and nothing to guard.
+void tnxX11GLDRMLock(ContextRecord* ctx) {
+  DRIContextNode* node = ctx->imports.node;
+  if (!node) return;
+  ScreenPrivate* screen = node->util->screen->driverPrivate();
+  tnxX11HWLock(screen, node->util->hardwareContext, node->draw);
+  // Inside a nested lock the caller may have looked up what others have deleted.
+  if (node->hasPosted && screen->lock.count == 1) takePostedUpdates(node);
+  tnxX11TakeInDrawableChange(node);
+}
+
+void tnxX11GLDRMUnlock(ContextRecord* ctx) {
+  if (DRIContextNode* node = ctx->imports.node)
+    tnxX11HWUnlock(node->util->screen->driverPrivate(), node->util->hardwareContext);
+}
+
+void followWindow(ContextRecord* ctx) {
+  const DRIContextNode* node = ctx->imports.node;
+  // Another thread may have brought the drawable up to date, which leaves the context behind.
+  if (node && node->draw && node->draw->stamp && (node->drawableChanged || !isUpToDate(node->draw)))
+    const HardwareLockGuard lock(ctx);
+}
+
+void awaitWindowSize(ContextRecord* ctx, std::int64_t right, std::int64_t top) {
+  const DRIContextNode* node = ctx->imports.node;
+  const DrawablePrivate* window = node ? node->draw : nullptr;
+  if (!window || window->kind == DrawableKind::pbuffer || window->screen->lock.thread == thisThread()) return;
+  if ((right != window->width || top != window->height) && awaitRequests(window)) followWindow(ctx);
+}
+
+void tnxX11TakeInDrawableChange(DRIContextNode* node) {
+  if (!node->drawableChanged) return;
+  node->drawableChanged = false;
+  ContextRecord* ctx = node->context;
+  if (ctx && ctx->misc.makeCurrentFlags & CONTEXT_MADE_CURRENT) ctx->exports.windowSizeUpdate(ctx);
+}
+
+int tnxX11ValidateDrawable(DrawablePrivate* drawable) {
+  DrawableLock lock = lockOf(drawable);
+  lock.take();
+  int asked = 0;
+  while (!isUpToDate(drawable)) {
+    asked = 1;
+    if (!tnxX11UpdateDrawableInfo(drawable)) return 1;
+  }
+  lock.release();
+  return asked;
+}
+
+// Entered with the drawable lock; left with it, or without when the server tells nothing.
+int tnxX11UpdateDrawableInfo(DrawablePrivate* drawable) {
+  assert(!drawable->screen->lock.count && "the server may be waiting for the hardware lock");
+  std::free(drawable->clips);
+  drawable->clips = nullptr;
+  lockOf(drawable).release();
+  std::uint32_t index = 0;
+  if (!tnxX11DRIGetDrawableInfo(drawable->display, drawable->screen->util->number, drawable->util->drawable, &index,
+                                &drawable->lastStamp, &drawable->x, &drawable->y, &drawable->width, &drawable->height,
+                                &drawable->clipCount, &drawable->clips) ||
+      index >= sareaDrawables) {
+    std::free(drawable->clips);
+    drawable->stamp = nullptr;
+    drawable->clips = nullptr;
+    drawable->clipCount = 0;
+    return 0;
+  }
+  drawable->stamp = &drawable->screen->util->sarea->drawables[index].stamp;
+  lockOf(drawable).take();
+  if (drawable->kind == DrawableKind::pbuffer) clipToWhole(drawable);
+  return 1;
+}
+
+}  // extern "C"

@@ -1,0 +1,21 @@
+#include "client/entry/submission/pace.h"
+
+#include <time.h>
+
+#include <algorithm>
+
+Stamp takeStep(Pace& pace, Stamp step) {
+  constexpr double ahead = 20;   // milliseconds: with less, the chip runs dry while a thread wakes up
+  constexpr double pause = 100;  // a program that rests for longer tells nothing of its steps
+  timespec time;
+  clock_gettime(CLOCK_MONOTONIC, &time);
+  const double now = static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
+  pace.usual = pace.latest ? pace.usual + (std::min(now - pace.latest, pause) - pace.usual) / 8 : ahead;
+  pace.latest = now;
+  const unsigned allowed = std::clamp(static_cast<unsigned>(ahead / std::max(pace.usual, 0.1)), 2u, Pace::most);
+  const unsigned current = pace.turn++;
+  pace.steps[current % Pace::most] = step;
+  // Falling asleep costs more than a short step, so one wait stands for half of what is allowed.
+  const unsigned atOnce = allowed / 2;
+  return current % atOnce ? 0 : pace.steps[(current - (allowed - atOnce + 1)) % Pace::most];
+}

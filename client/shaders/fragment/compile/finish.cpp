@@ -1,0 +1,113 @@
+// What every program gets around its own instructions.
+#include <algorithm>
+#include <utility>
+
+#include "client/context/context.h"
+#include "client/shaders/fragment/compile/translate.h"
+
+namespace {
+
+constexpr std::uint8_t xyz = 7, w = 8, all = 15;
+
+FSResult __TavikFSApplyFog(const FSTranslation& t) {
+  constexpr std::uint16_t colour = FS_REG_COLOUR_OUT, factor = FS_REG_TEMP;  // the program is done with its temporaries
+  const std::uint16_t parameters = t.work.derived[DERIVED_FOG_PARAMETERS];
+  // A depth comes without its sign; a fog coordinate that the application has set may be negative.
+  const FSOperand distance = fsReplicated(t.scan.fogRegister, IL_X);
+
+  FSResult error = t.emit(IL_MOV, colour, all, {{.reg = colour}}, true);
+  if (!error && t.work.fogMode == 1) {
+    error = t.emit(IL_MAD, factor, w, {distance, fsReplicated(parameters, IL_X), fsReplicated(parameters, IL_Y)}, true);
+  } else if (!error) {
+    const bool squared = t.work.fogMode == 3;
+    FSOperand exponent = fsReplicated(factor, IL_W);
+    error = t.emit(IL_MUL, factor, w, {distance, fsReplicated(parameters, squared ? IL_W : IL_Z)});
+    if (!error && squared) error = t.emit(IL_MUL, factor, w, {exponent, exponent});
+    std::ranges::fill(exponent.negate, true);
+    if (!error) error = t.emit(IL_EXP2, factor, w, {exponent}, true);
+  }
+  if (error) return error;
+  t.work.textureWritten[0] = 0;
+  return t.emit(IL_LRP, colour, xyz,
+                {fsReplicated(factor, IL_W), {.reg = colour}, {.reg = t.work.derived[DERIVED_FOG_COLOUR]}});
+}
+
+// The last write of each channel of an output register is the output itself.
+void markOutputs(FSTranslateState& work) {
+  std::uint8_t pending[4] = {all, all, all, all};
+  bool depthPending = true;
+  for (std::uint32_t i = work.next - 1; i > 0; --i) {
+    if (work.program[i].kind != NEUTRAL_ALU) continue;
+    NeutralAlu& pair = work.program[i].alu;
+    const auto outputOf = [](std::uint16_t reg) {
+      return reg >= FS_REG_COLOUR_OUT && reg < FS_REG_DEPTH_OUT ? reg - FS_REG_COLOUR_OUT : -1;
+    };
+    if (const int target = outputOf(pair.rgbDst); target >= 0) {
+      pair.rgbTarget = static_cast<std::uint8_t>(target);
+      pair.rgbOutMask = pair.rgbWriteMask & pending[target];
+      pending[target] &= static_cast<std::uint8_t>(~pair.rgbOutMask);
+    }
+    if (!pair.alphaWrite) continue;
+    if (const int target = outputOf(pair.alphaDst); target >= 0) {
+      pair.alphaTarget = static_cast<std::uint8_t>(target);
+      pair.alphaOut = pending[target] >> 3;
+      pending[target] &= xyz;
+    } else if (pair.alphaDst == FS_REG_DEPTH_OUT) {
+      pair.depthOut = std::exchange(depthPending, false);
+    }
+  }
+}
+
+}  // namespace
+
+FSResult __TavikFSEmitStippleSample(const FSTranslation& t) {
+  const std::uint16_t coverage = t.work.stippleRegister;
+  FSResult error =
+      __TavikFSAppendTextureInstruction(t.work, {.texDst = coverage,
+                                                 .texCoord = coverage,
+                                                 .texUnit = static_cast<std::uint8_t>(t.work.stippleSampler),
+                                                 .texOp = NEUTRAL_TEX_SAMPLE});
+  // Discards fragments without coverage, whether or not alpha is used: y becomes -1 there for the KILL below.
+  FSOperand none = fsReplicated(coverage, IL_X), minusOne = fsReplicated(0, IL_1);
+  std::ranges::fill(none.negate, true);
+  std::ranges::fill(minusOne.negate, true);
+  if (!error)
+    error = t.emit({.opcode = IL_SELECT,
+                    .token = IL_SELECT | IL_GE << 16,
+                    .destination = coverage,
+                    .writeMode = {0, 1, 0, 0},
+                    .source = {none, minusOne, fsReplicated(0, IL_0)}});
+  t.scan.usesKill = true;
+  return error ? error : __TavikFSAppendTextureInstruction(t.work, {.texCoord = coverage, .texOp = NEUTRAL_TEX_KILL});
+}
+
+FSResult __TavikFSEmitPositionSetup(const FSTranslation& t) {
+  // Turns clip coordinates into the window position: x, y, z and 1/w.
+  const FSOperand position = {.reg = t.scan.positionRegister}, reciprocal = {.reg = FS_REG_TEMP};
+  const FSOperand scale = {.reg = t.work.derived[DERIVED_WINDOW_SCALE]},
+                  offset = {.reg = t.work.derived[DERIVED_WINDOW_OFFSET]};
+  FSResult error = t.emit(IL_RCP, reciprocal.reg, all, {position});
+  if (!error) error = t.emit(IL_MUL, position.reg, xyz, {position, reciprocal});
+  if (!error) error = t.move(position.reg, w, reciprocal);
+  return error ? error : t.emit(IL_MAD, position.reg, xyz, {position, scale, offset});
+}
+
+FSResult __TavikFSFinishProgram(const FSTranslation& t) {
+  constexpr std::uint16_t colour = FS_REG_COLOUR_OUT, depth = FS_REG_DEPTH_OUT;
+  FSResult error = FS_OK;
+  if (t.scan.colourWritten && t.work.fogMode) error = __TavikFSApplyFog(t);
+  if (!error && t.work.stippled) {
+    error = t.emit(IL_MUL, colour, w, {{.reg = colour}, fsReplicated(t.work.stippleRegister, IL_X)});
+    t.work.textureWritten[0] &= xyz;
+  }
+  // Only ALU pairs write outputs.
+  for (std::uint16_t i = 0; i < 4 && !error; ++i) {
+    const auto output = static_cast<std::uint16_t>(colour + i);
+    if (t.work.textureWritten[i]) error = t.move(output, t.work.textureWritten[i], {.reg = output});
+  }
+  if (!error && t.scan.depthWritten) error = t.move(depth, w, fsReplicated(depth, IL_X));
+  for (std::uint16_t i = 0; i < 3 && !error; ++i)
+    if (t.work.replicateMask >> i & 1) error = t.move(static_cast<std::uint16_t>(colour + 1 + i), all, {.reg = colour});
+  if (!error) markOutputs(t.work);
+  return error;
+}

@@ -1,0 +1,51 @@
+// What the two ways of finding the displays share.
+#pragma once
+
+#include "display/screen/screen_record.h"
+
+enum DdcLine : int {
+  DDC_NONE = 0,
+  DDC_MONID = 1,
+  DDC_DVI = 2,
+  DDC_VGA = 3,
+  DDC_CRT2 = 4,
+  DDC_GPIO = 5,  // a line that software drives
+  DDC_UNSUPPORTED = 6
+};
+enum ConnectorKind : int {
+  CONNECTOR_NONE = 0,
+  CONNECTOR_PROPRIETARY = 1,
+  CONNECTOR_VGA = 2,
+  CONNECTOR_DVI_I = 3,
+  CONNECTOR_DVI_D = 4,
+  CONNECTOR_COMPOSITE = 5,
+  CONNECTOR_S_VIDEO = 6,
+  CONNECTOR_UNSUPPORTED = 7
+};
+enum : int { DAC_UNKNOWN = -1, DAC_PRIMARY = 0, DAC_SECOND = 1, TMDS_NONE = -1, TMDS_INTERNAL = 0, TMDS_EXTERNAL = 1 };
+
+constexpr MolenDisplayDescriptor unknownDisplay = {DDC_NONE,       DAC_UNKNOWN,  TMDS_NONE,
+                                                   CONNECTOR_NONE, DISPLAY_AUTO, nullptr};
+
+struct DdcGpio {
+  std::uint8_t lineId;
+  std::uint16_t registerIndex;  // a dword of the aperture
+  std::uint8_t clockBit, dataBit;
+};
+
+// Forgets what an earlier detection has found.
+void forgetDisplays(MolenDisplayDescriptor (&heads)[2]);
+// Takes what the configuration says of the heads; a name that is none leaves its head to detection.
+void readMonitorLayout(XScreen* screen, const char* layout, bool noTv, MolenDisplayDescriptor (&heads)[2]);
+void logConnector(XScreen* screen, int number, const MolenDisplayDescriptor& head);
+void logHeads(XScreen* screen, const MolenDisplayDescriptor (&heads)[2]);
+void finishEdid(XScreen* screen, bool ignore, MolenDisplayDescriptor (&heads)[2]);
+// A portable computer's BIOS notes its panel here.
+bool biosSawPanel(XScreen* screen, std::uint32_t bit);
+
+extern "C" {
+int MolenDisplayDDCConnected(XScreen* screen, int line, XEdid** data);
+int IGPDisplayDDCConnected(XScreen* screen, int line, const DdcGpio* gpio, XEdid** data);
+XEdid* IGPDoEDID_DDC2(int index, const DdcGpio* gpio);
+std::uint8_t* IGP_DDCRead_DDC2(int index, const DdcGpio* gpio, int start, int length);
+}

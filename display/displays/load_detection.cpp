@@ -1,0 +1,180 @@
+// Finds analogue displays by the load that they put on an output: the output gets a test level, and a comparator tells.
+// Every register is put back as it was.
+#include <vector>
+
+#include "display/modes/Molen_dolm.h"
+#include "display/pieces.h"
+#include "display/registers.h"
+#include "display/screen/families.h"
+
+namespace {
+
+bool hasNewEncoder(int family) { return isNewer(family); }
+
+constexpr std::uint32_t clockGates = 0xC0;  // of PLL 8 and 0x2D: an idle output has no clock
+
+// The level that a DAC forces out, and in which way.
+std::uint32_t forcedLevel(int family) { return isOneOf(family, {0x19, 0x2F, 0x31}) ? 0x1B600 : 0x1AC00; }
+
+int primaryDacHasLoad(const ScreenRegisters& io, int family) {
+  const std::uint32_t pll8 = io.changePll(0x08, ~clockGates, 0);
+  const std::uint32_t reg54 = io.change(0x54, ~0u, 0x8000);
+  const std::uint32_t reg280 = io.change(0x280, 0xFFFC00FF, 0xF0 | forcedLevel(family));
+  const std::uint32_t reg58 = io.change(0x58, 0xFFFF7FFE, 0x0A);
+  TNXMDelay(1000);
+  const int loaded = io.read(0x58) >> 7 & 1;
+  io.setPll(0x08, pll8);
+  io.write(0x58, reg58);
+  io.write(0x280, reg280);
+  io.write(0x54, reg54);
+  return loaded;
+}
+
+int secondDacHasLoad(const ScreenRegisters& io, int family) {
+  constexpr std::uint32_t regTest = 0x88C, busy = 1 << 5, testOn = 0x00880213, testOff = 0x00880203;
+  if (family == 8) return 0;
+  const std::uint32_t pll2D = io.changePll(0x2D, ~clockGates, 0);
+  const std::uint32_t reg800 = io.change(0x800, ~0x40000000u, 0);
+  const std::uint32_t reg7C = io.change(0x7C, ~0u, 2);
+  const std::uint32_t regD64 = io.change(0xD64, ~0xCu, 0);
+  io.change(0x3F8, ~0u, 0x80);  // stays
+  const std::uint32_t reg888 = io.change(0x888, 0, hasNewEncoder(family) ? 0x01806667 : 0x01F56667);
+  const std::uint32_t saved = io.change(regTest, 0, testOn);
+  TNXMDelay(50000);
+  const std::uint32_t reg280 = io.change(0x280, 0xFFFC00FF, 0xC3 | forcedLevel(family));
+  TNXMDelay(1000);
+  int loaded = 1;
+  for (int attempt = 0; attempt < 4 && loaded; attempt++) {
+    constexpr int mostLooks = 1000;
+    io.read(regTest);
+    io.write(regTest, testOff);
+    for (int look = 0; look < mostLooks && io.read(regTest) & busy; look++) TNXMDelay(10);
+    io.write(regTest, testOn);
+    TNXMDelay(5000);
+    loaded = io.read(regTest) >> 5 & 1;
+  }
+  io.setPll(0x2D, pll2D);
+  io.write(0x800, reg800);
+  io.write(0x7C, reg7C);
+  io.write(0x280, reg280);
+  io.write(0xD64, regD64);
+  io.write(regTest, saved);
+  io.write(0x888, reg888);
+  return loaded;
+}
+
+// Registers and clocks that a probe may change as it likes; they come back in this order.
+class Kept {
+ public:
+  Kept(const ScreenRegisters& io, std::initializer_list<std::uint32_t> registers,
+       std::initializer_list<std::uint32_t> plls = {})
+      : io(io) {
+    for (const std::uint32_t offset : registers) saved.push_back({false, offset, io.read(offset)});
+    for (const std::uint32_t reg : plls) saved.push_back({true, reg, io.pll(reg)});
+  }
+  ~Kept() {
+    for (const Saved& one : saved) one.isPll ? io.setPll(one.place, one.value) : io.write(one.place, one.value);
+  }
+  Kept(const Kept&) = delete;
+
+ private:
+  struct Saved {
+    bool isPll;
+    std::uint32_t place, value;
+  };
+  const ScreenRegisters& io;
+  std::vector<Saved> saved;
+};
+
+constexpr std::uint32_t regTvTest = 0x88C, regTvLevel = 0x888;
+
+void pause(const ScreenRegisters& io, int reads) {
+  while (reads--) io.read(0x08);
+}
+
+// What the comparators say while the encoder drives a test level.
+std::uint32_t tvResult(const ScreenRegisters& io, std::uint32_t probe) {
+  io.write(regTvTest, probe);
+  pause(io, 49);
+  io.write(regTvTest, probe | 0x13);
+  pause(io, 99);
+  return io.read(regTvTest);
+}
+
+// The encoder's output and its comparator.
+void startEncoder(const ScreenRegisters& io, int family) {
+  io.change(0x800, ~0x40000000u, 0x80000000);
+  io.change(0x7C, ~2u, isOneOf(family, {0x2F, 0x31}) ? 0 : 2);
+}
+
+std::uint32_t probeNewEncoder(XScreen* screen, const ScreenRegisters& io, int family) {
+  const std::uint32_t pins = isOneOf(family, {0x2C, 0x34, 0x38}) ? 0x198 : 0x1A8;
+  const Kept kept(io, {regTvTest, regTvLevel, 0x800, 0x7C, pins, pins + 4, pins + 8, 0x280, 0x3F8});
+  startEncoder(io, family);
+  io.change(0x3F8, ~0u, 0xC0);
+  Tavik_Multiplex(screen, 1);
+  io.write(0x280, 0xECC3);
+  return tvResult(io, 0x00680103);
+}
+
+std::uint32_t probeOldEncoder(XScreen* screen, const ScreenRegisters& io, int family) {
+  constexpr std::uint32_t resultBits = 0xE0000000;
+  const Kept kept(io, {regTvTest, regTvLevel, 0x800, 0x7C, 0x1A8, 0x1AC, 0x1B0, 0x3F8, 0x54}, {0x08, 0x2D, 0x22});
+  startEncoder(io, family);
+  if (family != 0x31) {
+    if (io.read(0xD14) & 0x20 && io.read(0x3F8) & 0x80)
+      io.change(0x54, ~0u, 0x200);
+    else
+      io.change(0x3F8, ~0u, 0x20000000);
+  }
+  TNXMDelay(20000);
+  for (const std::uint32_t gated : {0x08, 0x2D}) io.changePll(gated, ~clockGates, 0);
+  io.changePll(0x22, ~0xAu, 0x40000000);
+  Tavik_Multiplex(screen, 0);
+  io.write(regTvLevel, 0x01F56667);
+  const std::uint32_t before = tvResult(io, 0x00770200) & resultBits;
+  if (family == 0x19) return tvResult(io, before);
+  Tavik_Multiplex(screen, 1);
+  return tvResult(io, 0x00770200);
+}
+
+std::uint32_t probeOther(const ScreenRegisters& io, int family) {
+  const Kept kept(io, {regTvTest, regTvLevel, 0x800, 0x7C});
+  startEncoder(io, family);
+  return tvResult(io, 0);
+}
+
+bool dongleIsMissing(const ScreenRegisters& io) {
+  constexpr std::uint32_t pin = 4;
+  const Kept pins(io, {0x198, 0x1A0});
+  io.write(0x198, pin);
+  io.write(0x1A0, 0);
+  return io.read(0x1A4) & pin;
+}
+
+}  // namespace
+
+extern "C" {
+
+int MolenCrtIsPhysicallyConnected(XScreen* screen, int primaryDac) {
+  const ScreenRegisters io(screen);
+  const int family = screenRecord(screen)->ChipFamily;
+  return primaryDac ? primaryDacHasLoad(io, family) : secondDacHasLoad(io, family);
+}
+
+int MolenIsTVConnected(XScreen* screen) {
+  const MolenScreenPrivate* record = screenRecord(screen);
+  const int family = record->ChipFamily;
+  const ScreenRegisters io(screen);
+  if (isOneOf(family, {0x2C, 0x34, 0x38}) && record->IsVantrel && dongleIsMissing(io)) {
+    xf86DrvMsg(screen->index, X_INFO, "No TV dongle present\n");
+    return DISPLAY_NONE;
+  }
+  if (record->tv.tvEncoder != 3) return DISPLAY_NONE;
+
+  const std::uint32_t result = hasNewEncoder(family)                 ? probeNewEncoder(screen, io, family)
+                               : isOneOf(family, {0x19, 0x2F, 0x31}) ? probeOldEncoder(screen, io, family)
+                                                                     : probeOther(io, family);
+  return result >> 31 ? DISPLAY_TV : result >> 30 & 1 ? DISPLAY_TV_2 : DISPLAY_NONE;
+}
+}

@@ -1,0 +1,31 @@
+// Images between the processor's memory and the screen are left to the server, which draws them itself. These hooks say
+// so when they are reached all the same.
+#include "display/drawing/Molen_blit.h"
+
+namespace {
+void refuse(const XScreen* screen, const char* hook) { xf86DrvMsg(screen->index, X_ERROR, "%s - TODO\n", hook); }
+void refuseOverlay(const XScreen* screen, const char* hook) {
+  xf86DrvMsg(screen->index, X_ERROR, "%s - OVERLAY_TODO\n", hook);
+}
+}  // namespace
+
+extern "C" {
+
+void MolenCPWriteBitmap(XScreen* screen, int, int, int, int, unsigned char*, int, int, int, int, int, unsigned) {
+  refuse(screen, __func__);
+}
+void MolenCPWritePixmap(XScreen* screen, int, int, int, int, unsigned char*, int, int, unsigned, int, int, int) {
+  refuse(screen, __func__);
+}
+void MolenCPReadPixmap(XScreen* screen, int, int, int, int, unsigned char*, int, int, int) { refuse(screen, __func__); }
+
+void MolenCPWriteBitmapOverlay(XScreen* screen, int, int, int, int, unsigned char*, int, int, int, int, int, unsigned) {
+  refuseOverlay(screen, __func__);
+}
+void MolenCPWritePixmapOverlay(XScreen* screen, int, int, int, int, unsigned char*, int, int, unsigned, int, int, int) {
+  refuseOverlay(screen, __func__);
+}
+void MolenCPReadPixmapOverlay(XScreen* screen, int, int, int, int, unsigned char*, int, int, int) {
+  refuseOverlay(screen, __func__);
+}
+}

@@ -1,0 +1,138 @@
+// Tiled buffers: the chip's surfaces let the processor, the engines and the displays agree on how each one lies.
+#include <iterator>
+
+#include "display/pieces.h"
+#include "display/registers.h"
+#include "display/screen/families.h"
+
+namespace {
+
+constexpr int surfaces = 8;
+enum : std::uint32_t {
+  regSurfaceControl = 0xB00,
+  regLower = 0xB04,
+  regUpper = 0xB08,
+  regInfo = 0xB0C,
+  surfaceStep = 16,
+  regDefaultSurface = 0x16E0,
+  regFirstLayout = 0x228,
+  regSecondLayout = 0x328,
+};
+constexpr std::uint32_t untiled = 0x100;
+constexpr std::uint32_t tileCodeBits = 3u << 30;
+
+// A surface's mode by a buffer's tiling mode, -1: the chip has none like it.
+constexpr int newerModes[] = {-1, 0, 1, 2, 3, -1, -1, 6, 7}, olderModes[] = {-1, 0, 1, 2, 3, 5, 4, -1, -1};
+
+std::uint32_t modeOf(const BufferDescriptor* buffer, bool newer) {
+  const std::uint32_t mode = buffer->tilingMode;
+  const int found = mode < std::size(newerModes) ? (newer ? newerModes : olderModes)[mode] : -1;
+  if (found < 0) xf86Exit(1);
+  return static_cast<std::uint32_t>(found);
+}
+
+std::uint32_t pitchOf(const XScreen* screen) {
+  return static_cast<std::uint32_t>(screen->bitsPerPixel / 8 * screen->displayWidth);
+}
+
+void addSurface(XScreen* screen, const BufferDescriptor* buffer, std::uint32_t size) {
+  constexpr std::uint32_t lastTile = 2048;
+  MolenEntityPrivate* card = entityRecord(screen);
+  const std::uint32_t lower = buffer->offset - static_cast<std::uint32_t>(card->FbAddr);
+  vMolenSetSurfaceInfo(screen, buffer, card->surfaceCount++, lower, lower + size - lastTile);
+}
+
+// The bits of the display controller's layout that say how the picture lies.
+void tellController(XScreen* screen, std::uint32_t mode) {
+  const MolenScreenPrivate* record = screenRecord(screen);
+  const ScreenRegisters io(screen);
+  const bool second = record->IsSecondary;
+  const std::uint32_t reg = second ? regSecondLayout : regFirstLayout;
+  if (!isNewer(record->ChipFamily)) {
+    io.change(reg, second ? ~0u : 0xFFFFFFF0, 0x8000);
+    return;
+  }
+  constexpr struct {
+    std::uint8_t kept, linear, colour, micro, both;
+  } bits[2] = {{0x51, 0x0C, 0x8E, 0x26, 0xA6}, {0x5D, 0, 0x82, 0x22, 0xA2}};
+  const auto& row = bits[second];
+  const std::uint32_t set = mode == 2 ? row.colour : mode == 3 ? row.micro : mode == 4 ? row.both : row.linear;
+  io.change(reg, 0xFFFF00FF | static_cast<std::uint32_t>(row.kept) << 8, set << 8);
+}
+
+}  // namespace
+
+extern "C" {
+
+void vMolenSetSurfaceInfo(XScreen* screen, const BufferDescriptor* buffer, std::uint64_t slot, std::uint32_t lower,
+                          std::uint32_t upper) {
+  const MolenScreenPrivate* record = screenRecord(screen);
+  const bool newer = isNewer(record->ChipFamily);
+  const std::uint32_t mode = modeOf(buffer, newer) << 16, pitch = pitchOf(screen);
+  if (slot >= surfaces || !record->MMIO) return;  // further buffers are seen as they lie
+  const std::uint32_t at = surfaceStep * static_cast<std::uint32_t>(slot);
+  const std::uint32_t pitchBits = newer ? 0x1FFF : 0x3FF;
+  const ScreenRegisters io(screen);
+  io.write(regLower + at, lower);
+  io.write(regUpper + at, upper);
+  io.change(regInfo + at, ~(0x70000 | pitchBits), (pitch / (newer ? 8 : 16) & pitchBits) | mode);
+}
+
+int bMolenSetTilingMode(XScreen* screen) {
+  MolenScreenPrivate* record = screenRecord(screen);
+  MolenEntityPrivate* card = entityRecord(screen);
+  const ScreenRegisters io(screen);
+  if (!record->IsSecondary) {
+    card->surfaceCount = 0;
+    for (std::uint32_t at = 0; record->MMIO && at < surfaces * surfaceStep; at += surfaceStep)
+      for (const std::uint32_t reg : {regLower, regUpper, regInfo}) io.write(reg + at, 0);
+  }
+  record->tilingActive = 0;
+  if (!record->tilingEnabled) {
+    io.change(regDefaultSurface, ~tileCodeBits, 0);
+    io.change(regSurfaceControl, ~0u, untiled);
+    if (record->IsSecondary)
+      io.change(regSecondLayout, 0xFFFF7FFF, 0);
+    else
+      io.change(regFirstLayout, 0xFFFF7FF0, 0);
+    return 1;
+  }
+  io.change(regSurfaceControl, ~untiled, 0);
+
+  const DDXParameterBlock& block = record->ddxParameters;
+  const BufferDescriptor& front = block.frontBuffer;
+  const std::uint32_t mode = front.tilingMode;
+  record->tilingActive = mode >= 2 && mode <= 4;
+  record->frontTileCode = record->tilingActive ? static_cast<int>(mode) - 1 : 0;
+  // All that X manages is laid out like the desktop.
+  const auto line = static_cast<unsigned long>(record->CurrentLayout.pixel_bytes * screen->displayWidth);
+  addSurface(screen, &front, front.pitch * static_cast<std::uint32_t>(record->FbMapSize / line));
+  if (record->directRenderingEnabled) {
+    const bool shared = !(block.flags & ddxPrivateBackZ);
+    const auto add = [&](const BufferDescriptor& buffer) { addSurface(screen, &buffer, buffer.pitch * buffer.height); };
+    if (shared) add(block.backBuffer);
+    if (record->QBS) add(block.frontRightBuffer);
+    if (record->QBS && shared) add(block.backRightBuffer);
+    if (shared) add(block.depthBuffer);
+  }
+  io.change(regDefaultSurface, ~tileCodeBits, static_cast<std::uint32_t>(record->frontTileCode) << 30);
+  tellController(screen, mode);
+  return 1;
+}
+
+void vCalcCRTCOffsetRegs(XScreen* screen, std::uint32_t base, std::uint32_t* offset, std::uint32_t* control,
+                         int controller) {
+  const MolenScreenPrivate* record = screenRecord(screen);
+  const int x = controller ? record->CloneFrameX0 : screen->frameX0;
+  const int y = controller ? record->CloneFrameY0 : screen->frameY0;
+  const int bytes = screen->bitsPerPixel / 8, width = screen->displayWidth;
+  *control = ScreenRegisters(screen).read(controller ? regSecondLayout : regFirstLayout) & ~0xFu;
+  int start = (x + y * width) * bytes;
+  if (record->tilingActive) {
+    const int across = 256 / bytes;  // pixels of a tile
+    start = 2048 * (x / across) + 8 * (y / 8) * width * bytes + 256 * (y % 8) + bytes * (x % across);
+  }
+  if (screen->bitsPerPixel == 24) start -= start % 24;
+  *offset = base + static_cast<std::uint32_t>(start);
+}
+}

@@ -1,0 +1,78 @@
+// Gamma of the display controllers, at ten bits a part.
+#include "display/modes/gamma.h"
+
+#include <cmath>
+
+#include "display/pieces.h"
+#include "display/registers.h"
+
+namespace {
+
+enum : std::uint32_t { regDac = 0x58, regSelect = 0x7C, regIndex = 0xB0, regWideColour = 0xB8 };
+constexpr std::uint32_t secondTable = 0x20;
+constexpr int entries = 256;
+
+class GammaTable {
+ public:
+  GammaTable(XScreen* screen, int controller) : io(screen) {
+    if (controller == 0 || controller == 1) io.change(regSelect, ~secondTable, controller ? secondTable : 0);
+    const MolenScreenPrivate* record = screenRecord(screen);
+    const auto wide = [](std::uint32_t value) { return (value | 0x100) & ~0x4000u; };
+    if (record->IsPCIE) {
+      const std::uint32_t value = wide(Molen_MMREADULONG_INDEX(record->MMIO, regDac / 4));
+      io.write(0, regDac);
+      io.write(4, value);
+    } else {
+      io.write(regDac, wide(io.read(regDac)));
+    }
+    io.change(regIndex, ~0xFFu, 0);
+  }
+  ~GammaTable() { io.change(regSelect, ~secondTable, 0); }
+  GammaTable(const GammaTable&) = delete;
+  void add(std::uint32_t red, std::uint32_t green, std::uint32_t blue) const {
+    io.write(regWideColour, red << 20 | green << 10 | blue);
+  }
+
+ private:
+  ScreenRegisters io;
+};
+
+// Hundredths in ten bits.
+double exponentOf(std::uint32_t word, int shift) {
+  double gamma = (word >> shift & 0x3FF) / 100.0;
+  if (gamma < 0.1 || gamma > 10.0) gamma = 1;
+  constexpr double fixed = 65536;
+  return fixed / std::trunc(gamma * fixed);
+}
+
+}  // namespace
+
+extern "C" {
+
+std::uint32_t Molen_MMREADULONG_INDEX(volatile std::uint32_t* aperture, std::uint32_t index) {
+  vWriteMmRegisterUlong(aperture, 0, index * 4);
+  return ulReadMmRegisterUlong(aperture, 1);
+}
+
+void TNXSetGammaData(XScreen* screen, int controller) {
+  constexpr std::uint32_t settle = 50;  // microseconds
+  const MolenScreenPrivate* record = screenRecord(screen);
+  const std::uint32_t word = controller ? record->GammaII : record->GammaI;
+  const double red = exponentOf(word, 20), green = exponentOf(word, 10), blue = exponentOf(word, 0);
+  const GammaTable table(screen, controller);
+  if (screen->bitsPerPixel != 32) return;
+  for (int i = 0; i < entries; i++) {
+    const auto level = [x = i / 256.0](double exponent) {
+      return static_cast<std::uint32_t>(std::pow(x, exponent) * 1023 + 0.5);
+    };
+    table.add(level(red), level(green), level(blue));
+    TNXMDelay(settle);
+  }
+}
+
+void Murk6SetGamma16Correction(XScreen* screen, int controller, const std::uint16_t (*ramp)[4]) {
+  const GammaTable table(screen, controller);
+  if (screen->bitsPerPixel != 32) return;
+  for (int i = 0; i < entries; i++) table.add(ramp[i][0] >> 6, ramp[i][1] >> 6, ramp[i][2] >> 6);
+}
+}

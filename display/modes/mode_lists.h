@@ -1,0 +1,44 @@
+// Building a screen's list of modes.
+#pragma once
+
+#include <cstdio>
+
+#include "display/screen/screen_record.h"
+
+struct ModeSize {
+  int width, height;
+};
+inline bool parseSize(const char* name, ModeSize& size) {
+  return std::sscanf(name, "%dx%d", &size.width, &size.height) == 2;
+}
+XMode* makeMode(const char* name, int type);
+XMode* makeMode(ModeSize size, int type);  // named for its size
+void freeMode(XMode* mode);
+void closeRing(XMode* first, XMode* last);
+void deleteModes(XMode*& list);
+
+// A list that grows at its end.
+struct ModeList {
+  XMode *first = nullptr, *last = nullptr;
+  void add(XMode* mode) {
+    mode->prev = last;
+    mode->next = nullptr;
+    (last ? last->next : first) = mode;
+    last = mode;
+  }
+};
+
+// In a mode's flags: how a panel shows it that is larger.
+constexpr std::uint32_t modeCentred = 1u << 30, modeScaled = 1u << 31;
+
+// The virtual width as the controllers need it.
+int roundedToPitch(int width, int depth);
+void growVirtual(XScreen* screen, const XMode* mode);
+void growConfiguredVirtual(XScreen* screen, const XMode* mode);
+
+extern "C" {
+int AddAllDDCModes(XScreen* screen);
+int AddFPNativeMode(XScreen* screen);
+void UpdatePanelSize(XScreen* screen);
+int SortModes(XMode* newMode, XMode** first, XMode** last);
+}

@@ -1,0 +1,239 @@
+// Writes a record of registers into the chip, in the order that the chip needs.
+#include "display/modes/mode_words.h"
+#include "display/pieces.h"
+#include "display/screen/families.h"
+
+namespace {
+
+constexpr int patience = 10000;  // reads
+
+bool isOneDac(int family) { return isOneOf(family, {0x19, 0x2F, 0x31}); }  // reg 0xD14 routes the second
+
+using R = MolenModeRegs;
+
+void writeCommon(XScreen* screen, const MolenModeRegs* regs) {
+  constexpr ModeWord common[] = {{0x230, &R::reg0230}, {0x234, &R::reg0234}, {0x238, &R::reg0238}, {0x420, &R::reg0420},
+                                 {0x540, &R::reg0540}, {0xC40, &R::reg0C40}, {0x094, &R::reg0094}, {0x040, &R::reg0040},
+                                 {0x950, &R::reg0950}, {0x9C0, &R::reg09C0}, {0x030, &R::reg0030}};
+  const MolenScreenPrivate* record = screenRecord(screen);
+  const ScreenRegisters io(screen);
+  writeWords(io, *regs, common);
+  if ((entityRecord(screen)->HasSecondary || record->Clone) && isOneDac(record->ChipFamily)) {
+    io.change(0x7C, ~1u, 0);
+    TNXMDelay(100'000);
+  }
+}
+
+void restoreFirst(XScreen* screen, const MolenModeRegs* regs) {
+  MolenRestoreCrtcRegisters(screen, regs);
+  MolenRestoreFPRegisters(screen, regs);
+  MolenRestorePLLRegisters(screen, regs);
+}
+
+void restoreTv(XScreen* screen, MolenModeRegs* regs) {
+  constexpr std::uint32_t regFifo = 0x8AC, runs = 1u << 31;
+  MolenScreenPrivate* record = screenRecord(screen);
+  MolenRestoreTVRegisters(screen, regs);
+  if (!record->tv.tvTimingSaved) {
+    SaveTimingCode(screen, &record->SavedReg);
+    record->tv.tvTimingSaved = 1;
+  } else if (!record->SwitchingMode) {
+    RestoreTimingCode(screen, &record->SavedReg);
+    record->tv.tvTimingSaved = 0;
+    return;
+  }
+  LoadTimingCode(screen);
+  ScreenRegisters(screen).change(regFifo, ~0u, runs);
+}
+
+void restoreSecondHead(XScreen* screen, const MolenModeRegs* regs) {
+  MolenEntityPrivate* card = entityRecord(screen);
+  if (!card->firstHeadPending) writeCommon(screen, regs);
+  MolenRestoreCrtc2Registers(screen, regs);
+  MolenRestorePLL2Registers(screen, regs);
+  if (screenRecord(screen)->SwitchingMode) return;
+  card->secondHeadDone = true;
+  if (!card->firstHeadPending) return;
+  card->firstHeadPending = false;
+  constexpr std::uint32_t cursorOff = 0x500000, cursorOn = 0x210000;
+  MolenModeRegs& pending = card->pendingRegs;
+  if (screenRecord(card->pPrimaryScrn)->cursorShown) pending.reg0050 = (pending.reg0050 & ~cursorOff) | cursorOn;
+  restoreFirst(card->pPrimaryScrn, &pending);
+  card->secondHeadDone = false;
+}
+
+void restoreFirstHead(XScreen* screen, const MolenModeRegs* regs) {
+  const MolenScreenPrivate* record = screenRecord(screen);
+  MolenEntityPrivate* card = entityRecord(screen);
+  if (!card->secondHeadDone) writeCommon(screen, regs);
+  if (record->Clone) {
+    MolenRestoreCrtc2Registers(screen, regs);
+    MolenRestorePLL2Registers(screen, regs);
+  }
+  if (card->HasSecondary && !card->secondHeadDone && !record->SwitchingMode) {
+    card->pendingRegs = *regs;
+    card->firstHeadPending = true;
+    return;
+  }
+  card->secondHeadDone = false;
+  restoreFirst(screen, regs);
+}
+
+void waitForUpdate(const ScreenRegisters& io, std::uint32_t pll) {
+  for (int look = 0; look < patience && io.pll(pll) & 0x8000; look++) {
+  }
+}
+
+// The new dividers take effect together.
+void takeDividers(const ScreenRegisters& io, std::uint32_t pll) {
+  waitForUpdate(io, pll);
+  io.changePll(pll, ~0u, 0x8000);
+  waitForUpdate(io, pll);
+}
+
+}  // namespace
+
+extern "C" {
+
+void MolenRestoreMode(XScreen* screen, MolenModeRegs* regs) {
+  const MolenScreenPrivate* record = screenRecord(screen);
+  if (isTv(record->DisplayType) || isTv(record->CloneType)) restoreTv(screen, regs);
+  if (!record->HasCRTC2)
+    restoreFirst(screen, regs);
+  else if (record->IsSecondary)
+    restoreSecondHead(screen, regs);
+  else
+    restoreFirstHead(screen, regs);
+}
+
+void MolenRestoreCrtcRegisters(XScreen* screen, const MolenModeRegs* regs) {
+  constexpr ModeWord own[] = {{0x200, &R::reg0200}, {0x204, &R::reg0204}, {0x208, &R::reg0208},
+                              {0x20C, &R::reg020C}, {0x224, &R::reg0224}, {0x228, &R::reg0228},
+                              {0x22C, &R::reg022C}, {0xD60, &R::reg0D60}, {0x27C, &R::reg027C}};
+  const int family = screenRecord(screen)->ChipFamily;
+  const ScreenRegisters io(screen);
+  io.write(0x50, regs->reg0050);
+  io.change(0x54, 0x700, regs->reg0054);
+  io.change(0x58, 0x7, regs->reg0058);
+  writeWords(io, *regs, own);
+  if (!gCRTC2.inUse) {
+    if (family != 8) io.write(0x88C, regs->reg088C);
+    io.write(0x7C, regs->reg007C);
+    io.write(0xD64, regs->reg0D64);
+    if (isOneDac(family)) io.write(0xD14, regs->reg0D14);
+    io.write(0x3F8, regs->reg03F8);
+    io.write(0x288, regs->reg0288);
+    io.write(0x3C4, regs->reg03C4);
+    io.write(0x3C8, regs->reg03C8);
+  }
+  if (isIntegrated(family)) io.write(0x3F8, regs->reg03F8);
+}
+
+void MolenRestoreCrtc2Registers(XScreen* screen, const MolenModeRegs* regs) {
+  constexpr ModeWord own[] = {{0x300, &R::reg0300}, {0x304, &R::reg0304}, {0x308, &R::reg0308}, {0x30C, &R::reg030C},
+                              {0x324, &R::reg0324}, {0x328, &R::reg0328}, {0x32C, &R::reg032C}, {0x288, &R::reg0288}};
+  const MolenScreenPrivate* record = screenRecord(screen);
+  const ScreenRegisters io(screen);
+  io.change(0x3F8, 0x30800000, regs->reg03F8);
+  io.write(0x7C, regs->reg007C);
+  io.write(0xD68, regs->reg0D68);
+  io.write(0xD64, regs->reg0D64);
+  if (isOneDac(record->ChipFamily)) io.write(0xD14, regs->reg0D14);
+  if (record->ChipFamily != 8) io.write(0x88C, regs->reg088C);
+  writeWords(io, *regs, own);
+  if (record->DisplayType != DISPLAY_DIGITAL && record->CloneType != DISPLAY_DIGITAL) return;
+  io.write(0x3C4, regs->reg03C4);
+  io.write(0x3C8, regs->reg03C8);
+}
+
+void MolenRestoreFPRegisters(XScreen* screen, const MolenModeRegs* regs) {
+  constexpr ModeWord own[] = {{0x250, &R::reg0250}, {0x254, &R::reg0254}, {0x2C4, &R::reg02C4},
+                              {0x2C8, &R::reg02C8}, {0x2A8, &R::reg02A8}, {0x2A4, &R::reg02A4},
+                              {0x28C, &R::reg028C}, {0x290, &R::reg0290}, {0x284, &R::reg0284}};
+  constexpr ModeWord notes[] = {{0x20, &R::reg0020}, {0x24, &R::reg0024}, {0x28, &R::reg0028}};
+  const MolenScreenPrivate* record = screenRecord(screen);
+  const ScreenRegisters io(screen);
+  writeWords(io, *regs, own);
+  if (record->IsMobile) writeWords(io, *regs, notes);
+  if (record->DisplayType == DISPLAY_DIGITAL) return;
+
+  // The panel's light goes before its signal, and comes after it.
+  constexpr std::uint32_t regPower = 0x2D0, signal = 1, light = 1 << 19, both = signal | light;
+  if ((io.read(regPower) ^ regs->reg02D0) & both) {
+    if (!(regs->reg02D0 & both)) io.write(regPower, regs->reg02D0 | light);
+    TNXMDelay(static_cast<std::uint32_t>(record->PanelPwrDly) * 1000);
+  }
+  io.write(regPower, regs->reg02D0);
+}
+
+void MolenRestorePLLRegisters(XScreen* screen, const MolenModeRegs* regs) {
+  constexpr std::uint32_t held = 0x30001, released = 0xFFFCFFFC;
+  const MolenScreenPrivate* record = screenRecord(screen);
+  const ScreenRegisters io(screen);
+  if (record->IsMobile && (io.pll(3) & 0x3FF) == regs->pll03 && (io.pll(7) & 0x707FF) == regs->pll07) return;
+  io.changePll(8, ~3u, 0);
+  io.changePll(2, ~0u, held);
+  io.change(0x08, ~0u, 0x300);
+  if (!isNewer(record->ChipFamily) && record->ChipFamily != 0x19)
+    io.changePll(3, ~0x3FFu, regs->pll03);
+  else if (regs->pll03 & 0x0FFC0000)
+    io.setPll(3, regs->pll03);
+  else
+    io.changePll(3, 0xF003FFFF, regs->pll03 << 18);
+  io.changePll(3, ~0x3FFu, regs->pll03);
+  io.changePll(7, ~0x7FFu, regs->pll07);
+  io.changePll(7, 0xFFF8FFFF, regs->pll07);
+  takeDividers(io, 3);
+  io.setPll(9, regs->pll09);
+  io.changePll(2, released, 0);
+  TNXMDelay(5000);
+  io.changePll(8, ~0u, 3);
+}
+
+void MolenRestorePLL2Registers(XScreen* screen, const MolenModeRegs* regs) {
+  const ScreenRegisters io(screen);
+  io.changePll(0x2D, ~3u, 0);
+  io.changePll(0x2A, ~0u, 0x30001);
+  io.changePll(0x2B, ~0x3FFu, regs->pll2B);
+  io.changePll(0x2C, ~0x7FFu, regs->pll2C);
+  io.changePll(0x2C, 0xFFF8FFFF, regs->pll2C);
+  takeDividers(io, 0x2B);
+  io.setPll(0x2E, regs->pll2E);
+  io.changePll(0x2A, 0xFFFCFFFC, 0);
+  TNXMDelay(5000);
+  io.setPll(0x2D, regs->pll2D);
+}
+
+void MolenEnableDisplay(XScreen* screen, MolenCrtcState* crtc, int on) {
+  MolenScreenPrivate* record = screenRecord(screen);
+  const MolenDisplayDescriptor& display = *crtc->display;
+  const ScreenRegisters io(screen);
+  // In the chip and in the record of the current mode.
+  const auto change = [&](std::uint32_t offset, std::uint32_t R::*field, std::uint32_t clear, std::uint32_t set) {
+    io.change(offset, ~clear, set);
+    record->ModeReg.*field = (record->ModeReg.*field & ~clear) | set;
+  };
+  const auto turn = [&](std::uint32_t offset, std::uint32_t R::*field, std::uint32_t bits) {
+    change(offset, field, on ? 0 : bits, on ? bits : 0);
+  };
+  const int kind = display.MonitorType;
+  const bool unknown = !on && kind == DISPLAY_NONE;  // whatever may hang there goes off
+  if (kind == DISPLAY_CRT || unknown) {
+    if (display.DACType == 0)
+      turn(0x54, &R::reg0054, 0x8000);
+    else if (display.DACType == 1 && record->ChipFamily == 8)
+      turn(0x288, &R::reg0288, 0x2000004);
+    else if (display.DACType == 1 && !isIntegrated(record->ChipFamily))
+      turn(0x3F8, &R::reg03F8, 0x80);
+  }
+  if (kind == DISPLAY_DIGITAL || unknown) {
+    if (display.TMDSType == 0) turn(0x284, &R::reg0284, 5);
+    if (display.TMDSType == 1) turn(0x288, &R::reg0288, 0x2000004);
+  }
+  constexpr int panelConnector = 1;
+  if (kind == DISPLAY_PANEL || (unknown && display.ConnectorType == panelConnector))
+    on ? change(0x2D0, &R::reg02D0, 2, 0x80001) : change(0x2D0, &R::reg02D0, 0x80000, 3);
+  if (isTv(kind)) record->ModeReg.reg088C = on ? record->ModeReg.reg088C | 3 : record->ModeReg.reg088C & ~3u;
+  crtc->enabled = on;
+}
+}

@@ -1,0 +1,138 @@
+// Which part of the desktop each controller shows.
+#include <algorithm>
+
+#include "display/pieces.h"
+#include "display/registers.h"
+#include "display/screen/families.h"
+
+namespace {
+
+std::uint32_t word(int value) { return static_cast<std::uint32_t>(value); }
+
+// A controller's registers for the start of its picture.
+struct Scan {
+  std::uint32_t address, layout, origin;
+};
+constexpr Scan first = {0x224, 0x228, 0x350}, second = {0x324, 0x328, 0x358};
+constexpr std::uint32_t namesPlace = 1 << 9;  // of the layout: the start stands in the origin register
+
+std::uint32_t addressOf(const XScreen* screen, int x, int y, bool tiled) {
+  const int bytes = screen->bitsPerPixel / 8;
+  std::uint32_t address;
+  if (tiled) {
+    const int across = 256 / bytes;  // pixels of a tile
+    address =
+        word(((x / across) * 256 + (y / 8) * screen->displayWidth * bytes) * 8 + (y % 8) * 256 + (x % across) * bytes);
+  } else {
+    address = word((x + y * screen->displayWidth) * bytes);
+  }
+  if (screen->bitsPerPixel == 24) address -= address % 24;
+  return address + static_cast<std::uint32_t>(screen->fbOffset);
+}
+
+// Answers the address that the controller starts from.
+std::uint32_t showFrom(XScreen* screen, const Scan& scan, int x, int y, bool surfaces) {
+  const ScreenRegisters io(screen);
+  const bool tiled = screenRecord(screen)->tilingEnabled;
+  if (tiled && surfaces) {
+    const auto start = static_cast<std::uint32_t>(screen->fbOffset);
+    io.write(scan.address, start);
+    io.change(scan.layout, ~0u, namesPlace);
+    io.read(scan.origin);
+    io.write(scan.origin, word(y) << 16 | word(x));
+    return start;
+  }
+  if (tiled) io.change(scan.layout, ~0xFu, word(y) & 0xF);
+  const std::uint32_t address = addressOf(screen, x, y, tiled);
+  io.write(scan.address, address);
+  return address;
+}
+
+// With stereo the right eye's picture starts elsewhere.
+void showStereoFrom(XScreen* screen, int x, int y, bool surfaces) {
+  const MolenScreenPrivate* record = screenRecord(screen);
+  const DDXParameterBlock& block = record->ddxParameters;
+  const ScreenRegisters io(screen);
+  const std::uint32_t toRight = block.frontRightBuffer.offset - block.frontBuffer.offset;
+  std::uint32_t address = showFrom(screen, first, x, y, surfaces);
+  if (record->tilingEnabled && surfaces) {
+    io.change(first.layout, ~0u, 0x40);
+    io.write(0x220, toRight + address);
+    io.write(0x354, word(y) << 16 | word(x));
+    io.change(0x428, 0xFE007FFF, 0x108000);
+    return;
+  }
+  if (record->QBSDisableOvScaler) {
+    address += block.frontBuffer.pitch;
+    io.write(first.address, address);
+  }
+  io.write(0x220, toRight + address);
+}
+
+// The scaler that shows the overlay planes follows.
+void moveOverlay(XScreen* screen, int x, int y) {
+  const MolenScreenPrivate* record = screenRecord(screen);
+  if (!hasOverlayPlanes(screen) || !record->overlayShown) return;
+  const ScreenRegisters io(screen);
+  const std::uint32_t width = word(record->CurrentLayout.mode->HDisplay),
+                      height = word(record->CurrentLayout.mode->VDisplay);
+  io.write(0x440, record->overlayBaseOffset + word(x + y * screen->virtualX) * 2);
+  io.write(0x400, 0);
+  const std::uint32_t size = (height - 1) << 16;
+  if (!isOneOf(record->ChipFamily, {0x19, 0x2F, 0x31})) {
+    io.write(0x404, size | (width - 1));
+    return;
+  }
+  io.write(0x404, size | (width > 1536 ? 0x5FF : width - 1));
+  const std::uint32_t shown = record->CenterMode || !record->panelYres ? height : word(record->panelYres);
+  io.write(0x424, ((height << 16) / shown) << 4);
+}
+
+// Where the half of a big desktop begins that follows a mode of this size.
+struct Origin {
+  int x, y;
+};
+Origin halfBehind(const MolenScreenPrivate* record, const XMode& other, bool isBehind) {
+  const int overlap = static_cast<int>(record->ScreenOverlap);
+  if (!isBehind) return {0, 0};
+  return record->DesktopMode == DESKTOP_HORIZONTAL ? Origin{other.HDisplay - overlap, 0}
+                                                   : Origin{0, other.VDisplay - overlap};
+}
+bool isBig(const MolenScreenPrivate* record) {
+  return record->DesktopMode == DESKTOP_HORIZONTAL || record->DesktopMode == DESKTOP_VERTICAL;
+}
+
+}  // namespace
+
+extern "C" {
+
+void MolenAdjustFrame(int index, int x, int y, int) {
+  XScreen* screen = xf86ScreenAt(index);
+  const MolenScreenPrivate* record = screenRecord(screen);
+  if (isBig(record)) {
+    screen->frameX0 = screen->frameY0 = 0;
+    screen->frameX1 = screen->virtualX;
+    screen->frameY1 = screen->virtualY;
+    const Origin origin = halfBehind(record, record->cloneModeCopy, record->DesktopOrder != 0);
+    x = origin.x;
+    y = origin.y;
+  }
+  const bool surfaces = hasSurfaces(record->ChipFamily);
+  if (record->QBS && !record->IsSecondary)
+    showStereoFrom(screen, x, y, surfaces);
+  else
+    showFrom(screen, record->IsSecondary ? second : first, x, y, surfaces);
+  moveOverlay(screen, x, y);
+}
+
+void MolenCloneAdjustFrame(int index, int x, int y, int) {
+  XScreen* screen = xf86ScreenAt(index);
+  const MolenScreenPrivate* record = screenRecord(screen);
+  if (isBig(record)) {
+    const Origin origin = halfBehind(record, record->currentModeCopy, record->DesktopOrder == 0);
+    x = origin.x;
+    y = origin.y;
+  }
+  showFrom(screen, second, x, y, isNewer(record->ChipFamily));
+}
+}

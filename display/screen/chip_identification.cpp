@@ -1,0 +1,236 @@
+// Which chip a screen runs on, and where its registers, its memory and its BIOS lie.
+#include <algorithm>
+#include <cstring>
+
+#include "display/pieces.h"
+#include "display/registers.h"
+#include "display/screen/chosen.h"
+
+namespace {
+
+struct IdRange {
+  int first, last;
+};
+struct Kind {
+  IdRange ids[12];  // the first empty one ends them
+  int family;
+  bool pciExpress, mobile;
+};
+constexpr Kind kinds[] = {
+    {{{0x4242, 0x4242}, {0x5148, 0x5148}, {0x514C, 0x514D}, {0x516C, 0x516D}}, 0x08, false, false},
+    {{{0x5834, 0x5834}, {0x7834, 0x7834}}, 0x19, false, false},
+    {{{0x5835, 0x5835}, {0x5837, 0x5837}}, 0x19, false, true},
+    {{{0x5A41, 0x5A41}, {0x5A61, 0x5A61}}, 0x1A, false, false},
+    {{{0x5A42, 0x5A42}, {0x5A62, 0x5A62}}, 0x1A, false, true},
+    {{{0x5954, 0x5954}, {0x5974, 0x5974}}, 0x1B, false, false},
+    {{{0x5955, 0x5955}, {0x5975, 0x5975}}, 0x1B, false, true},
+    {{{0x4144, 0x4147}, {0x4E44, 0x4E47}}, 0x2C, false, false},
+    {{{0x4150, 0x4157}}, 0x2D, false, false},
+    {{{0x4E50, 0x4E50}, {0x4E54, 0x4E54}}, 0x2D, false, true},
+    {{{0x4964, 0x4967}}, 0x2F, false, false},
+    {{{0x4C64, 0x4C67}}, 0x2F, false, true},
+    {{{0x5960, 0x5961}, {0x5964, 0x5964}}, 0x31, false, false},
+    {{{0x5C61, 0x5C61}, {0x5C63, 0x5C63}}, 0x31, false, true},
+    {{{0x4148, 0x4148}, {0x414B, 0x414B}, {0x4E48, 0x4E4B}}, 0x34, false, false},
+    {{{0x3150, 0x3157}, {0x3E50, 0x3E57}, {0x5460, 0x5467}, {0x5B60, 0x5B67}}, 0x36, true, false},
+    {{{0x4A48, 0x4A4E}, {0x4A50, 0x4A50}}, 0x38, false, false},
+    {{{0x5548, 0x554B}, {0x5550, 0x5552}, {0x5D48, 0x5D49}, {0x5D57, 0x5D57}}, 0x38, true, false},
+    {{{0x564A, 0x564D}, {0x5652, 0x5653}, {0x5E48, 0x5E4D}, {0x5E4F, 0x5E4F}, {0x5E52, 0x5E53}, {0x5E55, 0x5E55}},
+     0x3A,
+     true,
+     false},
+};
+
+void findKind(MolenScreenPrivate* record) {
+  record->ChipFamily = record->tv.tvEncoder = 0;
+  record->IsPCIE = record->HasCRTC2 = record->IsMobile = 0;
+  for (const Kind& kind : kinds) {
+    for (const IdRange& ids : kind.ids) {
+      if (!ids.first || record->Chipset < ids.first || record->Chipset > ids.last) continue;
+      record->ChipFamily = kind.family;
+      record->IsPCIE = kind.pciExpress;
+      record->IsMobile = kind.mobile;
+      record->HasCRTC2 = 1;
+      record->tv.tvEncoder = kind.family == 0x08 ? 2 : 3;
+      return;
+    }
+  }
+}
+
+enum SubVendor { MAKER = 0x1002, COMPAQ = 0x0E11 };
+
+bool findChipset(XScreen* screen) {
+  MolenScreenPrivate* record = screenRecord(screen);
+  const XDevice& section = *record->pEnt->device;
+  XMessage source = X_CONFIG;
+  const char* given = section.chipset && *section.chipset ? section.chipset : nullptr;
+  if (given) {
+    record->Chipset = xf86NameToken(MolenChipsets, given);
+  } else if (section.chipId >= 0) {
+    record->Chipset = section.chipId;
+  } else {
+    record->Chipset = record->PciInfo->chip;
+    source = X_PROBED;
+  }
+  if (record->Chipset < 0) {
+    xf86DrvMsg(screen->index, X_ERROR, "Chipset \"%s\" is not recognized\n", given ? given : "");
+    return false;
+  }
+  screen->chipset = xf86TokenName(MolenChipsets, record->Chipset);
+  if (!screen->chipset) {
+    xf86DrvMsg(screen->index, X_ERROR, "Chipset 0x%04x is not recognized\n", record->Chipset);
+    return false;
+  }
+  const XPciDevice& pci = *record->PciInfo;
+  xf86DrvMsg(screen->index, source, "Chipset: \"%s\" (Chipset = 0x%04x)\n", screen->chipset, record->Chipset);
+  xf86DrvMsg(screen->index, source, "(PciSubVendor = 0x%04x, PciSubDevice = 0x%04x)\n", pci.subsystemVendor,
+             pci.subsystemDevice);
+  xf86DrvMsg(screen->index, source, "%s",
+             pci.subsystemVendor == MAKER    ? "board vendor info: original Zox grafics adapter\n"
+             : pci.subsystemVendor == COMPAQ ? "board vendor info: Compaq\n"
+                                             : "board vendor info: third party grafics adapter - NOT original Zox\n");
+  return true;
+}
+
+// Where something of the card lies: as its configuration space says, unless the configuration file knows better.
+struct Place {
+  unsigned long address;
+  XMessage source;
+};
+Place placeOf(XScreen* screen, unsigned long found, unsigned long given, const char* what) {
+  if (!given) return {found, X_PROBED};
+  xf86DrvMsg(screen->index, X_INFO, "%s address override, using 0x%08lx instead of 0x%08lx\n", what, given, found);
+  return {given, X_CONFIG};
+}
+
+bool findApertures(XScreen* screen) {
+  const MolenScreenPrivate* record = screenRecord(screen);
+  MolenEntityPrivate* card = entityRecord(screen);
+  const XDevice& section = *record->pEnt->device;
+  const Place memory = placeOf(screen, record->PciInfo->memoryBase[0] & 0xFF000000, section.memoryBase, "Linear");
+  card->FbAddr = memory.address;
+  if (!memory.address) {
+    xf86DrvMsg(screen->index, X_ERROR, "No valid linear framebuffer address\n");
+    return false;
+  }
+  xf86DrvMsg(screen->index, memory.source, "Linear framebuffer (phys) at 0x%08lx\n", memory.address);
+
+  const Place registers = placeOf(screen, record->PciInfo->memoryBase[2] & 0xFFFFFF00, section.ioBase, "MMIO");
+  card->MMIOSize = 0x10000;
+  card->MMIOAddr = registers.address;
+  if (!registers.address) {
+    xf86DrvMsg(screen->index, X_ERROR, "No valid MMIO address\n");
+    return false;
+  }
+  xf86DrvMsg(screen->index, registers.source, "MMIO registers at 0x%08lx\n", registers.address);
+  return true;
+}
+
+void findBios(XScreen* screen) {
+  MolenScreenPrivate* record = screenRecord(screen);
+  record->configuredBIOSAddr = record->pEnt->device->biosBase;
+  const Place bios = placeOf(screen, record->PciInfo->biosBase & 0xFFFE0000, record->configuredBIOSAddr, "BIOS");
+  record->BIOSAddr = bios.address;
+  if (bios.address) xf86DrvMsg(screen->index, bios.source, "ROM-BIOS at 0x%08lx\n", bios.address);
+}
+
+void identify(XScreen* screen) {
+  MolenScreenPrivate* record = screenRecord(screen);
+  const ScreenRegisters io(screen);
+  record->ChipExtRevID = static_cast<int>(io.read(0xF08) & 0xFF);
+  xf86DrvMsg(screen->index, X_INFO, "ChipExtRevID = 0x%02X\n", static_cast<unsigned>(record->ChipExtRevID));
+  record->ChipIntRevID = static_cast<int>(io.read(0xE0) >> 16 & 0xF);
+  xf86DrvMsg(screen->index, X_INFO, "ChipIntRevID = 0x%02X\n", static_cast<unsigned>(record->ChipIntRevID));
+  const auto device = static_cast<std::uint32_t>(record->Chipset);
+  const std::uint32_t revision = asicHwRevID2chipRev(device, static_cast<std::uint32_t>(record->ChipExtRevID),
+                                                     static_cast<std::uint32_t>(record->ChipIntRevID));
+  record->ChipRev = static_cast<int>(revision);
+  chipRev2string(device, revision, record->ChipRevName);
+}
+
+// An integrated chip uses a part of the machine's memory. All that names its start must agree.
+void placeSharedMemory(XScreen* screen) {
+  constexpr int patience = 1000;
+  MolenScreenPrivate* record = screenRecord(screen);
+  const ScreenRegisters io(screen);
+  const std::uint32_t range = io.read(0x15C), first = range & 0xFFFF, last = range >> 16;
+  screen->videoRam = last < first ? 0 : static_cast<int>((last - first + 1) * 64);
+  for (int attempt = 0; attempt < patience && io.read(0x148) != range; attempt++) io.write(0x148, range);
+  record->IGPFbLocation = io.read(0x148);
+  for (const std::uint32_t base : {0x23C, 0x33C, 0x43C}) io.write(base, range << 16);
+  entityRecord(screen)->FbAddr = (record->IGPFbLocation & 0xFFFF) << 16;
+  for (const std::uint32_t priority : {0x2F0, 0x3F0}) io.write(priority, 0x20207C7C);
+  io.write(0xF8, static_cast<std::uint32_t>(screen->videoRam) * 1024);
+}
+
+void measureMemory(XScreen* screen) {
+  constexpr int window = 128 << 10;  // KiB that the processor sees
+  MolenScreenPrivate* record = screenRecord(screen);
+  MolenEntityPrivate* card = entityRecord(screen);
+  const ScreenRegisters io(screen);
+  // The second screen finds the addresses as the first has left them.
+  if (!record->IsSecondary) card->FbPhysAddr = static_cast<unsigned long>(card->FbAddr);
+  if (record->FBDev)
+    screen->videoRam = static_cast<int>(fbdevHWGetVidmem(screen) / 1024);
+  else if (record->ChipFamily >= 0x19 && record->ChipFamily <= 0x1B)
+    placeSharedMemory(screen);
+  else
+    screen->videoRam = static_cast<int>(io.read(0xF8) >> 10);
+  record->BusCntl = io.read(0x30);
+  record->RamType = io.read(0x158) >> 30 == 1 ? "64-bit DDR SDRAM" : "64-bit SDR SDRAM";
+
+  XMessage source = X_PROBED;
+  if (const int given = record->pEnt->device->videoRam) {
+    xf86DrvMsg(screen->index, X_INFO, "Video RAM override, using %d kB instead of %d kB\n", given, screen->videoRam);
+    screen->videoRam = given;
+    source = X_CONFIG;
+  }
+  screen->videoRam &= ~1023;
+  const int hidden = std::max(screen->videoRam - window, 0);
+  screen->videoRam -= hidden;
+  if (record->IsSecondary) {
+    screen->videoRam /= 2;
+    card->pPrimaryScrn->videoRam = screen->videoRam;
+  } else {
+    card->FbSize = static_cast<std::uint32_t>(screen->videoRam) * 1024;
+    card->FbSizeTotal = static_cast<std::uint32_t>(screen->videoRam + hidden) * 1024;
+  }
+  xf86DrvMsg(screen->index, source, "VideoRAM: %d kByte (%s)\n", screen->videoRam, record->RamType);
+}
+
+}  // namespace
+
+extern "C" int MolenPreInitConfig(XScreen* screen) {
+  MolenScreenPrivate* record = screenRecord(screen);
+  if (!findChipset(screen)) return 0;
+  findKind(record);
+  if (!record->IsSecondary && !findApertures(screen)) return 0;
+  findBios(screen);
+  if (!MolenMapMMIO(screen)) {
+    xf86DrvMsg(screen->index, X_ERROR, "MapMMIO failed\n");
+    return 0;
+  }
+  identify(screen);
+  measureMemory(screen);
+  if (record->IsSecondary) {
+    record->IsPCI = screenRecord(entityRecord(screen)->pPrimaryScrn)->IsPCI;
+  } else if (chooseFlag(screen, OPTION_FORCE_PCI_MODE).value) {
+    record->IsPCI = 1;
+    xf86DrvMsg(screen->index, X_CONFIG, "Forced into PCI-only mode\n");
+  }
+  if (!record->ChipFamily) {
+    xf86DrvMsg(screen->index, X_ERROR, "board/chipset is not known and not supported by this driver\n");
+    return 0;
+  }
+  switch (record->PciInfo->subsystemVendor) {
+    case COMPAQ:
+      xf86DrvMsg(screen->index, X_INFO, "board/chipset is supported by this driver (Compaq board)\n");
+      break;
+    case MAKER:
+      xf86DrvMsg(screen->index, X_INFO, "board/chipset is supported by this driver (original Zox board)\n");
+      break;
+    default:
+      xf86DrvMsg(screen->index, X_WARNING, "board is an unknown third party board, chipset is supported\n");
+  }
+  return 1;
+}

@@ -1,0 +1,23 @@
+// The value of an option, its row's default where none is set, with what the log calls its source.
+#pragma once
+
+#include "display/screen/screen_record.h"
+
+template <class T>
+struct Chosen {
+  T value;
+  XMessage source;
+};
+
+inline Chosen<int> chooseNumber(const XScreen* screen, MolenOption option) {
+  int value;
+  if (xf86IsOptionSet(screen->options, option) && xf86GetOptValInteger(screen->options, option, &value))
+    return {value, X_CONFIG};
+  return {molenOptionRows[option].value, X_DEFAULT};
+}
+inline Chosen<bool> chooseFlag(const XScreen* screen, MolenOption option) {
+  int value;
+  if (xf86IsOptionSet(screen->options, option) && xf86GetOptValBool(screen->options, option, &value))
+    return {value != 0, X_CONFIG};
+  return {molenOptionRows[option].value != 0, X_DEFAULT};
+}

@@ -1,0 +1,281 @@
+// What the display driver keeps for each screen, and for the card that two screens may share. A field belongs to the
+// file that its block names; a new piece of the driver puts its block beside the others.
+#pragma once
+
+#include <cstdint>
+
+#include "abi/ddx_parameter_block.h"
+#include "abi/drm_connection.h"
+#include "abi/glx_visual_config.h"
+#include "abi/hw_caps.h"
+#include "abi/ioctl_records.h"
+#include "abi/sarea.h"
+#include "display/displays/tv_state.h"
+#include "display/dolm/dolm.h"
+#include "display/modes/mode_regs.h"
+#include "display/screen/options.h"
+#include "xf86ddc.h"
+#include "xf86dga.h"
+#include "xf86screen.h"
+
+enum DisplayKind : int {
+  DISPLAY_AUTO = -1,  // only while detection runs
+  DISPLAY_NONE = 0,
+  DISPLAY_CRT = 1,
+  DISPLAY_PANEL = 2,
+  DISPLAY_DIGITAL = 3,
+  DISPLAY_TV = 4,
+  DISPLAY_TV_2 = 5
+};
+constexpr bool isTv(int display) { return display == DISPLAY_TV || display == DISPLAY_TV_2; }
+constexpr bool isPanel(int display) { return display == DISPLAY_PANEL || display == DISPLAY_DIGITAL; }
+
+enum DesktopKind : int { DESKTOP_SINGLE, DESKTOP_CLONE, DESKTOP_HORIZONTAL, DESKTOP_VERTICAL };
+
+// What one display of the card is and how it is driven.
+struct MolenDisplayDescriptor {
+  int DDCType, DACType, TMDSType, ConnectorType;
+  int MonitorType;  // DisplayKind
+  XEdid* MonInfo;
+};
+
+struct TmdsPll {
+  std::uint32_t maximumClock;  // 10 kHz; 0 ends the list
+  std::uint32_t control;
+};
+
+struct MolenLayout {
+  int bitsPerPixel, depth, displayWidth;
+  int pixel_code;  // the depth with 16 bits per pixel, else the bits per pixel
+  int pixel_bytes;
+  XMode* mode;
+};
+
+using MolenTimer = int(XScreen* screen, std::uint32_t milliseconds);
+
+struct MolenScreenPrivate {
+  XEntity* pEnt;
+  XPciDevice* PciInfo;
+  XPciTag PciTag;
+  int Chipset;  // PCI device id
+  int FBDev;
+  std::uint32_t FbLocation;          // of the X frame buffer, in the chip's address space
+  unsigned long BIOSAddr;            // the card's own ROM at first, then where its BIOS was found
+  unsigned long configuredBIOSAddr;  // by the configuration file, 0: nothing
+  volatile std::uint32_t* MMIO;      // through ScreenRegisters (registers.h) alone
+  std::uint8_t* FB;
+  std::uint8_t* VBIOS;  // 64 KiB
+  std::uint32_t BusCntl;
+  unsigned long FbMapSize;
+  std::uint32_t SavedModeFlags;
+
+  // Which displays show what.
+  int DisplayType;
+  std::uint8_t HasCRTC2, IsMobile, IsSecondary, SwitchingMode, Clone;
+  std::uint8_t IsVantrel;  // a TV-tuner board
+  int CloneType;
+  XMode *CloneModes, *CurrentCloneMode;  // a list that ends
+  int CloneFrameX0, CloneFrameY0;
+  int OverlayOnCRTC2;
+
+  int ChipFamily, ChipExtRevID, ChipIntRevID, ChipRev;
+  int BIOSInfoOffset;
+  MolenTVState tv;
+
+  // The flat panel's timing, from the BIOS.
+  int panelXres, panelYres, HOverPlus, HSyncWidth, HBlank, VOverPlus, VSyncWidth, VBlank;
+  int PanelPwrDly;  // ms
+  int DotClock;     // kHz
+  int PanelRefDiv, PanelFbDiv, PanelPostDiv;
+
+  std::uint8_t DDC1, DDCBios, DDC2;  // the last: the bus is ready
+  XI2CBus* pI2CBus;
+  std::uint32_t DDCReg;
+
+  std::uint16_t RefFreq, RefDiv;  // 10 kHz
+  std::uint32_t MinPllFreq, MaxPllFreq;
+  const char* RamType;
+
+  MolenModeRegs SavedReg, ModeReg;  // the console's and the current one
+  int (*CloseScreen)(int index, XServerScreen* screen);
+  void (*BlockHandler)(int index, void* blockData, void* timeout, void* readMask);
+
+  // 2D engine (Molen_accel) and cursor (Molen_cursor).
+  int noAccel;
+  struct XAccel* accel;
+  int accelOn, fifo_slots;
+  std::uint32_t engineDataType, engineControlShadow;
+  int copyDirX, copyDirY;
+  struct XCursorLayer* cursor;
+  std::uint64_t cursorOffset;
+  int cursorShown, cursorARGB;
+  std::uint32_t cursorFg, cursorBg;
+  std::uint8_t cursorBits[1024];  // the two-coloured image, whose colours may change
+
+  int pix24bpp, dac6bits;
+
+  // DGA (Molen_dga).
+  struct XDgaMode* dgaModes;
+  int dgaModeCount, dgaLayoutSaved, dgaFramebufferOpen, dgaViewportStatus;
+  XDgaFunctions dgaFuncs;
+
+  MolenLayout CurrentLayout;
+
+  // Direct rendering (Molen_dri).
+  int noDRI, directRenderingEnabled, directRenderingInited;
+  struct XDriInfo* pDRIInfo;
+  int drmFD;
+  int numVisualConfigs;
+  GlxVisualConfig* pVisualConfigs;
+  void* pVisualConfigsPriv;
+  Sarea* pSAREA;
+  void* pSAREAPriv;
+  HwCapsRecord hwCaps;
+  unsigned long agpSize, agpBase;
+  std::uint32_t agpCapability, agpStatus, agpCommand;
+  std::uint8_t* overlayFrontMap;
+  Word zMaskHandle, hiZHandle;
+  std::uint32_t lockID;
+  int IsPCI, IsPCIE, depthMoves;
+  const char* ClientDriverName;
+  DDXParameterBlock ddxParameters;
+  DRMConnection* drmConnection;
+  std::uint32_t SetupFlags;
+  void (*driSavedCopyWindow)(XWindow* window, XPoint oldOrigin, XRegion* source);
+  int (*driSavedValidateTree)(XWindow* parent, XWindow* child, int kind);
+  void (*driSavedPostValidateTree)(XWindow* parent, XWindow* child, int kind);
+
+  int DesktopMode;  // DesktopKind
+  unsigned long DesktopOrder, ScreenOverlap;
+  XMode currentModeCopy, cloneModeCopy;  // as the controllers were set
+  char ChipRevName[16];
+  std::uint8_t BIOSCodeRevision[2];
+  std::uint32_t GammaI, GammaII;
+  int tilingEnabled;  // the option; tilingActive (Molen_tiling): the front buffer is tiled right now
+  int tilingActive;
+  int frontTileCode;  // tilingMode - 1 of the front buffer
+
+  // Video (Molen_video).
+  struct XVideoAdaptor* adaptor;
+  MolenTimer* VideoTimerCallback;
+  std::uint32_t videoKey;
+
+  int scrnIndex;
+  std::uint64_t CPUSpeedMHz;
+
+  // Overlay planes (Molen_overlay).
+  std::uint32_t overlayDirty, overlayAccelDepth, underlayMarked, copyUnderlay;
+  std::uint32_t* overlayVisualsData;
+  std::uint32_t overlayShown, overlayBaseOffset;
+  // The server's procedures behind the layer's.
+  int (*savedCreateGC)(XGC* gc);
+  int (*savedCreateColormap)(XColormap* map);
+  void (*savedStoreColors)(XColormap* map, int count, XColorItem* items);
+  void (*savedClipNotify)(XWindow* window, int dx, int dy);
+  int (*savedCreateWindow)(XWindow* window);
+  int (*savedDestroyWindow)(XWindow* window);
+  int (*savedRealizeWindow)(XWindow* window);
+  int (*savedUnrealizeWindow)(XWindow* window);
+  int (*savedValidateTree)(XWindow* parent, XWindow* child, int kind);
+  void (*savedMarkWindow)(XWindow* window);
+  void (*savedEnableDisableFBAccess)(int index, int enable);
+
+  // Words that tell the 2D engine where a buffer lies: pitch / 64 << 22 | offset >> 10.
+  std::uint32_t backPitchOffset, videoOverlayPitchOffset, overlayFrontPitchOffset, overlayBackPitchOffset;
+  std::uint32_t videoOverlayOffset, overlayFrontOffset, overlayBackOffset;
+
+  DolmContext dolm;
+
+  MolenTimer* AGPTimerCallback;
+  int AGPCalibrationState;
+  std::uint32_t AGPLastCalibration;  // ms
+  int AGP8XDisableFix;
+
+  // Quad-buffer stereo (Molen_stereo).
+  int QBS, QBSDisableOvScaler, QBSSyncMode;
+  struct StereoBuffer {
+    std::uint32_t offset, pitchOffset;
+  } stereoDesktop, stereoFrontLeft, stereoFrontRight, stereoBackRight;
+  std::uint32_t QBSSavedOffsetCntl;
+
+  BufferDescriptor frontBuffer;  // of the desktop
+  int CenterMode, TMDSCoherentMode;
+
+  // Talma (Sorvan_talma).
+  MolenTimer* TimerCallback;
+  int TalmaEnabled;
+  std::uint32_t TalmaLastCheck;  // ms
+  std::uint32_t TalmaActive, TalmaNextFrame, TalmaSkipWait, TalmaClientMagic, TalmaWatchClient;
+  int TalmaSaved;  // the desktop's registers, from the first frame of a take-over to its end
+  std::uint32_t TalmaSavedOffset, TalmaSavedOffsetCntl, TalmaSavedPitch, TalmaSavedOffsetRight, TalmaSavedHBorder,
+      TalmaSavedVBorder;
+
+  std::uint32_t IGPFbLocation;
+  TmdsPll TMDSPLLTable[4];
+  XPciTag AGPCapTag;
+  std::uint8_t AGPCapPtr;
+
+  // Sample counts that the visuals offer: 1, and the extra ones.
+  int extraSampleModes;
+  std::uint32_t sampleModes[4];
+};
+
+struct MolenEntityPrivate {
+  int HasSecondary, BypassSecondary;
+  XScreen *pSecondaryScrn, *pPrimaryScrn;
+
+  // Ring and buffers (Molen_dri, Molen_cp).
+  Word ringControlHandle;
+  std::uint32_t ringControlSize, ringControlOffset;
+  int RingSize;  // MiB
+  Word ringHandle;
+  std::uint32_t ringBytes, ringOffset;
+  unsigned long DRMBufCount, DRMBufSize;
+  Word bufferAreaHandle;
+  std::uint32_t bufferAreaBytes, bufferAreaOffset;
+  std::uint32_t textureAreaSize;
+  Word textureAreaHandle;
+  std::uint32_t ringDelay, ringFetchCode;
+  Word QS_ID;
+
+  unsigned long MMIOAddr;
+  std::uint32_t MMIOSize;
+  Word registerHandle;
+  std::uint64_t FbAddr;      // in the chip's address space
+  unsigned long FbPhysAddr;  // on the bus
+  std::uint32_t FbSize, FbSizeTotal;
+  std::uint32_t UMMAreaStart, UMMBusAreaStart;
+
+  // Bus (Molen_dri).
+  std::uint32_t GARTSize, GARTTableSize;
+  Word GARTTableHandle, GARTTableAddr;
+  PcieRecord pcieRecord;
+  int UseInternalAGPGART, AGPMask, AGPv3Mask;
+  std::uint32_t agpCapability, agpStatus, agpCommand, agpSize, agpBase;
+  const char* KernelModuleParm;
+
+  std::uint64_t surfaceCount;  // Molen_tiling: the next free surface
+
+  MolenDisplayDescriptor displays[2];  // first and second head
+
+  // The first head's registers wait here until the second head has set its own.
+  MolenModeRegs pendingRegs;
+  bool firstHeadPending, secondHeadDone;
+};
+
+inline MolenScreenPrivate* screenRecord(XScreen* screen) {
+  return static_cast<MolenScreenPrivate*>(screen->driverRecord);
+}
+extern int gMolenEntityIndex;
+inline MolenEntityPrivate* entityRecord(XScreen* screen) {
+  return static_cast<MolenEntityPrivate*>(xf86GetEntityPrivate(screen->entity, gMolenEntityIndex));
+}
+
+// Overlay planes show on the first head alone, above 32-bit pixels.
+inline bool hasOverlayPlanes(XScreen* screen) {
+  return !screenRecord(screen)->IsSecondary && screen->overlayFlags && screen->bitsPerPixel == 32;
+}
+constexpr std::uint32_t roundedUp(std::uint32_t value, std::uint32_t step) { return (value + step - 1) / step * step; }
+constexpr std::uint32_t pitchOffsetWord(std::uint32_t pitch, std::uint32_t offset) {
+  return (pitch >> 6) << 22 | offset >> 10;
+}

@@ -176,9 +176,7 @@ void __ZOXTCLFFXInit(ContextRecord* ctx, std::uint32_t vertexInputs) {
   FfxState& state = ctx->vertexPrograms.ffx;
   const FfxProgramCache cache = state.cache;  // empty in a new context
   state = {};
-  state.cache.buckets = cache.buckets;
-  state.cache.bucketCount = cache.bucketCount;
-  state.cache.strongHash = cache.strongHash;
+  state.cache.programs = cache.programs;
   state.vertexInputs = vertexInputs;
   ctx->chip.ffx.copyMatrixConstant = ffxCopyMatrixConstant;
   ctx->chip.ffx.copyVectorConstant = ffxCopyVectorConstant;

@@ -1,7 +1,4 @@
 // Pixel shaders that were made for fixed-function state, found again by that state.
-#include <algorithm>
-#include <bit>
-#include <cstring>
 #include <new>
 #include <utility>
 
@@ -14,36 +11,6 @@
 namespace {
 
 constexpr std::size_t mostShaders = 1025;
-constexpr std::size_t firstBuckets = 5, mostBuckets = 10257, bucketStep = 787;
-constexpr int longSimpleChain = 6, longChain = 7;
-
-std::size_t bucketOf(const PixelShaderCache& cache, const FfxPixelState& state) {
-  std::uint32_t hash = state.fogMode + state.sumsColors;
-  int turn = 0;
-  for (const FfxPixelUnit& unit : state.unit) {
-    if (!unit.textured) continue;
-    std::uint16_t words[sizeof unit / 2];
-    std::memcpy(words, &unit, sizeof unit);
-    // Most programs know a handful of states, which these tell apart.
-    const std::size_t counted = cache.simpleHash ? 2 : std::size(words);
-    for (std::size_t i = 0; i < counted; ++i) {
-      hash ^= std::rotl(std::uint32_t{words[i]}, turn);
-      turn = turn <= 28 ? turn + 3 : 0;
-    }
-  }
-  return hash % cache.buckets.size();
-}
-
-void rehash(PixelShaderCache& cache, std::size_t added) {
-  if (cache.buckets.size() == mostBuckets) return;
-  cache.simpleHash = false;
-  cache.buckets.assign(std::min(cache.buckets.size() + added, mostBuckets), nullptr);
-  for (const auto& shader : cache.shaders) {
-    CompiledPixelShader*& bucket = cache.buckets[bucketOf(cache, shader->state)];
-    shader->nextInBucket = std::exchange(bucket, shader.get());
-  }
-}
-
 void forget(PixelShaderState& state, const CompiledPixelShader* shader) {
   if (state.storeOwner == shader) state.storeOwner = nullptr;
   if (state.constantsOwner == shader) state.constantsOwner = nullptr;
@@ -53,13 +20,12 @@ void forget(PixelShaderState& state, const CompiledPixelShader* shader) {
 }  // namespace
 
 void startCache(PixelShaderCache& cache) {
-  cache.simpleHash = true;
-  cache.buckets.assign(firstBuckets, nullptr);
+  cache.byState.clear();
   cache.shaders.clear();
   cache.shaders.push_back(std::make_unique<CompiledPixelShader>());
   CompiledPixelShader& shader = *cache.shaders[0];
   __TavikProgramNullShaderInput(nullptr, &shader.layout[LAYOUT_PLAIN].output);
-  cache.buckets[bucketOf(cache, shader.state)] = &shader;
+  cache.byState[shader.state] = &shader;
 }
 
 void releaseShaderRecord(ContextRecord* ctx, CompiledPixelShader& shader) {
@@ -83,40 +49,24 @@ int __TavikCheckToSeeIfUSProgExists(ContextRecord* ctx) {
   }
   PixelShaderCache& cache = state.cache;
   const FfxPixelState wanted = stateOf(ctx);
-  CompiledPixelShader** link;
-  for (;;) {
-    int length = 0;
-    for (link = &cache.buckets[bucketOf(cache, wanted)]; *link; link = &(*link)->nextInBucket, ++length) {
-      if ((*link)->state != wanted) continue;
-      state.current = *link;
-      return state.current->owner != nullptr;  // the default one has yet to be made
-    }
-    if (cache.simpleHash && length > longSimpleChain)
-      __TavikRehashUSProgCache(ctx, 0);
-    else if (length > longChain && cache.buckets.size() < mostBuckets)
-      __TavikRehashUSProgCache(ctx, bucketStep);
-    else
-      break;
+  if (const auto found = cache.byState.find(wanted); found != cache.byState.end()) {
+    state.current = found->second;
+    return state.current->owner != nullptr;  // the default one has yet to be made
   }
   try {
     if (cache.shaders.size() >= mostShaders) {
       __TavikDeleteAllUSProgs(ctx);
       __TavikPixelShaderInitialize(ctx);
-      link = &cache.buckets[bucketOf(cache, wanted)];
-      while (*link) link = &(*link)->nextInBucket;
     }
     cache.shaders.push_back(std::make_unique<CompiledPixelShader>());
+    cache.shaders.back()->state = wanted;
+    cache.byState.emplace(wanted, cache.shaders.back().get());
   } catch (const std::bad_alloc&) {
     __glSetError(GL_OUT_OF_MEMORY);
     return 0;
   }
-  state.current = *link = cache.shaders.back().get();
-  state.current->state = wanted;
+  state.current = cache.shaders.back().get();
   return 0;
-}
-
-void __TavikRehashUSProgCache(ContextRecord* ctx, std::uint32_t added) {
-  rehash(ctx->chipContext.pixelShader->cache, added);
 }
 
 int __TavikDeleteAllUSProgs(ContextRecord* ctx) {
@@ -127,7 +77,7 @@ int __TavikDeleteAllUSProgs(ContextRecord* ctx) {
     releaseShaderRecord(ctx, *shader);
   }
   state->cache.shaders.clear();
-  state->cache.buckets.clear();
+  state->cache.byState.clear();
   state->store.pairsUsed = state->store.texturesUsed = 0;
   state->current = nullptr;
   return 0;

@@ -106,7 +106,6 @@ void __TavikDestroyContext(ContextRecord* ctx) {
   __TavikPixelMapDestroy(ctx);
   __TavikDeleteAllUSProgs(ctx);
   __ZOXTCLFFXFreeHashTable(ctx);
-  ctx->imports.free(std::exchange(ctx->vertexPrograms.ffx.cache.buckets, nullptr));
   for (ColorTableRecord& table : ctx->pixel.colorTable) __TavikColorTableDestroy(ctx, &table);
   __glZOXDestroyInternalShaders(ctx);
   __TavikPixelShaderDestroy(ctx);

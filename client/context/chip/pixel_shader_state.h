@@ -3,21 +3,21 @@
 #pragma once
 
 #include <memory>
+#include <unordered_map>
 #include <vector>
 
 #include "client/context/shaders/compiled.h"
 #include "client/context/shaders/internal_shaders.h"
+#include "client/core/bytes_hash.h"
 
 struct StippleRecord;
 
 constexpr std::uint32_t storePairs = 64, storeTextures = 32;
 
 // Shaders for fixed-function state, found again by it. The first one is the default: it draws until there is another.
-// It hashes with a simple function until a chain gets long, then with a better one.
 struct PixelShaderCache {
   std::vector<std::unique_ptr<CompiledPixelShader>> shaders;
-  std::vector<CompiledPixelShader*> buckets;
-  bool simpleHash = true;
+  std::unordered_map<FfxPixelState, CompiledPixelShader*, BytesHash> byState;
 };
 
 // Programs lie side by side in the store, so that a change between them writes one register. What the chip has of it:

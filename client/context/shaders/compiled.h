@@ -68,9 +68,7 @@ struct CompiledPixelShader {
   std::uint8_t stippledFor;  // one more than the texture unit that the stippled layout samples; 0: it was never made
   std::uint32_t stippleMode;
 
-  // Of the cache that finds shaders for fixed-function state
-  FfxPixelState state;
-  CompiledPixelShader* nextInBucket;
+  FfxPixelState state;  // for which the cache keeps it
 
   ProgramPrivateData* owner;  // whose tokens it was made from
 };

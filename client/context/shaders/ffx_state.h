@@ -8,12 +8,11 @@
 #include "client/core/forward.h"
 
 struct FfxCacheEntry;
+struct FfxPrograms;
 struct HosShaderControl;
 
 struct FfxProgramCache {
-  FfxCacheEntry** buckets;
-  std::uint32_t bucketCount;
-  bool strongHash;  // chains got long once
+  FfxPrograms* programs;
   std::uint32_t sinceFlush;
   FfxCacheEntry* current;  // what the vertex engine holds
 };

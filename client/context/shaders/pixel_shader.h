@@ -30,7 +30,6 @@ void __TavikILProgramPixelShader(ContextRecord* ctx, int stippled);
 // Looks the shader up that the state wants and makes it the current one. 0: it is new and empty, or, when memory has
 // run out, still the old one; then there is a GL error.
 int __TavikCheckToSeeIfUSProgExists(ContextRecord* ctx);
-void __TavikRehashUSProgCache(ContextRecord* ctx, std::uint32_t added);
 // Into the chip's store; then into the image of its registers, as far as that does not hold it yet.
 void __TavikPlaceUSProgram(ContextRecord* ctx, CompiledPixelShader* shader);
 void __TavikActivateUSProgram(ContextRecord* ctx, CompiledPixelShader* shader);

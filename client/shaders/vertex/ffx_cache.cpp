@@ -1,69 +1,19 @@
-// The programs by their keys, in the chains of a hash table. It starts small and with a sum as its hash, since most
-// applications use only a handful of states.
+// The programs by the state that they are for.
 #include "client/shaders/vertex/ffx_cache.h"
 
-#include <algorithm>
-#include <bit>
-#include <cstring>
+#include <new>
+#include <unordered_map>
+#include <utility>
 
 #include "client/context/context.h"
+#include "client/core/bytes_hash.h"
 #include "client/shaders/vertex/ffx.h"
+
+struct FfxPrograms : std::unordered_map<FfxVertexState, FfxCacheEntry*, BytesHash> {};
 
 namespace {
 
-constexpr std::uint32_t firstBuckets = 5, mostBuckets = 64303, growth = 2137;
 constexpr std::uint32_t mostPrograms = 1'000'001;
-constexpr std::uint32_t weakChain = 4, strongChain = 7;  // the longest chains that are accepted with each hash
-
-using Words = std::array<std::uint32_t, sizeof(FfxVertexState) / 4>;
-static_assert(sizeof(Words) == sizeof(FfxVertexState));
-
-std::uint32_t strongHash(const FfxVertexState& state) {
-  const auto words = std::bit_cast<Words>(state);
-  std::uint32_t hash = 0;
-  int turn = 0;
-  for (const std::uint32_t word : words) {
-    hash ^= std::rotl(word, turn);
-    turn = turn <= 29 ? turn + 3 : 0;
-  }
-  return hash;
-}
-
-std::uint32_t bucketOf(const FfxProgramCache& cache, const FfxVertexState& state) {
-  if (cache.strongHash) return strongHash(state) % cache.bucketCount;
-  return (state.streamCount + state.colorOutputs + state.textureOutputs + state.identity) % cache.bucketCount;
-}
-
-bool makeBuckets(ContextRecord* ctx) {
-  FfxProgramCache& cache = ctx->vertexPrograms.ffx.cache;
-  if (cache.buckets) return true;
-  cache.buckets = static_cast<FfxCacheEntry**>(ctx->imports.calloc(firstBuckets, sizeof(FfxCacheEntry*)));
-  cache.bucketCount = firstBuckets;
-  cache.strongHash = false;
-  return cache.buckets;
-}
-
-// Goes over to the strong hash. Without memory everything stays as it is.
-void ffxRehashProgramCache(ContextRecord* ctx, std::uint32_t more) {
-  FfxProgramCache& cache = ctx->vertexPrograms.ffx.cache;
-  if (cache.bucketCount == mostBuckets) return;
-  const std::uint32_t count = std::min(cache.bucketCount + more, mostBuckets);
-  auto** buckets = static_cast<FfxCacheEntry**>(ctx->imports.calloc(count, sizeof(FfxCacheEntry*)));
-  if (!buckets) return;
-  for (std::uint32_t i = 0; i < cache.bucketCount; ++i) {
-    for (FfxCacheEntry* entry = cache.buckets[i]; entry;) {
-      FfxCacheEntry* const next = entry->next;
-      FfxCacheEntry*& head = buckets[strongHash(entry->state) % count];
-      entry->next = head;
-      head = entry;
-      entry = next;
-    }
-  }
-  ctx->imports.free(cache.buckets);
-  cache.buckets = buckets;
-  cache.bucketCount = count;
-  cache.strongHash = true;
-}
 
 void deleteEntry(ContextRecord* ctx, FfxCacheEntry* entry) {
   FFX_DeleteProgram(ctx, entry->program);
@@ -74,16 +24,20 @@ void deleteEntry(ContextRecord* ctx, FfxCacheEntry* entry) {
 
 void emptyCache(ContextRecord* ctx) {
   FfxProgramCache& cache = ctx->vertexPrograms.ffx.cache;
-  for (std::uint32_t i = 0; cache.buckets && i < cache.bucketCount; ++i) {
-    for (FfxCacheEntry* entry = cache.buckets[i]; entry;) {
-      FfxCacheEntry* const next = entry->next;
-      deleteEntry(ctx, entry);
-      entry = next;
-    }
-    cache.buckets[i] = nullptr;
+  if (FfxPrograms* const programs = std::exchange(cache.programs, nullptr)) {
+    for (const auto& [state, entry] : *programs) deleteEntry(ctx, entry);
+    delete programs;
   }
   cache.sinceFlush = 0;
   cache.current = nullptr;
+}
+
+// False: no memory.
+bool keep(FfxProgramCache& cache, const FfxVertexState& state, FfxCacheEntry* entry) try {
+  if (!cache.programs) cache.programs = new FfxPrograms;
+  return cache.programs->emplace(state, entry).second;
+} catch (const std::bad_alloc&) {
+  return false;
 }
 
 }  // namespace
@@ -92,16 +46,10 @@ extern "C" {
 
 FfxCacheEntry* __ZOXTCLFFXFindCachedProgram(ContextRecord* ctx, const FfxVertexState* state) {
   FfxProgramCache& cache = ctx->vertexPrograms.ffx.cache;
-  if (!cache.buckets) return nullptr;
+  if (!cache.programs) return nullptr;
   if (cache.current && cache.current->state == *state) return cache.current;
-  std::uint32_t visited = 0;
-  for (FfxCacheEntry* entry = cache.buckets[bucketOf(cache, *state)]; entry; entry = entry->next, ++visited)
-    if (entry->state == *state) return entry;
-  if (!cache.strongHash && visited > weakChain)
-    ffxRehashProgramCache(ctx, 0);
-  else if (cache.strongHash && visited > strongChain)
-    ffxRehashProgramCache(ctx, growth);
-  return nullptr;
+  const auto found = cache.programs->find(*state);
+  return found == cache.programs->end() ? nullptr : found->second;
 }
 
 FfxCacheEntry* __ZOXTCLFFXAddCachedProgram(ContextRecord* ctx, const FfxVertexState* state, FfxProgram* program,
@@ -115,15 +63,14 @@ FfxCacheEntry* __ZOXTCLFFXAddCachedProgram(ContextRecord* ctx, const FfxVertexSt
   const bool buffered = constantMap && !onlyMvp && constantCount;
   if (!constantMap) constantMap = __ZOXTCLFFXAllocConstantMap(ctx);
   float* constants = buffered ? static_cast<float*>(imports.calloc(constantCount, 4 * sizeof(float))) : nullptr;
-  if (!entry || !program || !constantMap || (buffered && !constants) || !makeBuckets(ctx)) {
+  if (cache.sinceFlush >= mostPrograms) emptyCache(ctx);
+  if (!entry || !program || !constantMap || (buffered && !constants) || !keep(cache, *state, entry)) {
     FFX_DeleteProgram(ctx, program);
     imports.free(constants);
     imports.free(constantMap);
     imports.free(entry);
     return nullptr;
   }
-  if (cache.sinceFlush >= mostPrograms) emptyCache(ctx);
-  FfxCacheEntry*& head = cache.buckets[bucketOf(cache, *state)];
   *entry = {.state = *state,
             .serial = cache.sinceFlush++,
             .vertexInputs = vertexInputs,
@@ -134,9 +81,8 @@ FfxCacheEntry* __ZOXTCLFFXAddCachedProgram(ContextRecord* ctx, const FfxVertexSt
             .constantMap = constantMap,
             .program = program,
             .onlyMvp = onlyMvp,
-            .tooLong = tooLong != 0,
-            .next = head};
-  return head = entry;
+            .tooLong = tooLong != 0};
+  return entry;
 }
 
 void __ZOXTCLFFXFreeHashTable(ContextRecord* ctx) { emptyCache(ctx); }

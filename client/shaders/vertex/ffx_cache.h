@@ -22,7 +22,6 @@ struct FfxCacheEntry {
   FfxProgram* program;
   bool onlyMvp;  // the one constant is the model-view-projection matrix
   bool tooLong;  // never loaded for fixed-function vertices
-  FfxCacheEntry* next;
 };
 
 extern "C" {

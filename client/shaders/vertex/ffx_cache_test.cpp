@@ -8,10 +8,7 @@
 namespace {
 
 struct FixedFunctionCache : testing::Test {
-  ~FixedFunctionCache() override {
-    __ZOXTCLFFXFreeHashTable(context.get());
-    context->imports.free(cache.buckets);
-  }
+  ~FixedFunctionCache() override { __ZOXTCLFFXFreeHashTable(context.get()); }
   static FfxVertexState state(std::uint32_t sets, std::uint32_t parts = 0) {
     FfxVertexState state = {};
     state.textureOutputs = static_cast<std::uint8_t>(sets);
@@ -28,18 +25,11 @@ struct FixedFunctionCache : testing::Test {
   FfxProgramCache& cache = context->vertexPrograms.ffx.cache;
 };
 
-TEST_F(FixedFunctionCache, GrowsWithItsChains) {
-  // The first hash does not look at the parts.
-  for (std::uint32_t i = 0; i < 5; ++i) add(state(0, i));
-  EXPECT_FALSE(cache.strongHash);
-  EXPECT_FALSE(find(state(0, 5)));
-  EXPECT_TRUE(cache.strongHash);
-  EXPECT_EQ(cache.bucketCount, 5u);
-  for (std::uint32_t i = 5; i < 200; ++i) {
+TEST_F(FixedFunctionCache, FindsTheProgramOfEachState) {
+  for (std::uint32_t i = 0; i < 200; ++i) {
     EXPECT_FALSE(find(state(0, i)));
     add(state(0, i));
   }
-  EXPECT_EQ(cache.bucketCount, 2142u);
   for (std::uint32_t i = 0; i < 200; ++i) {
     FfxCacheEntry* entry = find(state(0, i));
     ASSERT_TRUE(entry);

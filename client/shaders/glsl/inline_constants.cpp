@@ -2,19 +2,12 @@
 // values packed four to a register.
 #include <unordered_map>
 
+#include "client/core/bytes_hash.h"
 #include "client/shaders/glsl/linked_code.h"
 
 namespace glsl {
 
 namespace {
-
-struct WordsHash {
-  std::size_t operator()(const Words& words) const {
-    std::uint64_t hash = 0;
-    for (const std::uint32_t word : words) hash = (hash ^ word) * 0x9E3779B97F4A7C15u;
-    return static_cast<std::size_t>(hash ^ hash >> 32);
-  }
-};
 
 // Where each value stands first.
 struct ConstantIndex {
@@ -26,7 +19,7 @@ struct ConstantIndex {
         values.try_emplace(constants[i].values[static_cast<std::size_t>(c)], RegisterPlace{number, c});
     }
   }
-  std::unordered_map<Words, std::int32_t, WordsHash> registers;
+  std::unordered_map<Words, std::int32_t, BytesHash> registers;
   std::unordered_map<std::uint32_t, RegisterPlace> values;
 };
 

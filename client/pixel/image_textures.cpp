@@ -28,8 +28,8 @@ void textureImagePixel(ContextRecord* ctx, FragmentRecord& fragment) {
   span.textured = {0, primary.data(), fragment.secondaryColour};
   for (int unit = 0; unit < units; ++unit)
     for (int c = 0; c < 4; ++c) {
-      span.texStart[c][unit] = ctx->attribs.current.rasterPosition.texture[unit][c];
-      span.texXStep[c][unit] = span.texYStep[c][unit] = 0;
+      span.start.texture[unit][c] = ctx->attribs.current.rasterPosition.texture[unit][c];
+      span.xStep.texture[unit][c] = span.yStep.texture[unit][c] = 0;
     }
   for (int unit = 0; unit < units; ++unit) {
     if (!ctx->texture.unit[unit].current) continue;

@@ -20,19 +20,8 @@ void fillInputs(const ContextRecord* ctx, FragmentRecord& fragment) {
   fragment.w = position.window[3];
   fragment.fog = position.fogCoord;
   const unsigned sets = std::min(unsigned(ctx->limits.textureCoords), fragmentSets);
-  for (unsigned i = 0; i < sets; ++i) {
-    fragment.texS[i] = position.texture[i][0];
-    fragment.texT[i] = position.texture[i][1];
-    fragment.texR[i] = position.texture[i][2];
-    fragment.texQ[i] = position.texture[i][3];
-  }
-  for (unsigned i = 0; i < fragmentSets; ++i) {
-    const float* generic = position.texture[softwareVertexSets + i];
-    fragment.genericX[i] = generic[0];
-    fragment.genericY[i] = generic[1];
-    fragment.genericZ[i] = generic[2];
-    fragment.genericW[i] = generic[3];
-  }
+  std::copy_n(position.texture[0], 4 * sets, fragment.texture[0]);
+  std::copy_n(position.texture[softwareVertexSets], 4 * fragmentSets, fragment.generic[0]);
 }
 
 }  // namespace

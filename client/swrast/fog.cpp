@@ -54,8 +54,8 @@ std::uint8_t fogSpan(ContextRecord* ctx) {
   const bool negate = slow && __glFogNeedsAbs(ctx);
   for (int buffer = 0; buffer < 4; ++buffer) {
     if (!ctx->procs.drawBufferRecord[buffer] || !span.drawColorArrays[buffer]) continue;
-    float value = span.fogStart, w = span.wStart;
-    for (int i = 0; i < span.length; ++i, value += span.fogXStep, w += span.wXStep) {
+    float value = span.start.fog, w = span.start.w;
+    for (int i = 0; i < span.length; ++i, value += span.xStep.fog, w += span.xStep.w) {
       if (stippled && !(span.maskWords[i / 32] << (i % 32) >> 31)) continue;
       float distance = value / w;
       if (negate) distance = std::fabs(distance);

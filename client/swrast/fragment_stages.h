@@ -251,7 +251,7 @@ std::uint8_t programStage(ContextRecord* ctx) {
   const SpanRecord& span = ctx->soft.span;
   const DepthTest depth(ctx);
   const ILVirtualMachine* const machine = ctx->soft.il.fragment;
-  const int sets = std::min<int>(ctx->limits.textureCoords, fragmentSets);
+  const unsigned sets = std::min<unsigned>(ctx->limits.textureCoords, fragmentSets);
   FragmentRecord fragment = {};
   fragment.facing = span.facing;
   return testFragments<Walk, stippled>(ctx, [&](int i, int x, int y) {
@@ -259,17 +259,16 @@ std::uint8_t programStage(ContextRecord* ctx) {
     fragment.x = x;
     fragment.y = y;
     fragment.z = depth.depthOf(i);
-    fragment.w = span.wStart + along * span.wXStep;
-    fragment.fog = span.fogStart + along * span.fogXStep;
+    fragment.w = span.start.w + along * span.xStep.w;
+    fragment.fog = span.start.fog + along * span.xStep.fog;
     std::copy_n(span.colorArray[i], 4, fragment.colour);
     std::copy_n(span.secondaryArray[i], 4, fragment.secondaryColour);
-    float* const coordinates[] = {fragment.texS, fragment.texT, fragment.texR, fragment.texQ};
-    float* const generics[] = {fragment.genericX, fragment.genericY, fragment.genericZ, fragment.genericW};
-    for (int c = 0; c < 4; ++c) {
-      for (int s = 0; s < sets; ++s) coordinates[c][s] = span.texStart[c][s] + along * span.texXStep[c][s];
-      for (unsigned s = 0; s < fragmentSets; ++s)
-        generics[c][s] = span.genericStart[c][s] + along * span.genericXStep[c][s];
-    }
+    const auto interpolate = [=](auto& values, const auto& start, const auto& step, unsigned count) {
+      for (unsigned s = 0; s < count; ++s)
+        for (int c = 0; c < 4; ++c) values[s][c] = start[s][c] + along * step[s][c];
+    };
+    interpolate(fragment.texture, span.start.texture, span.xStep.texture, sets);
+    interpolate(fragment.generic, span.start.generic, span.xStep.generic, fragmentSets);
     __glRunILFragmentShaderProgram(ctx, &fragment, mode);
     if (machine->killed) return false;
     for (int b = 0; b < 4; ++b)
@@ -297,7 +296,7 @@ std::uint8_t textureStage(ContextRecord* ctx, const RhoProc (&rhoOf)[16]) {
       const float(*const in)[4] = first ? span.colorArray : out;
       if (textureSpan(ctx, unit, rhoOf[unit], in, out, stippled)) continue;
       float v[4];
-      for (int c = 0; c < 4; ++c) v[c] = span.texStart[c][unit];
+      std::copy_n(span.start.texture[unit], 4, v);
       for (int i = 0; i < span.length; ++i) {
         if (in != out) std::copy_n(in[i], 4, out[i]);
         if (!stippled || isAlive(span, i)) {
@@ -308,7 +307,7 @@ std::uint8_t textureStage(ContextRecord* ctx, const RhoProc (&rhoOf)[16]) {
           if (texture->targetIndex == TEXTURE_CUBE_MAP) __glSetCubeMapCoords(texture, s, t, r, &s, &t);
           apply(ctx, ctx->procs.drawBufferRecord[0], out[i], s, t, r, rho);
         }
-        for (int c = 0; c < 4; ++c) v[c] += span.texXStep[c][unit];
+        for (int c = 0; c < 4; ++c) v[c] += span.xStep.texture[unit][c];
       }
     }
     first = false;

@@ -1,11 +1,11 @@
 // Runs a fragment program on one fragment.
-#include "client/context/swrast/outputs.h"
 #include "client/swrast/il_fragment.h"
 
 #include <algorithm>
 #include <cmath>
 
 #include "client/context/context.h"
+#include "client/context/swrast/outputs.h"
 #include "client/context/vertex/matrix.h"
 #include "client/swrast/il_instructions.h"
 
@@ -98,11 +98,11 @@ void ilLoadFragmentInputs(ContextRecord* context, ILVirtualMachine* m, const Fra
   // Spans and lines deliver everything multiplied by 1/w.
   const float k = m->runMode == IL_RUN_SPAN || m->runMode == IL_RUN_LINE ? 1 / f.w : 1;
   m->fog.registers[0].word[0] = word(k * f.fog);
-  for (unsigned i = 0; i < ilTextureSets(context); ++i)
-    m->texcoords.registers[i] = {{word(k * f.texS[i]), word(k * f.texT[i]), word(k * f.texR[i]), word(k * f.texQ[i])}};
-  for (unsigned i = 0; i < fragmentSets; ++i)
-    m->varyings.registers[i] = {
-        {word(k * f.genericX[i]), word(k * f.genericY[i]), word(k * f.genericZ[i]), word(k * f.genericW[i])}};
+  const auto load = [k](const float(&v)[4]) {
+    return ILRegister{{word(k * v[0]), word(k * v[1]), word(k * v[2]), word(k * v[3])}};
+  };
+  for (unsigned i = 0; i < ilTextureSets(context); ++i) m->texcoords.registers[i] = load(f.texture[i]);
+  for (unsigned i = 0; i < fragmentSets; ++i) m->varyings.registers[i] = load(f.generic[i]);
 }
 
 void __glPrepareILFragmentVM(ContextRecord* context, ILVirtualMachine* m, ILVirtualMachine* xNeighbour,

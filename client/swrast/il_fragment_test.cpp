@@ -22,9 +22,9 @@ class FragmentProgram : public ::testing::Test {
     for (int c = 0; c < 4; ++c) color.scale[c] = 255, color.inverseScale[c] = 1 / 255.0f;
     context->entry.buffers.depth.scale = 0xFFFFFF;
     SpanRecord& span = context->soft.span;
-    span.texXStep[0][0] = 1 / 64.0f;
-    span.texYStep[1][0] = 1 / 32.0f;
-    span.colorXStep[0] = 2;
+    span.xStep.texture[0][0] = 1 / 64.0f;
+    span.yStep.texture[0][1] = 1 / 32.0f;
+    span.xStep.colour[0] = 2;
     span.zXStepF = 1000;
   }
   ~FragmentProgram() override {
@@ -46,9 +46,9 @@ class FragmentProgram : public ::testing::Test {
     f.w = 1;
     f.facing = 1;
     f.colour[0] = static_cast<float>(51 + 2 * x);
-    f.texS[0] = static_cast<float>(x) / 64;
-    f.texT[0] = static_cast<float>(y) / 32;
-    f.texQ[0] = 1;
+    f.texture[0][0] = static_cast<float>(x) / 64;
+    f.texture[0][1] = static_cast<float>(y) / 32;
+    f.texture[0][3] = 1;
     return f;
   }
   FragmentRecord run(FragmentRecord f, ILRunMode mode = IL_RUN_SPAN) {

@@ -19,13 +19,10 @@ struct Vector {
 // The next row of the buffer is then the one below in GL's window.
 bool rowsRunDownwards(const ContextRecord* context) { return context->entry.yInverted; }
 
-// How a fragment's values change over one pixel.
+// How a fragment's depth and values change over one pixel.
 struct Steps {
-  float z, w, fog;
-  const float (&color)[4];
-  const float (&secondary)[4];
-  const float (&tex)[4][fragmentSets];
-  const float (&generic)[4][fragmentSets];
+  float z;
+  const FragmentValues& values;
 };
 
 struct LineDirection {
@@ -38,32 +35,26 @@ LineDirection lineDirection(const ContextRecord* context) {
   return {dx, dy, std::sqrt(dx * dx + dy * dy)};
 }
 
-void advance(float (&values)[fragmentSets], const float (&steps)[fragmentSets], float amount, unsigned count) {
-  for (unsigned i = 0; i < count; ++i) values[i] += amount * steps[i];
+template <std::size_t size>
+void advance(float (&values)[size][4], const float (&steps)[size][4], float amount, unsigned count) {
+  for (unsigned i = 0; i < count; ++i)
+    for (int c = 0; c < 4; ++c) values[i][c] += amount * steps[i][c];
 }
 
 void stepFragment(const ContextRecord* context, FragmentRecord& f, float amount, const Steps& steps) {
   f.z = ilToDepth(f.z + double{amount} * steps.z);
-  f.w += amount * steps.w;
-  f.fog += amount * steps.fog;
+  f.w += amount * steps.values.w;
+  f.fog += amount * steps.values.fog;
   for (unsigned c = 0; c < 4; ++c) {
-    f.colour[c] += amount * steps.color[c];
-    f.secondaryColour[c] += amount * steps.secondary[c];
+    f.colour[c] += amount * steps.values.colour[c];
+    f.secondaryColour[c] += amount * steps.values.secondaryColour[c];
   }
-  float(*const tex[4])[fragmentSets] = {&f.texS, &f.texT, &f.texR, &f.texQ};
-  float(*const generic[4])[fragmentSets] = {&f.genericX, &f.genericY, &f.genericZ, &f.genericW};
-  for (unsigned c = 0; c < 4; ++c) {
-    advance(*tex[c], steps.tex[c], amount, ilTextureSets(context));
-    advance(*generic[c], steps.generic[c], amount, fragmentSets);
-  }
+  advance(f.texture, steps.values.texture, amount, ilTextureSets(context));
+  advance(f.generic, steps.values.generic, amount, fragmentSets);
 }
 
-Steps xSteps(const SpanRecord& s) {
-  return {s.zXStepF, s.wXStep, s.fogXStep, s.colorXStep, s.secondaryXStep, s.texXStep, s.genericXStep};
-}
-Steps ySteps(const SpanRecord& s) {
-  return {s.zYStepF, s.wYStep, s.fogYStep, s.colorYStep, s.secondaryYStep, s.texYStep, s.genericYStep};
-}
+Steps xSteps(const SpanRecord& s) { return {s.zXStepF, s.xStep}; }
+Steps ySteps(const SpanRecord& s) { return {s.zYStepF, s.yStep}; }
 
 // A line changes only along itself, and its steps are those from pixel to pixel of it.
 void __glStepILFragmentX(const ContextRecord* context, FragmentRecord& f, float amount, ILRunMode mode) {

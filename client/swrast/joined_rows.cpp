@@ -50,7 +50,6 @@ JoinedRows::JoinedRows(ContextRecord* ctx) : ctx_(ctx), span_(ctx->soft.span) {
   const auto* const stage = std::find(stages, end, StageProc{__glMultiTextureSpan});
   if (stage == end) return;
   textureStage_ = static_cast<int>(stage - stages);
-  for (int c = 0; c < 4; ++c) step_[c] = span_.texXStep[c][unit_];
 }
 
 void JoinedRows::run() {
@@ -66,14 +65,14 @@ void JoinedRows::run() {
 }
 
 JoinedRows::Row JoinedRows::spanAsRow(bool stippled) const {
-  return {span_.x,      span_.y,        span_.length, used_, stippled, span_.maskWords[0],
-          span_.wStart, span_.fogStart, span_.zStart};
+  return {span_.x,       span_.y,         span_.length, used_, stippled, span_.maskWords[0],
+          span_.start.w, span_.start.fog, span_.zStart};
 }
 
 void JoinedRows::setSpan(const Row& row) {
   span_.x = row.x, span_.y = row.y, span_.length = row.length;
   span_.maskWords[0] = row.mask;
-  span_.wStart = row.w, span_.fogStart = row.fog, span_.zStart = row.z;
+  span_.start.w = row.w, span_.start.fog = row.fog, span_.zStart = row.z;
 }
 
 // The stages before the texture.
@@ -85,9 +84,8 @@ void JoinedRows::begin() {
   }
   if (progress.over) return;
   rows_[rowCount_++] = spanAsRow(progress.stippled);
-  const __m128 step = _mm_load_ps(step_);
-  __m128 value = _mm_setr_ps(span_.texStart[0][unit_], span_.texStart[1][unit_], span_.texStart[2][unit_],
-                             span_.texStart[3][unit_]);
+  const __m128 step = _mm_loadu_ps(span_.xStep.texture[unit_]);
+  __m128 value = _mm_loadu_ps(span_.start.texture[unit_]);
   for (int i = 0; i < span_.length; ++i, value = _mm_add_ps(value, step)) _mm_storeu_ps(coordinates_[used_ + i], value);
   used_ += span_.length;
 }

@@ -35,7 +35,6 @@ class JoinedRows {
   ContextRecord* ctx_;
   SpanRecord& span_;
   int textureStage_ = -1, unit_ = 0, rowCount_ = 0, used_ = 0;  // -1: every row is drawn by itself
-  alignas(16) float step_[4];
   Row rows_[mostRows];
   float coordinates_[mostFragments + 4][4];
 };

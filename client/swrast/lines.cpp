@@ -46,19 +46,19 @@ void setUpLineValues(ContextRecord* ctx, const SoftwareVertex* a, const Software
     start = first + offset * step;
   };
   const bool program = ctx->fragmentPrograms.softwareShader;
-  set(span.wStart, span.wXStep, w0, w1);
+  set(span.start.w, span.xStep.w, w0, w1);
   if (raster[RASTER_FOG])
-    set(span.fogStart, span.fogXStep, __glGetFogValue(ctx, a, 0) * w0, __glGetFogValue(ctx, b, 0) * w1);
+    set(span.start.fog, span.xStep.fog, __glGetFogValue(ctx, a, 0) * w0, __glGetFogValue(ctx, b, 0) * w1);
 
   const int sets = std::min<int>(std::max(ctx->limits.textureCoords, ctx->limits.textureImageUnits), fragmentSets);
   for (int unit = 0; unit < sets; ++unit)
     for (int c = 0; c < 4 && (program || raster.unit[unit] & RASTER_TEXTURED); ++c) {
-      set(span.texStart[c][unit], span.texXStep[c][unit], a->texture[unit][c] * w0, b->texture[unit][c] * w1);
-      span.texYStep[c][unit] = 0;
+      set(span.start.texture[unit][c], span.xStep.texture[unit][c], a->texture[unit][c] * w0, b->texture[unit][c] * w1);
+      span.yStep.texture[unit][c] = 0;
     }
   for (unsigned i = 0; program && i < softwareVertexGenerics; ++i)
     for (int c = 0; c < 4; ++c)
-      set(span.genericStart[c][i], span.genericXStep[c][i], a->texture[softwareVertexSets + i][c] * w0,
+      set(span.start.generic[i][c], span.xStep.generic[i][c], a->texture[softwareVertexSets + i][c] * w0,
           b->texture[softwareVertexSets + i][c] * w1);
 
   const ColorBufferRecord* const buffer = ctx->procs.drawBufferRecord[0];
@@ -66,13 +66,13 @@ void setUpLineValues(ContextRecord* ctx, const SoftwareVertex* a, const Software
   for (int c = 0; c < 4; ++c) {
     const float scale = buffer ? buffer->scale[c] : 1;
     if (raster[RASTER_SMOOTH]) {
-      set(span.colorStart[c], span.colorXStep[c], a->color[c] * scale * w0, b->color[c] * scale * w1);
-      set(span.secondaryStart[c], span.secondaryXStep[c], a->color[c + secondary] * scale * w0,
+      set(span.start.colour[c], span.xStep.colour[c], a->color[c] * scale * w0, b->color[c] * scale * w1);
+      set(span.start.secondaryColour[c], span.xStep.secondaryColour[c], a->color[c + secondary] * scale * w0,
           b->color[c + secondary] * scale * w1);
     } else {
-      span.colorStart[c] = b->color[c] * scale;
-      span.secondaryStart[c] = b->color[c + secondary] * scale;
-      span.colorXStep[c] = span.secondaryXStep[c] = 0;
+      span.start.colour[c] = b->color[c] * scale;
+      span.start.secondaryColour[c] = b->color[c + secondary] * scale;
+      span.xStep.colour[c] = span.xStep.secondaryColour[c] = 0;
     }
   }
 

@@ -42,10 +42,8 @@ class Point {
     if (program_) {
       for (int unit = 0; spriteCoordinates && unit < ctx_->limits.textureCoords; ++unit) {
         if (!ctx_->attribs.texture.unit[unit].env.coordReplace) continue;
-        fragment_.texS[unit] = spriteCoordinates[0];
-        fragment_.texT[unit] = spriteCoordinates[1];
-        fragment_.texR[unit] = 0;
-        fragment_.texQ[unit] = 1;
+        const float whole[] = {spriteCoordinates[0], spriteCoordinates[1], 0, 1};
+        std::copy_n(whole, 4, fragment_.texture[unit]);
       }
       return;
     }
@@ -55,8 +53,8 @@ class Point {
       const bool replaced = spriteCoordinates && ctx_->attribs.texture.unit[unit].env.coordReplace;
       const float* const v = vertex_->texture[std::min(unit, maxTextureCoords - 1)];
       for (int c = 0; c < 4; ++c) {
-        span.texStart[c][unit] = !replaced ? v[c] : c < 2 ? spriteCoordinates[c] : static_cast<float>(c == 3);
-        span.texXStep[c][unit] = span.texYStep[c][unit] = 0;
+        span.start.texture[unit][c] = !replaced ? v[c] : c < 2 ? spriteCoordinates[c] : static_cast<float>(c == 3);
+        span.xStep.texture[unit][c] = span.yStep.texture[unit][c] = 0;
       }
     }
     std::int32_t& active = ctx_->attribs.texture.activeUnit;  // the procedures look there for their unit
@@ -64,9 +62,9 @@ class Point {
     for (active = 0; active < ctx_->limits.textureImageUnits; ++active) {
       const TextureFragmentProc apply = ctx_->procs.textureFragment[active];
       if (!(ctx_->procs.raster.unit[active] & RASTER_TEXTURED) || !apply) continue;
-      const auto& v = span.texStart;
-      const float inverse = v[3][active] != 0 ? 1 / v[3][active] : 0, r = v[2][active] * inverse;
-      float s = v[0][active] * inverse, t = v[1][active] * inverse;
+      const auto& v = span.start.texture[active];
+      const float inverse = v[3] != 0 ? 1 / v[3] : 0, r = v[2] * inverse;
+      float s = v[0] * inverse, t = v[1] * inverse;
       TextureObject* const texture = ctx_->texture.unit[active].current;
       if (texture && texture->targetIndex == TEXTURE_CUBE_MAP) __glSetCubeMapCoords(texture, s, t, r, &s, &t);
       float rho = 1;  // texels across a pixel
@@ -105,15 +103,8 @@ class Point {
  private:
   void takeProgramInputs() {
     ctx_->soft.il.fragment->cachedX = ctx_->soft.il.fragment->cachedY = -1;
-    for (int set = 0; set < ctx_->limits.textureCoords; ++set) {
-      const float* const v = vertex_->texture[set];
-      fragment_.texS[set] = v[0], fragment_.texT[set] = v[1], fragment_.texR[set] = v[2], fragment_.texQ[set] = v[3];
-    }
-    for (unsigned i = 0; i < softwareVertexGenerics; ++i) {
-      const float* const v = vertex_->texture[softwareVertexSets + i];
-      fragment_.genericX[i] = v[0], fragment_.genericY[i] = v[1], fragment_.genericZ[i] = v[2],
-      fragment_.genericW[i] = v[3];
-    }
+    std::copy_n(vertex_->texture[0], 4 * ctx_->limits.textureCoords, fragment_.texture[0]);
+    std::copy_n(vertex_->texture[softwareVertexSets], 4 * softwareVertexGenerics, fragment_.generic[0]);
   }
 
   ContextRecord* ctx_;

@@ -145,7 +145,7 @@ class SmoothTriangle {
   void storeFragment(int x, int row, SamplePoint at, float cover) {
     const SpanStart start(values_, span_);
     const float dx = at.x + 0.5f - values_.x(0), dy = at.y + 0.5f - values_.y(0);
-    for (const Interpolant& value : values_) *value.start = value.at(dx, dy);
+    for (const Interpolant& value : values_) _mm_storeu_ps(value.start, value.at(0, dx, dy));
     FragmentRecord fragment = {};
     fragment.x = x;
     fragment.y = row;

@@ -21,8 +21,8 @@ void shade(const ContextRecord* ctx, const float (&start)[4], const float (&step
   const __m128 most = _mm_setr_ps(scaleOf(buffer, 0), scaleOf(buffer, 1), scaleOf(buffer, 2), scaleOf(buffer, 3));
   const __m128 change = _mm_loadu_ps(step);
   __m128 value = _mm_loadu_ps(start);
-  float w = span.wStart;
-  for (int i = 0; i < span.length; ++i, value = _mm_add_ps(value, change), w += span.wXStep) {
+  float w = span.start.w;
+  for (int i = 0; i < span.length; ++i, value = _mm_add_ps(value, change), w += span.xStep.w) {
     const __m128 color = _mm_max_ps(_mm_div_ps(value, _mm_set1_ps(w)), _mm_setzero_ps());  // nor is a NaN above 0
     _mm_storeu_ps(colors[i], _mm_min_ps(color, most));
   }
@@ -44,8 +44,8 @@ std::uint8_t alphaStage(ContextRecord* ctx) {
   const SpanRecord& span = ctx->soft.span;
   if (!span.drawColorArrays[0]) return 0;
   const AlphaTest test(ctx, firstBuffer(ctx));
-  return testFragments<SpanWalk, stippled>(
-      ctx, [&](int i, int, int) { return test.passes(span.drawColorArrays[0][i][3]); });
+  return testFragments<SpanWalk, stippled>(ctx,
+                                           [&](int i, int, int) { return test.passes(span.drawColorArrays[0][i][3]); });
 }
 
 }  // namespace
@@ -105,24 +105,24 @@ std::uint8_t __glAlphaTestStippledSpan(ContextRecord* ctx) { return alphaStage<t
 
 std::uint8_t __glShadeRGBASpan(ContextRecord* ctx) {
   const SpanRecord& span = ctx->soft.span;
-  shade(ctx, span.colorStart, span.colorXStep, span.colorArray);
+  shade(ctx, span.start.colour, span.xStep.colour, span.colorArray);
   return 0;
 }
 std::uint8_t __glShadeSpecularSpan(ContextRecord* ctx) {
   const SpanRecord& span = ctx->soft.span;
-  shade(ctx, span.secondaryStart, span.secondaryXStep, span.secondaryArray);
+  shade(ctx, span.start.secondaryColour, span.xStep.secondaryColour, span.secondaryArray);
   return 0;
 }
 std::uint8_t __glShadeCISpan(ContextRecord* ctx) { return __glShadeRGBASpan(ctx); }  // the index is the first channel
 
 std::uint8_t __glFlatRGBASpan(ContextRecord* ctx) {
   const SpanRecord& span = ctx->soft.span;
-  fill(span, span.colorStart, span.colorArray);
+  fill(span, span.start.colour, span.colorArray);
   return 0;
 }
 std::uint8_t __glFlatSpecularSpan(ContextRecord* ctx) {
   const SpanRecord& span = ctx->soft.span;
-  fill(span, span.secondaryStart, span.secondaryArray);
+  fill(span, span.start.secondaryColour, span.secondaryArray);
   return 0;
 }
 std::uint8_t __glFlatCISpan(ContextRecord* ctx) { return __glFlatRGBASpan(ctx); }

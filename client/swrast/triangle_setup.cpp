@@ -4,16 +4,18 @@
 
 namespace {
 
-// Gradients of a value over the triangle, from its differences to the bottom corner.
-struct Plane {
-  double x, y;
-};
+// How values change over a triangle, from their differences to the bottom corner.
+class Slopes {
+ public:
+  Slopes(const float (&x)[3], const float (&y)[3], float inverse)
+      : inverse_(inverse), xTop_(x[0] - x[2]), xMiddle_(x[1] - x[2]), yTop_(y[0] - y[2]), yMiddle_(y[1] - y[2]) {}
+  // Of a double or of two.
+  auto inX(auto top, auto middle) const { return inverse_ * (yMiddle_ * top - yTop_ * middle); }
+  auto inY(auto top, auto middle) const { return inverse_ * (xTop_ * middle - xMiddle_ * top); }
 
-Plane gradient(const float (&x)[3], const float (&y)[3], double inverse, double v0, double v1, double v2) {
-  const double top = v0 - v2, middle = v1 - v2;
-  return {inverse * ((y[1] - y[2]) * top - (y[0] - y[2]) * middle),
-          inverse * ((x[0] - x[2]) * middle - (x[1] - x[2]) * top)};
-}
+ private:
+  double inverse_, xTop_, xMiddle_, yTop_, yMiddle_;
+};
 
 constexpr float oneStep = 2147483648.0f;  // of the 31-bit fractions
 
@@ -48,73 +50,70 @@ Interpolants::Interpolants(ContextRecord* ctx, SoftwareVertex* const (&corners)[
   for (int i = 0; i < 3; ++i) {
     x_[i] = corners[i]->window[0] + 0.5f;
     y_[i] = corners[i]->window[1] + 0.5f;
-    w_[i] = corners[i]->window[3];
+    w_[i] = _mm_set1_ps(corners[i]->window[3]);
   }
   area_ = (x_[0] - x_[2]) * (y_[1] - y_[2]) - (y_[0] - y_[2]) * (x_[1] - x_[2]);
   inverse_ = area_ != 0 ? 1 / area_ : 0;
 
-  add(span.wStart, span.wBaseStep, span.wCarryStep, span.wXStep, span.wYStep, w_);
+  const auto wAndFog = [&](int i) {
+    return _mm_setr_ps(1, raster[RASTER_FOG] ? __glGetFogValue(ctx, corners[i], 0) : 0, 0, 0) * w_[i];
+  };
+  add(span, &span.start.w, wAndFog(0), wAndFog(1), wAndFog(2));
   addColors(ctx, corners);
   // Everything but depth is interpolated as a product with 1/w.
-  const auto addAll = [&](int slot, auto field, float(&start)[4][fragmentSets], float(&base)[4][fragmentSets],
-                          float(&carry)[4][fragmentSets], float(&xStep)[4][fragmentSets],
-                          float(&yStep)[4][fragmentSets]) {
-    for (int c = 0; c < 4; ++c)
-      add(start[c][slot], base[c][slot], carry[c][slot], xStep[c][slot], yStep[c][slot],
-          {field(0)[c] * w_[0], field(1)[c] * w_[1], field(2)[c] * w_[2]});
+  const auto addSet = [&](float(&start)[4], unsigned set) {
+    const auto at = [&](int i) { return _mm_loadu_ps(corners[i]->texture[set]) * w_[i]; };
+    add(span, start, at(0), at(1), at(2));
   };
-  const int sets = std::min<int>(std::max(ctx->limits.textureCoords, ctx->limits.textureImageUnits), fragmentSets);
-  for (int set = 0; set < sets; ++set)
-    if (program || raster.unit[set] & RASTER_TEXTURED)
-      addAll(
-          set, [&](int i) { return corners[i]->texture[set]; }, span.texStart, span.texBaseStep, span.texCarryStep,
-          span.texXStep, span.texYStep);
+  const unsigned sets =
+      std::min<unsigned>(std::max(ctx->limits.textureCoords, ctx->limits.textureImageUnits), fragmentSets);
+  for (unsigned set = 0; set < sets; ++set)
+    if (program || raster.unit[set] & RASTER_TEXTURED) addSet(span.start.texture[set], set);
   for (unsigned i = 0; program && i < softwareVertexGenerics; ++i)
-    addAll(
-        static_cast<int>(i), [&](int corner) { return corners[corner]->texture[softwareVertexSets + i]; },
-        span.genericStart, span.genericBaseStep, span.genericCarryStep, span.genericXStep, span.genericYStep);
-  if (raster[RASTER_FOG]) {
-    float fog[3];
-    for (int i = 0; i < 3; ++i) fog[i] = __glGetFogValue(ctx, corners[i], 0) * w_[i];
-    add(span.fogStart, span.fogBaseStep, span.fogCarryStep, span.fogXStep, span.fogYStep, fog);
-  }
+    addSet(span.start.generic[i], softwareVertexSets + i);
   const double scale = ctx->entry.buffers.depth.scale;
   for (int i = 0; i < 3; ++i) z_[i] = corners[i]->window[2] * scale;
   if (!raster[RASTER_DEPTH]) return;
-  const Plane plane = gradient(x_, y_, inverse_, z_[0], z_[1], z_[2]);
-  zXStep_ = plane.x;
-  zYStep_ = plane.y;
+  const Slopes slopes(x_, y_, inverse_);
+  zXStep_ = slopes.inX(z_[0] - z_[2], z_[1] - z_[2]);
+  zYStep_ = slopes.inY(z_[0] - z_[2], z_[1] - z_[2]);
 }
 
-void Interpolants::add(float& start, float& base, float& carry, float& xStep, float& yStep, const float (&value)[3]) {
-  const Plane plane = gradient(x_, y_, inverse_, value[0], value[1], value[2]);
-  xStep = static_cast<float>(plane.x);
-  yStep = static_cast<float>(plane.y);
-  values_[count_++] = {&start, &base, &carry, &xStep, &yStep, {value[0], value[1], value[2]}};
+void Interpolants::add(SpanRecord& span, float* start, __m128 top, __m128 middle, __m128 bottom) {
+  const Slopes slopes(x_, y_, inverse_);
+  const auto slope = [&](auto of) {
+    const auto half = [&](auto doubles) {
+      const __m128d last = doubles(bottom);
+      return _mm_cvtpd_ps(of(doubles(top) - last, doubles(middle) - last));
+    };
+    return _mm_movelh_ps(half([](__m128 four) { return _mm_cvtps_pd(four); }),
+                         half([](__m128 four) { return _mm_cvtps_pd(_mm_movehl_ps(four, four)); }));
+  };
+  const __m128 xStep = slope([&](__m128d a, __m128d b) { return slopes.inX(a, b); }),
+               yStep = slope([&](__m128d a, __m128d b) { return slopes.inY(a, b); });
+  const auto place = start - &span.start.w;
+  _mm_storeu_ps(&span.xStep.w + place, xStep);
+  _mm_storeu_ps(&span.yStep.w + place, yStep);
+  values_[count_++] = {start, {top, middle, bottom}, xStep, yStep};
 }
 
 void Interpolants::addColors(ContextRecord* ctx, SoftwareVertex* const (&corners)[3]) {
   SpanRecord& span = ctx->soft.span;
   const ColorBufferRecord* const buffer = ctx->procs.drawBufferRecord[0];
-  constexpr int secondary = 8;  // floats behind the primary colour of the same face
-  const auto color = [&](const SoftwareVertex* vertex, int channel) {
-    return vertex->color[channel] * (buffer ? buffer->scale[channel & 3] : 1);
+  const __m128 scale = buffer ? _mm_loadu_ps(buffer->scale) : _mm_set1_ps(1);
+  const auto addColor = [&](float(&start)[4], float(&xStep)[4], int from) {
+    const auto color = [&](const SoftwareVertex* vertex) { return _mm_loadu_ps(vertex->color + from) * scale; };
+    if (ctx->procs.raster[RASTER_SMOOTH])
+      return add(span, start, color(corners[0]) * w_[0], color(corners[1]) * w_[1], color(corners[2]) * w_[2]);
+    _mm_storeu_ps(start, color(ctx->vertex.provoking));
+    std::fill_n(xStep, 4, 0.0f);
   };
-  const bool sum = ctx->procs.raster[RASTER_COLOR_SUM];
-  for (int c = 0; c < 4; ++c) {
-    if (ctx->procs.raster[RASTER_SMOOTH]) {
-      const auto corner = [&](int i, int channel) { return color(corners[i], channel) * w_[i]; };
-      add(span.colorStart[c], span.colorBaseStep[c], span.colorCarryStep[c], span.colorXStep[c], span.colorYStep[c],
-          {corner(0, c), corner(1, c), corner(2, c)});
-      if (sum)
-        add(span.secondaryStart[c], span.secondaryBaseStep[c], span.secondaryCarryStep[c], span.secondaryXStep[c],
-            span.secondaryYStep[c], {corner(0, c + secondary), corner(1, c + secondary), corner(2, c + secondary)});
-    } else {
-      span.colorStart[c] = color(ctx->vertex.provoking, c);
-      span.secondaryStart[c] = sum ? color(ctx->vertex.provoking, c + secondary) : 0;
-      span.colorXStep[c] = span.secondaryXStep[c] = 0;
-    }
-  }
+  constexpr int secondary = 8;  // floats behind the primary colour of the same face
+  addColor(span.start.colour, span.xStep.colour, 0);
+  if (ctx->procs.raster[RASTER_COLOR_SUM])
+    addColor(span.start.secondaryColour, span.xStep.secondaryColour, secondary);
+  else
+    std::fill_n(span.start.secondaryColour, 4, 0.0f);
 }
 
 void Interpolants::__glSetupSpanStart(SpanRecord& span, int corner, float dx, float dy) {
@@ -122,29 +121,29 @@ void Interpolants::__glSetupSpanStart(SpanRecord& span, int corner, float dx, fl
   const float aside = span.left.carryStep > span.left.baseStep ? 1 : -1;
   for (int i = 0; i < count_; ++i) {
     const Interpolant& value = values_[i];
-    *value.start = value.value[corner] + dx * *value.xStep + dy * *value.yStep;
-    *value.baseStep = *value.yStep + base * *value.xStep;
-    *value.carryStep = *value.baseStep + aside * *value.xStep;
-    starts_[i] = value.start;
-    rowSteps_[0][i] = *value.baseStep;
-    rowSteps_[1][i] = *value.carryStep;
+    _mm_storeu_ps(value.start, value.at(corner, dx, dy));
+    rowSteps_[i][0] = value.yStep + _mm_set1_ps(base) * value.xStep;
+    rowSteps_[i][1] = rowSteps_[i][0] + _mm_set1_ps(aside) * value.xStep;
   }
   span.zStart = wideDepth(z_[corner] + dx * zXStep_ + dy * zYStep_);
   span.zXStepF = static_cast<float>(zXStep_);
   span.zYStepF = static_cast<float>(zYStep_);
   span.zXStep = wideDepth(zXStep_);
-  span.zBaseStep = wideDepth(zYStep_ + base * zXStep_);
-  span.zCarryStep = wideDepth(zYStep_ + (base + aside) * zXStep_);
+  zRowSteps_[0] = wideDepth(zYStep_ + base * zXStep_);
+  zRowSteps_[1] = wideDepth(zYStep_ + (base + aside) * zXStep_);
 }
 
 void Interpolants::step(SpanRecord& span, bool carry) const {
-  const auto& steps = rowSteps_[carry];
-  for (int i = 0; i < count_; ++i) *starts_[i] += steps[i];
-  span.zStart += carry ? span.zCarryStep : span.zBaseStep;
+  for (int i = 0; i < count_; ++i) {
+    float* const start = values_[i].start;
+    _mm_storeu_ps(start, _mm_loadu_ps(start) + rowSteps_[i][carry]);
+  }
+  span.zStart += zRowSteps_[carry];
 }
 
 void Interpolants::advance(SpanRecord& span, int pixels) const {
-  for (const Interpolant& value : *this) *value.start += static_cast<float>(pixels) * *value.xStep;
+  for (const Interpolant& value : *this)
+    _mm_storeu_ps(value.start, _mm_loadu_ps(value.start) + _mm_set1_ps(static_cast<float>(pixels)) * value.xStep);
   span.zStart += pixels * span.zXStep;
 }
 

@@ -2,6 +2,8 @@
 // pixel to pixel. Window coordinates are half a pixel larger here, so that pixel i has its centre at i + 1.
 #pragma once
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -16,10 +18,14 @@ inline bool isNearWindow(const SoftwareVertex* vertex) {
   return std::fabs(vertex->window[0]) < farOutside && std::fabs(vertex->window[1]) < farOutside;
 }
 
+// Four of the values: a group of FragmentValues.
 struct Interpolant {
-  float *start, *baseStep, *carryStep, *xStep, *yStep;                                 // in the span
-  float value[3];                                                                      // at the corners
-  float at(float dx, float dy) const { return value[0] + dx * *xStep + dy * *yStep; }  // from the top corner
+  float* start;      // in the span
+  __m128 corner[3];  // there
+  __m128 xStep, yStep;
+  __m128 at(int from, float dx, float dy) const {  // from that corner
+    return corner[from] + _mm_set1_ps(dx) * xStep + _mm_set1_ps(dy) * yStep;
+  }
 };
 
 class Interpolants {
@@ -41,33 +47,34 @@ class Interpolants {
   // The start values that many pixels further right.
   void advance(SpanRecord& span, int pixels) const;
 
-  static constexpr int most = 2 * 4 + 2 + 2 * 4 * fragmentSets;
+  static constexpr int most = sizeof(FragmentValues) / sizeof(float[4]);
   const Interpolant* begin() const { return values_; }
   const Interpolant* end() const { return values_ + count_; }
 
  private:
-  void add(float& start, float& base, float& carry, float& xStep, float& yStep, const float (&value)[3]);
+  // The group at `start` has these values at the corners.
+  void add(SpanRecord& span, float* start, __m128 top, __m128 middle, __m128 bottom);
   void addColors(ContextRecord* ctx, SoftwareVertex* const (&corners)[3]);
 
-  float x_[3], y_[3], w_[3], area_, inverse_;
+  float x_[3], y_[3], area_, inverse_;
+  __m128 w_[3];
   double z_[3], zXStep_ = 0, zYStep_ = 0;
+  std::int64_t zRowSteps_[2];  // as those below
   int count_ = 0;
   Interpolant values_[most];
-  // What a row changes, side by side: this is done for each of them.
-  float* starts_[most];
-  float rowSteps_[2][most];  // without and with a carry
+  __m128 rowSteps_[most][2];  // without and with a carry
 };
 
 // A row may change the start values: the next one goes on from here.
 class SpanStart {
  public:
   SpanStart(const Interpolants& values, SpanRecord& span) : values_(values), span_(span), depth_(span.zStart) {
-    float* out = starts_;
-    for (const Interpolant& value : values) *out++ = *value.start;
+    __m128* out = starts_;
+    for (const Interpolant& value : values) *out++ = _mm_loadu_ps(value.start);
   }
   ~SpanStart() {
-    const float* in = starts_;
-    for (const Interpolant& value : values_) *value.start = *in++;
+    const __m128* in = starts_;
+    for (const Interpolant& value : values_) _mm_storeu_ps(value.start, *in++);
     span_.zStart = depth_;
   }
   SpanStart(const SpanStart&) = delete;
@@ -77,7 +84,7 @@ class SpanStart {
   const Interpolants& values_;
   SpanRecord& span_;
   std::int64_t depth_;
-  float starts_[Interpolants::most];
+  __m128 starts_[Interpolants::most];
 };
 
 // The edge steppers' records: whole pixels and 31 bits of fraction.

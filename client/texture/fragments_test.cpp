@@ -25,7 +25,7 @@ struct Fragments : testing::Test {
       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
     }
-    ctx->soft.span.texStart[3][1] = 1;
+    ctx->soft.span.start.texture[1][3] = 1;
   }
   void texel(GLint internalFormat, GLubyte r, GLubyte g, GLubyte b, GLubyte a) {
     const GLubyte pixel[] = {r, g, b, a};
@@ -92,8 +92,8 @@ TEST_F(Fragments, knowHowManyTexelsGoBy) {
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 64, 16, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
   textured();
   SpanRecord& span = ctx->soft.span;
-  span.texXStep[0][0] = 1 / 32.0f;
-  span.texYStep[1][0] = 1 / 2.0f;
+  span.xStep.texture[0][0] = 1 / 32.0f;
+  span.yStep.texture[0][1] = 1 / 2.0f;
   EXPECT_NEAR(__glComputePolygonRho(ctx.get(), 0, 0.3f, 0.3f, 0, 1), 8, 1e-4f);
   EXPECT_NEAR(__glComputePolygonRho(ctx.get(), 0, 0.3f, 0.3f, 0, 2), 4, 1e-4f);
 }

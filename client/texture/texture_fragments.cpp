@@ -42,9 +42,9 @@ Point texelsBetween(TextureObject* texture, const Point& a, const Point& b) {
 }
 
 // What the coordinates change by over a step, half of it to each side of the fragment.
-Point changeOver(ContextRecord* ctx, int unit, const float (&c)[4], const float (&steps)[4][fragmentSets], float part) {
+Point changeOver(ContextRecord* ctx, int unit, const float (&c)[4], const FragmentValues& steps, float part) {
   float half[4];
-  for (int i = 0; i < 4; i++) half[i] = steps[i][unit] * part / 2;
+  for (int i = 0; i < 4; i++) half[i] = steps.texture[unit][i] * part / 2;
   return texelsBetween(ctx->texture.unit[unit].current,
                        projected(c[0] - half[0], c[1] - half[1], c[2] - half[2], c[3] - half[3]),
                        projected(c[0] + half[0], c[1] + half[1], c[2] + half[2], c[3] + half[3]));
@@ -73,7 +73,7 @@ Place placeOf(ContextRecord* ctx, const TextureObject* texture) {
   const SpanRecord& span = ctx->soft.span;
   const auto steps = static_cast<float>(span.textured.steps);
   float c[4];
-  for (int i = 0; i < 4; ++i) c[i] = span.texStart[i][unit] + steps * span.texXStep[i][unit];
+  for (int i = 0; i < 4; ++i) c[i] = span.start.texture[unit][i] + steps * span.xStep.texture[unit][i];
   // Lines have no steps in y, and points have none.
   const float rho = __glComputePolygonRho(ctx, unit, c[0], c[1], c[2], c[3]);
   return {projected(c[0], c[1], c[2], c[3]), clampedLambda(ctx, texture, rho > 0 ? lodOf(rho) : 0)};
@@ -141,8 +141,7 @@ float __glNopPolygonRho(ContextRecord*, int, float, float, float, float) { retur
 float __glComputePolygonRho(ContextRecord* ctx, int unit, float s, float t, float r, float q) {
   const SpanRecord& span = ctx->soft.span;
   const float c[] = {s, t, r, q};
-  return std::max(lengthOf(changeOver(ctx, unit, c, span.texXStep, 1)),
-                  lengthOf(changeOver(ctx, unit, c, span.texYStep, 1)));
+  return std::max(lengthOf(changeOver(ctx, unit, c, span.xStep, 1)), lengthOf(changeOver(ctx, unit, c, span.yStep, 1)));
 }
 
 // The steps of a line are along it: its direction shares them out.
@@ -153,8 +152,8 @@ float __glComputeLineRho(ContextRecord* ctx, int unit, float s, float t, float r
   const float length = std::sqrt(dx * dx + dy * dy);
   if (!(length > 0)) return 0;
   const float c[] = {s, t, r, q};
-  const Point x = changeOver(ctx, unit, c, ctx->soft.span.texXStep, dx / length);
-  const Point y = changeOver(ctx, unit, c, ctx->soft.span.texXStep, dy / length);
+  const Point x = changeOver(ctx, unit, c, ctx->soft.span.xStep, dx / length);
+  const Point y = changeOver(ctx, unit, c, ctx->soft.span.xStep, dy / length);
   return lengthOf({dx * x.s + dy * y.s, dx * x.t + dy * y.t, dx * x.r + dy * y.r}) / length;
 }
 

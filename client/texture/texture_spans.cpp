@@ -22,8 +22,8 @@ class Footprint {
   Footprint(const SpanRecord& span, int unit, const TextureLevel& base)
       : width_(_mm_set1_ps(base.innerWidthF)), height_(_mm_set1_ps(base.innerHeightF)) {
     for (int c = 0; c < 4; ++c) {
-      x_[c] = _mm_set1_ps(span.texXStep[c][unit] / 2);
-      y_[c] = _mm_set1_ps(span.texYStep[c][unit] / 2);
+      x_[c] = _mm_set1_ps(span.xStep.texture[unit][c] / 2);
+      y_[c] = _mm_set1_ps(span.yStep.texture[unit][c] / 2);
     }
   }
   __m128 rhoAt(__m128 s, __m128 t, __m128 q) const {
@@ -46,15 +46,13 @@ struct alignas(16) Places {
   RowNumbers s, t, r, rho;
 };
 
-// A unit's coordinates in one register: s, t, r and q.
-__m128 ofUnit(const float (&values)[4][fragmentSets], int unit) {
-  return _mm_setr_ps(values[0][unit], values[1][unit], values[2][unit], values[3][unit]);
-}
+// A unit's coordinates s, t, r and q.
+__m128 ofUnit(const FragmentValues& values, int unit) { return _mm_loadu_ps(values.texture[unit]); }
 
 // From one fragment to the next. These are sums and no products, whose rounding would differ.
 class Steps {
  public:
-  Steps(const SpanRecord& span, int unit) : value_(ofUnit(span.texStart, unit)), step_(ofUnit(span.texXStep, unit)) {}
+  Steps(const SpanRecord& span, int unit) : value_(ofUnit(span.start, unit)), step_(ofUnit(span.xStep, unit)) {}
   __m128 next() {
     const __m128 value = value_;
     value_ = _mm_add_ps(value_, step_);
@@ -366,8 +364,7 @@ bool textureSpan(ContextRecord* ctx, int unit, RhoProc rho, const float (*in)[4]
   const SpanRecord& span = ctx->soft.span;
   Texturing texturing(ctx, unit, rho);
   texturing.measureUnless([&](const TextureLevel& base) {
-    return isMagnified(base, ofUnit(span.texStart, unit), ofUnit(span.texXStep, unit), ofUnit(span.texYStep, unit),
-                       span.length);
+    return isMagnified(base, ofUnit(span.start, unit), ofUnit(span.xStep, unit), ofUnit(span.yStep, unit), span.length);
   });
   texturing.apply(Steps(span, unit), span.length, in, out, stippled);
   return true;
@@ -383,7 +380,7 @@ void textureRows(ContextRecord* ctx, int unit, const RowsBox& box, const float (
   const SpanRecord& span = ctx->soft.span;
   Texturing texturing(ctx, unit, ctx->procs.polygonRho[unit]);
   texturing.measureUnless([&](const TextureLevel& base) {
-    const __m128 xStep = ofUnit(span.texXStep, unit), yStep = ofUnit(span.texYStep, unit);
+    const __m128 xStep = ofUnit(span.xStep, unit), yStep = ofUnit(span.yStep, unit);
     const __m128 top = _mm_loadu_ps(coordinates[0]) + _mm_set1_ps(static_cast<float>(box.left)) * xStep;
     const __m128 bottom = top + _mm_set1_ps(static_cast<float>(box.rows - 1)) * yStep;
     return isMagnified(base, top, xStep, yStep, box.width) && isMagnified(base, bottom, xStep, yStep, box.width);

@@ -46,8 +46,8 @@ struct Spans : testing::Test {
       if (!(span.maskWords[i / 32] << (i % 32) >> 31)) continue;
       float v[4];
       for (int c = 0; c < 4; ++c) {
-        v[c] = span.texStart[c][0];
-        for (int step = 0; step < i; ++step) v[c] += span.texXStep[c][0];
+        v[c] = span.start.texture[0][c];
+        for (int step = 0; step < i; ++step) v[c] += span.xStep.texture[0][c];
       }
       span.textured = {i, in[i], in[i]};
       const float inverse = 1 / v[3], rho = ctx->procs.polygonRho[0](ctx.get(), 0, v[0], v[1], v[2], v[3]);
@@ -86,8 +86,10 @@ TEST_F(Spans, haveTheColoursOfTheirFragments) {
       __glGenericPickTextureProcs(ctx.get());
       const float step = any(lengths), turn = random() % 2 ? upTo(0.01f) : 0;
       const float start[] = {upTo(6) - 3, upTo(6) - 3, 0.1f, 0.7f}, x[] = {upTo(step), -upTo(step), 0, turn};
-      for (int c = 0; c < 4; ++c)
-        span.texStart[c][0] = start[c], span.texXStep[c][0] = x[c], span.texYStep[c][0] = c < 2 ? upTo(step) : -turn;
+      for (int c = 0; c < 4; ++c) {
+        span.start.texture[0][c] = start[c], span.xStep.texture[0][c] = x[c];
+        span.yStep.texture[0][c] = c < 2 ? upTo(step) : -turn;
+      }
       const bool stippled = random() % 2;
       mask[0] = stippled ? 0xF7FFFFF1 : ~0u;
       span.length = static_cast<int>(1 + random() % length);

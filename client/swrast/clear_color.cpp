@@ -54,9 +54,12 @@ void repeatPixel(ContextRecord* ctx, DrawBuf* surface, int x0, int y0, int x1, i
   std::uint8_t pixel[size];
   std::memcpy(pixel, address(ctx, surface, x0, y0), size);
   for (int y = y0; y < y1; ++y) {
-    const bool plain = isPlainRow(ctx, surface, x0, y, x1 - x0);
+    if (!isPlainRow(ctx, surface, x0, y, x1 - x0)) {
+      for (int x = x0; x < x1; ++x) std::memcpy(address(ctx, surface, x, y), pixel, size);
+      continue;
+    }
     auto* row = static_cast<std::uint8_t*>(address(ctx, surface, x0, y));
-    for (int x = x0; x < x1; ++x, row += size) std::memcpy(plain ? row : address(ctx, surface, x, y), pixel, size);
+    for (int x = x0; x < x1; ++x, row += size) std::memcpy(row, pixel, size);
   }
 }
 

@@ -1,6 +1,7 @@
 // The depth buffer in software. Where the chip has a layout of its own, its context puts other routines into the
 // record.
 #include "client/context/state/setter.h"
+#include "client/swrast/clear_rows.h"
 #include "client/swrast/depth_rows.h"
 #include "client/swrast/depth_tests.h"
 
@@ -103,20 +104,8 @@ void __glClearDepthBuffer(ContextRecord* ctx, DepthBufferRecord* record) {
   const auto value = std::uint32_t(record->scale * ctx->attribs.depth.clear);
   ctx->procs.syncGPU(ctx);
   const std::uint32_t samples = ctx->objects.queries.sampleCounter;
-  const auto test = record->test;
-  const auto testRow = record->testRow;
-  record->pick(ctx, record, GL_ALWAYS - GL_NEVER + (record->bits > 16 ? 16 : 0));
-  for (int y = clip.y0; y < clip.y1; ++y) {
-    if (!isPlainRow(ctx, record->surface, clip.x0, y, clip.x1 - clip.x0)) {
-      for (int x = clip.x0; x < clip.x1; ++x) record->store(ctx, record, x, y, value);
-      continue;
-    }
-    auto* row = static_cast<std::uint8_t*>(ctx->chip.depthAddress(ctx, record->surface, clip.x0, y));
-    for (int x = clip.x0; x < clip.x1; x += 32, row += 32 * record->surface->bytesPerPixel)
-      record->testRow(record, row, value, 0, std::min(32, clip.x1 - x), ~0u);
-  }
-  record->test = test;
-  record->testRow = testRow;
+  clearPixels(ctx, record->surface, value, ctx->chip.depthAddress,
+              [=](int x, int y, std::uint32_t z) { record->store(ctx, record, x, y, z); });
   ctx->objects.queries.sampleCounter = samples;  // no query counts a clear
 }
 

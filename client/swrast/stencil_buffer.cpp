@@ -1,7 +1,7 @@
 // The stencil buffer in software. Tables say for each value whether it passes, and what becomes of it.
 #include "client/context/entry/drawable.h"
 #include "client/context/state/setter.h"
-#include "client/swrast/ownership.h"
+#include "client/swrast/clear_rows.h"
 
 namespace {
 
@@ -137,8 +137,8 @@ void __glClearStencilBuffer(ContextRecord* ctx, StencilBufferRecord* record) {
   const auto& clip = ctx->vertex.transform.clipBox;
   if (!record->surface || clip.x0 >= clip.x1) return;
   ctx->procs.syncGPU(ctx);
-  for (int y = clip.y0; y < clip.y1; ++y)
-    for (int x = clip.x0; x < clip.x1; ++x) record->store(ctx, record, x, y, ctx->attribs.stencil.clear, 1);
+  clearPixels(ctx, record->surface, static_cast<std::uint32_t>(ctx->attribs.stencil.clear), ctx->chip.stencilAddress,
+              [=](int x, int y, std::uint32_t stencil) { record->store(ctx, record, x, y, stencil, 1); });
 }
 
 }  // namespace

@@ -176,11 +176,13 @@ void writeWords(std::uint8_t* to, std::uint32_t bits, const float (*colors)[4], 
     return inOrder<blueFirst>(_mm_cvttps_epi32(_mm_min_ps(_mm_max_ps(color, _mm_setzero_ps()), _mm_set1_ps(255.0f))));
   };
   const __m128i kept = _mm_set1_epi32(static_cast<int>(bits));
-  for (int i = 0; i < count; i += 4, to += 16) {
+  const auto write = [=](int i) {
     const __m128i low = _mm_packs_epi32(channels(i), channels(i + 1)),
                   high = _mm_packs_epi32(channels(i + 2), channels(i + 3));
-    storeFirst(to, _mm_and_si128(_mm_packus_epi16(low, high), kept), count - i);
-  }
+    storeFirst(to + 4 * i, _mm_and_si128(_mm_packus_epi16(low, high), kept), count);
+  };
+  for (int i = 0; i < count - 4; i += 4) write(i);
+  write(std::max(count - 4, 0));  // some of them once more
 }
 
 // The same for pixels that keep a part of what they were.
@@ -206,6 +208,26 @@ void mixWords(ContextRecord* ctx, ColorBufferRecord* record, std::uint8_t* to, c
   }
 }
 
+// Calls `store(first, count)` for the living fragments of a mask word that lie side by side.
+void eachRun(std::uint32_t mask, int count, auto store) {
+  std::uint32_t alive = mask & ~0u << (32 - count);
+  for (int i = 0; alive;) {
+    const int dead = std::countl_zero(alive);
+    i += dead, alive <<= dead;
+    const int living = std::countl_one(alive);
+    store(i, living);
+    i += living, alive = living < 32 ? alive << living : 0;
+  }
+}
+
+template <bool blueFirst>
+void writeRows(const ColorBufferRecord* record, const ColorRow* rows, int count) {
+  for (const ColorRow* row = rows; row < rows + count; ++row)
+    eachRun(row->mask, row->count, [=](int first, int living) {
+      writeWords<blueFirst>(row->pixels + 4 * first, record->writeMask, row->colors + first, living);
+    });
+}
+
 // Spans whose pixels lie side by side in the usual order of bytes.
 template <bool stippled, bool mixes>
 std::uint8_t storeWords(ContextRecord* ctx) {
@@ -229,16 +251,9 @@ std::uint8_t storeWords(ContextRecord* ctx) {
     store(0, span.length);
     return 0;
   }
-  for (int first = 0; first < span.length; first += 32) {
-    std::uint32_t alive = span.maskWords[first / 32] & ~0u << (32 - std::min(32, span.length - first));
-    for (int i = first; alive;) {
-      const int dead = std::countl_zero(alive);
-      i += dead, alive <<= dead;
-      const int living = std::countl_one(alive);
-      store(i, living);
-      i += living, alive = living < 32 ? alive << living : 0;
-    }
-  }
+  for (int first = 0; first < span.length; first += 32)
+    eachRun(span.maskWords[first / 32], std::min(32, span.length - first),
+            [&](int from, int living) { store(first + from, living); });
   return 0;
 }
 constexpr auto __glStoreColorSpan16 = storeSpan<false, storeColor<Format16>>;
@@ -260,9 +275,11 @@ void __glPickColorProcs(ContextRecord* ctx, ColorBufferRecord* record) {
     const bool replaces = replacesPixels(ctx, record);
     record->storeSpan = replaces && bytes == 3 ? __glStoreColorSpan24 : __glStoreColorSpan;
     record->storeStippledSpan = __glStoreStippledColorSpan;
+    record->storeRows = nullptr;
     if (bytes == 4 && storesOnce(ctx) && hasUsualWords(record)) {
       record->storeSpan = replaces ? storeWords<false, false> : storeWords<false, true>;
       record->storeStippledSpan = replaces ? storeWords<true, false> : storeWords<true, true>;
+      if (replaces) record->storeRows = record->shift[BLUE] ? writeRows<false> : writeRows<true>;
     }
   }
   pickColorClear(ctx, record);

@@ -88,7 +88,7 @@ constexpr auto __glFetchDepth24 = __glFetchDepth32;  // the record says how many
 
 void __glPickDepthProcs(ContextRecord*, DepthBufferRecord* record, int index) {
   record->test = depthProcs[index];
-  record->testRow = depthRowProc(index, DepthBits::lower);
+  record->testRows = depthRowsProc(index, DepthBits::lower);
 }
 
 DrawBuf* __glMakeCurrentDepthBuffer(BufferRecord* record, DrawBuf* surface, ContextRecord* ctx) {

@@ -34,64 +34,82 @@ std::uint32_t testWords(std::uint8_t* pixels, std::uint32_t depthMask, int shift
   return passed;
 }
 
-// The same for words of 32 bits in a row that lives whole.
+typedef std::uint32_t Four __attribute__((vector_size(16)));
+constexpr std::uint32_t lanes[] = {~0u, ~0u, ~0u, ~0u, 0, 0, 0, 0};
+
+// The same for words of 32 bits in rows that live whole. Depths are compared where they lie in their words.
 template <GLenum func, bool writes>
-std::uint32_t testFourWords(std::uint8_t* pixels, std::uint32_t depthMask, int place, int shift, int count,
-                            std::uint32_t first, std::uint32_t step) {
-  typedef std::uint32_t Four __attribute__((vector_size(16)));
-  const __m128i toDepth = _mm_cvtsi32_si128(shift), toPlace = _mm_cvtsi32_si128(place);
-  const auto right = [](Four four, __m128i by) {
-    return reinterpret_cast<Four>(_mm_srl_epi32(reinterpret_cast<__m128i>(four), by));
-  };
-  Four unshifted = {first, first + step, first + 2 * step, first + 3 * step};
-  std::uint32_t passed = 0;
-  for (int i = 0; i < count; i += 4, pixels += 16, unshifted += 4 * step) {
-    const Four old = reinterpret_cast<Four>(loadFirst(pixels, count - i)), depth = right(unshifted, toDepth);
-    const Four passes = reinterpret_cast<Four>(passesDepth<func>(depth, right(old & depthMask, toPlace)));
-    if constexpr (writes) {
-      const auto placed = reinterpret_cast<Four>(_mm_sll_epi32(reinterpret_cast<__m128i>(depth), toPlace));
-      storeFirst(pixels, reinterpret_cast<__m128i>(old ^ ((old ^ placed) & depthMask & passes)), count - i);
+class WordRows {
+ public:
+  WordRows(std::uint32_t depthMask, int toPlace, std::uint32_t step)
+      : mask_(Four{} + depthMask),
+        steps_(Four{0, 1, 2, 3} * step),
+        fourSteps_(Four{} + 4 * step),
+        toPlace_(_mm_cvtsi32_si128(toPlace)) {}
+
+  std::uint32_t test(std::uint8_t* pixels, int count, int room, std::uint32_t first) const {
+    Four z = steps_ + first;
+    std::uint32_t passed = 0;
+    for (int i = 0; i < count; i += 4, pixels += 16, z += fourSteps_) {
+      const Four old = reinterpret_cast<Four>(loadFirst(pixels, room - i)), stored = old & mask_;
+      const Four depth = reinterpret_cast<Four>(_mm_srl_epi32(reinterpret_cast<__m128i>(z), toPlace_)) & mask_;
+      Four ours;
+      std::memcpy(&ours, lanes + 4 - std::min(count - i, 4), sizeof ours);
+      const Four passes = reinterpret_cast<Four>(passesDepth<func>(depth, stored)) & ours;
+      if constexpr (writes) storeFirst(pixels, reinterpret_cast<__m128i>(old ^ ((stored ^ depth) & passes)), room - i);
+      // The first fragment has a mask word's highest bit.
+      const __m128i reversed = _mm_shuffle_epi32(reinterpret_cast<__m128i>(passes), _MM_SHUFFLE(0, 1, 2, 3));
+      passed |= static_cast<std::uint32_t>(_mm_movemask_ps(_mm_castsi128_ps(reversed))) << (28 - i);
     }
-    // The first fragment has a mask word's highest bit.
-    const __m128i reversed = _mm_shuffle_epi32(reinterpret_cast<__m128i>(passes), _MM_SHUFFLE(0, 1, 2, 3));
-    passed |= static_cast<std::uint32_t>(_mm_movemask_ps(_mm_castsi128_ps(reversed))) << (28 - i);
+    return passed;
   }
-  return passed & ~0u << (32 - count);
-}
+
+ private:
+  Four mask_, steps_, fourSteps_;
+  __m128i toPlace_;
+};
 
 template <class Word, DepthBits bits, GLenum func, bool writes>
-std::uint32_t testDepthRow(const DepthBufferRecord* record, void* pixels, std::int64_t z, std::int64_t step, int count,
-                           std::uint32_t mask) {
+void testDepthRows(const DepthBufferRecord* record, DepthRow* rows, int rowCount, std::int64_t step) {
   const bool shares = record->bits == 24;
   const int place = shares && bits == DepthBits::upper ? 8 : 0, shift = depthShift(record->bits);
   const std::uint32_t depthMask = shares ? 0xFFFFFFu << place : ~0u;
-  const std::int64_t most = record->scale, last = z + (count - 1) * step;
-  auto* const row = static_cast<std::uint8_t*>(pixels);
-  // The usual row lives whole, and its depths need not be clamped.
-  if (~mask >> (32 - count) == 0 && std::min(z, last) >= 0 && std::max(z, last) <= most) {
-    const auto first = static_cast<std::uint32_t>(z), change = static_cast<std::uint32_t>(step);
-    if constexpr (sizeof(Word) == 4)
-      return testFourWords<func, writes>(row, depthMask, place, shift, count, first, change);
-    return testWords<Word, func, writes>(
-        row, depthMask, place, count, [=](int i) { return (first + static_cast<std::uint32_t>(i) * change) >> shift; });
+  const std::int64_t most = record->scale;
+  const auto change = static_cast<std::uint32_t>(step);
+  const WordRows<func, writes> words(depthMask, shift - place, change);
+  for (DepthRow* row = rows; row < rows + rowCount; ++row) {
+    const int count = row->count;
+    std::int64_t z = row->z;
+    const std::int64_t last = z + (count - 1) * step;
+    const auto first = static_cast<std::uint32_t>(z);
+    // The usual row lives whole, and its depths need not be clamped.
+    if (~row->mask >> (32 - count) == 0 && std::min(z, last) >= 0 && std::max(z, last) <= most) {
+      if constexpr (sizeof(Word) == 4)
+        row->mask = words.test(row->pixels, count, row->room, first);
+      else
+        row->mask = testWords<Word, func, writes>(row->pixels, depthMask, place, count, [=](int i) {
+          return (first + static_cast<std::uint32_t>(i) * change) >> shift;
+        });
+      continue;
+    }
+    std::uint32_t passed = 0;
+    for (int i = 0; i < count; ++i, z += step)
+      if (row->mask << i >> 31)
+        passed |= testWords<Word, func, writes>(
+                      row->pixels + std::size_t(i) * sizeof(Word), depthMask, place, 1,
+                      [=](int) { return static_cast<std::uint32_t>(std::clamp(z, std::int64_t{0}, most)) >> shift; }) >>
+                  i;
+    row->mask = passed;
   }
-  std::uint32_t passed = 0;
-  for (int i = 0; i < count; ++i, z += step)
-    if (mask << i >> 31)
-      passed |= testWords<Word, func, writes>(
-                    row + std::size_t(i) * sizeof(Word), depthMask, place, 1,
-                    [=](int) { return static_cast<std::uint32_t>(std::clamp(z, std::int64_t{0}, most)) >> shift; }) >>
-                i;
-  return passed;
 }
 
 template <DepthBits bits>
 constexpr auto procs = [] {
-  std::array<DepthRowProc, 32> table{};
+  std::array<DepthRowsProc, 32> table{};
   const auto fill = [&table]<class Word>(std::size_t first, Word) {
     const auto both = [&]<GLenum func>(std::integral_constant<GLenum, func>) {
-      table[first + func - GL_NEVER] = testDepthRow<Word, bits, func, true>;
-      table[first + func - GL_NEVER + 8] = testDepthRow<Word, bits, func, false>;
+      table[first + func - GL_NEVER] = testDepthRows<Word, bits, func, true>;
+      table[first + func - GL_NEVER + 8] = testDepthRows<Word, bits, func, false>;
     };
     [&]<std::size_t... i>(std::index_sequence<i...>) { (both(std::integral_constant<GLenum, GL_NEVER + i>()), ...); }
     (std::make_index_sequence<8>());
@@ -103,7 +121,7 @@ constexpr auto procs = [] {
 
 }  // namespace
 
-DepthRowProc depthRowProc(int index, DepthBits bits) {
+DepthRowsProc depthRowsProc(int index, DepthBits bits) {
   return (bits == DepthBits::lower ? procs<DepthBits::lower>
                                    : procs<DepthBits::upper>)[static_cast<std::size_t>(index)];
 }

@@ -13,18 +13,6 @@ namespace {
 
 float clamp01(float value) { return value > 0 ? std::min(value, 1.0f) : 0; }
 
-// 0: there is no fog.
-GLenum fogMode(ContextRecord* ctx) {
-  switch (fragmentStage(ctx)) {
-    case FragmentStage::glsl:
-      return 0;
-    case FragmentStage::arb:
-      return __glZOXFPGetFogState(ctx);
-    default:
-      return ctx->attribs.enables.flags[ENABLE_FOG] ? ctx->attribs.fog.mode : 0;
-  }
-}
-
 // The fog colour in a buffer's scale.
 class Fog {
  public:
@@ -67,6 +55,17 @@ std::uint8_t fogSpan(ContextRecord* ctx) {
 }
 
 }  // namespace
+
+GLenum fogMode(ContextRecord* ctx) {
+  switch (fragmentStage(ctx)) {
+    case FragmentStage::glsl:
+      return 0;
+    case FragmentStage::arb:
+      return __glZOXFPGetFogState(ctx);
+    default:
+      return ctx->attribs.enables.flags[ENABLE_FOG] ? ctx->attribs.fog.mode : 0;
+  }
+}
 
 extern "C" {
 

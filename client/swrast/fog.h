@@ -3,6 +3,9 @@
 
 #include "client/context/context.h"
 
+// 0: fragments have no fog.
+GLenum fogMode(ContextRecord* ctx);
+
 extern "C" {
 // What a fragment's fog is worked out from: the vertex's factor, or a distance when that is wanted or each fragment is
 // fogged by itself.

@@ -160,9 +160,11 @@ class DepthTest {
     return record_->test(ctx_, record_, x, y, replaced_ ? span_.depthArray[fragment] : depthOf(fragment));
   }
 
-  // Where the span's depths lie, if they do so side by side and need nothing but the comparison.
+  // Does it take nothing but the comparison?
+  bool isPlain() const { return !replaced_ && record_->testRows && !countsFragments(ctx_->attribs.enables.flags); }
+  // Where the span's depths lie, if they do so side by side and it is plain.
   std::uint8_t* plainRow() const {
-    if (replaced_ || !record_->testRow || countsFragments(ctx_->attribs.enables.flags)) return nullptr;
+    if (!isPlain()) return nullptr;
     return ::plainRow(ctx_, record_->surface, span_.depths,
                       [this](int x, int y) { return ctx_->chip.depthAddress(ctx_, record_->surface, x, y); });
   }
@@ -174,8 +176,10 @@ class DepthTest {
     for (int first = 0; first < span_.length; first += 32) {
       const int count = std::min(32, span_.length - first);
       const std::uint32_t ours = ~0u << (32 - count), before = stippled ? span_.maskWords[first / 32] : ~0u;
-      const std::uint32_t passed = record_->testRow(record_, row + std::size_t{size} * std::size_t(first),
-                                                    span_.zStart + first * span_.zXStep, span_.zXStep, count, before);
+      DepthRow part = {row + std::size_t{size} * std::size_t(first), span_.zStart + first * span_.zXStep, count, count,
+                       before};
+      record_->testRows(record_, &part, 1, span_.zXStep);
+      const std::uint32_t passed = part.mask;
       then(first, count, before, passed);
       died |= ours & ~passed;
       living |= ours & passed;

@@ -16,8 +16,7 @@ inline bool isPlainRow(ContextRecord* ctx, const DrawBuf* surface, int x, int y,
 inline std::uint8_t* plainRow(ContextRecord* ctx, DrawBuf* surface, const PlainPixels& known, auto address) {
   const SpanRecord& span = ctx->soft.span;
   if (known.corner && span.x >= known.x && span.x + span.length <= known.end)
-    return known.corner + (span.y - known.y) * known.pitch +
-           (span.x - known.x) * static_cast<std::ptrdiff_t>(surface->bytesPerPixel);
+    return known.at(span.x, span.y, surface->bytesPerPixel);
   if (!isPlainRow(ctx, surface, span.x, span.y, span.length)) return nullptr;
   return static_cast<std::uint8_t*>(address(span.x, span.y));
 }

@@ -5,6 +5,7 @@
 #include "client/context/swrast/outputs.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/fragment_stages.h"
+#include "client/swrast/shading.h"
 #include "client/swrast/span_progress.h"
 
 namespace {
@@ -17,15 +18,8 @@ float scaleOf(const ColorBufferRecord* buffer, int channel) { return buffer ? bu
 
 void shade(const ContextRecord* ctx, const float (&start)[4], const float (&step)[4], float (*colors)[4]) {
   const SpanRecord& span = ctx->soft.span;
-  const ColorBufferRecord* const buffer = firstBuffer(ctx);
-  const __m128 most = _mm_setr_ps(scaleOf(buffer, 0), scaleOf(buffer, 1), scaleOf(buffer, 2), scaleOf(buffer, 3));
-  const __m128 change = _mm_loadu_ps(step);
-  __m128 value = _mm_loadu_ps(start);
-  float w = span.start.w;
-  for (int i = 0; i < span.length; ++i, value = _mm_add_ps(value, change), w += span.xStep.w) {
-    const __m128 color = _mm_max_ps(_mm_div_ps(value, _mm_set1_ps(w)), _mm_setzero_ps());  // nor is a NaN above 0
-    _mm_storeu_ps(colors[i], _mm_min_ps(color, most));
-  }
+  const Shading shading(firstBuffer(ctx), step, span.xStep.w);
+  shading.shade(_mm_loadu_ps(start), span.start.w, span.length, colors);
 }
 
 void fill(const SpanRecord& span, const float (&color)[4], float (*colors)[4]) {

@@ -57,7 +57,7 @@ class Interpolants {
   void addColors(ContextRecord* ctx, SoftwareVertex* const (&corners)[3]);
 
   float x_[3], y_[3], area_, inverse_;
-  __m128 w_[3];
+  __m128 w_[3];  // 1/w in all places
   double z_[3], zXStep_ = 0, zYStep_ = 0;
   std::int64_t zRowSteps_[2];  // as those below
   int count_ = 0;

@@ -6,19 +6,12 @@
 
 namespace {
 
-void fillSpan(SpanRecord& span, JoinedRows& rows, int row, int from, int to) {
-  span.y = row;
-  span.x = from;
-  span.length = to - from;
-  rows.run();
-}
-
 // From pixel `from` to before `to`, in as many spans as the arrays ask for.
 void fillRow(SpanRecord& span, JoinedRows& rows, const Interpolants& values, int row, int from, int to) {
   if (from != span.left.x) values.advance(span, from - span.left.x);
   for (int x = from; x < to; x += span.arrayLength) {
     if (x != from) values.advance(span, span.arrayLength);
-    fillSpan(span, rows, row, x, std::min(x + span.arrayLength, to));
+    rows.draw(x, row, std::min(span.arrayLength, to - x));
   }
 }
 
@@ -29,7 +22,7 @@ void __glFillTrapezoid(ContextRecord* ctx, JoinedRows& rows, const Interpolants&
     const int from = std::max(span.left.x, clip.x0), to = std::min(span.right.x, clip.x1);
     if (row >= clip.y0 && from < to) {
       if (from == span.left.x && to - from <= span.arrayLength) {
-        fillSpan(span, rows, row, from, to);
+        rows.draw(from, row, to - from);
       } else {
         const SpanStart start(values, span);
         fillRow(span, rows, values, row, from, to);
@@ -48,7 +41,8 @@ class PlainBuffers {
     const auto [left, right] = std::minmax({corners[0]->window[0], corners[1]->window[0], corners[2]->window[0]});
     x_ = std::max(static_cast<int>(left) - 1, clip.x0);
     y_ = std::max(static_cast<int>(corners[0]->window[1]) - 1, clip.y0);
-    width_ = std::min(static_cast<int>(right) + 2, clip.x1) - x_;
+    constexpr int behind = 3;  // so that depth tests may take whole vectors
+    width_ = std::min(static_cast<int>(right) + 2 + behind, clip.x1) - x_;
     height_ = std::min(static_cast<int>(corners[2]->window[1]) + 2, clip.y1) - y_;
     if (width_ <= 0 || height_ < 6) return;  // it would not pay
     const BufferRecords& buffers = ctx->entry.buffers;

@@ -101,7 +101,7 @@ void* __TavikCalcTiledZStencilAddr(ContextRecord* ctx, DrawBuf* buffer, int x, i
 
 void __TavikPickSWDepthFuncs(ContextRecord*, DepthBufferRecord* record, int index) {
   record->test = __TavikDepthProcTable[index];
-  record->testRow = depthRowProc(index, DepthBits::upper);
+  record->testRows = depthRowsProc(index, DepthBits::upper);
 }
 
 std::uint32_t __TavikDepthFetch(ContextRecord* ctx, DepthBufferRecord* record, int x, int y) {

@@ -16,6 +16,14 @@ struct BufferRecord {
 
 enum ColorChannel : int { RED = 0, GREEN = 1, BLUE = 2, ALPHA = 3 };
 
+// Up to 32 pixels side by side in memory, and the colour of the first one.
+struct ColorRow {
+  std::uint8_t* pixels;
+  const float (*colors)[4];
+  std::int32_t count;
+  std::uint32_t mask;  // bit 31 is the first one: those that are stored
+};
+
 struct ColorBufferRecord : BufferRecord {
   bool isFloat;
   std::int32_t bitsPerPixel;
@@ -35,11 +43,22 @@ struct ColorBufferRecord : BufferRecord {
                      float value, int count);
   std::uint8_t (*storeSpan)(ContextRecord* ctx);
   std::uint8_t (*storeStippledSpan)(ContextRecord* ctx);
+  // The same for several rows. Null: their pixels are not simply replaced.
+  void (*storeRows)(const ColorBufferRecord* record, const ColorRow* rows, int count);
   void (*clear)(ContextRecord* ctx, ColorBufferRecord* record);
   void (*clearRectangle)(ContextRecord* ctx, ColorBufferRecord* record, int x0, int y0, int x1, int y1);  // may be null
 
   // Pixels that the chip neither blends nor tests.
   bool isWide() const { return isFloat || bitsPerPixel > 32; }
+};
+
+// Up to 32 pixels side by side in memory, and the depth of the first fragment.
+struct DepthRow {
+  std::uint8_t* pixels;
+  std::int64_t z;
+  std::int32_t count;
+  std::int32_t room;   // of that many pixels the window owns all: those behind the row may be written as they were
+  std::uint32_t mask;  // bit 31 is the first one: those to be tested, and afterwards those that have passed
 };
 
 struct DepthBufferRecord : BufferRecord {
@@ -49,10 +68,8 @@ struct DepthBufferRecord : BufferRecord {
   GLenum func;
   void (*pick)(ContextRecord* ctx, DepthBufferRecord* record, int index);
   int (*test)(ContextRecord* ctx, DepthBufferRecord* record, int x, int y, std::uint32_t z);  // and write
-  // The same for up to 32 pixels side by side in memory, with depths that grow by `step`. Bit 31 of a mask is the first
-  // one: takes those to be tested, and gives those that pass.
-  std::uint32_t (*testRow)(const DepthBufferRecord* record, void* pixels, std::int64_t z, std::int64_t step, int count,
-                           std::uint32_t mask);
+  // The same for rows, whose depths grow by `step` from pixel to pixel.
+  void (*testRows)(const DepthBufferRecord* record, DepthRow* rows, int count, std::int64_t step);
   void (*clear)(ContextRecord* ctx, DepthBufferRecord* record);
   int (*store)(ContextRecord* ctx, DepthBufferRecord* record, int x, int y, std::uint32_t z);
   std::uint32_t (*fetch)(ContextRecord* ctx, DepthBufferRecord* record, int x, int y);

@@ -8,7 +8,7 @@ inline constexpr unsigned fragmentSets = 16;  // texture sets, and as many gener
 // What triangles and lines interpolate, in groups of four: each is one vector. Colours are in buffer scale: 255.0 is
 // full intensity on an 8-bit channel.
 struct FragmentValues {
-  float w, fog, none[2];  // w is 1/w
+  float w, fog, unused[2];  // w is 1/w
   float colour[4], secondaryColour[4];
   float texture[fragmentSets][4], generic[fragmentSets][4];
 };

@@ -18,6 +18,10 @@ struct PlainPixels {
   std::ptrdiff_t pitch;
   std::int32_t x, y;  // of the corner
   std::int32_t end;   // one past the last column
+
+  std::uint8_t* at(std::int32_t column, std::int32_t row, std::uint32_t bytesPerPixel) const {
+    return corner + (row - y) * pitch + (column - x) * static_cast<std::ptrdiff_t>(bytesPerPixel);
+  }
 };
 
 struct SpanRecord : SpanArrays {

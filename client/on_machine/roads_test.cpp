@@ -1075,6 +1075,19 @@ const State states[] = {
        glCopyPixels(0, 0, size / 2, size, GL_COLOR);  // half of it from the one, half from the other
        glReadBuffer(GL_BACK);
      }},
+    {"more weights than matrices, while their sum is fixed",
+     [] {
+       glEnable(GL_VERTEX_BLEND_ARB);
+       glEnable(GL_WEIGHT_SUM_UNITY_ARB);
+       glVertexBlendARB(2);
+       glMatrixMode(GL_MODELVIEW1_ARB);
+       glLoadIdentity();
+       glTranslatef(0.4f, 0.2f, 0);
+       const float weights[] = {0.3f, 0.1f, 0.2f};
+       glWeightfvARB(3, weights);
+       triangle();
+       glVertexBlendARB(1);
+     }},
     {"offsets at the ends of the depth range",
      [] {
        glEnable(GL_DEPTH_TEST);

@@ -115,6 +115,7 @@ GLhandleARB useShaders(const char* vertexText, const char* fragmentText) {
   const GLhandleARB program = glCreateProgramObjectARB();
   for (const auto& [type, text] :
        {std::pair{GL_VERTEX_SHADER_ARB, vertexText}, {GL_FRAGMENT_SHADER_ARB, fragmentText}}) {
+    if (!text) continue;  // GL's own vertices
     const GLhandleARB shader = glCreateShaderObjectARB(GLenum(type));
     glShaderSourceARB(shader, 1, const_cast<const char**>(&text), nullptr);
     glCompileShaderARB(shader);
@@ -1074,6 +1075,37 @@ const State states[] = {
        glReadBuffer(GL_FRONT);
        glCopyPixels(0, 0, size / 2, size, GL_COLOR);  // half of it from the one, half from the other
        glReadBuffer(GL_BACK);
+     }},
+    {"more weights than matrices, while their sum is fixed",
+     [] {
+       glEnable(GL_VERTEX_BLEND_ARB);
+       glEnable(GL_WEIGHT_SUM_UNITY_ARB);
+       glVertexBlendARB(2);
+       glMatrixMode(GL_MODELVIEW1_ARB);
+       glLoadIdentity();
+       glTranslatef(0.4f, 0.2f, 0);
+       const float weights[] = {0.3f, 0.1f, 0.2f};
+       glWeightfvARB(3, weights);
+       triangle();
+       glVertexBlendARB(1);
+     }},
+    {"a texture matrix that only a fragment shader sees, changed between two arrays",
+     [] {
+       useShaders(nullptr, "void main() { gl_FragColor = gl_TexCoord[0]; }");
+       static constexpr float corners[] = {-0.8f, -0.8f, 0, 0.7f, 0.8f, 0.2f};
+       glVertexPointer(2, GL_FLOAT, 0, corners);
+       glTexCoordPointer(2, GL_FLOAT, 0, corners);
+       glEnableClientState(GL_VERTEX_ARRAY);
+       glEnableClientState(GL_TEXTURE_COORD_ARRAY);
+       glMatrixMode(GL_TEXTURE);
+       for (int i = 0; i < 2; ++i) {
+         glDrawArrays(GL_TRIANGLES, 0, 3);
+         glTranslatef(0.5f, 0.3f, 0);
+       }
+       glUseProgramObjectARB(0);
+       glLoadIdentity();
+       glDisableClientState(GL_VERTEX_ARRAY);
+       glDisableClientState(GL_TEXTURE_COORD_ARRAY);
      }},
     {"offsets at the ends of the depth range",
      [] {

@@ -1,5 +1,7 @@
 // Windows with several samples a pixel. Not every card offers them.
+#include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <optional>
 #include <set>
 
@@ -232,6 +234,24 @@ TEST_P(Samples, HaveDepthsThatCanBeRead) {
   glDrawPixels(1, 1, GL_RGBA, GL_UNSIGNED_BYTE, green.data());
   EXPECT_EQ(shown(3, 4), (Pixel{0, 255, 0, 0}));
   EXPECT_EQ(shown(3, 5), (Pixel{255, 0, 0, 0}));
+}
+
+// The chip resolves them, the processor copies what comes of it.
+TEST_P(Samples, AreResolvedBeforeTheProcessorCopies) {
+  setenv("lnx_SoftwareRendering", "1", 1);
+  glXMakeCurrent(program->display, window, program->createContext());
+  unsetenv("lnx_SoftwareRendering");
+  std::vector<Pixel> all(size * size);
+  for (int round = 0; round < 20; ++round) {
+    glColor3f(1, 0, 0);
+    glRectf(-1, -1, 1, 1);
+    glReadPixels(0, 0, size, size, GL_RGBA, GL_UNSIGNED_BYTE, all.data());
+    glClear(GL_COLOR_BUFFER_BIT);
+    glWindowPos(size / 2, 0);
+    glCopyPixels(0, 0, size / 2, size, GL_COLOR);
+    glReadPixels(0, 0, size, size, GL_RGBA, GL_UNSIGNED_BYTE, all.data());
+    ASSERT_EQ(std::ranges::count_if(all, [](const Pixel& pixel) { return pixel[0] != 0; }), 0) << round;
+  }
 }
 
 TEST_P(Samples, GoIntoTexturesAndOtherPlaces) {

@@ -78,12 +78,7 @@ bool copyInWindow(ContextRecord* ctx, BltSurface& from, BltSurface& to, std::uin
   if (!plain)
     return ours ? ctx->chip.colorBlt3DSync(ctx, drawable, &request) : drawCopyInWindow(ctx, drawable, &request);
   __glZOXSubmitBM(ctx);
-  Stamp drawn = 0;
-  request.stamp = &drawn;
-  const int done = drawable->chip.hooks.colorBlt(drawable, &request);
-  Stamp& last = ctx->chipContext.commands.lastSubmitted;  // a wait for the context waits for this too
-  last = std::max(last, drawn);
-  return done;
+  return drawable->chip.hooks.colorBlt(drawable, &request);
 }
 
 constexpr std::uint32_t onCard = 1;

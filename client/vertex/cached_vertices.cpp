@@ -8,6 +8,7 @@
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/timmo/hooks.h"
+#include "client/context/vertex/weights.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/programs/objects.h"
 #include "client/state/coverage.h"
@@ -113,20 +114,12 @@ void end(void (*draw)(ContextRecord* ctx, VertexCacheRecord* cache)) {
 
 void blendedClip(const ContextRecord* ctx, SoftwareVertex* vertex) {
   const TransformState& transform = ctx->vertex.transform;
-  const bool unity = ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY];
-  float sum[4] = {}, rest = 1;
-  for (int unit = 0; unit < maxVertexUnits; ++unit) {
-    if (!(transform.vertexUnitMask >> unit & 1)) continue;
-    // The sum may have been fixed after the weights were given.
-    const float weight = unity && unit == transform.activeVertexUnits - 1 ? rest : vertex->weights[unit];
-    rest -= weight;
-    if (weight == 0) continue;
-    const float* position = transform.vertexUnitStream[unit] ? vertex->obj1 : vertex->obj;
-    const Matrix& mvp = transform.modelview[unit]->mvp;
+  float sum[4] = {};
+  eachWeight(ctx, vertex->weights, [&](int unit, float weight) {
     float point[4];
-    __glXForm4(point, position, &mvp);
+    __glXForm4(point, transform.vertexUnitStream[unit] ? vertex->obj1 : vertex->obj, &transform.modelview[unit]->mvp);
     for (int i = 0; i < 4; ++i) sum[i] += weight * point[i];
-  }
+  });
   std::copy_n(sum, 4, vertex->clip);
 }
 

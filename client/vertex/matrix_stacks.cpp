@@ -31,9 +31,9 @@ void markTransform(ContextRecord* ctx, const MatrixStack& stack) {
   markChanged(ctx);
 }
 
+// Also where no texture is on: a fragment shader may read the coordinates all the same.
 void markTextureMatrix(ContextRecord* ctx, const MatrixStack& stack) {
-  const int unit = ctx->attribs.texture.activeUnit;
-  if (!stack.unitBits || !(ctx->attribs.enables.textureEnables[unit] & TEXTURE_ENABLE_TARGETS)) return;
+  if (!stack.unitBits) return;
   queueGroup(ctx, DIRTY_TEXTURE);
   ctx->dirty.dirtyTextureUnits |= stack.unitBits;
   markChanged(ctx);

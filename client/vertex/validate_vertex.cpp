@@ -4,6 +4,7 @@
 
 #include "client/context/context.h"
 #include "client/context/entry/locks.h"
+#include "client/context/vertex/weights.h"
 #include "client/state/fog_factor.h"
 #include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"
@@ -17,12 +18,6 @@ void transformPoint(float result[4], const float* point, const Matrix& matrix) {
 
 const float* positionFor(const ContextRecord* ctx, const SoftwareVertex* vertex, int unit) {
   return ctx->vertex.transform.vertexUnitStream[unit] ? vertex->obj1 : vertex->obj;
-}
-
-// Calls visit(unit, weight) for the units of glVertexBlendARB that count.
-void eachWeight(const ContextRecord* ctx, const float* weights, auto visit) {
-  for (int unit = 0; unit < maxVertexUnits; ++unit)
-    if (ctx->vertex.transform.vertexUnitMask >> unit & 1 && weights[unit] != 0) visit(unit, weights[unit]);
 }
 
 void addWeighted(float sum[4], float weight, const float value[4]) {

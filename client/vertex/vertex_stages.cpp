@@ -6,6 +6,7 @@
 
 #include "client/context/context.h"
 #include "client/context/state/shared_objects.h"
+#include "client/context/vertex/weights.h"
 #include "client/state/fog_factor.h"
 #include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"
@@ -21,19 +22,11 @@ void transformPoint(float out[4], const float* point, const Matrix& matrix) {
   (size == 2 ? __glXForm2 : size == 3 ? __glXForm3 : __glXForm4)(out, point, &matrix);
 }
 
-// visit(unit, weight, position) for the vertex units that count.
-void eachUnit(const ContextRecord* ctx, const SoftwareVertex& vertex, auto visit) {
-  const TransformState& transform = ctx->vertex.transform;
-  for (int unit = 0; unit < maxVertexUnits; ++unit) {
-    if (!(transform.vertexUnitMask >> unit & 1) || vertex.weights[unit] == 0) continue;
-    visit(unit, vertex.weights[unit], transform.vertexUnitStream[unit] ? vertex.obj1 : vertex.obj);
-  }
-}
-
 template <int size>
 void blended(const ContextRecord* ctx, const SoftwareVertex& vertex, Matrix TransformRecord::*matrix, float out[4]) {
   float sum[4] = {};
-  eachUnit(ctx, vertex, [&](int unit, float weight, const float* position) {
+  eachWeight(ctx, vertex.weights, [&](int unit, float weight) {
+    const float* const position = ctx->vertex.transform.vertexUnitStream[unit] ? vertex.obj1 : vertex.obj;
     float point[4];
     transformPoint<size>(point, position, ctx->vertex.transform.modelview[unit]->*matrix);
     for (int i = 0; i < 4; ++i) sum[i] += weight * point[i];

@@ -85,7 +85,6 @@ struct BlitRequest {
   BltSurface* destination;
   BltSurface* scratch;  // for overlapping copies; null: there is none
   std::uint32_t flags;  // BlitFlags
-  Stamp* stamp;         // out: of the submission; may be null
 
   // The chip's.
   std::uint32_t gpuMode;  // 1: two GPUs take turns with tiles

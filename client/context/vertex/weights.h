@@ -16,6 +16,19 @@ inline void completeWeights(float (&weights)[4], int given, bool sumUnity) {
   for (int i = given; i < 4; ++i) weights[i] = sumUnity && i == given ? rest : 0;
 }
 
+// Calls visit(unit, weight) for the units of glVertexBlendARB that count. While GL_WEIGHT_SUM_UNITY is on, the last unit
+// has what the others leave of 1, whatever was given for it: the sum may have been fixed after the weights were given.
+void eachWeight(const ContextRecord* ctx, const float* weights, auto visit) {
+  const int units = ctx->vertex.transform.activeVertexUnits;
+  const bool unity = ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY];
+  float rest = 1;
+  for (int unit = 0; unit < units; ++unit) {
+    const float weight = unity && unit == units - 1 ? rest : weights[unit];
+    rest -= weight;
+    if (weight != 0) visit(unit, weight);
+  }
+}
+
 // glWeight. False, with GL's error: more than there are units, or than are free while their sum is fixed.
 template <class T>
 bool storeWeights(ContextRecord* ctx, int count, const T* values, float (*toFloat)(T value)) {

@@ -8,6 +8,7 @@
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/context.h"
+#include "client/context/current_context.h"
 #include "client/context/entry/cmm_surface.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/locks.h"
@@ -145,7 +146,9 @@ int __GLZOXBlt(GLDrawable* drawable, BlitWriter writer, BlitRequest* request) {
     if (request->scratch == &scratch) request->scratch = nullptr;
   }
   if (scratch.memory) drawable->chip.hooks.freeLater(drawable, &scratch, list.stamp);
-  if (request->stamp) *request->stamp = list.stamp;
+  // The processor may read what was copied, or draw over it: a wait for the context waits for this too.
+  if (ContextRecord* const ctx = currentContext(); ctx && ctx->entry.qs == &screen->qs)
+    ctx->chipContext.commands.lastSubmitted = std::max(ctx->chipContext.commands.lastSubmitted, list.stamp);
   tnxX11DRMUnlockScreen(screen);
   return done;
 }

@@ -29,7 +29,8 @@ int main(int count, char** arguments) {
          "--gtest_filter=-Arrays.drawAny*:Arrays.may*:Accumulation.reaches*:DepthPrePass*:FastPath*:TwoGpus*:Samples*:"
          "Imaging*:Curved*"},
         {"planes", "0x5A41", "", "PseudoColorVisuals=on", "--gtest_filter=Picture*"},
-        {"workstation", "0x4E44", "caps=16", "", "--gtest_filter=Imaging*:*Clears*:PixelStorm*:ShadowVolumes*"}}) {
+        {"workstation", "0x4E44", "caps=16", "",
+         "--gtest_filter=Imaging*:*Clears*:PixelStorm*:ShadowVolumes*:*Samples*:Scenes*"}}) {
     if (!only.empty() && only != name) continue;
     std::vector<std::string> command(arguments + !only.empty(), arguments + count);
     command[0] = std::filesystem::read_symlink("/proc/self/exe");

@@ -92,14 +92,18 @@ struct Differences {
 };
 
 // An edge may lie one pixel further on, which GL leaves open: here and there, not all along. But one picture may have
-// soft edges where the other one's are sharp.
-enum class Edges { sharp, anywhere };
+// soft edges where the other one's are sharp. Where two wide lines cross that are nearly as deep, it hangs on how the
+// depths are rounded which of them shows.
+enum class Edges { sharp, crossing, anywhere };
 
 inline Differences compare(const Picture& a, const Picture& b, Edges edges = Edges::sharp) {
   Differences found;
+  const auto crosses = [&](std::size_t at) {
+    return edges == Edges::crossing && a.depth[at] < 1 && std::fabs(a.depth[at] - b.depth[at]) < depthTolerance / 10;
+  };
   for (int y = 0; y < size; ++y)
     for (int x = 0; x < size; ++x)
-      if (!fits(a, b, x, y, 0))
+      if (!fits(a, b, x, y, 0) && !crosses(static_cast<std::size_t>(y * size + x)))
         (fits(a, b, x, y, 1) || fits(b, a, x, y, 1) ? found.edges : found.areas).push_back(y * size + x);
   if (edges == Edges::anywhere)
     found.areasAllowed = 40, found.edgesAllowed = size * size;

@@ -115,7 +115,6 @@ GLhandleARB useShaders(const char* vertexText, const char* fragmentText) {
   const GLhandleARB program = glCreateProgramObjectARB();
   for (const auto& [type, text] :
        {std::pair{GL_VERTEX_SHADER_ARB, vertexText}, {GL_FRAGMENT_SHADER_ARB, fragmentText}}) {
-    if (!text) continue;  // GL's own vertices
     const GLhandleARB shader = glCreateShaderObjectARB(GLenum(type));
     glShaderSourceARB(shader, 1, const_cast<const char**>(&text), nullptr);
     glCompileShaderARB(shader);
@@ -1089,23 +1088,12 @@ const State states[] = {
        triangle();
        glVertexBlendARB(1);
      }},
-    {"a texture matrix that only a fragment shader sees, changed between two arrays",
+    {"wide lines as steep as flat",
      [] {
-       useShaders(nullptr, "void main() { gl_FragColor = gl_TexCoord[0]; }");
-       static constexpr float corners[] = {-0.8f, -0.8f, 0, 0.7f, 0.8f, 0.2f};
-       glVertexPointer(2, GL_FLOAT, 0, corners);
-       glTexCoordPointer(2, GL_FLOAT, 0, corners);
-       glEnableClientState(GL_VERTEX_ARRAY);
-       glEnableClientState(GL_TEXTURE_COORD_ARRAY);
-       glMatrixMode(GL_TEXTURE);
-       for (int i = 0; i < 2; ++i) {
-         glDrawArrays(GL_TRIANGLES, 0, 3);
-         glTranslatef(0.5f, 0.3f, 0);
-       }
-       glUseProgramObjectARB(0);
-       glLoadIdentity();
-       glDisableClientState(GL_VERTEX_ARRAY);
-       glDisableClientState(GL_TEXTURE_COORD_ARRAY);
+       glLineWidth(9);
+       glBegin(GL_LINES);
+       for (const float x : {-0.5f, 0.5f}) vertex(x, -0.5f, 0, 1, 1, 0), vertex(-x, 0.5f, 0, 1, 1, 0);
+       glEnd();
      }},
     {"offsets at the ends of the depth range",
      [] {

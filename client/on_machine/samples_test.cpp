@@ -332,6 +332,36 @@ TEST_P(Samples, TakeStencilsThatTheProcessorWrites) {
   EXPECT_EQ(shown(21, size / 2), (Pixel{0, 0, 255, 0}));
 }
 
+// Where a clear has only left marks. Images of indexes are the processor's, and depths are tested there too.
+TEST_P(Samples, TakeColorsThatTheProcessorWrites) {
+  const std::vector<GLubyte> indexes(size * size / 2, 1);
+  const float white[] = {0, 1};
+  for (GLenum map = GL_PIXEL_MAP_I_TO_R; map <= GL_PIXEL_MAP_I_TO_A; ++map) glPixelMapfv(map, 2, white);
+  glEnable(GL_DEPTH_TEST);
+  glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+  glWindowPos(0, 0);
+  glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+  glDrawPixels(size, size / 2, GL_COLOR_INDEX, GL_UNSIGNED_BYTE, indexes.data());
+  EXPECT_EQ(shown(21, 22), (Pixel{255, 255, 255, 0}));
+  EXPECT_EQ(shown(21, size / 2), (Pixel{0, 0, 255, 0}));
+}
+
+// Marks stand for 16 pixels, and the next rows begin behind them.
+TEST_P(Samples, AreClearedInWindowsOfAnyWidth) {
+  glClear(GL_STENCIL_BUFFER_BIT);
+  for (const unsigned width : {60u, 66u, 79u}) {
+    XResizeWindow(program->display, window, width, size);
+    XSync(program->display, False);
+    glClearDepth(1);
+    glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+    glClearDepth(0.5);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    std::vector<float> depths(width * size);
+    glReadPixels(0, 0, GLsizei(width), size, GL_DEPTH_COMPONENT, GL_FLOAT, depths.data());
+    for (const float depth : depths) ASSERT_NEAR(depth, 0.5f, 1e-4f) << width;
+  }
+}
+
 // Such a border fits no register, so the chip is not given the texture.
 TEST_P(Samples, ShowTexturesThatTheChipLacks) {
   const std::vector<GLushort> texels(8 * 8 * 4, 0x9999);

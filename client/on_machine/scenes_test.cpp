@@ -145,12 +145,13 @@ class Scenes : public testing::Test {
       if (!window.window) continue;
       for (Comparison comparison : window.samples ? ofSampledWindows : ofPlainWindows) {
         const auto uses = [&](const char* text) {
-          return window.samples && std::ranges::any_of(scene, [text](const Step& step) { return calls(step, {text}); });
+          return std::ranges::any_of(scene, [text](const Step& step) { return calls(step, {text}); });
         };
         // Bitmaps are always the processor's where it transforms.
         const bool wholePixels = window.samples && (comparison.expected == PROCESSOR || uses("glBitmap"));
+        if (!window.samples && uses("glLineWidth") && uses("glEnable(0xb71)")) comparison.edges = Edges::crossing;
         // Outlines with an offset are the processor's as soon as it transforms.
-        if (uses("glPolygonOffset")) comparison.edges = Edges::anywhere;
+        if (window.samples && uses("glPolygonOffset")) comparison.edges = Edges::anywhere;
         const Scene drawn = wholePixels ? ofWholePixels(scene) : scene;
         if (window.differ(drawn, comparison)) window.report(seed, drawn, comparison);
       }

@@ -623,6 +623,30 @@ std::array<GLubyte, 4> drawn() {
   return pixel;
 }
 
+TEST_F(StateChanges, ofTheTextureMatrixReachFragmentShadersWithoutTextures) {
+  glXMakeCurrent(program.display, window, program.createContext());
+  const char* const text = "void main() { gl_FragColor = gl_TexCoord[0]; }";
+  const GLhandleARB shader = glCreateShaderObjectARB(GL_FRAGMENT_SHADER_ARB), shaders = glCreateProgramObjectARB();
+  glShaderSourceARB(shader, 1, const_cast<const GLcharARB**>(&text), nullptr);
+  glCompileShaderARB(shader);
+  glAttachObjectARB(shaders, shader);
+  glLinkProgramARB(shaders);
+  glUseProgramObjectARB(shaders);
+  static constexpr float corners[] = {-1, -1, 3, -1, -1, 3}, coordinates[6] = {};
+  glVertexPointer(2, GL_FLOAT, 0, corners);
+  glTexCoordPointer(2, GL_FLOAT, 0, coordinates);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glEnableClientState(GL_TEXTURE_COORD_ARRAY);
+  glMatrixMode(GL_TEXTURE);
+  for (const GLubyte red : {0, 51, 102, 153}) {
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+    GLubyte pixel[4];
+    glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+    EXPECT_NEAR(pixel[0], red, 1);
+    glTranslatef(0.2f, 0, 0);
+  }
+}
+
 // Lighting is off while a command buffer begins, and on again before the next draw: nothing has changed, but the
 // material has to come along.
 TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheMaterial) {

@@ -5,6 +5,7 @@
 #include "client/context/entry/pixel_window.h"
 #include "client/context/pixel/pixel_procs.h"
 #include "client/context/pixel/read_source.h"
+#include "client/context/swrast/take_colors.h"
 #include "client/pixel/depth_access.h"
 #include "client/pixel/pixel_rectangles.h"
 #include "client/pixel/programmed_pixels.h"
@@ -66,6 +67,7 @@ void __glCopyPixelsPrepare(ContextRecord* ctx, PixelSpanInfo* info) {
 
 void __glSlowPickCopyPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format) {
   if (width <= 0 || height <= 0) return;
+  writeMarkedColors(ctx);  // by way of the buffer that then holds the pixels to copy
   const ResolvedReadBuffer resolved(ctx, format, x, y, width, height);
   PixelSpanInfo info;
   bool whole = false, isCut = false;

@@ -3,6 +3,7 @@
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/pixel/pixel_procs.h"
+#include "client/context/swrast/take_colors.h"
 #include "client/texture/image_steps.h"
 
 bool hasCompressedDepth(const ContextRecord* ctx) {
@@ -27,10 +28,9 @@ void prepareBuffers(ContextRecord* ctx, GLenum format, std::initializer_list<Pix
   if (usesDepth && hasCompressedDepth(ctx)) {
     for (const PixelRectangle& rectangle : rectangles) makeDepthReadable(ctx, rectangle);
     if (format == GL_DEPTH_COMPONENT && ctx->chip.disableZHierarchy) ctx->chip.disableZHierarchy(ctx);
-  } else {
-    if (ctx->entry.draw && ctx->entry.draw->multisampled() && ctx->chip.uncompressColor) ctx->chip.uncompressColor(ctx);
-    if (ctx->chip.invalidateCaches) ctx->chip.invalidateCaches(ctx);
   }
+  writeMarkedColors(ctx);
+  if (ctx->chip.invalidateCaches) ctx->chip.invalidateCaches(ctx);
   __glZOXSubmitBM(ctx);
   __glZOXWaitForTimestamp(ctx);
 }

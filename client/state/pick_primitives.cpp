@@ -1,6 +1,7 @@
 // Points and triangles in software, culling, and the wait for the chip before the processor draws.
 #include "client/context/context.h"
 #include "client/context/swrast/raster_procs.h"
+#include "client/context/swrast/take_colors.h"
 #include "client/state/polygon_offset.h"
 #include "client/state/stages.h"
 
@@ -103,7 +104,7 @@ void __glGenericPickTriangleProcs(ContextRecord* ctx) {
 
 void __glRenderPointSyncTrap(ContextRecord* ctx, SoftwareVertex* vertex) {
   ContextProcTable& procs = ctx->procs;
-  procs.syncGPU(ctx);
+  takeColors(ctx);
   procs.pointProc(ctx, vertex);
   procs.renderPoint = procs.pointProc;
   procs.renderLine = procs.lineAfterSync;
@@ -112,7 +113,7 @@ void __glRenderPointSyncTrap(ContextRecord* ctx, SoftwareVertex* vertex) {
 
 void __glRenderLineSyncTrap(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) {
   ContextProcTable& procs = ctx->procs;
-  procs.syncGPU(ctx);
+  takeColors(ctx);
   procs.lineProc(ctx, a, b);
   procs.renderLine = procs.lineProc;
   procs.renderPoint = procs.pointAfterSync;
@@ -122,7 +123,7 @@ void __glRenderLineSyncTrap(ContextRecord* ctx, SoftwareVertex* a, SoftwareVerte
 void __glRenderTriangleSyncTrap(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c,
                                 std::uint8_t parity) {
   ContextProcTable& procs = ctx->procs;
-  procs.syncGPU(ctx);
+  takeColors(ctx);
   procs.triangleProc(ctx, a, b, c, parity);
   procs.renderTriangle = procs.triangleProc;
   procs.renderPoint = procs.pointAfterSync;

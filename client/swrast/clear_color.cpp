@@ -13,6 +13,7 @@
 #include "client/context/entry/named_buffers.h"
 #include "client/context/state/color_indexes.h"
 #include "client/context/swrast/raster_procs.h"
+#include "client/context/swrast/take_colors.h"
 #include "client/swrast/color_buffer.h"
 #include "client/swrast/color_formats.h"
 #include "client/swrast/ownership.h"
@@ -99,7 +100,7 @@ void pickColorClear(ContextRecord* ctx, ColorBufferRecord* record) {
 extern "C" {
 
 void __glClearColorBuffers(ContextRecord* ctx, ColorBufferRecord* record) {
-  ctx->procs.syncGPU(ctx);  // what the chip still has to draw or to copy there would come out on top
+  takeColors(ctx);  // what the chip still has to draw or to copy there would come out on top
   const auto clear = [ctx](ColorBufferRecord& drawn) {
     drawn.pick(ctx, &drawn);  // validation leaves that out while the chip draws
     if (drawn.clear == __glClearColorBuffers)

@@ -159,6 +159,28 @@ TEST(DepthAndStencil, RowsAreTestedLikePixels) {
   }
 }
 
+// Where the window owns more pixels, whole vectors are written.
+TEST(DepthBuffer, RowsLeaveThePixelsBehindThem) {
+  std::mt19937 random(4);
+  Words words;
+  for (int i = 0; i < 400; ++i) {
+    words.depth.pick(words.test.get(), &words.depth, static_cast<int>(16 + random() % 16));
+    std::vector<std::uint32_t> before(words.memory.size()), exact;
+    for (std::uint32_t& word : before) word = static_cast<std::uint32_t>(random());
+    const auto count = static_cast<std::int32_t>(1 + random() % 32);
+    const std::int64_t z = random() % 0x80000000, step = random() % 0x1000000;
+    std::uint32_t passed = 0;
+    for (const int more : {0, 1, 3, 40}) {
+      words.memory = before;
+      DepthRow row = {reinterpret_cast<std::uint8_t*>(words.memory.data()), z, count, count + more, ~0u};
+      words.depth.testRows(&words.depth, &row, 1, step);
+      if (!more) exact = words.memory, passed = row.mask;
+      ASSERT_EQ(words.memory, exact) << i << ' ' << count << ' ' << more;
+      ASSERT_EQ(row.mask, passed) << i << ' ' << count << ' ' << more;
+    }
+  }
+}
+
 TEST(DepthAndStencil, AreClearedInTheirBox) {
   Words words;
   words.test->attribs.depth.clear = 0.5;

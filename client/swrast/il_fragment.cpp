@@ -1,11 +1,11 @@
 // Runs a fragment program on one fragment.
-#include "client/context/swrast/outputs.h"
 #include "client/swrast/il_fragment.h"
 
 #include <algorithm>
 #include <cmath>
 
 #include "client/context/context.h"
+#include "client/context/swrast/outputs.h"
 #include "client/context/vertex/matrix.h"
 #include "client/swrast/il_instructions.h"
 
@@ -112,7 +112,7 @@ void __glPrepareILFragmentVM(ContextRecord* context, ILVirtualMachine* m, ILVirt
   m->yNeighbour = yNeighbour;
   m->runMode = mode;
   m->fragmentMode = true;
-  m->multipleOutputs = m->positionRead = m->depthWritten = false;
+  m->multipleOutputs = m->depthWritten = false;
   m->genericRange = m->texcoordRange = m->temporaryRange = {-1, -1};
   std::ranges::fill(m->samplers, ILSampler{});
   std::ranges::fill(m->texcoordRead, 0);

@@ -166,7 +166,6 @@ void tnxX11InitPrivateColorBuf(GLDrawable*, DrawBuf* buffer, std::uint32_t bytes
 
 void tnxX11InitPrivateDepthBuf(GLDrawable* drawable, DrawBuf* buffer, bool multisampled) {
   initPrivate(buffer, 4, multisampled);
-  buffer->depthBits = static_cast<std::uint32_t>(drawable->modes->depthSize);
   buffer->resize = tnxX11ResizePrivateDepthBuf;
   buffer->free = tnxX11FreePrivateDepthBuf;
   shareWithStencil(buffer);

@@ -1088,6 +1088,13 @@ const State states[] = {
        triangle();
        glVertexBlendARB(1);
      }},
+    {"wide lines as steep as flat",
+     [] {
+       glLineWidth(9);
+       glBegin(GL_LINES);
+       for (const float x : {-0.5f, 0.5f}) vertex(x, -0.5f, 0, 1, 1, 0), vertex(-x, 0.5f, 0, 1, 1, 0);
+       glEnd();
+     }},
     {"offsets at the ends of the depth range",
      [] {
        glEnable(GL_DEPTH_TEST);

@@ -96,7 +96,7 @@ void __glInitLineData(ContextRecord* ctx, const SoftwareVertex* a, const Softwar
   line.vertex1 = b;
   line.rowCount = ctx->attribs.line.aliasedWidth;
   const float x0 = a->window[0] + 0.5f, y0 = a->window[1] + 0.5f, x1 = b->window[0] + 0.5f, y1 = b->window[1] + 0.5f;
-  line.yMajor = !(std::fabs(x1 - x0) > std::fabs(y1 - y0));
+  line.yMajor = std::fabs(y1 - y0) > std::fabs(x1 - x0);
   const Ends ends = line.yMajor ? Ends{y0, x0, y1, x1} : Ends{x0, y0, x1, y1};
   const float du = ends.u1 - ends.u0, dv = ends.v1 - ends.v0;
   line.pixelCount = 0;

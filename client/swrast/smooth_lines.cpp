@@ -120,7 +120,7 @@ void __glInitAntiAliasLineData(ContextRecord* ctx, const SoftwareVertex* a, cons
   line.vertex0 = a;
   line.vertex1 = b;
   const float dx = b->window[0] - a->window[0], dy = b->window[1] - a->window[1];
-  line.yMajor = !(std::fabs(dx) > std::fabs(dy));
+  line.yMajor = std::fabs(dy) > std::fabs(dx);
   const float du = line.yMajor ? dy : dx, dv = line.yMajor ? dx : dy;
   const float u0 = a->window[line.yMajor ? 1 : 0], v0 = a->window[line.yMajor ? 0 : 1];
   line.majorDelta = std::fabs(du);

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 Stamp takeStep(Pace& pace, Stamp step) {
-  constexpr double ahead = 20;   // milliseconds: with less, the chip runs dry while a thread wakes up
+  constexpr double ahead = 40;   // milliseconds: with 20, the chip runs dry now and then while a thread wakes up
   constexpr double pause = 100;  // a program that rests for longer tells nothing of its steps
   timespec time;
   clock_gettime(CLOCK_MONOTONIC, &time);

@@ -90,7 +90,6 @@ void withoutAlternateMode(Execute execute) {
   if (!ctx->lists.alternateMode) return execute();
   const auto change = [ctx](bool suspended) {
     ctx->lists.alternateMode = !suspended;
-    ctx->lists.alternateSuspended = suspended;
     if (ctx->chip.pickProcTable) ctx->chip.pickProcTable(ctx);
   };
   change(true);

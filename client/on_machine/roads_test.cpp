@@ -5,6 +5,7 @@
 #include <GL/glext.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
@@ -1093,6 +1094,23 @@ const State states[] = {
        glLineWidth(9);
        glBegin(GL_LINES);
        for (const float x : {-0.5f, 0.5f}) vertex(x, -0.5f, 0, 1, 1, 0), vertex(-x, 0.5f, 0, 1, 1, 0);
+       glEnd();
+     }},
+    {"a wide line for a program that reads its place, beside a pattern for polygons",
+     [] {
+       static constexpr std::array<GLubyte, 128> pattern = [] {
+         std::array<GLubyte, 128> made{};
+         for (std::size_t i = 0; i < made.size(); ++i) made[i] = i & 16 ? 0x90 : 0xF0;
+         return made;
+       }();
+       glPolygonStipple(pattern.data());
+       glEnable(GL_POLYGON_STIPPLE);
+       useProgram(GL_FRAGMENT_PROGRAM_ARB,
+                  "!!ARBfp1.0\nMOV result.color, fragment.color;\nMUL result.depth.z, fragment.position.z, 0.5;\nEND");
+       glEnable(GL_POINT_SMOOTH);  // which the chip emulates by patterns too
+       glLineWidth(5);
+       glBegin(GL_LINES);
+       vertex(-0.8f, 0.3f, 0, 1, 1, 0), vertex(0.7f, -0.6f, 0, 0, 1, 1);
        glEnd();
      }},
     {"offsets at the ends of the depth range",

@@ -362,6 +362,25 @@ TEST_P(Samples, AreClearedInWindowsOfAnyWidth) {
   }
 }
 
+TEST_P(Samples, AreClearedBesideOtherBuffers) {
+  for (const unsigned height : {65u, 72u, 100u}) {
+    XResizeWindow(program->display, window, 96, height);
+    XSync(program->display, False);
+    glViewport(0, 0, 96, GLsizei(height));
+    for (const auto& [cleared, kept] : {std::pair{GL_FRONT, GL_BACK}, {GL_BACK, GL_FRONT}}) {
+      glDrawBuffer(kept);
+      fill();
+      glDrawBuffer(cleared);
+      glClear(GL_COLOR_BUFFER_BIT);
+      glRecti(0, 0, 5, 5);  // only now are the marks of the clear written out
+      std::vector<Pixel> all(96 * height);
+      glReadBuffer(kept);
+      glReadPixels(0, 0, 96, GLsizei(height), GL_RGBA, GL_UNSIGNED_BYTE, all.data());
+      EXPECT_EQ(std::ranges::count_if(all, [](const Pixel& pixel) { return pixel[0] != 255; }), 0) << height;
+    }
+  }
+}
+
 // Such a border fits no register, so the chip is not given the texture.
 TEST_P(Samples, ShowTexturesThatTheChipLacks) {
   const std::vector<GLushort> texels(8 * 8 * 4, 0x9999);

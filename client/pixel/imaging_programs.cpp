@@ -111,7 +111,6 @@ void sampleTaps(const Writer& w, const Taps& taps, int firstTarget) {
 void __glEmitImagingPrologue(const Writer& w) {
   ImagingShaderRecord& record = w.record;
   record.sourceSampler = w.newSampler(surfaceSampler);
-  record.firstInput = 0;
   record.workRegisters = 1;
   if (!record.key.kernelKind() || !record.taps()) {
     w.declare(0);

@@ -17,10 +17,9 @@ void placeAtRasterPosition(ContextRecord* ctx, PixelSpanInfo* info) {
   info->y = position[1];
   info->zoomX = modes.zoomX;
   info->colAdd = modes.zoomX > 0 ? 1 : -1;
-  info->renderZoomX = modes.zoomX > 0 ? std::max(modes.zoomX, 1.0f) : std::min(modes.zoomX, -1.0f);
   info->zoomY = ctx->entry.yInverted ? -modes.zoomY : modes.zoomY;
-  // A centre on the line between two pixels belongs to the upper one. Where rows run downwards that is the one before the
-  // line; the raster position lies one epsilon before its place there.
+  // A centre on the line between two pixels belongs to the upper one. Where rows run downwards that is the one before
+  // the line; the raster position lies one epsilon before its place there.
   if (ctx->entry.yInverted) info->y += 3 * ctx->misc.windowEpsilon;
   info->rowAdd = info->zoomY > 0 ? 1 : -1;
 }

@@ -37,12 +37,6 @@ void saveEnables(const ContextRecord* ctx, EnableAttribs& saved) {
 
 void lightingChanged(ContextRecord* ctx) {
   const EnableFlags& flags = ctx->attribs.enables.flags;
-  ctx->dirty.dirtyLightModel |= LIGHT_MODEL_ALL;
-  ctx->dirty.dirtyMaterialParts |= MATERIAL_ALL;
-  for (int i = 0; i < ctx->limits.lights; i++) {
-    ctx->dirty.dirtyLight[i] = LIGHT_ALL;
-    ctx->dirty.dirtyLightSpot[i] = LIGHT_SPOT_ALL;
-  }
   mark(ctx, DIRTY_LIGHTING, DIRTY_VERTEX_PROGRAM);
   tellLightingHook(ctx, flags[ENABLE_LIGHTING] || flags[ENABLE_COLOR_MATERIAL]);
   ctx->procs.pickColorMaterialProcs(ctx);

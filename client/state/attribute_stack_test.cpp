@@ -136,7 +136,6 @@ TEST_F(AttributeStack, LightsAreWorkedOutAgain) {
   ctx->dirty = {};
   glPopAttrib();
   EXPECT_TRUE(glIsEnabled(GL_LIGHTING));
-  EXPECT_EQ(ctx->dirty.dirtyLight[7], std::uint32_t(LIGHT_ALL));
   EXPECT_TRUE(ctx->dirty.dirtyA & DIRTY_LIGHTING);
   EXPECT_TRUE(ctx->dirty.validateNeeded);
 }

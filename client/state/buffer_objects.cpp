@@ -51,7 +51,6 @@ ObjectBuffer* lockOrCreate(ContextRecord* ctx, GLuint name) {
   if (void* known = __glNamesLockData(names, name)) return static_cast<ObjectBuffer*>(known);
   ObjectBuffer* buffer = newBuffer(ctx);
   if (!buffer) return nullptr;
-  buffer->isArbBuffer = true;
   buffer->usage = GL_STATIC_DRAW;
   buffer->access = GL_READ_WRITE;
   if (!__glNamesNewData(ctx, names, name, buffer)) {

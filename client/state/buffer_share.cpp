@@ -29,7 +29,6 @@ void initDefaultBuffers(VertexArrayState& arrays) {
     buffer.refCount = 1;
     buffer.usage = GL_STATIC_DRAW;
     buffer.access = GL_READ_WRITE;
-    buffer.isArbBuffer = true;
     arrays.bufferBindings[target] = &buffer;
   }
 }

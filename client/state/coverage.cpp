@@ -31,14 +31,18 @@ Coverage coverageOf(const ContextRecord* ctx) {
 PlaceRoad placeRoad(const ContextRecord* ctx, GLenum primitive) {
   if (!fragmentsReadPosition(ctx)) return PlaceRoad::chip;
   const Coverage coverage = coverageOf(ctx);
+  // The chip would take the pattern of polygons for quadrangles, whatever they stand for.
+  const auto asQuadrangles = [&coverage](bool covered) {
+    return covered || coverage.polygons ? PlaceRoad::processor : PlaceRoad::quadrangles;
+  };
   const PolygonAttribs& polygon = ctx->attribs.polygon;
   PlaceRoad road = PlaceRoad::chip;
   if (primitive == GL_POINTS || (primitive >= GL_TRIANGLES && polygon.drawsAs(GL_POINT))) {
-    if (widePointsShowPosition(ctx)) road = PlaceRoad::quadrangles;
+    if (widePointsShowPosition(ctx)) road = asQuadrangles(coverage.points);
     if (coverage.points) return PlaceRoad::processor;
   }
   if (primitive != GL_POINTS && (primitive < GL_TRIANGLES || polygon.drawsAs(GL_LINE))) {
-    if (wideLinesShowPosition(ctx)) road = coverage.lines() ? PlaceRoad::processor : PlaceRoad::quadrangles;
+    if (wideLinesShowPosition(ctx)) road = asQuadrangles(coverage.lines());
     if (coverage.smoothLines) return PlaceRoad::processor;
   }
   return road;

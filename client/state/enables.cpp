@@ -131,7 +131,6 @@ void setLighting(ContextRecord* ctx, bool on) {
   markSwitched(ctx, ENABLE_LIGHTING, on);
   ctx->procs.pickColorMaterialProcs(ctx);
   followCurrentColor(ctx);
-  ctx->dirty.dirtyLightModel |= LIGHT_MODEL_OR_MATERIAL;
   if (on || !ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL]) tellLightingHook(ctx, on);
 }
 
@@ -146,9 +145,6 @@ void setColorMaterial(ContextRecord* ctx, bool on) {
   if (!on) ctx->procs.pickColorMaterialProcs(ctx);
   markSwitched(ctx, ENABLE_COLOR_MATERIAL, on);
   refreshProgramParameters(ctx);
-  ctx->dirty.dirtyMaterialParts = MATERIAL_ALL;
-  ctx->dirty.dirtyLightModel |= LIGHT_MODEL_ALL;
-  for (int i = 0; i < ctx->limits.lights; ++i) ctx->dirty.dirtyLight[i] |= LIGHT_COLORS;
   if (on || !ctx->attribs.enables.flags[ENABLE_LIGHTING]) tellLightingHook(ctx, on);
 }
 

@@ -37,52 +37,42 @@ void setLight(ContextRecord* ctx, GLenum name, GLenum pname, const float* params
     return;
   }
   LightRecord& light = ctx->attribs.lighting.lights[index];
-  std::uint32_t& dirty = ctx->dirty.dirtyLight[index];
-  std::uint32_t& dirtySpot = ctx->dirty.dirtyLightSpot[index];
-
-  const auto change = [&](float* field, int count, std::uint32_t& word, std::uint32_t bit) {
-    if (!store(field, params, count)) return false;
-    word |= bit;
-    return true;
-  };
   bool changed = true;
   switch (pname) {
     case GL_AMBIENT:
-      changed = change(light.ambient, 4, dirty, LIGHT_AMBIENT);
+      changed = store(light.ambient, params, 4);
       break;
     case GL_DIFFUSE:
-      changed = change(light.diffuse, 4, dirty, LIGHT_DIFFUSE);
+      changed = store(light.diffuse, params, 4);
       break;
     case GL_SPECULAR:
-      changed = change(light.specular, 4, dirty, LIGHT_SPECULAR);
+      changed = store(light.specular, params, 4);
       break;
     case GL_POSITION: {
       std::copy_n(params, 4, light.position);
       const Matrix& modelview = ctx->vertex.transform.modelview[0]->matrix;
       modelview.xf4(light.eyePosition, light.position, &modelview);
-      dirty |= LIGHT_POSITION;
       break;
     }
     case GL_SPOT_DIRECTION:
       std::copy_n(params, 3, light.spotDirection);
       light.spotDirection[3] = 1;
       __glTransformLightDirection(ctx, &light);
-      dirty |= LIGHT_SPOT_DIRECTION;
       break;
     case GL_SPOT_EXPONENT:
-      changed = change(&light.spotExponent, 1, dirtySpot, LIGHT_SPOT_EXPONENT);
+      changed = store(&light.spotExponent, params, 1);
       break;
     case GL_SPOT_CUTOFF:
-      changed = change(&light.spotCutoff, 1, dirtySpot, LIGHT_SPOT_CUTOFF);
+      changed = store(&light.spotCutoff, params, 1);
       break;
     case GL_CONSTANT_ATTENUATION:
-      changed = change(&light.constantAttenuation, 1, dirty, LIGHT_ATTENUATION);
+      changed = store(&light.constantAttenuation, params, 1);
       break;
     case GL_LINEAR_ATTENUATION:
-      changed = change(&light.linearAttenuation, 1, dirty, LIGHT_ATTENUATION);
+      changed = store(&light.linearAttenuation, params, 1);
       break;
     case GL_QUADRATIC_ATTENUATION:
-      changed = change(&light.quadraticAttenuation, 1, dirty, LIGHT_ATTENUATION);
+      changed = store(&light.quadraticAttenuation, params, 1);
       break;
     default:
       __glSetError(GL_INVALID_ENUM);
@@ -106,7 +96,6 @@ void setLightModel(ContextRecord* ctx, GLenum pname, const float* params) {
       break;
     case GL_LIGHT_MODEL_TWO_SIDE:
       if (!changeFlag(lighting.twoSide, params[0] != 0)) return;
-      ctx->dirty.dirtyLightModel |= LIGHT_MODEL_OR_MATERIAL;
       if (lighting.twoSide)
         delayEnable(ctx, &DelayedSet::capabilities, DELAY_TWO_SIDE);
       else
@@ -115,7 +104,6 @@ void setLightModel(ContextRecord* ctx, GLenum pname, const float* params) {
       return;
     case GL_LIGHT_MODEL_AMBIENT:
       if (!store(lighting.modelAmbient, params, 4)) return;
-      ctx->dirty.dirtyLightModel |= LIGHT_MODEL_AMBIENT;
       refreshProgramParameters(ctx);
       break;
     case GL_LIGHT_MODEL_COLOR_CONTROL:

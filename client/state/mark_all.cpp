@@ -23,12 +23,6 @@ void __glZOXDirtyAllHWState(ContextRecord* ctx) {
         DIRTY_CURRENT, DIRTY_TEXTURE_IMAGE, DIRTY_DRAW_BUFFER, DIRTY_BUFFERS, DIRTY_TEXTURE_ENV, DIRTY_MULTISAMPLE})
     queueGroup(ctx, bit);
 
-  dirty.dirtyMaterialParts = MATERIAL_ALL;
-  dirty.dirtyLightModel = LIGHT_MODEL_ALL;
-  for (int light = 0; light < ctx->limits.lights; light++) {
-    dirty.dirtyLight[light] = LIGHT_ALL;
-    dirty.dirtyLightSpot[light] = LIGHT_SPOT_ALL;
-  }
   dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_ALL;
   dirty.set(DIRTY_FULL_PICK);
   dirty.changedTextureUnits = dirty.dirtyTextureUnits = (1u << ctx->limits.textureImageUnits) - 1;

@@ -13,21 +13,17 @@ namespace {
 
 struct MaterialRow {
   GLenum pname;
-  std::uint32_t lightParts;  // of every light
-  std::uint32_t modelParts;
-  std::uint32_t materialParts;
   int changes;
 };
 
 constexpr MaterialRow materialRows[] = {
-    {GL_AMBIENT, LIGHT_AMBIENT, LIGHT_MODEL_AMBIENT, MATERIAL_AMBIENT, MATERIAL_CHANGED_AMBIENT},
-    {GL_DIFFUSE, LIGHT_DIFFUSE, 0, MATERIAL_DIFFUSE, MATERIAL_CHANGED_DIFFUSE},
-    {GL_SPECULAR, LIGHT_SPECULAR, 0, MATERIAL_SPECULAR, MATERIAL_CHANGED_SPECULAR},
-    {GL_EMISSION, 0, LIGHT_MODEL_AMBIENT, MATERIAL_EMISSION, MATERIAL_CHANGED_EMISSION},
-    {GL_SHININESS, 0, 0, MATERIAL_SHININESS, MATERIAL_CHANGED_SHININESS},
-    {GL_AMBIENT_AND_DIFFUSE, LIGHT_AMBIENT | LIGHT_DIFFUSE, LIGHT_MODEL_AMBIENT, MATERIAL_AMBIENT | MATERIAL_DIFFUSE,
-     MATERIAL_CHANGED_AMBIENT | MATERIAL_CHANGED_DIFFUSE},
-    {GL_COLOR_INDEXES, 0, 0, 0, MATERIAL_CHANGED_INDEXES},
+    {GL_AMBIENT, MATERIAL_CHANGED_AMBIENT},
+    {GL_DIFFUSE, MATERIAL_CHANGED_DIFFUSE},
+    {GL_SPECULAR, MATERIAL_CHANGED_SPECULAR},
+    {GL_EMISSION, MATERIAL_CHANGED_EMISSION},
+    {GL_SHININESS, MATERIAL_CHANGED_SHININESS},
+    {GL_AMBIENT_AND_DIFFUSE, MATERIAL_CHANGED_AMBIENT | MATERIAL_CHANGED_DIFFUSE},
+    {GL_COLOR_INDEXES, MATERIAL_CHANGED_INDEXES},
 };
 
 const MaterialRow* materialRow(GLenum pname) {
@@ -47,10 +43,6 @@ void storeMaterialFloat(MaterialRecord& material, int changes, const float* para
   if (changes & MATERIAL_CHANGED_SHININESS) material.shininess = params[0];
   if (changes & MATERIAL_CHANGED_INDEXES)
     material.ambientIndex = params[0], material.diffuseIndex = params[1], material.specularIndex = params[2];
-}
-
-void markAllLights(ContextRecord* ctx, std::uint32_t parts) {
-  for (int i = 0; i < ctx->limits.lights; ++i) ctx->dirty.dirtyLight[i] |= parts;
 }
 
 bool colorMaterialInEffect(const ContextRecord* ctx) {
@@ -87,9 +79,6 @@ void __glim_Materialfv(GLenum face, GLenum pname, const GLfloat* params) {
   const int backChanges = facesOfName(face) & FACE_BACK ? row.changes : 0;
   storeMaterialFloat(ctx->attribs.lighting.back, backChanges, params);
   storeMaterialFloat(ctx->attribs.lighting.front, frontChanges, params);
-  markAllLights(ctx, row.lightParts);
-  ctx->dirty.dirtyLightModel |= row.modelParts | LIGHT_MODEL_OR_MATERIAL;
-  ctx->dirty.dirtyMaterialParts |= row.materialParts;
   __glValidateMaterial(ctx, frontChanges, backChanges);
   if (colorMaterialInEffect(ctx)) followCurrentColor(ctx);
 }
@@ -132,9 +121,6 @@ void __glim_ColorMaterial(GLenum face, GLenum mode) {
     queueGroup(ctx, DIRTY_LIGHTING);
     queueGroup(ctx, DIRTY_MATERIAL);
     markChanged(ctx);
-    ctx->dirty.dirtyMaterialParts = MATERIAL_ALL;
-    ctx->dirty.dirtyLightModel |= LIGHT_MODEL_ALL;
-    markAllLights(ctx, LIGHT_COLORS);
   }
   refreshProgramParameters(ctx);
 }

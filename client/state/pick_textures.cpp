@@ -138,7 +138,7 @@ void __glGenericPickTextureProcs(ContextRecord* ctx) {
       fragment = chooseFragment(texture, unit == displaced, ctx, unit);
       pickTexture(ctx, texture, unit);
     }
-    ctx->procs.textureFragment[unit] = ctx->procs.textureFragmentCopy[unit] = fragment;
+    ctx->procs.textureFragment[unit] = fragment;
     if (!texture) continue;
 
     if (ctx->chip.makeTexturesResident) ctx->texture.resident = ctx->chip.makeTexturesResident(ctx);

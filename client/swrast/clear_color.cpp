@@ -163,13 +163,11 @@ void __glClearColorBufferHW(ContextRecord* ctx, ColorBufferRecord* record) {
   }
   record->pick(ctx, record);
   DrawBuf* surface = record->surface;
-  surface->writeMask = ~record->keepMask;
   GLDrawable* drawable = ctx->entry.draw;
   drawable->lock(drawable, ctx);
   __glZOXFillColorBuffer(ctx, drawable, surface, value, clip.x0 - int(ctx->entry.originX),
                          clip.y0 - int(ctx->entry.originY), clip.x1 - clip.x0, clip.y1 - clip.y0);
   drawable->unlock(drawable);
-  surface->writeMask = ~0u;
 }
 
 }  // extern "C"

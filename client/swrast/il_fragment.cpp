@@ -112,7 +112,7 @@ void __glPrepareILFragmentVM(ContextRecord* context, ILVirtualMachine* m, ILVirt
   m->yNeighbour = yNeighbour;
   m->runMode = mode;
   m->fragmentMode = true;
-  m->multipleOutputs = m->positionRead = m->depthWritten = false;
+  m->multipleOutputs = m->depthWritten = false;
   m->genericRange = m->texcoordRange = m->temporaryRange = {-1, -1};
   std::ranges::fill(m->samplers, ILSampler{});
   std::ranges::fill(m->texcoordRead, 0);

@@ -71,7 +71,6 @@ TEST_F(FragmentProgram, ReadsAndWritesTheFragment) {
   EXPECT_FLOAT_EQ(f.outputColour[0][2], 255 * 3.5f / 8);
   EXPECT_FLOAT_EQ(f.outputColour[0][3], 255 * 7.5f / 8);
   EXPECT_EQ(f.z, 0xFFFFFFu);  // 2.0 is cut to 1.0
-  EXPECT_TRUE(context->soft.il.fragment->positionRead);
 
   // Every buffer has a scale of its own, and there need not be a first one.
   ColorBufferRecord second = {};
@@ -233,7 +232,6 @@ TEST_F(FragmentProgram, FindsWhatIsUsedInEveryBranch) {
   bind("fragment|dclsampler#1205|dcl t1|ifc.lt c0.1, c0.0|mov r0, t3|mov depth0, wpos0.z|endif|end");
   __glTestRunILFragmentShaderProgram(context.get());
   const ILVirtualMachine& m = *context->soft.il.fragment;
-  EXPECT_TRUE(m.positionRead);
   EXPECT_TRUE(m.depthWritten);
   for (int i = 0; i < 16; ++i) EXPECT_EQ(m.texcoordRead[i], i == 1 || i == 3) << i;
   EXPECT_EQ(m.samplers[5].dimension, 2);

@@ -73,10 +73,7 @@ ILValue ilApplyArithmetic(ILValue v, std::uint32_t modifier) {
 }
 
 void ilNoteRead(ILVirtualMachine* machine, std::uint32_t type, std::int64_t number) {
-  if (type == IL_REG_WINDOW_POS)
-    machine->positionRead = true;
-  else if (number < 16)
-    machine->texcoordRead[number] = 1;
+  if (type != IL_REG_WINDOW_POS && number < 16) machine->texcoordRead[number] = 1;
 }
 
 void ilNoteWrite(ILVirtualMachine* machine, std::uint32_t type, std::int64_t number) {

@@ -1,6 +1,5 @@
 // Can the texture be sampled? Its levels must make a chain as long as its filter wants.
 #include <algorithm>
-#include <cstdlib>
 
 #include "client/context/texture/texture_levels.h"
 
@@ -8,22 +7,14 @@ namespace {
 
 int halved(int size) { return std::max(size / 2, 1); }
 
-// Differences may double from level to level; alpha may differ twice as much as the colours.
-bool isClose(const TextureLevel& level, const TextureLevel& larger, int tolerance) {
-  if (!level.averageColorValid) return false;
-  for (int i = 0; i < 4; i++)
-    if (std::abs(level.averageColor[i] - larger.averageColor[i]) >= (i == 3 ? 2 * tolerance : tolerance)) return false;
-  return true;
-}
-
 bool hasSize(const TextureLevel& level) { return level.width && level.height && level.depth; }
 
 // All levels below the base one, each half as large as the one before.
 bool isChain(const ContextRecord* ctx, TextureObject* texture, int base, int last) {
   const TextureLevel& first = texture->levels[base];
-  int width = first.innerWidth, height = first.innerHeight, depth = first.innerDepth, tolerance = 8;
+  int width = first.innerWidth, height = first.innerHeight, depth = first.innerDepth;
   const int border = first.border;
-  for (int i = base + 1; i <= last && (width > 1 || height > 1 || depth > 1); i++, tolerance *= 2) {
+  for (int i = base + 1; i <= last && (width > 1 || height > 1 || depth > 1); i++) {
     if (i >= ctx->limits.textureLevels) return false;
     const TextureLevel& level = texture->levels[i];
     width = halved(width);
@@ -32,7 +23,6 @@ bool isChain(const ContextRecord* ctx, TextureObject* texture, int base, int las
     if (!hasSize(level) || level.border != border || level.internalFormat != first.internalFormat ||
         level.innerWidth != width || level.innerHeight != height || level.innerDepth != depth)
       return false;
-    if (!isClose(level, texture->levels[i - 1], tolerance)) texture->averagesClose = false;
   }
   return true;
 }
@@ -47,7 +37,7 @@ int __glIsTextureConsistent(ContextRecord* ctx, TextureObject* texture) {
   if (p.baseLevel >= ctx->limits.textureLevels || p.maxLevel < p.baseLevel) return 0;
   const TextureLevel& base = texture->levels[p.baseLevel];
   if (!hasSize(base)) return 0;
-  texture->averagesClose = texture->baseComplete = true;
+  texture->baseComplete = true;
   if (!p.usesMipmaps()) return 1;
   return texture->mipmapComplete = isChain(ctx, texture, p.baseLevel, p.maxLevel);
 }

@@ -78,7 +78,6 @@ void compressedSubImage(ContextRecord* ctx, GLenum target, int level, const Texe
 
   texture = beginChange(ctx, texture, face);
   copyBlocks(texture, level, region, data);
-  texture->levels[level].averageColorValid = false;
   endRegion(ctx, texture, level, face, {0, 0, 0, image.width, image.height, image.depth});
 }
 

@@ -10,7 +10,6 @@
 
 #include "client/context/pixel/convolved_size.h"
 #include "client/context/texture/texture_levels.h"
-#include "client/texture/average_colors.h"
 #include "client/texture/texel_copies.h"
 
 #pragma GCC diagnostic ignored "-Wpsabi"  // no vector leaves this file
@@ -268,28 +267,6 @@ struct SourcePixels {
   }
 };
 
-using Average = void (*)(TextureLevel* level);
-Average averageOf(GLenum format, bool alpha) {
-  switch (format) {
-    case GL_RGB:
-      return __glAverageColorRGB8;
-    case GL_BGR:
-      return __glAverageColorBGR8;
-    case GL_BGRA:
-      return alpha ? __glAverageColorBGRA8 : __glAverageColorBGRX8;
-    default:
-      return alpha ? __glAverageColorRGBA8 : __glAverageColorRGBX8;
-  }
-}
-
-void noteAverage(TextureLevel& level, bool whole, const void* pixels, Average average) {
-  level.averageColorValid = false;
-  if (!whole) return;
-  void* image = std::exchange(level.image, const_cast<void*>(pixels));
-  average(&level);
-  level.image = image;
-}
-
 }  // namespace
 
 void DXTCCompressAlphaBlock(const BlockValues& values, std::uint8_t out[8]) {
@@ -390,8 +367,6 @@ void __glTextureUnpackAndCompress(ContextRecord* ctx, TextureObject* texture, in
     image.convert(ctx, level.savedFormat->storageFormat, level.savedFormat->storageType, level.savedImage);
   if (isCompressedFormat(format)) {
     std::memcpy(destination, pixels, slice * std::size_t(depth));
-    level.averageColorValid = false;
-    if (destination == level.image && level.format->averageColor) level.format->averageColor(&level);
     return;
   }
 
@@ -405,8 +380,6 @@ void __glTextureUnpackAndCompress(ContextRecord* ctx, TextureObject* texture, in
     from = converted;
     format = GL_RGBA;
   }
-  const bool whole = depth < 2 && storedWidth == level.width && storedHeight == level.height;
-  noteAverage(level, whole, from, averageOf(format, alpha || converted));
 
   auto* to = static_cast<std::uint8_t*>(destination);
   const std::size_t bytes = format == GL_RGB || format == GL_BGR ? 3 : 4;

@@ -132,7 +132,6 @@ void copyImage(ContextRecord* ctx, ImageCall call, int x, int y) {
     else if (copyRectangle(ctx, texture, call.level, from, {}) == Copied::byChip)
       return markLevels(ctx, texture);
   }
-  texture->levels[call.level].averageColorValid = false;
   endImage(ctx, texture, call.level, face);
 }
 
@@ -163,7 +162,6 @@ void copySubImage(ContextRecord* ctx, GLenum target, int index, TexelRegion regi
     const TexelRegion to{region.x + border, region.y + border, region.z + border, region.width, region.height, 1};
     if (copyRectangle(ctx, texture, index, from, to) != Copied::texels) return;
   }
-  level.averageColorValid = false;
   endRegion(ctx, texture, index, face, region);
 }
 

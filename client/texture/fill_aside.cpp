@@ -29,6 +29,4 @@ void takeOver(TextureLevel& level, const TextureLevel& before, TextureLevel& fil
     return;
   std::swap(level.image, filled.image);
   std::swap(level.savedImage, filled.savedImage);
-  std::copy_n(filled.averageColor, 4, level.averageColor);
-  level.averageColorValid = filled.averageColorValid;
 }

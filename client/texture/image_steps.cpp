@@ -125,13 +125,6 @@ void flushGeneratedMipmaps(ContextRecord* ctx, const TextureObject* texture, int
   ctx->procs.validate(ctx);
 }
 
-void noteAverageColor(ContextRecord* ctx, TextureObject* texture, int level, bool hasPixels) {
-  TextureLevel& image = texture->levels[level];
-  image.averageColorValid = false;
-  const bool wanted = ctx->options.analyseTextures || ctx->options.analyseAlpha;
-  if (wanted && hasPixels && image.image && image.format->averageColor) image.format->averageColor(&image);
-}
-
 void analyseImage(ContextRecord* ctx, TextureObject* texture, int level) {
   const TextureLevel& image = texture->levels[level];
   if (!image.image || texelsOf(image) > analysedTexels) return;

@@ -161,7 +161,6 @@ void image2D(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
     restoreUncompressed(ctx, texture);
     call.internalFormat = wanted;
     if (createLevel(ctx, texture, call, size, pixels)) unpackInto(ctx, texture, call, pixels);
-    noteAverageColor(ctx, texture, call.level, pixels.data);
   }
   analyseImage(ctx, texture, call.level);
   keepNormals(ctx, texture, call.level, face);

@@ -5,7 +5,6 @@
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/pixel/pixel_span.h"
-#include "client/texture/average_colors.h"
 #include "client/texture/texel_fetch.h"
 
 namespace {
@@ -14,49 +13,47 @@ struct Bits {
   std::int32_t red, green, blue, alpha, luminance, intensity, depth;
 };
 
-TexelFormat row(TexelFormatId id, Bits bits, std::int32_t texelBits, GLenum format, GLenum type,
-                void (*average)(TextureLevel*) = nullptr) {
+TexelFormat row(TexelFormatId id, Bits bits, std::int32_t texelBits, GLenum format, GLenum type) {
   const FetchProcs fetch = fetchProcsOf(id);
   const bool blocks = id >= TEXEL_DXT1 && id <= TEXEL_NOLT;
-  return {id,
-          blocks ? 4 : 0,
-          bits.red,
-          bits.green,
-          bits.blue,
-          bits.alpha,
-          bits.luminance,
-          bits.intensity,
-          bits.depth,
-          texelBits,
-          format,
-          type,
-          average,
-          fetch.flat,
-          fetch.flatBorder,
-          fetch.deep,
-          fetch.deepBorder};
+  return {.id = id,
+          .blockSize = blocks ? 4 : 0,
+          .redBits = bits.red,
+          .greenBits = bits.green,
+          .blueBits = bits.blue,
+          .alphaBits = bits.alpha,
+          .luminanceBits = bits.luminance,
+          .intensityBits = bits.intensity,
+          .depthBits = bits.depth,
+          .texelBits = texelBits,
+          .storageFormat = format,
+          .storageType = type,
+          .fetch2D = fetch.flat,
+          .fetch2DBorder = fetch.flatBorder,
+          .fetch3D = fetch.deep,
+          .fetch3DBorder = fetch.deepBorder};
 }
 
 constexpr GLenum RED_ALPHA = PIXEL_FORMAT_RED_ALPHA, RED_GREEN = PIXEL_FORMAT_RED_GREEN, HALF = PIXEL_TYPE_HALF;
 
 // A fourth channel that is not read counts as alpha, but for BGRX8: what asks for these numbers expects it so.
 const TexelFormat formats[] = {
-    row(TEXEL_L8, {0, 0, 0, 0, 8}, 8, GL_RED, GL_UNSIGNED_BYTE, __glAverageColor8),
-    row(TEXEL_A8, {0, 0, 0, 8}, 8, GL_ALPHA, GL_UNSIGNED_BYTE, __glAverageColor8),
-    row(TEXEL_I8, {0, 0, 0, 0, 0, 8}, 8, GL_RED, GL_UNSIGNED_BYTE, __glAverageColor8),
-    row(TEXEL_LA8, {0, 0, 0, 8, 8}, 16, RED_ALPHA, GL_UNSIGNED_BYTE, __glAverageColorLA8),
-    row(TEXEL_RGB565, {5, 6, 5}, 16, GL_RGB, PIXEL_TYPE_565, __glAverageColorRGB565),
-    row(TEXEL_ARGB4444, {4, 4, 4, 4}, 16, GL_RGBA, PIXEL_TYPE_4444, __glAverageColorARGB4444),
-    row(TEXEL_ARGB1555, {5, 5, 5, 1}, 16, GL_RGBA, PIXEL_TYPE_1555, __glAverageColorARGB1555),
-    row(TEXEL_BGRA8, {8, 8, 8, 8}, 32, GL_BGRA, GL_UNSIGNED_BYTE, __glAverageColorBGRA8),
-    row(TEXEL_BGRX8, {8, 8, 8}, 32, GL_BGRA, GL_UNSIGNED_BYTE, __glAverageColorBGRX8),
-    row(TEXEL_RGBA8, {8, 8, 8, 8}, 32, GL_RGBA, GL_UNSIGNED_BYTE, __glAverageColorRGBA8),
-    row(TEXEL_RGBX8, {8, 8, 8, 8}, 32, GL_RGBA, GL_UNSIGNED_BYTE, __glAverageColorRGBX8),
-    row(TEXEL_DXT1, {5, 6, 5}, 4, GL_COMPRESSED_RGB_S3TC_DXT1_EXT, GL_UNSIGNED_BYTE, __glAverageColorRGB4),
-    row(TEXEL_DXT1, {5, 6, 5}, 4, GL_COMPRESSED_RGBA_S3TC_DXT1_EXT, GL_UNSIGNED_BYTE, __glAverageColorRGB4),
-    row(TEXEL_DXT3, {5, 6, 5, 4}, 8, GL_COMPRESSED_RGBA_S3TC_DXT3_EXT, GL_UNSIGNED_BYTE, __glAverageColorDXT3),
-    row(TEXEL_DXT5, {5, 6, 5, 8}, 8, GL_COMPRESSED_RGBA_S3TC_DXT5_EXT, GL_UNSIGNED_BYTE, __glAverageColorDXT5),
-    row(TEXEL_NOLT, {0, 0, 0, 8, 8}, 8, GL_COMPRESSED_LUMINANCE_ALPHA_NOLT_ZOX, GL_UNSIGNED_BYTE, __glAverageColorNOLT),
+    row(TEXEL_L8, {0, 0, 0, 0, 8}, 8, GL_RED, GL_UNSIGNED_BYTE),
+    row(TEXEL_A8, {0, 0, 0, 8}, 8, GL_ALPHA, GL_UNSIGNED_BYTE),
+    row(TEXEL_I8, {0, 0, 0, 0, 0, 8}, 8, GL_RED, GL_UNSIGNED_BYTE),
+    row(TEXEL_LA8, {0, 0, 0, 8, 8}, 16, RED_ALPHA, GL_UNSIGNED_BYTE),
+    row(TEXEL_RGB565, {5, 6, 5}, 16, GL_RGB, PIXEL_TYPE_565),
+    row(TEXEL_ARGB4444, {4, 4, 4, 4}, 16, GL_RGBA, PIXEL_TYPE_4444),
+    row(TEXEL_ARGB1555, {5, 5, 5, 1}, 16, GL_RGBA, PIXEL_TYPE_1555),
+    row(TEXEL_BGRA8, {8, 8, 8, 8}, 32, GL_BGRA, GL_UNSIGNED_BYTE),
+    row(TEXEL_BGRX8, {8, 8, 8}, 32, GL_BGRA, GL_UNSIGNED_BYTE),
+    row(TEXEL_RGBA8, {8, 8, 8, 8}, 32, GL_RGBA, GL_UNSIGNED_BYTE),
+    row(TEXEL_RGBX8, {8, 8, 8, 8}, 32, GL_RGBA, GL_UNSIGNED_BYTE),
+    row(TEXEL_DXT1, {5, 6, 5}, 4, GL_COMPRESSED_RGB_S3TC_DXT1_EXT, GL_UNSIGNED_BYTE),
+    row(TEXEL_DXT1, {5, 6, 5}, 4, GL_COMPRESSED_RGBA_S3TC_DXT1_EXT, GL_UNSIGNED_BYTE),
+    row(TEXEL_DXT3, {5, 6, 5, 4}, 8, GL_COMPRESSED_RGBA_S3TC_DXT3_EXT, GL_UNSIGNED_BYTE),
+    row(TEXEL_DXT5, {5, 6, 5, 8}, 8, GL_COMPRESSED_RGBA_S3TC_DXT5_EXT, GL_UNSIGNED_BYTE),
+    row(TEXEL_NOLT, {0, 0, 0, 8, 8}, 8, GL_COMPRESSED_LUMINANCE_ALPHA_NOLT_ZOX, GL_UNSIGNED_BYTE),
     row(TEXEL_DUDV8, {}, 16, GL_DUDV_ZOX, GL_BYTE),
     row(TEXEL_Z32, {0, 0, 0, 0, 0, 0, 32}, 32, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT),
     row(TEXEL_Z16, {0, 0, 0, 0, 0, 0, 16}, 16, GL_DEPTH_COMPONENT, GL_UNSIGNED_SHORT),

@@ -17,8 +17,13 @@ constexpr std::uint32_t reserve = 64;
 
 int deviceFile(const ContextRecord* ctx) { return ctx->imports.node->util->screen->fd; }
 
+// Its values are written before they are read. To clear so much memory would take longer than to record a frame.
 template <class Type>
 void allocate(ContextRecord* ctx, Type*& array, std::size_t count) {
+  array = static_cast<Type*>(ctx->imports.realloc(nullptr, count * sizeof(Type)));  // malloc clears too
+}
+template <class Type>
+void allocateCleared(ContextRecord* ctx, Type*& array, std::size_t count) {
   array = static_cast<Type*>(ctx->imports.calloc(count, sizeof(Type)));
 }
 
@@ -35,13 +40,13 @@ TimmoBuffer* createBuffer(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   const std::uint32_t dwords = __glDevice->bufferDwords, words = dwords + reserve;
   TimmoBuffer* buffer;
-  allocate(ctx, buffer, 1);
+  allocateCleared(ctx, buffer, 1);
   if (!buffer) return nullptr;
   allocate(ctx, buffer->checksumBase, words);
   allocate(ctx, buffer->addressBase, words);
   if (timmo.extreme) allocate(ctx, buffer->shadowBase, words);
   allocate(ctx, buffer->records, words / 3 + reserve);  // the shortest primitive has three words
-  allocate(ctx, buffer->boxes, dwords / timmo.groupDwords + 4);
+  allocateCleared(ctx, buffer->boxes, dwords / timmo.groupDwords + 4);
   if (!timmo.stagingArea) allocate(ctx, timmo.stagingArea, dwords + reserve);
   const bool whole = buffer->checksumBase && buffer->addressBase && (buffer->shadowBase || !timmo.extreme) &&
                      buffer->records && buffer->boxes && timmo.stagingArea;

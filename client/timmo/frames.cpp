@@ -225,7 +225,6 @@ void __glZOXTCLResetTIMMO(ContextRecord* ctx) {
     timmo.mode = TIMMO_OFF;
     freeWork(ctx);
   }
-  timmo.frameCount++;
   timmo.lastSubmittedDwords = std::exchange(timmo.submittedDwords, 0);
   timmo.clipHintCount = 0;
   timmo.frameMode = timmo.mode;

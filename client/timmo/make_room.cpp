@@ -68,7 +68,6 @@ void put(ContextRecord* ctx, const OpenPart& part) {
   timmo.addressCursor = slots + part.words + 1;
   *timmo.primitiveCursor = part.record;
   timmo.primitiveCursor->position = timmo.openPrimitive;
-  buffer.continued = *timmo.openPrimitive == TIMMO_BREAK;
   std::memcpy(timmo.currentBox->low, part.box.low, sizeof part.box.low);
   std::memcpy(timmo.currentBox->high, part.box.high, sizeof part.box.high);
   timmo.boxValid = part.boxValid;

@@ -21,8 +21,6 @@ struct ArrayDefault {
   ArrayBatchProc batchProc;
   std::size_t vertexSlot;
   bool normalized;
-  float* current;
-  int currentSize;
 };
 
 void reset(ContextRecord* ctx, const ArrayDefault& from) {
@@ -38,44 +36,40 @@ void reset(ContextRecord* ctx, const ArrayDefault& from) {
   array.batchProc = from.batchProc;
   array.vertexSlot = static_cast<std::uint32_t>(from.vertexSlot);
   array.normalized = from.normalized;
-  array.currentValue = from.current;
-  array.currentSize = from.currentSize;
 }
 
 constexpr std::size_t fieldSize = 4 * sizeof(float);
 #define FIELD(name) offsetof(SoftwareVertex, name)
 
 void resetArrays(ContextRecord* ctx) {
-  CurrentAttributes& current = ctx->attribs.current;
   constexpr auto format = [](const ArrayFetchTable& table, int size) { return table[arrayFormat(GL_FLOAT, size)]; };
   constexpr auto call = [](const ArrayCallTable& table, int size) { return table[arrayFormat(GL_FLOAT, size)]; };
   const ArrayFetchProc generic = format(__vaGenericCopyTable, 4);
 
-  reset(ctx, {ARRAY_VERTEX, 4, GL_FLOAT, call(__vaVertexCallTable, 4), generic, BatchCopyVertexGeneric, FIELD(obj),
-              false, nullptr, 0});
+  reset(ctx,
+        {ARRAY_VERTEX, 4, GL_FLOAT, call(__vaVertexCallTable, 4), generic, BatchCopyVertexGeneric, FIELD(obj), false});
   reset(ctx, {ARRAY_VERTEX + 1, 4, GL_FLOAT, call(__vaVertexStreamCallTable, 4), generic, BatchCopyGeneric, FIELD(obj1),
-              false, nullptr, 0});
+              false});
   constexpr std::size_t normals[maxVertexStreams] = {FIELD(normal), FIELD(normal1)};
   for (int stream = 0; stream < maxVertexStreams; stream++)
     reset(ctx, {ARRAY_NORMAL + stream, 3, GL_FLOAT, call(__vaNormalCallTable, 3), format(__vaNormalCopyTable, 3),
-                BatchCopyGeneric, normals[stream], true, current.streamNormal[stream], 3});
+                BatchCopyGeneric, normals[stream], true});
   for (int unit = 0; unit < maxTextureCoords; unit++)
     reset(ctx, {ARRAY_TEX_COORD + unit, 4, GL_FLOAT, call(__vaTexCoordCallTable, 4), generic, BatchCopyGeneric,
-                FIELD(texture) + static_cast<std::size_t>(unit) * fieldSize, false, current.texCoord[unit], 4});
+                FIELD(texture) + static_cast<std::size_t>(unit) * fieldSize, false});
   reset(ctx, {ARRAY_WEIGHT, 1, GL_FLOAT, call(__vaWeightCallTable, 1), format(__vaWeightCopyTable, 1),
-              BatchCopyWeightGeneric, FIELD(weights), true, current.weight, 4});
+              BatchCopyWeightGeneric, FIELD(weights), true});
   reset(ctx, {ARRAY_COLOR, 4, GL_FLOAT, call(__vaPrimaryCallTable, 4), format(__vaColorCopyTable, 4), BatchCopyGeneric,
-              FIELD(frontColor), true, current.color, 4});
+              FIELD(frontColor), true});
   reset(ctx, {ARRAY_SECONDARY_COLOR, 3, GL_FLOAT, call(__vaSecondaryCallTable, 3), format(__vaColorCopyTable, 3),
-              BatchCopyGeneric, FIELD(secondaryColor), true, current.secondaryColor, 4});
+              BatchCopyGeneric, FIELD(secondaryColor), true});
   reset(ctx, {ARRAY_FOG_COORD, 1, GL_FLOAT, call(__vaFogCoordCallTable, 1), format(__vaFogCoordCopyTable, 1),
-              BatchCopyGeneric, FIELD(fogCoord), true, &current.fogCoord, 1});
-  reset(ctx, {ARRAY_EDGE_FLAG, 1, GL_UNSIGNED_BYTE, callEdgeFlag, nullptr, BatchCopyGeneric, FIELD(flags), false,
-              nullptr, 0});
+              BatchCopyGeneric, FIELD(fogCoord), true});
+  reset(ctx, {ARRAY_EDGE_FLAG, 1, GL_UNSIGNED_BYTE, callEdgeFlag, nullptr, BatchCopyGeneric, FIELD(flags), false});
   for (int i = 0; i < maxGenericAttribs; i++) {
     __glInitVertexAttrib(ctx, &ctx->vertex.arrays.arrays[ARRAY_GENERIC + i], i);
     reset(ctx, {ARRAY_GENERIC + i, 4, GL_FLOAT, nullptr, nullptr, BatchCopyGeneric,
-                FIELD(attrib) + static_cast<std::size_t>(i) * fieldSize, false, current.genericAttrib[i], 4});
+                FIELD(attrib) + static_cast<std::size_t>(i) * fieldSize, false});
   }
   ctx->vertex.arrays.indexArray.type = GL_FLOAT;
 }
@@ -93,8 +87,6 @@ void allocateTessellation(ContextRecord* ctx) {
   arrays.pnVertexBuffer = static_cast<SoftwareVertex*>(start);
   arrays.pnIndexBuffer =
       static_cast<std::uint32_t*>(ctx->imports.malloc(static_cast<std::size_t>(indices) * sizeof(std::uint32_t)));
-  arrays.pnVertexCount = static_cast<std::uint16_t>(vertices);
-  arrays.pnIndexCount = static_cast<std::uint16_t>(indices);
 }
 
 bool mayHaveVideoMemory(const ObjectBuffer* buffer) { return buffer && !buffer->systemOnly; }
@@ -141,7 +133,6 @@ void __glFreeVertexArrayState(ContextRecord* ctx) {
   arrays.arrayCache.vertices = arrays.pnVertexBuffer = nullptr;
   arrays.pnIndexBuffer = nullptr;
   arrays.arrayCache.capacity = 0;
-  arrays.pnVertexCount = arrays.pnIndexCount = 0;
 }
 
 // The locked arrays were transformed with the old matrix.

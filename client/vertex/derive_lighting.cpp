@@ -22,7 +22,6 @@ void deriveSpot(ContextRecord* ctx, const LightRecord& light, LightDerivedRecord
     __glFreeSpecLUT(ctx, derived.spotLUT);
     derived.spotLUT = __glCreateSpecLUT(ctx, light.spotExponent);
   }
-  derived.spotExponent = light.spotExponent;
   derived.spotTable = derived.spotLUT ? derived.spotLUT->table : nullptr;
   if (!derived.spotLUT) return;
   derived.spotThreshold = derived.spotLUT->threshold;

@@ -166,7 +166,6 @@ void __glim_VertexAttribPointerARB(GLuint index, GLint size, GLenum type, GLbool
   VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[arrayOf(index)];
   array.count = 0;
   pointArray(ctx, arrayOf(index), pointer);
-  array.sourceKind = array.bufferName ? 2 : 0;
 }
 
 void __glim_VertexAttribPointerARBFastPathDoom3(GLuint index, GLint size, GLenum type, GLboolean normalised,
@@ -174,10 +173,7 @@ void __glim_VertexAttribPointerARBFastPathDoom3(GLuint index, GLint size, GLenum
   ContextRecord* ctx = currentContext();
   if (index > 0 && isAttribute(ctx, index)) {
     VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[arrayOf(index)];
-    if (!array.normalized == !normalised && pointAgain(arrayOf(index), size, type, stride, pointer)) {
-      array.sourceKind = 2;
-      return;
-    }
+    if (!array.normalized == !normalised && pointAgain(arrayOf(index), size, type, stride, pointer)) return;
   }
   __glim_VertexAttribPointerARB(index, size, type, normalised, stride, pointer);
 }
@@ -198,7 +194,6 @@ void __glim_VertexAttribArrayObjectZOX(GLuint index, GLint size, GLenum type, GL
   VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[arrayOf(index)];
   if (!array.bufferName) markArrays(ctx);
   array.count = 0;
-  array.sourceKind = 1;
   pointIntoBuffer(ctx, array, buffer, offset);
 }
 

@@ -24,7 +24,6 @@ void setIdentity(ContextRecord* ctx, TransformRecord& record) {
   record.updateInverse = 0;
   record.matrix.invertible = 1;
   record.rescaleFactor = 1;
-  record.eyeInObject[2] = 1;
 }
 
 TransformRecord* allocStack(ContextRecord* ctx, int records) {
@@ -121,19 +120,14 @@ void freeTransformState(ContextRecord* ctx) {
 }
 
 void __glComputeEyeInObject(ContextRecord* ctx, TransformRecord* record) {
+  if (!record->updateInverse) return;
+  __glInvertTransposeMatrix(&record->inverseTranspose, &record->matrix);
+  // Whatever is enabled: GL_RESCALE_NORMAL may come later, with the same matrix.
   const float* it = record->inverseTranspose.m;
-  if (record->updateInverse) {
-    __glInvertTransposeMatrix(&record->inverseTranspose, &record->matrix);
-    // Whatever is enabled: GL_RESCALE_NORMAL may come later, with the same matrix.
-    const float length = std::sqrt(it[2] * it[2] + it[6] * it[6] + it[10] * it[10]);
-    record->rescaleFactor = length != 0 ? 1 / length : 1;
-    ctx->procs.pickInvTransposeProcs(ctx, &record->inverseTranspose);
-    record->updateInverse = 0;
-  }
-  if (!ctx->options.eyePosition) return;
-  const float* p = ctx->vertex.transform.projection->matrix.m;
-  const bool perspective = p[3] != 0 || p[7] != 0 || p[11] != 0 || p[15] != 1;
-  for (int i = 0; i < 3; ++i) record->eyeInObject[i] = it[4 * i + 3] + (perspective ? 0 : it[4 * i + 2]);
+  const float length = std::sqrt(it[2] * it[2] + it[6] * it[6] + it[10] * it[10]);
+  record->rescaleFactor = length != 0 ? 1 / length : 1;
+  ctx->procs.pickInvTransposeProcs(ctx, &record->inverseTranspose);
+  record->updateInverse = 0;
 }
 
 void planeToEye(ContextRecord* ctx, float eye[4], const float plane[4]) {

@@ -95,7 +95,6 @@ int __glAllocVertexCache(ContextRecord* ctx, VertexCacheRecord* cache, std::uint
 void __glInitVertexCacheState(ContextRecord* ctx) {
   __glFreeVertexCacheState(ctx);
   VertexCacheRecord& cache = ctx->vertex.cache;
-  cache.initialised = 1;
   cache.granule = 12;
   cache.alignment = alignof(SoftwareVertex);
   cache.unitCount = cache.outputCount = 0;
@@ -103,14 +102,7 @@ void __glInitVertexCacheState(ContextRecord* ctx) {
   ctx->vertex.cacheProcs.flush = __glFlushCachedProcs;
 }
 
-void __glFreeVertexCacheState(ContextRecord* ctx) {
-  VertexCacheRecord& cache = ctx->vertex.cache;
-  freeVertices(ctx, &cache);
-  for (auto& buffer : cache.auxiliary) {
-    ctx->imports.free(buffer.block);
-    buffer = {};
-  }
-}
+void __glFreeVertexCacheState(ContextRecord* ctx) { freeVertices(ctx, &ctx->vertex.cache); }
 
 // Inside a primitive: the vertices that wait are lit before the material changes.
 void __glMatValidateVcache(ContextRecord* ctx) {

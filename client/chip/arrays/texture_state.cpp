@@ -49,7 +49,7 @@ extern "C" void __TavikTCLComputeTextureState(ContextRecord* ctx) {
     return;
 
   const bool neededNormal = ffxTexgenNeedsNormal(ctx);
-  path.textured = path.normalMap = path.sphereMap = path.texgenNeedsEye = false;
+  path.normalMap = path.sphereMap = path.texgenNeedsEye = false;
   const std::uint32_t read = programmable ? fragmentTextureSets(ctx) : 0;
   state.textureMatrices = state.activeUnitCount = 0;
   const int units = std::min(programmable ? ctx->limits.textureCoords : ctx->misc.enables.textureUnitsInUse, 8);
@@ -61,7 +61,6 @@ extern "C" void __TavikTCLComputeTextureState(ContextRecord* ctx) {
         ctx->vertex.transform.texture[unit]->matrix.type != MATRIX_IDENTITY || vertexStageScales(ctx, unit);
     state.textureMatrices |= static_cast<std::uint8_t>(matrix << unit);
     state.textureModes[unit] = deriveGeneration(ctx, unit, enables);
-    path.textured = true;
     state.activeUnits[state.activeUnitCount++] = static_cast<std::uint8_t>(unit);
   }
   // Lighting takes a normal in eye space from there too, and what is done to normals belongs to its group.

@@ -251,10 +251,6 @@ void deriveLighting(ContextRecord* ctx) {
   if (vertexStage(ctx) == VertexStage::glsl) markProgramMatrices(ctx);
   if (enabled[ENABLE_LIGHTING]) {
     __glValidateLighting(ctx);
-    for (int light = 0; light < ctx->limits.lights; light++) {
-      ctx->dirty.dirtyLight[light] = LIGHT_ALL;
-      ctx->dirty.dirtyLightSpot[light] = LIGHT_SPOT_ALL;
-    }
     ctx->procs.pickColorMaterialProcs(ctx);
   } else if (enabled[ENABLE_COLOR_MATERIAL]) {
     ctx->procs.pickColorMaterialProcs(ctx);

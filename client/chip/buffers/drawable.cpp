@@ -58,14 +58,12 @@ void __TavikInitDrawable(GLDrawable* drawable, void (*bind)(GLDrawable* drawable
   chip.coordinateLimit = isFerron(deviceId) ? 65536 / 12 - 1440 : 2656;
   chip.maxBlitWidth = chip.maxBlitHeight = 2048;
   chip.maxWidth = 4096;
-  chip.tileSize = __TavikGetTileSize(chip.tileConfig);
   chip.pipeCount = __TavikGetPipeCount(chip.tileConfig);
   bind(drawable);
 }
 
 void __TavikBindWinSysPktRoutinesCMM(GLDrawable* drawable) {
   drawable->chip.hooks.loadDrawable = __TavikLoadDrawableCMM;
-  drawable->chip.hooks.unloadDrawable = nullptr;
 }
 
 void __TavikDestroyDrawableShaders(GLDrawable* drawable) {

@@ -4,11 +4,8 @@
 // Rows of whole tiles, where a depth buffer could lie as well. Other pixel sizes have no renderbuffers.
 extern "C" void __TavikComputeBufferConfig(const BufferConfigRequest* request, BufferConfig* config) {
   if (request->bits != 16 && request->bits != 32) return;
-  constexpr std::uint32_t alignment = 4096;
   const auto width = static_cast<std::uint32_t>(request->width);
   config->pitchPixels = (width + 255) & ~255u;
   config->pitch = config->pitchPixels * request->bits / 8;
   config->alignedHeight = (request->height + 15) & ~15;
-  config->flags = request->bits == 16 ? 5 : 3;
-  config->word = alignment;
 }

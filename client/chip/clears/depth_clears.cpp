@@ -212,7 +212,6 @@ extern "C" void __TavikClearZStencilBuffers(ContextRecord* ctx, GLbitfield mask)
   }
   resumeQueries(ctx);
   if (mask & GL_STENCIL_BUFFER_BIT) {
-    chip.stencilling = true;
     if (drawable->depth) drawable->depth->stencilUsed = true;
   }
   markGroup(ctx, DIRTY_DEPTH);

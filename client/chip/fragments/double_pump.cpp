@@ -62,7 +62,6 @@ void __TavikSaveDoublePumpBufInIBuf(ContextRecord* ctx, SubmittedBuffer* entry, 
       entry->depth = drawable->depth;
     else if (drawable->modes->stencilSize > 0)
       entry->depth = drawable->stencil;
-    entry->accum = drawable->accum;
   }
   if (detach) pump.begin = pump.end = nullptr;
 }

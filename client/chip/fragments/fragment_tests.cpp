@@ -112,7 +112,6 @@ void __TavikUpdateStencilTestState(ContextRecord* ctx) {
     chip.stencilWrites = false;
     return;
   }
-  chip.stencilling = true;
   if (DrawBuf* depth = ctx->entry.draw->depth) depth->stencilUsed = true;
   const StencilAttribs& stencil = ctx->attribs.stencil;
   shadow[REG_DEPTH_CONTROL] |= STENCIL_ENABLE;

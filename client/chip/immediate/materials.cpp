@@ -15,15 +15,13 @@ struct Component {
   float (MaterialRecord::*first)[4];
   float (MaterialRecord::*second)[4];  // GL_AMBIENT_AND_DIFFUSE sets two
   std::uint32_t offset, dwords;        // in the chip's block; alpha counts in the diffuse colour alone
-  std::uint32_t parts;
 };
 constexpr Component components[] = {
-    {GL_EMISSION, &MaterialRecord::emission, nullptr, 0x00, 3, MATERIAL_EMISSION},
-    {GL_AMBIENT, &MaterialRecord::ambient, nullptr, 0x10, 3, MATERIAL_AMBIENT},
-    {GL_DIFFUSE, &MaterialRecord::diffuse, nullptr, 0x20, 4, MATERIAL_DIFFUSE},
-    {GL_SPECULAR, &MaterialRecord::specular, nullptr, 0x30, 3, MATERIAL_SPECULAR},
-    {GL_AMBIENT_AND_DIFFUSE, &MaterialRecord::ambient, &MaterialRecord::diffuse, 0x10, 8,
-     MATERIAL_AMBIENT | MATERIAL_DIFFUSE},
+    {GL_EMISSION, &MaterialRecord::emission, nullptr, 0x00, 3},
+    {GL_AMBIENT, &MaterialRecord::ambient, nullptr, 0x10, 3},
+    {GL_DIFFUSE, &MaterialRecord::diffuse, nullptr, 0x20, 4},
+    {GL_SPECULAR, &MaterialRecord::specular, nullptr, 0x30, 3},
+    {GL_AMBIENT_AND_DIFFUSE, &MaterialRecord::ambient, &MaterialRecord::diffuse, 0x10, 8},
 };
 
 void markMaterial(ContextRecord* ctx) {
@@ -42,9 +40,8 @@ void tellPrograms(ContextRecord* ctx) {
 
 // False: the change waits for the next validation, for the chip fetches its vertices, or lighting is off, or on only
 // since the last draw: it may change again before the next draw.
-bool writesNow(ContextRecord* ctx, std::uint32_t parts) {
+bool writesNow(ContextRecord* ctx) {
   if (materialIsLatched(ctx) && ctx->chipContext.path.vertexFeed == FEED_INLINE) return true;
-  ctx->dirty.dirtyMaterialParts |= parts;
   markMaterial(ctx);
   return false;
 }
@@ -69,7 +66,7 @@ bool findFaces(ContextRecord* ctx, GLenum face, Faces& faces) {
 void setShininess(ContextRecord* ctx, const Faces& faces, float value) {
   if (!(value >= 0 && value <= 128)) return __glSetError(GL_INVALID_VALUE);
   for (int i = 0; i < faces.count; i++) faces.record[faces.first + i]->shininess = value;
-  if (writesNow(ctx, MATERIAL_SHININESS)) {
+  if (writesNow(ctx)) {
     const std::uint32_t words[] = {std::bit_cast<std::uint32_t>(value), std::bit_cast<std::uint32_t>(value)};
     finishPackets(ctx,
                   writeRegisters(ctx->chipContext.commands.write, REG_SHININESS + 4 * faces.first, words, faces.count));
@@ -83,7 +80,7 @@ void setColor(ContextRecord* ctx, const Faces& faces, const Component& component
     std::memcpy(record.*component.first, color, 16);
     if (component.second) std::memcpy(record.*component.second, color, 16);
   }
-  if (writesNow(ctx, component.parts)) {
+  if (writesNow(ctx)) {
     std::uint32_t words[8];
     std::memcpy(words, color, 16);
     std::memcpy(words + 4, color, 16);

@@ -139,7 +139,6 @@ void __ZOXTCLFFXValidateLighting(ContextRecord* ctx) {
     FfxLight& light = state.lights[i];
     deriveColors(lighting.lights[i], light);
     deriveVectors(ctx, lighting.lights[i], light);
-    ctx->dirty.dirtyLight[i] = ctx->dirty.dirtyLightSpot[i] = 0;
     state.specularNeeded |= light.specular != FFX_BLACK;
     if (light.ambient != FFX_SUMMED) continue;
     for (int c = 0; c < 3; ++c) state.summedAmbient[c] += lighting.lights[i].ambient[c];

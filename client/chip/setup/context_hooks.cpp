@@ -231,12 +231,6 @@ void __TavikChipSpecificSettings(ContextRecord* ctx) {
 
 void __TavikInitContextTracking(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
-  ctx->dirty.dirtyLightModel = LIGHT_MODEL_ALL;
-  ctx->dirty.dirtyMaterialParts = MATERIAL_ALL;
-  for (int i = 0; i < ctx->limits.lights && i < lightCount; i++) {
-    ctx->dirty.dirtyLight[i] = LIGHT_ALL;
-    ctx->dirty.dirtyLightSpot[i] = LIGHT_SPOT_ALL;
-  }
   chip.vertexControlDirty = true;
   chip.streams.count = chip.streams.immediateCount = chip.streams.arrayCount = 0;
 }

@@ -147,7 +147,6 @@ int copyRegion(ContextRecord* ctx, TextureObject* texture, int index, const Copy
       !__TavikCopyTexImageBlt(ctx, buffer, texture, index, region))
     return 0;
   texture->surface->residency = TEXTURE_NEWER_ON_CHIP;
-  level.averageColorValid = false;
   if (hasMipmaps && !makeLevels(ctx, texture, index)) texture->mipmapsPending = true;
   noteTextureUse(ctx, texture);
   return 1;

@@ -41,7 +41,7 @@ BltSurface surfaceOfLevel(ContextRecord* ctx, TextureObject* texture, int index,
   const auto texelBytes = static_cast<std::uint32_t>(level.texelBytes);
   BltSurface surface{};
   surface.width = level.width;
-  surface.height = surface.alignedHeight = level.height;
+  surface.height = level.height;
   surface.pitch = __TavikComputeTexPitch(level.width, texelBytes, level.format, tiling);
   surface.pitchPixels = surface.pitch / texelBytes;
   surface.format = pixelFormatOf(level.format->id);

@@ -123,7 +123,7 @@ BltSurface describeSurface(std::uint32_t texelBytes, std::uint32_t pitch, int he
   surface.pitch = pitch;
   surface.pitchPixels = pitch / texelBytes;
   surface.width = std::int32_t(surface.pitchPixels);
-  surface.height = surface.alignedHeight = height;
+  surface.height = height;
   surface.format = texelBytes == 8 ? FORMAT_16161616 : FORMAT_FLOAT_4;
   surface.glFormat = GL_RGBA;
   surface.glType = texelBytes == 8 ? GL_UNSIGNED_SHORT : GL_FLOAT;

@@ -76,7 +76,6 @@ struct ChipContext {
   std::uint8_t stippleKind;
   bool texCachePartitioning;
   std::uint8_t cachePartitionHint;
-  void* glslProgramData;
 
   // Drawing
   DoublePumpBuf pump;
@@ -92,7 +91,7 @@ struct ChipContext {
   bool depthPassSeen;                                    // and they are out of date
   bool frameMark;                                        // depths were cleared and no such pass came yet
   std::uint32_t reversiblePasses, lastReversiblePasses;  // of this frame and the last
-  bool stencilling, stencilWrites;
+  bool stencilWrites;
   std::uint32_t extraTargets;  // colour targets beyond the first
 };
 

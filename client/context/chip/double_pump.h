@@ -72,7 +72,6 @@ struct SubmittedBuffer {
   std::uint32_t recordCount;
   DrawBuf* color[4];
   DrawBuf* depth;  // or the stencil buffer
-  DrawBuf* accum;
 };
 
 // Notes `position`. `saved` is what replay and relocation need beside the word itself: an address, an index.

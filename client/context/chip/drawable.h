@@ -55,7 +55,7 @@ struct ChipDrawable {
   std::int32_t maxBlitWidth, maxBlitHeight, maxWidth;
   std::uint32_t subpixelGrid;  // steps to a pixel, 12 or 16
   std::int32_t coordinateLimit;
-  std::uint32_t pipeCount, tileSize;
+  std::uint32_t pipeCount;
 
   bool blit2D;                             // plain copies go through the 2D engine
   std::int32_t surfaceWidth, windowWidth;  // differ where the chip's coordinates end before the window does

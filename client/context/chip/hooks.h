@@ -96,7 +96,6 @@ struct ChipHookTable {
                              std::uint32_t kind);  // 1: source is a chip address, 2: it is memory
   void (*updateObjectBuffer)(ContextRecord* ctx, std::uint32_t handle, const SurfaceAddresses* destination,
                              const void* data, std::uint32_t length, std::uint32_t offset);
-  int (*mapSurface)(ContextRecord* ctx, ManagedSurface* surface);
   ChipHook swapEffect;
 
   // What the processor needs to know of the chip's buffers
@@ -152,9 +151,8 @@ struct ChipHookTable {
 
   // Vertices
   void (*writeFogCoord)(ContextRecord* ctx, float coordinate);
-  ChipTest loadMatrix;                                                    // nonzero: the change is dealt with
-  void (*drawVertexCache)(ContextRecord* ctx, VertexCacheRecord* cache);  // never set
-  int (*convertListBlock)(ContextRecord* ctx, CachedListBuffer* copy);    // into packets; 0: it is not done
+  ChipTest loadMatrix;                                                  // nonzero: the change is dealt with
+  int (*convertListBlock)(ContextRecord* ctx, CachedListBuffer* copy);  // into packets; 0: it is not done
   ChipHook initTIMMO;
   void (*uncompleteTIMMOBuffer)(ContextRecord* ctx, int type);
 
@@ -211,7 +209,6 @@ struct DrawableHookTable {
   void (*calcMipMapParams)(const MipMapLayoutRequest* request, MipMapLayout* layout);
   PacketHook packetHook;  // null: the surfaces that the packets name are not noted
   ChipHook loadDrawable;
-  ChipHook unloadDrawable;
   std::uint32_t* (*flipCRTC)(GLDrawable* drawable, std::uint32_t* out);
   void (*initZMaskRAM)(GLDrawable* drawable, DrawBuf* buffer) = nop;  // a buffer has got a depth mask, or another size
   void (*releaseColor)(GLDrawable* drawable, DrawBuf* buffer) = nop;  // before a buffer's memory goes

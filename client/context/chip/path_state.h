@@ -21,11 +21,11 @@ struct TransformPath {
 
   bool vertexCacheMode;  // curved surfaces are on: vertices are gathered and drawn at glEnd
   bool pnTessellation;
-  bool materialMissing;  // the command buffer has none, since vertices were not lit when it was to be written
-  bool patchesRefused;   // the vertex engine has no room to curve triangles in the present state
-  bool eyeNeeded;        // some stage wants positions in eye space
-  bool meshMode;         // gathered vertices are handed to the chip as streams
-  bool textured, normalMap, sphereMap;  // what texture-coordinate sets need
+  bool materialMissing;       // the command buffer has none, since vertices were not lit when it was to be written
+  bool patchesRefused;        // the vertex engine has no room to curve triangles in the present state
+  bool eyeNeeded;             // some stage wants positions in eye space
+  bool meshMode;              // gathered vertices are handed to the chip as streams
+  bool normalMap, sphereMap;  // what texture-coordinate sets need
   bool texgenNeedsEye;
 
   // Units of GL_ARB_vertex_blend: those in use, weights that are passed, and positions that a vertex has

@@ -70,8 +70,8 @@ struct ListContext {
   bool gaveWay = false;               // has let a writer in since its outermost list began
   bool writing = false;               // is the name space's writer
   ListBox box = ListBox::UNKNOWN;
-  bool unclipped = false;                                  // all that the running list draws is in view
-  bool alternateMode = false, alternateSuspended = false;  // for glCallListOstrel; nothing in the driver turns it on
+  bool unclipped = false;      // all that the running list draws is in view
+  bool alternateMode = false;  // for glCallListOstrel; nothing in the driver turns it on
   ListLookupCache cache;
   ListOptimizerSettings optimizer;
   FastDrawProcs draws;

@@ -11,7 +11,6 @@ struct BlitRequest;
 // One side of a copy.
 struct BltSurface {
   std::int32_t width, height;
-  std::int32_t alignedHeight;
   std::uint32_t pitch;  // bytes
   std::uint32_t pitchPixels;
   std::uint32_t maskWidth;
@@ -30,12 +29,10 @@ struct BltSurface {
   const float* clearColor;  // of the blocks that the mask marks
   std::uint8_t* cpuAddress;
   std::uint32_t chipAddress;
-  std::uint32_t hookRegister, hookValue, hookArgument;
   GLenum glFormat, glType;
   GLenum kind;          // GL_COLOR, GL_DEPTH or GL_ACCUM
   std::uint32_t slice;  // of a 3D texture
   const MemoryMappingParams* mapping;
-  const void* sampleTable;
 
   // Of a surface that was made for one copy.
   std::uint32_t size;

@@ -38,7 +38,6 @@ struct CommandBuffer {
 
   std::uint32_t room;        // bytes for array draws behind the starting state, at most 32764; 0 not measured
   std::uint32_t hookCookie;  // belongs to the drawable's packet hook
-  bool fresh;                // nothing has been drawn since the buffer was started
   bool loadingContext;       // its starting state is being written
 
   std::size_t roomLeft() const { return write < hardEnd ? static_cast<std::size_t>(hardEnd - write) : 0; }  // dwords

@@ -64,7 +64,6 @@ enum ResizeFlags : std::uint32_t {  // beside the buffer's bit of BufferMask
 };
 
 struct DrawBuf {
-  std::uint32_t chipFlags;     // both from the chip's configuration of a renderbuffer
   std::int32_t width, height;  // pixels; of a multisampled screen buffer samples
   std::uint32_t bitsPerPixel;
   std::uint8_t* cpuAddress;  // of the drawable's origin
@@ -80,7 +79,6 @@ struct DrawBuf {
   int (*free)(DrawBuf* buffer, GLDrawable* drawable);
   void (*freePrivate)(DrawBuf* buffer, GLDrawable* drawable);  // null: there is nothing
 
-  std::int32_t tag;
   DrawBuf* partner;  // depth and stencil share their memory
   std::uint32_t tileFlags;
   std::uint32_t chipAddress;  // of the drawable's origin
@@ -92,10 +90,7 @@ struct DrawBuf {
   HiZArea hiZ;
   std::uint32_t clearWord;  // depth: as the chip was told last
   float fastClearColor[4];  // colour, with MASK_FAST_CLEARED
-  std::uint32_t writeMask;  // pixel bits that a fill changes; all but during one
-  std::uint32_t depthBits;
 
-  std::uint32_t hookRegister, hookValue, hookArgument;  // for the drawable's packet hook, in place of the handle
   PixelFormat format;
   CMMSurface* surface;  // null: a screen buffer without memory of its own
   MemoryMappingParams mapping;
@@ -121,9 +116,7 @@ struct BufferConfigRequest {
 struct BufferConfig {
   std::uint32_t pitchPixels, pitch;
   std::int32_t alignedHeight;
-  std::uint32_t flags;
   std::uint32_t tileFlags;
-  std::uint32_t word;
 };
 
 struct VirtSurf;

@@ -59,7 +59,6 @@ struct GLDrawable {
   void* (*realloc)(void* block, std::size_t size);
   void (*free)(void* block);
   void (*getRectangle)(GLDrawable* drawable, int* x, int* y, int* width, int* height);
-  void (*getScreenSize)(GLDrawable* drawable, int* width, int* height);
   GLDrawable* (*lock)(GLDrawable* drawable, ContextRecord* ctx);  // brings it up to date
   void (*unlock)(GLDrawable* drawable);
   void (*update)(GLDrawable* drawable, ContextRecord* ctx);
@@ -72,7 +71,6 @@ struct GLDrawable {
   int (*mapSurface)(ContextRecord* ctx, GLDrawable* drawable, VmmSurface* surface, void** address);
   int (*unmapSurface)(ContextRecord* ctx, GLDrawable* drawable, VmmSurface* surface);
   QSConnection* (*getQSConnection)(GLDrawable* drawable);
-  void* (*copyMemory)(void* destination, const void* source, std::size_t size);
   void (*freePrivate)(GLDrawable* drawable);
 
   ChipDrawable chip;

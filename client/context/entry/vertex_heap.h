@@ -27,11 +27,9 @@ struct VertexHeap {
 struct CachedVertexBuffer {
   VertexHeap* heap;  // null: freed
   std::uint32_t offset;
-  std::uint32_t kind;
   std::uint8_t* cpuAddress;
   std::uint32_t chipAddress;
   std::uint32_t size;
-  std::uint32_t valid;
 };
 
 // Equal chunks from aligned blocks.

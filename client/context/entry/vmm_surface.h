@@ -24,7 +24,6 @@ enum class VmmKind : std::uint32_t { kernelBuffer = 1, lockedPages = 2, managedS
 
 struct VmmSurface {
   const void* tag;  // tells our records from foreign pointers
-  std::uint32_t type;
   VmmKind kind;
   Word handle;
   ManagedSurface* managed;

@@ -33,7 +33,7 @@ struct ImagingShaderRecord {
   std::uint32_t operations;  // imagingOperations, of the shader as a whole
 
   // Where the program expects what
-  std::int32_t sourceSampler, firstInput, nextConstant, workRegisters, scratchCount, nextSampler;
+  std::int32_t sourceSampler, nextConstant, workRegisters, scratchCount, nextSampler;
   std::int32_t scaleConstant, biasConstant;
   std::int32_t mapSamplers[4], tableSamplers[3];
   std::int32_t mapPlaceConstant, tablePlaceConstants[3];  // of two each: a scale and a bias

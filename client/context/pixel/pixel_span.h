@@ -66,7 +66,6 @@ struct PixelSpanInfo {
   std::int32_t startCol, startRow, endCol, columns, rows;
   bool overlap;  // of what is read and what is written
   std::int32_t rowAdd, colAdd;
-  float renderZoomX;
   std::int32_t* pixelArray;  // columns of each group, or groups from one that is kept to the next
 
   std::int32_t spanProcCount;

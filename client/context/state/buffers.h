@@ -23,8 +23,7 @@ struct ObjectBuffer : NamedObject {
   VirtSurf storage;
   std::int32_t useCount;  // vertex arrays that read it
   bool mapped;
-  bool mappedInVideo;  // the mapping holds a lock of the surface
-  bool isArbBuffer;
+  bool mappedInVideo;       // the mapping holds a lock of the surface
   bool systemOnly;          // never gets video memory
   bool contentsUndefined;   // nothing of the application's is in it: no need to wait or copy
   std::int32_t dataOffset;  // of the data in its storage

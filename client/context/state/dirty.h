@@ -135,30 +135,6 @@ enum : std::uint32_t {
 
   PN_TRIANGLES_ALL = 0x7,  // dirtyPNTriangleParts
 
-  LIGHT_MODEL_AMBIENT = 0x1,  // dirtyLightModel
-  LIGHT_MODEL_OR_MATERIAL = 0x4,
-  LIGHT_MODEL_ALL = 0x5,
-
-  MATERIAL_SHININESS = 0x1,  // dirtyMaterialParts
-  MATERIAL_EMISSION = 0x2,
-  MATERIAL_AMBIENT = 0x4,
-  MATERIAL_DIFFUSE = 0x8,
-  MATERIAL_SPECULAR = 0x10,
-  MATERIAL_ALL = 0x1F,
-
-  LIGHT_AMBIENT = 0x1,  // dirtyLight
-  LIGHT_DIFFUSE = 0x2,
-  LIGHT_SPECULAR = 0x4,
-  LIGHT_COLORS = 0x7,
-  LIGHT_POSITION = 0x8,
-  LIGHT_SPOT_DIRECTION = 0x10,
-  LIGHT_ATTENUATION = 0x20,
-  LIGHT_ALL = 0x3F,
-
-  LIGHT_SPOT_EXPONENT = 0x1,  // dirtyLightSpot
-  LIGHT_SPOT_CUTOFF = 0x2,
-  LIGHT_SPOT_ALL = 0x3,
-
   CLIP_PLANES_ALL = 0x3F,  // dirtyClipPlanes
 };
 
@@ -198,10 +174,6 @@ struct DirtyMasks {
   std::uint32_t dirtyVertexProgramParts;
   std::uint32_t dirtyFragmentProgramParts;
   std::uint32_t dirtyPNTriangleParts;
-  std::uint32_t dirtyLightModel;
-  std::uint32_t dirtyMaterialParts;
-  std::uint32_t dirtyLight[8];
-  std::uint32_t dirtyLightSpot[8];
   struct {
     DelayedSet enabled, disabled;
   } delayedEnables;

@@ -175,8 +175,7 @@ struct ContextProcTable {
   RhoProc lineRho[16];
   RhoProc polygonRho[16];
   TextureFragmentProc textureFragment[16];  // null without a texture
-  TextureFragmentProc textureFragmentCopy[16];
-  TextureEnvProc textureEnvironment[16];  // a texture may have another one in each unit
+  TextureEnvProc textureEnvironment[16];    // a texture may have another one in each unit
   void (*fogFragment)(ContextRecord* ctx, ColorBufferRecord* buffer, FragmentRecord* fragment, float distance) = nop;
   void (*blendFragment)(ContextRecord* ctx, ColorBufferRecord* buffer, FragmentRecord* fragment,
                         const float (*source)[4], float (*result)[4]) = nop;

@@ -85,7 +85,7 @@ struct ILVirtualMachine {
   bool unclampedColors;  // the first draw buffer holds floats
 
   // What the program used; also filled by the test run.
-  bool multipleOutputs, positionRead, depthWritten;
+  bool multipleOutputs, depthWritten;
   std::uint8_t texcoordRead[16];
   ILSampler samplers[16];
 
@@ -93,7 +93,6 @@ struct ILVirtualMachine {
   bool bindingsValid;
   std::int32_t bindingCount;
   InputBinding bindings[48];
-  std::uint8_t attributeUsed[32];
 
   FragmentRecord fragment;
   float xDerivative[4], yDerivative[4];
@@ -147,8 +146,7 @@ void __glRunILVertexShaderProgram(ContextRecord* context, SoftwareVertex* vertex
 void __glRunILFragmentShaderProgram(ContextRecord* context, FragmentRecord* fragment, ILRunMode mode);
 void __glPrepareILFragmentVM(ContextRecord* context, ILVirtualMachine* machine, ILVirtualMachine* xNeighbour,
                              ILVirtualMachine* yNeighbour, ILRunMode mode);
-// Finds what the fragment machine's program uses (positionRead, depthWritten, texcoordRead, samplers) without running
-// it.
+// Finds what the fragment machine's program uses (depthWritten, texcoordRead, samplers) without running it.
 void __glTestRunILFragmentShaderProgram(ContextRecord* context);
 
 }  // extern "C"

@@ -67,9 +67,8 @@ struct TexelFormat {
   TexelFormatId id;
   std::int32_t blockSize;  // 4: compressed, in blocks of 4 by 4
   std::int32_t redBits, greenBits, blueBits, alphaBits, luminanceBits, intensityBits, depthBits;
-  std::int32_t texelBits;                     // stored
-  GLenum storageFormat, storageType;          // for pixel transfers into the image and out of it
-  void (*averageColor)(TextureLevel* level);  // may be null
+  std::int32_t texelBits;             // stored
+  GLenum storageFormat, storageType;  // for pixel transfers into the image and out of it
   TexelFetchProc fetch2D, fetch2DBorder, fetch3D, fetch3DBorder;
 
   bool compressed() const { return blockSize != 0; }

@@ -45,8 +45,6 @@ struct TextureLevel {
   const TexelFormat* format;    // null: empty, or a proxy of what cannot be made
   const TexelFormat* savedFormat;
   TexelFetchProc fetch;
-  std::uint8_t averageColor[4];  // in the units of the stored channels
-  bool averageColorValid;
 
   // The chip's copy
   TextureUploadProc upload;  // null: there is nothing to bring there
@@ -91,7 +89,6 @@ struct TextureObject : NamedObject {
   const TexelFormat* format;              // of the level that was made last
   bool complete;                          // whatever the levels say: a buffer stands behind the texture
   bool baseComplete, mipmapComplete;      // found out already; every change of levels clears both
-  bool averagesClose;                     // from each level to the next
   bool hardwareExcluded;
   bool forceCompressed;                // by the driver: the levels keep their saved images
   std::uint32_t uncompressibleLevels;  // one bit each: with a border, or of odd sizes

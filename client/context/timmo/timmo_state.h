@@ -50,7 +50,6 @@ struct TimmoBuffer {
   std::uint32_t recordCount;
   CachedVertexBuffer dataArea;
   BoxRecord* boxes;
-  bool continued;  // it begins in the middle of a primitive, with TIMMO_BREAK like every other part of one
 };
 
 // What the vertices of the present state need, in the order of the vertex program's inputs.
@@ -143,7 +142,6 @@ struct TimmoState : TimmoCombine {
   std::uint32_t replayedFrames;          // of this recording
   bool extreme;                          // by-reference mode
   std::int32_t mode, frameMode;          // TimmoMode, and that which the frame began with
-  std::uint32_t frameCount;
   std::uint32_t recordedDwords, replayedDwords;
   std::uint32_t submittedDwords, lastSubmittedDwords;  // to the kernel, in this frame and the last
   std::uint32_t minFrameDwords;
@@ -154,7 +152,7 @@ struct TimmoState : TimmoCombine {
   const std::uint32_t* clearedTo;
   std::uint32_t clearedDwords;
   std::uint32_t outsideDwords;  // submitted in the first replayed frame: what no recording has
-  Stamp lastFrame;  // of the frame before; 0: the chip has drawn it
+  Stamp lastFrame;              // of the frame before; 0: the chip has drawn it
   std::uint32_t resyncCount, resyncSkipped;
   std::uint32_t *lastResyncPos, *lastResyncWord;
   void (*extremeInit)(ContextRecord* ctx);  // by-reference mode

@@ -59,10 +59,6 @@ struct VertexArrayDescriptor {
   std::uint8_t normalized;
   std::uint8_t directFetch;  // the chip can read the buffer as it is
   std::uint32_t bufferName;  // 0: client memory
-  std::int32_t sourceKind;   // of generic attributes: 0 client memory, 1 array object, 2 buffer object
-  float* currentValue;
-  std::int32_t currentSize;
-  VertexArrayDescriptor* next;
 };
 
 struct IndexArray {
@@ -94,7 +90,6 @@ struct VertexArrayState : ClientArrayAttribs {
   void* pnVertexBlock;
   SoftwareVertex* pnVertexBuffer;
   std::uint32_t* pnIndexBuffer;
-  std::uint16_t pnVertexCount, pnIndexCount;
   std::int32_t fetchList[ARRAY_COUNT];
   std::int32_t fetchCount;
   std::uint32_t fetchMask;

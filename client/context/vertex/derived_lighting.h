@@ -25,7 +25,6 @@ struct LightDerivedRecord {
   } product[2];  // light colour times material colour: front, back
   LightRecord* light;
   float constantAttenuation, linearAttenuation, quadraticAttenuation;
-  float spotExponent;
   float position[4];
   float spotDirection[3];  // normalised; the light's setters write it
   float cosCutoff;

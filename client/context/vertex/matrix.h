@@ -28,7 +28,6 @@ struct TransformRecord {
   Matrix mvp;
   std::int32_t updateInverse;  // inverseTranspose and what follows are out of date
   float rescaleFactor;
-  float eyeInObject[4];
 };
 
 struct MatrixStack {

@@ -18,7 +18,6 @@ struct VertexCacheRecord {
   std::uint32_t clipOr, clipAnd;
   std::uint32_t userClipOr, userClipAnd;
   std::uint32_t batchFlags;
-  std::uint8_t initialised;
   GLenum primitive;
   int materialMark;  // vertices that are done with the material in force
   std::uint32_t sizeMask;
@@ -31,11 +30,6 @@ struct VertexCacheRecord {
   int units[16];
   int outputCount;
   int outputs[32];
-  struct {
-    std::uint32_t count;
-    void* block;
-    bool pending;
-  } auxiliary[3];
 };
 
 using VertexStageProc = void (*)(ContextRecord* ctx, VertexCacheRecord* cache);

@@ -137,7 +137,6 @@ int __glZOXCtxMakeCurrent(ContextRecord* ctx) {
     ctx->chip.loadContext(ctx);
   else
     __glZOXSubmitBM(ctx);
-  drawable->copyMemory = ctx->procs.copyMemory;
   return 1;
 }
 

@@ -11,14 +11,12 @@ void __glInitDrawBuf(DrawBuf* buffer, std::uint32_t bits) {
   buffer->bitsPerPixel = bits;
   buffer->bytesPerPixel = bits ? (bits - 1) / 8 + 1 : 0;
   buffer->bytesPerPixelLog2 = buffer->bytesPerPixel ? std::bit_width(buffer->bytesPerPixel) - 1 : 0;
-  buffer->writeMask = ~0u;
   buffer->renderable = false;
   buffer->partner = nullptr;
   buffer->width = buffer->height = 0;
   buffer->pitch = buffer->pitchPixels = 0;
   buffer->cpuBase = buffer->cpuAddress = nullptr;
   buffer->memory = 0;
-  buffer->tag = -1;
   buffer->screenBuffer = buffer->mapped = false;
   buffer->mapping = {};
 }
@@ -28,7 +26,6 @@ void __glSetupDrawBufFromBufConfig(DrawBuf* buffer, const BufferConfig* config) 
   buffer->pitchPixels = config->pitchPixels;
   buffer->pitch = config->pitch;
   buffer->tileFlags = config->tileFlags;
-  buffer->chipFlags = config->flags;
 }
 
 void __glSetupDrawBufFromVirtSurf(DrawBuf* buffer, VirtSurf* storage) {

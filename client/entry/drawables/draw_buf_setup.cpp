@@ -143,7 +143,6 @@ void tnxX11SetupDrawBuf(GLDrawable* drawable, DrawBuf* buffer, const CMMSurface*
   buffer->chipAddress = buffer->chipBase = surface->chipOffset;
   buffer->cpuAddress = buffer->cpuBase = surface->cpuAddress;
   buffer->screenBuffer = surface->screenBuffer;
-  buffer->tag = -1;
   if (isDepth(drawable, buffer))
     takeDepthMasks(buffer, *surface);
   else

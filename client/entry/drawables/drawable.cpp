@@ -47,11 +47,6 @@ void tnxX11DrawableGetRect(GLDrawable* drawable, int* x, int* y, int* width, int
   *width = empty ? 0 : window.width, *height = empty ? 0 : window.height;
 }
 
-void getScreenSize(GLDrawable* drawable, int* width, int* height) {
-  *width = drawable->screen->util->width;
-  *height = drawable->screen->util->height;
-}
-
 void freeScratch(GLDrawable* drawable, BltSurface* surface, Stamp stamp) {
   const VmmFreeOptions options{&stamp, false};
   drawable->freeSurface(nullptr, drawable, surface->memory, &options);
@@ -63,7 +58,6 @@ void installProcs(GLDrawable& gl) {
   gl.realloc = tnxx11Realloc;
   gl.free = tnxx11Free;
   gl.getRectangle = tnxX11DrawableGetRect;
-  gl.getScreenSize = getScreenSize;
   gl.lock = lockDrawable;
   gl.unlock = unlockDrawable;
   gl.update = nop;
@@ -75,7 +69,6 @@ void installProcs(GLDrawable& gl) {
   gl.mapSurface = tnx_x11_VmmMapSurface;
   gl.unmapSurface = tnx_x11_VmmUnmapSurface;
   gl.getQSConnection = tnxX11DrawableGetQSConnection;
-  gl.copyMemory = std::memcpy;
 }
 
 // Others choose their packets by this record, so it changes only when the chip does.

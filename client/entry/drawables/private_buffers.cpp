@@ -13,9 +13,9 @@ namespace {
 constexpr std::uint32_t bufferUsage = 0x600;
 constexpr std::uint32_t poolVisible = 1, poolHidden = 6;
 constexpr std::uint32_t multisampledRowUnit = 2048;  // of the address, times the bytes of a pixel
-// Pixels across. Depths that are only marked as cleared are written by whole tiles, which must not reach into the next
-// rows.
-constexpr int sampleBlock = 4, depthTile = 16;
+// Pixels. What a mask marks as cleared is written by whole tiles later: these must not reach into the next rows, nor
+// into other memory.
+constexpr int sampleBlock = 4, maskedTile = 16;
 
 struct SurfaceShape {
   std::uint32_t tilingMode;
@@ -75,9 +75,11 @@ int tnxX11FreePrivateDepthBuf(DrawBuf* buffer, GLDrawable* drawable) {
   return 1;
 }
 
+int roundUp(int size, int step) { return (size + step - 1) / step * step; }
+
 int widthInSamples(const GLDrawable* drawable, const DrawBuf* buffer, int width, int block) {
   if (!buffer->multisampled) return width;
-  return (width + block - 1) / block * block * sampleFactor(drawable, buffer);
+  return roundUp(width, block) * sampleFactor(drawable, buffer);
 }
 
 bool takeSurface(GLDrawable* drawable, DrawBuf* buffer, CMMSurface* surface, int width, int height) {
@@ -112,9 +114,10 @@ void clearMemory(GLDrawable* drawable, const CMMSurface& surface) {
 int tnxX11ResizePrivateColorBuf(DrawBuf* buffer, int, int, int width, int height, GLDrawable* drawable,
                                 std::uint32_t flags) {
   const int samples = widthInSamples(drawable, buffer, width, sampleBlock);
+  const int rows = buffer->multisampled ? roundUp(height, maskedTile) : height;
   if (flags & RESIZE_SIZE) buffer->free(buffer, drawable);
   if (!buffer->surface &&
-      takeSurface(drawable, buffer, tnxX11AllocColorSurface(drawable, buffer, samples, height), samples, height)) {
+      takeSurface(drawable, buffer, tnxX11AllocColorSurface(drawable, buffer, samples, rows), samples, height)) {
     clearMemory(drawable, *buffer->surface);
     if (buffer->multisampled) attachColorMask(drawable, buffer, buffer->surface, width, height);
   }
@@ -125,7 +128,7 @@ int tnxX11ResizePrivateColorBuf(DrawBuf* buffer, int, int, int width, int height
 int tnxX11ResizePrivateDepthBuf(DrawBuf* buffer, int, int, int width, int height, GLDrawable* drawable,
                                 std::uint32_t flags) {
   if (flags & BUFFER_STENCIL && buffer->partner) return buffer->hasMemory;  // it went with the depth buffer
-  const int samples = widthInSamples(drawable, buffer, width, depthTile);
+  const int samples = widthInSamples(drawable, buffer, width, maskedTile);
   if (flags & RESIZE_SIZE) buffer->free(buffer, drawable);
   if (!buffer->surface &&
       takeSurface(drawable, buffer, tnxX11AllocDepthSurface(drawable, buffer, samples, height), samples, height)) {
@@ -166,7 +169,6 @@ void tnxX11InitPrivateColorBuf(GLDrawable*, DrawBuf* buffer, std::uint32_t bytes
 
 void tnxX11InitPrivateDepthBuf(GLDrawable* drawable, DrawBuf* buffer, bool multisampled) {
   initPrivate(buffer, 4, multisampled);
-  buffer->depthBits = static_cast<std::uint32_t>(drawable->modes->depthSize);
   buffer->resize = tnxX11ResizePrivateDepthBuf;
   buffer->free = tnxX11FreePrivateDepthBuf;
   shareWithStencil(buffer);

@@ -106,11 +106,9 @@ CachedVertexBuffer takeFrom(ContextRecord* ctx, VertexHeap* heap, VertexRange** 
   CachedVertexBuffer buffer{};
   buffer.heap = heap;
   buffer.offset = range->offset;
-  buffer.kind = heap->kind;
   buffer.cpuAddress = range->cpuAddress;
   buffer.chipAddress = range->chipAddress;
   buffer.size = size;
-  buffer.valid = 1;
   heap->freeBytes -= size;
   range->size -= size;
   range->offset += size;

@@ -114,9 +114,9 @@ bool place(Try where, ContextRecord* ctx, DRMConnection* connection, const VmmSu
   }
 }
 
-VmmSurface* newSurface(int type) {
+VmmSurface* newSurface() {
   auto* surface = static_cast<VmmSurface*>(tnxx11Calloc(1, sizeof(VmmSurface)));
-  if (surface) surface->tag = &ours, surface->type = static_cast<std::uint32_t>(type);
+  if (surface) surface->tag = &ours;
   return surface;
 }
 
@@ -138,7 +138,7 @@ int tnx_x11_VmmAllocSurface(ContextRecord* ctx, GLDrawable* drawable, int type, 
                             VmmSurfaceRecord* record) {
   *record = {};
   if (type < 0 || type >= static_cast<int>(std::size(tries))) return 1;
-  VmmSurface* surface = newSurface(type);
+  VmmSurface* surface = newSurface();
   if (!surface) return 1;
   DRMConnection* connection = connectionOf(ctx, drawable);
   for (const Try where : tries[type]) {
@@ -203,7 +203,7 @@ int tnx_x11_VmmUnmapSurface(ContextRecord* ctx, GLDrawable*, VmmSurface* surface
 
 int tnx_x11_VmmLockMemory(GLDrawable* drawable, const VmmMemoryRange* range, VmmSurfaceRecord* record) {
   *record = {};
-  VmmSurface* surface = newSurface(0);
+  VmmSurface* surface = newSurface();
   if (!surface) return 1;
   if (!lockPages(drawable->screen->connection->fd, range->address, range->size, *surface)) {
     freeRecord(surface);

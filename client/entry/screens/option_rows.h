@@ -130,7 +130,7 @@ ROW("AlphaToAll", 0, development, &DrawableOptions::alphaToAll, "the alpha test 
 ROW("BlitFlag", 0, development, &DrawableOptions::blitFlag, "a swap's scissor is as large as the chip allows")
 ROW("ClearBackThroughFront", 0, development, &DrawableOptions::clearBackThroughFront, "the front buffer's record stands for the back buffer")
 ROW("Depth24Tuning", 0, development, &DrawableOptions::depth24Tuning, "Selvo chips access depths of 24 bits one by one")
-ROW("EyePosition", 1, development, &Options::eyePosition, "keeps the viewer's place in object space, and skips viewports that are as before")
+ROW("EyePosition", 1, development, &Options::eyePosition, "skips viewports that are as before")
 ROW("NormalCubes", 0, development, &DrawableOptions::normalCubes, "small cube maps are kept as normals too")
 ROW("OverlayBlit", 0, development, &Options::overlayBlit, "copies to overlay planes leave the cache as it is set for depth")
 ROW("OverrideVertexUnits", 0, development, &Options::overrideVertexUnits, "the number of vertex units is the device record's, not the chip's")

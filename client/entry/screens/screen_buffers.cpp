@@ -120,7 +120,6 @@ void tnxX11InitScreenColorBuf(GLDrawable* drawable, DrawBuf* buffer, const CMMSu
 
 void tnxX11InitScreenDepthBuf(GLDrawable* drawable, DrawBuf* buffer, const CMMSurface* surface, BufferTraits traits) {
   initScreenBuf(drawable, buffer, surface, traits);
-  buffer->depthBits = static_cast<std::uint32_t>(drawable->modes->depthSize);
   buffer->resize = tnxX11ResizeScreenDepthBuf;
   buffer->free = tnxX11FreeScreenDepthBuf;
   shareWithStencil(buffer);

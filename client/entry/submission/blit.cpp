@@ -161,7 +161,6 @@ int __glZOXAllocBltSurface(ContextRecord* ctx, GLDrawable* drawable, std::uint32
   surface->size =
       tnxX11AlignedSurfaceSize(static_cast<std::uint32_t>(surface->width), static_cast<std::uint32_t>(surface->height),
                                bits, bits < 64 ? 256 : bits / 8 * 32, 32, &surface->pitch, &height);
-  surface->alignedHeight = static_cast<std::int32_t>(height);
   surface->pitchPixels = surface->pitch / (bits / 8);
   static constexpr MemoryMappingParams unmapped{};
   surface->mapping = &unmapped;

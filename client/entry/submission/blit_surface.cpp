@@ -83,7 +83,6 @@ std::uint32_t tnxX11DrawableBufToBltSurface(GLDrawable* drawable, DrawBuf* buffe
   *surface = {};
   surface->width = buffer->width;
   surface->height = buffer->height;
-  surface->alignedHeight = buffer->alignedHeight;
   surface->pitch = buffer->pitch;
   surface->pitchPixels = buffer->samplePitch;
   surface->maskWidth = buffer->mask.pitch;
@@ -96,9 +95,6 @@ std::uint32_t tnxX11DrawableBufToBltSurface(GLDrawable* drawable, DrawBuf* buffe
   surface->clearColor = buffer->fastClearColor;
   surface->cpuAddress = buffer->windowSized ? buffer->cpuAddress : buffer->cpuBase;
   surface->chipAddress = buffer->chipAddress;
-  surface->hookRegister = buffer->hookRegister;
-  surface->hookValue = buffer->hookValue;
-  surface->hookArgument = buffer->hookArgument;
   surface->handle = buffer->memory;
   surface->size = buffer->pitch * static_cast<std::uint32_t>(buffer->alignedHeight);
   surface->slice = slice;

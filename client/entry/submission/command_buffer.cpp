@@ -53,11 +53,6 @@ void markStart(ContextRecord* ctx) {
   __glZOXTCLStartBufferSignalTIMMO(ctx, commands.write);
 }
 
-void startAnew(ContextRecord* ctx) {
-  ctx->chipContext.commands.fresh = true;
-  ctx->path.bufferDataWritten = false;
-}
-
 void noteFrontDrawing(ContextRecord* ctx, GLDrawable* drawable) {
   const bool front = __glDrawingToFront(ctx);
   if ((front && !drawable->noFrontTracking && ctx->misc.visual.colorIndexMode <= 0) || ctx->entry.frontWanted)
@@ -211,7 +206,7 @@ int __glZOXNextBuffer(ContextRecord* ctx) {
   commands.begin = commands.write = commands.shadow ? shadowStart(commands.shadow, buffer.address) : buffer.address;
   const std::uint32_t size = commands.shadow ? std::min(buffer.size, largestShadowed) : buffer.size;
   commands.hardEnd = commands.begin + (size - closingBytes) / 4;
-  startAnew(ctx);
+  ctx->path.bufferDataWritten = false;
   return 1;
 }
 
@@ -280,7 +275,7 @@ void __glZOXSubmitBM(ContextRecord* ctx) {
     callHook(ctx->chip.flushWriteBackQueries, ctx);
     commands.write = commands.begin;
     callHook(ctx->chip.resetDoublePumpBuf, ctx);
-    startAnew(ctx);
+    ctx->path.bufferDataWritten = false;
     __glZOXInitIndirectBuffer(ctx);
   }
   if (__glDevice->options & DEVICE_NO_STAGING || !ctx->entry.staging.first) return;

@@ -290,6 +290,13 @@ std::uint32_t lineRuns(const StippleNeeds& needs, int type) {
   return type == GL_POINTS ? 0 : type == GL_LINES ? 1 : 2;
 }
 
+// Without components the emulation's set is the vertices' again.
+void useLayout(ContextRecord* ctx, int components) {
+  const bool generated = ctx->chipContext.pixelShader->stippled;
+  __TavikUpdateUSProgForAAStippleVL(ctx, components);
+  if (generated && !components && ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
+}
+
 void generateCoordinates(ContextRecord* ctx, const StippleRecord& record, int type) {
   ChipContext& chip = ctx->chipContext;
   RegisterShadow& shadow = chip.shadow;
@@ -301,7 +308,7 @@ void generateCoordinates(ContextRecord* ctx, const StippleRecord& record, int ty
   shadow[REG_RASTER_SELECT] &= ~linearOnScreen;
   shadow[REG_LINE_STIPPLE] = (shadow[REG_LINE_STIPPLE] & ~3u) | lineRuns(record.needs, type);
   makeForSprites(ctx, 0);
-  __TavikUpdateUSProgForAAStippleVL(ctx, components);
+  useLayout(ctx, components);
 }
 
 }  // namespace
@@ -389,10 +396,7 @@ void __TavikAAStippleValidatePrim(ContextRecord* ctx, GLenum primitive) {
   } else {
     if (!sprites || (type != GL_POINTS && before != GL_POINTS && before != -1)) return;
     __TavikAAStipplePointSpriteRouting(ctx, type);
-    if (state->stippled) {
-      __TavikUpdateUSProgForAAStippleVL(ctx, 0);
-      if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);  // which lacked the emulation's set
-    }
+    if (state->stippled) useLayout(ctx, 0);
   }
   state->primitiveClass = type;
   const bool otherTexture = before < 0 || (before == GL_POINTS) != (type == GL_POINTS);

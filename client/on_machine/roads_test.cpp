@@ -1113,6 +1113,13 @@ const State states[] = {
        vertex(-0.8f, 0.3f, 0, 1, 1, 0), vertex(0.7f, -0.6f, 0, 0, 1, 1);
        glEnd();
      }},
+    {"a clear of no pixel",
+     [] {
+       glEnable(GL_SCISSOR_TEST);
+       glScissor(size / 2, 0, 0, size);
+       glClearDepth(0.25);
+       glClear(GL_DEPTH_BUFFER_BIT);
+     }},
     {"offsets at the ends of the depth range",
      [] {
        glEnable(GL_DEPTH_TEST);

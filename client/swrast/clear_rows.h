@@ -23,6 +23,7 @@ template <class Word>
 void clearWords(ContextRecord* ctx, DrawBuf* surface, std::uint32_t value, auto address, auto store) {
   const auto& clip = ctx->vertex.transform.clipBox;
   const int width = clip.x1 - clip.x0;
+  if (width <= 0) return;
   for (int y = clip.y0; y < clip.y1; ++y) {
     if (!isPlainRow(ctx, surface, clip.x0, y, width)) {
       for (int x = clip.x0; x < clip.x1; ++x) store(x, y, value);

@@ -5,7 +5,8 @@
 #include <algorithm>
 
 Stamp takeStep(Pace& pace, Stamp step) {
-  constexpr double ahead = 40;   // milliseconds: with 20, the chip runs dry now and then while a thread wakes up
+  // Milliseconds. With less the chip runs dry while a thread wakes up, with more other programs wait for long.
+  constexpr double ahead = 20;
   constexpr double pause = 100;  // a program that rests for longer tells nothing of its steps
   timespec time;
   clock_gettime(CLOCK_MONOTONIC, &time);

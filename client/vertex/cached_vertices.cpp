@@ -114,13 +114,9 @@ void end(void (*draw)(ContextRecord* ctx, VertexCacheRecord* cache)) {
 
 void blendedClip(const ContextRecord* ctx, SoftwareVertex* vertex) {
   const TransformState& transform = ctx->vertex.transform;
-  float sum[4] = {};
-  eachWeight(ctx, vertex->weights, [&](int unit, float weight) {
-    float point[4];
+  blend(ctx, vertex->weights, vertex->clip, [&](int unit, float* point) {
     __glXForm4(point, transform.vertexUnitStream[unit] ? vertex->obj1 : vertex->obj, &transform.modelview[unit]->mvp);
-    for (int i = 0; i < 4; ++i) sum[i] += weight * point[i];
   });
-  std::copy_n(sum, 4, vertex->clip);
 }
 
 template <int size, Transform transform>

@@ -20,19 +20,11 @@ const float* positionFor(const ContextRecord* ctx, const SoftwareVertex* vertex,
   return ctx->vertex.transform.vertexUnitStream[unit] ? vertex->obj1 : vertex->obj;
 }
 
-void addWeighted(float sum[4], float weight, const float value[4]) {
-  for (int i = 0; i < 4; ++i) sum[i] += weight * value[i];
-}
-
 template <int size>
 void blendedEye(const ContextRecord* ctx, SoftwareVertex* vertex) {
-  float sum[4] = {};
-  eachWeight(ctx, vertex->weights, [&](int unit, float weight) {
-    float eye[4];
+  blend(ctx, vertex->weights, vertex->eye, [&](int unit, float* eye) {
     transformPoint<size>(eye, positionFor(ctx, vertex, unit), ctx->vertex.transform.modelview[unit]->matrix);
-    addWeighted(sum, weight, eye);
   });
-  std::copy_n(sum, 4, vertex->eye);
 }
 
 void eyeNormal(ContextRecord* ctx, SoftwareVertex* vertex) {
@@ -81,13 +73,9 @@ void validate(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t needs) {
 
 template <int size>
 void blendedPoint(ContextRecord* ctx, float result[4], const float* v) {
-  float sum[4] = {};
-  eachWeight(ctx, ctx->attribs.current.weight, [&](int unit, float weight) {
-    float point[4];
+  blend(ctx, ctx->attribs.current.weight, result, [&](int unit, float* point) {
     transformPoint<size>(point, v, ctx->vertex.transform.modelview[unit]->mvp);
-    addWeighted(sum, weight, point);
   });
-  std::copy_n(sum, 4, result);
 }
 
 }  // namespace
@@ -137,18 +125,17 @@ void __glXformToWindow(ContextRecord* ctx, SoftwareVertex* vertex) {
 
 void __glMultiModelXFormNormal(ContextRecord* ctx, SoftwareVertex* vertex) {
   const EnableFlags& flags = ctx->attribs.enables.flags;
-  float sum[4] = {};
-  eachWeight(ctx, vertex->weights, [&](int unit, float weight) {
+  float sum[4];
+  blend(ctx, vertex->weights, sum, [&](int unit, float* eye) {
     TransformRecord* modelview = ctx->vertex.transform.modelview[unit];
     __glComputeEyeInObject(ctx, modelview);
     const Matrix& inverse = modelview->inverseTranspose;
-    float n[4], eye[4];
+    float n[4];
     std::copy_n(ctx->vertex.transform.vertexUnitStream[unit] ? vertex->normal1 : vertex->normal, 4, n);
     if (flags[ENABLE_RESCALE_NORMAL] && !flags[ENABLE_NORMALIZE])  // the chip has this one factor
       __glScaleVector(n, ctx->vertex.transform.modelview[0]->rescaleFactor, n);
     n[3] = planeConstant(inverse, positionFor(ctx, vertex, unit), n);
     inverse.xf3(eye, n, &inverse);
-    addWeighted(sum, weight, eye);
   });
   if (flags[ENABLE_NORMALIZE])
     __glNormalize(vertex->normal, sum);

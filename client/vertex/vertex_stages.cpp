@@ -24,14 +24,10 @@ void transformPoint(float out[4], const float* point, const Matrix& matrix) {
 
 template <int size>
 void blended(const ContextRecord* ctx, const SoftwareVertex& vertex, Matrix TransformRecord::*matrix, float out[4]) {
-  float sum[4] = {};
-  eachWeight(ctx, vertex.weights, [&](int unit, float weight) {
+  blend(ctx, vertex.weights, out, [&](int unit, float* point) {
     const float* const position = ctx->vertex.transform.vertexUnitStream[unit] ? vertex.obj1 : vertex.obj;
-    float point[4];
     transformPoint<size>(point, position, ctx->vertex.transform.modelview[unit]->*matrix);
-    for (int i = 0; i < 4; ++i) sum[i] += weight * point[i];
   });
-  std::copy_n(sum, 4, out);
 }
 
 template <int size>

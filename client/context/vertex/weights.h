@@ -29,6 +29,17 @@ void eachWeight(const ContextRecord* ctx, const float* weights, auto visit) {
   }
 }
 
+// The units' points, each as pointOf(unit, point) has it, added up by their weights.
+void blend(const ContextRecord* ctx, const float* weights, float out[4], auto pointOf) {
+  float sum[4] = {};
+  eachWeight(ctx, weights, [&](int unit, float weight) {
+    float point[4];
+    pointOf(unit, point);
+    for (int i = 0; i < 4; ++i) sum[i] += weight * point[i];
+  });
+  std::copy_n(sum, 4, out);
+}
+
 // glWeight. False, with GL's error: more than there are units, or than are free while their sum is fixed.
 template <class T>
 bool storeWeights(ContextRecord* ctx, int count, const T* values, float (*toFloat)(T value)) {

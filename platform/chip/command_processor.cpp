@@ -61,7 +61,7 @@ void writeRegisters(Chip& chip, std::uint32_t header, std::span<const std::uint3
   }
   for (const std::uint32_t value : data) {
     if (address >= regScratch && address <= regLastScratch &&
-        (drawingIsDue(chip) || lateDrawsWait(chip) || !command.heldStamps.empty()))
+        (primitivesDue(chip) || lateDrawsWait(chip) || !command.heldStamps.empty()))
       command.heldStamps.push_back({address, value});
     else
       chip.setRegister(address, value);
@@ -162,10 +162,12 @@ void transfer(Chip& chip, std::uint32_t address, std::uint32_t value) {
 }
 
 // Programs see what was drawn only after a stamp or at the end of the ring, and the chip's units finish pending draws
-// before they read memory. So the draws of several buffers can be done in one go, as long as more of them wait.
+// before they read memory. So the draws of several buffers can be done in one go, as long as more of them wait. But
+// programs run only a few frames ahead: if their stamps wait for longer, the ring runs dry before a program goes on.
 void settleDrawing(Chip& chip) {
-  constexpr std::size_t mostStamps = 64;
-  if (chip.command->level == CommandState::processor || chip.command->heldStamps.size() > mostStamps)
+  constexpr std::size_t mostStamps = 16, enoughPrimitives = 1 << 14;
+  if (chip.command->level == CommandState::processor || chip.command->heldStamps.size() > mostStamps ||
+      primitivesDue(chip) > enoughPrimitives)
     chip.finishDrawing();
 }
 

@@ -26,9 +26,9 @@
 
 namespace scenes {
 
-inline constexpr std::span<const Kind> tables[] = {vertexSteps,  fragmentSteps, textureSteps, rasterSteps,
-                                                   programSteps, pixelSteps,    arraySteps,   imageSteps,
-                                                   sampleSteps,  oldCallSteps,  windowSteps,  unitSteps,    lastingSteps, callSteps};
+inline constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps, rasterSteps, programSteps,
+                                                   pixelSteps,  arraySteps,    imageSteps,   sampleSteps, oldCallSteps,
+                                                   windowSteps, unitSteps,     lastingSteps, callSteps};
 
 using Scene = std::vector<Step>;
 

@@ -30,10 +30,10 @@ inline void withTexture(GLuint name, const std::function<void()>& take) {
 
 inline Step lastingImage(Dice& dice) {
   const GLuint name = lastingName(dice);
-  const OtherImage image{GL_TEXTURE_2D,
-                         dice.of<GLenum>({GL_RGBA, GL_RGBA, GL_RGB, GL_LUMINANCE_ALPHA, GL_RGB5_A1,
-                                          GL_COMPRESSED_RGBA_S3TC_DXT5_EXT}),
-                         dice.of({8, 16, 64}), dice.below(3)};
+  const OtherImage image{
+      GL_TEXTURE_2D,
+      dice.of<GLenum>({GL_RGBA, GL_RGBA, GL_RGB, GL_LUMINANCE_ALPHA, GL_RGB5_A1, GL_COMPRESSED_RGBA_S3TC_DXT5_EXT}),
+      dice.of({8, 16, 64}), dice.below(3)};
   const bool levels = dice.below(2), byPartner = dice.oneIn(4);
   std::ostringstream text;
   text << "lasting texture " << name << " of " << image.side << ", 0x" << std::hex << image.format

@@ -194,9 +194,7 @@ inline Step namedLists(Dice& dice) {
                                     0x42, 0x3C};
   const auto place = dice.vector<3>(-0.8f, 0.4f);
   return {"glCallLists of glBitmap;", [=] {
-            GLint within;
-            glGetIntegerv(GL_LIST_INDEX, &within);
-            if (within) return;
+            if (withinList()) return;
             const GLuint first = glGenLists(3);
             glPushAttrib(GL_LIST_BIT);
             glPushClientAttrib(GL_CLIENT_PIXEL_STORE_BIT);

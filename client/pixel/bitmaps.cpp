@@ -89,7 +89,10 @@ void __glRenderBitmap(ContextRecord* ctx, const BitmapRequest* request, const GL
   if (ctx->misc.renderMode == GL_FEEDBACK) __glFeedbackBitmap(ctx, &position);
   if (ctx->misc.renderMode == GL_RENDER && image) {
     const ProgrammedPixels programmed(ctx);
-    prepareBuffers(ctx, GL_COLOR_INDEX, {atRasterPosition(ctx, request->width, request->height)});
+    const float origin = ctx->entry.yInverted ? -request->yorig : request->yorig;
+    prepareBuffers(ctx, GL_COLOR_INDEX,
+                   {drawnFrom(ctx, position.window[0] - request->xorig, position.window[1] - origin,
+                              float(request->width), float(request->height))});
     drawBits(ctx, *request, image);
   }
   position.window[0] += request->xmove;

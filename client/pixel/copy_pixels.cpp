@@ -17,7 +17,12 @@ namespace {
 PixelRectangle sourceOf(const ContextRecord* ctx, const PixelSpanInfo* info) {
   const PixelWindow window = readWindow(ctx);
   const int x = int(info->readX) - window.originX, y = int(info->readY) - window.originY;
-  return {x, window.yInverted ? window.height - y - 1 : y, info->width, info->height};
+  return {x, window.yInverted ? window.height - y - 1 : y, pixelAt(float(info->width)), pixelAt(float(info->height))};
+}
+
+PixelRectangle destinationOf(const ContextRecord* ctx, const PixelSpanInfo* info) {
+  const PixelModeAttribs& modes = ctx->attribs.pixel;
+  return drawnFrom(ctx, info->x, info->y, float(info->width) * modes.zoomX, float(info->height) * modes.zoomY);
 }
 
 void copyRows(ContextRecord* ctx, PixelSpanInfo* info) {
@@ -62,7 +67,7 @@ void copyOverlapped(ContextRecord* ctx, PixelSpanInfo* info) {
 extern "C" {
 
 void __glCopyPixelsPrepare(ContextRecord* ctx, PixelSpanInfo* info) {
-  prepareBuffers(ctx, info->dst.format, {sourceOf(ctx, info), atRasterPosition(ctx, info->width, info->height)});
+  prepareBuffers(ctx, info->dst.format, {sourceOf(ctx, info), destinationOf(ctx, info)});
 }
 
 void __glSlowPickCopyPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format) {
@@ -87,6 +92,8 @@ void __glSlowPickCopyPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width,
   if (!findPixels()) return;
   if ((whole && isCut) || !copyOnChip(ctx, &info)) {  // the chip copies only what shows
     const ProgrammedPixels programmed(ctx);
+    // All of them: a filter draws more than what shows now.
+    __glInitCopyPixelsInfo(ctx, &info, x, y, width, height, format);
     __glCopyPixelsPrepare(ctx, &info);
     if (!findPixels()) return;  // the window may have changed its size until now
     if (whole)

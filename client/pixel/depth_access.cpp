@@ -35,8 +35,9 @@ void prepareBuffers(ContextRecord* ctx, GLenum format, std::initializer_list<Pix
   __glZOXWaitForTimestamp(ctx);
 }
 
-PixelRectangle atRasterPosition(const ContextRecord* ctx, int width, int height) {
-  const float* raster = ctx->attribs.current.rasterPosition.window;
-  return {pixelAt(raster[0] - ctx->entry.originX), ctx->entry.drawHeight - pixelAt(raster[1] - ctx->entry.originY) - 1,
-          width, height};
+PixelRectangle drawnFrom(const ContextRecord* ctx, float x, float y, float width, float height) {
+  // With its fraction the place can bring one pixel more.
+  const auto reach = [](float size) { return pixelAt(size < 0 ? size - 1 : size + 1); };
+  return {pixelAt(x - ctx->entry.originX), ctx->entry.drawHeight - pixelAt(y - ctx->entry.originY) - 1, reach(width),
+          reach(height)};
 }

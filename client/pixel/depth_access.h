@@ -23,4 +23,6 @@ void makeDepthReadable(ContextRecord* ctx, const PixelRectangle& rectangle);
 // The chip has finished, and what is written in these rectangles with pixels of this format is as the processor reads
 // it.
 void prepareBuffers(ContextRecord* ctx, GLenum format, std::initializer_list<PixelRectangle> rectangles);
-PixelRectangle atRasterPosition(const ContextRecord* ctx, int width, int height);
+// What is drawn from a place of the raster position's kind on. Negative sizes, as a zoom can make them, lie to its left
+// and below it.
+PixelRectangle drawnFrom(const ContextRecord* ctx, float x, float y, float width, float height);

@@ -65,9 +65,9 @@ extern "C" void __glOptPickDrawPixels(ContextRecord* ctx, GLsizei width, GLsizei
     return;
   const ProgrammedPixels programmed(ctx);
   const PixelModeAttribs& modes = ctx->attribs.pixel;
-  prepareBuffers(
-      ctx, format,
-      {atRasterPosition(ctx, int(float(width) * modes.zoomX + 0.5f), int(float(height) * modes.zoomY + 0.5f))});
+  const float* const raster = ctx->attribs.current.rasterPosition.window;
+  prepareBuffers(ctx, format,
+                 {drawnFrom(ctx, raster[0], raster[1], float(width) * modes.zoomX, float(height) * modes.zoomY)});
   const DirectDraw direct = !programs && isPlain(ctx, type) ? chooseDirect(ctx, format) : nullptr;
   if (!direct) return __glSlowPickDrawPixels(ctx, width, height, format, type, pixels, packed);
   PixelSpanInfo info;

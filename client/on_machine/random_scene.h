@@ -93,6 +93,8 @@ inline Picture drawScene(const Scene& scene) {
     glLoadIdentity();
   }
   glVertexBlendARB(1);
+  const GLfloat none = 0;
+  for (GLenum map = GL_PIXEL_MAP_I_TO_I; map <= GL_PIXEL_MAP_A_TO_A; ++map) glPixelMapfv(map, 1, &none);
   glUseProgramObjectARB(0);
   glPopClientAttrib();
   glPopAttrib();

@@ -13,20 +13,22 @@
 #include "client/on_machine/scene_calls.h"
 #include "client/on_machine/scene_fragments.h"
 #include "client/on_machine/scene_images.h"
+#include "client/on_machine/scene_lasting.h"
 #include "client/on_machine/scene_old_calls.h"
 #include "client/on_machine/scene_pixels.h"
 #include "client/on_machine/scene_programs.h"
 #include "client/on_machine/scene_raster.h"
 #include "client/on_machine/scene_samples.h"
 #include "client/on_machine/scene_textures.h"
+#include "client/on_machine/scene_units.h"
 #include "client/on_machine/scene_vertices.h"
 #include "client/on_machine/scene_windows.h"
 
 namespace scenes {
 
-inline constexpr std::span<const Kind> tables[] = {vertexSteps,  fragmentSteps, textureSteps, rasterSteps,
-                                                   programSteps, pixelSteps,    arraySteps,   imageSteps,
-                                                   sampleSteps,  oldCallSteps,  windowSteps,  callSteps};
+inline constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps, rasterSteps, programSteps,
+                                                   pixelSteps,  arraySteps,    imageSteps,   sampleSteps, oldCallSteps,
+                                                   windowSteps, unitSteps,     lastingSteps, callSteps};
 
 using Scene = std::vector<Step>;
 
@@ -82,6 +84,7 @@ inline Picture drawScene(const Scene& scene) {
   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
   glPushAttrib(GL_PIXEL_MODE_BIT);
   loadPlace();
+  forgetLasting();
   for (const Step& step : scene) step.take();
   glPopAttrib();  // the picture is what the window has
   Picture picture = readPicture();

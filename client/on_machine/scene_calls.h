@@ -33,9 +33,7 @@ template <GLenum mode>
 Step listed(const std::vector<Step>& steps) {
   return {std::string(mode == GL_COMPILE ? "compiled" : "executed") + ", called and called again:" + textOf(steps),
           [steps] {
-            GLint within;
-            glGetIntegerv(GL_LIST_INDEX, &within);
-            if (within) return takeAll(steps);
+            if (withinList()) return takeAll(steps);
             const GLuint list = glGenLists(1);
             glNewList(list, mode);
             takeAll(steps);

@@ -83,9 +83,34 @@ inline Step crossedCombiners(Dice& dice) {
   return step + drawing(dice) + drawing(dice) + GL_STEP(glPopAttrib);
 }
 
+constexpr GLuint shadows = others + 21;
+
+// As shadow maps are made: of the depths that the window has.
+inline Step comparedDepths(Dice& dice) {
+  const GLenum target{GL_TEXTURE_2D};
+  const int side = dice.of({32, 64});
+  const auto set = [&](GLenum name, GLint value) { return GL_STEP(glTexParameteri, target, name, value); };
+  Step step = GL_STEP(glPushAttrib, GLbitfield{GL_TEXTURE_BIT | GL_ENABLE_BIT}) +
+              GL_STEP(glBindTexture, target, GLuint{shadows}) + set(GL_TEXTURE_MIN_FILTER, GL_NEAREST) +
+              set(GL_TEXTURE_MAG_FILTER, GL_NEAREST) +
+              set(GL_TEXTURE_COMPARE_MODE, dice.oneIn(4) ? GL_NONE : GL_COMPARE_R_TO_TEXTURE);
+  const GLint function = dice.of({GL_LEQUAL, GL_GEQUAL}), mode = dice.of({GL_LUMINANCE, GL_ALPHA, GL_INTENSITY});
+  step = step + set(GL_TEXTURE_COMPARE_FUNC, function) + set(GL_DEPTH_TEXTURE_MODE, mode) +
+         GL_STEP(glCopyTexImage2D, target, 0, GLenum{GL_DEPTH_COMPONENT}, dice.below(65 - side), dice.below(65 - side),
+                 side, side, 0) +
+         GL_STEP(glDisable, GLenum{GL_TEXTURE_RECTANGLE_ARB}) + GL_STEP(glEnable, target);
+  Shape shape = randomShape(dice, COLOR);
+  shape.attributes |= TEXTURE;
+  const float depth = dice.from(0.2f, 0.9f);
+  for (Vertex& vertex : shape.vertices)
+    vertex.texture[0] = {vertex.place[0] / 2 + 0.5f, vertex.place[1] / 2 + 0.5f, depth, 1};
+  return step + Step{"draw, mode " + std::to_string(shape.mode), [shape] { shape.draw(); }} + GL_STEP(glPopAttrib);
+}
+
 inline const Kind imageSteps[] = {
     {3, otherTexture},
     {1, crossedCombiners},
+    {1, comparedDepths},
 };
 
 }  // namespace scenes

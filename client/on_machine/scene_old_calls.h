@@ -1,10 +1,11 @@
-// Steps of calls that older programs draw with: rectangles, numbers of every type, interleaved arrays, lists by name,
-// parts of images, stencils for each face.
+// Steps of calls that older programs draw with: rectangles, numbers of every type, vertices that leave calls out,
+// interleaved arrays, lists by name, parts of images, stencils for each face.
 #pragma once
 
 #include <GL/glx.h>
 
 #include <cstring>
+#include <span>
 
 #include "client/on_machine/scene_images.h"
 #include "client/on_machine/scene_vertices.h"
@@ -97,6 +98,46 @@ inline Step typedVertices(Dice& dice) {
   return {text.str(), draw};
 }
 
+// In a primitive any vertex may do without a call that others have, and materials may change; a list can hold some of
+// the vertices.
+inline Step looseVertices(Dice& dice) {
+  struct Given {
+    Vertex vertex;
+    int attributes;
+    GLenum side, material;
+  };
+  const GLenum mode =
+      dice.of<GLenum>({GL_TRIANGLES, GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_TRIANGLE_FAN, GL_LINE_STRIP, GL_POINTS});
+  const int kinds = dice.below(128), count = dice.from(3, 12), listed = dice.below(2) ? 0 : dice.from(1, count - 1);
+  std::ostringstream text;
+  text << "loose vertices, mode " << mode << ", " << listed << " in a list:";
+  std::vector<Given> all;
+  for (int i = 0; i < count; ++i) {
+    all.push_back({randomVertex(dice), dice.below(128) & kinds, face(dice),
+                   dice.of<GLenum>({0, 0, GL_DIFFUSE, GL_EMISSION, GL_AMBIENT_AND_DIFFUSE})});
+    print(text, all.back().vertex.place);
+    text << " " << all.back().attributes << " 0x" << std::hex << all.back().material << std::dec;
+  }
+  return {text.str(), [=] {
+            const auto take = [&](int first, int end) {
+              for (const Given& given : std::span(all).subspan(std::size_t(first), std::size_t(end - first))) {
+                give(given.vertex, given.attributes);
+                if (given.material) glMaterialfv(given.side, given.material, given.vertex.color.data());
+                glVertex3fv(given.vertex.place.data());
+              }
+            };
+            const GLuint list = listed && !withinList() ? glGenLists(1) : 0;
+            if (list) glNewList(list, GL_COMPILE), take(0, listed), glEndList();
+            glPushAttrib(GL_CURRENT_BIT | GL_LIGHTING_BIT);
+            glBegin(mode);
+            list ? glCallList(list) : take(0, listed);
+            take(listed, count);
+            glEnd();
+            glPopAttrib();
+            if (list) glDeleteLists(list, 1);
+          }};
+}
+
 inline Step interleaved(Dice& dice) {
   struct Layout {
     GLenum format;
@@ -153,9 +194,7 @@ inline Step namedLists(Dice& dice) {
                                     0x42, 0x3C};
   const auto place = dice.vector<3>(-0.8f, 0.4f);
   return {"glCallLists of glBitmap;", [=] {
-            GLint within;
-            glGetIntegerv(GL_LIST_INDEX, &within);
-            if (within) return;
+            if (withinList()) return;
             const GLuint first = glGenLists(3);
             glPushAttrib(GL_LIST_BIT);
             glPushClientAttrib(GL_CLIENT_PIXEL_STORE_BIT);
@@ -240,6 +279,7 @@ inline Step stencilOfFaces(Dice& dice) {
 inline const Kind oldCallSteps[] = {
     {1, rectangle},     {2, typedVertices}, {2, interleaved},    {1, namedLists},
     {1, partOfTexture}, {1, rasterPlace},   {1, stencilOfFaces}, {1, [](Dice&) { return GL_STEP(glFlush); }},
+    {3, looseVertices},
 };
 
 }  // namespace scenes

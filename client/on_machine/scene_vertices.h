@@ -74,6 +74,13 @@ inline void giveArrays(std::uintptr_t first, int attributes) {
   glClientActiveTexture(GL_TEXTURE0);
 }
 
+// While a list is compiled no other one can be made, and some calls are not part of it.
+inline bool withinList() {
+  GLint list;
+  glGetIntegerv(GL_LIST_INDEX, &list);
+  return list != 0;
+}
+
 enum class Way { calls, list, arrays, elements, singleElements, buffers };
 
 struct Shape {
@@ -92,9 +99,7 @@ struct Shape {
       }
       glEnd();
     };
-    GLint list;  // none can be made within another one
-    glGetIntegerv(GL_LIST_INDEX, &list);
-    if (way == Way::calls || (way == Way::list && list)) {
+    if (way == Way::calls || (way == Way::list && withinList())) {
       drawCalls();
     } else if (way == Way::list) {
       glNewList(1, GL_COMPILE);

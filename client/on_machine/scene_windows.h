@@ -16,10 +16,16 @@ inline void resizeWindow(int width, int height) {
   XSync(glXGetCurrentDisplay(), False);
 }
 
-inline bool withinList() {
-  GLint list;
-  glGetIntegerv(GL_LIST_INDEX, &list);
-  return list != 0;
+// All that can be drawn to, whatever the scene has set.
+inline void clearWindow() {
+  glPushAttrib(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | GL_SCISSOR_BIT);
+  glDisable(GL_SCISSOR_TEST);
+  glDrawBuffer(GL_FRONT_AND_BACK);
+  glColorMask(1, 1, 1, 1);
+  glDepthMask(1);
+  glStencilMask(~0u);
+  glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+  glPopAttrib();
 }
 
 // What a window has after a change of its size is not defined.
@@ -29,14 +35,7 @@ inline Step resizing(Dice& dice) {
             if (withinList()) return;
             resizeWindow(width, height);
             resized = true;
-            glPushAttrib(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | GL_SCISSOR_BIT);
-            glDisable(GL_SCISSOR_TEST);
-            glDrawBuffer(GL_FRONT_AND_BACK);
-            glColorMask(1, 1, 1, 1);
-            glDepthMask(1);
-            glStencilMask(~0u);
-            glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
-            glPopAttrib();
+            clearWindow();
           }};
 }
 

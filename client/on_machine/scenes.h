@@ -1,6 +1,6 @@
 // Random scenes, made of steps that are rows of tables. A step keeps its values, so that a scene can be drawn again on
 // another road, or without some of its steps. To have more in the scenes, add a row to a table, or a table to
-// scenes_test.cpp.
+// random_scene.h.
 #pragma once
 
 #define GL_GLEXT_PROTOTYPES

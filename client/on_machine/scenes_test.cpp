@@ -150,8 +150,9 @@ class Scenes : public testing::Test {
         // Bitmaps are always the processor's where it transforms.
         const bool wholePixels = window.samples && (comparison.expected == PROCESSOR || uses("glBitmap"));
         if (!window.samples && uses("glLineWidth") && uses("glEnable(0xb71)")) comparison.edges = Edges::crossing;
-        // Outlines with an offset are the processor's as soon as it transforms.
-        if (window.samples && uses("glPolygonOffset")) comparison.edges = Edges::anywhere;
+        // Outlines with an offset are the processor's as soon as it transforms, and so are bitmaps: where samples of a
+        // pixel have other stencils, one of them speaks for all.
+        if (window.samples && (uses("glPolygonOffset") || uses("glBitmap"))) comparison.edges = Edges::anywhere;
         const Scene drawn = wholePixels ? ofWholePixels(scene) : scene;
         if (window.differ(drawn, comparison)) window.report(seed, drawn, comparison);
       }

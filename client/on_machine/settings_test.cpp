@@ -48,33 +48,36 @@ constexpr const char* settings[] = {"lnx_BuffersInAGP",
                                     "lnx_ZFillPass"};
 
 struct Settings : testing::Test {
-  const Program program{{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8}};
+  const Program plain{{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8}},
+      sampled{{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8,
+               GLX_SAMPLE_BUFFERS, 1, GLX_SAMPLES, 4}};  // not every card has such visuals
   struct Place {
     Window window;
     GLXContext context;
   };
 
   // Both read the settings when they are made. What a covered window shows is open.
-  Place open(int left) const {
+  static Place open(const Program& program, int left) {
     const Place place{program.createWindow(size, size, left), program.createContext()};
     glXMakeCurrent(program.display, place.window, place.context);
     prepareContext();
     return place;
   }
   // By a window and a context that have the present settings.
-  bool looksTheSame(const Scene& scene) const {
-    const Place other = open(size);
+  bool looksTheSame(const Scene& scene, bool samples = false) const {
+    const Program& program = samples ? sampled : plain;
+    const Place other = open(program, size);
     for (const char* name : settings) unsetenv(name);
-    const Place plain = open(0);  // as new as the other: scenes leave something behind
-    const auto drawIn = [this](const Place& place) {
-      return [this, &place](const Scene& moved) {
+    const Place usual = open(program, 0);  // as new as the other: scenes leave something behind
+    const auto drawIn = [&program](const Place& place) {
+      return [&program, &place](const Scene& moved) {
         glXMakeCurrent(program.display, place.window, place.context);
         return drawScene(moved);
       };
     };
-    const bool same = !differWherever(scene, drawIn(plain), drawIn(other));
+    const bool same = !differWherever(scene, drawIn(usual), drawIn(other), samples ? Edges::anywhere : Edges::sharp);
     glXMakeCurrent(program.display, None, nullptr);
-    for (const Place& place : {plain, other}) {
+    for (const Place& place : {usual, other}) {
       glXDestroyContext(program.display, place.context);
       XDestroyWindow(program.display, place.window);
     }
@@ -93,7 +96,9 @@ TEST_F(Settings, changeNoPicture) {
       setenv(name, value, 1);
       chosen += std::string(" ") + name + "=" + value;
     }
-    EXPECT_TRUE(looksTheSame(randomScene(dice))) << "SETTING=" << seed << chosen;
+    const bool samples = sampled.visual && dice.oneIn(3);
+    EXPECT_TRUE(looksTheSame(randomScene(dice), samples))
+        << "SETTING=" << seed << chosen << (samples ? ", with 4 samples" : "");
   }
 }
 

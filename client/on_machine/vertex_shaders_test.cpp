@@ -482,4 +482,35 @@ TEST_F(VertexShadersOfChance, goWhenTheLastContextHasUnboundThem) {
   glXDestroyContext(program.display, second);
 }
 
+TEST_F(VertexShadersOfChance, haveTheirArraysSavedAndBroughtBack) {
+  glBindVertexShaderEXT(glGenVertexShadersEXT(1));
+  glBeginVertexShaderEXT();
+  const GLuint variant = glGenSymbolsEXT(GL_VECTOR_EXT, GL_VARIANT_EXT, GL_FULL_RANGE_EXT, 1);
+  glShaderOp1EXT(GL_OP_MOV_EXT, GL_OUTPUT_VERTEX_EXT, variant);
+  glEndVertexShaderEXT();
+  glPushClientAttrib(GL_CLIENT_VERTEX_ARRAY_BIT);
+  glEnableVariantClientStateEXT(variant);
+  glPopClientAttrib();
+  EXPECT_FALSE(glIsVariantEnabledEXT(variant, GL_VARIANT_ARRAY_EXT));
+  EXPECT_EQ(glGetError(), GLenum{GL_INVALID_VALUE});  // there is nothing to ask
+
+  const GLfloat values[] = {1, 2, 3, 4, 5, 6, 7, 8};
+  glVariantPointerEXT(variant, GL_FLOAT, 0, values);
+  glEnableVariantClientStateEXT(variant);
+  glPushClientAttrib(GL_CLIENT_VERTEX_ARRAY_BIT);
+  glDisableVariantClientStateEXT(variant);
+  glVariantPointerEXT(variant, GL_FLOAT, 0, values + 4);
+  glPopClientAttrib();
+  EXPECT_TRUE(glIsVariantEnabledEXT(variant, GL_VARIANT_ARRAY_EXT));
+  void* pointer = nullptr;
+  glGetVariantPointervEXT(variant, GL_VARIANT_ARRAY_POINTER_EXT, &pointer);
+  EXPECT_EQ(pointer, values);
+  // What a list records of an element is read from them.
+  glNewList(1, GL_COMPILE);
+  glArrayElement(0);
+  glEndList();
+  glDisableVariantClientStateEXT(variant);
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
 }  // namespace

@@ -1,6 +1,7 @@
 // glPushClientAttrib and glPopClientAttrib.
 #include "client/context/state/buffer_references.h"
 #include "client/context/state/setter.h"
+#include "client/context/vertex/array_setup.h"
 #include "client/dispatch/gl_routines.h"
 
 namespace {
@@ -59,6 +60,7 @@ void restoreArrays(ContextRecord* ctx, const ClientArrayAttribs& saved) {
 
   arrays.clientActiveTexture = saved.clientActiveTexture;
   arrays.variantMask = saved.variantMask;
+  takeBackVariantArrays(ctx);
   arrays.genericMask = saved.genericMask;
   arrays.lockFlags = saved.lockFlags | ARRAYS_COMPILE;
   arrays.lockFirst = saved.lockFirst;

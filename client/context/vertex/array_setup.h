@@ -11,6 +11,9 @@ void pointIntoBuffer(ContextRecord* ctx, VertexArrayDescriptor& array, ObjectBuf
 // For the pointer calls of the fast path: the array moves to another place in a buffer object. False: its format has
 // changed too or no buffer object is bound, and the general call is needed.
 bool pointAgain(int index, int size, GLenum type, GLsizei stride, const void* pointer);
+// Which arrays of vertex shaders are on, and where they lie, was brought back by glPopClientAttrib. The caller holds
+// the lock of the shared buffers.
+void takeBackVariantArrays(ContextRecord* ctx);
 // The name of the buffer object that an array reads, or its place there; 0 in client memory.
 GLuint objectValue(const VertexArrayDescriptor& array, GLenum pname);
 

@@ -113,6 +113,22 @@ KeepVariants::~KeepVariants() {
   for (const auto& [symbol, value] : saved_) std::ranges::copy(value, symbol->value);
 }
 
+void takeBackVariantArrays(ContextRecord* ctx) {
+  if (!ctx->vertexPrograms.shaders) return;
+  VertexShaderState& state = shaderState(ctx);
+  for (auto& [id, array] : state.arrays) array.slot = -1;
+  state.arraySlots = static_cast<std::uint32_t>(ctx->vertex.arrays.variantMask);
+  for (int slot = 0; slot < variantArrayCount; ++slot) {
+    if (!(state.arraySlots >> slot & 1)) continue;
+    const VertexArrayDescriptor& from = ctx->vertex.arrays.arrays[ARRAY_VARIANT + slot];
+    VariantArray& array = state.arrays[static_cast<std::uint32_t>(from.attribIndex)];
+    holdBuffer(from.buffer);
+    releaseBuffer(ctx, array.buffer);
+    const std::uintptr_t place = from.buffer ? from.bufferOffset : reinterpret_cast<std::uintptr_t>(from.address);
+    array = {slot, from.type, from.userStride, from.buffer, place};
+  }
+}
+
 extern "C" {
 
 void __glim_VariantPointerEXT(GLuint id, GLenum type, GLuint stride, const void* pointer) {

@@ -303,7 +303,12 @@ bool same(const Picture& one, const Picture& other) {
 
 class RecordedScenes : public testing::Test {
  protected:
-  RecordedScenes() {
+  RecordedScenes() { renewContexts(); }
+
+  void renewContexts() {
+    glXMakeCurrent(program.display, None, nullptr);
+    for (const auto& [context, companion] : std::exchange(companions, {}))
+      for (const GLXContext one : {context, companion}) glXDestroyContext(program.display, one);
     for (const bool recorded : {false, true}) {
       const GLXContext context = contexts[recorded] = program.createContext();
       companions[context] = program.createContext();
@@ -315,8 +320,8 @@ class RecordedScenes : public testing::Test {
     }
   }
 
-  // The first frame that looks otherwise when it is recorded or replayed; as many as there are: none.
-  std::size_t firstWrong(const std::vector<Scene>& frames) {
+  // The first frame that looks otherwise when it is drawn again in that context; as many as there are: none.
+  std::size_t firstWrong(const std::vector<Scene>& frames, int again = RECORDED) {
     std::vector<Picture> expected;
     glXMakeCurrent(program.display, window, contexts[PLAIN]);
     prepareContext();
@@ -324,13 +329,13 @@ class RecordedScenes : public testing::Test {
       startWithTheSame();
       expected.push_back(drawScene(scene));
     }
-    glXMakeCurrent(program.display, window, contexts[RECORDED]);
+    glXMakeCurrent(program.display, window, contexts[again]);
     prepareContext();
     for (int i = 0; i < 2; ++i) glClear(GL_COLOR_BUFFER_BIT);  // nothing of earlier scenes is recorded any more
     for (std::size_t i = 0; i < frames.size(); ++i) {
-      for (int again = 0; again < (i ? 2 : 3); ++again) {
+      for (int times = i ? 2 : 3; times; --times) {
         startWithTheSame();
-        recordNextFrame();
+        if (again == RECORDED) recordNextFrame();
         const Picture picture = drawScene(frames[i]);
         ++drawn;
         replayed += recordedFrame().kind == FrameKind::replayed;
@@ -340,12 +345,19 @@ class RecordedScenes : public testing::Test {
     return frames.size();
   }
 
+  // The fewest frames and steps that still make a difference.
   void report(unsigned seed, std::vector<Scene> frames) {
-    // The fewest frames and steps that still make a difference.
-    const auto stillWrong = [&](const std::vector<Scene>& fewer) { return firstWrong(fewer) < fewer.size(); };
+    // In new contexts each time: what was drawn before must not matter.
+    const auto isWrong = [&](const std::vector<Scene>& some, int again) {
+      return renewContexts(), firstWrong(some, again) < some.size();
+    };
+    const bool always = isWrong(frames, PLAIN);
+    const bool alone = always || isWrong(frames, RECORDED);
     const auto without = [](auto list, std::size_t i) { return list.erase(list.begin() + std::ptrdiff_t(i)), list; };
-    for (std::size_t i = frames.size(); i-- > 0 && frames.size() > 1;)
-      if (const auto fewer = without(frames, i); stillWrong(fewer)) frames = fewer;
+    const auto reduceTo = [&](const std::vector<Scene>& fewer) {
+      if (alone && isWrong(fewer, always ? PLAIN : RECORDED)) frames = fewer;
+    };
+    for (std::size_t i = frames.size(); i-- > 0 && frames.size() > 1;) reduceTo(without(frames, i));
     std::vector<std::string> steps;
     for (const Scene& scene : frames)
       for (const Step& step : scene)
@@ -353,10 +365,20 @@ class RecordedScenes : public testing::Test {
     for (const std::string& text : steps) {
       std::vector<Scene> fewer = frames;
       for (Scene& scene : fewer) std::erase_if(scene, [&](const Step& step) { return step.text == text; });
-      if (stillWrong(fewer)) frames = fewer;
+      reduceTo(fewer);
     }
+    for (std::size_t frame = 0; frame < frames.size(); ++frame)
+      for (std::size_t i = frames[frame].size(); i-- > 0;) {
+        std::vector<Scene> fewer = frames;
+        fewer[frame] = without(frames[frame], i);
+        reduceTo(fewer);
+      }
     std::ostringstream text;
-    text << "SCENE=" << seed << "\n";
+    text << "SCENE=" << seed
+         << (always  ? ", also when nothing is recorded"
+             : alone ? ""
+                     : ", only behind the seeds before")
+         << "\n";
     for (const Scene& scene : frames) {
       text << "a frame:\n";
       for (const Step& step : scene) text << "  " << step.text << "\n";
@@ -380,6 +402,7 @@ TEST_F(RecordedScenes, lookLikeOthers) {
       if (firstWrong(frames) < frames.size()) report(seed, frames);
     }
   }
+  if (HasFailure()) return;  // what is wrong was drawn many times
   EXPECT_GT(replayed, drawn / 5);  // a recording ends when the picture has grown
 }
 

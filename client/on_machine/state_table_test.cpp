@@ -3,15 +3,13 @@
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
-#include <dlfcn.h>
 
 #include <cmath>
 #include <functional>
-#include <random>
 #include <string>
-#include <type_traits>
 
 #include "client/on_machine/program.h"
+#include "client/on_machine/storm.h"
 
 extern "C" void* _glapi_get_context();
 extern "C" void glStencilOpSeparateZOX(GLenum face, GLenum fail, GLenum depthFail, GLenum depthPass);
@@ -492,73 +490,16 @@ TEST_F(StateTable, comesBackGroupByGroup) {
   }
 }
 
-// Calls of any kind with arguments of any kind, between each other's glBegin and glEnd too. What takes pointers, lists
-// and vertices from memory is left out.
-class Storm {
- public:
-  explicit Storm(unsigned seed) : random_(seed) {}
-
-  void blow(int calls) {
-    static const std::vector<void (*)(Storm&)> table = {
-#define GL_ENTRY(slot, name, result, parameters, ...) \
-  [](Storm& storm) { storm.call<result parameters>(#name, "gl" #name); },
-#include "client/core/gl_entries.def"
-#undef GL_ENTRY
-    };
-    for (int i = 0; i < calls; ++i) {
-      table[random_() % table.size()](*this);
-      if (i % 16 == 0) glEnd();
-    }
-    glEnd();
+// Between each other's glBegin and glEnd too.
+void storm(unsigned seed, const std::vector<Variable>& table) {
+  std::vector<GLenum> names;
+  for (const Variable& variable : table) {
+    names.push_back(variable.name);
+    for (const double value : variable.changed)
+      if (value > 0) names.push_back(GLenum(value));
   }
-
- private:
-  template <class Function>
-  struct Caller;
-  template <class Result, class... Arguments>
-  struct Caller<Result(Arguments...)> {
-    static constexpr bool takesPointers = (std::is_pointer_v<Arguments> || ...) || std::is_pointer_v<Result>;
-    static void run(Storm& storm, __GLXextFuncPtr function) {
-      reinterpret_cast<Result (*)(Arguments...)>(function)(storm.value<Arguments>()...);
-    }
-  };
-
-  template <class Function>
-  void call(const std::string& name, const char* exported) {
-    if constexpr (!Caller<Function>::takesPointers)
-      if (name != "NewList" && name != "EndList")
-        Caller<Function>::run(*this, reinterpret_cast<void (*)()>(dlsym(RTLD_DEFAULT, exported)));
-  }
-
-  template <class Type>
-  Type value() {
-    if constexpr (std::is_floating_point_v<Type>) {
-      constexpr double values[] = {0, 1, -1, .5, 2, 100, 3.75, 1e-30, 1e30, -1e30, INFINITY, NAN};
-      return Type(values[random_() % std::size(values)]);
-    } else {
-      constexpr std::int64_t edges[] = {-1, 16, 255, 4096, 0x7FFFFFFF, -0x80000000LL};
-      switch (random_() % 4) {
-        case 0:
-          return Type(random_() % 8);
-        case 1:
-          return Type(edges[random_() % std::size(edges)]);
-        default:  // most names of GL are of this size
-          return Type(names_[random_() % names_.size()]);
-      }
-    }
-  }
-
-  std::mt19937 random_;
-  const std::vector<GLenum> names_ = [] {
-    std::vector<GLenum> names;
-    for (const Variable& variable : makeTable()) {
-      names.push_back(variable.name);
-      for (const double value : variable.changed)
-        if (value > 0) names.push_back(GLenum(value));
-    }
-    return names;
-  }();
-};
+  Storm(seed, names).blow(10000);
+}
 
 // Back to where the table begins, as far as the calls depend on each other.
 void calmDown() {
@@ -577,7 +518,7 @@ void calmDown() {
 TEST_F(StateTable, holdsAfterAStorm) {
   for (unsigned seed = 1; seed <= 4; ++seed) {
     makeCurrent(program.createContext());
-    Storm(seed).blow(10000);
+    storm(seed, table);
     calmDown();
     for (const Variable& variable : table) {
       if (variable.set) variable.set();

@@ -248,6 +248,20 @@ TEST_F(Textures, areMixedByTheirUnits) {
   EXPECT_LE(distance(read(20, 20), halfRed), 1);
 }
 
+// What a failed comparison gives changes between draws that share a program.
+TEST_F(Textures, takeTheLastValueOfFailedComparisons) {
+  const float depth = 0.5f;
+  glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT, 1, 1, 0, GL_DEPTH_COMPONENT, GL_FLOAT, &depth);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE_ARB, GL_COMPARE_R_TO_TEXTURE_ARB);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_FUNC_ARB, GL_NEVER);
+  for (const std::uint8_t failed : {0, 102, 0, 204}) {
+    glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_FAIL_VALUE_ARB, static_cast<float>(failed) / 255);
+    drawQuad();
+    EXPECT_LE(distance(read(20, 20), {failed, failed, failed, 255}), 1) << int{failed};
+  }
+}
+
 TEST_F(Textures, makeTheirOwnSmallerLevels) {
   std::vector<Color> image(32 * 32);
   for (std::size_t i = 0; i < image.size(); ++i) image[i] = i % 2 ? white : black;

@@ -17,13 +17,13 @@ __attribute__((weak)) void __glDisposeRenderbuffer(ContextRecord*, NamedObject*)
 namespace {
 
 const NameTypeRow nameTypes[NAMES_TYPE_COUNT] = {
-    {NAMES_TEXTURES, __glDisposeTexObj, __glCheckTexObj, nullptr},
-    {NAMES_OBJECT_BUFFERS, __glDisposeObjBuf, nullptr, nullptr},
-    {NAMES_BUFFER_OBJECTS, __glDisposeObjBuf, nullptr, nullptr},
-    {NAMES_OCCLUSION_QUERIES, __glDisposeOccQuery, nullptr, nullptr},
-    {NAMES_VISIBILITY_QUERIES, __glDisposeVisQuery, nullptr, nullptr},
-    {NAMES_FRAMEBUFFERS, __glDisposeFramebuffer, nullptr, nullptr},
-    {NAMES_RENDERBUFFERS, __glDisposeRenderbuffer, nullptr, nullptr},
+    {__glDisposeTexObj, __glCheckTexObj, nullptr},  // NAMES_TEXTURES
+    {__glDisposeObjBuf, nullptr, nullptr},          // NAMES_OBJECT_BUFFERS
+    {__glDisposeObjBuf, nullptr, nullptr},          // NAMES_BUFFER_OBJECTS
+    {__glDisposeOccQuery, nullptr, nullptr},        // NAMES_OCCLUSION_QUERIES
+    {__glDisposeVisQuery, nullptr, nullptr},        // NAMES_VISIBILITY_QUERIES
+    {__glDisposeFramebuffer, nullptr, nullptr},     // NAMES_FRAMEBUFFERS
+    {__glDisposeRenderbuffer, nullptr, nullptr},    // NAMES_RENDERBUFFERS
 };
 
 constexpr int overflowStep = 8;

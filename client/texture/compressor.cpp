@@ -162,7 +162,6 @@ void DXTCCompressColorBlock(DxtcCompressionStats* stats, const Block& block, std
     const Lanes off = p.c[c] - t * axis.c[c];
     offAxis += sum(off * off) / (16 * 255);
   }
-  stats->offAxisError += offAxis;
   stats->offAxisBlocks += offAxis > 1;
 
   const float center = (low + high) / 2;
@@ -182,7 +181,6 @@ void DXTCCompressColorBlock(DxtcCompressionStats* stats, const Block& block, std
   };
   improves(low, high);
   while (improves(0.95f * low, 0.95f * high)) low *= 0.95f, high *= 0.95f;
-  stats->fitError += best;
 
   std::uint16_t first = endpoint(mean, axis, low), second = endpoint(mean, axis, high);
   const bool swapped = first < second;
@@ -338,10 +336,6 @@ int DXTCCompressImage(DxtcCompressionStats* stats, const void* pixels, void* des
       else
         DXTCCompressColorBlock(stats, block, out);
     }
-  if (stats->twoColourBlocks) {
-    stats->offAxisError /= static_cast<float>(stats->twoColourBlocks);
-    stats->fitError /= static_cast<float>(stats->twoColourBlocks);
-  }
   return 1;
 }
 

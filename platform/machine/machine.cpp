@@ -98,7 +98,11 @@ pid_t startProcess(Start start) {
   if (process != 0) return process;
   prctl(PR_SET_PDEATHSIG, SIGKILL);  // nothing stays behind when this process is killed
   if (getppid() != parent) _exit(1);
-  if (start.ours) setsid();
+  if (start.ours)
+    setsid();
+  else
+    // A program with a group of its own, as old games have for their high scores, would get the system's GL library.
+    prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
   const int streams[] = {start.input, start.output, start.errors};
   for (int i = 0; i < 3; i++)
     if (streams[i] >= 0) dup2(streams[i], i);
@@ -239,6 +243,8 @@ std::vector<std::string> Machine::environment(bool administrator) const {
 #endif
   if (const char* others = std::getenv("LD_PRELOAD"); others && *others) preload += std::string(":") + others;
   const char* libraries = std::getenv("LD_LIBRARY_PATH");
+  // There is no EGL here: programs that ask for it are told so, and do not run on another driver.
+  variables.push_back("__EGL_VENDOR_LIBRARY_DIRS=" + place);
   variables.insert(variables.end(), {"MIRVO_MACHINE=" + place, "DISPLAY=" + displayName, "LD_PRELOAD=" + preload,
                                      "LD_LIBRARY_PATH=" + programs + (libraries ? std::string(":") + libraries : ""),
                                      std::string("MIRVO_ADMINISTRATOR=") + (administrator ? "1" : "")});

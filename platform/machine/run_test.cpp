@@ -4,6 +4,7 @@
 #include <png.h>
 #include <signal.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -148,6 +149,14 @@ TEST_F(Run, SavesWhatTheScreenShows) {
 TEST_F(Run, RefusesAProgramWithAnotherGlLibrary) {
   EXPECT_EQ(machine::waitForExit(start({programs + "/foreign/program"})), 1);
   EXPECT_NE(errors().find("libGL.so.1"), std::string::npos) << errors();
+}
+
+// Games that keep high scores for all users have a group of their own, for which the loader forgets our libraries.
+TEST_F(Run, KeepsItsLibrariesForAProgramWithAGroupOfItsOwn) {
+  const files::path program = place / "printenv";
+  files::copy_file("/usr/bin/printenv", program);
+  if (chown(program.c_str(), getuid(), 65534) || chmod(program.c_str(), S_ISGID | 0755)) GTEST_SKIP();
+  EXPECT_EQ(machine::waitForExit(start({program, "LD_LIBRARY_PATH"})), 0);
 }
 
 TEST_F(Run, PutsEverythingAwayWhenItIsStopped) {

@@ -74,8 +74,8 @@ bool equal(const InputAdjustState& a, const InputAdjustState& b) {
          a.stippleFree == b.stippleFree && !a.vertexShaderData && !b.vertexShaderData && !a.stippleRecord;
 }
 
-// The first constants of each kind in a fixed-function shader.
-constexpr unsigned bumpMatrices = 8, compareFailures = 16;
+// The first of these constants in a fixed-function shader.
+constexpr unsigned bumpMatrices = 8;
 
 }  // namespace
 
@@ -162,23 +162,17 @@ void __TavikAdjustPixelShaderConstants(ContextRecord* ctx) {
   shader.usedConstants &= ~std::uint64_t{0xFF00};
   const int units = std::min({ctx->limits.textureUnits, ctx->misc.enables.textureUnitsInUse, 8});
   for (int unit = 0; unit < units; ++unit) {
-    const TextureObject* texture = ctx->texture.unit[unit].current;
-    if (!texture) continue;
-    const auto u = static_cast<unsigned>(unit);
     const TextureUnitState& environment = ctx->attribs.texture.unit[unit];
-    if (environment.env.isBumpMap()) {
-      const float* m = environment.bumpMatrix;
-      set(bumpMatrices + u, {m[0], m[1], m[3], m[2]});
-    }
-    const float failed = texture->parameters.compareFailValue;
-    if (failed == 0 || !texture->levels || texture->levels[0].baseFormat != GL_DEPTH_COMPONENT) continue;
-    const auto bits = std::bit_cast<std::uint32_t>(failed);
-    shader.constants[compareFailures + u / 4][u / 4] = ctx->chipContext.flags & CHIP_QUISK ? bits : FloatToS16E7(bits);
-    shader.usedConstants |= std::uint64_t{1} << (compareFailures + u / 4);
-    changed = true;
+    if (!ctx->texture.unit[unit].current || !environment.env.isBumpMap()) continue;
+    const float* m = environment.bumpMatrix;
+    set(bumpMatrices + static_cast<unsigned>(unit), {m[0], m[1], m[3], m[2]});
+  }
+  const ProgramPrivateData* owner = shader.owner;
+  if (owner) {
+    __TavikILFSLoadRectScaleShadowFail(ctx, &owner->scan, &owner->work);
+    changed |= !shader.constantsCopied;
   }
   // Only a shader that mixes the fog in by itself has places for it.
-  const ProgramPrivateData* owner = shader.owner;
   if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] && owner && owner->fogParameterSlot) {
     const FogAttribs& fog = ctx->attribs.fog;
     const float scale = fog.end != fog.start ? 1 / (fog.end - fog.start) : 0;

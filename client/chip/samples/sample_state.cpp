@@ -100,11 +100,6 @@ void __TavikValidateMultisample(ContextRecord* ctx) {
   }
 }
 
-void __TavikCheckSampleCount(ContextRecord* ctx) {
-  const GLDrawable* drawable = ctx->entry.draw;
-  ctx->chipContext.highSampleCount = drawable && drawable->multisampled() && drawable->samples >= 4;
-}
-
 std::uint32_t* __TavikUpdateMultisampleRegs(std::uint32_t* out, const GLDrawable* drawable, unsigned samples,
                                             const ColorMaskWords& masks) {
   const SamplePositionTable& positions = drawable->chip.samplePositions;

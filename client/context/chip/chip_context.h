@@ -82,7 +82,6 @@ struct ChipContext {
   ZFillPassList zFill;
   OcclusionQueryStore occlusion;
   std::uint32_t pipeCount;
-  bool highSampleCount;
 
   // Hierarchical Z
   bool hiZValid, hiZDisabled, hiZLessDirection;

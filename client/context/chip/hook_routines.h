@@ -13,7 +13,6 @@
   HOOK(makeCurrent, __TavikMakeCurrent)                              \
   HOOK(loseCurrent, __TavikLoseCurrent)                              \
   HOOK(buildRendererString, __TavikBuildRendererString)              \
-  HOOK(checkSampleCount, __TavikCheckSampleCount)                    \
   HOOK(destroy, __TavikDestroyContext)                               \
   HOOK(tclDestroy, __TavikTCLDestroyContext)                         \
   HOOK(updateVertexFormat, __TavikUpdateVertexFormat)                \

@@ -34,8 +34,7 @@ struct ChipHookTable {
   ChipHook initRegs;     // every make-current, before the drawable has its buffers
   ChipHook makeCurrent;  // and after
   ChipHook loseCurrent;
-  ChipHook buildRendererString;  // these two at the first make-current
-  ChipHook checkSampleCount;
+  ChipHook buildRendererString;  // at the first make-current
   ChipHook destroy;
   ChipHook tclDestroy;
 

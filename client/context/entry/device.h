@@ -96,7 +96,6 @@ struct DeviceRecord {
   int (*initSurfaceManager)(ContextRecord* ctx);
   ContextRecord* (*createContext)(const struct ContextImports* imports, const GLModes* modes);
   AsicInfo asic;  // of the screen that was opened last
-  std::uint32_t initialised;
   std::uint32_t memorySize;    // bytes
   std::uint32_t hiddenMemory;  // bytes that the processor cannot reach
   std::uint32_t apertureSize;  // of AGP or PCI Express memory, bytes

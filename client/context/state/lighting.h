@@ -25,7 +25,6 @@ struct MaterialRecord {
   float specular[4] = {0, 0, 0, 1};
   float emission[4] = {0, 0, 0, 1};
   float shininess;
-  float spare[3];
   float ambientIndex;  // glMaterial takes these as ambient, diffuse, specular
   float specularIndex = 1;
   float diffuseIndex = 1;

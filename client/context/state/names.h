@@ -26,7 +26,6 @@ enum NameType : std::uint32_t {
 };
 
 struct NameTypeRow {
-  std::uint32_t typeId;
   void (*dispose)(ContextRecord* ctx, NamedObject* object);  // takes the last reference with it
   void (*check)(ContextRecord* ctx, NamedObject* object);
   void (*recover)(ContextRecord* ctx, NamedObject* object);

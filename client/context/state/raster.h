@@ -57,7 +57,6 @@ struct HintAttribs {
   GLenum lineSmooth = GL_DONT_CARE;
   GLenum polygonSmooth = GL_DONT_CARE;
   GLenum fog = GL_DONT_CARE;
-  GLenum unused = GL_DONT_CARE;
   GLenum clipVolume = GL_DONT_CARE;
   GLenum textureCompression = GL_DONT_CARE;
   GLenum generateMipmap = GL_DONT_CARE;

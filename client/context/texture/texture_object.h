@@ -60,7 +60,6 @@ constexpr int maxTextureFaces = 7;  // a cube map's images are in faces 1 to 6
 
 // How well the last image went through the compressor.
 struct DxtcCompressionStats {
-  float offAxisError, fitError;  // per block with two colours
   std::int32_t offAxisBlocks, rampBlocks, twoColourBlocks;
   std::int32_t gradientPercent;  // of regions that are smooth but not even
   std::uint32_t altSplitPoints;  // the chip's colours between two others lie at 3/8 and 5/8

@@ -50,7 +50,6 @@ void setUpFirstTime(ContextRecord* ctx) {
   callHook(ctx->chip.buildRendererString, ctx);
   writeVersion(ctx->misc);
   showWholeDrawable(ctx);
-  callHook(ctx->chip.checkSampleCount, ctx);
   if (!ctx->misc.sharing || !&vertexShaderChanges) return;
   const HardwareLockGuard lock(ctx);
   vertexShaderChanges.follow(ctx, UPDATE_VERTEX_SHADER, 0);

@@ -66,7 +66,6 @@ int tnxX11InitGlobals(ScreenPrivate* screen) {
   BufferMemInfo memory;
   if (tarnex_GetMemInfo(screen->util->fd, &memory)) return 0;
   const DDXParameterBlock& ddx = *screen->ddx;
-  device.initialised = 1;
   device.memorySize = ddx.fbSize;
   device.hiddenMemory = static_cast<std::uint32_t>(memory.totalSize_invisibleFB);
   device.apertureSize = static_cast<std::uint32_t>(memory.totalPages_AGP * 4096);  // the kernel counts pages

@@ -1,0 +1,38 @@
+// Whatever a program asks for, GL goes on, and so does the chip, which refuses what lies outside of its memory.
+// STORMS=count in the environment asks for more of them, STORM=seed for others.
+#include "client/on_machine/random_scene.h"
+#include "client/on_machine/storm.h"
+
+namespace {
+
+TEST(AnyCalls, leaveOtherContextsAsTheyAre) {
+  // The names of GL 1.1 lie at the beginning of each 256, all others together.
+  std::vector<GLenum> names;
+  for (GLenum name = 0; name < 0x3000; ++name)
+    if (name % 256 < 16 || (name >= 0xB00 && name < 0xE00)) names.push_back(name);
+  for (GLenum name = 0x8000; name < 0x8C00; ++name) names.push_back(name);
+
+  const Program program;
+  const Window window = program.createWindow(100, 80);
+  const GLXContext other = program.createContext();
+  const unsigned first = scenes::asked("STORM", 1), count = scenes::asked("STORMS", 4);
+  for (unsigned seed = first; seed < first + count; ++seed) {
+    SCOPED_TRACE("STORM=" + std::to_string(seed));
+    const GLXContext context = program.createContext();
+    glXMakeCurrent(program.display, window, context);
+    Storm(seed, names, true).blow(5000);
+    glFinish();
+    glXMakeCurrent(program.display, window, other);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glColor3f(0, 1, 0);
+    glRectf(-1, -1, 0, 1);
+    GLubyte pixels[2][4];
+    glReadPixels(49, 40, 2, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
+    EXPECT_EQ(pixels[0][1], 255);
+    EXPECT_EQ(pixels[1][1], 0);
+    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+    glXDestroyContext(program.display, context);
+  }
+}
+
+}  // namespace

@@ -22,6 +22,7 @@ struct EntryState {
   std::int32_t drawWidth, drawHeight;
   float originX, originY;  // Limits::windowOffsetX and Y
   bool yInverted;
+  bool sampled;  // the drawable as the context has taken it in: a window that grows can lose its samples
 
   BufferRecords buffers;
   BufferRecords current;  // copies that reading uses: of a multisampled buffer the resolved one

@@ -18,6 +18,10 @@ void takeDrawableSize(ContextRecord* ctx, int width, int height) {
   if (entry.yInverted) ctx->attribs.current.rasterPosition.window[1] += static_cast<float>(height - entry.drawHeight);
   entry.drawWidth = width;
   entry.drawHeight = height;
+  const bool sampled = entry.draw && entry.draw->multisampled();
+  if (sampled == entry.sampled) return;
+  entry.sampled = sampled;
+  __glMarkAllStateDirty(ctx);
 }
 
 extern "C" {

@@ -61,10 +61,12 @@ void writeRegisters(Chip& chip, std::uint32_t header, std::span<const std::uint3
   }
   for (const std::uint32_t value : data) {
     if (address >= regScratch && address <= regLastScratch &&
-        (primitivesDue(chip) || lateDrawsWait(chip) || !command.heldStamps.empty()))
+        (drawingIsDue(chip) || lateDrawsWait(chip) || !command.heldStamps.empty())) {
+      if (command.heldStamps.empty()) command.heldSince = std::chrono::steady_clock::now();
       command.heldStamps.push_back({address, value});
-    else
+    } else {
       chip.setRegister(address, value);
+    }
     if (command.ended) return;
     address += step;
   }
@@ -165,9 +167,10 @@ void transfer(Chip& chip, std::uint32_t address, std::uint32_t value) {
 // before they read memory. So the draws of several buffers can be done in one go, as long as more of them wait. But
 // programs run only a few frames ahead: if their stamps wait for longer, the ring runs dry before a program goes on.
 void settleDrawing(Chip& chip) {
-  constexpr std::size_t mostStamps = 16, enoughPrimitives = 1 << 14;
-  if (chip.command->level == CommandState::processor || chip.command->heldStamps.size() > mostStamps ||
-      primitivesDue(chip) > enoughPrimitives)
+  constexpr std::chrono::milliseconds patience(2);
+  const CommandState& command = *chip.command;
+  if (command.level == CommandState::processor ||
+      (!command.heldStamps.empty() && std::chrono::steady_clock::now() - command.heldSince > patience))
     chip.finishDrawing();
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <cstdint>
 #include <vector>
 
@@ -28,6 +29,7 @@ struct CommandState {
     std::uint32_t address, value;
   };
   std::vector<Stamp> heldStamps;
+  std::chrono::steady_clock::time_point heldSince;  // the first of them
   bool semaphore = false;
   // The buffer that the ring started has set a 2D clip rectangle of its own.
   bool ownClip = false;

@@ -351,19 +351,17 @@ void drawBatch(Chip& chip, BatchPointer batch) {
   });
 }
 
-std::size_t primitivesDue(const Chip& chip) {
-  return chip.pixel && !chip.pixel->pending.empty() ? chip.pixel->pendingPrimitives : 0;
-}
+bool drawingIsDue(const Chip& chip) { return chip.pixel && !chip.pixel->pending.empty(); }
 
 void finishBeforeReading(Chip& chip, std::uint64_t address, std::uint64_t size) {
   if (lateDrawsReach(chip, address, size)) drawLate(chip);
-  if (!primitivesDue(chip)) return;
+  if (!drawingIsDue(chip)) return;
   if (reachesPending(*chip.pixel, address, size)) finishPixels(chip);
 }
 
 void finishBeforeWriting(Chip& chip, std::uint64_t address, std::uint64_t size) {
   drawLate(chip);  // now it is known what they sample
-  if (!primitivesDue(chip)) return;
+  if (!drawingIsDue(chip)) return;
   if (reachesPending(*chip.pixel, address, size) || isSampledByPending(*chip.pixel, address, size)) finishPixels(chip);
 }
 

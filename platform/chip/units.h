@@ -39,7 +39,7 @@ std::shared_ptr<const DrawState> currentDrawState(Chip& chip);
 void useDrawState(Chip& chip, std::shared_ptr<const DrawState> state);
 bool mayWriteTo(const DrawState& state, std::uint64_t address, std::uint64_t size);
 void finishPixels(Chip& chip);
-std::size_t primitivesDue(const Chip& chip);  // those that it has taken and not drawn
+bool drawingIsDue(const Chip& chip);  // it has taken some that it has not drawn
 // The same when it goes to these bytes, which a unit is about to read.
 void finishBeforeReading(Chip& chip, std::uint64_t address, std::uint64_t size);
 // The same when it also reads them, for a unit that is about to write.

@@ -95,8 +95,6 @@ inline Picture drawScene(const Scene& scene) {
     glMatrixMode(matrix);
     glLoadIdentity();
   }
-  for (GLenum map = GL_PIXEL_MAP_I_TO_R; map <= GL_PIXEL_MAP_A_TO_A; ++map)
-    glPixelMapfv(map, 1, std::array{0.f}.data());
   glVertexBlendARB(1);
   const GLfloat none = 0;
   for (GLenum map = GL_PIXEL_MAP_I_TO_I; map <= GL_PIXEL_MAP_A_TO_A; ++map) glPixelMapfv(map, 1, &none);

@@ -490,7 +490,7 @@ TEST_F(StateTable, comesBackGroupByGroup) {
   }
 }
 
-// Between each other's glBegin and glEnd too.
+// Calls with the names and values of the table among their arguments.
 void storm(unsigned seed, const std::vector<Variable>& table) {
   std::vector<GLenum> names;
   for (const Variable& variable : table) {

@@ -2,7 +2,9 @@
 #include <gtest/gtest.h>
 
 #include <bit>
+#include <chrono>
 #include <random>
+#include <thread>
 
 #include "platform/chip/chip.h"
 #include "platform/chip/target.h"
@@ -614,6 +616,24 @@ TEST(Streams, OfChanceNeverStopTheChip) {
       }
     }
   }
+}
+
+// A program that waits for a frame goes on before the chip has come to the end of all that is queued.
+TEST(Pixels, AreReportedWhileMoreIsQueued) {
+  constexpr std::uint32_t stamp = 0x15E0, wait = 0x1720, semaphore = 0x08000000;  // the chip notes that it is not set
+  Canvas canvas;
+  std::uint32_t seen = 0;
+  canvas.chip.reports.listener = [&](const Report&) {
+    seen = canvas.chip.registers.read(stamp);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  };
+  Words words;
+  canvas.together = &words;
+  canvas.rect(0, 0, 8, 8, {1, 1, 1, 1});
+  for (const auto& [address, value] : {std::pair{stamp, 7u}, {wait, semaphore}, {wait, semaphore}})
+    canvas.set(address, value);
+  EXPECT_TRUE(canvas.chip.execute(words));
+  EXPECT_EQ(seen, 7u);
 }
 
 }  // namespace

@@ -3,5 +3,5 @@
 
 #include "client/core/forward.h"
 
-void showWholeDrawable(ContextRecord* ctx);  // viewport and scissor box cover it
-void takeDrawableSize(ContextRecord* ctx, int width, int height);
+void showWholeDrawable(ContextRecord* ctx);                        // viewport and scissor box cover it
+void takeDrawableSize(ContextRecord* ctx, int width, int height);  // and whether it still has samples

@@ -90,6 +90,7 @@ void __glim_PointSize(GLfloat size) {
   ctx->attribs.point.size = size;
   queueGroup(ctx, DIRTY_POINT);
   markChanged(ctx);
+  refreshProgramParameters(ctx);
   updatePointSizes(ctx);
 }
 

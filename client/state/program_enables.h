@@ -19,8 +19,8 @@ std::uint32_t arrayEnableBits(const ContextRecord* ctx, GLenum array);
 
 extern "C" {
 // Makes the program or shader that the vertex enables now ask for the current one. From the program objects.
-__attribute__((weak)) void __glSelectVertexProgram(ContextRecord* ctx);
-__attribute__((weak)) void __glDisableForcedTextureCompression(ContextRecord* ctx);
-__attribute__((weak)) void __ZOXTCLFFXFreeHashTable(ContextRecord* ctx);
+void __glSelectVertexProgram(ContextRecord* ctx);
+void __glDisableForcedTextureCompression(ContextRecord* ctx);
+void __ZOXTCLFFXFreeHashTable(ContextRecord* ctx);
 int __glFragmentShaderReadsSecondary(ContextRecord* ctx);
 }

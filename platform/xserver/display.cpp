@@ -327,6 +327,7 @@ void enterTerminal() {
     return;
   }
   driverScreen().vtSema = 1;
+  reloadColours(*display());
   driverScreen().EnableDisableFBAccess(0, 1);
   away = false;
   refreshScreen();

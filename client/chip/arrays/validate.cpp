@@ -2,6 +2,7 @@
 // becomes matrices, keys, formats and registers. Where the state asks for other entry points or for the software
 // transform, those take over.
 #include "client/chip/arrays/fast_path.h"
+#include "client/chip/arrays/vertex_layout.h"
 #include "client/chip/fallbacks.h"
 #include "client/chip/gathered/gathered_vertices.h"
 #include "client/chip/immediate/entries.h"
@@ -85,19 +86,6 @@ void passMatricesAlone(ContextRecord* ctx) {
 }
 
 // --- What the state asks of the vertices ---
-
-void countBlendUnits(ContextRecord* ctx) {
-  TransformPath& path = ctx->chipContext.path;
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  const TransformState& transform = ctx->vertex.transform;
-  path.blendUnits = path.blendWeights = 0;
-  path.blendStreams = 1;
-  if (!enabled[ENABLE_VERTEX_BLEND]) return;
-  path.blendUnits = static_cast<std::uint32_t>(std::popcount(transform.vertexUnitMask & 15));
-  path.blendWeights = path.blendUnits - (path.blendUnits && enabled[ENABLE_WEIGHT_SUM_UNITY]);
-  for (int unit = 0; unit < maxVertexUnits; unit++)
-    if (transform.vertexUnitStream[unit] == 1) path.blendStreams = 2;
-}
 
 bool needsEyeSpace(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;

@@ -1,9 +1,24 @@
 #include "client/chip/arrays/vertex_layout.h"
 
+#include <bit>
+
 #include "client/context/chip/array_streams.h"
 #include "client/context/context.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/state/stages.h"
+
+void countBlendUnits(ContextRecord* ctx) {
+  TransformPath& path = ctx->chipContext.path;
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const TransformState& transform = ctx->vertex.transform;
+  path.blendUnits = path.blendWeights = 0;
+  path.blendStreams = 1;
+  if (!enabled[ENABLE_VERTEX_BLEND]) return;
+  path.blendUnits = static_cast<std::uint32_t>(std::popcount(transform.vertexUnitMask & 15));
+  path.blendWeights = path.blendUnits - (path.blendUnits && enabled[ENABLE_WEIGHT_SUM_UNITY]);
+  for (int unit = 0; unit < maxVertexUnits; unit++)
+    if (transform.vertexUnitStream[unit] == 1) path.blendStreams = 2;
+}
 
 VertexLayout vertexLayout(ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;

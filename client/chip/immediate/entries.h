@@ -84,7 +84,6 @@ void __glim_TavikTCLColor4fvFastPathDoom3(const GLfloat* v);
 
 void __TavikTCLUseVertexCounter(ContextRecord* ctx, int on);
 void __TavikTCLWriteFogCoord(ContextRecord* ctx, float coordinate);
-void __TavikHandleBrokenPrimitive(ContextRecord* ctx);
 void __TavikTCLWriteFirstVertex(ContextRecord* ctx);
 void __TavikTCLWriteMaterialData(ContextRecord* ctx);
 }

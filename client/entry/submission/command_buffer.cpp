@@ -18,8 +18,8 @@
 #include "client/entry/submission/drm_ring.h"
 
 extern "C" {
-[[gnu::weak]] void __glZOXTCLSubmitSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
-[[gnu::weak]] void __glZOXTCLStartBufferSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
+void __glZOXTCLSubmitSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
+void __glZOXTCLStartBufferSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
 }
 
 namespace {

@@ -266,6 +266,7 @@ TEST_F(Lockstep, FogMixesAfterTheProgram) {
   std::copy_n(color, 3, fog.color);
   fog.start = 0.125f;
   fog.end = 0.625f;
+  fog.linearScale = 2;
   fog.density = 1.5f;
   const float factors[] = {(fog.end - f) / (fog.end - fog.start), std::exp(-fog.density * f),
                            std::exp(-fog.density * f * fog.density * f)};

@@ -118,6 +118,47 @@ TEST_F(Imaging, GoesWithCopiesToo) {
   EXPECT_EQ(wrong, 0);
 }
 
+// The mean of one colour is that colour, up to the edges.
+TEST_F(Imaging, FiltersWhatItMakesSmaller) {
+  constexpr int filter = 11, large = 41, small = 20;
+  const std::vector<float> mean(filter * filter, 1.0f / (filter * filter)), grey(large * large, 0.75f);
+  glConvolutionFilter2D(GL_CONVOLUTION_2D, GL_LUMINANCE, filter, filter, GL_LUMINANCE, GL_FLOAT, mean.data());
+  glConvolutionParameteri(GL_CONVOLUTION_2D, GL_CONVOLUTION_BORDER_MODE, GL_REPLICATE_BORDER);
+  glEnable(GL_CONVOLUTION_2D);
+  glPixelZoom(0.5f, 0.5f);
+  glWindowPos2i(left, low);
+  glDrawPixels(large, large, GL_LUMINANCE, GL_FLOAT, grey.data());
+  glDisable(GL_CONVOLUTION_2D);
+  std::vector<GLubyte> read(small * small);
+  glReadPixels(left, low, small, small, GL_RED, GL_UNSIGNED_BYTE, read.data());
+  const auto [least, most] = std::ranges::minmax(read);
+  EXPECT_NEAR(least, 191, 2);
+  EXPECT_NEAR(most, 191, 2);
+}
+
+// Also those that wait for a first draw, and while another context draws.
+TEST_F(Imaging, KeepsTheTablesOfPixelMaps) {
+  const GLXContext first = glXGetCurrentContext(), second = program.createContext();
+  glXMakeCurrent(program.display, window, second);
+  const std::vector<GLubyte> grey(16 * 16 * 4, 100);
+  for (const GLfloat value : {0.75f, 0.25f}) {
+    for (int map = GL_PIXEL_MAP_R_TO_R; map <= GL_PIXEL_MAP_A_TO_A; ++map) glPixelMapfv(GLenum(map), 1, &value);
+    glPixelTransferi(GL_MAP_COLOR, GL_TRUE);
+    glPixelTransferf(GL_POST_COLOR_MATRIX_RED_SCALE, 0.5f);
+    glXMakeCurrent(program.display, window, first);
+    glRectf(-1, -1, 1, 1);
+    glXMakeCurrent(program.display, window, second);
+    glWindowPos2i(0, 0);
+    glDrawPixels(16, 16, GL_RGBA, GL_UNSIGNED_BYTE, grey.data());
+    glXMakeCurrent(program.display, window, first);  // it reads without maps
+    GLubyte pixel[4];
+    glReadPixels(9, 9, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+    EXPECT_NEAR(pixel[0], 255 * value / 2, 2);
+    EXPECT_NEAR(pixel[1], 255 * value, 2);
+    glXMakeCurrent(program.display, window, second);
+  }
+}
+
 // The copy's shader has constants in the same places.
 TEST_F(Imaging, LeavesTheColorsOfTextureEnvironments) {
   const std::vector<GLubyte> white(4 * 4 * 4, 255);

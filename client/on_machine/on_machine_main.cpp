@@ -30,7 +30,8 @@ int main(int count, char** arguments) {
          "Imaging*:Curved*"},
         {"planes", "0x5A41", "", "PseudoColorVisuals=on", "--gtest_filter=Picture*"},
         {"workstation", "0x4E44", "caps=16", "",
-         "--gtest_filter=Imaging*:*Clears*:PixelStorm*:ShadowVolumes*:*Samples*:Scenes*"}}) {
+         "--gtest_filter=Imaging*:*Clears*:PixelStorm*:ShadowVolumes*:*Samples*:Scenes*:StateTable*:"
+         "BoundaryValues*"}}) {
     if (!only.empty() && only != name) continue;
     std::vector<std::string> command(arguments + !only.empty(), arguments + count);
     command[0] = std::filesystem::read_symlink("/proc/self/exe");

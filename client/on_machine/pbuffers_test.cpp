@@ -53,6 +53,36 @@ TEST_F(Pbuffers, areCutToTheLargestOnRequest) {
   glXDestroyPbuffer(program.display, pbuffer);
 }
 
+// Images keep values outside 0 to 1 there, also those that the processor draws for a fragment program.
+TEST_F(Pbuffers, ofFloatsTakeAnyColor) {
+  int count = 0;
+  const int wanted[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RENDER_TYPE, GLX_RGBA_FLOAT_BIT_ARB, None};
+  GLXFBConfig* const configs = glXChooseFBConfig(program.display, 0, wanted, &count);
+  ASSERT_GT(count, 0);
+  config = configs[0];
+  XFree(configs);
+  const GLXPbuffer pbuffer = create(64, 64);
+  for (const char* software : {"0", "1"}) {
+    setenv("lnx_SoftwareRendering", software, 1);
+    context = glXCreateNewContext(program.display, config, GLX_RGBA_FLOAT_TYPE_ARB, nullptr, True);
+    ASSERT_TRUE(glXMakeContextCurrent(program.display, pbuffer, pbuffer, context));
+    constexpr char text[] = "!!ARBfp1.0\nMOV result.color, fragment.color;\nEND";
+    glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+    const std::vector<GLfloat> image{-1, 7, 0.25f, 2};
+    for (const bool programmed : {false, true}) {
+      (programmed ? glEnable : glDisable)(GL_FRAGMENT_PROGRAM_ARB);
+      glClear(GL_COLOR_BUFFER_BIT);
+      glWindowPos2i(0, 0);
+      glDrawPixels(1, 1, GL_RGBA, GL_FLOAT, image.data());
+      std::vector<GLfloat> read(4);
+      glReadPixels(0, 0, 1, 1, GL_RGBA, GL_FLOAT, read.data());
+      EXPECT_EQ(read, image) << (programmed ? "by a program" : "by fixed functions") << ", software " << software;
+    }
+  }
+  unsetenv("lnx_SoftwareRendering");
+  glXDestroyPbuffer(program.display, pbuffer);
+}
+
 // The vendor's attributes for pbuffers that are textures as well.
 TEST_F(Pbuffers, mayBeTextures) {
   const auto createFor = [this](int targetValue, int width, int height) {

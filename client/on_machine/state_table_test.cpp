@@ -5,6 +5,7 @@
 #include <GL/glext.h>
 
 #include <cmath>
+#include <cstring>
 #include <functional>
 #include <string>
 
@@ -188,6 +189,8 @@ std::vector<Variable> makeTable() {
     color(OWNED(GL_FRONT, GL_SPECULAR), glMaterialfv, {0, 0, 0, 1}, {1, .5, -.25, .75}),
     color(OWNED(GL_FRONT, GL_EMISSION), glMaterialfv, {0, 0, 0, 1}, {1, .5, -.25, .75}),
     color(OWNED(GL_BACK, GL_SPECULAR), glMaterialfv, {0, 0, 0, 1}, {1, .5, -.25, .75}),
+    {"GL_FRONT GL_COLOR_INDEXES", GL_COLOR_INDEXES, PLAIN, {0, 1, 1}, [] { glMaterialiv(GL_FRONT, GL_COLOR_INDEXES,
+        std::vector<GLint>{1, 2, 3}.data()); }, {1, 2, 3}, GL_LIGHTING_BIT, none, GL_FRONT},
     {"GL_BACK GL_SHININESS", GL_SHININESS, PLAIN, {0}, [] { glMaterialf(GL_BACK, GL_SHININESS, 12.25); },
         {12.25}, GL_LIGHTING_BIT, none, GL_BACK},
     color(OWNED(GL_LIGHT0, GL_DIFFUSE), glLightfv, {1, 1, 1, 1}, {-1, .5, .25, .75}),
@@ -440,13 +443,19 @@ void expectValue(const Variable& variable, const Values& expected, const char* w
 
 class StateTable : public testing::Test {
  protected:
-  StateTable() { makeCurrent(context); }
+  StateTable() {
+    makeCurrent(context);
+    glRectf(0, 0, 0, 0);  // from the first draw on the chip has setters of its own
+    if (!std::strstr(reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS)), "GL_ARB_imaging")) return;
+    for (const GLenum stage : {GL_COLOR_TABLE, GL_CONVOLUTION_2D, GL_HISTOGRAM, GL_MINMAX})
+      table.push_back(toggle("a stage of the imaging subset", stage, GL_PIXEL_MODE_BIT));
+  }
   void makeCurrent(GLXContext which) const { ASSERT_TRUE(glXMakeCurrent(program.display, window, which)); }
 
   const Program program{{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8}};
   const Window window = program.createWindow(width, height);
   const GLXContext context = program.createContext();
-  const std::vector<Variable> table = makeTable();
+  std::vector<Variable> table = makeTable();
 
   void setAll() const {
     for (const Variable& variable : table)

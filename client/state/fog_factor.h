@@ -3,7 +3,9 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <numbers>
 
 #include "client/context/vertex/software_vertex.h"
 #include "client/state/stages.h"
@@ -36,6 +38,13 @@ inline float fogFactor(const FogAttribs& fog, GLenum mode, float distance) {
                        : mode == GL_EXP2 ? static_cast<float>(std::pow(euler, -reach * reach))
                                          : 0;
   return factor > 0 ? std::min(factor, 1.0f) : 0;
+}
+
+// What the chip's fragments need for the factor: A + B * distance, and for the other modes the factor of the distance
+// in a power of 2.
+inline std::array<float, 4> fogParametersOfFragments(const FogAttribs& fog) {
+  constexpr float ln2 = std::numbers::ln2_v<float>;
+  return {-fog.linearScale, fog.end * fog.linearScale, fog.density / ln2, fog.density / std::sqrt(ln2)};
 }
 
 // Images and bitmaps are as far away as the raster position, which has had its distance since it was set.

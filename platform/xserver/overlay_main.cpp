@@ -30,10 +30,19 @@ int main(int count, char**) {
   if (!context || !glXMakeCurrent(display, window, context)) return 3;
   int transparent = 0;
   if (glXGetConfig(display, visual, GLX_TRANSPARENT_INDEX_VALUE, &transparent)) return 4;
+  // What belongs to colours leaves indexes alone.
+  glColorMask(0, 0, 0, 0);
+  glAlphaFunc(GL_NEVER, 0);
+  glBlendFunc(GL_ZERO, GL_ZERO);
+  for (const GLenum capability : {GL_ALPHA_TEST, GL_BLEND}) glEnable(capability);
   glClearIndex(static_cast<float>(red.pixel));
   glClear(GL_COLOR_BUFFER_BIT);
-  glIndexi(static_cast<int>(green.pixel));
-  square(-0.5F, 0.5F);
+  const GLint indexes[4] = {static_cast<int>(green.pixel), indexes[0], indexes[0], indexes[0]};
+  const GLfloat corners[] = {-0.5F, -0.5F, 0.5F, -0.5F, 0.5F, 0.5F, -0.5F, 0.5F};
+  glIndexPointer(GL_INT, 0, indexes);
+  glVertexPointer(2, GL_FLOAT, 0, corners);
+  for (const GLenum array : {GL_INDEX_ARRAY, GL_VERTEX_ARRAY}) glEnableClientState(array);
+  glDrawArrays(GL_QUADS, 0, 4);
   glIndexi(transparent);
   square(-0.25F, 0.25F);
   if (doubled) glXSwapBuffers(display, window);

@@ -4,6 +4,8 @@
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 
+#include <initializer_list>
+
 namespace {
 
 void square(float from, float to) { glRectf(from, from, to, to); }
@@ -37,7 +39,8 @@ int main(int count, char**) {
   for (const GLenum capability : {GL_ALPHA_TEST, GL_BLEND}) glEnable(capability);
   glClearIndex(static_cast<float>(red.pixel));
   glClear(GL_COLOR_BUFFER_BIT);
-  const GLint indexes[4] = {static_cast<int>(green.pixel), indexes[0], indexes[0], indexes[0]};
+  const auto index = static_cast<GLint>(green.pixel);
+  const GLint indexes[] = {index, index, index, index};
   const GLfloat corners[] = {-0.5F, -0.5F, 0.5F, -0.5F, 0.5F, 0.5F, -0.5F, 0.5F};
   glIndexPointer(GL_INT, 0, indexes);
   glVertexPointer(2, GL_FLOAT, 0, corners);

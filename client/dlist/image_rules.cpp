@@ -1,6 +1,7 @@
 #include "client/dlist/image_rules.h"
 
 #include "client/context/context.h"
+#include "client/context/texture/texel_format.h"
 #include "client/context/texture/texture_levels.h"
 #include "client/texture/image_checks.h"
 

@@ -1,18 +1,14 @@
 // Blending, logic operation and alpha test: what happens to a colour on its way into the buffer.
 #include <algorithm>
 
+#include "client/context/state/blend_factors.h"
 #include "client/context/state/setter.h"
 #include "client/context/vertex/current.h"
 #include "client/dispatch/gl_routines.h"
 
 namespace {
 
-bool isSourceFactor(GLenum factor) {
-  return factor <= GL_ONE || (factor >= GL_SRC_COLOR && factor <= GL_SRC_ALPHA_SATURATE) ||
-         (factor >= GL_CONSTANT_COLOR && factor <= GL_ONE_MINUS_CONSTANT_ALPHA);
-}
-
-bool isDestinationFactor(GLenum factor) { return factor != GL_SRC_ALPHA_SATURATE && isSourceFactor(factor); }
+bool isDestinationFactor(GLenum factor) { return factor != GL_SRC_ALPHA_SATURATE && isBlendFactor(factor); }
 
 bool isEquation(GLenum mode) {
   return mode == GL_FUNC_ADD || mode == GL_MIN || mode == GL_MAX || mode == GL_FUNC_SUBTRACT ||
@@ -20,7 +16,7 @@ bool isEquation(GLenum mode) {
 }
 
 void setBlendFactors(ContextRecord* ctx, GLenum srcRGB, GLenum dstRGB, GLenum srcAlpha, GLenum dstAlpha) {
-  if (!isSourceFactor(srcRGB) || !isDestinationFactor(dstRGB) || !isSourceFactor(srcAlpha) ||
+  if (!isBlendFactor(srcRGB) || !isDestinationFactor(dstRGB) || !isBlendFactor(srcAlpha) ||
       !isDestinationFactor(dstAlpha)) {
     __glSetError(GL_INVALID_ENUM);
     return;

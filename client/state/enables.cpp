@@ -14,6 +14,10 @@
 
 namespace {
 
+#define ONE_MORE(...) +1
+static_assert(ENABLE_FLAGS(ONE_MORE, ONE_MORE) <= 64, "EnableFlags has no bit for the last flag");
+#undef ONE_MORE
+
 void mark(ContextRecord* ctx, const CapabilityMarks& marks) {
   ctx->dirty.dirtyA |= marks.a;
   ctx->dirty.dirtyB |= marks.b;

@@ -60,9 +60,6 @@ static bool validateMatrices(ContextRecord* ctx) {
   for (int unit = 0; unit < ctx->limits.textureCoords; unit++)
     if (dirty.dirtyMatrix >> unit & 1) ctx->procs.pickMatrixProcs(ctx, &ctx->vertex.transform.texture[unit]->matrix);
   if (dirty.dirtyMatrix & (MATRIX_MODELVIEW | MATRIX_PROJECTION | MATRIX_TEXTURE)) ctx->procs.pickVertexProcs(ctx);
-  if (dirty.dirtyMatrix && vertexShaderInUse(ctx) && ctx->path.programsReadMatrices &&
-      ctx->groups.groupUpdate[groupNumber(DIRTY_VERTEX_PROGRAM)])
-    ctx->groups.groupUpdate[groupNumber(DIRTY_VERTEX_PROGRAM)](ctx);
 
   if (dirty.dirtyMatrix & MATRIX_MODELVIEW || dirty.dirtyA & DIRTY_TEXGEN) __glValidateTexGenModelView(ctx);
   if (dirty.dirtyMatrix & MATRIX_MODELVIEW) {

@@ -131,26 +131,6 @@ GLenum checkPixelType(GLenum format, GLenum type) {
   }
 }
 
-bool isInternalFormat(const ContextRecord* ctx, GLint internalFormat) {
-  const auto format = static_cast<GLenum>(internalFormat);
-  constexpr struct {
-    GLenum first, last;
-  } ranges[] = {{1, 4},
-                {GL_ALPHA, GL_LUMINANCE_ALPHA},
-                {GL_R3_G3_B2, GL_R3_G3_B2},
-                {GL_ALPHA4, GL_INTENSITY16},
-                {GL_RGB4, GL_RGBA16},
-                {GL_RGB_S3TC, GL_RGBA4_S3TC},
-                {GL_COMPRESSED_RGB_S3TC_DXT1_EXT, GL_COMPRESSED_RGBA_S3TC_DXT5_EXT},
-                {GL_COMPRESSED_ALPHA, GL_COMPRESSED_RGBA},
-                {GL_DUDV_ZOX, GL_DU8DV8_ZOX},
-                {GL_RGBA32F_ARB, GL_LUMINANCE_ALPHA16F_ARB},
-                {GL_RED_FLOAT32_ZOX, GL_RED_GREEN_FLOAT16_ZOX}};
-  if (format == GL_COMPRESSED_LUMINANCE_ALPHA_NOLT_ZOX) return ctx->texture.twoChannelFormat;
-  return std::any_of(std::begin(ranges), std::end(ranges),
-                     [format](const auto& range) { return between(format, range.first, range.last); });
-}
-
 TextureObject* checkImage(ContextRecord* ctx, const ImageCall& call) {
   if (isCubeFace(call.target) && call.width != call.height) {
     __glSetError(GL_INVALID_VALUE);

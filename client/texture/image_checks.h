@@ -26,7 +26,6 @@ bool isBlockFormat(const ContextRecord* ctx, GLenum format);
 // GL's error, or 0.
 GLenum checkPixelType(GLenum format, GLenum type);
 GLenum checkImageFormat(GLenum format, GLint internalFormat);
-bool isInternalFormat(const ContextRecord* ctx, GLint internalFormat);
 
 // Always false for proxies: for them a size that is too large is no error, but an answer in the proxy's state.
 bool exceedsLimits(const ContextRecord* ctx, const ImageCall& call);

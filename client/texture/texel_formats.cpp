@@ -96,7 +96,7 @@ const TexelFormat* formatOf(TexelFormatId id, GLenum storage = 0) {
 
 // What the choice between formats of one base hangs on.
 struct Wish {
-  ContextRecord* ctx;
+  const ContextRecord* ctx;
   GLenum type, format;
   bool prefer32Bit;
 
@@ -287,6 +287,15 @@ int chooseFormat(const Wish& wish, GLint internalFormat, GLenum* base) {
 }
 
 }  // namespace
+
+// GL_BGR and GL_BGRA are names for pixels, by which only the driver chooses a format.
+bool isInternalFormat(const ContextRecord* ctx, GLint internalFormat) {
+  if (internalFormat == GL_BGR || internalFormat == GL_BGRA) return false;
+  if (internalFormat == GL_COMPRESSED_LUMINANCE_ALPHA_NOLT_ZOX) return ctx->texture.twoChannelFormat;
+  GLenum base = 0;
+  return chooseFormat({ctx, GL_UNSIGNED_BYTE, GL_RGBA, true}, internalFormat, &base) != none &&
+         base != GL_DEPTH_COMPONENT;
+}
 
 extern "C" const TexelFormat* __glLookupTextureFormat(ContextRecord* ctx, GLint internalFormat, GLenum type,
                                                       GLenum format, GLenum* baseFormat, int prefer32Bit) {

@@ -1,9 +1,12 @@
 // Blending, logic operations, dithering, the colour mask and shading.
+#include <algorithm>
+
 #include "client/chip/fragments/pixel_state.h"
 #include "client/chip/samples/samples.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
+#include "client/context/state/blend_factors.h"
 #include "client/context/state/color_indexes.h"
 #include "client/state/stages.h"
 
@@ -41,6 +44,12 @@ constexpr FactorRow factors[] = {
     {GL_CONSTANT_ALPHA, 45, false},
     {GL_ONE_MINUS_CONSTANT_ALPHA, 46, false},
 };
+constexpr bool hasAllFactors() {
+  for (GLenum factor = 0; factor <= GL_ONE_MINUS_CONSTANT_ALPHA; ++factor)
+    if (isBlendFactor(factor) && !std::ranges::count(factors, factor, &FactorRow::factor)) return false;
+  return true;
+}
+static_assert(hasAllFactors(), "a factor that glBlendFunc takes would count as GL_ONE");
 
 std::uint32_t equationCode(GLenum equation, int* readsDestination) {
   switch (equation) {

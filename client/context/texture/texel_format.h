@@ -77,3 +77,5 @@ struct TexelFormat {
 // For a level that is asked for as `internalFormat`, with pixels of this type and format. Null: no such format.
 extern "C" const TexelFormat* __glLookupTextureFormat(ContextRecord* ctx, GLint internalFormat, GLenum type,
                                                       GLenum format, GLenum* baseFormat, int prefer32Bit);
+// May an application ask for it? Depths have rules of their own.
+bool isInternalFormat(const ContextRecord* ctx, GLint internalFormat);

@@ -2,6 +2,7 @@
 // written there by the 2D engine itself.
 #include <algorithm>
 
+#include "abi/blit_registers.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/registers.h"
 #include "client/context/context.h"
@@ -82,16 +83,18 @@ int __TavikReadPixelsUseLockIndex(ContextRecord* ctx, int x, int y, int width, i
   bool written = false;
   if (PacketWriter out(ctx, std::uint32_t(8 * height + 17)); out) {
     written = true;
-    out.reg(0x146C, 0x72CC32F3).reg(0x15AC, buffer.chipAddress).reg(0x15B0, buffer.pitch & 0xFFFF);
-    out.reg(0x1704, buffer.tileFlags & (TILE_MACRO | TILE_MICRO) ? 1 : 0);
+    out.reg(blit::control, 0x72CC32F3)
+        .reg(blit::sourceAddress, buffer.chipAddress)
+        .reg(blit::sourcePitch, buffer.pitch & 0xFFFF);
+    out.reg(blit::sourceTiling, buffer.tileFlags & (TILE_MACRO | TILE_MICRO) ? 1 : 0);
     std::uint32_t page = 0;
     for (int i = 0; i < height; ++i, --row) {
       const std::uint32_t to = locked.chipAddress + std::uint32_t(i * target.rowBytes);
-      if ((to & ~1023u) != page) out.reg(0x142C, (page = to & ~1023u) >> 10);
-      out.reg(0x1590, std::uint32_t(left) << 16 | (std::uint32_t(row) & 0xFFFF));
-      out.reg(0x1594, (to & 1023) << 16).reg(0x1598, std::uint32_t(width) << 16 | 1);
+      if ((to & ~1023u) != page) out.reg(blit::targetWord, (page = to & ~1023u) >> 10);
+      out.reg(blit::sourceCornerSwapped, std::uint32_t(left) << 16 | (std::uint32_t(row) & 0xFFFF));
+      out.reg(blit::targetCornerSwapped, (to & 1023) << 16).reg(blit::widthHeight, std::uint32_t(width) << 16 | 1);
     }
-    out.reg(0x1720, 0x200);
+    out.reg(REG_WAIT_UNTIL, 0x200);
   }
   __glZOXWaitChipIdle(ctx);
   drawable->unlockMemory(drawable, locked.surface);

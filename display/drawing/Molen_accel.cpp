@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "abi/blit_registers.h"
 #include "display/drawing/drawing_hooks.h"
 #include "display/drawing/engine_writes.h"
 #include "display/pieces.h"
@@ -15,8 +16,6 @@ enum : std::uint32_t {
   regReset = 0xF0,
   regMemoryStatus = 0x150,
   regProcessor = 0x740,
-  regDefaultSurface = 0x16E0,
-  regCache = 0x342C,
   regCacheMode = 0x3428,
 };
 
@@ -101,8 +100,8 @@ void MolenWaitForFifoFunction(XScreen* screen, int slots) {
 void MolenEngineFlush(XScreen* screen) {
   if (hasNoCache(screenRecord(screen)->ChipFamily)) return;
   const ScreenRegisters io(screen);
-  io.change(regCache, ~0u, 0xF);
-  waitUntil(screen->index, "the 2D engine's cache", [&] { return !(io.read(regCache) >> 31); });
+  io.change(blit::cache, ~0u, 0xF);
+  waitUntil(screen->index, "the 2D engine's cache", [&] { return !(io.read(blit::cache) >> 31); });
 }
 
 void MolenWaitForIdle(XScreen* screen) {
@@ -172,17 +171,17 @@ void MolenEngineRestore(XScreen* screen) {
   else if (!isNewer(record->ChipFamily))
     DirectWrites(screen, 1)(regCacheMode, 0);
   MolenSelectBuffer(screen, &record->frontBuffer);
-  DirectWrites(screen, 1)(0x16C4, io.read(0x16C4) & ~(1u << 29));
-  DirectWrites(screen, 1)(0x16E8, 0x1FFF1FFF);
+  DirectWrites(screen, 1)(blit::layout, io.read(blit::layout) & ~(1u << 29));
+  DirectWrites(screen, 1)(blit::defaultLimit, 0x1FFF1FFF);
   record->engineControlShadow = record->engineDataType | 0x100030D0;
-  DirectWrites(screen, 1)(0x146C, record->engineControlShadow);
+  DirectWrites(screen, 1)(blit::control, record->engineControlShadow);
   const DirectWrites out(screen, 7);
-  for (const std::uint32_t reg : {0x1600, 0x1604}) out(reg, 0);
-  out(0x147C, 0xFFFFFFFF);
-  out(0x1478, 0);
-  out(0x15D8, 0xFFFFFFFF);
-  out(0x15DC, 0);
-  out(0x16CC, 0xFFFFFFFF);
+  for (const std::uint32_t reg : {blit::lineStart, blit::lineEnd}) out(reg, 0);
+  out(blit::foreground, 0xFFFFFFFF);
+  out(blit::background, 0);
+  out(blit::monoForeground, 0xFFFFFFFF);
+  out(blit::monoBackground, 0);
+  out(blit::planeMask, 0xFFFFFFFF);
   MolenWaitForIdle(screen);
 }
 
@@ -197,10 +196,10 @@ void MolenEngineInit(XScreen* screen) {
 }
 
 void MolenSelectBuffer(XScreen* screen, const BufferDescriptor* buffer) {
-  ScreenRegisters(screen).write(regDefaultSurface, molenCalcDefaultOffset(screen, buffer));
+  ScreenRegisters(screen).write(blit::defaultSurface, molenCalcDefaultOffset(screen, buffer));
 }
 void MolenSelectBufferCP(XScreen* screen, const BufferDescriptor* buffer) {
-  RingWrites(screen, 1)(regDefaultSurface, molenCalcDefaultOffset(screen, buffer));
+  RingWrites(screen, 1)(blit::defaultSurface, molenCalcDefaultOffset(screen, buffer));
 }
 
 void MolenCPAccelInitFuncs(XAccel* layer, int overlay) { installRingHooks(layer, overlay != 0); }

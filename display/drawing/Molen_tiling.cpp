@@ -1,6 +1,7 @@
 // Tiled buffers: the chip's surfaces let the processor, the engines and the displays agree on how each one lies.
 #include <iterator>
 
+#include "abi/blit_registers.h"
 #include "display/pieces.h"
 #include "display/registers.h"
 #include "display/screen/families.h"
@@ -14,7 +15,6 @@ enum : std::uint32_t {
   regUpper = 0xB08,
   regInfo = 0xB0C,
   surfaceStep = 16,
-  regDefaultSurface = 0x16E0,
   regFirstLayout = 0x228,
   regSecondLayout = 0x328,
 };
@@ -89,7 +89,7 @@ int bMolenSetTilingMode(XScreen* screen) {
   }
   record->tilingActive = 0;
   if (!record->tilingEnabled) {
-    io.change(regDefaultSurface, ~tileCodeBits, 0);
+    io.change(blit::defaultSurface, ~tileCodeBits, 0);
     io.change(regSurfaceControl, ~0u, untiled);
     if (record->IsSecondary)
       io.change(regSecondLayout, 0xFFFF7FFF, 0);
@@ -115,7 +115,7 @@ int bMolenSetTilingMode(XScreen* screen) {
     if (record->QBS && shared) add(block.backRightBuffer);
     if (shared) add(block.depthBuffer);
   }
-  io.change(regDefaultSurface, ~tileCodeBits, static_cast<std::uint32_t>(record->frontTileCode) << 30);
+  io.change(blit::defaultSurface, ~tileCodeBits, static_cast<std::uint32_t>(record->frontTileCode) << 30);
   tellController(screen, mode);
   return 1;
 }

@@ -4,38 +4,11 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "abi/blit_registers.h"
 #include "display/drawing/engine_writes.h"
 
 namespace {
 
-enum : std::uint32_t {
-  regTargetAddress = 0x1404,
-  regTargetPitch = 0x1408,
-  regSourceWord = 0x1428,
-  regTargetWord = 0x142C,
-  regSourceCorner = 0x1434,
-  regTargetCorner = 0x1438,
-  regHeightWidth = 0x143C,
-  regControl = 0x146C,
-  regPatternOrigin = 0x1474,
-  regBackground = 0x1478,
-  regForeground = 0x147C,
-  regPattern = 0x1480,
-  regPatternHigh = 0x1484,
-  regWidthHeight = 0x1598,
-  regSourceAddress = 0x15AC,
-  regSourcePitch = 0x15B0,
-  regComparison = 0x15C0,
-  regComparedColour = 0x15C4,
-  regComparedBits = 0x15CC,
-  regLineStart = 0x1600,
-  regLineEnd = 0x1604,
-  regLinePhase = 0x1608,
-  regDirection = 0x16C0,
-  regPlaneMask = 0x16CC,
-  regTargetTiling = 0x1700,
-  regSourceTiling = 0x1704,
-};
 constexpr std::uint32_t rightAndDown = 3;
 constexpr int noColour = -1;
 
@@ -69,15 +42,15 @@ struct Target {
   }
   template <class Writes>
   void nameSource(Writes& out) const {
-    out(regSourceAddress, record->FbLocation);
-    out(regSourcePitch, pitch);
-    out(regSourceTiling, 1);
+    out(blit::sourceAddress, record->FbLocation);
+    out(blit::sourcePitch, pitch);
+    out(blit::sourceTiling, 1);
   }
   template <class Writes>
   void name(Writes& out) const {
-    out(regTargetAddress, record->FbLocation);
-    out(regTargetPitch, pitch);
-    out(regTargetTiling, tile);
+    out(blit::targetAddress, record->FbLocation);
+    out(blit::targetPitch, pitch);
+    out(blit::targetTiling, tile);
   }
 };
 
@@ -97,9 +70,9 @@ void setUpCopy(XScreen* screen, int xdir, int ydir, int rop, unsigned planes, in
   {
     Writes out(screen, to.tiled ? 9 : 3);
     const std::uint32_t compares = transparent == noColour ? comparesNothing : 0;
-    out(regControl, to.normalControl(sourceCode(rop) | 0x020030F0 | compares, 3));
-    out(regPlaneMask, planes);
-    out(regDirection, to.tile << 3 | directions);
+    out(blit::control, to.normalControl(sourceCode(rop) | 0x020030F0 | compares, 3));
+    out(blit::planeMask, planes);
+    out(blit::direction, to.tile << 3 | directions);
     if (to.tiled) {
       to.nameSource(out);
       to.name(out);
@@ -107,9 +80,9 @@ void setUpCopy(XScreen* screen, int xdir, int ydir, int rop, unsigned planes, in
   }
   if (transparent == noColour) return;
   Writes out(screen, 3);
-  out(regComparedColour, word(transparent));
-  out(regComparedBits, 0xFFFFFFFF);
-  out(regComparison, 0x01000004);
+  out(blit::comparedColour, word(transparent));
+  out(blit::comparedBits, 0xFFFFFFFF);
+  out(blit::comparison, 0x01000004);
 }
 
 // Directions that are not the usual ones start from the other edge.
@@ -118,9 +91,9 @@ void copy(XScreen* screen, int x1, int y1, int x2, int y2, int w, int h) {
   const MolenScreenPrivate* record = screenRecord(screen);
   const int right = record->copyDirX < 0 ? w - 1 : 0, down = record->copyDirY < 0 ? h - 1 : 0;
   Writes out(screen, 3);
-  out(regSourceCorner, pair(y1 + down, x1 + right));
-  out(regTargetCorner, pair(y2 + down, x2 + right));
-  out(regHeightWidth, pair(h, w));
+  out(blit::sourceCorner, pair(y1 + down, x1 + right));
+  out(blit::targetCorner, pair(y2 + down, x2 + right));
+  out(blit::heightWidth, pair(h, w));
 }
 
 // ---- lines
@@ -147,7 +120,7 @@ struct CutLine {
 };
 
 // The engine leaves a line's last pixel out: a piece of one pixel draws it.
-void drawLastPixel(RingWrites& out, const XLine& line) { out(regLineEnd, pair(line.y2, line.x2 - 1)); }
+void drawLastPixel(RingWrites& out, const XLine& line) { out(blit::lineEnd, pair(line.y2, line.x2 - 1)); }
 
 std::uint32_t dashWord(const unsigned char* pattern, int length) {
   std::uint32_t bits;
@@ -167,20 +140,20 @@ void MolenCPSetupForSolidFill(XScreen* screen, int colour, int rop, unsigned pla
   const Target to(screen);
   RingWrites out(screen, to.tiled ? 8 : 5);
   const std::uint32_t direction = to.tile << 3 | rightAndDown;
-  out(regControl, to.normalControl(patternCode(rop) | 0x100030D0, 2));
-  if (to.tiled) out(regDirection, direction);
-  out(regForeground, word(colour));
-  out(regPlaneMask, planes);
-  out(regDirection, direction);
-  out(regTargetTiling, to.tile);
+  out(blit::control, to.normalControl(patternCode(rop) | 0x100030D0, 2));
+  if (to.tiled) out(blit::direction, direction);
+  out(blit::foreground, word(colour));
+  out(blit::planeMask, planes);
+  out(blit::direction, direction);
+  out(blit::targetTiling, to.tile);
   if (!to.tiled) return;
-  out(regTargetAddress, to.record->FbLocation);
-  out(regTargetPitch, to.pitch);
+  out(blit::targetAddress, to.record->FbLocation);
+  out(blit::targetPitch, to.pitch);
 }
 void MolenCPSubsequentSolidFillRect(XScreen* screen, int x, int y, int w, int h) {
   RingWrites out(screen, 2);
-  out(regTargetCorner, pair(y, x));
-  out(regWidthHeight, pair(w, h));
+  out(blit::targetCorner, pair(y, x));
+  out(blit::widthHeight, pair(w, h));
 }
 }
 
@@ -195,8 +168,8 @@ void fillSolidRects(XScreen* screen, int colour, int rop, unsigned planes, int c
     const int part = std::min(most, static_cast<int>(end - box));
     RingWrites out(screen, 2 * static_cast<std::uint32_t>(part));
     for (const XBox* last = box + part; box != last; box++) {
-      out(regTargetCorner, pair(box->y1, box->x1));
-      out(regWidthHeight, pair(box->x2 - box->x1, box->y2 - box->y1));
+      out(blit::targetCorner, pair(box->y1, box->x1));
+      out(blit::widthHeight, pair(box->x2 - box->x1, box->y2 - box->y1));
     }
   }
 }
@@ -215,48 +188,48 @@ void MolenCPSubsequentScreenToScreenCopy(XScreen* screen, int x1, int y1, int x2
 void MolenCPSetupForSolidLine(XScreen* screen, int colour, int rop, unsigned planes) {
   const Target to(screen);
   RingWrites out(screen, to.tiled ? 7 : 3);
-  out(regControl, to.normalControl(patternCode(rop) | 0x100030D0, 2));
-  out(regForeground, word(colour));
-  out(regPlaneMask, planes);
+  out(blit::control, to.normalControl(patternCode(rop) | 0x100030D0, 2));
+  out(blit::foreground, word(colour));
+  out(blit::planeMask, planes);
   if (!to.tiled) return;
-  out(regTargetAddress, to.record->FbLocation);
-  out(regTargetPitch, to.pitch);
-  out(regDirection, to.tile << 3);
-  out(regTargetTiling, to.tile);
+  out(blit::targetAddress, to.record->FbLocation);
+  out(blit::targetPitch, to.pitch);
+  out(blit::direction, to.tile << 3);
+  out(blit::targetTiling, to.tile);
 }
 void MolenCPSubsequentSolidTwoPointLine(XScreen* screen, int x1, int y1, int x2, int y2, int flags) {
   const CutLine cut(screen, x1, y1, x2, y2);
   if (!cut.visible) return;
   RingWrites out(screen, 3);
-  out(regLineStart, pair(cut.line.y1, cut.line.x1));
-  out(regLineEnd, pair(cut.line.y2, cut.line.x2));
+  out(blit::lineStart, pair(cut.line.y1, cut.line.x1));
+  out(blit::lineEnd, pair(cut.line.y2, cut.line.x2));
   if (!(flags & X_OMIT_LAST)) drawLastPixel(out, cut.line);
 }
 void MolenCPSubsequentSolidHorVertLine(XScreen* screen, int x, int y, int length, int direction) {
   const Target to(screen);
   RingWrites out(screen, 3);
-  out(regDirection, to.tile << 3 | rightAndDown);
-  out(regTargetCorner, pair(y, x));
-  out(regWidthHeight, direction ? pair(1, length) : pair(length, 1));
+  out(blit::direction, to.tile << 3 | rightAndDown);
+  out(blit::targetCorner, pair(y, x));
+  out(blit::widthHeight, direction ? pair(1, length) : pair(length, 1));
 }
 
 void MolenCPSetupForDashedLine(XScreen* screen, int fg, int bg, int rop, unsigned planes, int length,
                                unsigned char* pattern) {
   const Target to(screen);
   RingWrites out(screen, to.tiled ? 9 : 5);
-  out(regControl, to.normalControl(patternCode(rop) | 0x10004060 | (bg == noColour ? 0x10 : 0), 2));
+  out(blit::control, to.normalControl(patternCode(rop) | 0x10004060 | (bg == noColour ? 0x10 : 0), 2));
   if (to.tiled) {
-    out(regTargetAddress, to.record->FbLocation);
-    out(regTargetPitch, to.pitch);
+    out(blit::targetAddress, to.record->FbLocation);
+    out(blit::targetPitch, to.pitch);
   }
-  out(regPlaneMask, planes);
-  out(regForeground, word(fg));
+  out(blit::planeMask, planes);
+  out(blit::foreground, word(fg));
   if (to.tiled) {
-    out(regTargetTiling, to.tile);
-    out(regDirection, to.tile << 3);
+    out(blit::targetTiling, to.tile);
+    out(blit::direction, to.tile << 3);
   }
-  if (bg != noColour) out(regBackground, word(bg));
-  out(regPattern, dashWord(pattern, length));
+  if (bg != noColour) out(blit::background, word(bg));
+  out(blit::patternLow, dashWord(pattern, length));
 }
 void MolenCPSubsequentDashedTwoPointLine(XScreen* screen, int x1, int y1, int x2, int y2, int flags, int phase) {
   const CutLine cut(screen, x1, y1, x2, y2);
@@ -264,9 +237,9 @@ void MolenCPSubsequentDashedTwoPointLine(XScreen* screen, int x1, int y1, int x2
   const XLine& line = cut.line;
   if (cut.moved) phase = (phase + cut.moved) & 31;
   RingWrites out(screen, 4);
-  out(regLineStart, pair(line.y1, line.x1));
-  if (phase) out(regLinePhase, word(phase));
-  if (line.x1 != line.x2 || line.y1 != line.y2) out(regLineEnd, pair(line.y2, line.x2));
+  out(blit::lineStart, pair(line.y1, line.x1));
+  if (phase) out(blit::linePhase, word(phase));
+  if (line.x1 != line.x2 || line.y1 != line.y2) out(blit::lineEnd, pair(line.y2, line.x2));
   if (!(flags & X_OMIT_LAST)) drawLastPixel(out, line);
 }
 
@@ -274,23 +247,23 @@ void MolenCPSetupForMono8x8PatternFill(XScreen* screen, int patternX, int patter
                                        unsigned planes) {
   const Target to(screen);
   RingWrites out(screen, to.tiled ? 13 : 6);
-  out(regControl, to.normalControl(patternCode(rop) | 0x10004000 | (bg == noColour ? 0x10 : 0), 3));
+  out(blit::control, to.normalControl(patternCode(rop) | 0x10004000 | (bg == noColour ? 0x10 : 0), 3));
   if (to.tiled) {
-    out(regDirection, to.tile << 3 | rightAndDown);
+    out(blit::direction, to.tile << 3 | rightAndDown);
     to.nameSource(out);
     to.name(out);
   }
-  out(regPlaneMask, planes);
-  out(regForeground, word(fg));
-  out(regBackground, word(bg));
-  out(regPattern, word(patternX));
-  out(regPatternHigh, word(patternY));
+  out(blit::planeMask, planes);
+  out(blit::foreground, word(fg));
+  out(blit::background, word(bg));
+  out(blit::patternLow, word(patternX));
+  out(blit::patternHigh, word(patternY));
 }
 void MolenCPSubsequentMono8x8PatternFillRect(XScreen* screen, int originX, int originY, int x, int y, int w, int h) {
   RingWrites out(screen, 3);
-  out(regPatternOrigin, word(originY) << 8 | word(originX));
-  out(regTargetCorner, pair(y, x));
-  out(regHeightWidth, pair(h, w));
+  out(blit::patternOrigin, word(originY) << 8 | word(originX));
+  out(blit::targetCorner, pair(y, x));
+  out(blit::heightWidth, pair(h, w));
 }
 
 // ---- into the overlay planes
@@ -298,11 +271,11 @@ void MolenCPSubsequentMono8x8PatternFillRect(XScreen* screen, int originX, int o
 void MolenCPSetupForSolidFillOverlay(XScreen* screen, int colour, int rop, unsigned planes) {
   const Target to(screen);
   RingWrites out(screen, 5);
-  out(regControl, to.control(patternCode(rop) | 0x100032D2));
-  out(regTargetWord, to.record->overlayFrontPitchOffset);
-  out(regForeground, word(colour));
-  out(regPlaneMask, planes);
-  out(regDirection, rightAndDown);
+  out(blit::control, to.control(patternCode(rop) | 0x100032D2));
+  out(blit::targetWord, to.record->overlayFrontPitchOffset);
+  out(blit::foreground, word(colour));
+  out(blit::planeMask, planes);
+  out(blit::direction, rightAndDown);
 }
 void MolenCPSubsequentSolidFillRectOverlay(XScreen* screen, int x, int y, int w, int h) {
   MolenCPSubsequentSolidFillRect(screen, x, y, w, h);
@@ -313,11 +286,11 @@ void MolenCPSetupForScreenToScreenCopyOverlay(XScreen* screen, int xdir, int ydi
   const Target to(screen);
   RingWrites out(screen, 5);
   const std::uint32_t directions = keepDirections(to.record, xdir, ydir);
-  out(regControl, to.control(sourceCode(rop) | (transparent == noColour ? 0x120032F3 : 0x020032F3)));
-  out(regDirection, directions);
-  out(regSourceWord, to.record->overlayFrontPitchOffset);
-  out(regTargetWord, to.record->overlayFrontPitchOffset);
-  out(regPlaneMask, planes);
+  out(blit::control, to.control(sourceCode(rop) | (transparent == noColour ? 0x120032F3 : 0x020032F3)));
+  out(blit::direction, directions);
+  out(blit::sourceWord, to.record->overlayFrontPitchOffset);
+  out(blit::targetWord, to.record->overlayFrontPitchOffset);
+  out(blit::planeMask, planes);
 }
 void MolenCPSubsequentScreenToScreenCopyOverlay(XScreen* screen, int x1, int y1, int x2, int y2, int w, int h) {
   copy<RingWrites>(screen, x1, y1, x2, y2, w, h);
@@ -327,40 +300,40 @@ void MolenCPSetupForScreenToScreenCopyVideo(XScreen* screen, int xdir, int ydir,
   const Target to(screen);
   RingWrites out(screen, 4);
   const std::uint32_t directions = keepDirections(to.record, xdir, ydir);
-  out(regControl, to.control(sourceCode(rop) | 0x520036F3));
-  out(regDirection, directions);
-  out(regSourceWord, to.record->videoOverlayPitchOffset);
-  out(regTargetWord, to.record->videoOverlayPitchOffset);
+  out(blit::control, to.control(sourceCode(rop) | 0x520036F3));
+  out(blit::direction, directions);
+  out(blit::sourceWord, to.record->videoOverlayPitchOffset);
+  out(blit::targetWord, to.record->videoOverlayPitchOffset);
 }
 
 void MolenCPSetupForSolidLineOverlay(XScreen* screen, int colour, int rop, unsigned planes) {
   const Target to(screen);
   RingWrites out(screen, 4);
-  out(regControl, to.control(patternCode(rop) | 0x100032D2));
-  out(regTargetWord, to.record->overlayFrontPitchOffset);
-  out(regForeground, word(colour));
-  out(regPlaneMask, planes);
+  out(blit::control, to.control(patternCode(rop) | 0x100032D2));
+  out(blit::targetWord, to.record->overlayFrontPitchOffset);
+  out(blit::foreground, word(colour));
+  out(blit::planeMask, planes);
 }
 void MolenCPSubsequentSolidTwoPointLineOverlay(XScreen* screen, int x1, int y1, int x2, int y2, int flags) {
   MolenCPSubsequentSolidTwoPointLine(screen, x1, y1, x2, y2, flags);
 }
 void MolenCPSubsequentSolidHorVertLineOverlay(XScreen* screen, int x, int y, int length, int direction) {
   RingWrites out(screen, 3);
-  out(regDirection, rightAndDown);
-  out(regTargetCorner, pair(y, x));
-  out(regWidthHeight, direction ? pair(1, length) : pair(length, 1));
+  out(blit::direction, rightAndDown);
+  out(blit::targetCorner, pair(y, x));
+  out(blit::widthHeight, direction ? pair(1, length) : pair(length, 1));
 }
 
 void MolenCPSetupForDashedLineOverlay(XScreen* screen, int fg, int bg, int rop, unsigned planes, int length,
                                       unsigned char* pattern) {
   const Target to(screen);
   RingWrites out(screen, 6);
-  out(regControl, to.control(patternCode(rop) | (bg == noColour ? 0x10004272 : 0x10004262)));
-  out(regTargetWord, to.record->overlayFrontPitchOffset);
-  out(regPlaneMask, planes);
-  out(regForeground, word(fg));
-  if (bg != noColour) out(regBackground, word(bg));
-  out(regPattern, dashWord(pattern, length));
+  out(blit::control, to.control(patternCode(rop) | (bg == noColour ? 0x10004272 : 0x10004262)));
+  out(blit::targetWord, to.record->overlayFrontPitchOffset);
+  out(blit::planeMask, planes);
+  out(blit::foreground, word(fg));
+  if (bg != noColour) out(blit::background, word(bg));
+  out(blit::patternLow, dashWord(pattern, length));
 }
 void MolenCPSubsequentDashedTwoPointLineOverlay(XScreen* screen, int, int, int, int, int, int) {
   xf86DrvMsg(screen->index, X_ERROR, "%s - OVERLAY_TODO\n", __func__);
@@ -370,14 +343,14 @@ void MolenCPSetupForMono8x8PatternFillOverlay(XScreen* screen, int patternX, int
                                               unsigned planes) {
   const Target to(screen);
   RingWrites out(screen, 8);
-  out(regControl, to.control(patternCode(rop) | (bg == noColour ? 0x10004212 : 0x10004202)));
-  out(regTargetWord, to.record->overlayFrontPitchOffset);
-  out(regPlaneMask, planes);
-  out(regForeground, word(fg));
-  out(regBackground, word(bg));
-  out(regDirection, rightAndDown);
-  out(regPattern, word(patternX));
-  out(regPatternHigh, word(patternY));
+  out(blit::control, to.control(patternCode(rop) | (bg == noColour ? 0x10004212 : 0x10004202)));
+  out(blit::targetWord, to.record->overlayFrontPitchOffset);
+  out(blit::planeMask, planes);
+  out(blit::foreground, word(fg));
+  out(blit::background, word(bg));
+  out(blit::direction, rightAndDown);
+  out(blit::patternLow, word(patternX));
+  out(blit::patternHigh, word(patternY));
 }
 void MolenCPSubsequentMono8x8PatternFillRectOverlay(XScreen* screen, int originX, int originY, int x, int y, int w,
                                                     int h) {
@@ -389,15 +362,15 @@ void MolenCPSubsequentMono8x8PatternFillRectOverlay(XScreen* screen, int originX
 void MolenSetupForSolidFill(XScreen* screen, int colour, int rop, unsigned planes) {
   const Target to(screen);
   const DirectWrites out(screen, 4);
-  out(regControl, to.control(patternCode(rop) | to.record->engineDataType | 0x100030D0));
-  out(regForeground, word(colour));
-  out(regPlaneMask, planes);
-  out(regDirection, to.tile << 3 | rightAndDown);
+  out(blit::control, to.control(patternCode(rop) | to.record->engineDataType | 0x100030D0));
+  out(blit::foreground, word(colour));
+  out(blit::planeMask, planes);
+  out(blit::direction, to.tile << 3 | rightAndDown);
 }
 void MolenSubsequentSolidFillRect(XScreen* screen, int x, int y, int w, int h) {
   const DirectWrites out(screen, 2);
-  out(regTargetCorner, pair(y, x));
-  out(regWidthHeight, pair(w, h));
+  out(blit::targetCorner, pair(y, x));
+  out(blit::widthHeight, pair(w, h));
 }
 void MolenSetupForScreenToScreenCopy(XScreen* screen, int xdir, int ydir, int rop, unsigned planes, int transparent) {
   setUpCopy<DirectWrites>(screen, xdir, ydir, rop, planes, transparent);

@@ -1,6 +1,7 @@
 // Brings a prepared screen to life, and takes it down again.
 #include <algorithm>
 
+#include "abi/blit_registers.h"
 #include "client/entry/submission/kernel_interface.h"
 #include "display/pieces.h"
 #include "display/registers.h"
@@ -161,8 +162,8 @@ void placeBuffers(const Starting& to) {
              record->FbMapSize);
   if (plain) {
     const ScreenRegisters io(to.screen);
-    io.change(0x16E0, 0x3FFFFFFF, 0);  // the engine's default surface has no tiles
-    io.change(0xB00, ~0u, 0x100);      // and the processor sees none
+    io.change(blit::defaultSurface, 0x3FFFFFFF, 0);  // the engine's default surface has no tiles
+    io.change(0xB00, ~0u, 0x100);                    // and the processor sees none
   } else {
     bMolenSetTilingMode(to.screen);
   }

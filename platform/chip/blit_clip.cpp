@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "abi/blit_registers.h"
 #include "platform/chip/command_state.h"
 
 namespace chip {
@@ -9,11 +10,6 @@ namespace chip {
 namespace {
 
 enum : std::uint32_t {
-  regClipLeft = 0x1640,
-  regClipRight = 0x1644,
-  regClipTop = 0x1648,
-  regClipBottom = 0x164C,
-  regDefaultLimit = 0x16E8,
   regWindowClip = 0x43B0,
   regWindowClipRule = 0x43D0,
 };
@@ -67,7 +63,7 @@ std::vector<Rectangle> windowParts(const Chip& chip, const Rectangle& area) {
 
 std::vector<Rectangle> visibleParts(Chip& chip, Rectangle area, bool clipped) {
   const Registers& registers = chip.registers;
-  const std::uint32_t limit = registers.read(regDefaultLimit);
+  const std::uint32_t limit = registers.read(blit::defaultLimit);
   area = overlap(
       area, {0, 0, static_cast<std::int32_t>(limit & 0x1FFF) + 1, static_cast<std::int32_t>(limit >> 16 & 0x1FFF) + 1});
   if (area.empty()) return {};
@@ -75,7 +71,7 @@ std::vector<Rectangle> visibleParts(Chip& chip, Rectangle area, bool clipped) {
   const CommandState& command = *chip.command;
   if (command.level >= CommandState::outer && !command.ownClip) return windowParts(chip, area);
   const auto side = [&](std::uint32_t address) { return static_cast<std::int16_t>(registers.read(address)); };
-  area = overlap(area, {side(regClipLeft), side(regClipTop), side(regClipRight), side(regClipBottom)});
+  area = overlap(area, {side(blit::clipLeft), side(blit::clipTop), side(blit::clipRight), side(blit::clipBottom)});
   if (area.empty()) return {};
   return {area};
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "abi/blit_registers.h"
 #include "platform/chip/blit_clip.h"
 #include "platform/chip/blit_paint.h"
 #include "platform/chip/blit_state.h"
@@ -11,46 +12,6 @@
 namespace chip {
 
 namespace {
-
-enum : std::uint32_t {
-  regTargetAddress = 0x1404,
-  regTargetPitch = 0x1408,
-  regSourceWord = 0x1428,
-  regTargetWord = 0x142C,
-  regSourceCorner = 0x1434,
-  regTargetCorner = 0x1438,
-  regHeightWidth = 0x143C,
-  regControl = 0x146C,
-  regPatternOrigin = 0x1474,
-  regBackground = 0x1478,
-  regForeground = 0x147C,
-  regPatternLow = 0x1480,
-  regPatternHigh = 0x1484,
-  regSourceCornerSwapped = 0x1590,
-  regTargetCornerSwapped = 0x1594,
-  regWidthHeight = 0x1598,
-  regSourceAddress = 0x15AC,
-  regSourcePitch = 0x15B0,
-  regComparison = 0x15C0,
-  regComparedColour = 0x15C4,
-  regComparedBits = 0x15CC,
-  regLineStart = 0x1600,
-  regLineEnd = 0x1604,
-  regLinePhase = 0x1608,
-  regClipLeft = 0x1640,
-  regClipRight = 0x1644,
-  regClipTop = 0x1648,
-  regClipBottom = 0x164C,
-  regDirection = 0x16C0,
-  regPlaneMask = 0x16CC,
-  regDefaultSurface = 0x16E0,
-  regClipFirst = 0x16EC,
-  regClipLast = 0x16F0,
-  regTargetTiling = 0x1700,
-  regSourceTiling = 0x1704,
-  regHostData = 0x17C0,
-  regHostDataToo = 0x17E4,
-};
 
 struct Control {
   explicit Control(std::uint32_t word) : word(word) {}
@@ -85,10 +46,10 @@ struct SurfaceWord {
 
 SurfaceWord surfaceOf(const Chip& chip, bool own, bool source) {
   const Registers& registers = chip.registers;
-  if (!own) return SurfaceWord(registers.read(regDefaultSurface));
-  return {registers.read(source ? regSourceAddress : regTargetAddress),
-          registers.read(source ? regSourcePitch : regTargetPitch) & 0xFFFF,
-          registers.read(source ? regSourceTiling : regTargetTiling) & 7};
+  if (!own) return SurfaceWord(registers.read(blit::defaultSurface));
+  return {registers.read(source ? blit::sourceAddress : blit::targetAddress),
+          registers.read(source ? blit::sourcePitch : blit::targetPitch) & 0xFFFF,
+          registers.read(source ? blit::sourceTiling : blit::targetTiling) & 7};
 }
 
 Rectangle around(const std::vector<Rectangle>& parts) {
@@ -106,7 +67,7 @@ bool preparePainter(Chip& chip, Control control, const Rectangle& area, Painter&
   painter.target.pixelBytes = control.pixelBytes();
   painter.target.lieAt(chip.registers, surface.address, surface.layout(control.pixelBytes()));
   painter.rasterOperation = control.rasterOperation();
-  const std::uint32_t mask = chip.registers.read(regPlaneMask);
+  const std::uint32_t mask = chip.registers.read(blit::planeMask);
   const std::uint32_t allOnes = 0xFFFFFFFFu >> (32 - 8 * control.pixelBytes());
   painter.allPlanes = control.allPlanes() || (mask & allOnes) == allOnes;
   fillRow(painter.planes, mask, control.pixelBytes());
@@ -169,9 +130,9 @@ class RectangleDrawing {
       return false;
     preparePattern(corner);
     const Registers& registers = chip.registers;
-    compares = source.any && control.compares() && registers.read(regComparison) == 0x01000004;
-    comparedBits = registers.read(regComparedBits) & 0xFFFFFFFFu >> (32 - 8 * source.surface.pixelBytes);
-    comparedColour = registers.read(regComparedColour) & comparedBits;
+    compares = source.any && control.compares() && registers.read(blit::comparison) == 0x01000004;
+    comparedBits = registers.read(blit::comparedBits) & 0xFFFFFFFFu >> (32 - 8 * source.surface.pixelBytes);
+    comparedColour = registers.read(blit::comparedColour) & comparedBits;
     return true;
   }
 
@@ -252,11 +213,11 @@ class RectangleDrawing {
   void preparePattern(Corner corner) {
     const Registers& registers = chip.registers;
     pattern.kind = control.pattern();
-    pattern.foreground = registers.read(regForeground);
-    pattern.background = registers.read(regBackground);
-    pattern.rows[0] = registers.read(regPatternLow);
-    pattern.rows[1] = registers.read(regPatternHigh);
-    const std::uint32_t origin = registers.read(regPatternOrigin);
+    pattern.foreground = registers.read(blit::foreground);
+    pattern.background = registers.read(blit::background);
+    pattern.rows[0] = registers.read(blit::patternLow);
+    pattern.rows[1] = registers.read(blit::patternHigh);
+    const std::uint32_t origin = registers.read(blit::patternOrigin);
     pattern.originX = static_cast<std::int32_t>(origin & 0xFF) - corner.x;
     pattern.originY = static_cast<std::int32_t>(origin >> 8 & 0xFF) - corner.y;
     fillRow(colour, pattern.kind == Control::solid ? pattern.foreground : 0, control.pixelBytes());
@@ -364,10 +325,10 @@ void takeHostData(Chip& chip, std::span<const std::uint32_t> words) {
   upload.data.insert(upload.data.end(), bytes, bytes + 4 * taken);
   if (upload.open && upload.data.size() >= upload.bytes) {
     upload.open = false;
-    const Control control(chip.registers.read(regControl));
+    const Control control(chip.registers.read(blit::control));
     drawRectangle(chip, control, upload.corner, upload.corner, upload.width, upload.height, &upload);
   }
-  if (taken < words.size()) chip.note("host data that no rectangle takes", regHostData);
+  if (taken < words.size()) chip.note("host data that no rectangle takes", blit::hostData);
 }
 
 void takeHostWord(Chip& chip, std::uint32_t, std::uint32_t value) { takeHostData(chip, {&value, 1}); }
@@ -376,8 +337,8 @@ void takeHostWord(Chip& chip, std::uint32_t, std::uint32_t value) { takeHostData
 
 void startRectangle(Chip& chip, std::uint32_t width, std::uint32_t height) {
   endUpload(chip);
-  const Control control(chip.registers.read(regControl));
-  Corner source(chip.registers.read(regSourceCorner)), corner(chip.registers.read(regTargetCorner));
+  const Control control(chip.registers.read(blit::control));
+  Corner source(chip.registers.read(blit::sourceCorner)), corner(chip.registers.read(blit::targetCorner));
   if (control.fromHost()) {
     if (width == 0 || height == 0 || control.pixelBytes() == 0) return;
     BlitState::Upload& upload = chip.blit->upload;
@@ -391,7 +352,7 @@ void startRectangle(Chip& chip, std::uint32_t width, std::uint32_t height) {
   }
   if (control.fromMemory()) {
     // The corners given are those where the copy begins.
-    const std::uint32_t direction = chip.registers.read(regDirection);
+    const std::uint32_t direction = chip.registers.read(blit::direction);
     const std::int32_t left = direction & 1 ? 0 : static_cast<std::int32_t>(width) - 1;
     const std::int32_t up = direction & 2 ? 0 : static_cast<std::int32_t>(height) - 1;
     source.x -= left, corner.x -= left;
@@ -410,9 +371,9 @@ void startByWidthHeight(Chip& chip, std::uint32_t, std::uint32_t value) {
 void drawLine(Chip& chip, std::uint32_t, std::uint32_t endWord) {
   endUpload(chip);
   const Registers& registers = chip.registers;
-  const Control control(registers.read(regControl));
-  const Corner start(registers.read(regLineStart)), end(endWord);
-  chip.registers.store(regLineStart, endWord);
+  const Control control(registers.read(blit::control));
+  const Corner start(registers.read(blit::lineStart)), end(endWord);
+  chip.registers.store(blit::lineStart, endWord);
   const std::int32_t dx = std::abs(end.x - start.x), dy = std::abs(end.y - start.y);
   const bool steep = dy >= dx;
   const std::int32_t length = steep ? dy : dx, across = steep ? dx : dy;
@@ -429,10 +390,10 @@ void drawLine(Chip& chip, std::uint32_t, std::uint32_t endWord) {
   Painter painter;
   if (!preparePainter(chip, control, around(parts), painter)) return;
   const bool dashed = control.pattern() == Control::line || control.pattern() == Control::lineClear;
-  const std::uint32_t dashes = registers.read(regPatternLow);
+  const std::uint32_t dashes = registers.read(blit::patternLow);
   PixelRow none{}, foreground, background;
-  fillRow(foreground, registers.read(regForeground), control.pixelBytes());
-  fillRow(background, registers.read(regBackground), control.pixelBytes());
+  fillRow(foreground, registers.read(blit::foreground), control.pixelBytes());
+  fillRow(background, registers.read(blit::background), control.pixelBytes());
 
   std::int32_t x = start.x, y = start.y, e = 2 * across - length - 1;
   const std::int32_t stepX = end.x < start.x ? -1 : 1, stepY = end.y < start.y ? -1 : 1;
@@ -456,27 +417,28 @@ void drawLine(Chip& chip, std::uint32_t, std::uint32_t endWord) {
 
 void setSourceWord(Chip& chip, std::uint32_t, std::uint32_t value) {
   const SurfaceWord surface(value);
-  chip.registers.store(regSourceAddress, surface.address);
-  chip.registers.store(regSourcePitch, surface.pitch);
-  chip.registers.store(regSourceTiling, surface.tiling);
+  chip.registers.store(blit::sourceAddress, surface.address);
+  chip.registers.store(blit::sourcePitch, surface.pitch);
+  chip.registers.store(blit::sourceTiling, surface.tiling);
 }
 void setTargetWord(Chip& chip, std::uint32_t, std::uint32_t value) {
   const SurfaceWord surface(value);
-  chip.registers.store(regTargetAddress, surface.address);
-  chip.registers.store(regTargetPitch, surface.pitch);
-  chip.registers.store(regTargetTiling, surface.tiling);
+  chip.registers.store(blit::targetAddress, surface.address);
+  chip.registers.store(blit::targetPitch, surface.pitch);
+  chip.registers.store(blit::targetTiling, surface.tiling);
 }
 void setSwappedCorner(Chip& chip, std::uint32_t address, std::uint32_t value) {
-  chip.registers.store(address == regSourceCornerSwapped ? regSourceCorner : regTargetCorner, swapHalves(value));
+  chip.registers.store(address == blit::sourceCornerSwapped ? blit::sourceCorner : blit::targetCorner,
+                       swapHalves(value));
 }
 void setClipCorner(Chip& chip, std::uint32_t address, std::uint32_t value) {
   chip.command->ownClip = true;
-  chip.registers.store(address == regClipFirst ? regClipLeft : regClipRight, value & 0xFFFF);
-  chip.registers.store(address == regClipFirst ? regClipTop : regClipBottom, value >> 16);
+  chip.registers.store(address == blit::clipFirst ? blit::clipLeft : blit::clipRight, value & 0xFFFF);
+  chip.registers.store(address == blit::clipFirst ? blit::clipTop : blit::clipBottom, value >> 16);
 }
 void setClipSide(Chip& chip, std::uint32_t, std::uint32_t) { chip.command->ownClip = true; }
 void setControl(Chip& chip, std::uint32_t, std::uint32_t) {
-  chip.registers.store(regDirection, chip.registers.read(regDirection) | 3);
+  chip.registers.store(blit::direction, chip.registers.read(blit::direction) | 3);
 }
 void setLineStart(Chip& chip, std::uint32_t, std::uint32_t) { chip.blit->linePhase = 0; }
 void setLinePhase(Chip& chip, std::uint32_t, std::uint32_t value) { chip.blit->linePhase = value & 31; }
@@ -485,13 +447,13 @@ void setLinePhase(Chip& chip, std::uint32_t, std::uint32_t value) { chip.blit->l
 
 void copyPacket(Chip& chip, std::span<const std::uint32_t> payload) {
   endUpload(chip);
-  drawRectangle(chip, Control(chip.registers.read(regControl)), Corner(swapHalves(payload[0])),
+  drawRectangle(chip, Control(chip.registers.read(blit::control)), Corner(swapHalves(payload[0])),
                 Corner(swapHalves(payload[1])), payload[2] >> 16, payload[2] & 0xFFFF, nullptr);
 }
 
 void clipPacket(Chip& chip, std::span<const std::uint32_t> payload) {
-  chip.setRegister(regClipFirst, payload[0]);
-  chip.setRegister(regClipLast, payload[1]);
+  chip.setRegister(blit::clipFirst, payload[0]);
+  chip.setRegister(blit::clipLast, payload[1]);
 }
 
 void palettePacket(Chip& chip, std::span<const std::uint32_t> payload) {
@@ -501,9 +463,9 @@ void palettePacket(Chip& chip, std::span<const std::uint32_t> payload) {
 
 void fillPacket(Chip& chip, std::span<const std::uint32_t> payload) {
   endUpload(chip);
-  chip.setRegister(regControl, payload[0]);
-  chip.setRegister(regTargetWord, payload[1]);
-  chip.setRegister(regForeground, payload[2]);
+  chip.setRegister(blit::control, payload[0]);
+  chip.setRegister(blit::targetWord, payload[1]);
+  chip.setRegister(blit::foreground, payload[2]);
   // Key colours are painted with it, whatever plane mask other operations left behind.
   constexpr std::uint32_t allPlanes = 1u << 30;
   drawRectangle(chip, Control(payload[0] | allPlanes), Corner(0), Corner(swapHalves(payload[3])), payload[4] >> 16,
@@ -512,9 +474,9 @@ void fillPacket(Chip& chip, std::span<const std::uint32_t> payload) {
 
 void surfaceCopyPacket(Chip& chip, std::span<const std::uint32_t> payload) {
   endUpload(chip);
-  chip.setRegister(regControl, payload[0]);
-  chip.setRegister(regSourceWord, payload[1]);
-  chip.setRegister(regTargetWord, payload[2]);
+  chip.setRegister(blit::control, payload[0]);
+  chip.setRegister(blit::sourceWord, payload[1]);
+  chip.setRegister(blit::targetWord, payload[2]);
   drawRectangle(chip, Control(payload[0]), Corner(swapHalves(payload[3])), Corner(swapHalves(payload[4])),
                 payload[5] >> 16, payload[5] & 0xFFFF, nullptr);
 }
@@ -522,18 +484,18 @@ void surfaceCopyPacket(Chip& chip, std::span<const std::uint32_t> payload) {
 }  // namespace
 
 void addBlitUnit(Decoder& decoder) {
-  decoder.onWrite(regSourceWord, setSourceWord);
-  decoder.onWrite(regTargetWord, setTargetWord);
-  decoder.onWrite(regSourceCornerSwapped, regTargetCornerSwapped, setSwappedCorner);
-  decoder.onWrite(regClipFirst, regClipLast, setClipCorner);
-  decoder.onWrite(regClipLeft, regClipBottom, setClipSide);
-  decoder.onWrite(regControl, setControl);
-  decoder.onWrite(regHeightWidth, startByHeightWidth);
-  decoder.onWrite(regWidthHeight, startByWidthHeight);
-  decoder.onWrite(regLineStart, setLineStart);
-  decoder.onWrite(regLineEnd, drawLine);
-  decoder.onWrite(regLinePhase, setLinePhase);
-  for (const std::uint32_t port : {regHostData, regHostDataToo}) {
+  decoder.onWrite(blit::sourceWord, setSourceWord);
+  decoder.onWrite(blit::targetWord, setTargetWord);
+  decoder.onWrite(blit::sourceCornerSwapped, blit::targetCornerSwapped, setSwappedCorner);
+  decoder.onWrite(blit::clipFirst, blit::clipLast, setClipCorner);
+  decoder.onWrite(blit::clipLeft, blit::clipBottom, setClipSide);
+  decoder.onWrite(blit::control, setControl);
+  decoder.onWrite(blit::heightWidth, startByHeightWidth);
+  decoder.onWrite(blit::widthHeight, startByWidthHeight);
+  decoder.onWrite(blit::lineStart, setLineStart);
+  decoder.onWrite(blit::lineEnd, drawLine);
+  decoder.onWrite(blit::linePhase, setLinePhase);
+  for (const std::uint32_t port : {blit::hostData, blit::hostDataToo}) {
     decoder.onWrite(port, takeHostWord);
     decoder.onPort(port, takeHostData);
   }
@@ -547,10 +509,10 @@ void addBlitUnit(Decoder& decoder) {
 std::shared_ptr<BlitState> makeBlitState() { return std::make_shared<BlitState>(); }
 
 void openClip(Chip& chip) {
-  chip.registers.store(regClipLeft, 0);
-  chip.registers.store(regClipTop, 0);
-  chip.registers.store(regClipRight, 0x1FFF);
-  chip.registers.store(regClipBottom, 0x1FFF);
+  chip.registers.store(blit::clipLeft, 0);
+  chip.registers.store(blit::clipTop, 0);
+  chip.registers.store(blit::clipRight, 0x1FFF);
+  chip.registers.store(blit::clipBottom, 0x1FFF);
   chip.command->ownClip = false;
 }
 

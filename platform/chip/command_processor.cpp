@@ -1,6 +1,7 @@
 // Ring, indirect buffers, packets, time stamps and waits.
 #include <algorithm>
 
+#include "abi/blit_registers.h"
 #include "platform/chip/command_state.h"
 #include "platform/chip/late_draws.h"
 #include "platform/chip/units.h"
@@ -28,11 +29,9 @@ enum : std::uint32_t {
   regMicrocodeLow = 0x7E0,
   regScratch = 0x15E0,
   regLastScratch = 0x15F4,
-  regQuiskBlitCache = 0x1714,
   regWait = 0x1720,
   regSemaphore = 0x1FAC,
   regOldColourCache = 0x325C,
-  regBlitCache = 0x342C,
   regColourCache = 0x4E4C,
   regDepthCache = 0x4F18,
 };
@@ -373,8 +372,8 @@ void addCommandUnit(Decoder& decoder) {
   decoder.onWrite(regWait, wait);
   decoder.onWrite(regSemaphore, setSemaphore);
   decoder.onWrite(regHostPath, writeHostPath);
-  decoder.onWrite(regBlitCache, writeBackBlitCache);
-  decoder.onWrite(regQuiskBlitCache, writeBackBlitCache);
+  decoder.onWrite(blit::cache, writeBackBlitCache);
+  decoder.onWrite(blit::cacheOfQuisk, writeBackBlitCache);
   for (const std::uint32_t cache : {regColourCache, regOldColourCache, regDepthCache})
     decoder.onWrite(cache, writeBackCache);
   decoder.onPacket(0x10, 1, longest, skip);

@@ -9,6 +9,7 @@
 #include <stdexcept>
 #include <string>
 
+#include "abi/blit_registers.h"
 #include "abi/ddx_parameter_block.h"
 #include "abi/ring.h"
 #include "client/entry/submission/drm_ring.h"
@@ -216,14 +217,14 @@ void describeCard() {
 // Programs that use the 2D engine set only what they need to differ.
 void resetDrawingDefaults() {
   const uint32_t defaults[][2] = {
-      {0x16E0, card.pitch / 64 << 22 | card.memoryAddress >> 10},  // the surface that is meant when none is named
-      {0x16E8, 0x1FFF1FFF},
-      {0x146C, 0x100036D0},
-      {0x147C, 0xFFFFFFFF},
-      {0x1478, 0},
-      {0x15D8, 0xFFFFFFFF},
-      {0x15DC, 0},
-      {0x16CC, 0xFFFFFFFF},
+      {blit::defaultSurface, card.pitch / 64 << 22 | card.memoryAddress >> 10},
+      {blit::defaultLimit, 0x1FFF1FFF},
+      {blit::control, 0x100036D0},
+      {blit::foreground, 0xFFFFFFFF},
+      {blit::background, 0},
+      {blit::monoForeground, 0xFFFFFFFF},
+      {blit::monoBackground, 0},
+      {blit::planeMask, 0xFFFFFFFF},
   };
   for (const auto& [address, value] : defaults) writeRegister(address, value);
 }

@@ -1,10 +1,13 @@
 // Copies between surfaces with pixels of one size, and into the overlay, on the 2D engine.
 #include "client/chip/buffers/blit_2d.h"
 
-#include "client/chip/buffers/blit_registers.h"
+#include "abi/blit_registers.h"
 #include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
 #include "client/context/chip/register_fields.h"
+#include "client/context/chip/registers.h"
 #include "client/context/context.h"
+#include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/entry/screens/screen.h"
 
@@ -35,9 +38,9 @@ std::uint32_t* copyOnFirstGpu(std::uint32_t* out, const Part& part) {
     *out++ = operationHeader(OP_FIRST_GPU, 2);
     out = writeRegister(out, address, value);
   };
-  write(REG_DESTINATION_CORNER, high(part.y) | low(part.x));
-  write(REG_SOURCE_CORNER, high(part.sourceY) | low(part.sourceX));
-  write(REG_BLIT_SIZE, high(part.width) | low(part.height));
+  write(blit::targetCorner, high(part.y) | low(part.x));
+  write(blit::sourceCorner, high(part.sourceY) | low(part.sourceX));
+  write(blit::widthHeight, high(part.width) | low(part.height));
   return out;
 }
 
@@ -73,14 +76,14 @@ std::uint32_t overlayType(PixelFormat format) {
 std::uint32_t* setSurfaces(std::uint32_t* out, const BltSurface& source, const BltSurface& destination,
                            std::uint32_t control) {
   constexpr std::uint32_t tiles = TILE_MACRO | TILE_MICRO;
-  if (destination.masked) out = writeRegister(out, REG_PLANE_MASK, destination.writeMask);
-  out = writeRegister(out, REG_BLIT_CONTROL, control);
-  out = writeRegister(out, REG_SOURCE, source.chipAddress);
-  out = writeRegister(out, REG_SOURCE_PITCH, source.pitch);
-  out = writeRegister(out, REG_SOURCE_TILES, source.tileFlags & tiles);
-  out = writeRegister(out, REG_DESTINATION, destination.chipAddress);
-  out = writeRegister(out, REG_DESTINATION_PITCH, destination.pitch);
-  return writeRegister(out, REG_DESTINATION_TILES, destination.tileFlags & tiles);
+  if (destination.masked) out = writeRegister(out, blit::planeMask, destination.writeMask);
+  out = writeRegister(out, blit::control, control);
+  out = writeRegister(out, blit::sourceAddress, source.chipAddress);
+  out = writeRegister(out, blit::sourcePitch, source.pitch);
+  out = writeRegister(out, blit::sourceTiling, source.tileFlags & tiles);
+  out = writeRegister(out, blit::targetAddress, destination.chipAddress);
+  out = writeRegister(out, blit::targetPitch, destination.pitch);
+  return writeRegister(out, blit::targetTiling, destination.tileFlags & tiles);
 }
 
 std::uint32_t* announce(std::uint32_t* out, const BlitRequest& request, const BltSurface& surface, std::uint32_t code,
@@ -107,9 +110,9 @@ bool isSplit(const GLDrawable* drawable, const BlitRequest& request) {
 // Pictures wider than the chip draws lie in two pieces, the left one at the end of the row.
 std::uint32_t* copyWide(const GLDrawable* drawable, std::uint32_t* out, const BltSurface& source, const Part& part) {
   const int limit = drawable->chip.surfaceWidth, left = drawable->chip.windowWidth - limit;
-  out = writeRegister(out, REG_SOURCE_PITCH, 0);
+  out = writeRegister(out, blit::sourcePitch, 0);
   for (int row = 0; row < part.height; ++row) {
-    out = writeRegister(out, REG_SOURCE,
+    out = writeRegister(out, blit::sourceAddress,
                         source.chipAddress + static_cast<std::uint32_t>(part.sourceY + row) * source.pitch);
     out = copy(out, {drawable->chip.maxWidth - left, 0, drawable->x, part.y + row, left, 1});
     out = copy(out, {0, 0, drawable->x + left, part.y + row, limit, 1});
@@ -118,7 +121,7 @@ std::uint32_t* copyWide(const GLDrawable* drawable, std::uint32_t* out, const Bl
 }
 
 std::uint32_t* waitForEngines(const GLDrawable* drawable, std::uint32_t* out, std::uint32_t cache) {
-  if (!drawable->screen->asic.has(SUPPORT_NEW_WAIT)) out = writeRegister(out, REG_BLIT_CACHE, cache);
+  if (!drawable->screen->asic.has(SUPPORT_NEW_WAIT)) out = writeRegister(out, blit::cache, cache);
   return writeRegister(out, REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN);
 }
 

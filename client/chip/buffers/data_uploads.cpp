@@ -1,14 +1,22 @@
 // Data of buffers and surfaces on their way into the chip's memory. The 2D engine takes them as pictures with rows of
 // 1024 bytes, in order with everything else that the chip is told.
+
+#include "client/chip/buffers/data_uploads.h"
+
 #include <algorithm>
 #include <cstring>
 
-#include "client/chip/buffers/blit_registers.h"
+#include "abi/blit_registers.h"
 #include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
 #include "client/context/chip/register_fields.h"
+#include "client/context/chip/registers.h"
 #include "client/context/context.h"
+#include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/state/errors.h"
+
+constexpr std::uint32_t REG_HOST_PATH = 0x130;
 
 // The chip runs what draws to the screen's buffers anew for every four clip rectangles. An upload need not be repeated.
 void startOwnBuffer(ContextRecord* ctx) {
@@ -26,7 +34,7 @@ constexpr std::uint32_t sendBytes = 0x54CC32FF, sendWords = 0x54CC36FF, copyWord
 
 std::uint32_t* wait(std::uint32_t* out, std::uint32_t newWait) {
   if (__glDevice->asic.has(SUPPORT_NEW_WAIT)) return writeRegister(out, REG_WAIT_UNTIL, newWait);
-  out = writeRegister(out, REG_BLIT_CACHE, 5);
+  out = writeRegister(out, blit::cache, 5);
   return newWait == WAIT_2D_CLEAN ? writeRegister(out, REG_WAIT_UNTIL, WAIT_2D_CLEAN) : out;
 }
 std::uint32_t* flushAndWait(std::uint32_t* out, std::uint32_t newWait) {
@@ -40,12 +48,12 @@ struct Rows {
 
 std::uint32_t* copyRows(std::uint32_t* out, std::uint32_t source, std::uint32_t destination, Rows rows) {
   const std::uint32_t x = source % rowSize, toX = destination % rowSize;
-  out = writeRegister(out, REG_BLIT_CONTROL, copyBytes);
-  out = writeRegisters(out, REG_SOURCE, {source - x, rowSize});
-  out = writeRegister(out, REG_SOURCE_TILES, 0);
-  out = writeRegisters(out, REG_DESTINATION, {destination - toX, rowSize});
-  out = writeRegister(out, REG_DESTINATION_TILES, 0);
-  out = writeRegisters(out, REG_BLIT_CLIP, {0, 8191, 0, 8191});
+  out = writeRegister(out, blit::control, copyBytes);
+  out = writeRegisters(out, blit::sourceAddress, {source - x, rowSize});
+  out = writeRegister(out, blit::sourceTiling, 0);
+  out = writeRegisters(out, blit::targetAddress, {destination - toX, rowSize});
+  out = writeRegister(out, blit::targetTiling, 0);
+  out = writeRegisters(out, blit::clipLeft, {0, 8191, 0, 8191});
   *out++ = operationHeader(OP_BLIT, 3);
   *out++ = x << 16;
   *out++ = toX << 16;
@@ -64,13 +72,13 @@ constexpr std::uint32_t copyRangeDwords = 42;
 
 constexpr std::uint32_t hostDwords = 17;  // in front of the data
 
-std::uint32_t* beginHostData(std::uint32_t* out, std::uint32_t control, BlitRegister port, std::uint32_t address,
+std::uint32_t* beginHostData(std::uint32_t* out, std::uint32_t control, blit::Register port, std::uint32_t address,
                              std::uint32_t x, Rows rows, std::uint32_t dwords) {
-  out = writeRegister(out, REG_BLIT_CONTROL, control);
-  out = writeRegisters(out, REG_DESTINATION, {address, rowSize});
-  out = writeRegister(out, REG_DESTINATION_TILES, 0);
-  out = writeRegisters(out, REG_BLIT_CLIP, {0, rowSize, 0, rows.count});
-  out = writeRegisters(out, REG_DESTINATION_CORNER, {x, rows.count << 16 | rows.width});
+  out = writeRegister(out, blit::control, control);
+  out = writeRegisters(out, blit::targetAddress, {address, rowSize});
+  out = writeRegister(out, blit::targetTiling, 0);
+  out = writeRegisters(out, blit::clipLeft, {0, rowSize, 0, rows.count});
+  out = writeRegisters(out, blit::targetCorner, {x, rows.count << 16 | rows.width});
   *out++ = portHeader(port, dwords);
   return out;
 }
@@ -79,7 +87,7 @@ bool sendRows(ContextRecord* ctx, std::uint32_t address, const std::uint8_t* dat
   const std::uint32_t bytes = rows.width * rows.count, dwords = (bytes + 3) / 4, x = address % rowSize;
   PacketWriter out(ctx, hostDwords + dwords);
   if (!out) return false;
-  out.at(beginHostData(out.position(), sendBytes, REG_HOST_BYTES, address - x, x, rows, dwords));
+  out.at(beginHostData(out.position(), sendBytes, blit::hostDataToo, address - x, x, rows, dwords));
   std::uint32_t* const words = out.position();
   words[dwords - 1] = 0;
   std::memcpy(words, data, bytes);
@@ -163,7 +171,7 @@ void __TavikUpdateObjectBufferInCommandBuffer(ContextRecord* ctx, std::uint32_t,
 void __TavikFlush2DEngine(ContextRecord* ctx) {
   constexpr std::uint32_t count = 72;
   if (ctx->chipContext.commands.roomLeft() > count)
-    __TavikWriteZeroRegisters(ctx, portHeader(REG_DESTINATION_TILES, 1), count);
+    __TavikWriteZeroRegisters(ctx, portHeader(blit::targetTiling, 1), count);
   else
     reserve(ctx, count + 1);
 }
@@ -178,7 +186,7 @@ void __TavikHwMemCopyHostData(ContextRecord* ctx, std::uint32_t destination, con
     PacketWriter out(ctx, hostDwords + count + packetHookRoom);
     if (!out) return;
     out.at(announce(ctx, out.position(), 12, 0, 0, 0, 3));
-    out.at(beginHostData(out.position(), sendWords, REG_HOST_DATA, destination, 0, {count, 1}, count));
+    out.at(beginHostData(out.position(), sendWords, blit::hostData, destination, 0, {count, 1}, count));
     std::memcpy(out.position(), data, count * 4);
     out.at(out.position() + count);
     destination += count * 4;
@@ -195,11 +203,11 @@ void __TavikHwMemCopyBlit(ContextRecord* ctx, std::uint32_t destination, std::ui
   startOwnBuffer(ctx);
   PacketWriter out(ctx, 34);
   if (!out) return;
-  out.reg(REG_BLIT_CONTROL, copyWords).regs(REG_SOURCE, {source, pitch}).reg(REG_SOURCE_TILES, 0);
-  out.regs(REG_DESTINATION, {destination, pitch}).reg(REG_DESTINATION_TILES, 0);
+  out.reg(blit::control, copyWords).regs(blit::sourceAddress, {source, pitch}).reg(blit::sourceTiling, 0);
+  out.regs(blit::targetAddress, {destination, pitch}).reg(blit::targetTiling, 0);
   const std::uint32_t rows = dwords / columns, rest = dwords % columns;
   const auto copy = [&out](std::uint32_t row, Rows part) {
-    out.regs(REG_BLIT_CLIP, {0, part.width, row, row + part.count});
+    out.regs(blit::clipLeft, {0, part.width, row, row + part.count});
     out.word(operationHeader(OP_BLIT, 3)).word(row).word(row).word(part.width << 16 | part.count);
   };
   if (rows) copy(0, {columns, rows});

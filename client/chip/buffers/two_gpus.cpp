@@ -3,10 +3,13 @@
 
 #include <algorithm>
 
-#include "client/chip/buffers/blit_registers.h"
+#include "abi/blit_registers.h"
 #include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
 #include "client/context/chip/register_fields.h"
+#include "client/context/chip/registers.h"
 #include "client/context/context.h"
+#include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 
 namespace {
@@ -142,29 +145,29 @@ std::uint32_t* __TavikMDornaSetSemaphoreAFR(GLDrawable* drawable, std::uint32_t*
 // One pixel from the packet to memory, by the 2D engine.
 std::uint32_t* __TavikMDornaWriteSemaphore(std::uint32_t* out, std::uint32_t base, std::uint32_t index,
                                            std::uint32_t value, PacketOpcode gpu) {
-  constexpr std::uint32_t hostToWord = 0x53CC36FF, REG_15D0 = 0x15D0, REG_CLIP_CORNERS = 0x16EC;
+  constexpr std::uint32_t hostToWord = 0x53CC36FF;
   const std::uint32_t address = base + 4 * index;
   const bool flushes = !__glDevice->asic.has(SUPPORT_NEW_WAIT);
   out = writeRegister(out, REG_COLOR_CACHE, 10);
-  if (flushes) out = writeRegister(out, REG_BLIT_CACHE, 15);
+  if (flushes) out = writeRegister(out, blit::cache, 15);
   out = writeRegister(out, REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN);
   const struct {
     std::uint32_t address, value;
   } writes[] = {
-      {REG_15D0, 0},
-      {REG_15D0 + 4, 0},
-      {REG_BLIT_CONTROL, hostToWord},
-      {REG_DESTINATION, address & ~15u},
-      {REG_DESTINATION_PITCH, 16},
-      {REG_DESTINATION_TILES, 0},
-      {REG_CLIP_CORNERS, 0},
-      {REG_CLIP_CORNERS + 4, 0x10004},
-      {REG_DESTINATION_CORNER, (address & 15) / 4},
-      {REG_BLIT_SIZE, 0x10001},
-      {REG_HOST_DATA, value},
+      {blit::beforeSemaphore, 0},
+      {blit::beforeSemaphore + 4, 0},
+      {blit::control, hostToWord},
+      {blit::targetAddress, address & ~15u},
+      {blit::targetPitch, 16},
+      {blit::targetTiling, 0},
+      {blit::clipFirst, 0},
+      {blit::clipLast, 0x10004},
+      {blit::targetCorner, (address & 15) / 4},
+      {blit::widthHeight, 0x10001},
+      {blit::hostData, value},
   };
   for (const auto& write : writes) out = writePerGpu(out, gpu, write.address, write.value);
-  if (flushes) out = writeRegister(out, REG_BLIT_CACHE, 15);
+  if (flushes) out = writeRegister(out, blit::cache, 15);
   return writeRegister(out, REG_WAIT_UNTIL, WAIT_2D_CLEAN);
 }
 

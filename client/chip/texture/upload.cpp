@@ -4,14 +4,18 @@
 #include <cstring>
 #include <memory>
 
-#include "client/chip/buffers/blit_registers.h"
+#include "abi/blit_registers.h"
+#include "client/chip/buffers/data_uploads.h"
 #include "client/chip/buffers/tiled_address.h"
 #include "client/chip/texture/level_surfaces.h"
 #include "client/chip/texture_chip_state.h"
 #include "client/chip/texture_units.h"
 #include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
 #include "client/context/chip/register_fields.h"
+#include "client/context/chip/registers.h"
 #include "client/context/context.h"
+#include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/pixel/chip_surfaces.h"
 #include "client/entry/memory/managed_surface.h"
@@ -29,7 +33,7 @@ bool finishUpload(ContextRecord* ctx) {
   if (__glDevice->asic.has(SUPPORT_NEW_WAIT))
     out.reg(REG_WAIT_UNTIL, WAIT_2D_IDLE);
   else
-    out.reg(REG_BLIT_CACHE, 5);
+    out.reg(blit::cache, 5);
   out.reg(REG_TEXTURE_CACHE, 0);
   return true;
 }
@@ -278,12 +282,12 @@ int __TavikLoadTextureHostBlt(ContextRecord* ctx, TextureObject* texture, Textur
     if (!out) return 0;
     ctx->chipContext.zFill.record(ZFILL_UPLOAD, out.position(), dwords + headerDwords);
     if (texture->surface) out.at(announce(ctx, out.position(), 12, texture->surface->handle, 0, 3, level->chipAddress));
-    out.reg(REG_BLIT_CONTROL, 0x53CC30FF | pixelTypeOf(upload->pixelBytes) << 8);
-    out.regs(REG_DESTINATION, {level->chipAddress, upload->pitch}).reg(REG_DESTINATION_TILES, tiles);
-    out.regs(REG_BLIT_CLIP, {0, upload->pitch / upload->pixelBytes, 0, std::uint32_t(upload->levelHeight)});
-    out.regs(REG_DESTINATION_CORNER, {std::uint32_t(upload->y + done) << 16 | std::uint32_t(upload->x),
-                                      std::uint32_t(rows) << 16 | std::uint32_t(upload->width)});
-    out.word(portHeader(REG_HOST_BYTES, dwords));
+    out.reg(blit::control, 0x53CC30FF | pixelTypeOf(upload->pixelBytes) << 8);
+    out.regs(blit::targetAddress, {level->chipAddress, upload->pitch}).reg(blit::targetTiling, tiles);
+    out.regs(blit::clipLeft, {0, upload->pitch / upload->pixelBytes, 0, std::uint32_t(upload->levelHeight)});
+    out.regs(blit::targetCorner, {std::uint32_t(upload->y + done) << 16 | std::uint32_t(upload->x),
+                                  std::uint32_t(rows) << 16 | std::uint32_t(upload->width)});
+    out.word(portHeader(blit::hostDataToo, dwords));
     out.position()[dwords - 1] = 0;
     auto* data = reinterpret_cast<std::uint8_t*>(out.position());
     if (rowBytes == upload->sourcePitch)

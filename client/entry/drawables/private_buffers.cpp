@@ -1,6 +1,7 @@
 // Buffers with memory of their own on the chip, made anew when the drawable changes its size.
 #include <algorithm>
 
+#include "abi/blit_registers.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
@@ -106,8 +107,8 @@ void clearMemory(GLDrawable* drawable, const CMMSurface& surface) {
     for (std::uint32_t now; rows; rows -= now, address += now * pitch)
       out = fill(out, address, pitch / pixelBytes, now = std::min(rows, mostRows));
     if (const std::uint32_t rest = surface.size % pitch) out = fill(out, address, rest / pixelBytes, 1);
-    constexpr std::uint32_t engineCache = 0x342C, writeBack = 15;
-    return writeRegister(writeRegister(out, engineCache, writeBack), REG_WAIT_UNTIL, WAIT_2D_CLEAN);
+    constexpr std::uint32_t writeBack = 15;
+    return writeRegister(writeRegister(out, blit::cache, writeBack), REG_WAIT_UNTIL, WAIT_2D_CLEAN);
   });
 }
 

@@ -4,7 +4,10 @@
 #include <cstring>
 #include <mutex>
 
+#include "abi/blit_registers.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
+#include "client/context/chip/registers.h"
 #include "client/context/context.h"
 #include "client/context/entry/blit.h"
 #include "client/context/entry/locks.h"
@@ -68,8 +71,8 @@ Stamp copyStrip(QSConnection* qs, const ReadBackRequest& request, std::uint32_t 
   for (const std::uint32_t word : {copyHeader, request.sourceControl, request.sourcePitchOffset, scratch,
                                    packed(request.x, request.y + done), 0u, packed(request.width, rows)})
     *out++ = word;
-  out = writeRegister(out, 0x342C, 15);
-  out = writeRegister(out, 0x1720, 0x10000);
+  out = writeRegister(out, blit::cache, 15);
+  out = writeRegister(out, REG_WAIT_UNTIL, WAIT_2D_CLEAN);
   Stamp stamp;
   sendUnclipped(qs, buffer, static_cast<std::uint32_t>(out - list) * 4, &stamp);
   return stamp;

@@ -1,6 +1,7 @@
 // One filled indirect buffer becomes a few packets in the ring: for every four clip rectangles the chip runs it once.
 #include <algorithm>
 
+#include "abi/blit_registers.h"
 #include "abi/ring.h"
 #include "client/entry/submission/drm_ring.h"
 #include "client/entry/submission/qs_connection.h"
@@ -40,7 +41,7 @@ struct Corners {
 void openScissor(Packets& packets) { packets.put(clipControl, clipOff, packetScissor, 0u, 0x1FFF1FFFu); }
 
 void runBuffer(Packets& packets, const SubmitRequest& request, bool quisk) {
-  packets.put(registers(quisk ? 0x1714 : 0x342C, 1), 0xFu);
+  packets.put(registers(quisk ? blit::cacheOfQuisk : blit::cache, 1), 0xFu);
   packets.put(indirectBuffer, request.chipAddress, request.dwordCount);
   packets.put(destinationCache, 0u);
 }

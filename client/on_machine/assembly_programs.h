@@ -236,8 +236,10 @@ class AssemblyProgram : public Model {
   Operand literal() {
     Value value;
     std::string text = "{";
+    const bool usual = chance(2);  // one for all, as in 2 t - 1 and 1 - x
+    const double one = std::array{1.0, 2.0, -1.0, 0.5}[std::size_t(chance(4))];
     for (int i = 0; i < 4; ++i) {
-      value.push_back({(chance(33) - 12) / 8.0, 0});
+      value.push_back({usual ? one : (chance(33) - 12) / 8.0, 0});
       text += (i ? ", " : "") + std::to_string(value.back().value);
     }
     return {text + "}", [value] { return value; }};
@@ -335,7 +337,9 @@ class AssemblyProgram : public Model {
         parts.push_back(tamed(*letter));
       }
       list += tame ? ", tame.x" : ", $" + std::to_string(parts.size());
-      if (!tame) parts.push_back(source(*letter == 'v' ? 'v' : 's'));
+      if (tame) continue;
+      const bool again = letter != chosen->sources && letter[-1] == *letter && chance(4) == 0;  // doubled or squared
+      parts.push_back(again ? parts.back() : source(*letter == 'v' ? 'v' : 's'));
     }
     form += chosen->name + std::string(saturate ? "_SAT " : " ") + to.name;
     if (mask != 15) {
@@ -400,7 +404,8 @@ class AssemblyProgram : public Model {
     std::vector<Piece> parts;
     std::string form = vertex ? "!!ARBvp1.0\nADDRESS a0;\nPARAM list[4] = {program.local[0..3]};\n" : "!!ARBfp1.0\n";
     form += "TEMP tame";
-    for (int i = 0; i < 4; ++i) {
+    // With many of them most results last, and others read them again and again.
+    for (int i = chance(2) ? 4 : 10; i > 0; --i) {
       temporaries_.push_back(whole("t" + std::to_string(i), placed({}, 4).at));
       form += ", t" + std::to_string(i);
     }
@@ -432,6 +437,18 @@ class AssemblyProgram : public Model {
                                                    : instruction(to),
           false);
     }
+    const Register& shown = any(temporaries_);
+    for (int i = chance(4); i > 0 && !vertex; --i) {
+      const Register& other = any(temporaries_);
+      add(make({}, "ADD " + shown.name + ", " + other.name + ", " + shown.name + ";\n", {},
+               [this, other, shown](const Node&) {
+                 const auto plus = each([](double a, double b) { return a + b; });
+                 write(compute(plus, {valueOf(other), valueOf(shown)}, {.exact = true}, precision_), shown.at[0], 15,
+                       false);
+                 return Value{};
+               }),
+          false);
+    }
     // Results in steps that show; positions as they came.
     const auto result = [&](const std::string& name, int at, const Register& from, int rows) {
       const char* const mask = rows == 1 ? ".x" : "";
@@ -453,7 +470,7 @@ class AssemblyProgram : public Model {
       for (const Variable& varying : varyings) result(varying.name, varying.at, any(temporaries_), varying.type.rows);
     } else {
       results = {placed({.name = "result.color", .type = floats(4)}, 4)};
-      result("color", results[0].at, any(temporaries_), 4);
+      result("color", results[0].at, shown, 4);
     }
     stages_[int(stage)] = make({}, form + "END\n", parts, [](const Node& node) {
       for (const Piece& piece : node.parts) shading::run(piece);

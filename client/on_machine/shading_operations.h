@@ -227,4 +227,50 @@ inline const std::vector<Operation>& operations() {
   return all;
 }
 
+// What shaders do to values that they go on using, all of which are variables here.
+inline const std::vector<Operation>& idioms() {
+  const auto reflected = [](const Arguments& a) { return sum(a[0], 1, a[1], -2 * dot(a[1], a[0])); };
+  const Work mirrored = [](const Arguments& a) { return sum(a[1], 2 * dot(a[1], a[0]), a[0], -1); };
+  const auto limited = [](double a) { return std::clamp(a, 0.0, 1.0); };
+  const auto areLess = [](const Arguments& a) {
+    int count = 0;
+    for (std::size_t i = 0; i < a[0].size(); ++i) count += a[0][i] < a[1][i];
+    return count;
+  };
+  constexpr Accuracy exact = {.exact = true};
+  static const std::vector<Operation> all = {
+      {"dot($0, $1)", "sff", [](const Arguments& a) { return std::vector{dot(a[0], a[1])}; }, exact, 2},
+      {"2.0 * $0", "ff", each([](double a) { return 2 * a; }), exact},
+      {"$0 + $0", "ff", each([](double a) { return 2 * a; }), exact},
+      {"2.0 * $0 - 1.0", "ff", each([](double a) { return 2 * a - 1; }), exact},
+      {"1.0 - $0", "ff", each([](double a) { return 1 - a; }), exact},
+      {"0.5 * $0 + 0.5", "ff", each([](double a) { return a / 2 + 0.5; }), exact},
+      {"$0 + $1", "fff", each([](double a, double b) { return a + b; }), exact},
+      {"$0 - $1", "fff", each([](double a, double b) { return a - b; }), exact},
+      {"$0 * $1", "fff", each([](double a, double b) { return a * b; }), exact},
+      {"$0 * $1 + $2", "ffsf", each([](double a, double b, double c) { return a * b + c; }), exact},
+      {"$1 * $0 - $2", "fsff", each([](double a, double b, double c) { return a * b - c; }), exact},
+      {"$0 * (1.0 - $1) + $1", "fff", each([](double a, double b) { return a * (1 - b) + b; })},
+      {"mix($0, $1, $2)", "fffs", each([](double a, double b, double c) { return a * (1 - c) + b * c; })},
+      {"reflect($0, $1)", "fff", reflected, {}, 2},
+      {"2.0 * dot($1, $0) * $1 - $0", "fff", mirrored, {}, 2},
+      {"clamp($0 + $1, 0.0, 1.0)", "fff", each([=](double a, double b) { return limited(a + b); }), exact},
+      {"clamp(dot($0, $1), 0.0, 1.0)", "sff",
+       [=](const Arguments& a) { return std::vector{limited(dot(a[0], a[1]))}; }, exact, 2},
+      {"max($0, 0.0)", "ff", each([](double a) { return std::max(a, 0.0); }), exact},
+      {"abs($0)", "ff", each([](double a) { return std::abs(a); }), exact},
+      {"lessThan($0, $1)", "bff", each([](double a, double b) { return a < b; }), exact, 2},
+      {"not($0)", "bb", each([](double a) { return a == 0; }), exact, 2},
+      {"any($0)", "cb", [](const Arguments& a) { return std::vector{*std::ranges::max_element(a[0])}; }, exact, 2},
+      {"all($0)", "cb", [](const Arguments& a) { return std::vector{*std::ranges::min_element(a[0])}; }, exact, 2},
+      {"any(not(lessThan($0, $1)))", "cff",
+       [=](const Arguments& a) { return std::vector{double(areLess(a) < int(a[0].size()))}; }, exact, 2},
+      {"all(not(lessThan($0, $1)))", "cff",
+       [=](const Arguments& a) { return std::vector{double(areLess(a) == 0)}; }, exact, 2},
+      {"!$0", "cc", each([](double a) { return a == 0; }), exact},
+      {"$0 ? $1 : $2", "fcff", each([](double a, double b, double c) { return a != 0 ? b : c; }), exact},
+  };
+  return all;
+}
+
 }  // namespace shading

@@ -292,6 +292,11 @@ class Pictures : public testing::Test {
     all.push_back(piece);
     for (const Piece& part : piece->parts) collect(part, all);
   }
+  static bool isUnused(const Model& model, const Piece& piece) {
+    if (piece->declares.empty()) return false;
+    const std::string text = model.text();
+    return text.find(piece->declares) == text.rfind(piece->declares);
+  }
   void reduce(Model& model, unsigned seed, bool drawn) {
     const std::vector<Number> before = model.memory;
     for (bool again = true; again;) {
@@ -299,7 +304,7 @@ class Pictures : public testing::Test {
       std::vector<Piece> all;
       for (const Piece& root : model.roots()) collect(root, all);
       for (const Piece& piece : all) {
-        if (piece->fixed || piece->instead || piece->form.empty()) continue;
+        if ((piece->fixed && !isUnused(model, piece)) || piece->instead || piece->form.empty()) continue;
         std::vector<Piece> others;
         if (piece->type.base == Base::NOTHING) {
           others.push_back(

@@ -41,7 +41,7 @@ inline const std::vector<Instruction>& instructions() {
       {"SGE", "vv", each([](double a, double b) { return double(a >= b); }), exact},
       {"SLT", "vv", each([](double a, double b) { return double(a < b); }), exact},
       {"FLR", "v", each([](double a) { return std::floor(a); }), exact},
-      {"FRC", "v", each([](double a) { return a - std::floor(a); }), exact},
+      {"FRC", "v", each([](double a) { return a - std::floor(a); }), {.exact = true, .wraps = true}},
       {"DP3", "vv", dots(3, 0)},
       {"DP4", "vv", dots(4, 0)},
       {"DPH", "vv", dots(3, 1)},
@@ -281,11 +281,11 @@ class AssemblyProgram : public Model {
     const bool negated = chance(4) == 0, single = kind != 'v';
     std::string text = (negated ? "-" : "") + from.text;
     std::array<std::size_t, 4> select = {0, 1, 2, 3};
-    if (single || chance(3) == 0) {
+    if (single || chance(2) == 0) {
       text += '.';
-      const bool one = single || chance(2);
+      const bool one = single || chance(2), reversed = !one && chance(2);  // alpha first, as with normals in maps
       const std::size_t first = std::size_t(chance(4));
-      for (std::size_t& part : select) part = one ? first : std::size_t(chance(4));
+      for (std::size_t& part : select) part = reversed ? 3 - part : one ? first : std::size_t(chance(4));
       for (std::size_t i = 0; i < (one ? 1 : 4); ++i) text += "xyzw"[select[i]];
     }
     return make(floats(4), text, {}, [from, negated, select](const Node&) {
@@ -323,6 +323,8 @@ class AssemblyProgram : public Model {
     const Instruction* chosen;
     do chosen = &instructions()[random_() % instructions().size()];
     while (chosen->stage != ' ' && chosen->stage != (stage_ == Stage::VERTEX ? 'v' : 'f'));
+    const bool doubles = chance(8) == 0;
+    if (doubles) chosen = &*std::ranges::find(instructions(), std::string_view("ADD"), &Instruction::name);
     const bool saturate = stage_ == Stage::FRAGMENT && chance(6) == 0;
     unsigned mask = chance(3) ? 15 : 1 + unsigned(chance(15));
     // The others are undefined.
@@ -338,7 +340,7 @@ class AssemblyProgram : public Model {
       }
       list += tame ? ", tame.x" : ", $" + std::to_string(parts.size());
       if (tame) continue;
-      const bool again = letter != chosen->sources && letter[-1] == *letter && chance(4) == 0;  // doubled or squared
+      const bool again = letter != chosen->sources && letter[-1] == *letter && (doubles || chance(4) == 0);
       parts.push_back(again ? parts.back() : source(*letter == 'v' ? 'v' : 's'));
     }
     form += chosen->name + std::string(saturate ? "_SAT " : " ") + to.name;
@@ -403,13 +405,13 @@ class AssemblyProgram : public Model {
     temporaries_.clear();
     std::vector<Piece> parts;
     std::string form = vertex ? "!!ARBvp1.0\nADDRESS a0;\nPARAM list[4] = {program.local[0..3]};\n" : "!!ARBfp1.0\n";
-    form += "TEMP tame";
+    form += "TEMP ";
     // With many of them most results last, and others read them again and again.
     for (int i = chance(2) ? 4 : 10; i > 0; --i) {
       temporaries_.push_back(whole("t" + std::to_string(i), placed({}, 4).at));
-      form += ", t" + std::to_string(i);
+      form += temporaries_.back().name + ", ";
     }
-    form += ";\n";
+    form += "tame;\n";
     tame_ = placed({}, 1).at;
     address_ = placed({}, 1).at;
     const auto add = [&](const Piece& piece, bool fixed) {

@@ -227,7 +227,10 @@ class Program : public Model {
     const char* set = letters[chance(3)];
     std::vector<int> from;
     for (int i = 0; i < whole->type.rows; ++i) from.push_back(i);
-    std::shuffle(from.begin(), from.end(), random_);
+    if (chance(3))
+      std::shuffle(from.begin(), from.end(), random_);
+    else
+      std::ranges::reverse(from);  // alpha first, as with normals in maps
     if (!writing)
       for (int i = 0; i < 4; ++i) from.push_back(chance(whole->type.rows));
     from.resize(std::size_t(rows));
@@ -310,6 +313,8 @@ class Program : public Model {
         return bools();
       case 'm':
         return matrix(rows);
+      case 'q':
+        return floats(4);
       default:
         return floats(3);
     }
@@ -343,7 +348,10 @@ class Program : public Model {
     return make(type, operation.form, parts, [this, &operation](const Node& node) {
       std::vector<Value> from;
       for (const Piece& piece : node.parts) from.push_back(shading::run(piece));
-      return compute(operation.work, from, operation.accuracy, precision_);
+      Value result = compute(operation.work, from, operation.accuracy, precision_);
+      for (Number& number : result)
+        if (node.type.base == Base::BOOL && number.error != 0) number = unknown;  // it has no values between
+      return result;
     });
   }
 
@@ -871,8 +879,8 @@ class Program : public Model {
     // With a loop of unknown length the program keeps its branches and addresses.
     if (chance(2)) add(loop(true));
   }
-  // Small steps, each of which reads some of those before it, mostly the latest: much is read more than once. Returns the
-  // numbers that no step has read, which the stage has to show.
+  // Small steps, each of which reads some of those before it, mostly the latest: much is read more than once. Returns
+  // the numbers that no step has read, which the stage has to show.
   template <class Add>
   std::vector<Piece> makeSteps(const Add& add) {
     std::vector<Variable> known;
@@ -881,19 +889,22 @@ class Program : public Model {
     if (known.empty()) return {};
     const std::size_t given = known.size();
     std::vector<bool> isRead(given, true);
-    for (int i = 6 + chance(16); i > 0; --i) {
-      const Operation& chosen = any(idioms());
-      const int rows = std::max(1 + chance(4), chosen.leastRows);
+    depth_ += 4;  // no indices that have to be worked out
+    for (int i = 3 + chance(chance(2) ? 5 : 16); i > 0; --i) {
+      // The first ones most of all.
+      const Operation& chosen = idioms()[std::min(random_() % idioms().size(), random_() % idioms().size())];
+      const int rows = std::max(std::array{1, 2, 3, 3, 3, 4, 4}[std::size_t(chance(7))], chosen.leastRows);
       std::vector<Piece> parts;
       std::vector<std::size_t> from;
       for (const char* letter = chosen.signature + 1; *letter; ++letter)
-        for (int attempt = 0; attempt < 8 && parts.size() + 1 == std::size_t(letter - chosen.signature); ++attempt) {
-          const std::size_t back = std::min(random_() % known.size(), random_() % known.size());
-          from.push_back(known.size() - 1 - back);
-          if (const Piece piece = into(variable(known[from.back()]), typeOf(*letter, rows), false))
-            parts.push_back(piece);
-          else
-            from.pop_back();
+        for (int attempt = 0; attempt < 12 && parts.size() + 1 == std::size_t(letter - chosen.signature); ++attempt) {
+          const std::size_t latest = std::min<std::size_t>(known.size(), 4);
+          const std::size_t at = known.size() - 1 - random_() % (chance(2) ? latest : known.size());
+          if (*letter == 's' && attempt < 6 && known[at].type != floats()) continue;  // rather than a component
+          const Piece piece = into(variable(known[at]), typeOf(*letter, rows), false);
+          if (!piece) continue;
+          parts.push_back(piece);
+          from.push_back(at);
         }
       if (parts.size() + 1 < std::strlen(chosen.signature)) continue;
       for (const std::size_t read : from) isRead[read] = true;
@@ -901,6 +912,7 @@ class Program : public Model {
       isRead.push_back(false);
       add(declaration(known.back(), apply(chosen, known.back().type, parts)));
     }
+    depth_ -= 4;
     std::vector<Piece> unread;
     for (std::size_t i = given; i < known.size(); ++i)
       for (int row = 0; row < known[i].type.rows && !isRead[i]; ++row) {
@@ -930,10 +942,10 @@ class Program : public Model {
       form += (i ? ", $" : "$") + std::to_string(i);
     }
     return assignment(in, make(in.type, form + ")", parts, [](const Node& node) {
-      Value value;
-      for (const Piece& piece : node.parts) value.push_back(shading::run(piece)[0]);
-      return value;
-    }));
+                        Value value;
+                        for (const Piece& piece : node.parts) value.push_back(shading::run(piece)[0]);
+                        return value;
+                      }));
   }
 
   void makeFunction() {
@@ -1052,8 +1064,8 @@ class Program : public Model {
     const bool onlySteps = inSteps_ && chance(4);
     for (int i = onlySteps ? 0 : chance(3); i > 0; --i) makeFunction();
     std::vector<Piece> numbers;
-    if (inSteps_) numbers = makeSteps(add);
     if (stage == Stage::VERTEX) {
+      if (inSteps_) numbers = makeSteps(add);
       int places = 0;
       for (const auto* written : {&varyings, &backs_})
         for (const Variable& varying : *written) places += isVectorOfFloats(varying.type) ? varying.type.rows : 0;
@@ -1079,6 +1091,7 @@ class Program : public Model {
       if (made.type.base != Base::STRUCTURE) beginLocal(made, add);
     }
     scope_.insert(scope_.end(), changes.begin(), changes.end());
+    if (inSteps_ && stage == Stage::FRAGMENT) numbers = makeSteps(add);
     // Now and then a long one.
     if (!onlySteps) add(block((1 + chance(stage == Stage::VERTEX ? 6 : 4)) * (chance(10) ? 1 : 4)));
     if (stage == Stage::VERTEX) {

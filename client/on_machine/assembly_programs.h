@@ -453,11 +453,12 @@ class AssemblyProgram : public Model {
     }
     // Results in steps that show; positions as they came.
     const auto result = [&](const std::string& name, int at, const Register& from, int rows) {
-      const char* const mask = rows == 1 ? ".x" : "";
-      add(make({},
-               "MAD result." + name + mask + ", " + from.name +
-                   ", {0.125, 0.125, 0.125, 0.125}, {0.5, 0.5, 0.5, 0.5};\n",
-               {},
+      const std::string to = "result." + name, scale = ", {0.125, 0.125, 0.125, 0.125}, {0.5, 0.5, 0.5, 0.5};\n",
+                        plain = "MAD " + to + (rows == 1 ? ".x, " : ", ") + from.name + scale,
+                        doubled = "MAD tame, " + from.name +
+                                  ".wzyx, {0.0625, 0.0625, 0.0625, 0.0625}, {0.25, 0.25, 0.25, 0.25};\nADD " + to +
+                                  ".xyz, tame.wzyx, tame.wzyx;\nMAD " + to + ".w, " + from.name + scale;
+      add(make({}, rows == 1 || chance(3) ? plain : doubled, {},
                [this, at, from, rows](const Node&) {
                  const Value value = valueOf(from);
                  for (int i = 0; i < rows; ++i)

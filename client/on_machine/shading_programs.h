@@ -1111,8 +1111,12 @@ class Program : public Model {
           if (!piece) piece = fromVariable(floats(), false);
           shown.push_back(piece ? piece : expression(floats()));
         }
+        // The same in two ways: with a map of normals the last thing to happen is often that it is doubled.
+        const std::string doubled = "{\nvec4 lower = vec4($3, $2, $1, $0) * 0.0625 + 0.25;\n" + name +
+                                    " = vec4(lower.abg + lower.abg, $3 * 0.125 + 0.5);\n}\n",
+                          plain = name + " = vec4($0, $1, $2, $3) * 0.125 + 0.5;\n";
         add(statement(
-            name + " = vec4($0, $1, $2, $3) * 0.125 + 0.5;\n", shown,
+            chance(3) ? plain : doubled, shown,
             [this, to = results.back().at](const Node& node) {
               for (std::size_t j = 0; j < 4; ++j) {
                 const Number number = shading::run(node.parts[j])[0];

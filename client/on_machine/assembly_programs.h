@@ -41,7 +41,7 @@ inline const std::vector<Instruction>& instructions() {
       {"SGE", "vv", each([](double a, double b) { return double(a >= b); }), exact},
       {"SLT", "vv", each([](double a, double b) { return double(a < b); }), exact},
       {"FLR", "v", each([](double a) { return std::floor(a); }), exact},
-      {"FRC", "v", each([](double a) { return a - std::floor(a); }), exact},
+      {"FRC", "v", each([](double a) { return a - std::floor(a); }), {.exact = true, .wraps = true}},
       {"DP3", "vv", dots(3, 0)},
       {"DP4", "vv", dots(4, 0)},
       {"DPH", "vv", dots(3, 1)},
@@ -236,8 +236,10 @@ class AssemblyProgram : public Model {
   Operand literal() {
     Value value;
     std::string text = "{";
+    const bool usual = chance(2);  // one for all, as in 2 t - 1 and 1 - x
+    const double one = std::array{1.0, 2.0, -1.0, 0.5}[std::size_t(chance(4))];
     for (int i = 0; i < 4; ++i) {
-      value.push_back({(chance(33) - 12) / 8.0, 0});
+      value.push_back({usual ? one : (chance(33) - 12) / 8.0, 0});
       text += (i ? ", " : "") + std::to_string(value.back().value);
     }
     return {text + "}", [value] { return value; }};
@@ -279,11 +281,11 @@ class AssemblyProgram : public Model {
     const bool negated = chance(4) == 0, single = kind != 'v';
     std::string text = (negated ? "-" : "") + from.text;
     std::array<std::size_t, 4> select = {0, 1, 2, 3};
-    if (single || chance(3) == 0) {
+    if (single || chance(2) == 0) {
       text += '.';
-      const bool one = single || chance(2);
+      const bool one = single || chance(2), reversed = !one && chance(2);  // alpha first, as with normals in maps
       const std::size_t first = std::size_t(chance(4));
-      for (std::size_t& part : select) part = one ? first : std::size_t(chance(4));
+      for (std::size_t& part : select) part = reversed ? 3 - part : one ? first : std::size_t(chance(4));
       for (std::size_t i = 0; i < (one ? 1 : 4); ++i) text += "xyzw"[select[i]];
     }
     return make(floats(4), text, {}, [from, negated, select](const Node&) {
@@ -321,6 +323,8 @@ class AssemblyProgram : public Model {
     const Instruction* chosen;
     do chosen = &instructions()[random_() % instructions().size()];
     while (chosen->stage != ' ' && chosen->stage != (stage_ == Stage::VERTEX ? 'v' : 'f'));
+    const bool doubles = chance(8) == 0;
+    if (doubles) chosen = &*std::ranges::find(instructions(), std::string_view("ADD"), &Instruction::name);
     const bool saturate = stage_ == Stage::FRAGMENT && chance(6) == 0;
     unsigned mask = chance(3) ? 15 : 1 + unsigned(chance(15));
     // The others are undefined.
@@ -335,7 +339,9 @@ class AssemblyProgram : public Model {
         parts.push_back(tamed(*letter));
       }
       list += tame ? ", tame.x" : ", $" + std::to_string(parts.size());
-      if (!tame) parts.push_back(source(*letter == 'v' ? 'v' : 's'));
+      if (tame) continue;
+      const bool again = letter != chosen->sources && letter[-1] == *letter && (doubles || chance(4) == 0);
+      parts.push_back(again ? parts.back() : source(*letter == 'v' ? 'v' : 's'));
     }
     form += chosen->name + std::string(saturate ? "_SAT " : " ") + to.name;
     if (mask != 15) {
@@ -399,12 +405,13 @@ class AssemblyProgram : public Model {
     temporaries_.clear();
     std::vector<Piece> parts;
     std::string form = vertex ? "!!ARBvp1.0\nADDRESS a0;\nPARAM list[4] = {program.local[0..3]};\n" : "!!ARBfp1.0\n";
-    form += "TEMP tame";
-    for (int i = 0; i < 4; ++i) {
+    form += "TEMP ";
+    // With many of them most results last, and others read them again and again.
+    for (int i = chance(2) ? 4 : 10; i > 0; --i) {
       temporaries_.push_back(whole("t" + std::to_string(i), placed({}, 4).at));
-      form += ", t" + std::to_string(i);
+      form += temporaries_.back().name + ", ";
     }
-    form += ";\n";
+    form += "tame;\n";
     tame_ = placed({}, 1).at;
     address_ = placed({}, 1).at;
     const auto add = [&](const Piece& piece, bool fixed) {
@@ -432,13 +439,26 @@ class AssemblyProgram : public Model {
                                                    : instruction(to),
           false);
     }
+    const Register& shown = any(temporaries_);
+    for (int i = chance(4); i > 0 && !vertex; --i) {
+      const Register& other = any(temporaries_);
+      add(make({}, "ADD " + shown.name + ", " + other.name + ", " + shown.name + ";\n", {},
+               [this, other, shown](const Node&) {
+                 const auto plus = each([](double a, double b) { return a + b; });
+                 write(compute(plus, {valueOf(other), valueOf(shown)}, {.exact = true}, precision_), shown.at[0], 15,
+                       false);
+                 return Value{};
+               }),
+          false);
+    }
     // Results in steps that show; positions as they came.
     const auto result = [&](const std::string& name, int at, const Register& from, int rows) {
-      const char* const mask = rows == 1 ? ".x" : "";
-      add(make({},
-               "MAD result." + name + mask + ", " + from.name +
-                   ", {0.125, 0.125, 0.125, 0.125}, {0.5, 0.5, 0.5, 0.5};\n",
-               {},
+      const std::string to = "result." + name, scale = ", {0.125, 0.125, 0.125, 0.125}, {0.5, 0.5, 0.5, 0.5};\n",
+                        plain = "MAD " + to + (rows == 1 ? ".x, " : ", ") + from.name + scale,
+                        doubled = "MAD tame, " + from.name +
+                                  ".wzyx, {0.0625, 0.0625, 0.0625, 0.0625}, {0.25, 0.25, 0.25, 0.25};\nADD " + to +
+                                  ".xyz, tame.wzyx, tame.wzyx;\nMAD " + to + ".w, " + from.name + scale;
+      add(make({}, rows == 1 || chance(3) ? plain : doubled, {},
                [this, at, from, rows](const Node&) {
                  const Value value = valueOf(from);
                  for (int i = 0; i < rows; ++i)
@@ -453,7 +473,7 @@ class AssemblyProgram : public Model {
       for (const Variable& varying : varyings) result(varying.name, varying.at, any(temporaries_), varying.type.rows);
     } else {
       results = {placed({.name = "result.color", .type = floats(4)}, 4)};
-      result("color", results[0].at, any(temporaries_), 4);
+      result("color", results[0].at, shown, 4);
     }
     stages_[int(stage)] = make({}, form + "END\n", parts, [](const Node& node) {
       for (const Piece& piece : node.parts) shading::run(piece);

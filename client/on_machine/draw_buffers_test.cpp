@@ -54,8 +54,10 @@ TEST_P(DrawBuffers, AreBothReachedAtOnce) {
   glDrawBuffer(GL_FRONT_AND_BACK);
   clear(0, 0, 1);
   for (const GLenum buffer : {GL_FRONT, GL_BACK}) EXPECT_EQ(pixelOf(buffer), 0x0000FF) << buffer;
-  // Programs have an output for each buffer, fixed functions one for both.
-  constexpr char text[] = "!!ARBfp1.0\nMOV result.color, fragment.color;\nEND\n";
+  // Of several outputs the first one goes into both.
+  constexpr char text[] =
+      "!!ARBfp1.0\nOPTION ZOX_draw_buffers;\nMOV result.color[0], fragment.color;\nMOV result.color[1], {0, 0, 1, 1};\n"
+      "END\n";
   glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
   for (const bool programmed : {false, true, false}) {
     (programmed ? glEnable : glDisable)(GL_FRAGMENT_PROGRAM_ARB);
@@ -108,6 +110,47 @@ TEST_P(DrawBuffers, TakeAnOutputEach) {
     glDrawArrays(GL_TRIANGLES, 0, 3);
     expectDrawn(fixed, "fixed function");
   }
+}
+
+// Soft edges, holes and a program's fog are in every output, and one that blending hides leaves the others alone.
+TEST_P(DrawBuffers, AreDrawnToAlike) {
+  constexpr char text[] =
+      "!!ARBfp1.0\nOPTION ZOX_draw_buffers;\nOPTION ARB_fog_linear;\nMOV result.color[0], program.local[0];\n"
+      "MOV result.color[1], {1, 0, 0, 1};\nEND\n";
+  glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+  glFogi(GL_FOG_COORDINATE_SOURCE, GL_FOG_COORDINATE);
+  glFogf(GL_FOG_END, 2);
+  glFogCoordf(1);
+  glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+  glEnable(GL_BLEND);
+  glLineStipple(3, 0x5555);
+  const auto draw = [](std::vector<GLenum> buffers, float firstAlpha) {
+    glDrawBuffersARB(static_cast<GLsizei>(buffers.size()), buffers.data());
+    glProgramLocalParameter4fARB(GL_FRAGMENT_PROGRAM_ARB, 0, 1, 0, 0, firstAlpha);
+    glEnable(GL_FRAGMENT_PROGRAM_ARB);
+    glBegin(GL_LINES);
+    glVertex2f(-1, -0.5f), glVertex2f(1, 0.6f);
+    glEnd();
+    glDisable(GL_FRAGMENT_PROGRAM_ARB);
+  };
+  const auto redIn = [](GLenum buffer) {
+    std::vector<GLubyte> red(size * size);
+    glReadBuffer(buffer);
+    glReadPixels(0, 0, size, size, GL_RED, GL_UNSIGNED_BYTE, red.data());
+    return red;
+  };
+  for (const GLenum kind : {GL_LINE_SMOOTH, GL_LINE_STIPPLE})
+    for (const float firstAlpha : {0.0f, 1.0f}) {
+      glDrawBuffer(GL_FRONT_AND_BACK);
+      clear(0, 0, 1);
+      glEnable(kind);
+      draw({GL_BACK_LEFT}, 0);
+      draw({GL_BACK_LEFT, GL_FRONT_LEFT}, firstAlpha);
+      glDisable(kind);
+      const std::vector<GLubyte> first = redIn(GL_BACK), second = redIn(GL_FRONT);
+      EXPECT_GT(*std::ranges::max_element(second), 100) << kind;
+      EXPECT_EQ(first, firstAlpha == 0 ? std::vector<GLubyte>(size * size) : second) << kind;
+    }
 }
 
 TEST_P(DrawBuffers, MayBeNoneWhilePixelsAreRead) {

@@ -163,9 +163,11 @@ TEST_F(Operations, makeColors) {
   }
 }
 
-// Random shaders look the same when the processor draws. What a call refuses is left out of both.
+// Random shaders look the same when the processor draws, in half the fog too. What a call refuses is left out of both.
 TEST_F(Operations, areDrawnAlikeByTheProcessor) {
   const Calls& gl = calls();
+  glFogi(GL_FOG_MODE, GL_LINEAR);
+  glFogf(GL_FOG_START, -1);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
   for (unsigned seed = 1; seed <= 80; ++seed) {
@@ -182,12 +184,15 @@ TEST_F(Operations, areDrawnAlikeByTheProcessor) {
       const GLuint replicate = pick(replicates);
       return {source, replicate, random() % 3 ? 0u : GLuint(random() % 16)};
     };
-    for (GLuint i = 0; i < 8; ++i) {
+    const auto setConstant = [&](GLuint i) {
       GLfloat value[4];
       for (GLfloat& v : value) v = static_cast<float>(random() % 1000) / 1000;
       gl.SetFragmentShaderConstant(con(i), value);
-    }
+    };
+    for (GLuint i = 1; i < 8; ++i) setConstant(i);
+    (random() % 2 ? glEnable : glDisable)(GL_FOG);
     define([&] {
+      if (random() % 2) setConstant(0);  // which is 0 in the others
       constexpr GLuint scales[] = {0, 0, 0, 1, 8, 0x40, 0x41, 0x48};
       constexpr GLenum swizzles[] = {SHADER_SWIZZLE_STR, SHADER_SWIZZLE_STR, SHADER_SWIZZLE_STQ, SHADER_SWIZZLE_STQ_DQ};
       for (int pass = 0; pass < 2; ++pass) {

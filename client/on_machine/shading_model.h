@@ -22,6 +22,7 @@ struct Node {
   std::function<Value(const Node&)> run;
   std::function<Places(const Node&)> find;  // what can be written
   bool fixed = false;                       // others need it
+  std::string declares;                     // a variable; without that nothing else needs it
   Piece instead;
 };
 

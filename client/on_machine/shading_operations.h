@@ -8,7 +8,8 @@
 namespace shading {
 
 // The signature's first letter is the result, the others are the arguments. All these letters of one signature have as
-// many rows: f floats, i integers, b conditions, m a matrix, v its vector. Single ones: s, j, c. t has three floats.
+// many rows: f floats, i integers, b conditions, m a matrix, v its vector. Single ones: s, j, c. t has three floats, q
+// four.
 struct Operation {
   const char *form, *signature;
   Work work;
@@ -178,9 +179,9 @@ inline const std::vector<Operation>& operations() {
       {"sign($0)", "ff", each([](double a) { return double(a > 0) - double(a < 0); }), exact},
       {"floor($0)", "ff", each([](double a) { return std::floor(a); }), exact},
       {"ceil($0)", "ff", each([](double a) { return std::ceil(a); }), exact},
-      {"fract($0)", "ff", each([](double a) { return a - std::floor(a); }), exact},
-      {"mod($0, $1)", "fff", rest, {}, 1, " +"},
-      {"mod($0, $1)", "ffs", rest, {}, 1, " +"},
+      {"fract($0)", "ff", each([](double a) { return a - std::floor(a); }), {.exact = true, .wraps = true}},
+      {"mod($0, $1)", "fff", rest, {.wraps = true}, 1, " +"},
+      {"mod($0, $1)", "ffs", rest, {.wraps = true}, 1, " +"},
       {"min($0, $1)", "fff", least, exact},
       {"min($0, $1)", "ffs", least, exact},
       {"max($0, $1)", "fff", most, exact},
@@ -223,6 +224,56 @@ inline const std::vector<Operation>& operations() {
          if (std::abs(k) < 0.01 || std::abs(cosine) > 8) return std::vector(a[0].size(), undefined);
          return k < 0 ? std::vector(a[0].size(), 0.0) : sum(a[0], eta, a[1], -(eta * cosine + std::sqrt(k)));
        }},
+  };
+  return all;
+}
+
+// What shaders do to values that they go on using, all of which are variables here.
+inline const std::vector<Operation>& idioms() {
+  const auto reflected = [](const Arguments& a) { return sum(a[0], 1, a[1], -2 * dot(a[1], a[0])); };
+  const auto limited = [](double a) { return std::clamp(a, 0.0, 1.0); };
+  const auto areLess = [](const Arguments& a) {
+    int count = 0;
+    for (std::size_t i = 0; i < a[0].size(); ++i) count += a[0][i] < a[1][i];
+    return count;
+  };
+  constexpr Accuracy exact = {.exact = true};
+  static const std::vector<Operation> all = {
+      {"dot($0, $1)", "sff", [](const Arguments& a) { return std::vector{dot(a[0], a[1])}; }, exact, 2},
+      {"2.0 * $2 * $1 - $0", "fffs", each([](double a, double b, double c) { return 2 * c * b - a; }), exact, 2},
+      {"$0 + $1", "sss", each([](double a, double b) { return a + b; }), exact},
+      {"$0.abg + $0.abg", "tq",  // normals in a map
+       [](const Arguments& a) {
+         return std::vector{2 * a[0][3], 2 * a[0][2], 2 * a[0][1]};
+       },
+       exact},
+      {"2.0 * $0", "ff", each([](double a) { return 2 * a; }), exact},
+      {"$0 + $1", "fff", each([](double a, double b) { return a + b; }), exact},
+      {"2.0 * $0 - 1.0", "ff", each([](double a) { return 2 * a - 1; }), exact},
+      {"lessThan($0, $1)", "bff", each([](double a, double b) { return a < b; }), exact, 2},
+      {"any(not(lessThan($0, $1)))", "cff",
+       [=](const Arguments& a) { return std::vector{double(areLess(a) < int(a[0].size()))}; }, exact, 2},
+      {"$0 + $0", "ff", each([](double a) { return 2 * a; }), exact},
+      {"1.0 - $0", "ff", each([](double a) { return 1 - a; }), exact},
+      {"$0 * $1", "fff", each([](double a, double b) { return a * b; }), exact},
+      {"$0 * $1 + $2", "ffsf", each([](double a, double b, double c) { return a * b + c; }), exact},
+      {"$0 - $1", "fff", each([](double a, double b) { return a - b; }), exact},
+      {"not($0)", "bb", each([](double a) { return a == 0; }), exact, 2},
+      {"any($0)", "cb", [](const Arguments& a) { return std::vector{*std::ranges::max_element(a[0])}; }, exact, 2},
+      {"all($0)", "cb", [](const Arguments& a) { return std::vector{*std::ranges::min_element(a[0])}; }, exact, 2},
+      {"all(not(lessThan($0, $1)))", "cff", [=](const Arguments& a) { return std::vector{double(areLess(a) == 0)}; },
+       exact, 2},
+      {"$0 ? $1 : $2", "fcff", each([](double a, double b, double c) { return a != 0 ? b : c; }), exact},
+      {"!$0", "cc", each([](double a) { return a == 0; }), exact},
+      {"reflect($0, $1)", "fff", reflected, {}, 2},
+      {"clamp(dot($0, $1), 0.0, 1.0)", "sff", [=](const Arguments& a) { return std::vector{limited(dot(a[0], a[1]))}; },
+       exact, 2},
+      {"clamp($0 + $1, 0.0, 1.0)", "fff", each([=](double a, double b) { return limited(a + b); }), exact},
+      {"0.5 * $0 + 0.5", "ff", each([](double a) { return a / 2 + 0.5; }), exact},
+      {"mix($0, $1, $2)", "fffs", each([](double a, double b, double c) { return a * (1 - c) + b * c; })},
+      {"$0 * (1.0 - $1) + $1", "fff", each([](double a, double b) { return a * (1 - b) + b; })},
+      {"max($0, 0.0)", "ff", each([](double a) { return std::max(a, 0.0); }), exact},
+      {"abs($0)", "ff", each([](double a) { return std::abs(a); }), exact},
   };
   return all;
 }

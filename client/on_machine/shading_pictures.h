@@ -202,7 +202,7 @@ class Pictures : public testing::Test {
 
   // Writes what reaches the middle of a pixel.
   static void interpolate(Model& model, const std::vector<Corner>& triangle, int x, int y, double z, bool front,
-                          bool back) {
+                          bool back, bool flat) {
     std::array<double, 3> share = {0, (x + 0.5) / size, (y + 0.5) / size};
     share[0] = 1 - share[1] - share[2];
     double sum = 0;
@@ -215,12 +215,13 @@ class Pictures : public testing::Test {
       for (int i = 0; i < varying.type.rows * varying.type.columns * std::max(varying.type.length, 1); ++i) {
         Number number;
         double most = 0;
-        for (std::size_t corner = 0; corner < 3; ++corner) {
+        const bool isFlat = flat && varying.read;
+        for (std::size_t corner = isFlat ? 2 : 0; corner < 3; ++corner) {
           const bool hasNoBack = back && varying.read && varying.back < 0;
           const int at = back && varying.back >= 0 ? varying.back : varying.at;
           Number there = hasNoBack ? unknown : triangle[corner].memory[std::size_t(at + i)];
           if (varying.read) there.value = std::clamp(there.value, 0.0, 1.0);
-          number.value += there.value * share[corner] / sum;
+          number.value += isFlat ? there.value : there.value * share[corner] / sum;
           number.error = std::max(number.error, there.error);
           most = std::max(most, std::abs(there.value));
         }
@@ -232,7 +233,8 @@ class Pictures : public testing::Test {
   Difference drawAndCompare(Model& model, std::mt19937& random) {
     const bool front = random() % 4;
     const double height = double(int(random() % 15) - 7) / 8;
-    const bool hasTwoSides = random() % 3 == 0;
+    const bool hasTwoSides = random() % 3 == 0, flat = random() % 4 == 0;
+    glShadeModel(flat ? GL_FLAT : GL_SMOOTH);
     (hasTwoSides ? glEnable : glDisable)(GL_VERTEX_PROGRAM_TWO_SIDE);
     glDrawBuffersARB(model.colors, buffers);
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
@@ -254,7 +256,7 @@ class Pictures : public testing::Test {
       const int x = at % size, y = at / size;
       if (x + y > size - 3) continue;
       model.moveInputs = [&](int right, int up) {
-        interpolate(model, triangle, x + right, y + up, z, front, !front && hasTwoSides);
+        interpolate(model, triangle, x + right, y + up, z, front, !front && hasTwoSides, flat);
       };
       model.moveInputs(0, 0);
       ++pixelsSeen;
@@ -292,6 +294,11 @@ class Pictures : public testing::Test {
     all.push_back(piece);
     for (const Piece& part : piece->parts) collect(part, all);
   }
+  static bool isUnused(const Model& model, const Piece& piece) {
+    if (piece->declares.empty()) return false;
+    const std::string text = model.text();
+    return text.find(piece->declares) == text.rfind(piece->declares);
+  }
   void reduce(Model& model, unsigned seed, bool drawn) {
     const std::vector<Number> before = model.memory;
     for (bool again = true; again;) {
@@ -299,7 +306,7 @@ class Pictures : public testing::Test {
       std::vector<Piece> all;
       for (const Piece& root : model.roots()) collect(root, all);
       for (const Piece& piece : all) {
-        if (piece->fixed || piece->instead || piece->form.empty()) continue;
+        if ((piece->fixed && !isUnused(model, piece)) || piece->instead || piece->form.empty()) continue;
         std::vector<Piece> others;
         if (piece->type.base == Base::NOTHING) {
           others.push_back(

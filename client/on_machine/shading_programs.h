@@ -53,6 +53,7 @@ class Program : public Model {
     return flow_ != Flow::DISCARD;
   }
 
+  static bool isVectorOfFloats(const Type& type) { return type == floats(type.rows); }
   static int componentsOf(const Type& type) { return type.rows * type.columns; }
   int sizeOf(const Type& type) const {
     const int one = type.base == Base::STRUCTURE ? structures[std::size_t(type.structure)].size : componentsOf(type);
@@ -226,14 +227,20 @@ class Program : public Model {
     const char* set = letters[chance(3)];
     std::vector<int> from;
     for (int i = 0; i < whole->type.rows; ++i) from.push_back(i);
-    std::shuffle(from.begin(), from.end(), random_);
+    if (chance(3))
+      std::shuffle(from.begin(), from.end(), random_);
+    else
+      std::ranges::reverse(from);  // alpha first, as with normals in maps
     if (!writing)
       for (int i = 0; i < 4; ++i) from.push_back(chance(whole->type.rows));
     from.resize(std::size_t(rows));
+    return select(whole, from, set);
+  }
+  Piece select(const Piece& whole, const std::vector<int>& from, const char* set = "xyzw") {
     std::string form = "$0.";
     for (const int i : from) form += set[i];
     Type type = whole->type;
-    type.rows = rows;
+    type.rows = int(from.size());
     if (whole->find)
       return part(type, form, {whole}, [from](const Node& node) {
         const Places all = shading::find(node.parts[0]);
@@ -306,6 +313,8 @@ class Program : public Model {
         return bools();
       case 'm':
         return matrix(rows);
+      case 'q':
+        return floats(4);
       default:
         return floats(3);
     }
@@ -331,13 +340,19 @@ class Program : public Model {
         if (parts.size() <= std::strlen(chosen.domain) && chance(12))
           parts.back() = inDomain(parts.back(), chosen.domain[parts.size() - 1]);
       }
-      return make(type, chosen.form, parts, [this, &chosen](const Node& node) {
-        std::vector<Value> from;
-        for (const Piece& piece : node.parts) from.push_back(shading::run(piece));
-        return compute(chosen.work, from, chosen.accuracy, precision_);
-      });
+      return apply(chosen, type, parts);
     }
     return literal(type);
+  }
+  Piece apply(const Operation& operation, const Type& type, const std::vector<Piece>& parts) {
+    return make(type, operation.form, parts, [this, &operation](const Node& node) {
+      std::vector<Value> from;
+      for (const Piece& piece : node.parts) from.push_back(shading::run(piece));
+      Value result = compute(operation.work, from, operation.accuracy, precision_);
+      for (Number& number : result)
+        if (node.type.base == Base::BOOL && number.error != 0) number = unknown;  // it has no values between
+      return result;
+    });
   }
 
   Piece selection(const Type& type) {
@@ -548,14 +563,18 @@ class Program : public Model {
   Piece sumOf(const std::vector<Variable>& variables) {
     std::vector<Piece> parts;
     std::vector<double> weights;
-    std::string form;
     for (const Variable& one : variables) {
       const Piece piece = into(variable(one), floats(), false);
       if (!piece) continue;
       weights.push_back((1 + chance(4)) / 8.0);
-      form += (parts.empty() ? "($" : " + $") + std::to_string(parts.size()) + " * " + std::to_string(weights.back());
       parts.push_back(piece);
     }
+    return sumOf(parts, weights);
+  }
+  Piece sumOf(const std::vector<Piece>& parts, const std::vector<double>& weights) {
+    std::string form;
+    for (std::size_t i = 0; i < parts.size(); ++i)
+      form += (i ? " + $" : "($") + std::to_string(i) + (weights[i] == 1 ? "" : " * " + std::to_string(weights[i]));
     return make(floats(), form + ")", parts, [this, weights](const Node& node) {
       std::vector<Value> from;
       for (const Piece& piece : node.parts) from.push_back(shading::run(piece));
@@ -603,9 +622,8 @@ class Program : public Model {
   void store(const Places& places, const Value& value) {
     for (std::size_t i = 0; i < places.size(); ++i) memory[std::size_t(places[i])] = value[i];
   }
-  Piece declaration(const Variable& variable) { return declaration(variable, expression(variable.type)); }
   Piece declaration(const Variable& variable, const Piece& value) {
-    return statement(
+    const Piece made = statement(
         declare(variable.type, variable.name) + " = $0;\n", {value},
         [this, variable](const Node& node) {
           const Value value = shading::run(node.parts[0]);
@@ -613,6 +631,14 @@ class Program : public Model {
           return Value{};
         },
         true);
+    made->declares = variable.name;
+    return made;
+  }
+  Piece assignment(const Variable& variable, const Piece& value) {
+    const Piece made = declaration(variable, value);
+    made->form = variable.name + " = $0;\n";
+    made->declares.clear();
+    return made;
   }
   Piece assignment() {
     const Type type = chance(3) ? anyType().element() : anyType();
@@ -738,7 +764,7 @@ class Program : public Model {
       case 0:
       case 1: {
         const Variable made = place({.name = newName("v"), .type = plainType()});
-        piece = declaration(made);
+        piece = declaration(made, expression(made.type));
         scope_.push_back(made);
         break;
       }
@@ -818,9 +844,9 @@ class Program : public Model {
       one.type = variable.type.element();
       one.at += i * sizeOf(one.type);
       if (variable.type.length) one.name += "[" + std::to_string(i) + "]";
-      const Piece made = declaration(one);
-      if (!local || variable.type.length) made->form = one.name + " = $0;\n";
-      add(made);
+      const bool declares = local && !variable.type.length;
+      const Piece value = expression(one.type);
+      add(declares ? declaration(one, value) : assignment(one, value));
     }
   }
   template <class Add>
@@ -853,6 +879,75 @@ class Program : public Model {
     // With a loop of unknown length the program keeps its branches and addresses.
     if (chance(2)) add(loop(true));
   }
+  // Small steps, each of which reads some of those before it, mostly the latest: much is read more than once. Returns
+  // the numbers that no step has read, which the stage has to show.
+  template <class Add>
+  std::vector<Piece> makeSteps(const Add& add) {
+    std::vector<Variable> known;
+    for (const Variable& variable : scope_)
+      if (isVectorOfFloats(variable.type)) known.push_back(variable);
+    if (known.empty()) return {};
+    const std::size_t given = known.size();
+    std::vector<bool> isRead(given, true);
+    depth_ += 4;  // no indices that have to be worked out
+    for (int i = 3 + chance(chance(2) ? 5 : 16); i > 0; --i) {
+      // The first ones most of all.
+      const Operation& chosen = idioms()[std::min(random_() % idioms().size(), random_() % idioms().size())];
+      const int rows = std::max(std::array{1, 2, 3, 3, 3, 4, 4}[std::size_t(chance(7))], chosen.leastRows);
+      std::vector<Piece> parts;
+      std::vector<std::size_t> from;
+      for (const char* letter = chosen.signature + 1; *letter; ++letter)
+        for (int attempt = 0; attempt < 12 && parts.size() + 1 == std::size_t(letter - chosen.signature); ++attempt) {
+          const std::size_t latest = std::min<std::size_t>(known.size(), 4);
+          const std::size_t at = known.size() - 1 - random_() % (chance(2) ? latest : known.size());
+          if (*letter == 's' && attempt < 6 && known[at].type != floats()) continue;  // rather than a component
+          const Piece piece = into(variable(known[at]), typeOf(*letter, rows), false);
+          if (!piece) continue;
+          parts.push_back(piece);
+          from.push_back(at);
+        }
+      if (parts.size() + 1 < std::strlen(chosen.signature)) continue;
+      for (const std::size_t read : from) isRead[read] = true;
+      known.push_back(place({.name = newName("e"), .type = typeOf(chosen.signature[0], rows), .writable = false}));
+      isRead.push_back(false);
+      add(declaration(known.back(), apply(chosen, known.back().type, parts)));
+    }
+    depth_ -= 4;
+    std::vector<Piece> unread;
+    for (std::size_t i = given; i < known.size(); ++i)
+      for (int row = 0; row < known[i].type.rows && !isRead[i]; ++row) {
+        const Piece whole = variable(known[i]), one = whole->type.rows == 1 ? whole : select(whole, {row});
+        unread.push_back(one->type == floats() ? one : make(floats(), "float($0)", {one}, [](const Node& node) {
+          return shading::run(node.parts[0]);
+        }));
+      }
+    std::shuffle(unread.begin(), unread.end(), random_);
+    scope_.insert(scope_.end(), known.begin() + std::ptrdiff_t(given), known.end());
+    return unread;
+  }
+  // The sum of its share of the numbers, for one of so many places that are left for them, or nothing.
+  Piece takeShare(std::vector<Piece>& numbers, int places) {
+    const std::size_t count = (numbers.size() + std::size_t(places) - 1) / std::size_t(places);
+    if (!count) return nullptr;
+    const std::vector<Piece> parts(numbers.end() - std::ptrdiff_t(count), numbers.end());
+    numbers.resize(numbers.size() - count);
+    return sumOf(parts, std::vector<double>(count, 1));
+  }
+  Piece showNumbers(const Variable& in, std::vector<Piece>& numbers, int& places) {
+    std::vector<Piece> parts;
+    std::string form = nameOf(in.type) + "(";
+    for (int i = 0; i < in.type.rows; ++i) {
+      const Piece share = takeShare(numbers, places--);
+      parts.push_back(share ? share : literal(floats()));
+      form += (i ? ", $" : "$") + std::to_string(i);
+    }
+    return assignment(in, make(in.type, form + ")", parts, [](const Node& node) {
+                        Value value;
+                        for (const Piece& piece : node.parts) value.push_back(shading::run(piece)[0]);
+                        return value;
+                      }));
+  }
+
   void makeFunction() {
     const std::size_t visible = scope_.size();
     const auto made = std::make_shared<Function>();
@@ -966,10 +1061,20 @@ class Program : public Model {
       constants_.push_back({constant, value});
       scope_.push_back(constant);
     }
-    for (int i = chance(3); i > 0; --i) makeFunction();
+    const bool onlySteps = inSteps_ && chance(4);
+    for (int i = onlySteps ? 0 : chance(3); i > 0; --i) makeFunction();
+    std::vector<Piece> numbers;
     if (stage == Stage::VERTEX) {
+      if (inSteps_) numbers = makeSteps(add);
+      int places = 0;
       for (const auto* written : {&varyings, &backs_})
-        for (const Variable& varying : *written) begin(varying, false, add);
+        for (const Variable& varying : *written) places += isVectorOfFloats(varying.type) ? varying.type.rows : 0;
+      for (const auto* written : {&varyings, &backs_})
+        for (const Variable& varying : *written)
+          if (!numbers.empty() && isVectorOfFloats(varying.type))
+            add(showNumbers(varying, numbers, places));
+          else
+            begin(varying, false, add);
       for (const auto* written : {&varyings, &backs_}) scope_.insert(scope_.end(), written->begin(), written->end());
     }
     std::vector<Variable> changes;
@@ -981,13 +1086,14 @@ class Program : public Model {
         add(declaration(changes.back(), derivative(changes.back().type, from)));
       }
     }
-    for (int i = chance(3); i > 0; --i) {
+    for (int i = onlySteps ? 0 : chance(3); i > 0; --i) {
       const Variable made = place({.name = newName("l"), .type = anyType()});
       if (made.type.base != Base::STRUCTURE) beginLocal(made, add);
     }
     scope_.insert(scope_.end(), changes.begin(), changes.end());
+    if (inSteps_ && stage == Stage::FRAGMENT) numbers = makeSteps(add);
     // Now and then a long one.
-    add(block((1 + chance(stage == Stage::VERTEX ? 6 : 4)) * (chance(10) ? 1 : 4)));
+    if (!onlySteps) add(block((1 + chance(stage == Stage::VERTEX ? 6 : 4)) * (chance(10) ? 1 : 4)));
     if (stage == Stage::VERTEX) {
       form += "gl_Position = gl_Vertex;\n";
     } else {
@@ -998,15 +1104,19 @@ class Program : public Model {
         // Much that was worked out shows.
         std::vector<Piece> shown;
         while (shown.size() < 4) {
-          Piece piece;
-          if (inputs.size() > 6 && chance(4)) piece = sumOf(inputs);
+          Piece piece = takeShare(numbers, 4 * (colors - i) - int(shown.size()));
+          if (!piece && inputs.size() > 6 && chance(4)) piece = sumOf(inputs);
           if (!piece && !changes.empty() && chance(2)) piece = into(variable(any(changes)), floats(), false);
           if (!piece && chance(3) == 0) piece = numberOfCall();
           if (!piece) piece = fromVariable(floats(), false);
           shown.push_back(piece ? piece : expression(floats()));
         }
+        // The same in two ways: with a map of normals the last thing to happen is often that it is doubled.
+        const std::string doubled = "{\nvec4 lower = vec4($3, $2, $1, $0) * 0.0625 + 0.25;\n" + name +
+                                    " = vec4(lower.abg + lower.abg, $3 * 0.125 + 0.5);\n}\n",
+                          plain = name + " = vec4($0, $1, $2, $3) * 0.125 + 0.5;\n";
         add(statement(
-            name + " = vec4($0, $1, $2, $3) * 0.125 + 0.5;\n", shown,
+            chance(3) ? plain : doubled, shown,
             [this, to = results.back().at](const Node& node) {
               for (std::size_t j = 0; j < 4; ++j) {
                 const Number number = shading::run(node.parts[j])[0];
@@ -1033,6 +1143,7 @@ class Program : public Model {
         true);
   }
 
+  const bool inSteps_ = chance(3) == 0;
   int names_ = 0, depth_ = 0, nesting_ = 0, loops_ = 0, steps_ = 0;
   Stage stage_ = Stage::VERTEX;
   Flow flow_ = Flow::ON;

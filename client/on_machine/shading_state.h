@@ -95,7 +95,7 @@ class State {
   }
 
   void change(int what) {
-    const Values color = some(4), other = some(4);
+    const Values color = some(4);
     switch (what) {
       case 0: {
         const std::pair<GLenum, const char*> all[] = {
@@ -154,11 +154,17 @@ class State {
       case 7: {
         glActiveTexture(GL_TEXTURE2);
         glTexGenfv(GL_S, GL_OBJECT_PLANE, floats(color).data());
-        Values kept = other;
-        for (double& value : kept) value = std::clamp(value, 0.0, 1.0);
-        glTexEnvfv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, floats(other).data());
+        values["gl_ObjectPlaneS[2]"] = color;
+        // Units without coordinates have a colour too.
+        for (const auto& [unit, name] :
+             {std::pair{GL_TEXTURE2, "gl_TextureEnvColor[2]"}, {GL_TEXTURE9, "gl_TextureEnvColor[9]"}}) {
+          Values chosen = some(4);
+          glActiveTexture(unit);
+          glTexEnvfv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, floats(chosen).data());
+          for (double& value : chosen) value = std::clamp(value, 0.0, 1.0);
+          values[name] = chosen;
+        }
         glActiveTexture(GL_TEXTURE0);
-        values["gl_ObjectPlaneS[2]"] = color, values["gl_TextureEnvColor[2]"] = kept;
         return;
       }
       default: {

@@ -44,9 +44,11 @@ struct Accuracy {
   double aside = 0;    // how far the arguments may lie aside
   double result = 0;   // what may be wrong with each result
   bool same = false;   // it compares, which only exact arguments allow
+  bool wraps = false;  // results begin again and again, so that one far away may look near
 };
 
-// Errors are found by moving each argument alone, as far as all together may go.
+// Errors are found by moving each component alone, and then all at once: some conditions change only if several do.
+// That leaves out the long lists of arguments, which are sums.
 inline Value compute(const Work& work, const std::vector<Value>& from, const Accuracy& accuracy, double precision) {
   Arguments arguments;
   for (const Value& value : from) {
@@ -69,25 +71,40 @@ inline Value compute(const Work& work, const std::vector<Value>& from, const Acc
   for (const Value& value : from)
     unknowns += std::ranges::any_of(value, [](const Number& number) { return std::isinf(number.error); });
   if (accuracy.same || unknowns > 1) return Value(result.size(), unknown);
+  const auto errorOf = [&](std::size_t i, std::size_t j) {
+    return from[i][j].error + (accuracy.exact ? 0 : std::abs(from[i][j].value) * precision) + accuracy.aside;
+  };
+  std::vector<double> most(middle.size());
+  const auto move = [&](bool isFinite) {
+    const std::vector<double> moved = work(arguments);
+    for (std::size_t k = 0; k < most.size(); ++k) {
+      const double way = std::abs(moved[k] - middle[k]) * (accuracy.wraps ? 4 : 1);
+      most[k] = std::isfinite(way) && (way == 0 || isFinite) ? std::max(most[k], way) : INFINITY;
+    }
+  };
+  bool allFinite = true;
   for (std::size_t i = 0; i < from.size(); ++i)
     for (std::size_t j = 0; j < from[i].size(); ++j) {
-      const double value = from[i][j].value;
-      const double error = from[i][j].error * static_cast<double>(from.size()) +
-                           (accuracy.exact ? 0 : std::abs(value) * precision) + accuracy.aside;
+      const double value = from[i][j].value, error = errorOf(i, j);
       if (error == 0) continue;
-      std::vector<double> most(middle.size());
-      const double some = std::isfinite(error) ? error : 0.7;
-      for (const double side : {-error, error, -some, some}) {
+      const bool isFinite = std::isfinite(error);
+      allFinite = allFinite && isFinite;
+      std::ranges::fill(most, 0);
+      for (const double side : {-error, error, isFinite ? -0.4 * error : -0.7, isFinite ? 0.4 * error : 0.7}) {
         arguments[i][j] = value + side;
-        const std::vector<double> moved = work(arguments);
-        for (std::size_t k = 0; k < most.size(); ++k) {
-          const double way = std::abs(moved[k] - middle[k]);
-          most[k] = std::isfinite(way) && (way == 0 || std::isfinite(error)) ? std::max(most[k], way) : INFINITY;
-        }
+        move(isFinite);
       }
       arguments[i][j] = value;
       for (std::size_t k = 0; k < most.size(); ++k) result[k].error += most[k];
     }
+  std::ranges::fill(most, 0);
+  for (unsigned upwards = 0; allFinite && from.size() < 4 && upwards < 1u << from.size(); ++upwards) {
+    for (std::size_t i = 0; i < from.size(); ++i)
+      for (std::size_t j = 0; j < from[i].size(); ++j)
+        arguments[i][j] = from[i][j].value + (upwards >> i & 1 ? errorOf(i, j) : -errorOf(i, j));
+    move(true);
+  }
+  for (std::size_t k = 0; k < most.size(); ++k) result[k].error = std::max(result[k].error, most[k]);
   return result;
 }
 

@@ -456,6 +456,20 @@ TEST_F(VertexShadersOfChance, getNamesThatTheProgramHasNotChosen) {
   EXPECT_GT(glGenVertexShadersEXT(3), chosen);
 }
 
+// However many there are, and whatever names GL has for itself among theirs.
+TEST_F(VertexShadersOfChance, haveSymbolsThatFollowEachOther) {
+  for (int i = 0; i < 600; ++i) {
+    glBindVertexShaderEXT(glGenVertexShadersEXT(1));
+    glBeginVertexShaderEXT();
+    const GLuint first = glGenSymbolsEXT(GL_VECTOR_EXT, GL_LOCAL_CONSTANT_EXT, GL_FULL_RANGE_EXT, 60);
+    const GLfloat value[4] = {};
+    for (GLuint k = 0; k < 60; ++k) glSetLocalConstantEXT(first + k, GL_FLOAT, value);
+    glShaderOp1EXT(GL_OP_MOV_EXT, GL_OUTPUT_VERTEX_EXT, first + 59);
+    glEndVertexShaderEXT();
+    ASSERT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << "from " << first;
+  }
+}
+
 TEST_F(VertexShadersOfChance, goWhenTheLastContextHasUnboundThem) {
   const GLXContext first = glXGetCurrentContext(), second = program.createContext(first);
   const GLuint name = glGenVertexShadersEXT(1);

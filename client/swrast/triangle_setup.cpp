@@ -112,19 +112,23 @@ void Interpolants::addColors(ContextRecord* ctx, SoftwareVertex* const (&corners
   SpanRecord& span = ctx->soft.span;
   const ColorBufferRecord* const buffer = ctx->procs.drawBufferRecord[0];
   const __m128 scale = buffer ? _mm_loadu_ps(buffer->scale) : _mm_set1_ps(1);
-  const auto addColor = [&](float(&start)[4], float(&xStep)[4], int from) {
+  const auto hold = [&span](float* start, __m128 value) {  // one for the whole triangle
+    const auto place = start - &span.start.w;
+    _mm_storeu_ps(start, value);
+    for (FragmentValues* steps : {&span.xStep, &span.yStep}) _mm_storeu_ps(&steps->w + place, _mm_setzero_ps());
+  };
+  const auto addColor = [&](float(&start)[4], int from) {
     const auto color = [&](const SoftwareVertex* vertex) { return _mm_loadu_ps(vertex->color + from) * scale; };
     if (ctx->procs.raster[RASTER_SMOOTH])
       return add(span, start, color(corners[0]) * w_[0], color(corners[1]) * w_[1], color(corners[2]) * w_[2]);
-    _mm_storeu_ps(start, color(ctx->vertex.provoking));
-    std::fill_n(xStep, 4, 0.0f);
+    hold(start, color(ctx->vertex.provoking));
   };
   constexpr int secondary = 8;  // floats behind the primary colour of the same face
-  addColor(span.start.colour, span.xStep.colour, 0);
+  addColor(span.start.colour, 0);
   if (ctx->procs.raster[RASTER_COLOR_SUM])
-    addColor(span.start.secondaryColour, span.xStep.secondaryColour, secondary);
+    addColor(span.start.secondaryColour, secondary);
   else
-    std::fill_n(span.start.secondaryColour, 4, 0.0f);
+    hold(span.start.secondaryColour, _mm_setzero_ps());
 }
 
 void Interpolants::__glSetupSpanStart(SpanRecord& span, int corner, float dx, float dy) {

@@ -4,6 +4,7 @@
 
 #include "client/context/chip/pixel_shader_state.h"
 #include "client/context/context.h"
+#include "client/context/entry/drawable.h"
 #include "client/context/shaders/internal_shaders.h"
 #include "client/context/shaders/pixel_shader.h"
 #include "client/context/shaders/program_table.h"
@@ -35,8 +36,8 @@ void recompileArbPrograms(ContextRecord* ctx) {
 }  // namespace
 
 bool clampsColors(const ContextRecord* ctx) {
-  const ColorBufferRecord* color = ctx->procs.drawBufferRecord[0];
-  return !color || !color->isFloat;
+  const GLDrawable* const drawn = ctx->entry.draw;
+  return !drawn || !drawn->modes->isFloat;
 }
 
 CompiledPixelShader* programShaderInUse(const ContextRecord* ctx) {

@@ -192,6 +192,7 @@ inline constexpr ExpressionCase expressionCases[] = {
     {"bvec3", "notEqual(b3a, bvec3(true))"},
     {"bvec3", "not(b3a)"},
     {"bool", "any(b3a) && !any(not(b4a))"},
+    {"bool", "any(not(lessThanEqual(v3a, v3a)))"},
     {"float", "float(any(b3a)) + float(all(b4a))"},
     {"bool", "all(b3a.xy)"},
     {"bool", "all(b3a) || all(lessThan(v2a, v2b))"},

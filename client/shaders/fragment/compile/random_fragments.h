@@ -80,7 +80,7 @@ class RandomFragment {
     constexpr ILOpcode jumping1[] = {IL_FLR, IL_CEIL, IL_FRC, IL_ROUND, IL_TRUNC, IL_SGN};
     constexpr ILOpcode ofPositive[] = {IL_RCP, IL_RSQ, IL_SQRT, IL_LOG2, IL_LN, IL_LEN, IL_NRM};
     const ILOperand to = destination();
-    switch (below(14)) {
+    switch (below(16)) {
       case 0:
         return emit(smooth1[below(std::size(smooth1))], {to, source()});
       case 1:
@@ -104,6 +104,14 @@ class RandomFragment {
         const ILOperand into = ilDestination(IL_REG_TEMP, below(2), to.writeModifier());
         if (chance(50)) return emit(IL_DET, {into, ilSource(IL_REG_CONST, below(3))});
         return emit(IL_TRANSPOSE, {into, ilSource(chance(50) ? IL_REG_CONST : IL_REG_TEMP, below(3))});
+      }
+      case 11: {
+        const ILOperand doubled = source();
+        return emit(IL_ADD, {to, doubled, doubled});
+      }
+      case 12: {  // as reflections begin
+        const ILOperand single = ilSource(IL_REG_TEMP, below(5), ilReplicate(ILSelect(below(4))));
+        return emit(IL_ADD, {to, single, single});
       }
       default:
         break;

@@ -69,6 +69,9 @@ const Case cases[] = {
     {"dp3 r0.w, t0, c7|mov out0, r0.w"},
     {"dp4 out0, t0, c7"},
     {"dp2add out0, t0, t3, c2"},
+    // Twice a value that goes on being used, and one with alpha first
+    {"dp3 r0.w, t0, t3|add r1.w, r0.w, r0.w|mad r2, r1.w, t0, -t3|add r2.w, c6.w, r0.w|mov out0, r2"},
+    {"add r0, t1, c6|add out0.xyz1, r0.wzyx, r0.wzyx"},
     {"rcp r4, t0.w|dp2add out0, t1, t2, r4"},
     {"dst out0, t0, c7"},
     {"crs out0.xyz1, t0, t3"},

@@ -159,7 +159,7 @@ TEST_F(SecondPass, hitsEveryPixelOfTheFirst) {
       glReadPixels(0, 0, size, size, GL_ALPHA, GL_UNSIGNED_BYTE, alphas.data());
       const auto missed = std::ranges::count(alphas, 255);
       all += std::size_t(std::ranges::count(alphas, 128));
-      EXPECT_EQ(missed, 0) << "of " << missed + std::ranges::count(alphas, 128) << ", SECOND_PASS=" << seed << (card ? " by the processor: " : " on the chip: ") << before
+      EXPECT_EQ(missed, 0) << "of " << missed + std::ranges::count(alphas, 128) << " pixels with SECOND_PASS=" << seed << (card ? " by the processor: " : " on the chip: ") << before
                            << "; then " << after << "; planes " << planes << " mode " << mode;
     }
   EXPECT_GT(all, std::size_t{count} * size);

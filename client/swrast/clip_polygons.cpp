@@ -5,6 +5,7 @@
 #include "client/context/context.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/clip_planes.h"
+#include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {
@@ -43,7 +44,8 @@ SoftwareVertex* cut(ContextRecord* ctx, SoftwareVertex* outside, SoftwareVertex*
 template <bool user>
 bool clipToPlane(ContextRecord* ctx, VertexList& list, const float plane[4]) {
   const VertexList in = list;
-  const auto distance = [plane](const SoftwareVertex* v) { return planeDistance(plane, user ? v->eye : v->clip); };
+  const auto point = user ? pointToCut(ctx) : &SoftwareVertex::clip;
+  const auto distance = [=](const SoftwareVertex* v) { return planeDistance(plane, v->*point); };
   list.count = 0;
   int added = 0;
   SoftwareVertex* previous = in.vertices[in.count - 1];
@@ -125,7 +127,7 @@ void __glDoPolygonClip(ContextRecord* ctx, SoftwareVertex** vertices, int count,
     const std::uint32_t needs = ctx->procs.needs.face[0] | ctx->procs.needs.face[1] | VERTEX_CLIP;
     for (int i = 0; i < count; ++i) completeVertex(ctx, vertices[i], needs);
     for (int i = 0; i < maxClipPlanes; ++i)
-      if (codes >> (userCodeShift + i) & 1 && !clipToPlane<true>(ctx, list, ctx->attribs.transform.eyeClipPlanes[i]))
+      if (codes >> (userCodeShift + i) & 1 && !clipToPlane<true>(ctx, list, ctx->attribs.transform.clipClipPlanes[i]))
         return;
     for (int i = 0; i < 6; ++i)
       if (codes >> (clipCodeShift + i) & 1 && !clipToPlane<false>(ctx, list, __gl_frustumClipPlanes[i])) return;

@@ -155,16 +155,7 @@ std::int32_t __glClipCheckFrustum(ContextRecord*, SoftwareVertex* vertex) {
 }
 
 std::int32_t __glClipCheckAll(ContextRecord* ctx, SoftwareVertex* vertex) {
-  if (vertexStage(ctx) != VertexStage::glsl)
-    ctx->procs.validateVertex[(vertex->flags & VERTEX_SIZE) >> VERTEX_SIZE_SHIFT](ctx, vertex, VERTEX_EYE);
-  std::uint32_t codes = __glClipCheckFrustum(ctx, vertex);
-  for (int i = 0; i < maxClipPlanes; ++i) {
-    if (!(ctx->attribs.enables.clipPlaneEnables >> i & 1)) continue;
-    const float* plane = ctx->attribs.transform.eyeClipPlanes[i];
-    const float* eye = vertex->eye;
-    if (eye[0] * plane[0] + eye[1] * plane[1] + eye[2] * plane[2] + eye[3] * plane[3] < 0)
-      codes |= VERTEX_OUTSIDE_USER0 << i;
-  }
+  const std::uint32_t codes = __glClipCheckFrustum(ctx, vertex) | userPlaneCodes(ctx, vertex);
   vertex->flags |= codes;
   return std::int32_t(codes);
 }

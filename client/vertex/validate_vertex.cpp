@@ -113,13 +113,7 @@ void __glMultiValidateVertex4(ContextRecord* ctx, SoftwareVertex* v, std::uint32
 
 void __glXformToWindow(ContextRecord* ctx, SoftwareVertex* vertex) {
   if (vertex->flags & VERTEX_CLIP_CODES) return;
-  const ViewportAttribs& viewport = ctx->attribs.viewport;
-  const float* clip = vertex->clip;
-  const float q = clip[3] != 0 ? 1 / clip[3] : 0;
-  vertex->window[0] = clip[0] * q * viewport.scale[0] + viewport.center[0];
-  vertex->window[1] = clip[1] * q * viewport.scale[1] + viewport.center[1];
-  vertex->window[2] = clip[2] * q * viewport.scale[2] + viewport.centerZ;
-  vertex->window[3] = q;
+  setWindow(ctx, vertex);
   vertex->flags |= VERTEX_WINDOW;
 }
 

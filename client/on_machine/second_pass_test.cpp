@@ -121,7 +121,8 @@ class SecondPass : public testing::Test {
     const Road road = Road(random() % (planes && !inside ? shader : roads));
     const bool fog = chance(3);
     const unsigned way = random() % 3;
-    const bool border = chance(4) && (inside || !planes);  // the processor draws
+    // The processor draws then. Of a quad with crossing edges it may show what the chip leaves out.
+    const bool border = chance(4) && (inside || !planes) && mode <= GL_TRIANGLE_FAN;
     (fog ? glEnable : glDisable)(GL_FOG);
     (border ? glEnable : glDisable)(GL_TEXTURE_2D);
     if (road == invariantProgram) glEnable(GL_VERTEX_PROGRAM_ARB);

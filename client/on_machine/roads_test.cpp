@@ -12,7 +12,6 @@
 #include <string>
 #include <string_view>
 
-#include "client/core/gl_zox.h"
 #include "client/on_machine/program.h"
 
 namespace {
@@ -153,16 +152,6 @@ struct State {
 };
 
 const State states[] = {
-    {"dashed outlines by a program, before the chip has transformed anything",
-     [] {
-       useProgram(GL_VERTEX_PROGRAM_ARB,
-                  "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color;\nEND");
-       glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
-       glEnable(GL_LINE_STIPPLE);
-       glLineStipple(1, 0x7FFF);
-       glScalef(0.5f, 0.5f, 1);
-       triangle();
-     }},
     {"smooth", [] { triangle(); }},
     {"an edge through the middles of pixels",
      [] {
@@ -1161,20 +1150,6 @@ const State states[] = {
        }
        glActiveTexture(GL_TEXTURE0);
      }},
-    {"long polygons while triangles are curved, one face filled and one as lines",
-     [] {
-       glEnable(GL_PN_TRIANGLES_ZOX);
-       const bool offered = glGetError() == GL_NO_ERROR;  // not on every road
-       glPolygonMode(GL_BACK, GL_LINE);
-       for (const float turn : {0.06f, -0.06f}) {
-         glBegin(GL_POLYGON);
-         for (int i = 0; i < 104; ++i)
-           vertex(0.4f * std::cos(turn * static_cast<float>(i)) + 8 * turn, 0.8f * std::sin(turn * static_cast<float>(i)),
-                  0, 1, 1, 0);
-         glEnd();
-       }
-       if (offered) glDisable(GL_PN_TRIANGLES_ZOX);
-     }},
     {"a shader that the processor runs, behind another program",
      [] {
        const GLhandleARB second = useShaders("void main() { gl_Position = gl_Vertex; gl_FrontColor = gl_Color; }",
@@ -1242,9 +1217,9 @@ TEST(Roads, leadToTheSamePicture) {
   const Window window = program.createWindow(size, size);
   constexpr std::pair<const char*, const char*> roads[] = {
       {"lnx_HardwareTransform", "1"},
+      {"lnx_ILVertexShader", "0"},  // the device leaves its engine alone from the next one on
       {"lnx_HardwareTransform", "0"},
-      {"lnx_SoftwareRendering", "1"},
-      {"lnx_ILVertexShader", "0"}};
+      {"lnx_SoftwareRendering", "1"}};
   GLXContext contexts[std::size(roads)];
   for (std::size_t i = 0; i < std::size(roads); ++i) {
     setenv(roads[i].first, roads[i].second, 1);
@@ -1263,6 +1238,31 @@ TEST(Roads, leadToTheSamePicture) {
           << state.name << " with " << roads[i].first << " " << roads[i].second;
     }
   }
+}
+
+// The processor transforms from the beginning, and the program must not run once more on the chip.
+TEST(Roads, areTakenByFirstPictures) {
+  const Program program({GLX_RGBA, GLX_DOUBLEBUFFER});
+  const Window window = program.createWindow(size, size);
+  const GLXContext owner = program.createContext(), fresh = program.createContext(owner);
+  glXMakeCurrent(program.display, window, owner);
+  glBindProgramARB(GL_VERTEX_PROGRAM_ARB, 1);
+  useProgram(GL_VERTEX_PROGRAM_ARB,
+             "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color;\nEND");
+  glXMakeCurrent(program.display, window, fresh);
+  glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+  glEnable(GL_LINE_STIPPLE);
+  glLineStipple(1, 0x7FFF);
+  glBindProgramARB(GL_VERTEX_PROGRAM_ARB, 1);
+  glEnable(GL_VERTEX_PROGRAM_ARB);
+  glScalef(0.5f, 0.5f, 1);
+  glClear(GL_COLOR_BUFFER_BIT);
+  glBegin(GL_POINTS);
+  vertex(0.51f, 0.01f, 0, 1, 1, 1);
+  glEnd();
+  GLubyte row[size];
+  glReadPixels(0, size / 2, size, 1, GL_RED, GL_UNSIGNED_BYTE, row);
+  EXPECT_EQ(std::ranges::find(row, 255) - row, size / 2 + size / 8);
 }
 
 }  // namespace

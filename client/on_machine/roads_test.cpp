@@ -1247,8 +1247,7 @@ TEST(Roads, areTakenByFirstPictures) {
   const GLXContext owner = program.createContext(), fresh = program.createContext(owner);
   glXMakeCurrent(program.display, window, owner);
   glBindProgramARB(GL_VERTEX_PROGRAM_ARB, 1);
-  useProgram(GL_VERTEX_PROGRAM_ARB,
-             "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color;\nEND");
+  useProgram(GL_VERTEX_PROGRAM_ARB, "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color;\nEND");
   glXMakeCurrent(program.display, window, fresh);
   glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
   glEnable(GL_LINE_STIPPLE);

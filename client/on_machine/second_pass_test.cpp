@@ -88,7 +88,8 @@ class SecondPass : public testing::Test {
     glRotatef(number(0, 360), number(-1, 1), number(-1, 1), number(0.1f, 1));
     if (chance(2) && !inside) glScalef(number(0.5f, 2), number(0.5f, 2), number(0.5f, 2));
     const int x = int(random() % 20), y = int(random() % 20);
-    chance(2) ? glViewport(0, 0, size, size) : glViewport(x, y, size - 30 + int(random() % 60), size - int(random() % 60));
+    chance(2) ? glViewport(0, 0, size, size)
+              : glViewport(x, y, size - 30 + int(random() % 60), size - int(random() % 60));
     chance(3) ? glDepthRange(number(0, 1), number(0, 1)) : glDepthRange(0, 1);
     (chance(3) ? glEnable : glDisable)(GL_POLYGON_OFFSET_FILL);
     glPolygonOffset(number(-3, 3), number(-3, 3));
@@ -169,8 +170,9 @@ TEST_F(SecondPass, hitsEveryPixelOfTheFirst) {
       glReadPixels(0, 0, size, size, GL_ALPHA, GL_UNSIGNED_BYTE, alphas.data());
       const auto missed = std::ranges::count(alphas, 255);
       all += std::size_t(std::ranges::count(alphas, 128));
-      EXPECT_EQ(missed, 0) << "of " << missed + std::ranges::count(alphas, 128) << " pixels with SECOND_PASS=" << seed << (card ? " by the processor: " : " on the chip: ") << before
-                           << "; then " << after << "; planes " << planes << " mode " << mode;
+      EXPECT_EQ(missed, 0) << "of " << missed + std::ranges::count(alphas, 128) << " pixels with SECOND_PASS=" << seed
+                           << (card ? " by the processor: " : " on the chip: ") << before << "; then " << after
+                           << "; planes " << planes << " mode " << mode;
     }
   EXPECT_GT(all, std::size_t{count} * size);
 }

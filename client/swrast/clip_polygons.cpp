@@ -41,8 +41,8 @@ SoftwareVertex* cut(ContextRecord* ctx, SoftwareVertex* outside, SoftwareVertex*
   return vertex;
 }
 
-// What the processor fills must have the depths of what the chip has drawn, so it is cut where the chip cuts: a good way
-// outside of the window, and without moving the new corners.
+// What the processor fills must have the depths of what the chip has drawn, so it is cut where the chip cuts: a good
+// way outside of the window, and without moving the new corners.
 bool cutsLikeChip(const ContextRecord* ctx) {
   return ctx->path.softwareRaster && ctx->misc.renderMode == GL_RENDER && !ctx->attribs.polygon.drawsOutlines();
 }

@@ -1,5 +1,5 @@
-// Depths on their way into the depth buffer. A polygon offset or an extrapolated start can lead out of the range, and the
-// next fragment back into it: values are kept as they are and clamped for each fragment.
+// Depths on their way into the depth buffer. A polygon offset or an extrapolated start can lead out of the range, and
+// the next fragment back into it: values are kept as they are and clamped for each fragment.
 #pragma once
 
 #include <algorithm>
@@ -20,6 +20,6 @@ inline std::int64_t depthStep(double step) {
 }
 
 inline std::uint32_t clampDepth(const ContextRecord* ctx, std::int64_t depth) {
-  return static_cast<std::uint32_t>(std::clamp(depth >> depthFraction, std::int64_t{0},
-                                               static_cast<std::int64_t>(ctx->entry.buffers.depth.scale)));
+  return static_cast<std::uint32_t>(
+      std::clamp(depth >> depthFraction, std::int64_t{0}, static_cast<std::int64_t>(ctx->entry.buffers.depth.scale)));
 }

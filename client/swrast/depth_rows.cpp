@@ -54,8 +54,8 @@ class WordRows {
     Two left = steps_[0] + first, right = steps_[1] + first;
     std::uint32_t passed = 0;
     for (int i = 0; i < count; i += 4, pixels += 16, left += fourSteps_, right += fourSteps_) {
-      const __m128 z = _mm_shuffle_ps(reinterpret_cast<__m128>(left), reinterpret_cast<__m128>(right),
-                                      _MM_SHUFFLE(3, 1, 3, 1));
+      const __m128 z =
+          _mm_shuffle_ps(reinterpret_cast<__m128>(left), reinterpret_cast<__m128>(right), _MM_SHUFFLE(3, 1, 3, 1));
       const Four old = reinterpret_cast<Four>(loadFirst(pixels, room - i)), stored = old & mask_;
       const Four depth = reinterpret_cast<Four>(_mm_srl_epi32(_mm_castps_si128(z), toPlace_)) & mask_;
       Four ours;
@@ -102,13 +102,13 @@ void testDepthRows(const DepthBufferRecord* record, DepthRow* rows, int rowCount
     std::uint32_t passed = 0;
     for (int i = 0; i < count; ++i, z += step)
       if (row->mask << i >> 31)
-        passed |= testWords<Word, func, writes>(
-                      row->pixels + std::size_t(i) * sizeof(Word), depthMask, place, 1,
-                      [=](int) {
-                        return static_cast<std::uint32_t>(std::clamp(z >> depthFraction, std::int64_t{0}, most)) >>
-                               shift;
-                      }) >>
-                  i;
+        passed |=
+            testWords<Word, func, writes>(
+                row->pixels + std::size_t(i) * sizeof(Word), depthMask, place, 1,
+                [=](int) {
+                  return static_cast<std::uint32_t>(std::clamp(z >> depthFraction, std::int64_t{0}, most)) >> shift;
+                }) >>
+            i;
     row->mask = passed;
   }
 }

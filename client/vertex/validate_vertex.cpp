@@ -73,9 +73,8 @@ void validate(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t needs) {
 
 template <int size>
 void blendedPoint(ContextRecord* ctx, float result[4], const float* v) {
-  blend(ctx, ctx->attribs.current.weight, result, [&](int unit, float* point) {
-    transformPoint<size>(point, v, ctx->vertex.transform.modelview[unit]->mvp);
-  });
+  blend(ctx, ctx->attribs.current.weight, result,
+        [&](int unit, float* point) { transformPoint<size>(point, v, ctx->vertex.transform.modelview[unit]->mvp); });
 }
 
 }  // namespace

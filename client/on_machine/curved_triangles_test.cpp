@@ -468,6 +468,23 @@ TEST_P(CurvedRoof, looksTheSameWhoeverMakesIt) {
 }
 
 // However many there are in one glBegin, and whatever entries took the coordinates before it.
+// Polygons are no triangles. This one has more corners than are gathered at a time.
+TEST_P(CurvedTriangles, leaveLongPolygonsWhole) {
+  for (const GLenum lines : {GL_FRONT, GL_BACK})
+    for (const float turn : {0.06f, -0.06f}) {
+      glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
+      glPolygonMode(lines, GL_LINE);
+      glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+      glBegin(GL_POLYGON);
+      for (int i = 0; i < 104; ++i) glVertex2f(std::cos(turn * float(i)), std::sin(turn * float(i)));
+      glEnd();
+      int inside = 0;
+      for (double x = -0.5; x < 0.5; x += 0.1)
+        for (double y = -0.5; y < 0.5; y += 0.1) inside += redAt(x, y) > 0;
+      EXPECT_EQ(inside > 0, (lines == GL_FRONT) != (turn > 0)) << lines << ' ' << turn << ' ' << inside;
+    }
+}
+
 TEST_P(CurvedTriangles, takeTheLatestCoordinates) {
   if (!offered) return;
   const std::string_view text =

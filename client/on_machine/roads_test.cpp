@@ -1120,6 +1120,53 @@ const State states[] = {
        glClearDepth(0.25);
        glClear(GL_DEPTH_BUFFER_BIT);
      }},
+    {"light on both sides and nice fog with all texture units",
+     [] {
+       std::array<GLubyte, 1024> ramp;
+       for (std::size_t i = 0; i < ramp.size(); ++i) ramp[i] = GLubyte(i % 4 ? 255 - i / 64 * 8 : 255 - i / 4 % 16 * 8);
+       for (GLenum unit = GL_TEXTURE7; unit >= GL_TEXTURE0; --unit) {
+         glActiveTexture(unit);
+         glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 16, 16, 0, GL_RGBA, GL_UNSIGNED_BYTE, ramp.data());
+         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+         glEnable(GL_TEXTURE_2D);
+       }
+       light();
+       glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, 1);
+       glHint(GL_FOG_HINT, GL_NICEST);
+       glFogi(GL_FOG_MODE, GL_LINEAR);
+       glEnable(GL_FOG);
+       for (const int units : {8, 7, 8}) {
+         glActiveTexture(GL_TEXTURE7);
+         (units == 8 ? glEnable : glDisable)(GL_TEXTURE_2D);
+         glBegin(GL_QUADS);
+         for (int corner = 0; corner < 4; ++corner) {
+           const float x = corner == 1 || corner == 2, y = corner > 1;
+           for (GLenum unit = 0; unit < 8; ++unit)
+             glMultiTexCoord2f(GL_TEXTURE0 + unit, unit % 2 ? x : y, float(unit) / 8);
+           vertex(x * 0.6f - 0.8f, y * 1.6f - 0.8f, -0.3f, 1, 1, 1);
+         }
+         glEnd();
+         glTranslatef(0.4f, 0, 0);
+       }
+       glActiveTexture(GL_TEXTURE0);
+     }},
+    {"a shader that the processor runs, behind another program",
+     [] {
+       const GLhandleARB second = useShaders("void main() { gl_Position = gl_Vertex; gl_FrontColor = gl_Color; }",
+                                             "void main() { gl_FragColor = gl_Color; }");
+       const GLhandleARB first = useShaders(
+           "void main() { gl_Position = ftransform(); float v[2]; v[0] = 0.5; v[1] = gl_Color.x;"
+           "  gl_TexCoord[0] = vec4(v[int(gl_Vertex.z + 1.0)]); }",
+           "void main() { gl_FragColor = gl_TexCoord[0]; }");
+       triangle(-0.4f);
+       glUseProgramObjectARB(second);
+       triangle();
+       glUseProgramObjectARB(first);
+       triangle(0.4f);
+       glUseProgramObjectARB(0);
+       glDeleteObjectARB(first);
+       glDeleteObjectARB(second);
+     }},
     {"offsets at the ends of the depth range",
      [] {
        glEnable(GL_DEPTH_TEST);
@@ -1169,7 +1216,10 @@ TEST(Roads, leadToTheSamePicture) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   const Window window = program.createWindow(size, size);
   constexpr std::pair<const char*, const char*> roads[] = {
-      {"lnx_HardwareTransform", "1"}, {"lnx_HardwareTransform", "0"}, {"lnx_SoftwareRendering", "1"}};
+      {"lnx_HardwareTransform", "1"},
+      {"lnx_ILVertexShader", "0"},  // the device leaves its engine alone from the next one on
+      {"lnx_HardwareTransform", "0"},
+      {"lnx_SoftwareRendering", "1"}};
   GLXContext contexts[std::size(roads)];
   for (std::size_t i = 0; i < std::size(roads); ++i) {
     setenv(roads[i].first, roads[i].second, 1);
@@ -1188,6 +1238,30 @@ TEST(Roads, leadToTheSamePicture) {
           << state.name << " with " << roads[i].first << " " << roads[i].second;
     }
   }
+}
+
+// The processor transforms from the beginning, and the program must not run once more on the chip.
+TEST(Roads, areTakenByFirstPictures) {
+  const Program program({GLX_RGBA, GLX_DOUBLEBUFFER});
+  const Window window = program.createWindow(size, size);
+  const GLXContext owner = program.createContext(), fresh = program.createContext(owner);
+  glXMakeCurrent(program.display, window, owner);
+  glBindProgramARB(GL_VERTEX_PROGRAM_ARB, 1);
+  useProgram(GL_VERTEX_PROGRAM_ARB, "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color;\nEND");
+  glXMakeCurrent(program.display, window, fresh);
+  glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+  glEnable(GL_LINE_STIPPLE);
+  glLineStipple(1, 0x7FFF);
+  glBindProgramARB(GL_VERTEX_PROGRAM_ARB, 1);
+  glEnable(GL_VERTEX_PROGRAM_ARB);
+  glScalef(0.5f, 0.5f, 1);
+  glClear(GL_COLOR_BUFFER_BIT);
+  glBegin(GL_POINTS);
+  vertex(0.51f, 0.01f, 0, 1, 1, 1);
+  glEnd();
+  GLubyte row[size];
+  glReadPixels(0, size / 2, size, 1, GL_RED, GL_UNSIGNED_BYTE, row);
+  EXPECT_EQ(std::ranges::find(row, 255) - row, size / 2 + size / 8);
 }
 
 }  // namespace

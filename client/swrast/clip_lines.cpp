@@ -4,6 +4,7 @@
 #include "client/context/context.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/clip_planes.h"
+#include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {
@@ -19,7 +20,8 @@ class ClippedLine {
   template <bool user>
   bool clipTo(const float plane[4]) {
     float distance[2];
-    for (int i = 0; i < 2; ++i) distance[i] = planeDistance(plane, user ? ends[i]->eye : ends[i]->clip);
+    const auto point = user ? pointToCut(ctx_) : &SoftwareVertex::clip;
+    for (int i = 0; i < 2; ++i) distance[i] = planeDistance(plane, ends[i]->*point);
     if (distance[0] < 0 && distance[1] < 0) return false;
     for (int i = 0; i < 2; ++i) {
       if (!(distance[i] < 0)) continue;
@@ -72,7 +74,7 @@ void __glClipLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) {
   const std::uint32_t codes = a->flags | b->flags;
   ClippedLine line(ctx, a, b);
   for (int i = 0; i < maxClipPlanes; ++i)
-    if (codes >> (userCodeShift + i) & 1 && !line.clipTo<true>(ctx->attribs.transform.eyeClipPlanes[i])) return;
+    if (codes >> (userCodeShift + i) & 1 && !line.clipTo<true>(ctx->attribs.transform.clipClipPlanes[i])) return;
   for (int i = 0; i < 6; ++i)
     if (codes >> (clipCodeShift + i) & 1 && !line.clipTo<false>(__gl_frustumClipPlanes[i])) return;
 

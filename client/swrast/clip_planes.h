@@ -17,14 +17,3 @@ inline void placeInPlane(const float plane[4], float clip[4]) {
   for (int i = 0; i < 3; ++i)
     if (plane[i] != 0) clip[i] = -plane[i] * clip[3];
 }
-
-// Like the transform to the window, for vertices that carry clip codes.
-inline void setWindow(const ContextRecord* ctx, SoftwareVertex* vertex) {
-  const ViewportAttribs& viewport = ctx->attribs.viewport;
-  const float* clip = vertex->clip;
-  const float inverse = clip[3] != 0 ? 1 / clip[3] : 0;
-  vertex->window[0] = clip[0] * viewport.scale[0] * inverse + viewport.center[0];
-  vertex->window[1] = clip[1] * viewport.scale[1] * inverse + viewport.center[1];
-  vertex->window[2] = clip[2] * viewport.scale[2] * inverse + viewport.centerZ;
-  vertex->window[3] = inverse;
-}

@@ -1,10 +1,12 @@
 // Polygons that reach out of the view volume or of the user's planes are cut, plane by plane, and drawn as a fan.
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "client/context/context.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/clip_planes.h"
+#include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {
@@ -39,11 +41,25 @@ SoftwareVertex* cut(ContextRecord* ctx, SoftwareVertex* outside, SoftwareVertex*
   return vertex;
 }
 
+// What the processor fills must have the depths of what the chip has drawn, so it is cut where the chip cuts: a good
+// way outside of the window, and without moving the new corners.
+bool cutsLikeChip(const ContextRecord* ctx) {
+  return ctx->path.softwareRaster && ctx->misc.renderMode == GL_RENDER && !ctx->attribs.polygon.drawsOutlines();
+}
+
+// How far outside, for the planes in their order.
+float guardBand(const ContextRecord* ctx, int plane) {
+  if (plane > 3 || !cutsLikeChip(ctx)) return 1;
+  const std::uint32_t word = ctx->chipContext.shadow[plane < 2 ? REG_GUARD_BAND + 8 : REG_GUARD_BAND];
+  return std::max(std::bit_cast<float>(word), 1.0f);
+}
+
 // False: nothing is left, or the polygon was not convex.
 template <bool user>
 bool clipToPlane(ContextRecord* ctx, VertexList& list, const float plane[4]) {
   const VertexList in = list;
-  const auto distance = [plane](const SoftwareVertex* v) { return planeDistance(plane, user ? v->eye : v->clip); };
+  const auto point = user ? pointToCut(ctx) : &SoftwareVertex::clip;
+  const auto distance = [=](const SoftwareVertex* v) { return planeDistance(plane, v->*point); };
   list.count = 0;
   int added = 0;
   SoftwareVertex* previous = in.vertices[in.count - 1];
@@ -57,7 +73,7 @@ bool clipToPlane(ContextRecord* ctx, VertexList& list, const float plane[4]) {
       const std::uint32_t flags = cutFlags(previous, isInside);
       SoftwareVertex* const corner = isInside ? cut<user>(ctx, previous, vertex, before, here, flags)
                                               : cut<user>(ctx, vertex, previous, here, before, flags);
-      if (!user) placeInPlane(plane, corner->clip);
+      if (!user && !cutsLikeChip(ctx)) placeInPlane(plane, corner->clip);
       list.vertices[list.count++] = corner;
     }
     if (isInside) list.vertices[list.count++] = vertex;
@@ -69,8 +85,9 @@ bool clipToPlane(ContextRecord* ctx, VertexList& list, const float plane[4]) {
 
 // Rounding may not carry a vertex out of the viewport.
 void placeInWindow(const ContextRecord* ctx, SoftwareVertex* vertex) {
-  const ViewportAttribs& viewport = ctx->attribs.viewport;
   setWindow(ctx, vertex);
+  if (cutsLikeChip(ctx)) return;
+  const ViewportAttribs& viewport = ctx->attribs.viewport;
   for (int i = 0; i < 2; ++i) {
     const float reach = std::fabs(viewport.scale[i]), low = viewport.center[i] - reach,
                 high = viewport.center[i] + reach;
@@ -125,10 +142,13 @@ void __glDoPolygonClip(ContextRecord* ctx, SoftwareVertex** vertices, int count,
     const std::uint32_t needs = ctx->procs.needs.face[0] | ctx->procs.needs.face[1] | VERTEX_CLIP;
     for (int i = 0; i < count; ++i) completeVertex(ctx, vertices[i], needs);
     for (int i = 0; i < maxClipPlanes; ++i)
-      if (codes >> (userCodeShift + i) & 1 && !clipToPlane<true>(ctx, list, ctx->attribs.transform.eyeClipPlanes[i]))
+      if (codes >> (userCodeShift + i) & 1 && !clipToPlane<true>(ctx, list, ctx->attribs.transform.clipClipPlanes[i]))
         return;
-    for (int i = 0; i < 6; ++i)
-      if (codes >> (clipCodeShift + i) & 1 && !clipToPlane<false>(ctx, list, __gl_frustumClipPlanes[i])) return;
+    for (int i = 0; i < 6; ++i) {
+      const auto& volume = __gl_frustumClipPlanes[i];
+      const float plane[4] = {volume[0], volume[1], volume[2], guardBand(ctx, i)};
+      if (codes >> (clipCodeShift + i) & 1 && !clipToPlane<false>(ctx, list, plane)) return;
+    }
     if (ctx->procs.needs.vertex & VERTEX_WINDOW) {
       for (int i = 0; i < list.count; ++i) placeInWindow(ctx, list.vertices[i]);
       const CutArea area(ctx, list);

@@ -122,7 +122,8 @@ void __glInitDepth(ContextRecord* ctx, int bits, DepthBufferRecord* record) {
   record->func = GL_LESS;
   record->ones = ~0u;
   record->bits = bits <= 16 ? 16 : bits <= 24 ? 24 : 32;
-  record->scale = ~0u << depthShift(record->bits);
+  // As on the chip, a buffer of 16 bits keeps the upper ones of 24.
+  record->scale = ~0u << depthShift(std::max(record->bits, 24));
   const bool shallow = record->bits == 16;
   record->store = shallow ? __glDepthAlways16 : __glDepthAlways32;
   record->fetch = shallow ? __glFetchDepth16 : __glFetchDepth24;

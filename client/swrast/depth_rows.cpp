@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "client/swrast/depth_range.h"
 #include "client/swrast/depth_tests.h"
 #include "client/swrast/four_words.h"
 
@@ -35,24 +36,28 @@ std::uint32_t testWords(std::uint8_t* pixels, std::uint32_t depthMask, int shift
 }
 
 typedef std::uint32_t Four __attribute__((vector_size(16)));
+typedef std::uint64_t Two __attribute__((vector_size(16)));
 constexpr std::uint32_t lanes[] = {~0u, ~0u, ~0u, ~0u, 0, 0, 0, 0};
 
 // The same for words of 32 bits in rows that live whole. Depths are compared where they lie in their words.
 template <GLenum func, bool writes>
 class WordRows {
  public:
-  WordRows(std::uint32_t depthMask, int toPlace, std::uint32_t step)
+  // Of the step and of the first depth the upper half is the word, the lower one its fraction.
+  WordRows(std::uint32_t depthMask, int toPlace, std::uint64_t step)
       : mask_(Four{} + depthMask),
-        steps_(Four{0, 1, 2, 3} * step),
-        fourSteps_(Four{} + 4 * step),
+        steps_{{0, step}, {2 * step, 3 * step}},
+        fourSteps_(Two{} + 4 * step),
         toPlace_(_mm_cvtsi32_si128(toPlace)) {}
 
-  std::uint32_t test(std::uint8_t* pixels, int count, int room, std::uint32_t first) const {
-    Four z = steps_ + first;
+  std::uint32_t test(std::uint8_t* pixels, int count, int room, std::uint64_t first) const {
+    Two left = steps_[0] + first, right = steps_[1] + first;
     std::uint32_t passed = 0;
-    for (int i = 0; i < count; i += 4, pixels += 16, z += fourSteps_) {
+    for (int i = 0; i < count; i += 4, pixels += 16, left += fourSteps_, right += fourSteps_) {
+      const __m128 z =
+          _mm_shuffle_ps(reinterpret_cast<__m128>(left), reinterpret_cast<__m128>(right), _MM_SHUFFLE(3, 1, 3, 1));
       const Four old = reinterpret_cast<Four>(loadFirst(pixels, room - i)), stored = old & mask_;
-      const Four depth = reinterpret_cast<Four>(_mm_srl_epi32(reinterpret_cast<__m128i>(z), toPlace_)) & mask_;
+      const Four depth = reinterpret_cast<Four>(_mm_srl_epi32(_mm_castps_si128(z), toPlace_)) & mask_;
       Four ours;
       std::memcpy(&ours, lanes + 4 - std::min(count - i, 4), sizeof ours);
       const Four passes = reinterpret_cast<Four>(passesDepth<func>(depth, stored)) & ours;
@@ -65,7 +70,8 @@ class WordRows {
   }
 
  private:
-  Four mask_, steps_, fourSteps_;
+  Four mask_;
+  Two steps_[2], fourSteps_;
   __m128i toPlace_;
 };
 
@@ -75,17 +81,18 @@ void testDepthRows(const DepthBufferRecord* record, DepthRow* rows, int rowCount
   const int place = shares && bits == DepthBits::upper ? 8 : 0, shift = depthShift(record->bits);
   const std::uint32_t depthMask = shares ? 0xFFFFFFu << place : ~0u;
   const std::int64_t most = record->scale;
-  const auto change = static_cast<std::uint32_t>(step);
-  const WordRows<func, writes> words(depthMask, shift - place, change);
+  constexpr int toHalf = 32 - depthFraction;
+  const auto change = static_cast<std::uint32_t>((step + (1 << depthFraction) / 2) >> depthFraction);
+  const WordRows<func, writes> words(depthMask, shift - place, static_cast<std::uint64_t>(step) << toHalf);
   for (DepthRow* row = rows; row < rows + rowCount; ++row) {
     const int count = row->count;
     std::int64_t z = row->z;
     const std::int64_t last = z + (count - 1) * step;
-    const auto first = static_cast<std::uint32_t>(z);
+    const auto first = static_cast<std::uint32_t>(z >> depthFraction);
     // The usual row lives whole, and its depths need not be clamped.
-    if (~row->mask >> (32 - count) == 0 && std::min(z, last) >= 0 && std::max(z, last) <= most) {
+    if (~row->mask >> (32 - count) == 0 && std::min(z, last) >= 0 && std::max(z, last) >> depthFraction <= most) {
       if constexpr (sizeof(Word) == 4)
-        row->mask = words.test(row->pixels, count, row->room, first);
+        row->mask = words.test(row->pixels, count, row->room, static_cast<std::uint64_t>(z) << toHalf);
       else
         row->mask = testWords<Word, func, writes>(row->pixels, depthMask, place, count, [=](int i) {
           return (first + static_cast<std::uint32_t>(i) * change) >> shift;
@@ -95,10 +102,13 @@ void testDepthRows(const DepthBufferRecord* record, DepthRow* rows, int rowCount
     std::uint32_t passed = 0;
     for (int i = 0; i < count; ++i, z += step)
       if (row->mask << i >> 31)
-        passed |= testWords<Word, func, writes>(
-                      row->pixels + std::size_t(i) * sizeof(Word), depthMask, place, 1,
-                      [=](int) { return static_cast<std::uint32_t>(std::clamp(z, std::int64_t{0}, most)) >> shift; }) >>
-                  i;
+        passed |=
+            testWords<Word, func, writes>(
+                row->pixels + std::size_t(i) * sizeof(Word), depthMask, place, 1,
+                [=](int) {
+                  return static_cast<std::uint32_t>(std::clamp(z >> depthFraction, std::int64_t{0}, most)) >> shift;
+                }) >>
+            i;
     row->mask = passed;
   }
 }

@@ -7,6 +7,7 @@
 
 #include "client/context/entry/drawable.h"
 #include "client/context/swrast/raster_procs.h"
+#include "client/swrast/depth_range.h"
 #include "client/swrast/depth_tests.h"
 #include "client/testing/test_context.h"
 
@@ -132,8 +133,8 @@ TEST(DepthAndStencil, RowsAreTestedLikePixels) {
     span.x = 1, span.y = 1, span.length = static_cast<int>(1 + random() % (width - 2));
     span.facing = random() % 2;
     // Some rows leave the range of depths.
-    span.zStart = static_cast<std::int64_t>(random()) - (random() % 4 ? 0 : 1000000000);
-    span.zXStep = static_cast<std::int64_t>(random() % 80000000) - 40000000;
+    span.zStart = wideDepth(random()) - wideDepth(random() % 4 ? 0 : 1e9) + random() % 1000;
+    span.zXStep = depthStep(random() % 80000000 - 4e7) + random() % 1000;
     const bool stippled = random() % 2;
     const StageProc stages[][2] = {{__glStencilTestSpan, __glStencilTestStippledSpan},
                                    {__glDepthTestSpan, __glDepthTestStippledSpan},
@@ -168,7 +169,7 @@ TEST(DepthBuffer, RowsLeaveThePixelsBehindThem) {
     std::vector<std::uint32_t> before(words.memory.size()), exact;
     for (std::uint32_t& word : before) word = static_cast<std::uint32_t>(random());
     const auto count = static_cast<std::int32_t>(1 + random() % 32);
-    const std::int64_t z = random() % 0x80000000, step = random() % 0x1000000;
+    const std::int64_t z = wideDepth(random() % 0x80000000), step = depthStep(random() % 0x1000000) + random() % 1000;
     std::uint32_t passed = 0;
     for (const int more : {0, 1, 3, 40}) {
       words.memory = before;

@@ -63,6 +63,7 @@ void __glRunILVertexShaderProgram(ContextRecord* context, SoftwareVertex* vertex
   const unsigned sets = std::clamp<int>(context->limits.textureCoords, 0, softwareVertexSets);
   // A set that the program leaves out reads as one texel, as it does on the chip, and not as nothing.
   std::fill_n(m->texcoords.registers, sets, ILRegister{{0, 0, 0, std::bit_cast<std::uint32_t>(1.0f)}});
+  m->clipVertex.registers[0] = {};  // not that of an earlier program
   ilSpoilTemporaries(m);
   __glRunILProgram(m, -1, false);
 

@@ -79,7 +79,7 @@ void setUpLineValues(ContextRecord* ctx, const SoftwareVertex* a, const Software
   const double depth = ctx->entry.buffers.depth.scale;
   const double zStep = (double{b->window[2]} - a->window[2]) * depth / length;
   span.zStart = wideDepth(a->window[2] * depth + offset * zStep);
-  span.zXStep = wideDepth(zStep);
+  span.zXStep = depthStep(zStep);
 }
 
 void startPattern(LineRecord& line) {

@@ -6,7 +6,6 @@
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex_programs/arb_vertex_program.h"
-#include "client/shaders/vertex_programs/own_positions.h"
 #include "client/state/program_parameters.h"
 
 std::uint32_t clipPlanesInEffect(const ContextRecord* ctx) {
@@ -14,28 +13,30 @@ std::uint32_t clipPlanesInEffect(const ContextRecord* ctx) {
   return !programmed || vertexProgramShader(ctx)->positionInvariant ? ctx->attribs.enables.clipPlaneEnables : 0;
 }
 
-namespace {
-
-void settleInverse(ContextRecord* ctx, TransformRecord* projection) {
-  if (!projection->updateInverse) return;
-  __glInvertTransposeMatrix(&projection->inverseTranspose, &projection->matrix);
-  ctx->procs.pickInvTransposeProcs(ctx, &projection->inverseTranspose);
-  projection->updateInverse = 0;
+void findPointToCut(ContextRecord* ctx, SoftwareVertex* vertex) {
+  const TransformState& transform = ctx->vertex.transform;
+  float(&point)[4] = vertex->eye;  // gl_ClipVertex, or nothing
+  if (std::ranges::all_of(point, [](float value) { return value == 0; })) {
+    std::copy_n(vertex->clip, 4, point);
+    return;
+  }
+  float eye[4];
+  __glXForm4(eye, vertex->obj, &transform.modelview[0]->matrix);
+  if (std::ranges::equal(eye, point)) return __glXForm4(point, vertex->obj, &transform.modelview[0]->mvp);
+  __glXForm4(point, point, &transform.projection->matrix);
+  if (transform.viewportCorrected) __glXForm4(point, point, &transform.viewportCorrection);
 }
 
-}  // namespace
-
-void findEyeForClipPlanes(ContextRecord* ctx, SoftwareVertex* vertex) {
-  TransformState& transform = ctx->vertex.transform;
-  float clip[4];
-  std::copy_n(vertex->clip, 4, clip);
-  if (transform.viewportCorrected && !ownPositionsNeedCorrection(ctx)) {
-    Matrix inverse;
-    __glInvertTransposeMatrix(&inverse, &transform.viewportCorrection);
-    __glXForm4_PreMultiply(clip, clip, &inverse);
+std::uint32_t userPlaneCodes(const ContextRecord* ctx, const SoftwareVertex* vertex) {
+  const std::uint32_t enabled = ctx->attribs.enables.clipPlaneEnables;
+  const auto& point = vertex->*pointToCut(ctx);
+  std::uint32_t codes = 0;
+  for (int i = 0; i < maxClipPlanes; ++i) {
+    const float* const plane = ctx->attribs.transform.clipClipPlanes[i];
+    if (enabled >> i & 1 && plane[0] * point[0] + plane[1] * point[1] + plane[2] * point[2] + plane[3] * point[3] < 0)
+      codes |= VERTEX_OUTSIDE_USER0 << i;
   }
-  settleInverse(ctx, transform.projection);
-  __glXForm4_PreMultiply(vertex->eye, clip, &transform.projection->inverseTranspose);
+  return codes;
 }
 
 extern "C" void __glim_ClipPlane(GLenum plane, const GLdouble* equation) {

@@ -73,9 +73,8 @@ void validate(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t needs) {
 
 template <int size>
 void blendedPoint(ContextRecord* ctx, float result[4], const float* v) {
-  blend(ctx, ctx->attribs.current.weight, result, [&](int unit, float* point) {
-    transformPoint<size>(point, v, ctx->vertex.transform.modelview[unit]->mvp);
-  });
+  blend(ctx, ctx->attribs.current.weight, result,
+        [&](int unit, float* point) { transformPoint<size>(point, v, ctx->vertex.transform.modelview[unit]->mvp); });
 }
 
 }  // namespace
@@ -113,13 +112,7 @@ void __glMultiValidateVertex4(ContextRecord* ctx, SoftwareVertex* v, std::uint32
 
 void __glXformToWindow(ContextRecord* ctx, SoftwareVertex* vertex) {
   if (vertex->flags & VERTEX_CLIP_CODES) return;
-  const ViewportAttribs& viewport = ctx->attribs.viewport;
-  const float* clip = vertex->clip;
-  const float q = clip[3] != 0 ? 1 / clip[3] : 0;
-  vertex->window[0] = clip[0] * q * viewport.scale[0] + viewport.center[0];
-  vertex->window[1] = clip[1] * q * viewport.scale[1] + viewport.center[1];
-  vertex->window[2] = clip[2] * q * viewport.scale[2] + viewport.centerZ;
-  vertex->window[3] = q;
+  setWindow(ctx, vertex);
   vertex->flags |= VERTEX_WINDOW;
 }
 
@@ -155,16 +148,7 @@ std::int32_t __glClipCheckFrustum(ContextRecord*, SoftwareVertex* vertex) {
 }
 
 std::int32_t __glClipCheckAll(ContextRecord* ctx, SoftwareVertex* vertex) {
-  if (vertexStage(ctx) != VertexStage::glsl)
-    ctx->procs.validateVertex[(vertex->flags & VERTEX_SIZE) >> VERTEX_SIZE_SHIFT](ctx, vertex, VERTEX_EYE);
-  std::uint32_t codes = __glClipCheckFrustum(ctx, vertex);
-  for (int i = 0; i < maxClipPlanes; ++i) {
-    if (!(ctx->attribs.enables.clipPlaneEnables >> i & 1)) continue;
-    const float* plane = ctx->attribs.transform.eyeClipPlanes[i];
-    const float* eye = vertex->eye;
-    if (eye[0] * plane[0] + eye[1] * plane[1] + eye[2] * plane[2] + eye[3] * plane[3] < 0)
-      codes |= VERTEX_OUTSIDE_USER0 << i;
-  }
+  const std::uint32_t codes = __glClipCheckFrustum(ctx, vertex) | userPlaneCodes(ctx, vertex);
   vertex->flags |= codes;
   return std::int32_t(codes);
 }

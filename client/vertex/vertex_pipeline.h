@@ -2,6 +2,8 @@
 // pick_vertex_cache.cpp.
 #pragma once
 
+#include <cmath>
+
 #include "client/context/context.h"
 #include "client/state/stages.h"
 
@@ -149,6 +151,17 @@ inline std::uint32_t frustumCodes(const float clip[4]) {
   return (x < -w ? VERTEX_OUTSIDE_LEFT : 0u) | (x > w ? VERTEX_OUTSIDE_RIGHT : 0u) |
          (y < -w ? VERTEX_OUTSIDE_BOTTOM : 0u) | (y > w ? VERTEX_OUTSIDE_TOP : 0u) |
          (z < -w ? VERTEX_OUTSIDE_NEAR : 0u) | (z > w ? VERTEX_OUTSIDE_FAR : 0u);
+}
+
+// Divided, scaled and moved by the steps that the chip takes, so that both find the same places.
+inline void setWindow(const ContextRecord* ctx, SoftwareVertex* vertex) {
+  const ViewportAttribs& viewport = ctx->attribs.viewport;
+  const float* clip = vertex->clip;
+  const float w = clip[3] != 0 ? clip[3] : INFINITY;
+  vertex->window[0] = clip[0] / w * viewport.scale[0] + viewport.center[0];
+  vertex->window[1] = clip[1] / w * viewport.scale[1] + viewport.center[1];
+  vertex->window[2] = clip[2] / w * viewport.scale[2] + viewport.centerZ;
+  vertex->window[3] = 1 / w;
 }
 
 // The fourth word of a normal, for matrices that are not affine: then it is transformed as a plane through the vertex.

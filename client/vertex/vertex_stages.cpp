@@ -183,14 +183,8 @@ const VertexStageProc __glMultiXformVCacheProcs_c[8] = BY_SIZE_MASK(__glMultiXfo
 #undef BY_SIZE_MASK
 
 void __glVCacheClipCheckUser_c(ContextRecord* ctx, VertexCacheRecord* cache) {
-  const std::uint32_t enabled = ctx->attribs.enables.clipPlaneEnables;
   for (SoftwareVertex& vertex : batch(cache)) {
-    std::uint32_t codes = 0;
-    for (int i = 0; i < maxClipPlanes; ++i) {
-      const float *plane = ctx->attribs.transform.eyeClipPlanes[i], *eye = vertex.eye;
-      if (enabled >> i & 1 && plane[0] * eye[0] + plane[1] * eye[1] + plane[2] * eye[2] + plane[3] * eye[3] < 0)
-        codes |= VERTEX_OUTSIDE_USER0 << i;
-    }
+    const std::uint32_t codes = userPlaneCodes(ctx, &vertex);
     vertex.flags |= codes;
     cache->userClipAnd &= codes;
     cache->userClipOr |= codes;

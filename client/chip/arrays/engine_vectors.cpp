@@ -43,6 +43,7 @@ void __TavikTCLUpdateUserClipPlanes(ContextRecord* ctx) {
       float(&plane)[4] = planes.clipClipPlanes[i];
       projection->inverseTranspose.xf4(plane, planes.eyeClipPlanes[i], &projection->inverseTranspose);
       if (transform.viewportCorrected) __glXForm4(plane, plane, &correction);
+      if (!projection->matrix.invertible) std::fill_n(plane, 4, 0.0f);  // clip space has no such plane: nothing is cut
     }
   }
   RegisterShadow& shadow = ctx->chipContext.shadow;

@@ -21,6 +21,7 @@ void countBlendUnits(ContextRecord* ctx) {
 }
 
 VertexLayout vertexLayout(ContextRecord* ctx) {
+  countBlendUnits(ctx);
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const TransformPath& path = ctx->chipContext.path;
   const bool lighting = enabled[ENABLE_LIGHTING];

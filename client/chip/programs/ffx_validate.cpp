@@ -111,7 +111,6 @@ void checkKept(ContextRecord* ctx, FfxProgramKind kind, const FfxCacheEntry& kep
 
 // In the engine's own instructions.
 bool loadEngineProgram(ContextRecord* ctx) {
-  VertexProgramState& programs = ctx->vertexPrograms;
   const FfxVertexState state = vertexStateOf(ctx);
   FfxCacheEntry* entry = __ZOXTCLFFXFindCachedProgram(ctx, &state);
   if (!entry) {
@@ -122,11 +121,7 @@ bool loadEngineProgram(ContextRecord* ctx) {
   }
   if (!entry || entry->tooLong) return false;
   ffxChooseLoaders(ctx, entry);
-  if (entry != programs.ffx.cache.current) {
-    programs.ffx.cache.current = entry;
-    ctx->chipContext.programMemory.fixedFunctionLost = true;
-    ctx->chip.ffx.loadProgram(ctx, entry);
-  }
+  ffxUseProgram(ctx, entry);
   ctx->chip.ffx.loadConstants(ctx, entry);
   return true;
 }

@@ -22,6 +22,7 @@
 #include "client/context/swrast/raster_procs.h"
 #include "client/state/fog_factor.h"
 #include "client/state/polygon_offset.h"
+#include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {
@@ -166,6 +167,7 @@ void __TavikPickBepProcs(ContextRecord* ctx) {
   // A polygon that is cut has edges to hide too.
   procs.drawClipped = edges ? __glDrawNFMCachedProcs : __glDrawCachedProcs;
   procs.drawIndexedClipped = edges ? __glDrawNFMIndexedProcs : __glDrawIndexedProcs;
+  ctx->procs.clipTriangle = __glClipTriangle;
   if (chipDraws) {
     static const auto edged = withLines(TavikDrawCachedTable, __glDrawNFMCachedProcs);
     static const auto edgedIndexed = withLines(TavikDrawIndexedTable, __glDrawNFMIndexedProcs);
@@ -175,6 +177,14 @@ void __TavikPickBepProcs(ContextRecord* ctx) {
     const bool offset = fragmentsReadPolygonOffset(ctx);
     procs.draw = edges ? edged.data() : offset ? single.data() : TavikDrawCachedTable;
     procs.drawIndexed = edges ? edgedIndexed.data() : offset ? singleIndexed.data() : TavikDrawIndexedTable;
+    // The chip cuts filled polygons at the view volume, as it does with those that it transforms itself: they must have
+    // the same depths. Only the application's planes are left to the processor.
+    if (!edges && !offset) {
+      static const auto whole = withLines(__glDrawCachedProcs, TavikDrawCachedTable);
+      static const auto wholeIndexed = withLines(__glDrawIndexedProcs, TavikDrawIndexedTable);
+      ctx->procs.clipTriangle = __TavikClipTriangle;
+      if (!clipPlanesInEffect(ctx)) procs.drawClipped = whole.data(), procs.drawIndexedClipped = wholeIndexed.data();
+    }
   } else {
     procs.draw = procs.drawClipped;
     procs.drawIndexed = procs.drawIndexedClipped;

@@ -4,6 +4,7 @@
 
 #include "client/chip/transformed/line_strips.h"
 #include "client/context/chip/hook_routines.h"
+#include "client/context/swrast/raster_procs.h"
 #include "client/swrast/triangle_setup.h"
 #include "client/vertex/triangle_faces.h"
 
@@ -78,6 +79,14 @@ void __TavikRenderLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b)
   SoftwareVertex* const ends[] = {a, b};
   drawLineStrip(
       ctx, 2, true, [&](int i) { return ends[i]; }, [&](int i) { return ends[i]->color; });
+}
+
+// At the application's planes. What is left may still reach out of the view volume.
+void __TavikClipTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c,
+                         std::uint32_t codes) {
+  constexpr std::uint32_t volume = VERTEX_OUTSIDE_LEFT | VERTEX_OUTSIDE_RIGHT | VERTEX_OUTSIDE_BOTTOM |
+                                   VERTEX_OUTSIDE_TOP | VERTEX_OUTSIDE_NEAR | VERTEX_OUTSIDE_FAR;
+  __glClipTriangle(ctx, a, b, c, codes & ~volume);
 }
 
 void __TavikFillTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {

@@ -38,6 +38,8 @@ TRIANGLE(__TavikRenderNFMPointCullFrontTriangle)
 TRIANGLE(__TavikRenderNFMLineCullBackTriangle)
 TRIANGLE(__TavikRenderNFMPointCullBackTriangle)
 #undef TRIANGLE
+void __TavikClipTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c,
+                         std::uint32_t codes);
 void __TavikFillTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c);
 void __TavikRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c);
 void __TavikRenderPointTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c);

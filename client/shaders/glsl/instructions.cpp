@@ -231,12 +231,13 @@ void TZOXCompiler::AddMatrixOp() {
   push(result);
 }
 
-// matrix * vector: the columns, weighted. [vector, matrix, result]
+// matrix * vector: the columns, weighted. In this order they round like the dot products of fixed functions, so that
+// both put a vertex into the same place. [vector, matrix, result]
 void TZOXCompiler::AddReverseMatrixOp() {
   const Operand result = pop(), matrix = pop(), vector = pop();
-  const int last = vector.GetVectorDimension() - 1;
-  vectorOp(IL_MUL, result, {column(matrix, last), replicated(vector, last)});
-  for (int i = last - 1; i >= 0; --i) vectorOp(IL_MAD, result, {column(matrix, i), replicated(vector, i), result});
+  vectorOp(IL_MUL, result, {column(matrix, 0), replicated(vector, 0)});
+  for (int i = 1; i < vector.GetVectorDimension(); ++i)
+    vectorOp(IL_MAD, result, {column(matrix, i), replicated(vector, i), result});
   push(result);
 }
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <random>
 #include <vector>
 
 #include "client/on_machine/program.h"
@@ -270,6 +271,58 @@ TEST_F(Textures, makeTheirOwnSmallerLevels) {
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 32, 32, 0, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
   drawQuad(4, 4);
   EXPECT_LE(distance(read(20, 20), {127, 127, 127, 255}), 1);
+}
+
+// Levels of random moments, made by GL or by the program, each of one colour.
+TEST_F(Textures, keepTheLevelsOfEachMoment) {
+  constexpr int edge = 32, levels = 6;
+  std::mt19937 random(2);
+  const auto below = [&](unsigned limit) { return int(random() % limit); };
+  Color model[levels];
+  bool generates = false;
+  const auto note = [&](int level, const Color& color) {
+    std::fill(model + level, generates && !level ? model + levels : model + level + 1, color);
+  };
+  const auto parameter = [](GLenum name, GLint value) { glTexParameteri(GL_TEXTURE_2D, name, value); };
+  const auto setImage = [&](int level, const Color& color, bool whole) {
+    const int width = edge >> level;
+    const std::vector<Color> texels(std::size_t(width * width), color);
+    if (whole)
+      glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, width, width, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+    else
+      glTexSubImage2D(GL_TEXTURE_2D, level, 0, 0, width, width, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+    note(level, color);
+  };
+  for (int level = 0; level < levels; ++level) setImage(level, red, true);
+  for (int step = 0; step < 400; ++step) {
+    const int level = below(2) ? 0 : below(levels);
+    const Color color{std::uint8_t(below(256)), std::uint8_t(below(256)), std::uint8_t(below(256)), 255};
+    switch (below(6)) {
+      case 0:
+        parameter(GL_GENERATE_MIPMAP, generates = below(2));
+        break;
+      case 1:
+        parameter(GL_TEXTURE_MIN_FILTER, below(2) ? GL_LINEAR : GL_NEAREST_MIPMAP_NEAREST);
+        break;
+      case 2:
+        parameter(GL_TEXTURE_MAX_LEVEL, below(2) ? levels - 1 : 1000);  // the chip may get the texture anew
+        break;
+      case 3:
+        glClearColor(float(color[0]) / 255, float(color[1]) / 255, float(color[2]) / 255, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+        glCopyTexSubImage2D(GL_TEXTURE_2D, level, 0, 0, 0, 0, edge >> level, edge >> level);
+        note(level, color);
+        break;
+      case 4:
+        setImage(level, color, below(2));
+        break;
+      default:
+        parameter(GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+        const float repeats = float(size << level) / edge;
+        drawQuad(repeats, repeats);
+        ASSERT_LE(distance(read(20, 20), model[level]), 1) << "step " << step << ", level " << level;
+    }
+  }
 }
 
 // The card's memory and what it may use of the system's do not hold them all at once.

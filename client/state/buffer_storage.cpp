@@ -87,11 +87,15 @@ void noteNewContents(ObjectBuffer* buffer) {
   buffer->contents = ++last;
 }
 
+bool staysInSystem(const ContextRecord* ctx) {
+  return !__glDevice->asic.has(SUPPORT_TRANSFORM) || ctx->options.systemBuffersOnly;
+}
+
 ObjectBuffer* newBuffer(ContextRecord* ctx) {
   auto* buffer = static_cast<ObjectBuffer*>(ctx->imports.malloc(sizeof(ObjectBuffer)));
   if (!buffer) return nullptr;
   __glZOXVirtSurfInit(ctx, &buffer->storage);
-  buffer->systemOnly = !__glDevice->asic.has(SUPPORT_TRANSFORM) || ctx->options.systemBuffersOnly;
+  buffer->systemOnly = staysInSystem(ctx);
   return buffer;
 }
 

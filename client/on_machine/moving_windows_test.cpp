@@ -87,9 +87,8 @@ TEST_P(MovingWindows, leaveNothingBehind) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8}), others;
   XSetWindowAttributes attributes{};
   attributes.background_pixel = grey;
-  const Window below =
-      XCreateWindow(others.display, DefaultRootWindow(others.display), 0, 0, areaWidth, areaHeight, 0, CopyFromParent,
-                    InputOutput, nullptr, CWBackPixel, &attributes);
+  const Window below = XCreateWindow(others.display, DefaultRootWindow(others.display), 0, 0, areaWidth, areaHeight, 0,
+                                     CopyFromParent, InputOutput, nullptr, CWBackPixel, &attributes);
   XMapWindow(others.display, below), XSync(others.display, False);
   const Window window = program.createWindow(most, most);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));

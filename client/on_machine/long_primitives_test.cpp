@@ -162,7 +162,7 @@ TEST_F(LongPrimitives, areTheSameInLists) {
   for (int step = 0; step < 24; ++step) {
     const auto mode = GLenum(below(10));
     const int count = 3 + below(unsigned(longest[step % 4])), curves = 1 + below(3);
-    const bool colors = below(4), normals = !below(3), coordinates = !below(3), dashed = below(2), arrays = !below(4);
+    const bool colors = below(3), normals = !below(3), coordinates = !below(3), dashed = below(2), arrays = !below(3);
     (dashed ? glEnable : glDisable)(GL_LINE_STIPPLE);
     glLineStipple(4, 0x0F0F);
     std::vector<Corner> corners;
@@ -179,12 +179,16 @@ TEST_F(LongPrimitives, areTheSameInLists) {
     glVertexPointer(3, GL_FLOAT, sizeof(Corner), reinterpret_cast<void*>(offsetof(Corner, place)));
     const auto draw = [&](bool fromArrays) {
       for (int curve = 0; curve < curves; ++curve) {
-        if (fromArrays) {
+        if (fromArrays && !colors) {
           glDrawArrays(mode, curve * count, count);
           continue;
         }
         glBegin(mode);
         for (int i = 0; i < count; ++i) {
+          if (fromArrays) {
+            glArrayElement(curve * count + i);
+            continue;
+          }
           const Corner& corner = corners[std::size_t(curve * count + i)];
           if (colors) glColor4fv(corner.color);
           if (normals) glNormal3fv(corner.normal);
@@ -211,7 +215,7 @@ TEST_F(LongPrimitives, areTheSameInLists) {
     const auto plain = arrays ? pictureOf([&] { draw(true); }) : expected;
     for (const GLenum kind : {GL_COMPILE, GL_COMPILE_AND_EXECUTE}) {
       const auto compile = [&] {
-        if (arrays) draw(true), glClear(GL_COLOR_BUFFER_BIT);  // the buffer is in use from here on
+        if (arrays) glDrawArrays(mode, 0, count), glClear(GL_COLOR_BUFFER_BIT);  // the buffer is in use from here on
         glNewList(1, kind), draw(arrays), glEndList();
       };
       if (kind == GL_COMPILE)

@@ -65,8 +65,8 @@ TEST(Neighbours, outliveEachOther) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// A program has no lock that others need while it waits for the chip. If it is stopped in the moment in which it writes
-// to the ring, the kernel lets it do that first.
+// A program has no lock that others need while it waits for the chip. If it is stopped in the moment in which it writes to
+// the ring, the kernel lets it do that first.
 TEST(Neighbours, drawOnWhileOneIsStopped) {
   int frozen = 0;
   for (int time = 0; time < 8; time++) {

@@ -402,7 +402,7 @@ TEST_F(RecordedScenes, lookLikeOthers) {
       if (firstWrong(frames) < frames.size()) report(seed, frames);
     }
   }
-  if (HasFailure()) return;        // what is wrong was drawn many times
+  if (HasFailure()) return;  // what is wrong was drawn many times
   EXPECT_GT(replayed, drawn / 5);  // a recording ends when the picture has grown
 }
 

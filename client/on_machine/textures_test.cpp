@@ -276,7 +276,7 @@ TEST_F(Textures, makeTheirOwnSmallerLevels) {
 // Levels of random moments, made by GL or by the program, each of one colour.
 TEST_F(Textures, keepTheLevelsOfEachMoment) {
   constexpr int edge = 32, levels = 6;
-  std::mt19937 random(2);
+  std::mt19937 random(1);
   const auto below = [&](unsigned limit) { return int(random() % limit); };
   Color model[levels];
   bool generates = false;
@@ -293,13 +293,31 @@ TEST_F(Textures, keepTheLevelsOfEachMoment) {
       glTexSubImage2D(GL_TEXTURE_2D, level, 0, 0, width, width, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
     note(level, color);
   };
-  for (int level = 0; level < levels; ++level) setImage(level, red, true);
-  for (int step = 0; step < 400; ++step) {
+  const auto check = [&](int level) {
+    parameter(GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+    const float repeats = float(size << level) / edge;
+    drawQuad(repeats, repeats);
+    EXPECT_LE(distance(read(20, 20), model[level]), 1) << "level " << level;
+  };
+  GLuint texture = 0;
+  const auto beginAnew = [&] {
+    glDeleteTextures(1, &texture);
+    glGenTextures(1, &texture);
+    glBindTexture(GL_TEXTURE_2D, texture);
+    parameter(GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+    parameter(GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+    generates = false;
+    for (int level = 0; level < levels; ++level) setImage(level, red, true);
+  };
+  beginAnew();
+  for (int step = 0; step < 1500 && !HasFailure(); ++step) {
     const int level = below(2) ? 0 : below(levels);
     const Color color{std::uint8_t(below(256)), std::uint8_t(below(256)), std::uint8_t(below(256)), 255};
-    switch (below(6)) {
+    SCOPED_TRACE(step);
+    if (!below(12)) beginAnew();
+    switch (below(8)) {
       case 0:
-        parameter(GL_GENERATE_MIPMAP, generates = below(2));
+        parameter(GL_GENERATE_MIPMAP, generates = below(4));
         break;
       case 1:
         parameter(GL_TEXTURE_MIN_FILTER, below(2) ? GL_LINEAR : GL_NEAREST_MIPMAP_NEAREST);
@@ -314,13 +332,10 @@ TEST_F(Textures, keepTheLevelsOfEachMoment) {
         note(level, color);
         break;
       case 4:
-        setImage(level, color, below(2));
+        for (int shown = 0; shown < levels; ++shown) check(shown);
         break;
       default:
-        parameter(GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
-        const float repeats = float(size << level) / edge;
-        drawQuad(repeats, repeats);
-        ASSERT_LE(distance(read(20, 20), model[level]), 1) << "step " << step << ", level " << level;
+        setImage(level, color, below(2));
     }
   }
 }

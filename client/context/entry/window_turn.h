@@ -1,7 +1,9 @@
-// The processor's turn at the window's pixels. It has the hardware lock meanwhile: else the window may move, and its old
-// place belongs to others. These wait for one row or primitive at most, for all long loops ask giveWay.
+// The processor's turn at the window's pixels. It has the hardware lock meanwhile: else the window may move, and its
+// old place belongs to others. These wait for some milliseconds and two rows or primitives at most: all long loops ask
+// giveWay.
 #pragma once
 
+#include <chrono>
 #include <utility>
 
 #include "client/core/forward.h"
@@ -24,6 +26,7 @@ class WindowTurn {
   ContextRecord* ctx_;
   WindowTurn* outer_;
   bool begun_ = false;
+  std::chrono::steady_clock::time_point wanted_;  // since when others were seen to wait; 0: they were not
 };
 
 // The usual one: it begins at once and ends with its scope.

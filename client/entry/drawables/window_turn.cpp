@@ -30,6 +30,7 @@ WindowTurn* WindowTurn::current() { return ::current; }
 void WindowTurn::begin() {
   if (begun_) return;
   begun_ = true;
+  wanted_ = {};
   for (;;) {
     const WindowPlaces places = placesOf(ctx_);
     prepare();
@@ -42,6 +43,10 @@ void WindowTurn::begin() {
 
 bool WindowTurn::giveWay() {
   if (!begun_ || !othersWantLock(ctx_)) return true;
+  constexpr std::chrono::milliseconds patience(4);  // each turn has to wait for the chip again
+  const auto now = std::chrono::steady_clock::now();
+  if (wanted_ == decltype(now){}) wanted_ = now;
+  if (now - wanted_ < patience) return true;
   const Size drawn = sizeOf(ctx_->entry.draw), read = sizeOf(ctx_->entry.read);
   letOthersLock(ctx_);
   begun_ = false;

@@ -374,9 +374,11 @@ TEST_F(Textures, takeTurnsInTheCardsMemory) {
     for (int i = 0; i < count; ++i) {
       glBindTexture(GL_TEXTURE_2D, names[std::size_t(i)]);
       if (!round) {
-        std::ranges::fill(image, colorOf(i));
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
         glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, width, width, 0, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
+        drawQuad();
+        std::ranges::fill(image, colorOf(i));  // which the chip gets at once, and only the chip
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, width, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
       }
       drawQuad();
       ASSERT_EQ(read(40, 30), colorOf(i)) << round << ' ' << i;

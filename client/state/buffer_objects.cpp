@@ -104,11 +104,9 @@ bool reuseStorage(ContextRecord* ctx, ObjectBuffer* buffer, std::int32_t size, c
 }
 
 void newStorage(ContextRecord* ctx, GLenum target, ObjectBuffer* buffer, std::int32_t size, const void* data) {
-  // What the card had no room for stays in system memory until it becomes smaller.
-  const bool tooLarge = buffer->systemOnly && size >= buffer->size;
   freeStorage(ctx, buffer);
-  buffer->systemOnly = tooLarge || staysInSystem(ctx) ||
-                       (target == GL_ELEMENT_ARRAY_BUFFER && !ctx->objects.bufferShare->elementsInVideo);
+  if (buffer->usedEnd && size < buffer->size) buffer->systemOnly = false;  // the card had no room for more than this
+  if (target == GL_ELEMENT_ARRAY_BUFFER && !ctx->objects.bufferShare->elementsInVideo) buffer->systemOnly = true;
   if (!__glCreateObjectBuffer(ctx, buffer, size, buffer->usage)) {
     buffer->size = 0;
     __glSetError(GL_OUT_OF_MEMORY);

@@ -25,8 +25,6 @@ constexpr bool liesWithin(std::int64_t size, std::int64_t offset, std::int64_t c
   return offset >= 0 && count >= 0 && offset <= size && count <= size - offset;
 }
 
-// Do buffers never get video memory, whatever they hold?
-bool staysInSystem(const ContextRecord* ctx);
 // A buffer without a name, or null.
 ObjectBuffer* newBuffer(ContextRecord* ctx);
 void readBuffer(ContextRecord* ctx, ObjectBuffer* buffer, void* out, std::int32_t count, std::int32_t offset);

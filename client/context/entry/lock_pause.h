@@ -8,7 +8,7 @@
 bool mayPauseLock(const ContextRecord* ctx);
 // The same, and others wait for it.
 bool othersWantLock(const ContextRecord* ctx);
-// Lets go of the lock, and returns when one of this process's other threads that waited has had it.
+// Lets go of the lock, and returns when one of this process's other threads that waited has got it.
 void letOthersLock(ContextRecord* ctx);
 
 class LockPause {

@@ -59,8 +59,8 @@ TEST_F(Locks, AThreadThatWaitsGetsItsTurn) {
     });
     while (!mutex.isWanted()) std::this_thread::yield();
     mutex.unlockForOthers();
-    EXPECT_EQ(turns, i + 1);
     mutex.lock();
+    EXPECT_EQ(turns, i + 1);
     other.join();
   }
   mutex.unlock();

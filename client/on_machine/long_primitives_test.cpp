@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstddef>
 #include <numbers>
 #include <random>
 
@@ -146,6 +147,84 @@ TEST_F(LongPrimitives, goOnWithTheirPattern) {
       EXPECT_EQ(picture(), expected) << "program " << program << ", arrays " << arrays;
     }
   EXPECT_GT(std::ranges::count(expected, 255), size);
+}
+
+// Called one by one, from a buffer that the chip still reads, in a list and while that is compiled.
+TEST_F(LongPrimitives, areTheSameInLists) {
+  struct Corner {
+    GLfloat coordinates[2], normal[3], color[4], place[3];
+  };
+  std::mt19937 random(4);
+  const auto below = [&](unsigned limit) { return int(random() % limit); };
+  constexpr int longest[] = {40, 3000, 9000, 70000};
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glBindBufferARB(GL_ARRAY_BUFFER, 1);
+  for (int step = 0; step < 24; ++step) {
+    const auto mode = GLenum(below(10));
+    const int count = 3 + below(unsigned(longest[step % 4])), curves = 1 + below(3);
+    const bool colors = below(3), normals = !below(3), coordinates = !below(3), dashed = below(2), arrays = !below(3);
+    (dashed ? glEnable : glDisable)(GL_LINE_STIPPLE);
+    glLineStipple(4, 0x0F0F);
+    std::vector<Corner> corners;
+    for (int i = 0; i < curves * count; ++i) {
+      const double angle = 2 * std::numbers::pi * (i % count) / count, radius = size * (0.45 - 0.1 * (i / count));
+      const auto shade = GLfloat(i / 100 % 4) / 4;
+      corners.push_back(
+          {{shade, 1 - shade},
+           {0, 0, 1},
+           {0.5f, 1, shade, 1},
+           {GLfloat(size / 2 + radius * std::cos(angle)), GLfloat(size / 2 + radius * std::sin(angle)), 0}});
+    }
+    glBufferDataARB(GL_ARRAY_BUFFER, GLsizeiptr(corners.size() * sizeof(Corner)), corners.data(), GL_STATIC_DRAW);
+    glVertexPointer(3, GL_FLOAT, sizeof(Corner), reinterpret_cast<void*>(offsetof(Corner, place)));
+    const auto draw = [&](bool fromArrays) {
+      for (int curve = 0; curve < curves; ++curve) {
+        if (fromArrays && !colors) {
+          glDrawArrays(mode, curve * count, count);
+          continue;
+        }
+        glBegin(mode);
+        for (int i = 0; i < count; ++i) {
+          if (fromArrays) {
+            glArrayElement(curve * count + i);
+            continue;
+          }
+          const Corner& corner = corners[std::size_t(curve * count + i)];
+          if (colors) glColor4fv(corner.color);
+          if (normals) glNormal3fv(corner.normal);
+          if (coordinates) glTexCoord2fv(corner.coordinates);
+          glVertex3fv(corner.place);
+        }
+        glEnd();
+      }
+    };
+    const auto pictureOf = [&](auto drawn) {
+      glClear(GL_COLOR_BUFFER_BIT);
+      glColor3f(1, 1, 1);
+      drawn();
+      return picture();
+    };
+    const auto expected = pictureOf([&] { draw(false); });
+    const auto expect = [&](const char* what, const std::vector<std::uint8_t>& wanted, auto drawn) {
+      const auto found = pictureOf(drawn);
+      int different = 0;
+      for (std::size_t i = 0; i < found.size(); ++i) different += std::abs(found[i] - wanted[i]) > 2;
+      EXPECT_EQ(different, 0) << what << ": step " << step << ", mode " << mode << ", " << curves << " of " << count
+                              << (dashed ? ", dashed" : "") << (arrays ? ", arrays" : "");
+    };
+    const auto plain = arrays ? pictureOf([&] { draw(true); }) : expected;
+    for (const GLenum kind : {GL_COMPILE, GL_COMPILE_AND_EXECUTE}) {
+      const auto compile = [&] {
+        if (arrays) glDrawArrays(mode, 0, count), glClear(GL_COLOR_BUFFER_BIT);  // the buffer is in use from here on
+        glNewList(1, kind), draw(arrays), glEndList();
+      };
+      if (kind == GL_COMPILE)
+        compile();
+      else
+        expect("while it is compiled", plain, compile);
+      expect("list", plain, [] { glCallList(1); });
+    }
+  }
 }
 
 // Far more attributes than a buffer holds may come before a vertex, which takes the last ones.

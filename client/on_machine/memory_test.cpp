@@ -1,5 +1,7 @@
 // Memory that the chip and the processor share. The test looks into the driver that its program has loaded.
+#define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
+#include <GL/glext.h>
 #include <dlfcn.h>
 
 #include <cstring>
@@ -115,6 +117,30 @@ TEST_F(Memory, movesToWhoeverNeedsIt) {
   EXPECT_GE(lost, 24);
   EXPECT_LT(lost, 40);
   EXPECT_EQ(textures[39].lost, 1) << "only when it was deleted";
+}
+
+// A model of 90 MB has to be drawn too. With less data its buffer is the card's again.
+TEST_F(Memory, takesBufferObjectsOfAnySize) {
+  const auto& bound = ctx->vertex.arrays.bufferBindings[BUFFER_ARRAY];
+  glBindBufferARB(GL_ARRAY_BUFFER, 1);
+  glVertexPointer(2, GL_FLOAT, 0, nullptr);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  for (const int megabytes : {90, 1}) {
+    constexpr GLfloat triangle[] = {-1, -1, 3, -1, -1, 3};
+    const GLsizeiptr size = megabytes << 20;
+    glBufferDataARB(GL_ARRAY_BUFFER, size, nullptr, GL_STATIC_DRAW);
+    glBufferSubDataARB(GL_ARRAY_BUFFER, size - GLsizeiptr(sizeof triangle), sizeof triangle, triangle);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glDrawArrays(GL_TRIANGLES, GLint(size / 8 - 3), 3);
+    GLubyte pixel[4] = {};
+    glReadPixels(9, 9, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+    EXPECT_EQ(pixel[0], 255) << megabytes;
+    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << megabytes;
+  }
+  const bool shrunkIsOnCard = bound->storage.video;
+  glBindBufferARB(GL_ARRAY_BUFFER, 2);
+  glBufferDataARB(GL_ARRAY_BUFFER, 1 << 20, nullptr, GL_STATIC_DRAW);
+  EXPECT_EQ(shrunkIsOnCard, bound->storage.video != nullptr);
 }
 
 // As when many programs run. Their contexts never give back what they hold.

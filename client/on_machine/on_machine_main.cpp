@@ -17,7 +17,8 @@ int main(int count, char** arguments) {
     return RUN_ALL_TESTS();
   }
   // On an integrated chip the X server has the real display driver, and the processor transforms. With overlay planes
-  // that driver also moves the windows' contents. A card for workstations has more to it, which the last run is for.
+  // that driver also moves the windows' contents. A card for workstations has more to it, which a run of its own is
+  // for. On two screens side by side the buffers' rows are longer than the 2D engine can name.
   const bool chosen = std::any_of(arguments, arguments + count,
                                   [](std::string_view argument) { return argument.starts_with("--gtest_filter"); });
   // Named first, one machine runs alone, so that all can run beside each other.
@@ -31,14 +32,18 @@ int main(int count, char** arguments) {
         {"planes", "0x5A41", "", "PseudoColorVisuals=on", "--gtest_filter=Picture*"},
         {"workstation", "0x4E44", "caps=16", "",
          "--gtest_filter=Imaging*:*Clears*:PixelStorm*:ShadowVolumes*:*Samples*:Scenes*:StateTable*:"
-         "BoundaryValues*"}}) {
+         "BoundaryValues*:Textures.takeTurns*"},
+        {"wide", "0x4E44", "", "", "--gtest_filter=*BufferPairs*"}}) {
     if (!only.empty() && only != name) continue;
     std::vector<std::string> command(arguments + !only.empty(), arguments + count);
     command[0] = std::filesystem::read_symlink("/proc/self/exe");
     if (!chosen && *filter) command.push_back(filter);
     std::vector<std::string> driverOptions;
     if (*driverOption) driverOptions.push_back(driverOption);
-    machine::Machine machine({.card = card, .moduleOptions = options, .driverOptions = driverOptions});
+    machine::Machine machine({.card = card,
+                              .moduleOptions = options,
+                              .driverOptions = driverOptions,
+                              .screenSize = name == std::string_view("wide") ? "4096x400" : "1024x768"});
     if (const int result = machine.run(command)) {
       std::printf("On the card %s:\n%s", card, machine.deviceLog().c_str());
       return result;

@@ -11,6 +11,7 @@
 // X's headers come after the test library's, which their macros would break.
 #include <GL/glext.h>
 #include <X11/Xutil.h>
+#include <unistd.h>
 
 namespace {
 
@@ -222,6 +223,41 @@ TEST_P(Samples, ReachTheFrontBuffer) {
   EXPECT_EQ(XGetPixel(image, size / 2 - 1, 5) & 0xFFFFFF, 0xFF0000u);
   EXPECT_EQ(XGetPixel(image, size / 2, 5) & 0xFFFFFF, 0x0000FFu);
   XDestroyImage(image);
+}
+
+// GL flushes a context that is let go of.
+TEST_P(Samples, ReachTheFrontBufferBeforeTheirContextGoes) {
+  glDrawBuffer(GL_FRONT);
+  for (const bool red : {true, false}) {
+    glClearColor(red, !red, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    const GLXContext context = glXGetCurrentContext();
+    glXMakeCurrent(program->display, red ? None : program->createWindow(size, size, 100), red ? nullptr : context);
+    usleep(100000);  // nothing waits for the chip any longer
+    XImage* image = XGetImage(program->display, window, 9, 9, 1, 1, AllPlanes, ZPixmap);
+    EXPECT_EQ(XGetPixel(image, 0, 0) & 0xFFFFFF, red ? 0xFF0000u : 0x00FF00u);
+    XDestroyImage(image);
+    if (red) glXMakeCurrent(program->display, window, context);
+  }
+}
+
+// A swap leaves the front's samples behind what shows. The next draw there brings them up to date.
+TEST_P(Samples, OfTheFrontTakeWhatTheProcessorDraws) {
+  setenv("lnx_SoftwareRendering", "1", 1);
+  SetUp();
+  unsetenv("lnx_SoftwareRendering");
+  glDrawBuffer(GL_FRONT_AND_BACK);
+  glReadBuffer(GL_FRONT);
+  for (int i = 0; i < 3; ++i) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glXSwapBuffers(program->display, window);
+    draw({{0, 0}, {size / 2, 0}, {size / 2, size}, {0, size}});
+    Pixel drawn{}, old{};
+    glReadPixels(5, 5, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, drawn.data());
+    glReadPixels(size - 5, 5, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, old.data());
+    EXPECT_EQ(drawn[0], 255) << i;
+    EXPECT_EQ(old[2], 255) << i;
+  }
 }
 
 TEST_P(Samples, OfTheFrontAreThoseThatShow) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <random>
 #include <vector>
 
 #include "client/on_machine/program.h"
@@ -272,6 +273,73 @@ TEST_F(Textures, makeTheirOwnSmallerLevels) {
   EXPECT_LE(distance(read(20, 20), {127, 127, 127, 255}), 1);
 }
 
+// Levels of random moments, made by GL or by the program, each of one colour.
+TEST_F(Textures, keepTheLevelsOfEachMoment) {
+  constexpr int edge = 32, levels = 6;
+  std::mt19937 random(1);
+  const auto below = [&](unsigned limit) { return int(random() % limit); };
+  Color model[levels];
+  bool generates = false;
+  const auto note = [&](int level, const Color& color) {
+    std::fill(model + level, generates && !level ? model + levels : model + level + 1, color);
+  };
+  const auto parameter = [](GLenum name, GLint value) { glTexParameteri(GL_TEXTURE_2D, name, value); };
+  const auto setImage = [&](int level, const Color& color, bool whole) {
+    const int width = edge >> level;
+    const std::vector<Color> texels(std::size_t(width * width), color);
+    if (whole)
+      glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, width, width, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+    else
+      glTexSubImage2D(GL_TEXTURE_2D, level, 0, 0, width, width, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+    note(level, color);
+  };
+  const auto check = [&](int level) {
+    parameter(GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+    const float repeats = float(size << level) / edge;
+    drawQuad(repeats, repeats);
+    EXPECT_LE(distance(read(20, 20), model[level]), 1) << "level " << level;
+  };
+  GLuint texture = 0;
+  const auto beginAnew = [&] {
+    glDeleteTextures(1, &texture);
+    glGenTextures(1, &texture);
+    glBindTexture(GL_TEXTURE_2D, texture);
+    parameter(GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+    parameter(GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+    generates = false;
+    for (int level = 0; level < levels; ++level) setImage(level, red, true);
+  };
+  beginAnew();
+  for (int step = 0; step < 1500 && !HasFailure(); ++step) {
+    const int level = below(2) ? 0 : below(levels);
+    const Color color{std::uint8_t(below(256)), std::uint8_t(below(256)), std::uint8_t(below(256)), 255};
+    SCOPED_TRACE(step);
+    if (!below(12)) beginAnew();
+    switch (below(8)) {
+      case 0:
+        parameter(GL_GENERATE_MIPMAP, generates = below(4));
+        break;
+      case 1:
+        parameter(GL_TEXTURE_MIN_FILTER, below(2) ? GL_LINEAR : GL_NEAREST_MIPMAP_NEAREST);
+        break;
+      case 2:
+        parameter(GL_TEXTURE_MAX_LEVEL, below(2) ? levels - 1 : 1000);  // the chip may get the texture anew
+        break;
+      case 3:
+        glClearColor(float(color[0]) / 255, float(color[1]) / 255, float(color[2]) / 255, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+        glCopyTexSubImage2D(GL_TEXTURE_2D, level, 0, 0, 0, 0, edge >> level, edge >> level);
+        note(level, color);
+        break;
+      case 4:
+        for (int shown = 0; shown < levels; ++shown) check(shown);
+        break;
+      default:
+        setImage(level, color, below(2));
+    }
+  }
+}
+
 // The card's memory and what it may use of the system's do not hold them all at once.
 TEST_F(Textures, makeThemBesideOneThatOnlyTheProcessorDraws) {
   // A border that the card cannot show with texels of this size.
@@ -306,9 +374,11 @@ TEST_F(Textures, takeTurnsInTheCardsMemory) {
     for (int i = 0; i < count; ++i) {
       glBindTexture(GL_TEXTURE_2D, names[std::size_t(i)]);
       if (!round) {
-        std::ranges::fill(image, colorOf(i));
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
         glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, width, width, 0, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
+        drawQuad();
+        std::ranges::fill(image, colorOf(i));  // which the chip gets at once, and only the chip
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, width, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
       }
       drawQuad();
       ASSERT_EQ(read(40, 30), colorOf(i)) << round << ' ' << i;

@@ -54,7 +54,7 @@ DrawBuf* sourceOf(ContextRecord* ctx, int x, int y, int width, int height, GLenu
   const ColorBufferRecord* record = ctx->procs.readBufferRecord;
   const PixelModeAttribs& modes = ctx->attribs.pixel;
   if (!drawable || !record || !record->surface || ctx->options.softwareRendering || (width == 1 && height == 1) ||
-      x < 0 || y < 0 || x > drawable->width - width || y > drawable->height - height)
+      !isReadable(ctx, {x, y, width, height}))
     return nullptr;
   const DrawBuf* wanted = isDepthOrStencil(format) ? drawable->depth : record->surface;
   if (wanted && wanted->cpuAddress) return nullptr;
@@ -132,20 +132,14 @@ int __glZOXReadPixelsIndirect(ContextRecord* ctx, GLint x, GLint y, GLsizei widt
   constexpr std::uint32_t inVideoOrPages = 1;
   TemporarySurface temporary(ctx, inVideoOrPages, width, height, layout);
   if (!temporary) return 0;
-  int left = x, top = drawable->yInverted ? drawable->height - y - height : y;
-  if (!buffer->windowSized) left += drawable->x, top += drawable->y;
-  BltSurface source;
-  tnxX11DrawableBufToBltSurface(drawable, buffer, &source, 0);
-  source.rectangle = {left, top, left + width, top + height};
-  // What a window without alpha keeps in its place must not be read.
-  if (source.kind == GL_COLOR && source.glFormat == GL_BGRA && !ctx->procs.readBufferRecord->bits[3])
-    source.glFormat = GL_BGR;
-  BlitRequest request{};
-  request.source = &source;
-  request.destination = &temporary.surface;
-  request.flags = BLIT_UPRIGHT | BLIT_NO_CLIP | (drawable->chip.twoGpu.mode ? std::uint32_t{BLIT_FIRST_GPU} : 0);
-  ctx->chip.colorBlt3DSync(ctx, drawable, &request);
+  const bool copied = copyFromWindow(ctx, buffer, {x, y, width, height}, [&](BltSurface& source) {
+    hideMissingAlpha(ctx, source);
+    BlitRequest request{.source = &source, .destination = &temporary.surface};
+    request.flags = BLIT_UPRIGHT | BLIT_NO_CLIP | (drawable->chip.twoGpu.mode ? std::uint32_t{BLIT_FIRST_GPU} : 0);
+    return ctx->chip.colorBlt3DSync(ctx, drawable, &request);
+  });
   __glZOXWaitForTimestamp(ctx);
+  if (!copied) return 0;
   tarnex_FlushCache(drawable->screen->connection->fd);
 
   __glZOXFlushToPrimary(ctx);

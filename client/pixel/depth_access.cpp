@@ -3,6 +3,7 @@
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/pixel/pixel_procs.h"
+#include "client/context/pixel/pixel_span.h"
 #include "client/context/swrast/take_colors.h"
 #include "client/entry/submission/qs_connection.h"
 #include "client/texture/image_steps.h"
@@ -60,4 +61,10 @@ PixelRectangle drawnFrom(const ContextRecord* ctx, float x, float y, float width
   const auto reach = [](float size) { return pixelAt(size < 0 ? size - 1 : size + 1); };
   return {pixelAt(x - ctx->entry.originX), ctx->entry.drawHeight - pixelAt(y - ctx->entry.originY) - 1, reach(width),
           reach(height)};
+}
+
+PixelRectangle copiedFrom(const ContextRecord* ctx, const PixelSpanInfo* info) {
+  const PixelWindow window = readWindow(ctx);
+  const int x = int(info->readX) - window.originX, y = int(info->readY) - window.originY;
+  return {x, window.yInverted ? window.height - y - 1 : y, info->width, info->height};
 }

@@ -4,17 +4,13 @@
 #include <algorithm>
 #include <initializer_list>
 
-#include "client/core/forward.h"
+#include "client/context/entry/pixel_window.h"
 
 // The pixel at a window coordinate. Far outside it is any one out there, so that sums with sizes stay numbers.
 inline int pixelAt(float coordinate) {
   constexpr float farOff = 1 << 24;
   return coordinate > -farOff ? static_cast<int>(std::min(coordinate, farOff)) : static_cast<int>(-farOff);
 }
-
-struct PixelRectangle {
-  int x, y, width, height;
-};
 
 // Does the chip keep the drawable's depth or stencil values in a form of its own?
 bool hasCompressedDepth(const ContextRecord* ctx);
@@ -26,3 +22,5 @@ void prepareBuffers(ContextRecord* ctx, GLenum format, std::initializer_list<Pix
 // What is drawn from a place of the raster position's kind on. Negative sizes, as a zoom can make them, lie to its left
 // and below it.
 PixelRectangle drawnFrom(const ContextRecord* ctx, float x, float y, float width, float height);
+// What glCopyPixels reads.
+PixelRectangle copiedFrom(const ContextRecord* ctx, const PixelSpanInfo* info);

@@ -1,6 +1,7 @@
 #include "client/pixel/imaging_formats.h"
 
 #include "client/context/context.h"
+#include "client/context/entry/window_turn.h"
 #include "client/context/pixel/read_source.h"
 #include "client/pixel/pixel_rectangles.h"
 #include "client/texture/image_checks.h"
@@ -87,7 +88,7 @@ void loadGroups(ContextRecord* ctx, const ImagingImage& image, const ImagingGrou
 void copyGroups(ContextRecord* ctx, int x, int y, const ImagingGroups& groups) {
   const ResolvedReadBuffer resolved(ctx, GL_RGBA, x, y, groups.width, groups.height);
   gatherFromSecondGpu(ctx, GL_RGBA, x, y, groups.width, groups.height);
-  ctx->procs.syncGPU(ctx);  // before the window's size is looked at, which may change until then
+  const HeldWindow window(ctx, [ctx] { ctx->procs.syncGPU(ctx); });
   PixelSpanInfo info = transferOf(groups);
   __glInitReadImageSrcInfo(ctx, &info, GL_RGBA, x, y, groups.width, groups.height);
   info.zoomX = info.zoomY = 1;

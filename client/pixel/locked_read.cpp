@@ -12,6 +12,7 @@
 #include "client/context/entry/command_buffer.h"
 #include "client/context/entry/pixel_window.h"
 #include "client/context/entry/vmm_surface.h"
+#include "client/context/pixel/chip_surfaces.h"
 #include "client/pixel/chip_read.h"
 #include "client/pixel/chip_rectangles.h"
 #include "client/pixel/read_target.h"
@@ -112,7 +113,6 @@ bool draw(ContextRecord* ctx, const BltSurface& source, std::uint32_t to, std::i
     if (PacketWriter out(ctx, 4); out) out.reg(REG_COLOR_CACHE, 10).reg(REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN);
   }
   __glZOXSubmitBM(ctx);  // the next buffer begins with the context's whole state
-  __glZOXWaitChipIdle(ctx);
   noClip = saved;
   return drawn;
 }
@@ -162,7 +162,7 @@ int __TavikReadPixelsUseLockColor(ContextRecord* ctx, int x, int y, int width, i
   const ColorBufferRecord* record = ctx->procs.readBufferRecord;
   DrawBuf* const buffer = record ? record->surface : nullptr;
   if (!buffer || buffer->format != FORMAT_8888 || !buffer->renderable || buffer->mapped || buffer->multisampled ||
-      !ctx->chipContext.pixelShader || x < 0 || y < 0 || x > drawable->width - width || y > drawable->height - height)
+      !ctx->chipContext.pixelShader)
     return 0;
   const bool packs = format == GL_RGB || format == GL_BGR;
   const ReadTarget target = readTargetOf(ctx, width, height, format, pixels);
@@ -176,13 +176,12 @@ int __TavikReadPixelsUseLockColor(ContextRecord* ctx, int x, int y, int width, i
   {
     const LockedMemory locked(drawable, words.first, words.bytes(width, height, 4));
     if (!locked || (locked.chipAddress() | std::uint32_t(words.rowBytes)) % pixelBytes) return 0;
-    BltSurface source;
-    tnxX11DrawableBufToBltSurface(drawable, buffer, &source, 0);
-    int left = x, top = window.yInverted ? drawable->height - y - height : y;
-    if (!buffer->windowSized) left += drawable->x, top += drawable->y;
-    source.rectangle = {left, top, left + width, top + height};
-    source.glFormat = pictureFormat(format, record->bits[3]);
-    if (!draw(ctx, source, locked.chipAddress(), int(words.rowBytes), window.yInverted)) return 0;
+    const bool drawn = copyFromWindow(ctx, buffer, {x, y, width, height}, [&](BltSurface& source) {
+      source.glFormat = pictureFormat(format, record->bits[3]);
+      return draw(ctx, source, locked.chipAddress(), int(words.rowBytes), window.yInverted);
+    });
+    __glZOXWaitChipIdle(ctx);
+    if (!drawn) return 0;
   }
   for (int row = 0; packs && row < height; ++row)
     for (int i = 0; i < width; ++i)

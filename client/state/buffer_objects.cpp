@@ -105,6 +105,7 @@ bool reuseStorage(ContextRecord* ctx, ObjectBuffer* buffer, std::int32_t size, c
 
 void newStorage(ContextRecord* ctx, GLenum target, ObjectBuffer* buffer, std::int32_t size, const void* data) {
   freeStorage(ctx, buffer);
+  if (buffer->usedEnd && size < buffer->size) buffer->systemOnly = false;  // the card had no room for more than this
   if (target == GL_ELEMENT_ARRAY_BUFFER && !ctx->objects.bufferShare->elementsInVideo) buffer->systemOnly = true;
   if (!__glCreateObjectBuffer(ctx, buffer, size, buffer->usage)) {
     buffer->size = 0;

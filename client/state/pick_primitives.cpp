@@ -1,5 +1,6 @@
 // Points and triangles in software, culling, and the wait for the chip before the processor draws.
 #include "client/context/context.h"
+#include "client/context/entry/window_turn.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/context/swrast/take_colors.h"
 #include "client/state/polygon_offset.h"
@@ -32,6 +33,12 @@ static VertexProc choosePoint(const ContextRecord* ctx) {
   for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++)
     textured |= (ctx->procs.raster.unit[unit] & RASTER_TEXTURED) != 0;
   return textured ? __glRenderAliasedPoint1 : __glRenderAliasedPoint1_NoTex;
+}
+
+// The window is the processor's from here on, until its primitives are drawn.
+static void beginTurn(ContextRecord* ctx) {
+  WindowTurn* const turn = WindowTurn::current();
+  turn ? turn->begin() : takeColors(ctx);
 }
 
 extern "C" {
@@ -100,11 +107,11 @@ void __glGenericPickTriangleProcs(ContextRecord* ctx) {
 }
 
 // Each trap stands where the real procedure belongs, waits once, and leaves its place to it. The other kinds of
-// primitive wait again: the chip may have drawn something of theirs in between.
+// primitive ask again: the chip may have drawn something of theirs in between.
 
 void __glRenderPointSyncTrap(ContextRecord* ctx, SoftwareVertex* vertex) {
   ContextProcTable& procs = ctx->procs;
-  takeColors(ctx);
+  beginTurn(ctx);
   procs.pointProc(ctx, vertex);
   procs.renderPoint = procs.pointProc;
   procs.renderLine = procs.lineAfterSync;
@@ -113,7 +120,7 @@ void __glRenderPointSyncTrap(ContextRecord* ctx, SoftwareVertex* vertex) {
 
 void __glRenderLineSyncTrap(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) {
   ContextProcTable& procs = ctx->procs;
-  takeColors(ctx);
+  beginTurn(ctx);
   procs.lineProc(ctx, a, b);
   procs.renderLine = procs.lineProc;
   procs.renderPoint = procs.pointAfterSync;
@@ -123,7 +130,7 @@ void __glRenderLineSyncTrap(ContextRecord* ctx, SoftwareVertex* a, SoftwareVerte
 void __glRenderTriangleSyncTrap(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c,
                                 std::uint8_t parity) {
   ContextProcTable& procs = ctx->procs;
-  takeColors(ctx);
+  beginTurn(ctx);
   procs.triangleProc(ctx, a, b, c, parity);
   procs.renderTriangle = procs.triangleProc;
   procs.renderPoint = procs.pointAfterSync;

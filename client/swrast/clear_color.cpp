@@ -11,6 +11,7 @@
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/framebuffer_objects.h"
 #include "client/context/entry/named_buffers.h"
+#include "client/context/entry/window_turn.h"
 #include "client/context/state/color_indexes.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/context/swrast/take_colors.h"
@@ -22,16 +23,10 @@ namespace {
 
 void clearOne(ContextRecord* ctx, ColorBufferRecord* record) {
   if (!record->surface || !record->clearRectangle) return;
-  // The window may have moved, or got other buffers with another size.
-  GLDrawable* drawable = ctx->entry.draw;
-  drawable->lock(drawable, ctx);
   const auto& clip = ctx->vertex.transform.clipBox;
-  const DrawablePrivate* window = drawable->self;
-  if (!ctx->procs.raster[RASTER_SHARED_BUFFERS]) {
-    record->clearRectangle(ctx, record, clip.x0, clip.y0, clip.x1, clip.y1);
-    drawable->unlock(drawable);
-    return;
-  }
+  const DrawablePrivate* window = ctx->entry.draw->self;
+  if (!ctx->procs.raster[RASTER_SHARED_BUFFERS])
+    return record->clearRectangle(ctx, record, clip.x0, clip.y0, clip.x1, clip.y1);
   for (int i = 0; i < window->clipCount; ++i) {
     const ClipRect& visible = window->clips[i];
     const int dx = int(ctx->entry.originX) - window->x, dy = int(ctx->entry.originY) - window->y;
@@ -39,7 +34,6 @@ void clearOne(ContextRecord* ctx, ColorBufferRecord* record) {
     const int y0 = std::max(visible.y1 + dy, clip.y0), y1 = std::min(visible.y2 + dy, clip.y1);
     if (x0 < x1 && y0 < y1) record->clearRectangle(ctx, record, x0, y0, x1, y1);
   }
-  drawable->unlock(drawable);
 }
 
 // The clear colour fills every pixel whole, and none is dithered.
@@ -100,7 +94,8 @@ void pickColorClear(ContextRecord* ctx, ColorBufferRecord* record) {
 extern "C" {
 
 void __glClearColorBuffers(ContextRecord* ctx, ColorBufferRecord* record) {
-  takeColors(ctx);  // what the chip still has to draw or to copy there would come out on top
+  // What the chip still has to draw or to copy there would come out on top.
+  const HeldWindow window(ctx, [ctx] { takeColors(ctx); });
   const auto clear = [ctx](ColorBufferRecord& drawn) {
     drawn.pick(ctx, &drawn);  // validation leaves that out while the chip draws
     if (drawn.clear == __glClearColorBuffers)

@@ -41,6 +41,7 @@ struct Canvas {
   TestContext test;
   std::vector<std::uint8_t> memory;
   DrawBuf surface{};
+  DrawablePrivate window{};
   GLDrawable drawable{};
   ColorBufferRecord& record = test->entry.buffers.front;
 
@@ -51,6 +52,7 @@ struct Canvas {
     surface.bytesPerPixel = l.bitsPerPixel / 8;
     surface.pitchPixels = width;
     record.surface = &surface;
+    drawable.self = &window;
     drawable.lock = nop;
     drawable.unlock = nop;
     test->entry.draw = &drawable;

@@ -1,5 +1,6 @@
 // The depth buffer in software. Where the chip has a layout of its own, its context puts other routines into the
 // record.
+#include "client/context/entry/window_turn.h"
 #include "client/context/state/setter.h"
 #include "client/swrast/clear_rows.h"
 #include "client/swrast/depth_rows.h"
@@ -102,7 +103,7 @@ void __glClearDepthBuffer(ContextRecord* ctx, DepthBufferRecord* record) {
   if (!(ctx->attribs.depth.depthFlags & DEPTH_WRITES) || !record->surface || clip.x0 >= clip.x1) return;
   record->func = ctx->attribs.depth.func;
   const auto value = std::uint32_t(record->scale * ctx->attribs.depth.clear);
-  ctx->procs.syncGPU(ctx);
+  const HeldWindow window(ctx, [ctx] { ctx->procs.syncGPU(ctx); });
   const std::uint32_t samples = ctx->objects.queries.sampleCounter;
   clearPixels(ctx, record->surface, value, ctx->chip.depthAddress,
               [=](int x, int y, std::uint32_t z) { record->store(ctx, record, x, y, z); });

@@ -1,5 +1,6 @@
 // The stencil buffer in software. Tables say for each value whether it passes, and what becomes of it.
 #include "client/context/entry/drawable.h"
+#include "client/context/entry/window_turn.h"
 #include "client/context/state/setter.h"
 #include "client/swrast/clear_rows.h"
 
@@ -136,7 +137,7 @@ constexpr auto __glStencilOpDepthPass8 = operate<0, &StencilBufferRecord::depthP
 void __glClearStencilBuffer(ContextRecord* ctx, StencilBufferRecord* record) {
   const auto& clip = ctx->vertex.transform.clipBox;
   if (!record->surface || clip.x0 >= clip.x1) return;
-  ctx->procs.syncGPU(ctx);
+  const HeldWindow window(ctx, [ctx] { ctx->procs.syncGPU(ctx); });
   clearPixels(ctx, record->surface, static_cast<std::uint32_t>(ctx->attribs.stencil.clear), ctx->chip.stencilAddress,
               [=](int x, int y, std::uint32_t stencil) { record->store(ctx, record, x, y, stencil, 1); });
 }

@@ -84,7 +84,6 @@ void __glReadTexImage(ContextRecord* ctx, PixelSpanInfo* info, TextureObject* te
   const GLDrawable* drawable = ctx->entry.draw;
   (void)drawable;
   __glInitPacker(ctx, info);
-  ctx->procs.syncGPU(ctx);
   if (isFloat(info->dst.type) && isFloat(info->src.type)) info->clampValues = false;
   __glGenericPickReadImage(ctx, texture, info);
 }

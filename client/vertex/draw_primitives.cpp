@@ -2,15 +2,27 @@
 // present state: as it is when all of it can be seen, else to the clipper. Vertices come in the order of the cache or
 // by index.
 #include "client/context/context.h"
+#include "client/context/entry/window_turn.h"
+#include "client/context/swrast/take_colors.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {
 
 constexpr std::uint32_t clipped = VERTEX_CLIP_CODES | VERTEX_NEVER_UNCLIPPED;
 
+// Begins with the first primitive that the processor draws, by way of its sync trap.
+class DrawingTurn final : public WindowTurn {
+ public:
+  explicit DrawingTurn(ContextRecord* ctx) : WindowTurn(ctx), ctx_(ctx) {}
+
+ private:
+  void prepare() override { takeColors(ctx_); }
+  ContextRecord* ctx_;
+};
+
 class Drawer {
  public:
-  explicit Drawer(ContextRecord* ctx) : ctx_(ctx) {}
+  explicit Drawer(ContextRecord* ctx) : ctx_(ctx), turn_(ctx) {}
   // Within a batch only the first primitive waits for the chip. The next batch may have to wait again, so the
   // procedures that do so are put back.
   ~Drawer() {
@@ -29,6 +41,7 @@ class Drawer {
   void point(SoftwareVertex* vertex) const {
     if (vertex->flags & clipped) return;
     complete(vertex);
+    giveWay();
     ctx_->procs.renderPoint(ctx_, vertex);
   }
   void line(SoftwareVertex* a, SoftwareVertex* b, bool joinedBefore, bool joinedAfter) const {
@@ -36,6 +49,7 @@ class Drawer {
     ctx_->soft.line.joinedBefore = joinedBefore;
     ctx_->soft.line.joinedAfter = joinedAfter;
     if (a->flags & b->flags & clipped) return;
+    giveWay();
     if ((a->flags | b->flags) & clipped) return ctx_->procs.clipLine(ctx_, a, b);
     complete(a);
     complete(b);
@@ -43,10 +57,15 @@ class Drawer {
   }
   void triangle(SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c, int parity) const {
     const std::uint32_t codes = (a->flags | b->flags | c->flags) & clipped;
+    giveWay();
     if (!codes)
       ctx_->procs.renderTriangle(ctx_, a, b, c, static_cast<std::uint8_t>(parity));
     else if (!(a->flags & b->flags & c->flags & clipped))
       ctx_->procs.clipTriangle(ctx_, a, b, c, codes);
+  }
+  void curvedTriangle(SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) const {
+    giveWay();
+    drawCurvedTriangle(ctx_, a, b, c);
   }
 
  private:
@@ -54,6 +73,7 @@ class Drawer {
     completeVertex(ctx_, vertex, ctx_->procs.needs.raster | VERTEX_FRONT_COLOR);
   }
   ContextRecord* ctx_;
+  DrawingTurn turn_;
 };
 
 // Says of the edge that starts at a vertex whether it is shown, or lies inside of the polygon, and puts the
@@ -216,17 +236,17 @@ void polygon(const Batch& batch, auto v) {
 
 void curvedTriangles(const Batch& batch, auto v) {
   const Drawer draw(batch.ctx);
-  for (int i = 0; i + 2 < batch.count; i += 3) drawCurvedTriangle(batch.ctx, v(i), v(i + 1), v(i + 2));
+  for (int i = 0; i + 2 < batch.count; i += 3) draw.curvedTriangle(v(i), v(i + 1), v(i + 2));
 }
 
 void curvedTriangleStrip(const Batch& batch, auto v) {
   const Drawer draw(batch.ctx);
-  for (int i = 0; i + 2 < batch.count; ++i) drawCurvedTriangle(batch.ctx, v(i + i % 2), v(i + 1 - i % 2), v(i + 2));
+  for (int i = 0; i + 2 < batch.count; ++i) draw.curvedTriangle(v(i + i % 2), v(i + 1 - i % 2), v(i + 2));
 }
 
 void curvedTriangleFan(const Batch& batch, auto v) {
   const Drawer draw(batch.ctx);
-  for (int i = 0; i + 2 < batch.count; ++i) drawCurvedTriangle(batch.ctx, v(0), v(i + 1), v(i + 2));
+  for (int i = 0; i + 2 < batch.count; ++i) draw.curvedTriangle(v(0), v(i + 1), v(i + 2));
 }
 
 template <class Draw>

@@ -15,5 +15,6 @@ void replayElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type,
 
 // The application has the buffer of an array that is on mapped, and may write to it.
 bool readsMappedBuffer(const ContextRecord* ctx);
-// Do packets that are not submitted yet write or read the buffer's present contents?
-bool readsQueuedBuffer(ContextRecord* ctx);
+// Brings what the enabled arrays read into the processor's reach, until __glUnmapVertexBufferObjects. For a buffer that
+// the chip still waits to use that submits the commands: an open primitive moves on to others first.
+void mapArrays(ContextRecord* ctx);

@@ -388,12 +388,6 @@ void __glim_TavikTCLDrawElementsFastPathDoom3(GLenum mode, GLsizei count, GLenum
   drawElements(mode, count, type, indices, self);
 }
 
-// For arrays whose format has no emitter. The processor can read a buffer object only when the chip has done with it,
-// so an open primitive first moves on to another command buffer.
-void __glim_TavikTCLArrayElement(GLint i) {
-  ContextRecord* ctx = currentContext();
-  const BuffersInUse lock(ctx);
-  if (ctx->dirty.inBeginEnd && readsQueuedBuffer(ctx)) __TavikHandleBrokenPrimitive(ctx);
-  __glim_ArrayElement(i);
-}
+// For arrays whose format has no emitter.
+void __glim_TavikTCLArrayElement(GLint i) { __glim_ArrayElement(i); }
 }

@@ -2,6 +2,7 @@
 // of its moment.
 #pragma once
 
+#include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 
 // By PixelFormat: the code of the colour pipe, and the form in which a program's output goes there.

@@ -83,9 +83,7 @@ bool __TavikCopyTexImageBlt(ContextRecord* ctx, DrawBuf* buffer, TextureObject* 
   placeCopy(drawable, buffer, region, from, to);
   if (isDepth(level) && ctx->chip.flushZStencil)
     ctx->chip.flushZStencil(ctx, region.fromX, region.fromY, region.width, region.height);
-  // What a window without alpha keeps in its place must not be read.
-  if (from.kind == GL_COLOR && from.glFormat == GL_BGRA && !ctx->procs.readBufferRecord->bits[3])
-    from.glFormat = GL_BGR;
+  hideMissingAlpha(ctx, from);
   BlitRequest request{.source = &from, .destination = &to};
   request.flags = BLIT_UPRIGHT | BLIT_NO_CLIP | depthFlags(level);
   if (!transfers || !__TavikImaging_NeedCopyPixelImmediateSurface(ctx, 0)) return drawCopy(ctx, request, transfers);
@@ -149,8 +147,9 @@ int copyRegion(ContextRecord* ctx, TextureObject* texture, int index, const Copy
       !ctx->chip.colorBlt3DSync || (hasMipmaps && !hasAllLevels(texture)))
     return 0;
   DrawBuf* buffer = sourceFor(ctx, level);
-  const HardwareLockGuard lock(ctx);
-  if (!buffer || !bringToChip(ctx, texture) || index < base || index >= base + texture->levelsOnChip ||
+  const HardwareLockGuard lock(ctx);  // until which the window may have become smaller
+  if (!buffer || !isReadable(ctx, {region.fromX, region.fromY, region.width, region.height}) ||
+      !bringToChip(ctx, texture) || index < base || index >= base + texture->levelsOnChip ||
       !__TavikCopyTexImageBlt(ctx, buffer, texture, index, region))
     return 0;
   texture->surface->residency = TEXTURE_NEWER_ON_CHIP;

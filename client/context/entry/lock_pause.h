@@ -6,6 +6,10 @@
 
 // Does only the running call need the lock? Else a pause does nothing.
 bool mayPauseLock(const ContextRecord* ctx);
+// The same, and others wait for it.
+bool othersWantLock(const ContextRecord* ctx);
+// Lets go of the lock, and returns when one of this process's other threads that waited has got it.
+void letOthersLock(ContextRecord* ctx);
 
 class LockPause {
  public:

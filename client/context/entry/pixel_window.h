@@ -38,6 +38,13 @@ struct PixelArea {
 };
 PixelArea readableArea(const ContextRecord* ctx);
 
+// In GL's coordinates, from the lowest row up.
+struct PixelRectangle {
+  int x, y, width, height;
+};
+// Does the window have all of it by now?
+bool isReadable(const ContextRecord* ctx, const PixelRectangle& rectangle);
+
 // Whose buffer is it, of the two?
 bool isOfReadWindow(const ContextRecord* ctx, const DrawBuf* buffer);
 inline PixelWindow windowOf(const ContextRecord* ctx, const DrawBuf* buffer) {
@@ -56,3 +63,11 @@ inline StencilBufferRecord* readStencilRecord(ContextRecord* ctx) {
 
 // The size and place of a window that is only read from are followed here alone.
 void followReadWindow(ContextRecord* ctx);
+
+// Which places and sizes the records of both windows have. Code that gives the chip a rectangle of the screen looks
+// with the hardware lock whether the windows are still there.
+struct WindowPlaces {
+  std::uint32_t drawn, read;
+};
+WindowPlaces placesOf(const ContextRecord* ctx);
+bool areStill(const ContextRecord* ctx, const WindowPlaces& places);

@@ -3,7 +3,9 @@
 
 #include "client/context/chip/hooks.h"
 #include "client/context/context.h"
+#include "client/context/entry/command_buffer.h"
 #include "client/context/entry/pixel_window.h"
+#include "client/context/entry/window_turn.h"
 
 // Draws a picture of bytes that lies in the chip's memory, its first row at to.y0, through all that fragments go
 // through. False: the chip cannot.
@@ -43,3 +45,24 @@ class TemporarySurface {
   bool made_;
   void* address_ = nullptr;
 };
+
+// Calls copy(source) with a rectangle of the window that is read, in GL's coordinates. The window keeps its place until
+// that has submitted what it draws. 0: the window has no such rectangle any longer, or copy() says so.
+template <class Copy>
+int copyFromWindow(ContextRecord* ctx, DrawBuf* buffer, const PixelRectangle& from, Copy copy) {
+  const HeldWindow window(ctx, [ctx] { __glZOXSubmitBM(ctx); });
+  GLDrawable* const drawable = readWindow(ctx).drawable;
+  if (!isReadable(ctx, from)) return 0;
+  int left = from.x, top = drawable->yInverted ? drawable->height - from.y - from.height : from.y;
+  if (!buffer->windowSized) left += drawable->x, top += drawable->y;
+  BltSurface source;
+  tnxX11DrawableBufToBltSurface(drawable, buffer, &source, 0);
+  source.rectangle = {left, top, left + from.width, top + from.height};
+  return copy(source);
+}
+
+// What a window without alpha keeps in its place must not be read.
+inline void hideMissingAlpha(const ContextRecord* ctx, BltSurface& source) {
+  if (source.kind == GL_COLOR && source.glFormat == GL_BGRA && !ctx->procs.readBufferRecord->bits[3])
+    source.glFormat = GL_BGR;
+}

@@ -35,6 +35,14 @@ PixelArea readableArea(const ContextRecord* ctx) {
           std::min(window.height, buffer->height - place.y)};
 }
 
+bool isReadable(const ContextRecord* ctx, const PixelRectangle& rectangle) {
+  const auto& [x, y, width, height] = rectangle;
+  const PixelWindow window = readWindow(ctx);
+  const PixelArea area = readableArea(ctx);
+  const std::int64_t top = window.yInverted ? std::int64_t{window.height} - y - height : y;
+  return x >= area.left && std::int64_t{x} + width <= area.right && top >= area.top && top + height <= area.bottom;
+}
+
 bool isOfReadWindow(const ContextRecord* ctx, const DrawBuf* buffer) {
   const GLDrawable* const drawable = ctx->entry.read;
   if (!drawable || !buffer) return false;
@@ -49,4 +57,17 @@ void followReadWindow(ContextRecord* ctx) {
   if (!drawable || drawable == ctx->entry.draw) return;
   drawable->lock(drawable, ctx);
   drawable->unlock(drawable);
+}
+
+WindowPlaces placesOf(const ContextRecord* ctx) {
+  const auto stampOf = [](const GLDrawable* drawable) { return drawable ? drawable->self->lastStamp : 0; };
+  return {stampOf(ctx->entry.draw), stampOf(ctx->entry.read)};
+}
+
+bool areStill(const ContextRecord* ctx, const WindowPlaces& places) {
+  const WindowPlaces now = placesOf(ctx);
+  if (now.drawn != places.drawn || now.read != places.read) return false;
+  // The lock follows the window that is drawn to, and not the other one.
+  const GLDrawable* const read = ctx->entry.read;
+  return !read || !read->self->stamp || *read->self->stamp == now.read;
 }

@@ -47,6 +47,24 @@ void noteLock(HardwareLock& lock, std::uint32_t id) {
   ++lockedWaits.locks;
 }
 
+// True: nothing but the mutex is still to be let go of.
+bool leaveLock(ScreenPrivate* screen) {
+  HardwareLock& lock = screen->lock;
+  if (lock.thread.load(std::memory_order_relaxed) != thisThread()) {
+    std::fputs(lock.thread ? "mirvo: attempt to unlock drm lock, but caller is not owner\n"
+                           : "mirvo: attempt to unlock drm lock, but its not locked\n",
+               stderr);
+    return false;
+  }
+  if (--lock.count > 0) return false;
+  const std::uint32_t owner = lock.owner;
+  lock.owner = 0;
+  lock.thread = 0;
+  --lockedWaits.locks;
+  releaseWord(screen, owner);
+  return true;
+}
+
 bool isUpToDate(const DrawablePrivate* drawable) { return drawable->stamp && *drawable->stamp == drawable->lastStamp; }
 
 // True when the server has done something since it was last heard of.
@@ -89,6 +107,18 @@ bool mayPauseLock(const ContextRecord* ctx) {
   return lock.thread.load(std::memory_order_relaxed) == thisThread() && lock.count == 1;
 }
 
+bool othersWantLock(const ContextRecord* ctx) {
+  if (!mayPauseLock(ctx)) return false;
+  const ScreenPrivate* screen = ctx->imports.node->util->screen->driverPrivate();
+  const volatile std::uint32_t* word = &screen->util->sarea->hardwareLock;  // which the kernel marks
+  return *word != (screen->lock.owner | hardwareLockHeld) || screen->lock.mutex.isWanted();
+}
+
+void letOthersLock(ContextRecord* ctx) {
+  ScreenPrivate* screen = ctx->imports.node->util->screen->driverPrivate();
+  if (leaveLock(screen)) screen->lock.mutex.unlockForOthers();
+}
+
 extern "C" {
 
 int tnxX11HWLock(ScreenPrivate* screen, std::uint32_t id, DrawablePrivate* drawable) {
@@ -120,20 +150,7 @@ int tnxX11HWLock(ScreenPrivate* screen, std::uint32_t id, DrawablePrivate* drawa
 }
 
 void tnxX11HWUnlock(ScreenPrivate* screen, std::uint32_t) {
-  HardwareLock& lock = screen->lock;
-  if (lock.thread.load(std::memory_order_relaxed) != thisThread()) {
-    std::fputs(lock.thread ? "mirvo: attempt to unlock drm lock, but caller is not owner\n"
-                           : "mirvo: attempt to unlock drm lock, but its not locked\n",
-               stderr);
-    return;
-  }
-  if (--lock.count > 0) return;
-  const std::uint32_t owner = lock.owner;
-  lock.owner = 0;
-  lock.thread = 0;
-  --lockedWaits.locks;
-  releaseWord(screen, owner);
-  lock.mutex.unlock();
+  if (leaveLock(screen)) screen->lock.mutex.unlock();
 }
 
 void tnxX11DRMLock(ScreenPrivate* screen, std::uint32_t id, DrawablePrivate* drawable) {

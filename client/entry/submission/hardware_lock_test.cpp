@@ -46,6 +46,26 @@ TEST_F(Locks, ThreadsOfOneProcessExcludeEachOther) {
   EXPECT_EQ(shared, 4000);
 }
 
+// Else the thread that lets go of it would mostly be the next one too.
+TEST_F(Locks, AThreadThatWaitsGetsItsTurn) {
+  TurnMutex& mutex = screen.lock.mutex;
+  int turns = 0;
+  mutex.lock();
+  for (int i = 0; i < 200; ++i) {
+    std::thread other([&] {
+      mutex.lock();
+      ++turns;
+      mutex.unlock();
+    });
+    while (!mutex.isWanted()) std::this_thread::yield();
+    mutex.unlockForOthers();
+    mutex.lock();
+    EXPECT_EQ(turns, i + 1);
+    other.join();
+  }
+  mutex.unlock();
+}
+
 TEST_F(Locks, MisuseChangesNothing) {
   testing::internal::CaptureStderr();
   tnxX11HWUnlock(&screen, 7);

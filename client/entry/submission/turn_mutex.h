@@ -20,18 +20,37 @@ class TurnMutex {
   void lock() {
     if (!hurries) {
       if (const std::uint32_t others = hurried_) hurried_.wait(others);
-      return mutex_.lock();
+      return lockInTurn();
     }
     ++hurried_;
-    mutex_.lock();
+    lockInTurn();
     --hurried_;
     hurried_.notify_all();
   }
   void unlock() { mutex_.unlock(); }
 
+  // For the thread that has it.
+  bool isWanted() const { return waiting_; }
+  void unlockForOthers() {
+    const std::uint32_t turns = turns_;
+    const bool wanted = isWanted();
+    unlock();
+    if (wanted) turns_.wait(turns);
+  }
+
  private:
   inline static thread_local int hurries;
 
+  void lockInTurn() {
+    if (mutex_.try_lock()) return;
+    ++waiting_;
+    mutex_.lock();
+    --waiting_;
+    ++turns_;
+    turns_.notify_all();
+  }
+
   std::mutex mutex_;
-  std::atomic<std::uint32_t> hurried_ = 0;  // threads in a hurry that wait
+  std::atomic<std::uint32_t> waiting_ = 0, turns_ = 0;  // threads that wait, and those that have waited
+  std::atomic<std::uint32_t> hurried_ = 0;              // threads in a hurry that wait
 };

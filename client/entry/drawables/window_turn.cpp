@@ -1,0 +1,55 @@
+#include "client/context/entry/window_turn.h"
+
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/lock_pause.h"
+#include "client/context/entry/locks.h"
+#include "client/context/entry/pixel_window.h"
+
+namespace {
+
+thread_local WindowTurn* current;
+
+struct Size {
+  int width, height;
+  bool operator==(const Size&) const = default;
+};
+Size sizeOf(const GLDrawable* drawable) { return drawable ? Size{drawable->width, drawable->height} : Size{}; }
+
+}  // namespace
+
+WindowTurn::WindowTurn(ContextRecord* ctx) : ctx_(ctx), outer_(std::exchange(::current, this)) {}
+
+WindowTurn::~WindowTurn() {
+  ::current = outer_;
+  if (begun_) tnxX11GLDRMUnlock(ctx_);
+}
+
+WindowTurn* WindowTurn::current() { return ::current; }
+
+void WindowTurn::begin() {
+  if (begun_) return;
+  begun_ = true;
+  wanted_ = {};
+  for (;;) {
+    const WindowPlaces places = placesOf(ctx_);
+    prepare();
+    tnxX11GLDRMLock(ctx_);
+    if (areStill(ctx_, places)) return;
+    tnxX11GLDRMUnlock(ctx_);  // the chip may still be moving its pixels
+    followReadWindow(ctx_);
+  }
+}
+
+bool WindowTurn::giveWay() {
+  if (!begun_ || !othersWantLock(ctx_)) return true;
+  constexpr std::chrono::milliseconds patience(4);  // each turn has to wait for the chip again
+  const auto now = std::chrono::steady_clock::now();
+  if (wanted_ == decltype(now){}) wanted_ = now;
+  if (now - wanted_ < patience) return true;
+  const Size drawn = sizeOf(ctx_->entry.draw), read = sizeOf(ctx_->entry.read);
+  letOthersLock(ctx_);
+  begun_ = false;
+  begin();
+  return sizeOf(ctx_->entry.draw) == drawn && sizeOf(ctx_->entry.read) == read;
+}

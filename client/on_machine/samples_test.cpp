@@ -233,7 +233,7 @@ TEST_P(Samples, OfTheFrontAreThoseThatShow) {
 TEST_P(Samples, ReachTheFrontBufferHoweverTheyAreDrawn) {
   static const std::array<float, 8> corners{0, 0, size, 0, size, size, 0, size};
   static GLuint list;
-  static std::vector<Pixel> image(size* size);
+  static std::vector<Pixel> image(size * size);
   struct Way {
     const char* name;
     void (*draw)(float green);

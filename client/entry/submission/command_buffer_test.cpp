@@ -168,6 +168,7 @@ TEST_F(Commands, thatDrawMarkTheFrontBuffer) {
       window.gl.frontDirty = false;
       commands.write = std::copy(packets.begin(), packets.end(), commands.write);
       __glZOXSubmitBM(test.get());
+      control->completed = control->consumed = commands.lastSubmitted;
       EXPECT_EQ(window.gl.frontDirty, draw && buffer == GL_FRONT) << std::hex << packets[0];
     }
 }

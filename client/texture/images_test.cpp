@@ -8,6 +8,7 @@
 #include <random>
 #include <vector>
 
+#include "client/context/texture/changed_texels.h"
 #include "client/context/texture/texel_format.h"
 #include "client/context/texture/texture_levels.h"
 #include "client/dispatch/gl_routines.h"
@@ -361,6 +362,53 @@ TEST_F(Images, makeMipmapsOfMeans) {
         larger = smaller;
       }
     }
+}
+
+TEST_F(Images, remakeTheTexelsThatFollowFromAChange) {
+  std::mt19937 random(1);
+  std::vector<std::uint8_t> pixels(14 * 14 * 14 * 4);
+  for (int round = 0; round < 200; ++round) {
+    const int dimension = 2 + round % 2;
+    const GLenum target = dimension == 2 ? GL_TEXTURE_2D : GL_TEXTURE_3D;
+    int size[3], first[3], part[3];
+    for (int axis = 0; axis < 3; ++axis) {
+      size[axis] = axis < dimension ? 1 + int(random() % 14) : 1;
+      first[axis] = int(random() % unsigned(size[axis]));
+      part[axis] = 1 + int(random() % unsigned(size[axis] - first[axis]));
+    }
+    const auto load = [&](auto flat, auto deep) {
+      for (std::uint8_t& byte : pixels) byte = static_cast<std::uint8_t>(random());
+      dimension == 2 ? flat() : deep();
+    };
+    glTexParameteri(target, GL_GENERATE_MIPMAP, 1);
+    load([&] { glTexImage2D(target, 0, GL_RGBA8, size[0], size[1], 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data()); },
+         [&] {
+           glTexImage3D(target, 0, GL_RGBA8, size[0], size[1], size[2], 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+         });
+    TextureObject* const texture = bound(target);
+    __glGenerateMipMaps(ctx.get(), texture, 0);
+    load(
+        [&] {
+          glTexSubImage2D(target, 0, first[0], first[1], part[0], part[1], GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+        },
+        [&] {
+          glTexSubImage3D(target, 0, first[0], first[1], first[2], part[0], part[1], part[2], GL_RGBA, GL_UNSIGNED_BYTE,
+                          pixels.data());
+        });
+    texture->mipmapsPending = false;
+    TexelBox box{first[0], first[1], first[2], part[0], part[1], part[2]};
+    for (int i = 1; std::max({size[0], size[1], size[2]}) >> i; ++i)
+      box = remakeTexels(texture, texture->levels[i - 1], texture->levels[i], box);
+    const auto levels = [&] {
+      std::vector<std::vector<std::uint8_t>> all(4, std::vector<std::uint8_t>(pixels.size()));
+      for (int i = 0; std::max({size[0], size[1], size[2]}) >> i; ++i)
+        glGetTexImage(target, i, GL_RGBA, GL_UNSIGNED_BYTE, all[std::size_t(i)].data());
+      return all;
+    };
+    const auto remade = levels();
+    __glGenerateMipMaps(ctx.get(), texture, 0);
+    ASSERT_EQ(remade, levels()) << "round " << round;
+  }
 }
 
 TEST_F(Images, makeAChainOrNoTexture) {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <random>
+#include <set>
 #include <thread>
 
 #include "client/context/dlist/name_space.h"
@@ -161,6 +163,38 @@ TEST_F(Lists, NamesAreGivenOutOnce) {
   EXPECT_EQ(context.error(), GLenum{GL_NO_ERROR});
   EXPECT_EQ(glGenLists(-1), 0u);
   EXPECT_EQ(context.error(), GLenum{GL_INVALID_VALUE});
+}
+
+TEST_F(Lists, NamesAreThoseOfASet) {
+  std::mt19937 random(1);
+  std::set<GLuint> used;
+  const auto below = [&random](unsigned limit) { return GLuint(random() % limit); };
+  for (int step = 0; step < 2000; ++step) {
+    const GLuint count = 1 + below(6), name = 1 + below(60);
+    if (const GLuint kind = below(3); kind == 0) {
+      if (used.size() > 60) continue;
+      const GLuint first = glGenLists(GLsizei(count));
+      ASSERT_TRUE(first);
+      for (GLuint i = first; i < first + count; ++i) ASSERT_TRUE(used.insert(i).second) << i;
+    } else if (kind == 1) {
+      glDeleteLists(name, GLsizei(count));
+      used.erase(used.lower_bound(name), used.lower_bound(name + count));
+    } else {
+      glNewList(name, GL_COMPILE);
+      glEndList();
+      used.insert(name);
+    }
+    for (GLuint i = 1; i < 80; ++i) ASSERT_EQ(glIsList(i), used.contains(i)) << "step " << step << ", list " << i;
+  }
+}
+
+TEST_F(Lists, TakeNoMoreMemoryThanTheyHold) {
+  for (GLuint i = 1; i <= 2000; ++i) {
+    glNewList(i, GL_COMPILE);
+    glLineWidth(2);
+    glEndList();
+  }
+  EXPECT_LT(context->lists.space->heap->total, 2u << 20);
 }
 
 TEST_F(Lists, ManyAndLongOnesAreFound) {

@@ -7,8 +7,7 @@ namespace {
 
 DisplayListBlock* newBlock(ContextRecord* ctx, std::uint32_t capacity) {
   const ListWriter writer(ctx);
-  void* const memory = DlHeapAlloc(ctx->lists.space->heap, sizeof(DisplayListBlock) + capacity);
-  return memory ? new (memory) DisplayListBlock{nullptr, 0, capacity} : nullptr;
+  return __glNewItem(ctx, capacity);
 }
 
 void dropBlocks(DlHeap* heap, DisplayList* list) {
@@ -46,13 +45,14 @@ void __glim_NewList(GLuint name, GLenum mode) {
   if (!name) return __glSetError(GL_INVALID_VALUE);
   if (mode != GL_COMPILE && mode != GL_COMPILE_AND_EXECUTE) return __glSetError(GL_INVALID_ENUM);
   if (!ctx->lists.space) return __glSetError(GL_OUT_OF_MEMORY);
-  DisplayListBlock* const block = newBlock(ctx, listBlockBytes);
-  if (!block) return;
   {
     const ListWriter writer(ctx);
     DlHeap* const heap = ctx->lists.space->heap;
+    // What the block has left over at the end joins the free room behind it: nothing may come to lie between them.
     void* const memory = DlHeapAlloc(heap, sizeof(DisplayList));
-    if (!memory) return DlHeapFree(heap, block);
+    if (!memory) return;
+    DisplayListBlock* const block = __glNewItem(ctx, listBlockBytes);
+    if (!block) return DlHeapFree(heap, memory);
     ctx->lists.compiling = new (memory) DisplayList{.first = block, .current = block, .name = name};
   }
   ctx->lists.name = name;

@@ -294,6 +294,65 @@ TEST_P(Samples, OfTheFrontAreThoseThatShow) {
   }
 }
 
+// The window gets what was drawn with a flush, and nothing else notices that there was anything: all roads count.
+TEST_P(Samples, ReachTheFrontBufferHoweverTheyAreDrawn) {
+  static const std::array<float, 8> corners{0, 0, size, 0, size, size, 0, size};
+  static GLuint list;
+  static std::vector<Pixel> image(size * size);
+  struct Way {
+    const char* name;
+    void (*draw)(float green);
+  };
+  static constexpr Way ways[] = {
+      {"glBegin", [](float) { fill(); }},
+      {"glClear",
+       [](float green) {
+         glClearColor(0, green, 0, 0);
+         glClear(GL_COLOR_BUFFER_BIT);
+       }},
+      {"glDrawArrays",
+       [](float) {
+         glEnableClientState(GL_VERTEX_ARRAY);
+         glVertexPointer(2, GL_FLOAT, 0, corners.data());
+         glDrawArrays(GL_QUADS, 0, 4);
+       }},
+      {"glCallList", [](float) { glCallList(list); }},
+      {"glDrawPixels", [](float) { glDrawPixels(size, size, GL_RGBA, GL_UNSIGNED_BYTE, image.data()); }},
+      {"glDrawPixels by the processor",
+       [](float) {
+         glEnable(GL_COLOR_LOGIC_OP);
+         glDrawPixels(size, size, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
+         glDisable(GL_COLOR_LOGIC_OP);
+       }},
+      {"glBitmap",
+       [](float) {
+         static const std::vector<GLubyte> ones(size * size / 8, 0xFF);
+         glBitmap(size, size, 0, 0, 0, 0, ones.data());
+       }},
+      {"glCopyPixels", [](float) { glCopyPixels(0, 0, size, size, GL_COLOR); }},
+  };
+  glNewList(list = glGenLists(1), GL_COMPILE);
+  fill();
+  glEndList();
+  for (const Way& way : ways)
+    for (const int green : {255, 51, 153}) {
+      // From here glCopyPixels takes it.
+      glDrawBuffer(GL_BACK);
+      glClearColor(0, float(green) / 255, 0, 0);
+      glClear(GL_COLOR_BUFFER_BIT);
+      glDrawBuffer(GL_FRONT);
+      std::ranges::fill(image, Pixel{0, GLubyte(green), 0, 255});
+      glColor3f(0, float(green) / 255, 0);
+      glWindowPos(0, 0);
+      way.draw(float(green) / 255);
+      glFlush();
+      glFinish();
+      XImage* shown = XGetImage(program->display, window, 40, 30, 1, 1, AllPlanes, ZPixmap);
+      EXPECT_NEAR(XGetPixel(shown, 0, 0) >> 8 & 0xFF, green, 2) << way.name;
+      XDestroyImage(shown);
+    }
+}
+
 // What is drawn to the front reaches the window through the buffer that reads use.
 TEST_P(Samples, OfTheBackAreReadWhileTheFrontIsDrawnTo) {
   glDrawBuffer(GL_FRONT);

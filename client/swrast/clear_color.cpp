@@ -36,26 +36,50 @@ void clearOne(ContextRecord* ctx, ColorBufferRecord* record) {
   }
 }
 
-// The clear colour fills every pixel whole, and none is dithered.
+// What one pixel gets all get, and none is dithered.
 bool hasEqualPixels(const ContextRecord* ctx, const ColorBufferRecord* record) {
   const DrawBuf* surface = record->surface;
-  return surface->bytesPerPixel >= 4 && !surface->multisampled && !record->keepMask &&
-         ctx->attribs.colorBuffer.colorMaskBits() == 0xF;
+  if (surface->multisampled) return false;
+  return record->keepMask ? surface->bytesPerPixel == 4
+                          : surface->bytesPerPixel >= 4 && ctx->attribs.colorBuffer.colorMaskBits() == 0xF;
+}
+
+template <std::size_t size>
+void eachPixel(ContextRecord* ctx, DrawBuf* surface, int x0, int y0, int x1, int y1, auto change) {
+  const auto address = ctx->chip.colorAddress;
+  for (int y = y0; y < y1; ++y) {
+    if (!isPlainRow(ctx, surface, x0, y, x1 - x0)) {
+      for (int x = x0; x < x1; ++x) change(address(ctx, surface, x, y));
+      continue;
+    }
+    auto* row = static_cast<std::uint8_t*>(address(ctx, surface, x0, y));
+    for (int x = x0; x < x1; ++x, row += size) change(row);
+  }
 }
 
 template <std::size_t size>
 void repeatPixel(ContextRecord* ctx, DrawBuf* surface, int x0, int y0, int x1, int y1) {
-  const auto address = ctx->chip.colorAddress;
   std::uint8_t pixel[size];
-  std::memcpy(pixel, address(ctx, surface, x0, y0), size);
-  for (int y = y0; y < y1; ++y) {
-    if (!isPlainRow(ctx, surface, x0, y, x1 - x0)) {
-      for (int x = x0; x < x1; ++x) std::memcpy(address(ctx, surface, x, y), pixel, size);
-      continue;
-    }
-    auto* row = static_cast<std::uint8_t*>(address(ctx, surface, x0, y));
-    for (int x = x0; x < x1; ++x, row += size) std::memcpy(row, pixel, size);
-  }
+  std::memcpy(pixel, ctx->chip.colorAddress(ctx, surface, x0, y0), size);
+  eachPixel<size>(ctx, surface, x0, y0, x1, y1, [&pixel](void* at) { std::memcpy(at, pixel, size); });
+}
+
+// Some bits stay as they are. The fragment is stored over a pixel without any to see the others.
+void repeatBits(ContextRecord* ctx, ColorBufferRecord* record, FragmentRecord* fragment, int x1, int y1) {
+  void* const first = ctx->chip.colorAddress(ctx, record->surface, fragment->x, fragment->y);
+  std::uint32_t old, bits = 0;
+  std::memcpy(&old, first, sizeof old);
+  std::memcpy(first, &bits, sizeof bits);
+  record->storeFragment(ctx, fragment);
+  std::memcpy(&bits, first, sizeof bits);
+  std::memcpy(first, &old, sizeof old);
+  const std::uint32_t keepMask = record->keepMask;
+  eachPixel<sizeof bits>(ctx, record->surface, fragment->x, fragment->y, x1, y1, [keepMask, bits](void* at) {
+    std::uint32_t word;
+    std::memcpy(&word, at, sizeof word);
+    word = (word & keepMask) | bits;
+    std::memcpy(at, &word, sizeof word);
+  });
 }
 
 // It is kept as the red of a colour.
@@ -126,17 +150,19 @@ void __glClearColorRect(ContextRecord* ctx, ColorBufferRecord* record, int x0, i
     for (int c = 0; c < 4; ++c)
       fragment.outputColour[0][c] =
           record->isFloat ? state.clearColorUnclamped[c] : state.clearColor[c] * record->scale[c];
+  fragment.x = x0, fragment.y = y0;
   if (!record->storeFragment || x0 >= x1 || y0 >= y1) {
     // Nothing to store.
-  } else if (hasEqualPixels(ctx, record)) {
-    fragment.x = x0, fragment.y = y0;
+  } else if (!hasEqualPixels(ctx, record)) {
+    for (; fragment.y < y1; ++fragment.y)
+      for (fragment.x = x0; fragment.x < x1; ++fragment.x) record->storeFragment(ctx, &fragment);
+  } else if (record->keepMask) {
+    repeatBits(ctx, record, &fragment, x1, y1);
+  } else {
     record->storeFragment(ctx, &fragment);
     const std::uint32_t size = record->surface->bytesPerPixel;
     const auto repeat = size == 4 ? repeatPixel<4> : size == 8 ? repeatPixel<8> : repeatPixel<16>;
     repeat(ctx, record->surface, x0, y0, x1, y1);
-  } else {
-    for (fragment.y = y0; fragment.y < y1; ++fragment.y)
-      for (fragment.x = x0; fragment.x < x1; ++fragment.x) record->storeFragment(ctx, &fragment);
   }
 
   std::copy(savedBuffers.begin(), savedBuffers.end(), ctx->procs.drawBufferRecord);

@@ -1,10 +1,14 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <numeric>
+#include <random>
 #include <vector>
 
+#include "client/context/texture/changed_texels.h"
 #include "client/context/texture/texel_format.h"
 #include "client/context/texture/texture_levels.h"
 #include "client/dispatch/gl_routines.h"
@@ -311,6 +315,99 @@ TEST_F(Images, makeTheSameMipmapsInEveryFormat) {
     __glGenerateMipMaps(ctx.get(), bound(GL_TEXTURE_3D), 0);
     glGetTexImage(GL_TEXTURE_3D, 1, GL_RGBA, GL_UNSIGNED_BYTE, deep.data());
     EXPECT_EQ(deep[0], flat[0] + 48) << std::hex << format;
+  }
+}
+
+// Each texel is the mean of those it covers, and half a step goes up: in every format, for all sizes.
+TEST_F(Images, makeMipmapsOfMeans) {
+  std::mt19937 random(1);
+  std::vector<std::uint16_t> pixels(12 * 12 * 12 * 4);
+  for (std::uint16_t& number : pixels) number = static_cast<std::uint16_t>(random());
+  const auto side = [&random] { return 1 + int(random() % 12); };
+  for (const GLint format : {GL_RGBA8, GL_LUMINANCE8, GL_LUMINANCE8_ALPHA8, GL_RGB5, GL_RGBA4, GL_RGB5_A1, GL_RGB10_A2,
+                             GL_RGBA16, GL_LUMINANCE16, GL_LUMINANCE16_ALPHA16})
+    for (int round = 0; round < 20; ++round) {
+      const GLenum target = round % 2 ? GL_TEXTURE_3D : GL_TEXTURE_2D;
+      int width = side(), height = side(), depth = round % 2 ? side() : 1;
+      glTexParameteri(target, GL_GENERATE_MIPMAP, 1);
+      if (round % 2)
+        glTexImage3D(target, 0, format, width, height, depth, 0, GL_RGBA, GL_UNSIGNED_SHORT, pixels.data());
+      else
+        glTexImage2D(target, 0, format, width, height, 0, GL_RGBA, GL_UNSIGNED_SHORT, pixels.data());
+      __glGenerateMipMaps(ctx.get(), bound(target), 0);
+      std::vector<float> larger(pixels.size()), smaller(pixels.size());
+      glGetTexImage(target, 0, GL_RGBA, GL_FLOAT, larger.data());
+      for (int level = 1; std::max({width, height, depth}) > 1; ++level) {
+        glGetTexImage(target, level, GL_RGBA, GL_FLOAT, smaller.data());
+        const int w = std::max(width / 2, 1), h = std::max(height / 2, 1), d = std::max(depth / 2, 1);
+        for (int i = 0; i < w * h * d * 4; ++i) {
+          const int c = i % 4, x = i / 4 % w, y = i / 4 / w % h, z = i / 4 / w / h;
+          double mean = 0;
+          for (int corner = 0; corner < 8; ++corner) {
+            const int column = std::min(2 * x + (corner & 1), width - 1),
+                      row = std::min(2 * y + (corner >> 1 & 1), height - 1),
+                      slice = std::min(2 * z + (corner >> 2), depth - 1);
+            mean += double(larger[std::size_t(((slice * height + row) * width + column) * 4 + c)]) / 8;
+          }
+          const int bits = parameter(format == GL_LUMINANCE8 || format == GL_LUMINANCE16 ? GL_TEXTURE_LUMINANCE_SIZE
+                                     : c == 3                                            ? GL_TEXTURE_ALPHA_SIZE
+                                                                                         : GL_TEXTURE_RED_SIZE,
+                                     level, target);
+          const double half = 0.5 / ((1 << std::max(bits, 1)) - 1), above = double(smaller[std::size_t(i)]) - mean;
+          ASSERT_TRUE(above > 1e-6 - half && above < half + 1e-6)
+              << std::hex << format << std::dec << ", level " << level << " at " << x << ", " << y << ", " << z
+              << ", channel " << c << ": " << above << " of " << half;
+        }
+        width = w, height = h, depth = d;
+        larger = smaller;
+      }
+    }
+}
+
+TEST_F(Images, remakeTheTexelsThatFollowFromAChange) {
+  std::mt19937 random(1);
+  std::vector<std::uint8_t> pixels(14 * 14 * 14 * 4);
+  for (int round = 0; round < 200; ++round) {
+    const int dimension = 2 + round % 2;
+    const GLenum target = dimension == 2 ? GL_TEXTURE_2D : GL_TEXTURE_3D;
+    int size[3], first[3], part[3];
+    for (int axis = 0; axis < 3; ++axis) {
+      size[axis] = axis < dimension ? 1 + int(random() % 14) : 1;
+      first[axis] = int(random() % unsigned(size[axis]));
+      part[axis] = 1 + int(random() % unsigned(size[axis] - first[axis]));
+    }
+    const auto load = [&](auto flat, auto deep) {
+      for (std::uint8_t& byte : pixels) byte = static_cast<std::uint8_t>(random());
+      dimension == 2 ? flat() : deep();
+    };
+    glTexParameteri(target, GL_GENERATE_MIPMAP, 1);
+    load([&] { glTexImage2D(target, 0, GL_RGBA8, size[0], size[1], 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data()); },
+         [&] {
+           glTexImage3D(target, 0, GL_RGBA8, size[0], size[1], size[2], 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+         });
+    TextureObject* const texture = bound(target);
+    __glGenerateMipMaps(ctx.get(), texture, 0);
+    load(
+        [&] {
+          glTexSubImage2D(target, 0, first[0], first[1], part[0], part[1], GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+        },
+        [&] {
+          glTexSubImage3D(target, 0, first[0], first[1], first[2], part[0], part[1], part[2], GL_RGBA, GL_UNSIGNED_BYTE,
+                          pixels.data());
+        });
+    texture->mipmapsPending = false;
+    TexelBox box{first[0], first[1], first[2], part[0], part[1], part[2]};
+    for (int i = 1; std::max({size[0], size[1], size[2]}) >> i; ++i)
+      box = remakeTexels(texture, texture->levels[i - 1], texture->levels[i], box);
+    const auto levels = [&] {
+      std::vector<std::vector<std::uint8_t>> all(4, std::vector<std::uint8_t>(pixels.size()));
+      for (int i = 0; std::max({size[0], size[1], size[2]}) >> i; ++i)
+        glGetTexImage(target, i, GL_RGBA, GL_UNSIGNED_BYTE, all[std::size_t(i)].data());
+      return all;
+    };
+    const auto remade = levels();
+    __glGenerateMipMaps(ctx.get(), texture, 0);
+    ASSERT_EQ(remade, levels()) << "round " << round;
   }
 }
 

@@ -4,9 +4,8 @@
 
 #include <algorithm>
 
-#include "client/chip/arrays/stream_packets.h"
-#include "client/chip/immediate/entries.h"
 #include "client/chip/registers/register_rows.h"
+#include "client/context/chip/drawn_packets.h"
 #include "client/context/chip/packets.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
@@ -55,25 +54,12 @@ bool hidesWhatIsBehind(const ContextRecord* ctx) {
 // Copies, clears and all else that was not noted would be done twice.
 bool allIsNoted(const ZFillPassList& list, const CommandBuffer& commands) {
   const std::uint32_t* at = commands.begin;
-  const auto loadsState = [](const std::uint32_t* packet, std::uint32_t count) {
-    const std::uint32_t header = *packet, opcode = header >> 8 & 0xFF, first = (header & 0x1FFF) * 4;
-    if (header >> 30 == 0) return first > immediate::REG_PRIMITIVE || first + 4 * count <= immediate::REG_PRIMITIVE;
-    return opcode == OP_NOP || opcode == OP_STREAMS;
-  };
-  const auto skipPackets = [&](const std::uint32_t* end) {
-    while (at < end) {
-      const std::uint32_t count = *at == packetFiller ? 0 : (*at >> 16 & 0x3FFF) + 1;
-      if (count && !loadsState(at, count)) return false;
-      at += count + 1;
-    }
-    return true;
-  };
   for (const ZFillPassList::Entry& entry : std::span(list.entries, list.count)) {
     if (entry.kind < ZFILL_UPLOAD) continue;
-    if (!skipPackets(entry.position)) return false;
+    if (drawsAnything(at, entry.position)) return false;
     at = entry.position + entry.dwords;
   }
-  return skipPackets(commands.write);
+  return !drawsAnything(at, commands.write);
 }
 
 void stop(ContextRecord* ctx) {

@@ -12,6 +12,7 @@
 #include "client/context/entry/lock_pause.h"
 #include "client/context/entry/locks.h"
 #include "client/context/state/shared_objects.h"
+#include "client/context/texture/changed_texels.h"
 #include "client/context/texture/texel_format.h"
 #include "client/entry/memory/managed_surface.h"
 #include "client/entry/memory/pending_textures.h"
@@ -142,6 +143,39 @@ bool isForProcessor(ContextRecord* ctx, TextureObject* texture) {
   return isExcluded(texture) || losesBorder(texture) || __glZOXPuntNPOTtextureToSW(ctx, texture);
 }
 
+bool isEmpty(const TexelBox& box) { return box.width <= 0; }
+
+TexelBox around(const TexelBox& a, const TexelBox& b) {
+  if (isEmpty(a)) return b;
+  const auto join = [](int firstA, int sizeA, int firstB, int sizeB, int& first, int& size) {
+    first = std::min(firstA, firstB);
+    size = std::max(firstA + sizeA, firstB + sizeB) - first;
+  };
+  TexelBox box;
+  join(a.x, a.width, b.x, b.width, box.x, box.width);
+  join(a.y, a.height, b.y, b.height, box.y, box.height);
+  join(a.z, a.depth, b.z, b.depth, box.z, box.depth);
+  return box;
+}
+
+// The levels behind the base one follow what has changed there since the chip got both. False: they have to be made as
+// wholes.
+bool remakeChangedTexels(TextureObject* texture) {
+  const int base = texture->parameters.clampedBaseLevel, last = base + levelsNeeded(texture) - 1;
+  if (residencyOf(texture) != TEXTURE_DIRTY || texture->uploadAgain || texture->levelsOnChip <= last - base)
+    return false;
+  for (int face = texture->faceCount > 1; face < texture->faceCount; face++) {
+    TextureLevel* const levels = texture->faces[face];
+    TexelBox box = levels[base].dirty;
+    for (int i = base + 1; i <= last && !isEmpty(box); i++) {
+      box = remakeTexels(texture, levels[i - 1], levels[i], box);
+      if (isEmpty(box)) return false;
+      levels[i].dirty = around(levels[i].dirty, box);
+    }
+  }
+  return true;
+}
+
 int makeResident(ContextRecord* ctx, TextureObject* texture) {
   const SharedObjects shared(ctx);
   const bool excluded = isExcluded(texture);
@@ -155,6 +189,8 @@ int makeResident(ContextRecord* ctx, TextureObject* texture) {
     case TEXTURE_NEWER_ON_CHIP:
       break;
     case TEXTURE_DIRTY:
+      if (texture->mipmapsPending && texture->parameters.usesMipmaps())
+        texture->mipmapsPending = !remakeChangedTexels(texture);
       if (!upload(ctx, texture)) {
         ctx->texture.manager.removeResident(ctx, texture);
         return 0;
@@ -214,21 +250,6 @@ int checkConsistency(ContextRecord* ctx, TextureObject* texture) {
   return residencyOf(texture) != TEXTURE_NOT_RESIDENT;
 }
 
-bool isEmpty(const TexelBox& box) { return box.width <= 0; }
-
-TexelBox around(const TexelBox& a, const TexelBox& b) {
-  if (isEmpty(a)) return b;
-  const auto join = [](int firstA, int sizeA, int firstB, int sizeB, int& first, int& size) {
-    first = std::min(firstA, firstB);
-    size = std::max(firstA + sizeA, firstB + sizeB) - first;
-  };
-  TexelBox box;
-  join(a.x, a.width, b.x, b.width, box.x, box.width);
-  join(a.y, a.height, b.y, b.height, box.y, box.height);
-  join(a.z, a.depth, b.z, b.depth, box.z, box.depth);
-  return box;
-}
-
 // The box around both would have far more texels that did not change.
 bool areFarApart(const TexelBox& a, const TexelBox& b) {
   constexpr std::int64_t few = 4096;
@@ -258,10 +279,14 @@ void sendMadeLevels(TextureObject* texture) {
 }
 
 void noteBaseChange(ContextRecord* ctx, TextureObject* texture, int level, int face) {
-  if (!texture->parameters.generateMipmap || level != texture->parameters.clampedBaseLevel) return;
+  if (!texture->parameters.generateMipmap) return;
+  if (level != texture->parameters.clampedBaseLevel) return forgetMadeLevels(texture);
   if (residencyOf(texture) == TEXTURE_NEWER_ON_CHIP) setResidency(texture, TEXTURE_DIRTY);
-  if (!std::exchange(texture->levelsMade[face], true) || !hasMipmaps(ctx, texture, level))
+  if (!std::exchange(texture->levelsMade[face], true) || !hasMipmaps(ctx, texture, level)) {
     __glCreateMipMaps(ctx, texture, level);
+    TextureLevel& base = texture->faces[face][level];
+    base.dirty = {0, 0, 0, base.width, base.height, base.depth};
+  }
   texture->mipmapsPending = true;
 }
 
@@ -328,6 +353,7 @@ void finishPendingTextures(ContextRecord* ctx) {
       const std::uint32_t residency = residencyOf(texture);
       if (residency == TEXTURE_RENDER_TARGET || residency == TEXTURE_NEWER_ON_CHIP) continue;  // the chip is quicker
       texture->mipmapsPending = false;
+      if (remakeChangedTexels(texture)) continue;
       __glGenerateMipMaps(ctx, texture, texture->parameters.clampedBaseLevel);
       sendMadeLevels(texture);
     }

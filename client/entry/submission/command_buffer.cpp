@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "client/context/chip/drawn_packets.h"
 #include "client/context/chip/packets.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
@@ -53,8 +54,11 @@ void markStart(ContextRecord* ctx) {
   __glZOXTCLStartBufferSignalTIMMO(ctx, commands.write);
 }
 
+// Each such note has the whole front buffer copied to the window, so packets that load state do not count.
 void noteFrontDrawing(ContextRecord* ctx, GLDrawable* drawable) {
+  const CommandBuffer& commands = ctx->chipContext.commands;
   const bool front = __glDrawingToFront(ctx);
+  if ((!front && !ctx->entry.frontWanted) || !drawsAnything(commands.begin, commands.write)) return;
   if ((front && !drawable->noFrontTracking && ctx->misc.visual.colorIndexMode <= 0) || ctx->entry.frontWanted)
     drawable->frontDirty = true;
   if (front) bringFrontUpToDate(drawable);

@@ -147,6 +147,32 @@ TEST_F(Commands, areWaitedForThroughTheirTracker) {
   EXPECT_EQ(uses, nullptr);
 }
 
+// The whole front buffer is copied to the window for it.
+TEST_F(Commands, thatDrawMarkTheFrontBuffer) {
+  test->misc.visual.doubleBuffered = true;
+  const struct {
+    std::vector<std::uint32_t> packets;
+    bool draw;
+  } cases[] = {
+      {{registerHeader(0x4E4C), 10}, false},
+      {{packetFiller, operationHeader(OP_NOP, 2), registerHeader(0x2084), 4}, false},
+      {{registerHeader(0x43E0, 2), registerHeader(0x2084), 4}, false},
+      {{registerHeader(0x4E4C), 10, registerHeader(0x2084), 4}, true},
+      {{registerHeader(0x730, 2), 0x1000, 8}, true},
+      {{operationHeader(OP_DRAW_IMMEDIATE, 1), 0}, true},
+      {{operationHeader(OP_COLOR_MASK_FILL, 1), 0}, true},
+  };
+  for (const auto& [packets, draw] : cases)
+    for (const GLenum buffer : {GL_FRONT, GL_BACK}) {
+      test->attribs.colorBuffer.drawBuffers[0] = buffer;
+      window.gl.frontDirty = false;
+      commands.write = std::copy(packets.begin(), packets.end(), commands.write);
+      __glZOXSubmitBM(test.get());
+      control->completed = control->consumed = commands.lastSubmitted;
+      EXPECT_EQ(window.gl.frontDirty, draw && buffer == GL_FRONT) << std::hex << packets[0];
+    }
+}
+
 TEST_F(Commands, areWrittenToCachedMemoryFirst) {
   __glZOXFreeBuffers(test.get());
   test->options.shadowCommands = true;

@@ -1,6 +1,7 @@
 // glFlush, glFinish, and all that waits until the chip and the processor see the same picture.
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
+#include "client/context/entry/front_drawing.h"
 #include "client/context/entry/locks.h"
 #include "client/entry/screens/screen.h"
 #include "client/entry/submission/drm_ring.h"
@@ -41,6 +42,13 @@ void awaitRing(ContextRecord* ctx) {
 }
 
 }  // namespace
+
+void giveFrontToProcessor(ContextRecord* ctx) {
+  if (!ctx->entry.draw || ctx->entry.draw->frontIsWindow || !__glDrawingToFront(ctx)) return;
+  const DrawableGuard drawable(ctx);
+  bringFrontUpToDate(drawable.get());
+  drawable->frontDirty = true;
+}
 
 extern "C" {
 
@@ -99,14 +107,20 @@ void __glZOXFlush(ContextRecord* ctx) {
   __glZOXFlushToPrimary(ctx);
 }
 
-void __glZOXSyncGPU(ContextRecord* ctx) {
+void __glZOXFinish(ContextRecord* ctx) {
   if (ctx->chip.invalidateCaches) ctx->chip.invalidateCaches(ctx);
   __glZOXSubmitBM(ctx);
   __glZOXFlushToPrimary(ctx);
   __glZOXWaitChipIdle(ctx);
 }
 
-void __glZOXFinish(ContextRecord* ctx) { __glZOXSyncGPU(ctx); }
+void __glZOXSyncGPU(ContextRecord* ctx) {
+  if (ctx->chip.invalidateCaches) ctx->chip.invalidateCaches(ctx);
+  __glZOXSubmitBM(ctx);
+  __glZOXFlushToPrimary(ctx);
+  giveFrontToProcessor(ctx);
+  __glZOXWaitChipIdle(ctx);
+}
 
 void __glZOXInstallSyncProcs(ContextRecord* ctx) {
   ContextProcTable& procs = ctx->procs;

@@ -12,6 +12,7 @@
 #include <system_error>
 #include <thread>
 
+#include "platform/kernel/files.h"
 #include "platform/kernel/hardware_lock.h"
 #include "platform/kernel/maps.h"
 #include "platform/kernel/module.h"
@@ -211,7 +212,9 @@ class Server {
       });
       std::vector<pollfd> waits = {{stopEvent, POLLIN, 0}, {listener, POLLIN, 0}};
       for (const auto& client : clients) waits.push_back({client->closing ? -1 : client->socket, POLLIN, 0});
-      if (poll(waits.data(), waits.size(), -1) < 0) continue;
+      const int events = poll(waits.data(), waits.size(), drawableLockWatch);
+      watchDrawableLock();
+      if (events <= 0) continue;
       if (waits[0].revents) break;
       std::size_t at = 2;
       for (auto client = clients.begin(); at < waits.size(); at++, client++)

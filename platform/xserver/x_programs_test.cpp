@@ -10,8 +10,9 @@ namespace {
 constexpr unsigned long grey = 0x404040;
 
 struct Desktop {
-  explicit Desktop(std::vector<std::string> options = {}, const std::string& size = "800x600")
-      : board({.card = "0x5A41", .driverOptions = std::move(options), .screenSize = size}),
+  explicit Desktop(std::vector<std::string> options = {}, const std::string& size = "800x600",
+                   const std::string& card = "0x5A41")
+      : board({.card = card, .driverOptions = std::move(options), .screenSize = size}),
         display(XOpenDisplay(board.display().c_str())) {
     window = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 500, 400, 0, 0, grey);
     XMapWindow(display, window);
@@ -62,9 +63,32 @@ void changeTheScreensSize(Desktop& desktop) {
   EXPECT_NE(desktop.says("xrandr").find("800x600"), std::string::npos);
 }
 TEST(XPrograms, ChangeTheScreensSize) {
-  Desktop desktop, withPlanes({"PseudoColorVisuals=on"});
+  Desktop desktop, withPlanes({"PseudoColorVisuals=on"}), withoutModes({}, "800x600", "0x4E44");
   changeTheScreensSize(desktop);
   changeTheScreensSize(withPlanes);
+  changeTheScreensSize(withoutModes);
+}
+
+// What a settings program has chosen stays. A game that is killed cannot set back what it chose for its own window.
+TEST(XPrograms, LeaveTheOldSizeBehindWhenTheyFillTheScreen) {
+  for (const char* card : {"0x4E44", "0x5A41"}) {
+    Desktop desktop({}, "800x600", card);
+    const Window root = DefaultRootWindow(desktop.display);
+    int major, event, error;
+    ASSERT_TRUE(XQueryExtension(desktop.display, "RANDR", &major, &event, &error));
+    for (const auto& [windowsWidth, leaves] : {std::pair{640u, 800}, {639u, 640}}) {
+      {
+        constexpr uint32_t setScreenConfig = 2, secondSize = 1, upright = 1;
+        WireClient game(desktop.board.display());
+        game.send(X_CreateWindow, 0, {game.idBase, uint32_t(root), 0, windowsWidth | 480 << 16, 0, 0, 0});
+        game.send(X_MapWindow, 0, {game.idBase});
+        game.send(uint8_t(major), setScreenConfig, {uint32_t(root), 0, 0, secondSize | upright << 16, 0});
+        ASSERT_EQ(game.error(), 0);
+        EXPECT_EQ(desktop.picture().width, 640);
+      }
+      EXPECT_EQ(desktop.picture().width, leaves) << card;
+    }
+  }
 }
 
 // As older games do it: the desktop stays, and the display shows the part around the pointer.

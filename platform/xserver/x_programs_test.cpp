@@ -48,12 +48,19 @@ void changeTheScreensSize(Desktop& desktop) {
                {"xrandr --output VGA-0 --mode 640x480", 640, 480},
                {"xrandr --output VGA-0 --off; xrandr --output VGA-0 --auto", 800, 600},
                {"xrandr --output VGA-0 --off; xrandr -s 640x480", 640, 480}};
+  const char bits[8] = {-1, -1, -1, -1, -1, -1, -1, -1};
+  const Pixmap image = XCreateBitmapFromData(desktop.display, desktop.window, bits, 8, 8);
+  XColor red{.red = 0xFFFF}, black{};
+  XDefineCursor(desktop.display, desktop.window,
+                XCreatePixmapCursor(desktop.display, image, image, &red, &black, 4, 4));
+  XWarpPointer(desktop.display, None, desktop.window, 0, 0, 0, 0, 100, 100);
   for (const auto& row : cases) {
     SCOPED_TRACE(row.command);
     desktop.run(row.command);
     const TestPicture shown = desktop.picture();
     EXPECT_EQ(shown.width, row.width);
     EXPECT_EQ(shown.height, row.height);
+    EXPECT_EQ(shown.pixel(100, 100), 0xFF0000u) << "the pointer";
     EXPECT_EQ(shown.pixel(499, 399), grey);
     EXPECT_EQ(shown.pixel(500, 400), 0u);
     XWindowAttributes root;
@@ -296,7 +303,10 @@ TEST(XPrograms, ChangeTheColoursOfOverlayPlanes) {
   XInstallColormap(display, other);
   EXPECT_EQ(shown(), 0xFFFF00u);
   XInstallColormap(display, own);
+  store(other, 0, 0);
   EXPECT_EQ(shown(), 0x00FF00u);
+  desktop.run("xgamma -quiet -gamma 2");
+  EXPECT_EQ(desktop.picture().pixel(50, 50), 0x808080u);  // the picture has a table of its own
   store(XCopyColormapAndFree(display, own), 0xFFFF, 0);
   XColor kept{};
   kept.pixel = pixel;

@@ -98,6 +98,16 @@ TEST(XPrograms, LeaveTheOldSizeBehindWhenTheyFillTheScreen) {
   }
 }
 
+// Its smallest sizes show each line twice, others have lines that are no multiple of a tile's.
+TEST(XPrograms, FillATelevision) {
+  for (const auto& [width, height] : {std::pair{320, 240}, {720, 576}}) {
+    Desktop desktop({"MonitorLayout=CTV,NONE"}, std::to_string(width) + "x" + std::to_string(height));
+    const TestPicture shown = desktop.picture();
+    EXPECT_EQ(shown.width, width);
+    EXPECT_EQ(shown.pixel(std::min(width, 500) - 1, std::min(height, 400) - 1), grey) << width;
+  }
+}
+
 // As older games do it: the desktop stays, and the display shows the part around the pointer.
 TEST(XPrograms, PanOverALargerDesktop) {
   Desktop desktop;

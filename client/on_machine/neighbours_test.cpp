@@ -70,9 +70,9 @@ TEST(Neighbours, outliveEachOther) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// Whenever one is stopped or killed, and although a child that it has forked keeps its files open. A program has no lock
-// that others need while it waits for the chip; if it is stopped while it writes to the ring, the kernel lets it do that
-// first.
+// Whenever one is stopped or killed, and although a child that it has forked keeps its files open. A program has no
+// lock that others need while it waits for the chip; if it is stopped while it writes to the ring, the kernel lets it
+// do that first.
 TEST(Neighbours, drawOnWhateverOneDoes) {
   for (unsigned time = 0; time < 6; time++) {
     const Neighbour neighbour;
@@ -309,12 +309,12 @@ void drawForever() {
   if (!glXMakeCurrent(program.display, window, program.createContext())) return;
   if (!fork())
     for (;;) pause();
-  const std::vector<GLubyte> image(256 * 256 * 4);
+  const std::vector<GLubyte> image(64 * 64 * 4);
   int frame = 0;
   do {
     // Each takes locks of its own.
     XMoveWindow(program.display, window, frame++ % 50, 0);
-    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 256, 256, 0, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 64, 64, 0, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
     drawFrame(program, window);
   } while (write(1, "\a", 1) == 1);
 }

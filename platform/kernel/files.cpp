@@ -2,12 +2,15 @@
 #include "platform/kernel/files.h"
 
 #include <algorithm>
+#include <cstring>
 #include <mutex>
 #include <new>
 #include <utility>
 
+#include "abi/memory_kinds.h"
 #include "abi/sarea.h"
 #include "kernel/module.h"
+#include "platform/kernel/bus.h"
 #include "platform/kernel/command_processor.h"
 #include "platform/kernel/errors.h"
 #include "platform/kernel/hardware_lock.h"
@@ -32,6 +35,14 @@ std::atomic_ref<std::uint32_t> drawableLock(KernelDevice* device) {
 
 void releaseDrawableLock(KernelDevice* device, std::uint32_t client) {
   if (device->hardwareLock) drawableLock(device).compare_exchange_strong(client, 0);
+}
+
+// The next program would find its pictures and data there. Ordinary pages are cleared when they are given out; while a
+// program runs, the video memory that it frees and takes again is not worth the time.
+void clearVideoMemoryOf(const FileState& state) {
+  for (const BufferQueue* queue = state.queues; queue; queue = queue->next)
+    if (queue->kind == kernelVisibleVideo || queue->kind == kernelHiddenVideo)
+      std::memset(busMemory(static_cast<std::uint32_t>(queue->drmmap.offset)), 0, queue->drmmap.size);
 }
 
 }  // namespace
@@ -78,6 +89,7 @@ int tarnex_release_helper(KeInode*, KeFile* file) {
   releaseDrawableLock(device, state.mutexId);
   releaseIndirectBuffers(device, state.mutexId);
   closeMappings(file);
+  clearVideoMemoryOf(state);
   tarnex_free_file_queues(device, &state);
   forgetLockedPagesOf(device, state);
   releaseCommandProcessor(device, file);

@@ -47,7 +47,8 @@ bool fillsScreen(const Client& client) {
   return std::any_of(server.resources.begin(), server.resources.end(), [&](const auto& named) {
     if (ownerOf(named.first) != client.index || named.second.kind != Kind::Window) return false;
     const Window::Place& place = static_cast<const Window*>(named.second.record.get())->place;
-    return place.viewable && intersect({place.x, place.y, place.x + place.width, place.y + place.height}, shown) == shown;
+    return place.viewable &&
+           intersect({place.x, place.y, place.x + place.width, place.y + place.height}, shown) == shown;
   });
 }
 

@@ -228,6 +228,12 @@ class Server {
  private:
   void accept() {
     const int socket = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+    if (socket < 0 && errno == EMFILE) {
+      // Without an answer the program would wait for ever.
+      close(spare);
+      close(accept4(listener, nullptr, nullptr, SOCK_CLOEXEC));
+      spare = open("/dev/null", O_RDONLY | O_CLOEXEC);
+    }
     if (socket < 0) return;
     clients.push_back(std::make_unique<Client>());
     clients.back()->socket = socket;
@@ -279,6 +285,7 @@ class Server {
   }
 
   int listener;
+  int spare = open("/dev/null", O_RDONLY | O_CLOEXEC);  // for refusals when there are no other descriptors left
   std::list<std::unique_ptr<Client>> clients;
 };
 

@@ -1,7 +1,10 @@
 // Screens, contexts and windows, from XOpenDisplay to a current context and back.
 #include <GL/gl.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
+#include <cfenv>
 #include <string>
 #include <thread>
 
@@ -35,6 +38,22 @@ TEST(Contexts, firstCurrentShowsTheWholeWindow) {
   glGetIntegerv(GL_DEPTH_FUNC, &function);
   EXPECT_EQ(function, GL_GREATER);
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+// Interval arithmetic rounds upwards; some loops end only when a sum no longer changes.
+TEST(Contexts, comeToProgramsThatRoundDifferently) {
+  for (const int mode : {FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO}) {
+    const pid_t child = fork();
+    if (!child) {
+      alarm(30);
+      std::fesetround(mode);
+      const Program program;
+      _exit(glXMakeCurrent(program.display, program.createWindow(50, 50), program.createContext()) != True);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0) << mode;
+  }
 }
 
 // What the driver has noted of the state while it was set must not be missing beside the copied values.

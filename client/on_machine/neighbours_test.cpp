@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <random>
 #include <string>
 #include <thread>
 
@@ -27,7 +28,11 @@ struct Neighbour {
     posix_spawn_file_actions_adddup2(&actions, pipes[1], 1);
     char program[] = "/proc/self/exe", role[] = "draw";
     char* arguments[] = {program, role, nullptr};
-    if (posix_spawn(&process, program, &actions, nullptr, arguments, environ)) process = -1;
+    posix_spawnattr_t group;
+    posix_spawnattr_init(&group);
+    posix_spawnattr_setflags(&group, POSIX_SPAWN_SETPGROUP);
+    if (posix_spawn(&process, program, &actions, &group, arguments, environ)) process = -1;
+    posix_spawnattr_destroy(&group);
     posix_spawn_file_actions_destroy(&actions);
     close(pipes[1]);
     output = pipes[0];
@@ -37,7 +42,7 @@ struct Neighbour {
     return frames == 0;
   }
   ~Neighbour() {
-    if (process > 0) kill(process, SIGKILL), waitpid(process, nullptr, 0);
+    if (process > 0) kill(-process, SIGKILL), waitpid(process, nullptr, 0);
     close(output);
   }
   pid_t process = -1;
@@ -65,29 +70,35 @@ TEST(Neighbours, outliveEachOther) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// A program has no lock that others need while it waits for the chip. If it is stopped in the moment in which it writes to
-// the ring, the kernel lets it do that first.
-TEST(Neighbours, drawOnWhileOneIsStopped) {
-  int frozen = 0;
-  for (int time = 0; time < 8; time++) {
+// Whenever one is stopped or killed, and although a child that it has forked keeps its files open. A program has no
+// lock that others need while it waits for the chip; if it is stopped while it writes to the ring, the kernel lets it
+// do that first.
+TEST(Neighbours, drawOnWhateverOneDoes) {
+  for (unsigned time = 0; time < 6; time++) {
     const Neighbour neighbour;
-    ASSERT_TRUE(neighbour.hasDrawn(10 + time));
-    kill(neighbour.process, SIGSTOP);
+    ASSERT_TRUE(neighbour.hasDrawn(2));
     const pid_t other = fork();
     if (!other) {
-      alarm(20);  // for a busy computer; those that freeze do so for ever
+      alarm(60);  // for a busy computer; those that freeze do so for ever
+      std::mt19937 dice(time);
       const Program own;
       const Window window = own.createWindow(50, 50, 200);
       if (!glXMakeCurrent(own.display, window, own.createContext())) _exit(100);
-      drawFrame(own, window);
-      glFinish();
+      constexpr int moments = 20;
+      for (int moment = 1; moment <= moments; moment++) {
+        usleep(dice() % 3000);
+        kill(neighbour.process, moment < moments ? SIGSTOP : SIGKILL);
+        XMoveWindow(own.display, window, 200 + moment, 0);
+        drawFrame(own, window);
+        glFinish();
+        kill(neighbour.process, SIGCONT);
+      }
       _exit(0);
     }
     int status = -1;
     waitpid(other, &status, 0);
-    frozen += status != 0;
+    EXPECT_EQ(status, 0);
   }
-  EXPECT_EQ(frozen, 0);
 }
 
 int wrongFrames(const Program& program, Window window, float red, int frames) {
@@ -296,6 +307,14 @@ void drawForever() {
   const Program program;
   const Window window = program.createWindow(100, 100);
   if (!glXMakeCurrent(program.display, window, program.createContext())) return;
-  do drawFrame(program, window);
-  while (write(1, "\a", 1) == 1);
+  if (!fork())
+    for (;;) pause();
+  const std::vector<GLubyte> image(64 * 64 * 4);
+  int frame = 0;
+  do {
+    // Each takes locks of its own.
+    XMoveWindow(program.display, window, frame++ % 50, 0);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 64, 64, 0, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
+    drawFrame(program, window);
+  } while (write(1, "\a", 1) == 1);
 }

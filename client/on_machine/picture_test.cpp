@@ -159,6 +159,23 @@ TEST_P(Picture, leavesOtherWindowsAlone) {
   EXPECT_NE(pixel(249, 300), green);
 }
 
+// A window in the overlay planes, which hide nothing of what lies under them. None on a screen without them.
+Window coverInPlanes(Display* display, int x, int y, unsigned side) {
+  XVisualInfo wanted{};
+  wanted.depth = 8;
+  int count;
+  XVisualInfo* const visual = XGetVisualInfo(display, VisualDepthMask, &wanted, &count);
+  if (!visual) return None;
+  XSetWindowAttributes attributes{};
+  const Window root = DefaultRootWindow(display);
+  attributes.colormap = XCreateColormap(display, root, visual->visual, AllocNone);
+  const Window window = XCreateWindow(display, root, x, y, side, side, 0, 8, InputOutput, visual->visual,
+                                      CWColormap | CWBorderPixel, &attributes);
+  XFree(visual);
+  XMapWindow(display, window);
+  return window;
+}
+
 // What was drawn before a move is there after it: the other buffer, depth and stencil.
 TEST_P(Picture, takesAllBuffersAlong) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
@@ -180,10 +197,12 @@ TEST_P(Picture, takesAllBuffersAlong) {
   clearAll(0.25F, 3);
   glDisable(GL_SCISSOR_TEST);
   glFinish();
+  const Window cover = coverInPlanes(program.display, 180, 150, 70);
   for (const auto& [x, y] : {std::pair{200, 180}, {170, 190}}) {
     XMoveWindow(program.display, window, x, y);
     XSync(program.display, False);
   }
+  if (cover) XDestroyWindow(program.display, cover);
   glEnable(GL_DEPTH_TEST);
   glEnable(GL_STENCIL_TEST);
   glStencilFunc(GL_EQUAL, 3, 255);

@@ -121,10 +121,12 @@ TEST(Tv, StandardComesFromTheOptionOrTheBios) {
     board.record.VBIOS[0x209] = 12;
     board.write(0x28, 4 << 16);
     if (row.option) board.options.setText(OPTION_TV_STANDARD, row.option);
+    board.options[OPTION_TV_V_SIZE_ADJ] = 1000;  // lines, which would leave none of the picture
     ASSERT_TRUE(SORVANGetTVInfo(&board.screen));
     EXPECT_EQ(board.record.tv.tvRefClock, 3);
     EXPECT_EQ(board.record.tv.tvStandard, row.standard);
     EXPECT_EQ(board.record.tv.tvJapan, row.japan);
+    EXPECT_EQ(board.record.tv.tvVSizeAdj, 6);
     EXPECT_TRUE(board.logged(row.message));
   }
 }

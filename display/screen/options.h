@@ -26,7 +26,7 @@ ROW(AGP_MASK, "AGPMask", INTEGER, 0, "bits of the AGP status word that are not t
 ROW(AGPV3_MASK, "AGPv3Mask", INTEGER, 0, "the same for AGP 3") \
 ROW(BUFFER_TILING, "BufferTiling", BOOLEAN, 1, "off: buffers lie in plain rows") \
 ROW(PROFILE, "Profile", STRING, noDefault, "none") \
-ROW(RING_SIZE, "RingSize", INTEGER, 1, "megabytes of the chip's command ring") \
+ROW(RING_SIZE, "RingSize", INTEGER, 1, "megabytes of the chip's command ring: 1, 2, 4 or another power of two") \
 ROW(ENABLE_DEPTH_MOVES, "EnableDepthMoves", BOOLEAN, 0, "none but a line in the log") \
 ROW(USE_FBDEV, "UseFBDev", BOOLEAN, 0, "the kernel's frame buffer device sets the modes") \
 ROW(GAMMA_I, "GammaCorrectionI", INTEGER, noGamma, "gamma of the first display: ten bits each for red, green and blue, 100 for 1.0") \
@@ -56,23 +56,23 @@ ROW(ENABLE_OPAQUE_OVERLAY_VISUAL, "EnableOpaqueOverlayVisual", BOOLEAN, 0, "none
 ROW(FORCE_GENERIC_CPU, "ForceGenericCPU", BOOLEAN, 0, "the client driver does without the processor's special instructions") \
 ROW(CENTER_MODE, "CenterMode", BOOLEAN, 0, "small modes are shown in the panel's middle, not stretched") \
 ROW(TMDS_COHERENT_MODE, "TMDSCoherentMode", BOOLEAN, 1, "digital displays get their clock in step with the pixels, in all but the widest modes") \
-ROW(FSAA_SCALE, "FSAAScale", INTEGER, 1, "samples of a pixel; 0: no multisampled visuals either") \
-ROW(FSAA_ENABLE, "FSAAEnable", BOOLEAN, 0, "all OpenGL windows have that many samples") \
+ROW(FSAA_SCALE, "FSAAScale", INTEGER, 1, "none") \
+ROW(FSAA_ENABLE, "FSAAEnable", BOOLEAN, 0, "none") \
 ROW(ENABLE_PRIVATE_BACK_Z, "EnablePrivateBackZ", BOOLEAN, 0, "each window has buffers of its own") \
-ROW(FSAA_DISABLE_GAMMA, "FSAADisableGamma", BOOLEAN, 0, "samples are mixed without regard to gamma") \
-ROW(FSAA_CUSTOMIZE_MS_POS, "FSAACustomizeMSPos", BOOLEAN, 0, "the samples lie where the following options say, from 0 to 1") \
-ROW(FSAA_MS_POS, "FSAAMSPosX0", REAL, noDefault, "the first sample's place from the left") \
-ROW(FSAA_MS_POS_Y0, "FSAAMSPosY0", REAL, noDefault, "and from the top") \
-ROW(FSAA_MS_POS_X1, "FSAAMSPosX1", REAL, noDefault, "the same of sample 2") \
-ROW(FSAA_MS_POS_Y1, "FSAAMSPosY1", REAL, noDefault, "the same of sample 2") \
-ROW(FSAA_MS_POS_X2, "FSAAMSPosX2", REAL, noDefault, "the same of sample 3") \
-ROW(FSAA_MS_POS_Y2, "FSAAMSPosY2", REAL, noDefault, "the same of sample 3") \
-ROW(FSAA_MS_POS_X3, "FSAAMSPosX3", REAL, noDefault, "the same of sample 4") \
-ROW(FSAA_MS_POS_Y3, "FSAAMSPosY3", REAL, noDefault, "the same of sample 4") \
-ROW(FSAA_MS_POS_X4, "FSAAMSPosX4", REAL, noDefault, "the same of sample 5") \
-ROW(FSAA_MS_POS_Y4, "FSAAMSPosY4", REAL, noDefault, "the same of sample 5") \
-ROW(FSAA_MS_POS_X5, "FSAAMSPosX5", REAL, noDefault, "the same of sample 6") \
-ROW(FSAA_MS_POS_Y5, "FSAAMSPosY5", REAL, noDefault, "the same of sample 6") \
+ROW(FSAA_DISABLE_GAMMA, "FSAADisableGamma", BOOLEAN, 0, "none") \
+ROW(FSAA_CUSTOMIZE_MS_POS, "FSAACustomizeMSPos", BOOLEAN, 0, "none") \
+ROW(FSAA_MS_POS, "FSAAMSPosX0", REAL, noDefault, "none") \
+ROW(FSAA_MS_POS_Y0, "FSAAMSPosY0", REAL, noDefault, "none") \
+ROW(FSAA_MS_POS_X1, "FSAAMSPosX1", REAL, noDefault, "none") \
+ROW(FSAA_MS_POS_Y1, "FSAAMSPosY1", REAL, noDefault, "none") \
+ROW(FSAA_MS_POS_X2, "FSAAMSPosX2", REAL, noDefault, "none") \
+ROW(FSAA_MS_POS_Y2, "FSAAMSPosY2", REAL, noDefault, "none") \
+ROW(FSAA_MS_POS_X3, "FSAAMSPosX3", REAL, noDefault, "none") \
+ROW(FSAA_MS_POS_Y3, "FSAAMSPosY3", REAL, noDefault, "none") \
+ROW(FSAA_MS_POS_X4, "FSAAMSPosX4", REAL, noDefault, "none") \
+ROW(FSAA_MS_POS_Y4, "FSAAMSPosY4", REAL, noDefault, "none") \
+ROW(FSAA_MS_POS_X5, "FSAAMSPosX5", REAL, noDefault, "none") \
+ROW(FSAA_MS_POS_Y5, "FSAAMSPosY5", REAL, noDefault, "none") \
 ROW(NO_TV, "NoTV", BOOLEAN, 0, "no television is looked for") \
 ROW(TV_STANDARD, "TVStandard", ANY_STRING, noDefault, "`NTSC-M`, `PAL-B` and so on") \
 ROW(TV_H_SIZE_ADJ, "TVHSizeAdj", INTEGER, 0, "the television picture's width, in steps from the usual one") \

@@ -17,6 +17,7 @@ struct LockedRange {
 };
 
 struct FileState : FilePrivate {
+  int process;  // that opened it
   std::uint32_t magic;
   bool proven;                       // authenticated by its magic, not because authentication is off
   std::vector<DeviceMap*> mappings;  // one entry for each mapping of a process

@@ -2,17 +2,22 @@
 #include "platform/kernel/files.h"
 
 #include <algorithm>
+#include <cstring>
 #include <mutex>
 #include <new>
+#include <utility>
 
+#include "abi/memory_kinds.h"
 #include "abi/sarea.h"
 #include "kernel/module.h"
+#include "platform/kernel/bus.h"
 #include "platform/kernel/command_processor.h"
 #include "platform/kernel/errors.h"
 #include "platform/kernel/hardware_lock.h"
 #include "platform/kernel/ids.h"
 #include "platform/kernel/maps.h"
 #include "platform/kernel/page_locks.h"
+#include "platform/kernel/process.h"
 #include "platform/kernel/semaphore.h"
 #include "platform/kernel/textures.h"
 
@@ -23,11 +28,21 @@ namespace {
 std::mutex lock;
 std::vector<FileState*> files;
 
-// A client that dies while it reads drawable information would keep the lock for good.
+std::atomic_ref<std::uint32_t> drawableLock(KernelDevice* device) {
+  return std::atomic_ref<std::uint32_t>(
+      reinterpret_cast<Sarea*>(const_cast<std::uint32_t*>(device->hardwareLock))->drawableLock);
+}
+
 void releaseDrawableLock(KernelDevice* device, std::uint32_t client) {
-  if (!device->hardwareLock) return;
-  auto* sarea = reinterpret_cast<Sarea*>(const_cast<std::uint32_t*>(device->hardwareLock));
-  std::atomic_ref<std::uint32_t>(sarea->drawableLock).compare_exchange_strong(client, 0);
+  if (device->hardwareLock) drawableLock(device).compare_exchange_strong(client, 0);
+}
+
+// The next program would find its pictures and data there. Ordinary pages are cleared when they are given out; while a
+// program runs, the video memory that it frees and takes again is not worth the time.
+void clearVideoMemoryOf(const FileState& state) {
+  for (const BufferQueue* queue = state.queues; queue; queue = queue->next)
+    if (queue->kind == kernelVisibleVideo || queue->kind == kernelHiddenVideo)
+      std::memset(busMemory(static_cast<std::uint32_t>(queue->drmmap.offset)), 0, queue->drmmap.size);
 }
 
 }  // namespace
@@ -35,6 +50,17 @@ void releaseDrawableLock(KernelDevice* device, std::uint32_t client) {
 void machine::forEachFile(void (*visit)(FileState&)) {
   std::lock_guard guard(lock);
   for (FileState* file : files) visit(*file);
+}
+
+void machine::watchDrawableLock() {
+  static std::uint32_t lastHolder;
+  std::lock_guard guard(lock);
+  KernelDevice* device = files.empty() ? nullptr : files[0]->device;
+  const std::uint32_t holder = device && device->hardwareLock ? drawableLock(device).load() : 0;
+  if (std::exchange(lastHolder, holder) != holder) return;
+  for (const FileState* file : files)
+    if (holder && file->mutexId == holder && stateOfProcess(file->process) != ProcessState::runs)
+      releaseDrawableLock(device, holder);
 }
 
 extern "C" {
@@ -45,6 +71,7 @@ int tarnex_open_helper(KeInode*, KeFile* file, KernelDevice* device) {
   auto* state = new (std::nothrow) FileState{};
   if (!state) return fail(keOutOfMemory);
   state->device = device;
+  state->process = callingProcess.process;
   state->semaphore = newSemaphore();
   file->state = state;
   updateAuthentication(*state);
@@ -57,11 +84,12 @@ int tarnex_release_helper(KeInode*, KeFile* file) {
   FileState& state = stateOf(file);
   KernelDevice* device = state.device;
   // The order matters: no memory that the chip still reads or writes may go to another client.
-  releaseLockOfFile(device, file, finishSubmissionOfTheDead);
+  releaseLockOfFile(device, file);
   waitForSubmissions(device);
   releaseDrawableLock(device, state.mutexId);
   releaseIndirectBuffers(device, state.mutexId);
   closeMappings(file);
+  clearVideoMemoryOf(state);
   tarnex_free_file_queues(device, &state);
   forgetLockedPagesOf(device, state);
   releaseCommandProcessor(device, file);

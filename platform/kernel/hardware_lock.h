@@ -1,5 +1,6 @@
 // The hardware lock: a word that the X server and all clients share. Its last holder takes it
-// again without a call. Any other client asks the kernel, which so knows the holder when a client dies, and lets one that is stopped (Ctrl-Z) run on until it gives the lock back.
+// again without a call. Any other client asks the kernel, which so knows the holder: it takes the lock from one that
+// has ended, and lets one that is stopped (Ctrl-Z) run on until it gives the lock back.
 #pragma once
 
 #include "platform/kernel/file.h"
@@ -9,8 +10,7 @@ namespace machine {
 // Calls that wait for the lock on behalf of a closing file give up.
 void interruptLockWaiters();
 
-// Runs `mend` before the next holder starts when the file held the lock, and hands the lock on.
-void releaseLockOfFile(KernelDevice* device, KeFile* file, void (*mend)(KernelDevice*));
+void releaseLockOfFile(KernelDevice* device, KeFile* file);
 
 void forgetHardwareLock(KernelDevice* device);
 

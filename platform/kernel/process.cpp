@@ -6,6 +6,8 @@
 #include <cerrno>
 #include <cinttypes>
 #include <cstdio>
+#include <fstream>
+#include <string>
 
 #include "platform/kernel/errors.h"
 
@@ -15,6 +17,21 @@ thread_local CallingProcess callingProcess;
 
 long performInProcess(const ProcessTask& task) {
   return callingProcess.perform ? callingProcess.perform(callingProcess.context, task) : -ESRCH;
+}
+
+ProcessState stateOfProcess(int process) {
+  std::string line;
+  std::getline(std::ifstream("/proc/" + std::to_string(process) + "/stat"), line);
+  const std::size_t name = line.rfind(')');  // which may have spaces and brackets
+  if (name == std::string::npos) return ProcessState::ended;
+  char state = 0;
+  int threads = 0;
+  std::sscanf(&line[name + 1], " %c %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %d", &state,
+              &threads);
+  if (state == 'T') return ProcessState::stopped;
+  if (state == 't') return ProcessState::traced;
+  // The first thread may end before the others.
+  return (state == 'Z' || state == 'X') && threads <= 1 ? ProcessState::ended : ProcessState::runs;
 }
 
 namespace {

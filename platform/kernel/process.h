@@ -34,6 +34,10 @@ class CallFrom {
 
 long performInProcess(const ProcessTask& task);
 
+// `ended` whether or not its parent has asked for its result.
+enum class ProcessState { runs, stopped, traced, ended };
+ProcessState stateOfProcess(int process);
+
 // Records of the caller. False: a bad address.
 template <class Record>
 bool fetch(Record& to, std::uintptr_t from);

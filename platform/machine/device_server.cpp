@@ -12,6 +12,7 @@
 #include <system_error>
 #include <thread>
 
+#include "platform/kernel/files.h"
 #include "platform/kernel/hardware_lock.h"
 #include "platform/kernel/maps.h"
 #include "platform/kernel/module.h"
@@ -211,7 +212,9 @@ class Server {
       });
       std::vector<pollfd> waits = {{stopEvent, POLLIN, 0}, {listener, POLLIN, 0}};
       for (const auto& client : clients) waits.push_back({client->closing ? -1 : client->socket, POLLIN, 0});
-      if (poll(waits.data(), waits.size(), -1) < 0) continue;
+      const int events = poll(waits.data(), waits.size(), drawableLockWatch);
+      watchDrawableLock();
+      if (events <= 0) continue;
       if (waits[0].revents) break;
       std::size_t at = 2;
       for (auto client = clients.begin(); at < waits.size(); at++, client++)
@@ -225,6 +228,12 @@ class Server {
  private:
   void accept() {
     const int socket = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+    if (socket < 0 && errno == EMFILE) {
+      // Without an answer the program would wait for ever.
+      close(spare);
+      close(accept4(listener, nullptr, nullptr, SOCK_CLOEXEC));
+      spare = open("/dev/null", O_RDONLY | O_CLOEXEC);
+    }
     if (socket < 0) return;
     clients.push_back(std::make_unique<Client>());
     clients.back()->socket = socket;
@@ -276,6 +285,7 @@ class Server {
   }
 
   int listener;
+  int spare = open("/dev/null", O_RDONLY | O_CLOEXEC);  // for refusals when there are no other descriptors left
   std::list<std::unique_ptr<Client>> clients;
 };
 

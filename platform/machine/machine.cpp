@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <signal.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -98,11 +99,16 @@ pid_t startProcess(Start start) {
   if (process != 0) return process;
   prctl(PR_SET_PDEATHSIG, SIGKILL);  // nothing stays behind when this process is killed
   if (getppid() != parent) _exit(1);
-  if (start.ours)
+  if (start.ours) {
     setsid();
-  else
+    rlimit files;  // all programs together need more than one of them may have
+    getrlimit(RLIMIT_NOFILE, &files);
+    files.rlim_cur = files.rlim_max;
+    setrlimit(RLIMIT_NOFILE, &files);
+  } else {
     // A program with a group of its own, as old games have for their high scores, would get the system's GL library.
     prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
+  }
   const int streams[] = {start.input, start.output, start.errors};
   for (int i = 0; i < 3; i++)
     if (streams[i] >= 0) dup2(streams[i], i);

@@ -137,12 +137,11 @@ int main(int count, char** arguments) {
   }
   std::string& picture = settings.picture;
   std::vector<std::string> command(arguments + at, arguments + count);
-  if (command.empty()) {
+  const bool isExample = command.empty();
+  if (isExample) {
     const std::filesystem::path programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     command = {programs / "examples/triangle"};
     if (picture.empty()) picture = programs / "example.png";
-    std::printf("Running the example; %s will show its last picture.\n", picture.c_str());
-    std::fflush(stdout);
   }
 
   // These signals end the program, and then this process, which puts the machine away first.
@@ -159,6 +158,8 @@ int main(int count, char** arguments) {
 
   try {
     Machine machine(settings.machine);
+    if (isExample) std::printf("Running the example; %s will show its last picture.\n", picture.c_str());
+    std::fflush(stdout);
     const std::string foreign = foreignLibrary(machine, findProgram(command[0]));
     if (!foreign.empty())
       return fail(command[0] + " uses " + foreign + ", not the GL library of these drivers.\n" +

@@ -199,37 +199,44 @@ TEST_P(Direct, MoreWindowsThanStampsTakeTurns) {
   EXPECT_EQ(valid, sareaDrawables);
 }
 
-TEST_P(Direct, AClientKilledWithBothLocksStopsNoOther) {
-  DirectClient survivor(board->display());
-  survivor.connect();
-  int ready[2];
-  ASSERT_EQ(pipe(ready), 0);
-  pid_t victim = fork();
-  if (!victim) {
-    DirectClient client(board->display());
-    client.connect();
-    uint32_t window = client.window(0, 0, 10, 10);
-    client.ring->lock();
-    client.ring->sarea->drawableLock = client.ring->client;
-    (void)!write(ready[1], &window, sizeof(window));
-    pause();
+// It ends while a child of its own has all its files open, or it is stopped, or it just ends.
+TEST_P(Direct, AClientThatEndsOrStopsWithBothLocksHoldsUpNoOther) {
+  struct Victim {
+    pid_t client, child;
+  };
+  for (const auto& [signal, hasChild] : {std::pair{SIGKILL, false}, {SIGKILL, true}, {SIGSTOP, false}}) {
+    SCOPED_TRACE(hasChild ? "with a child" : strsignal(signal));
+    DirectClient survivor(board->display());
+    survivor.connect();
+    int ready[2];
+    ASSERT_EQ(pipe(ready), 0);
+    if (!fork()) {
+      DirectClient client(board->display());
+      client.connect();
+      client.window(0, 0, 10, 10);
+      client.ring->lock();
+      client.ring->sarea->drawableLock = client.ring->client;
+      static volatile bool goesOn = false;
+      ::signal(SIGCONT, [](int) { goesOn = true; });
+      Victim self{getpid(), hasChild ? fork() : 0};
+      if (self.child || !hasChild) (void)!write(ready[1], &self, sizeof self);
+      while (!goesOn) usleep(100);
+      client.ring->unlock();  // the kernel lets a stopped one go on for that
+      for (;;) pause();
+    }
+    Victim victim;
+    ASSERT_EQ(::read(ready[0], &victim, sizeof victim), ssize_t(sizeof victim));
+    kill(victim.client, signal);
+    if (signal == SIGKILL) waitpid(victim.client, nullptr, 0);
+    survivor.window(0, 0, 20, 20);
+    survivor.fill(survivor.block.frontBuffer, 0, 0, 5, 5, 7);
+    EXPECT_EQ(survivor.pixel(4, 4), 7u);
+    EXPECT_EQ(survivor.ring->sarea->drawableLock, 0u);
+    if (hasChild) kill(victim.child, SIGKILL);
+    if (signal == SIGSTOP) kill(victim.client, SIGKILL), waitpid(victim.client, nullptr, 0);
+    close(ready[0]);
+    close(ready[1]);
   }
-  uint32_t window;
-  ASSERT_EQ(::read(ready[0], &window, sizeof(window)), ssize_t(sizeof(window)));
-  kill(victim, SIGKILL);
-  waitpid(victim, nullptr, 0);
-  // Its window goes as soon as the server sees the end of the connection.
-  std::vector<uint8_t> answer;
-  do {
-    survivor.send(X_GetGeometry, 0, {window});
-    answer = survivor.receive();
-  } while (answer.at(0) == 1);
-  EXPECT_EQ(answer[1], BadDrawable);
-  survivor.fill(survivor.block.frontBuffer, 0, 0, 5, 5, 7);
-  EXPECT_EQ(survivor.pixel(4, 4), 7u);
-  EXPECT_EQ(survivor.ring->sarea->drawableLock, 0u);
-  close(ready[0]);
-  close(ready[1]);
 }
 
 INSTANTIATE_TEST_SUITE_P(Boards, Direct, testing::Values("0x4E44", "0x5B60", "0x5A41", "0x5955"),

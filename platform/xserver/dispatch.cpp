@@ -116,7 +116,7 @@ void closeClient(Client& client) {
   rescueSaveSet(client);
   forgetInterests(client);
   releaseDirectRendering(client);
-  forgetScreenWatcher(client);
+  releaseScreen(client);
   releaseVideoPorts(client);
   if (client.closeDown == DestroyAll)
     freeClientResources(client.index);

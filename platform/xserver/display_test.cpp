@@ -271,7 +271,12 @@ TEST_P(Console, HasTheCardForAWhile) {
   Terminal terminal;
   CardScreen card({terminal.pipe()}, GetParam());
   const Screen& screen = card.screen;
+  const auto setGamma = [&](const char* value) {
+    ASSERT_EQ(card.board.run({"/bin/sh", "-c", std::string("xgamma -quiet -gamma ") + value}), 0);
+  };
+  setGamma("2");
   terminal.go(screen, "console");
+  setGamma("1");
   EXPECT_NE(card.picture().pixel(100, 100), 0x204060u);
   XFillRectangle(screen.display, screen.window, screen.gc, 0, 0, 50, 50);  // goes nowhere
   XSync(screen.display, False);

@@ -26,7 +26,7 @@ inline void checkOwn(const Request& request, bool right, int error, uint32_t val
 void addBigRequests();
 void addGlx();
 void addScreenSizes();
-void forgetScreenWatcher(const Client& client);
+void releaseScreen(const Client& client);  // the client ends, and has its windows yet
 void addVideoModes();
 void addDirectRendering();
 

@@ -1,6 +1,7 @@
 #include "platform/xserver/modes.h"
 
 #include <algorithm>
+#include <deque>
 
 #include "platform/driver_host/monitor_modes.h"
 #include "platform/mainboard/timings.h"
@@ -19,13 +20,36 @@ Box largest;
 int viewX = 0, viewY = 0;
 bool panning = false;
 
-// Programs ask for a mode even where nothing sets one.
-const XMode* onlyMode() {
-  static char name[] = "default";
-  static XMode mode;
-  mode = modeOf(timingFor(largest.x2, largest.y2));
-  mode.name = name;
-  return &mode;
+struct {
+  const Client* chooser;
+  const XMode* mode;
+  Box view;
+  int width, height;  // of the desktop
+  bool panning;
+} before;
+
+// Games ask for modes even where the display driver sets none: there the desktop alone takes their sizes.
+void offerSizes() {
+  static std::deque<XMode> sizes;
+  sizes = {modeOf(timingFor(largest.x2, largest.y2))};
+  for (const DisplayTiming& timing : standardTimings) {
+    const XMode mode = modeOf(timing);
+    const bool isNew = std::none_of(sizes.begin(), sizes.end(), [&](const XMode& known) {
+      return known.HDisplay == mode.HDisplay && known.VDisplay == mode.VDisplay;
+    });
+    if (isNew && mode.HDisplay <= largest.x2 && mode.VDisplay <= largest.y2) sizes.insert(sizes.begin() + 1, mode);
+  }
+  for (const XMode& mode : sizes) modes.push_back(&mode);
+}
+
+bool fillsScreen(const Client& client) {
+  const Box shown = viewport();
+  return std::any_of(server.resources.begin(), server.resources.end(), [&](const auto& named) {
+    if (ownerOf(named.first) != client.index || named.second.kind != Kind::Window) return false;
+    const Window::Place& place = static_cast<const Window*>(named.second.record.get())->place;
+    return place.viewable &&
+           intersect({place.x, place.y, place.x + place.width, place.y + place.height}, shown) == shown;
+  });
 }
 
 }  // namespace
@@ -35,7 +59,7 @@ void startModes() {
   modes.clear();
   const XMode* first = display() ? display()->screen.currentMode : nullptr;
   for (const XMode* mode = first; mode; mode = mode->next == first ? nullptr : mode->next) modes.push_back(mode);
-  if (modes.empty()) modes.push_back(onlyMode());
+  if (modes.empty()) offerSizes();
   current = modes[0];
 }
 
@@ -50,13 +74,14 @@ int refreshRate(const XMode& mode) {
 
 bool switchMode(const XMode& mode) {
   if (&mode == current) return true;
-  if (isAway() || !display() || !display()->screen.SwitchMode) return false;
-  wakeDisplay();
-  XScreen& screen = display()->screen;
-  if (!screen.SwitchMode(screen.index, const_cast<XMode*>(&mode), 0)) return false;
-  screen.currentMode = const_cast<XMode*>(&mode);
+  if (isAway()) return false;
+  if (HostScreen* card = display(); card && card->screen.SwitchMode) {
+    wakeDisplay();
+    if (!card->screen.SwitchMode(card->screen.index, const_cast<XMode*>(&mode), 0)) return false;
+    card->screen.currentMode = const_cast<XMode*>(&mode);
+    reloadColours(*card);
+  }
   current = &mode;
-  reloadColours(*display());
   moveViewport(viewX, viewY);
   return true;
 }
@@ -77,6 +102,21 @@ bool resizeDesktop(int width, int height) {
   refreshScreen();
   keepPointerOnScreen();
   moveViewport(viewX, viewY);
+  return true;
+}
+
+void noteModeChooser(const Client& client) {
+  const Surface& desktop = server.screen.surface;
+  if (before.chooser != &client) before = {&client, current, viewport(), desktop.width, desktop.height, panning};
+}
+
+bool leaveModeOf(const Client& client) {
+  if (before.chooser != &client) return false;
+  before.chooser = nullptr;
+  if (!fillsScreen(client) || !switchMode(*before.mode)) return false;
+  panning = before.panning;
+  resizeDesktop(before.width, before.height);
+  moveViewport(before.view.x1, before.view.y1);
   return true;
 }
 

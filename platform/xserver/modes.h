@@ -9,9 +9,12 @@
 
 namespace xserver {
 
+struct Client;
+
 void startModes();  // once the screen is there
 
-// The driver's modes, the first one being the one that the server started with. A card whose driver sets none has one.
+// The driver's modes, the first one being the one that the server started with. Where the driver sets none, they are
+// sizes that the desktop can take.
 const std::vector<const XMode*>& displayModes();
 const XMode& currentMode();
 int refreshRate(const XMode& mode);  // Hz
@@ -20,6 +23,11 @@ int refreshRate(const XMode& mode);  // Hz
 bool switchMode(const XMode& mode);
 bool resizeDesktop(int width, int height);
 Box largestDesktop();
+
+// A program that fills the screen with a window, as games do, has chosen mode and size for this window alone: when it
+// ends without setting them back, the server does.
+void noteModeChooser(const Client& client);  // goes before each change by a client
+bool leaveModeOf(const Client& client);      // while its windows are still there; whether the screen has changed
 
 // What shows of the desktop. While the display pans, that follows the pointer.
 Box viewport();

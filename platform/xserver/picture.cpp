@@ -10,6 +10,7 @@
 #include "platform/xserver/direct.h"
 #include "platform/xserver/display.h"
 #include "platform/xserver/hardware.h"
+#include "platform/xserver/modes.h"
 #include "platform/xserver/paint.h"
 #include "platform/xserver/planes.h"
 
@@ -63,7 +64,8 @@ chip::ScreenPicture screenNow() {
   showPlanes();
   waitForChip();
   if (display() && display()->screen.currentMode) return photograph();
-  Image image = readImage(server.screen.surface, server.screen.surface.bounds());
+  const Surface& screen = server.screen.surface;
+  Image image = readImage(screen, intersect(viewport(), screen.bounds()));
   chip::ScreenPicture picture{uint32_t(image.width), uint32_t(image.height), std::move(image.pixels)};
   addPointer(softwarePointer(), picture);
   return picture;

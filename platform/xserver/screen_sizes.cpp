@@ -4,6 +4,7 @@
 #include <X11/extensions/randrproto.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "platform/xserver/display.h"
 #include "platform/xserver/events.h"
@@ -128,12 +129,12 @@ void getScreenInfo(const Request& request) {
 }
 
 void darken(bool on) {
-  if (!display() || !display()->running.SaveScreen || controllerOff == on) return;
-  controllerOff = on;
+  if (std::exchange(controllerOff, on) == on || !display() || !display()->running.SaveScreen) return;
   display()->running.SaveScreen(&display()->running, !on);
 }
 
-bool showWhole(const XMode& mode) {
+bool showWhole(const Client& client, const XMode& mode) {
+  noteModeChooser(client);
   if (!switchMode(mode)) return false;
   darken(false);
   setPanning(false);
@@ -151,7 +152,7 @@ void setScreenConfig(const Request& request) {
   auto wanted = rate ? std::find_if(modes.begin(), modes.end(), [&](auto* mode) { return refreshRate(*mode) == rate; })
                      : modes.begin();
   check(wanted != modes.end(), BadValue, uint32_t(rate));
-  const bool done = showWhole(**wanted);
+  const bool done = showWhole(request.client, **wanted);
   if (done) tellWatchers();
   xRRSetScreenConfigReply answer{};
   answer.status = done ? RRSetConfigSuccess : RRSetConfigFailed;
@@ -190,6 +191,7 @@ void setSize(const Request& request) {
   check(wire.width >= smallestDesktop().x2 && wire.width <= largestDesktop().x2, BadValue, wire.width);
   check(wire.height >= smallestDesktop().y2 && wire.height <= largestDesktop().y2, BadValue, wire.height);
   check(controllerOff || (shown.x2 <= wire.width && shown.y2 <= wire.height), BadMatch);
+  noteModeChooser(request.client);
   resizeDesktop(wire.width, wire.height);
   server.screen.widthMillimetres = int(wire.widthInMillimeters);
   server.screen.heightMillimetres = int(wire.heightInMillimeters);
@@ -301,6 +303,7 @@ void setController(const Request& request) {
   check(outputs.size() == (mode ? 1 : 0), BadMatch);
   for (const Id output : outputs) checkOwn(request, output == outputId, BadRROutput, output);
   check(wire.rotation == RR_Rotate_0, BadMatch, wire.rotation);
+  noteModeChooser(request.client);
   const bool done = configure(wire, mode);
   if (done) tellWatchers();
   xRRSetCrtcConfigReply answer{};
@@ -425,8 +428,11 @@ void handle(const Request& request) {
 
 }  // namespace
 
-void forgetScreenWatcher(const Client& client) {
+void releaseScreen(const Client& client) {
   std::erase_if(watchers, [&](const Watcher& watcher) { return watcher.client == &client; });
+  if (!leaveModeOf(client)) return;
+  darken(false);
+  tellWatchers();
 }
 
 void addScreenSizes() {

@@ -267,8 +267,8 @@ void findMemory(const XPciDevice& pci) {
 
 XServerScreen& runningScreen() { return display()->running; }
 
-// Clients hold this word for a moment only, and the kernel clears it for those that die with it. One that reads clip
-// lists may want the hardware lock next.
+// Clients hold this word for a moment only, and the kernel clears it for those that end or are stopped with it. One
+// that reads clip lists may want the hardware lock next.
 int beginChange(XWindow*, XWindow*, int) {
   DRIUnlock(&runningScreen());
   while (!exchangeWord(&display()->dri.sarea->drawableLock, 0, card.lockId)) sched_yield();

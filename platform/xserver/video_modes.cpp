@@ -44,7 +44,8 @@ const XMode* findMode(const Request& request) {
   return nullptr;
 }
 
-bool switchTo(const XMode& mode) {
+bool switchTo(const Client& client, const XMode& mode) {
+  noteModeChooser(client);
   if (!switchMode(mode)) return false;
   setPanning(true);
   return true;
@@ -68,7 +69,7 @@ void switchToNeighbour(const Request& request) {
   const auto& modes = displayModes();
   const auto at = size_t(std::find(modes.begin(), modes.end(), &currentMode()) - modes.begin());
   const bool onwards = int16_t(request.as<xXF86VidModeSwitchModeReq>().zoom) > 0;
-  switchTo(*modes[(at + (onwards ? 1 : modes.size() - 1)) % modes.size()]);
+  switchTo(request.client, *modes[(at + (onwards ? 1 : modes.size() - 1)) % modes.size()]);
 }
 
 void getMonitor(const Request& request) {
@@ -161,7 +162,7 @@ void handle(const Request& request) {
     case X_XF86VidModeSwitchToMode: {
       const XMode* mode = findMode(request);
       check(mode, BadValue);
-      return check(switchTo(*mode), BadMatch);
+      return check(switchTo(request.client, *mode), BadMatch);
     }
     case X_XF86VidModeValidateModeLine:
       return validate(request);

@@ -10,8 +10,9 @@ namespace {
 constexpr unsigned long grey = 0x404040;
 
 struct Desktop {
-  explicit Desktop(std::vector<std::string> options = {}, const std::string& size = "800x600")
-      : board({.card = "0x5A41", .driverOptions = std::move(options), .screenSize = size}),
+  explicit Desktop(std::vector<std::string> options = {}, const std::string& size = "800x600",
+                   const std::string& card = "0x5A41")
+      : board({.card = card, .driverOptions = std::move(options), .screenSize = size}),
         display(XOpenDisplay(board.display().c_str())) {
     window = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 500, 400, 0, 0, grey);
     XMapWindow(display, window);
@@ -47,12 +48,19 @@ void changeTheScreensSize(Desktop& desktop) {
                {"xrandr --output VGA-0 --mode 640x480", 640, 480},
                {"xrandr --output VGA-0 --off; xrandr --output VGA-0 --auto", 800, 600},
                {"xrandr --output VGA-0 --off; xrandr -s 640x480", 640, 480}};
+  const char bits[8] = {-1, -1, -1, -1, -1, -1, -1, -1};
+  const Pixmap image = XCreateBitmapFromData(desktop.display, desktop.window, bits, 8, 8);
+  XColor red{.red = 0xFFFF}, black{};
+  XDefineCursor(desktop.display, desktop.window,
+                XCreatePixmapCursor(desktop.display, image, image, &red, &black, 4, 4));
+  XWarpPointer(desktop.display, None, desktop.window, 0, 0, 0, 0, 100, 100);
   for (const auto& row : cases) {
     SCOPED_TRACE(row.command);
     desktop.run(row.command);
     const TestPicture shown = desktop.picture();
     EXPECT_EQ(shown.width, row.width);
     EXPECT_EQ(shown.height, row.height);
+    EXPECT_EQ(shown.pixel(100, 100), 0xFF0000u) << "the pointer";
     EXPECT_EQ(shown.pixel(499, 399), grey);
     EXPECT_EQ(shown.pixel(500, 400), 0u);
     XWindowAttributes root;
@@ -62,9 +70,42 @@ void changeTheScreensSize(Desktop& desktop) {
   EXPECT_NE(desktop.says("xrandr").find("800x600"), std::string::npos);
 }
 TEST(XPrograms, ChangeTheScreensSize) {
-  Desktop desktop, withPlanes({"PseudoColorVisuals=on"});
+  Desktop desktop, withPlanes({"PseudoColorVisuals=on"}), withoutModes({}, "800x600", "0x4E44");
   changeTheScreensSize(desktop);
   changeTheScreensSize(withPlanes);
+  changeTheScreensSize(withoutModes);
+}
+
+// What a settings program has chosen stays. A game that is killed cannot set back what it chose for its own window.
+TEST(XPrograms, LeaveTheOldSizeBehindWhenTheyFillTheScreen) {
+  for (const char* card : {"0x4E44", "0x5A41"}) {
+    Desktop desktop({}, "800x600", card);
+    const Window root = DefaultRootWindow(desktop.display);
+    int major, event, error;
+    ASSERT_TRUE(XQueryExtension(desktop.display, "RANDR", &major, &event, &error));
+    for (const auto& [windowsWidth, leaves] : {std::pair{640u, 800}, {639u, 640}}) {
+      {
+        constexpr uint32_t setScreenConfig = 2, secondSize = 1, upright = 1;
+        WireClient game(desktop.board.display());
+        game.send(X_CreateWindow, 0, {game.idBase, uint32_t(root), 0, windowsWidth | 480 << 16, 0, 0, 0});
+        game.send(X_MapWindow, 0, {game.idBase});
+        game.send(uint8_t(major), setScreenConfig, {uint32_t(root), 0, 0, secondSize | upright << 16, 0});
+        ASSERT_EQ(game.error(), 0);
+        EXPECT_EQ(desktop.picture().width, 640);
+      }
+      EXPECT_EQ(desktop.picture().width, leaves) << card;
+    }
+  }
+}
+
+// Its smallest sizes show each line twice, others have lines that are no multiple of a tile's.
+TEST(XPrograms, FillATelevision) {
+  for (const auto& [width, height] : {std::pair{320, 240}, {720, 576}}) {
+    Desktop desktop({"MonitorLayout=CTV,NONE"}, std::to_string(width) + "x" + std::to_string(height));
+    const TestPicture shown = desktop.picture();
+    EXPECT_EQ(shown.width, width);
+    EXPECT_EQ(shown.pixel(std::min(width, 500) - 1, std::min(height, 400) - 1), grey) << width;
+  }
 }
 
 // As older games do it: the desktop stays, and the display shows the part around the pointer.
@@ -272,7 +313,10 @@ TEST(XPrograms, ChangeTheColoursOfOverlayPlanes) {
   XInstallColormap(display, other);
   EXPECT_EQ(shown(), 0xFFFF00u);
   XInstallColormap(display, own);
+  store(other, 0, 0);
   EXPECT_EQ(shown(), 0x00FF00u);
+  desktop.run("xgamma -quiet -gamma 2");
+  EXPECT_EQ(desktop.picture().pixel(50, 50), 0x808080u);  // the picture has a table of its own
   store(XCopyColormapAndFree(display, own), 0xFFFF, 0);
   XColor kept{};
   kept.pixel = pixel;

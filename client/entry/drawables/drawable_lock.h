@@ -16,8 +16,12 @@ class DrawableLock {
          !__atomic_compare_exchange_n(word_, &free, id_, false, __ATOMIC_ACQUIRE, __ATOMIC_RELAXED); free = 0)
       while (__atomic_load_n(word_, __ATOMIC_RELAXED)) sched_yield();
   }
-  // Only for the thread that took it: the word cannot tell one thread of a client from another.
-  void release() { __atomic_store_n(word_, 0, __ATOMIC_RELEASE); }
+  // Only for the thread that took it: the word cannot tell one thread of a client from another. A client that was
+  // stopped has lost it, and another one may hold it now.
+  void release() {
+    std::uint32_t mine = id_;
+    __atomic_compare_exchange_n(word_, &mine, 0, false, __ATOMIC_RELEASE, __ATOMIC_RELAXED);
+  }
 
  private:
   volatile std::uint32_t* word_;

@@ -1,6 +1,7 @@
 // Surfaces that processes share. Two managers with connections of their own stand for two processes.
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <map>
@@ -105,6 +106,16 @@ TEST_F(TextureManager, FreedBlocksGrowTogether) {
   EXPECT_EQ(segment->number, 0u);
   __TNXTexMgrSHMmalloc(&ours.manager, 8, &segment);
   EXPECT_EQ(segment->number, 1u);
+}
+
+// Full shared memory must be found out here, not by a write to a page.
+TEST_F(TextureManager, HasAllPagesOfItsSegments) {
+  constexpr std::size_t blockBytes = 512;
+  SharedSegment* segment;
+  ASSERT_NE(__TNXTexMgrSHMmalloc(&ours.manager, 8, &segment), nullptr);
+  struct stat file {};
+  ASSERT_EQ(fstat(segment->fd, &file), 0);
+  EXPECT_GE(static_cast<std::size_t>(file.st_blocks) * blockBytes, segment->length);
 }
 
 TEST_F(TextureManager, TakesMemoryFromTheSurfaceThatWasUsedLeastRecently) {

@@ -1,0 +1,18 @@
+// What a person may change of a television's picture, by options of the configuration or by a program's requests.
+#pragma once
+
+#include "display/screen/options.h"
+#include "display/screen/screen_record.h"
+
+struct TvAdjustment {
+  int option;
+  const char* name;
+  int MolenTVState::*value;
+  int least, most;
+};
+constexpr TvAdjustment tvHSize = {OPTION_TV_H_SIZE_ADJ, "TVHSizeAdj", &MolenTVState::tvHSizeAdj, -30, 30},
+                       tvVSize = {OPTION_TV_V_SIZE_ADJ, "TVVSizeAdj", &MolenTVState::tvVSizeAdj, -6, 6},
+                       tvHPosition = {OPTION_TV_H_POS_ADJ, "TVHPosAdj", &MolenTVState::tvHPosAdj, -30, 30},
+                       tvVPosition = {OPTION_TV_V_POS_ADJ, "TVVPosAdj", &MolenTVState::tvVPosAdj, -6, 6},
+                       tvHStart = {OPTION_TV_H_START_ADJ, "TVHStartAdj", &MolenTVState::tvHStartAdj, -30, 30},
+                       tvColour = {OPTION_TV_COLOR_ADJ, "TVColorAdj", &MolenTVState::tvColorAdj, 0, 255};

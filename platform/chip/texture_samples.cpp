@@ -136,7 +136,7 @@ Borders bordersOf(std::uint8_t wrap, bool linear) {
 }
 
 template <bool linear>
-void findTexels(const Texture& texture, const Texture::Level& level, unsigned number, const Lanes& s, Axis& axis) {
+LANES_INLINE void findTexels(const Texture& texture, const Texture::Level& level, unsigned number, const Lanes& s, Axis& axis) {
   const Texture::Level::Places& places = level.places[number];
   const auto size = static_cast<std::int32_t>(places.size()) - 2;
   const Lanes at = linear ? s * static_cast<float>(size) - 0.5f : s * static_cast<float>(size);
@@ -155,7 +155,10 @@ void findTexels(const Texture& texture, const Texture::Level& level, unsigned nu
     texel = texel > -1 ? texel : IntLanes{} - 1;
     texel = texel < size ? texel : IntLanes{} + size;
   }
-  gatherPairs(axis.place[0], axis.place[1], places.data(), texel + 1);
+  if (linear)
+    gatherPairs(axis.place[0], axis.place[1], places.data(), texel + 1);
+  else
+    gather(axis.place[0], reinterpret_cast<const std::byte*>(places.data()), (texel + 1) * 8);
 }
 
 // At a texel's centre only that one counts: copies stay exact, and floats without a number do not spread. Where all are

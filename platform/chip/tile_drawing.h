@@ -3,6 +3,7 @@
 
 #include <array>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "platform/chip/held_tile.h"
@@ -25,6 +26,7 @@ struct Covered {
   std::uint8_t chips;     // that count it
   std::uint8_t place;     // in the tile
   std::uint8_t block;     // of the program's run that has its colour
+  bool any;               // sample that is left
 };
 
 // What waits until the program runs for all of it. A shape of one colour takes one block of the run however large it
@@ -57,6 +59,11 @@ class TileDrawing {
 
  private:
   using Columns = std::uint64_t;  // of the tile, a bit each
+  typedef Columns FourColumns __attribute__((vector_size(4 * sizeof(Columns)), may_alias));
+  struct Inside {  // the columns of each row
+    FourColumns of[tileHeight / 4];
+    Columns row(unsigned number) const { return of[number / 4][number % 4]; }
+  };
 
   void prepare(const DrawState& next);
   void fillCleared(const ScreenRect& rect);
@@ -65,6 +72,7 @@ class TileDrawing {
     return static_cast<unsigned>(y - tile.top) / 2 * blocksAcross + static_cast<unsigned>(x - tile.left) / 4;
   }
   Columns columnsIn(const ScreenRect& rect) const;
+  static void cut(std::int32_t corner, std::int32_t stepX, std::int32_t stepY, std::int32_t rows, Inside& inside);
   template <bool several>
   void scan(const ScreenRect& rect);
 
@@ -77,7 +85,7 @@ class TileDrawing {
   void resolve(const Covered& covered);
   void interpolatedDepth(const Covered& covered, unsigned sample, IntLanes& depth) const;
   void programDepth(unsigned block, IntLanes& depth) const;
-  bool test(Covered& covered);
+  void test(std::span<Covered> blocks);
   void reject(Covered& covered) const;
 
   void interpolate();

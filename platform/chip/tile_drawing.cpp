@@ -131,22 +131,22 @@ TileDrawing::Columns TileDrawing::columnsIn(const ScreenRect& rect) const {
   return before(rect.right) & ~before(rect.left);
 }
 
-// Takes the columns that an edge shuts out of each row. Its value, which is negative outside, is `corner` in the first
-// row's first column.
-void TileDrawing::cut(std::int32_t corner, std::int32_t stepX, std::int32_t stepY, std::int32_t rows, Inside& inside) {
-  // Where the value changes its sign: the first column inside if it rises, the first outside if it falls. The quotients
-  // of such short integers are never rounded over a whole number.
-  const double steep = stepX ? std::abs(double{1} * stepX) : 1.0 / tileWidth;
-  const double start = stepX < 0 ? corner + steep : stepX ? steep - 1 - corner : -corner;
-  const double down = stepX < 0 ? stepY : -stepY;
-  const FourColumns falls = FourColumns{} - (stepX < 0);
-  Doubles at = start + down * Doubles{0, 1, 2, 3};
-  for (std::int32_t row = 0; row < rows; row += 4, at += 4 * down) {
-    Doubles turn = at / steep;
+// Takes the columns out of each row that an edge shuts out. Its value is `corner` in the first row's first column, grows
+// by `right` and `down`, and is negative outside.
+LANES_INLINE void TileDrawing::cut(double corner, double right, double down, std::int32_t rows, Inside& inside) {
+  // The column where the value changes its sign: the first one inside if it rises, the first one outside if it falls.
+  // All are whole numbers of so few bits that the quotient is never rounded up to the next column.
+  const double step = right != 0 ? std::abs(right) : 1.0 / tileWidth;
+  const double start = right < 0 ? corner + step : right > 0 ? step - 1 - corner : -corner;
+  const double change = right < 0 ? down : -down;
+  const FourColumns falls = FourColumns{} - (right < 0);
+  Doubles at = start + change * Doubles{0, 1, 2, 3};
+  for (std::int32_t row = 0; row < rows; row += 4, at += 4 * change) {
+    Doubles turn = at / step;
     greaterOf(turn, turn, Doubles{});
     lesserOf(turn, turn, Doubles{} + tileWidth);
     const FourColumns column = __builtin_convertvector(__builtin_convertvector(turn, HalfInts), FourColumns);
-    const FourColumns half = column >> 1;  // a shift by all 64 bits would be none
+    const FourColumns half = column >> 1;  // no shift may be as wide as the row
     inside.of[row / 4] &= (~FourColumns{} << half << (column - half)) ^ falls;
   }
 }
@@ -175,11 +175,7 @@ void TileDrawing::scan(const ScreenRect& rect) {
         for (FourColumns& four : inside[s].of) four = FourColumns{};
         break;
       }
-      // Only shapes many thousand pixels wide have more bits than this; they lose some far below a pixel.
-      const std::int64_t change = tileWidth * ((a < 0 ? -a : a) + (b < 0 ? -b : b));
-      const int shift = std::max(0, 35 - std::countl_zero(static_cast<std::uint64_t>(change)));
-      cut(static_cast<std::int32_t>(corner >> shift), static_cast<std::int32_t>(a >> shift),
-          static_cast<std::int32_t>(b >> shift), rect.bottom - top, inside[s]);
+      cut(static_cast<double>(corner), static_cast<double>(a), static_cast<double>(b), rect.bottom - top, inside[s]);
     }
   }
   const Columns columns = columnsIn(rect);
@@ -405,30 +401,30 @@ void TileDrawing::wait(const Covered& covered) {
 // Gives the run's new blocks, which are all of one shape, what the program starts with.
 void TileDrawing::interpolate() {
   WaitingBlocks& waiting = worker.waiting;
+  const unsigned first = std::exchange(interpolated, waiting.run), end = waiting.run;
+  if (first == end) return;
   static constexpr Plane constants[2] = {{0, 0, 0}, {1, 0, 0}};
+  const Primitive& shape = *primitive;
+  const Plane *const own = planes, oneOverW = shape.oneOverW;
+  const std::uint64_t divided = shape.perspective ? shape.divided : 0;
+  const std::span<const ProgramInput> inputs = call->inputs;
   const Components& components = call->batch->components;
   const bool vertexFog = state->fog.source == Fog::vertex && components.fog;
-  for (; interpolated < waiting.run; ++interpolated) {
-    const unsigned i = interpolated;
-    const Lanes x = static_cast<float>(waiting.places[i][0]) - primitive->originX + centreX;
-    const Lanes y = static_cast<float>(waiting.places[i][1]) - primitive->originY + centreY;
-    const auto at = [&](const Plane& plane, Lanes& value) { value = plane.value + plane.dx * x + plane.dy * y; };
-    Lanes w;
-    at(primitive->oneOverW, w);
-    w = 1.0f / w;
-    const auto take = [&](unsigned component, Lanes& value) {
-      at(planes[component], value);
-      if (primitive->perspective && primitive->divided >> component & 1) value *= w;
+  for (unsigned i = first; i < end; ++i) {
+    const Lanes x = static_cast<float>(waiting.places[i][0]) - shape.originX + centreX;
+    const Lanes y = static_cast<float>(waiting.places[i][1]) - shape.originY + centreY;
+    const auto at = [&](const Plane& plane) { return plane.value + plane.dx * x + plane.dy * y; };
+    const Lanes w = 1.0f / at(oneOverW);
+    const auto take = [&](unsigned component) {
+      const Lanes value = at(own[component]);
+      return divided >> component & 1 ? value * w : value;
     };
-    for (const ProgramInput& input : call->inputs) {
-      Lanes& to = worker.file.row[input.row][i].lanes;
-      if (input.component < ProgramInput::zero)
-        take(input.component, to);
-      else
-        at(constants[input.component == ProgramInput::one], to);
-    }
+    for (const ProgramInput& input : inputs)
+      worker.file.row[input.row][i].lanes = input.component < ProgramInput::zero
+                                                ? take(input.component)
+                                                : at(constants[input.component == ProgramInput::one]);
     if (vertexFog) {
-      take(components.fogIndex(), waiting.fog[i].lanes);
+      waiting.fog[i].lanes = take(components.fogIndex());
       limit(waiting.fog[i].lanes, 0, 1);
     } else if (state->fog.source != Fog::none) {
       broadcast(waiting.fog[i].lanes, state->fog.amount);

@@ -72,7 +72,7 @@ class TileDrawing {
     return static_cast<unsigned>(y - tile.top) / 2 * blocksAcross + static_cast<unsigned>(x - tile.left) / 4;
   }
   Columns columnsIn(const ScreenRect& rect) const;
-  static void cut(std::int32_t corner, std::int32_t stepX, std::int32_t stepY, std::int32_t rows, Inside& inside);
+  static void cut(double corner, double right, double down, std::int32_t rows, Inside& inside);
   template <bool several>
   void scan(const ScreenRect& rect);
 

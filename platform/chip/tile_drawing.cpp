@@ -1,6 +1,7 @@
 #include "platform/chip/tile_drawing.h"
 
 #include <bit>
+#include <numeric>
 #include <utility>
 
 namespace chip {
@@ -39,6 +40,7 @@ void TileDrawing::draw(const PendingDraw& next, const Primitive& shape) {
   primitive = &shape;
   planes = next.batch->planes.data() + shape.firstPlane;
   if (state->masks && state->targets.depth) fillCleared(rect);
+  for (unsigned i = 0; i < next.batch->components.count(); i += 5) __builtin_prefetch(planes + i);  // needed later
   if (worker.waiting.run == mostBlocks) finish();
   uniform = plain && isUniform();
   ready = false;
@@ -168,13 +170,7 @@ void TileDrawing::scan(const ScreenRect& rect) {
                                   edge.b * state->positions[s][1] * grid / 12;
       // What the value comes to on the way to the farthest pixels.
       const std::int64_t across = a * (rect.right - left - 1), along = b * (rect.bottom - top - 1);
-      if (corner + std::min<std::int64_t>(across, 0) + std::min<std::int64_t>(along, 0) >= 0) continue;
-      whole = false;
-      if (corner + std::max<std::int64_t>(across, 0) + std::max<std::int64_t>(along, 0) < 0) {
-        if (!several) return;
-        for (FourColumns& four : inside[s].of) four = FourColumns{};
-        break;
-      }
+      whole &= corner + std::min<std::int64_t>(across, 0) + std::min<std::int64_t>(along, 0) >= 0;
       cut(static_cast<double>(corner), static_cast<double>(a), static_cast<double>(b), rect.bottom - top, inside[s]);
     }
   }
@@ -208,7 +204,6 @@ void TileDrawing::scan(const ScreenRect& rect) {
       covered.x = left + column, covered.y = y;
       covered.chips = call->chips;
       covered.place = static_cast<std::uint8_t>(placeOf(covered.x, y));
-      covered.any = true;
       ++count;
     }
   }
@@ -216,10 +211,14 @@ void TileDrawing::scan(const ScreenRect& rect) {
     for (unsigned i = 0; i < count; ++i) resolve(found[i]);
     return;
   }
-  if (tests) test({found.data(), count});
-  if (state->shades)
-    for (unsigned i = 0; i < count; ++i)
-      if (found[i].any) wait(found[i]);
+  std::array<std::uint8_t, tileBlocks> passed;
+  if (!tests)
+    std::iota(passed.begin(), passed.begin() + count, std::uint8_t{0});
+  else if (!several && !state->depthStencil.stencil && state->depthStencil.test)
+    count = test<true>({found.data(), count}, passed.data());
+  else
+    count = test<false>({found.data(), count}, passed.data());
+  for (unsigned i = 0; state->shades && i < count; ++i) wait(found[passed[i]]);
 }
 
 // --- Pieces of one colour ---
@@ -257,7 +256,7 @@ void TileDrawing::fill(const ScreenRect& rect, ColumnsOf columnsOf) {
   if (state->depthStencil.write) {
     Filled& depth = filled[count++];
     depth.held = &worker.tiles[depthBuffer];
-    interpolatedDepth({primitive, rect.left, rect.top, {}, 0, 0, 0, true}, 0, depth.words.word[0]);
+    interpolatedDepth({primitive, rect.left, rect.top, {}, 0, 0, 0}, 0, depth.words.word[0]);
     const bool narrow = state->depthStencil.narrow;
     depth.words.word[0] = narrow ? depth.words.word[0] >> 8 : depth.words.word[0] << 8;
     depth.kept = narrow ? 0 : 255;
@@ -321,39 +320,42 @@ void TileDrawing::programDepth(unsigned block, IntLanes& depth) const {
   }
 }
 
-// Takes the samples out that fail.
-void TileDrawing::test(std::span<Covered> blocks) {
+// Takes the samples out that fail, and lists the blocks in which some are left. `usual`: one sample a pixel, and only the
+// shape's depth counts. Which blocks pass cannot be foreseen, so there is no branch for it.
+template <bool usual>
+unsigned TileDrawing::test(std::span<Covered> blocks, std::uint8_t* passed) {
   const DepthStencil depthStencil = state->depthStencil;
-  const unsigned samples = state->samples;
-  const bool fromProgram = state->depthFromProgram, counts = state->counts;
+  const unsigned samples = usual ? 1 : state->samples;
+  const bool tested = usual || depthStencil.on(), fromProgram = !usual && state->depthFromProgram;
   HeldTile& held = worker.tiles[depthBuffer];
-  for (Covered& covered : blocks) {
+  unsigned count = 0;
+  for (unsigned i = 0; i < blocks.size(); ++i) {
+    Covered& covered = blocks[i];
     unsigned pixels = 0;
     for (unsigned s = 0; s < samples; ++s) {
       unsigned lanes = covered.lanes[s];
-      if (lanes && depthStencil.on()) {
+      if (tested && (usual || lanes)) {
         IntLanes depth, alive;
         if (fromProgram)
           programDepth(covered.block, depth);
         else
           interpolatedDepth(covered, s, depth);
         held.want(covered.place, s, lanes);
-        IntLanes* const words = held.words(covered.place, s);
-        const IntLanes before = *words;
-        IntLanes stored = before;
+        IntLanes& words = *held.words(covered.place, s);
+        IntLanes stored = words;
         lanesOf(alive, lanes);
-        testDepthStencil(depthStencil, covered.shape->back, depth, alive, stored);
-        if (const unsigned changed = lanes & bitsOf(stored != before)) {
-          *words = stored;
-          held.wrote(covered.place, s, changed);
-        }
+        testDepthStencil<!usual>(depthStencil, covered.shape->back, depth, alive, stored);
+        held.wrote(covered.place, s, lanes & bitsOf(stored != words));
+        words = stored;
         covered.lanes[s] = static_cast<std::uint8_t>(lanes = bitsOf(alive));
       }
       pixels |= lanes;
     }
-    if (counts) worker.samplesPassed[covered.chips] += static_cast<std::uint32_t>(std::popcount(pixels));
-    covered.any = pixels != 0;
+    if (state->counts) worker.samplesPassed[covered.chips] += static_cast<std::uint32_t>(std::popcount(pixels));
+    passed[count] = static_cast<std::uint8_t>(i);
+    count += pixels != 0;
   }
+  return count;
 }
 
 // Kills, the alpha test and alpha as coverage.
@@ -457,7 +459,8 @@ void TileDrawing::finish() {
   runProgram();
   if (!state->early) {
     for (unsigned i = 0; i < waiting.count; ++i) reject(waiting.covered[i]);
-    test({waiting.covered.data(), waiting.count});
+    std::array<std::uint8_t, WaitingBlocks::most> passed;
+    test<false>({waiting.covered.data(), waiting.count}, passed.data());
   }
   for (unsigned t = 0; t < 4; ++t)
     if (state->outputs[t].format.bytes) write(t);

@@ -26,7 +26,6 @@ struct Covered {
   std::uint8_t chips;     // that count it
   std::uint8_t place;     // in the tile
   std::uint8_t block;     // of the program's run that has its colour
-  bool any;               // sample that is left
 };
 
 // What waits until the program runs for all of it. A shape of one colour takes one block of the run however large it
@@ -85,7 +84,8 @@ class TileDrawing {
   void resolve(const Covered& covered);
   void interpolatedDepth(const Covered& covered, unsigned sample, IntLanes& depth) const;
   void programDepth(unsigned block, IntLanes& depth) const;
-  void test(std::span<Covered> blocks);
+  template <bool usual>
+  unsigned test(std::span<Covered> blocks, std::uint8_t* passed);
   void reject(Covered& covered) const;
 
   void interpolate();

@@ -1,8 +1,5 @@
 #include "platform/chip/pixel_format.h"
 
-#include <algorithm>
-#include <span>
-
 namespace chip {
 
 namespace {
@@ -128,22 +125,6 @@ void unpackPixels(const PixelFormat& format, unsigned blocks, const PixelWords* 
 
 void packPixels(const PixelFormat& format, unsigned blocks, const ColourRows& colour, const BlockRow* thresholds,
                 PixelWords* words) {
-  const std::span parts(format.parts.data(), format.partCount);
-  if (format.bytes <= 4 && std::ranges::all_of(parts, [](const Component& part) { return part.kind == Component::unsignedPart; })) {
-    for (unsigned i = 0; i < blocks; ++i) {
-      IntLanes word{};
-      for (unsigned number = 0; number < format.partCount; ++number) {
-        const Component& part = parts[number];
-        Lanes value = colour[colourIndex[format.channel[number]]][i].lanes;
-        limit(value, 0, 1);
-        value *= static_cast<float>((1 << part.width) - 1);
-        value += thresholds ? (*thresholds)[i].lanes : Lanes{} + 0.5f;
-        word |= __builtin_convertvector(value, IntLanes) << part.shift;
-      }
-      words[i].word[0] = word;
-    }
-    return;
-  }
   for (unsigned i = 0; i < blocks; ++i)
     for (unsigned w = 0; 4 * w < format.bytes; ++w) words[i].word[w] = IntLanes{};
   for (unsigned number = 0; number < format.partCount; ++number) {

@@ -261,7 +261,8 @@ void sampleSlice(const Texture& texture, const Texture::Level& level, const Axis
 
 // A usual picture where it is the same level and filter for all pixels.
 template <bool linear>
-[[gnu::flatten]] void sampleUsual(const Texture& texture, unsigned blocks, const Row* s, const Row* t, Row* const (&texel)[4]) {
+[[gnu::flatten]] void sampleUsual(const Texture& texture, unsigned blocks, const Row* s, const Row* t,
+                                  Row* const (&texel)[4]) {
   const Texture::Level& level = texture.levels[0];
   Row stored[6] = {};
   broadcast(stored[5].lanes, 1);
@@ -431,7 +432,7 @@ void sampleTexture(const void* units, unsigned unit, unsigned blocks, const Row*
   const bool there = texture && texture->memory;
   if (there && texture->usual() && !texture->choosesLevel())
     return (texture->linearNear ? sampleUsual<true> : sampleUsual<false>)(*texture, blocks, coordinates[0],
-                                                                         coordinates[1], texel);
+                                                                          coordinates[1], texel);
   Row stored[6] = {};  // behind the components: the constants that selectors name
   broadcast(stored[5].lanes, 1);
   for (unsigned i = 0; i < blocks; ++i) {

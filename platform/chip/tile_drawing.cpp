@@ -133,8 +133,8 @@ TileDrawing::Columns TileDrawing::columnsIn(const ScreenRect& rect) const {
   return before(rect.right) & ~before(rect.left);
 }
 
-// Takes the columns out of each row that an edge shuts out. Its value is `corner` in the first row's first column, grows
-// by `right` and `down`, and is negative outside.
+// Takes the columns out of each row that an edge shuts out. Its value is `corner` in the first row's first column,
+// grows by `right` and `down`, and is negative outside.
 LANES_INLINE void TileDrawing::cut(double corner, double right, double down, std::int32_t rows, Inside& inside) {
   // The column where the value changes its sign: the first one inside if it rises, the first one outside if it falls.
   // All are whole numbers of so few bits that the quotient is never rounded up to the next column.
@@ -186,7 +186,8 @@ void TileDrawing::scan(const ScreenRect& rect) {
     Columns rows[several ? 6 : 1][2], any = 0;
     for (std::int32_t row = 0; row < 2; ++row) {
       const Columns let = columnsOf(y + row) >> (left - tile.left);
-      for (unsigned s = 0; s < samples; ++s) any |= rows[s][row] = inside[s].row(static_cast<unsigned>(y + row - top)) & let;
+      for (unsigned s = 0; s < samples; ++s)
+        any |= rows[s][row] = inside[s].row(static_cast<unsigned>(y + row - top)) & let;
     }
     while (any) {
       const int column = std::countr_zero(any) & ~3;
@@ -320,8 +321,8 @@ void TileDrawing::programDepth(unsigned block, IntLanes& depth) const {
   }
 }
 
-// Takes the samples out that fail, and lists the blocks in which some are left. `usual`: one sample a pixel, and only the
-// shape's depth counts. Which blocks pass cannot be foreseen, so there is no branch for it.
+// Takes the samples out that fail, and lists the blocks in which some are left. `usual`: one sample a pixel, and only
+// the shape's depth counts. Which blocks pass cannot be foreseen, so there is no branch for it.
 template <bool usual>
 unsigned TileDrawing::test(std::span<Covered> blocks, std::uint8_t* passed) {
   const DepthStencil depthStencil = state->depthStencil;
@@ -405,7 +406,6 @@ void TileDrawing::interpolate() {
   WaitingBlocks& waiting = worker.waiting;
   const unsigned first = std::exchange(interpolated, waiting.run), end = waiting.run;
   if (first == end) return;
-  static constexpr Plane constants[2] = {{0, 0, 0}, {1, 0, 0}};
   const Primitive& shape = *primitive;
   const Plane *const own = planes, oneOverW = shape.oneOverW;
   const std::uint64_t divided = shape.perspective ? shape.divided : 0;
@@ -415,18 +415,24 @@ void TileDrawing::interpolate() {
   for (unsigned i = first; i < end; ++i) {
     const Lanes x = static_cast<float>(waiting.places[i][0]) - shape.originX + centreX;
     const Lanes y = static_cast<float>(waiting.places[i][1]) - shape.originY + centreY;
-    const auto at = [&](const Plane& plane) { return plane.value + plane.dx * x + plane.dy * y; };
-    const Lanes w = 1.0f / at(oneOverW);
-    const auto take = [&](unsigned component) {
-      const Lanes value = at(own[component]);
-      return divided >> component & 1 ? value * w : value;
+    const auto at = [&](const Plane& plane, Lanes& value) { value = plane.value + plane.dx * x + plane.dy * y; };
+    Lanes w;
+    at(oneOverW, w);
+    w = 1.0f / w;
+    const auto take = [&](unsigned component, Lanes& value) {
+      at(own[component], value);
+      if (divided >> component & 1) value *= w;
     };
-    for (const ProgramInput& input : inputs)
-      worker.file.row[input.row][i].lanes = input.component < ProgramInput::zero
-                                                ? take(input.component)
-                                                : at(constants[input.component == ProgramInput::one]);
+    for (const ProgramInput& input : inputs) {
+      Lanes value;
+      if (input.component < ProgramInput::zero)
+        take(input.component, value);
+      else
+        broadcast(value, input.component == ProgramInput::one);
+      worker.file.row[input.row][i].lanes = value;
+    }
     if (vertexFog) {
-      waiting.fog[i].lanes = take(components.fogIndex());
+      take(components.fogIndex(), waiting.fog[i].lanes);
       limit(waiting.fog[i].lanes, 0, 1);
     } else if (state->fog.source != Fog::none) {
       broadcast(waiting.fog[i].lanes, state->fog.amount);

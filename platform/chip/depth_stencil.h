@@ -37,13 +37,14 @@ DepthStencil readDepthStencil(std::uint32_t control, std::uint32_t functions, st
 void testStencil(const DepthStencil& state, bool back, const IntLanes& passesDepth, IntLanes& alive, IntLanes& stored);
 
 // `alive` has all bits set in the lanes that take part, and keeps those that pass. `depth` has 24 bits; `stored`
-// becomes what the buffer holds afterwards.
+// becomes what the buffer holds afterwards. Where there is no stencil test the caller may say so.
+template <bool withStencil = true>
 LANES_INLINE void testDepthStencil(const DepthStencil& state, bool back, const IntLanes& depth, IntLanes& alive,
                                    IntLanes& stored) {
   IntLanes passes = ~IntLanes{};
   const IntLanes own = state.narrow ? depth >> 8 : depth;
   if (state.test) compare(state.depthFunction, own, state.narrow ? stored & 0xFFFF : (stored >> 8) & 0xFFFFFF, passes);
-  if (state.stencil) testStencil(state, back, passes, alive, stored);
+  if (withStencil && state.stencil) testStencil(state, back, passes, alive, stored);
   alive &= passes;
   if (state.write) stored = alive ? (state.narrow ? own : own << 8 | (stored & 255)) : stored;
 }

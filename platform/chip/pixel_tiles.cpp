@@ -106,7 +106,14 @@ void drawPending(Chip& chip) {
     const auto column = static_cast<std::int32_t>(tile) % columns, row = static_cast<std::int32_t>(tile) / columns;
     const std::int32_t left = (firstX + column) * tileWidth, top = (firstY + row) * tileHeight;
     TileDrawing drawing(pass, *pixel.workers[worker], left, top);
-    for (const auto& [draw, shape] : shapes[tile]) drawing.draw(draws[draw], draws[draw].batch->primitives[shape]);
+    for (const PixelState::TileShape *one = shapes[tile].data(), *end = one + shapes[tile].size(); one < end; ++one) {
+      if (one + 1 < end) {  // the next one has yet to come from far away
+        const PrimitiveBatch& batch = *draws[one[1].draw].batch;
+        const auto* next = reinterpret_cast<const char*>(&batch.primitives[one[1].primitive]);
+        for (std::size_t line = 0; line < sizeof(Primitive); line += 64) __builtin_prefetch(next + line);
+      }
+      drawing.draw(draws[one->draw], draws[one->draw].batch->primitives[one->primitive]);
+    }
     shapes[tile].clear();
   };
   constexpr std::uint32_t oneCache = 256;  // tiles whose buffers one processor's cache holds

@@ -53,6 +53,8 @@ struct Texture {
   mutable const std::byte* memory = nullptr;
 
   bool usual() const { return code == bytes8888 && !bordered && !cube && !volume; }
+  // Whether it matters how large it appears.
+  bool choosesLevel() const { return mip != 0 || linearNear != linearFar; }
   bool block() const { return code >= dxt1 && code <= twoChannel; }
   // A block's texel stands above its place: the number of its column, and four times that of its row.
   static constexpr unsigned blockTexelBit = 28;

@@ -155,7 +155,10 @@ void findTexels(const Texture& texture, const Texture::Level& level, unsigned nu
     texel = texel > -1 ? texel : IntLanes{} - 1;
     texel = texel < size ? texel : IntLanes{} + size;
   }
-  gatherPairs(axis.place[0], axis.place[1], places.data(), texel + 1);
+  if (linear)
+    gatherPairs(axis.place[0], axis.place[1], places.data(), texel + 1);
+  else
+    gather(axis.place[0], reinterpret_cast<const std::byte*>(places.data()), (texel + 1) * 8);
 }
 
 // At a texel's centre only that one counts: copies stay exact, and floats without a number do not spread. Where all are
@@ -253,6 +256,25 @@ void sampleSlice(const Texture& texture, const Texture::Level& level, const Axis
       component(
           number, [part = texture.parts[number]](const IntLanes* word, Lanes& value) { decode(part, word, value); },
           std::false_type{});
+  }
+}
+
+// A usual picture where it is the same level and filter for all pixels.
+template <bool linear>
+[[gnu::flatten]] void sampleUsual(const Texture& texture, unsigned blocks, const Row* s, const Row* t,
+                                  Row* const (&texel)[4]) {
+  const Texture::Level& level = texture.levels[0];
+  Row stored[6] = {};
+  broadcast(stored[5].lanes, 1);
+  for (unsigned i = 0; i < blocks; ++i) {
+    Lanes across = s[i].lanes, down = t[i].lanes;
+    narrow(across, texture.wrap[0]);
+    narrow(down, texture.wrap[1]);
+    Axis x, y;
+    findTexels<linear>(texture, level, 0, across, x);
+    findTexels<linear>(texture, level, 1, down, y);
+    sampleSlice<linear, true>(texture, level, x, y, nullptr, stored);
+    for (unsigned c = 0; c < 4; ++c) texel[c][i] = stored[texture.selector[c]];
   }
 }
 
@@ -357,8 +379,7 @@ void sampleLevels(const Texture& texture, std::uint32_t number, bool linear, con
 }
 
 void sampleBlock(const Texture& texture, const Lanes& s, const Lanes& t, const Lanes& r, const Row* bias, Row* stored) {
-  // The level matters only where there is a choice.
-  const bool choice = texture.mip != 0 || texture.linearNear != texture.linearFar;
+  const bool choice = texture.choosesLevel();
   Coordinates at{s, t, r, {}};
   float steps[2] = {};
   if (texture.cube) {
@@ -409,6 +430,9 @@ void sampleTexture(const void* units, unsigned unit, unsigned blocks, const Row*
                    const Row* bias, Row* const (&texel)[4]) {
   const Texture* texture = (*static_cast<const TextureUnits*>(units))[unit];
   const bool there = texture && texture->memory;
+  if (there && texture->usual() && !texture->choosesLevel())
+    return (texture->linearNear ? sampleUsual<true> : sampleUsual<false>)(*texture, blocks, coordinates[0],
+                                                                          coordinates[1], texel);
   Row stored[6] = {};  // behind the components: the constants that selectors name
   broadcast(stored[5].lanes, 1);
   for (unsigned i = 0; i < blocks; ++i) {

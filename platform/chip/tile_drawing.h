@@ -3,6 +3,7 @@
 
 #include <array>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "platform/chip/held_tile.h"
@@ -57,6 +58,11 @@ class TileDrawing {
 
  private:
   using Columns = std::uint64_t;  // of the tile, a bit each
+  typedef Columns FourColumns __attribute__((vector_size(4 * sizeof(Columns)), may_alias));
+  struct Inside {  // the columns of each row
+    FourColumns of[tileHeight / 4];
+    Columns row(unsigned number) const { return of[number / 4][number % 4]; }
+  };
 
   void prepare(const DrawState& next);
   void fillCleared(const ScreenRect& rect);
@@ -65,6 +71,7 @@ class TileDrawing {
     return static_cast<unsigned>(y - tile.top) / 2 * blocksAcross + static_cast<unsigned>(x - tile.left) / 4;
   }
   Columns columnsIn(const ScreenRect& rect) const;
+  static void cut(double corner, double right, double down, std::int32_t rows, Inside& inside);
   template <bool several>
   void scan(const ScreenRect& rect);
 
@@ -77,7 +84,8 @@ class TileDrawing {
   void resolve(const Covered& covered);
   void interpolatedDepth(const Covered& covered, unsigned sample, IntLanes& depth) const;
   void programDepth(unsigned block, IntLanes& depth) const;
-  bool test(Covered& covered);
+  template <bool usual>
+  unsigned test(std::span<Covered> blocks, std::uint8_t* passed);
   void reject(Covered& covered) const;
 
   void interpolate();

@@ -1,9 +1,12 @@
 #include "platform/chip/workers.h"
 
 #include <linux/futex.h>
+#include <sched.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 #include <x86intrin.h>
+
+#include <algorithm>
 
 namespace chip {
 
@@ -17,13 +20,21 @@ long futex(std::atomic<std::uint32_t>& word, int operation, std::uint32_t value)
   return syscall(SYS_futex, &word, operation | FUTEX_PRIVATE_FLAG, value, nullptr, nullptr, 0);
 }
 
+// The cores that this process may run on. In a small container the machine has far more of them, and threads that take
+// turns on one only get in each other's way.
+unsigned coresToRunOn() {
+  cpu_set_t cores;
+  return sched_getaffinity(0, sizeof cores, &cores) == 0 ? static_cast<unsigned>(CPU_COUNT(&cores))
+                                                         : std::max(std::thread::hardware_concurrency(), 1u);
+}
+
 bool change(std::atomic<std::uint32_t>& state, std::uint32_t from, std::uint32_t to) {
   return state.load(std::memory_order_relaxed) == from && state.compare_exchange_strong(from, to);
 }
 
 }  // namespace
 
-Workers::Workers(unsigned threads) : helpers((threads ? threads : std::thread::hardware_concurrency()) - 1) {
+Workers::Workers(unsigned threads) : helpers((threads ? threads : coresToRunOn()) - 1) {
   for (unsigned i = 0; i < helpers.size(); ++i) helpers[i].thread = std::thread([this, i] { help(i + 1); });
 }
 

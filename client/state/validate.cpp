@@ -138,7 +138,6 @@ static void runGroupsForChip(ContextRecord* ctx) {
 static void clearDeferredChanges(ContextRecord* ctx) {
   clearChanges(ctx);
   ctx->dirty.deferredA = ctx->dirty.deferredB = 0;
-  ctx->dirty.fragmentTestChanges = 0;
 }
 
 static void finishPass(ContextRecord* ctx) {

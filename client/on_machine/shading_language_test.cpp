@@ -507,6 +507,19 @@ TEST_F(ShadingLanguage, ReadsAttributesFromThePlacesTheyAreBoundTo) {
   glBindAttribLocationARB(handle, static_cast<GLuint>(places - 1), "m");
   glLinkProgramARB(handle);
   EXPECT_EQ(parameter(handle, GL_OBJECT_LINK_STATUS_ARB), 0);
+
+  const GLhandleARB positions = link(
+      "attribute vec4 a, b; uniform bool first; void main() { vec4 p; if (first) p = a; else p = b;"
+      "gl_Position = p; gl_FrontColor = vec4(1.0, 0.0, 0.0, 1.0); }",
+      nullptr);
+  for (const char* const name : {"a", "b"}) glBindAttribLocationARB(positions, 0, name);
+  glLinkProgramARB(positions);
+  glUseProgramObjectARB(positions);
+  for (const int first : {0, 1}) {
+    glUniform1iARB(glGetUniformLocationARB(positions, "first"), first);
+    drawLeft();
+    EXPECT_EQ(pixel(25, 50), (Pixel{255, 0, 0})) << first;
+  }
   glUseProgramObjectARB(0);
 }
 

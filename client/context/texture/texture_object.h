@@ -1,7 +1,6 @@
 // A texture: its images, its parameters, and the procedures that sample it in software.
 #pragma once
 
-#include "client/context/state/last_setter.h"
 #include "client/context/state/names.h"
 #include "client/context/texture/texture_attribs.h"
 
@@ -83,7 +82,6 @@ struct TextureObject : NamedObject {
   bool uploadAgain;                  // the chip's copy no longer fits the levels
   bool uploadFailed;                 // some texels have not arrived there
   TexParameters parameters;
-  LastSetter setter;  // of the parameters
   float priority;
   GLenum internalFormat;                  // as last asked for
   GLenum requestedType, requestedFormat;  // of the program's pixels; the format is the first one's

@@ -472,6 +472,132 @@ TEST(SharedObjects, showChangesFromTheNextBindOn) {
   EXPECT_NEAR(draw(0.5f), 150, 2);
 }
 
+GLhandleARB shadingProgram(GLenum type, const char* text) {
+  const GLhandleARB program = glCreateProgramObjectARB(), shader = glCreateShaderObjectARB(type);
+  glShaderSourceARB(shader, 1, &text, nullptr);
+  glCompileShaderARB(shader);
+  glAttachObjectARB(program, shader);
+  glLinkProgramARB(program);
+  return program;
+}
+
+void loadProgram(GLenum target, const std::string& text) {
+  glBindProgramARB(target, 1 + (target == GL_FRAGMENT_PROGRAM_ARB));
+  glProgramStringARB(target, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()), text.data());
+  glEnable(target);
+}
+
+// The first of them takes half of what the second one leaves, so that both must have come.
+template <class Set>
+void setHalves(bool green, Set set) {
+  set(0, green ? 0.0f : 0.4f, green ? 0.4f : 0.0f);
+  set(1, green ? 0.0f : 0.6f, green ? 0.6f : 0.0f);
+}
+
+// Another context has set what this one sets, or has drawn with before it takes the object up again. Nothing changes
+// any more, but this context has not drawn with it.
+TEST(SharedObjects, showValuesThatOthersHaveSet) {
+  static constexpr GLenum operations = 0x8920, register0 = 0x8921, constant0 = 0x8941, move = 0x8961;
+  static GLhandleARB vertices, fragments;
+  static const auto setUniforms = [](GLhandleARB program, bool green) {
+    setHalves(green, [program](int i, float r, float g) {
+      glUniform4fARB(glGetUniformLocationARB(program, i ? "b" : "a"), r, g, 0, 0.5f);
+    });
+  };
+  static const auto setLocals = [](GLenum target, bool green) {
+    setHalves(green, [target](int i, float r, float g) {
+      glProgramLocalParameter4fARB(target, static_cast<GLuint>(i), r, g, 0, 0.5f);
+    });
+  };
+  struct Kind {
+    const char* name;
+    void (*make)();
+    void (*take)();
+    void (*set)(bool green);
+    void (*leave)();
+  };
+  static constexpr const char* sum = "TEMP a;\nMOV a, program.local[0];\nADD result.color, a, program.local[1];\nEND\n";
+  const Kind kinds[] = {
+      {"uniforms of vertices",
+       [] {
+         vertices =
+             shadingProgram(GL_VERTEX_SHADER_ARB,
+                            "uniform vec4 a, b; void main() { gl_Position = gl_Vertex; gl_FrontColor = a + b; }");
+       },
+       [] { glUseProgramObjectARB(vertices); }, [](bool green) { setUniforms(vertices, green); },
+       [] { glUseProgramObjectARB(0); }},
+      {"uniforms of fragments",
+       [] {
+         fragments = shadingProgram(GL_FRAGMENT_SHADER_ARB, "uniform vec4 a, b; void main() { gl_FragColor = a + b; }");
+       },
+       [] { glUseProgramObjectARB(fragments); }, [](bool green) { setUniforms(fragments, green); },
+       [] { glUseProgramObjectARB(0); }},
+      {"parameters of a vertex program",
+       [] {
+         loadProgram(GL_VERTEX_PROGRAM_ARB, std::string("!!ARBvp1.0\nMOV result.position, vertex.position;\n") + sum);
+       },
+       [] { glBindProgramARB(GL_VERTEX_PROGRAM_ARB, 1); }, [](bool green) { setLocals(GL_VERTEX_PROGRAM_ARB, green); },
+       [] { glDisable(GL_VERTEX_PROGRAM_ARB); }},
+      {"parameters of a fragment program",
+       [] { loadProgram(GL_FRAGMENT_PROGRAM_ARB, std::string("!!ARBfp1.0\n") + sum); },
+       [] { glBindProgramARB(GL_FRAGMENT_PROGRAM_ARB, 2); },
+       [](bool green) { setLocals(GL_FRAGMENT_PROGRAM_ARB, green); }, [] { glDisable(GL_FRAGMENT_PROGRAM_ARB); }},
+      {"parameters of a texture",
+       [] {
+         constexpr GLubyte texels[] = {0, 255, 0, 255, 255, 0, 0, 255};
+         glBindTexture(GL_TEXTURE_2D, 3);
+         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+         glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+         glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
+         glEnable(GL_TEXTURE_2D);
+         glTexCoord2f(1.25f, 0.5f);
+       },
+       [] { glBindTexture(GL_TEXTURE_2D, 3); },
+       [](bool green) { glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, green ? GL_REPEAT : GL_CLAMP_TO_EDGE); },
+       [] { glDisable(GL_TEXTURE_2D); }},
+      {"a shader of single operations", [] { glEnable(operations); },
+       [] { find<void (*)(GLuint)>("glBindFragmentShaderZOX")(5); },
+       [](bool green) {
+         const float color[] = {green ? 0.0f : 1.0f, green ? 1.0f : 0.0f, 0, 1};
+         find<void (*)()>("glBeginFragmentShaderZOX")();
+         find<void (*)(GLuint, const GLfloat*)>("glSetFragmentShaderConstantZOX")(constant0, color);
+         find<void (*)(GLenum, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint)>("glColorFragmentOp1ZOX")(
+             move, register0, GL_NONE, GL_NONE, constant0, GL_NONE, GL_NONE);
+         find<void (*)()>("glEndFragmentShaderZOX")();
+       },
+       [] { glDisable(operations); }}};
+  const Program program;
+  const GLXContext first = program.createContext(), second = program.createContext(first);
+  const Window window = program.createWindow(size, size), other = program.createWindow(size, size, 2 * size);
+  const auto drawn = [] {
+    glRectf(-1, -1, 1, 1);
+    std::array<GLubyte, 3> pixel{};
+    glReadPixels(size / 2, size / 2, 1, 1, GL_RGB, GL_UNSIGNED_BYTE, pixel.data());
+    return pixel;
+  };
+  glXMakeCurrent(program.display, window, first);
+  for (const Kind& kind : kinds) {
+    SCOPED_TRACE(kind.name);
+    kind.make();
+    kind.take();
+    for (const bool again : {false, true}) {
+      kind.set(false);
+      EXPECT_EQ(drawn(), (std::array<GLubyte, 3>{255, 0, 0}));
+      std::thread([&] {
+        glXMakeCurrent(program.display, other, second);
+        kind.take();
+        kind.set(true);
+        glXMakeCurrent(program.display, None, nullptr);
+      }).join();
+      again ? kind.take() : kind.set(true);
+      EXPECT_EQ(drawn(), (std::array<GLubyte, 3>{0, 255, 0})) << (again ? "taken up again" : "set to the same");
+    }
+    kind.leave();
+  }
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
 // A look at what another context may have changed is no change of its own, or validation would have no end.
 TEST(SharedObjects, letProgramsBeReadBehindClipPlanes) {
   const Program program;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
-#include <cstring>
 #include <random>
 #include <string>
 #include <string_view>
@@ -20,7 +19,7 @@ using Picture = std::vector<std::uint8_t>;
 // ---- What changes --------------------------------------------------------------------------------------------------
 
 struct Objects {
-  GLhandleARB vertex, fragment, both, whole;
+  GLhandleARB vertex, fragment, both, whole, stateOfVertices, stateOfFragments, place;
   GLuint bufferObject;
 };
 
@@ -29,8 +28,8 @@ void setUniform(float value) {
   if (program) glUniform1fARB(glGetUniformLocationARB(program, "factor"), value);
 }
 
-void setText(GLenum target, const char* text) {
-  glProgramStringARB(target, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(std::strlen(text)), text);
+void setText(GLenum target, const std::string& text) {
+  glProgramStringARB(target, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()), text.c_str());
 }
 
 void setMatrix(GLenum mode, float angle, float scale) {
@@ -73,6 +72,12 @@ void setVector(void (*set)(GLenum, GLenum, const GLfloat*), GLenum target, GLenu
   set(target, name, values);
 }
 
+void setRectangle(GLsizei width, GLsizei height) {
+  GLubyte texels[64];
+  for (int i = 0; i < 64; ++i) texels[i] = static_cast<GLubyte>(i * 37);
+  glTexImage2D(GL_TEXTURE_RECTANGLE_ARB, 0, GL_RGBA, width, height, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+}
+
 void setPlane(double x, double y) {
   const double plane[] = {x, y, 0, 0.1};
   glClipPlane(GL_CLIP_PLANE0, plane);
@@ -84,6 +89,33 @@ void setStipple(GLubyte pattern) {
   glPolygonStipple(rows);
 }
 
+// All state that programs read. Only the fraction of the sum is drawn, so that each change shows.
+constexpr std::string_view stateUniforms =
+    "vec3 state() { vec4 sum = gl_ModelViewMatrix[0] + 0.7 * gl_ProjectionMatrix[1] + 0.6 * gl_TextureMatrix[0][0]"
+    " + 0.9 * gl_ModelViewMatrixInverse[1] + 0.8 * gl_ClipPlane[0] + gl_Fog.color + 0.7 * gl_LightSource[0].position"
+    " + vec4(gl_DepthRange.near, gl_DepthRange.far, gl_LightSource[0].linearAttenuation, 0.0)"
+    " + 0.3 * vec4(gl_Fog.density, gl_Fog.end, gl_Fog.scale, 0.0) + gl_LightModel.ambient"
+    " + 0.11 * vec4(gl_Point.size, gl_Point.sizeMin + gl_Point.sizeMax, gl_Point.distanceLinearAttenuation, 0.0)"
+    " + gl_FrontMaterial.ambient + 0.6 * gl_BackMaterial.emission + 0.013 * vec4(gl_FrontMaterial.shininess)"
+    " + gl_FrontLightModelProduct.sceneColor + 0.8 * gl_ObjectPlaneS[0] + 0.7 * gl_EyePlaneT[0]"
+    " + 0.9 * gl_TextureEnvColor[0]; return fract(sum.xyz); }\n";
+
+// The same for an ARB program, which adds it to its colour.
+std::string stateParameters(const std::string& color, std::initializer_list<const char*> ofStage) {
+  std::string text = "TEMP sum;\nMUL sum, " + color + ", 0.9;\n";
+  int factor = 99;
+  const auto add = [&](const char* name) {
+    text += "MAD sum, state." + std::string(name) + ", 0." + std::to_string(factor -= 3) + ", sum;\n";
+  };
+  for (const char* const name : {"matrix.modelview.row[0]", "matrix.projection.row[1]", "matrix.texture[0].row[0]",
+                                 "matrix.modelview.inverse.row[1]", "fog.color", "fog.params", "light[0].position",
+                                 "light[0].attenuation", "lightmodel.ambient", "material.ambient",
+                                 "material.back.emission", "material.shininess", "lightmodel.scenecolor"})
+    add(name);
+  std::ranges::for_each(ofStage, add);
+  return text + "FRC result.color.xyz, sum;\nMOV result.color.w, 0.7;\n";
+}
+
 // Programs write all that any other stage may read: the rest would be undefined.
 #define OTHER_RESULTS                                                                                \
   "MOV result.color.secondary, vertex.color.secondary;\nMOV result.fogcoord.x, vertex.fogcoord.x;\n" \
@@ -91,19 +123,27 @@ void setStipple(GLubyte pattern) {
   "MOV result.texcoord[4], vertex.texcoord[4];\nMOV result.texcoord[5], vertex.texcoord[5];\n"       \
   "MOV result.texcoord[6], vertex.texcoord[6];\nMOV result.texcoord[7], vertex.texcoord[7];\n"       \
   "MOV result.color.back.primary, vertex.color;\nMOV result.color.back.secondary, vertex.color.secondary;\nEND\n"
-constexpr const char* vertexTexts[] = {
+const std::string vertexTexts[] = {
     "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color.zyxw;\nMOV result.pointsize.x, 7;\n"
     "MOV result.texcoord[0], vertex.texcoord[1];\nMOV result.texcoord[1], vertex.texcoord[0];\n" OTHER_RESULTS,
     "!!ARBvp1.0\nPARAM m[4] = {state.matrix.mvp};\nDP4 result.position.x, m[0], vertex.position;\n"
     "DP4 result.position.y, m[1], vertex.position;\nDP4 result.position.z, m[2], vertex.position;\n"
     "DP4 result.position.w, m[3], vertex.position;\nMUL result.color, vertex.color, program.env[0];\n"
     "MOV result.texcoord[0], vertex.texcoord[0];\nMOV result.texcoord[1], vertex.texcoord[1];\n"
-    "MOV result.pointsize.x, 6;\n" OTHER_RESULTS};
-constexpr const char* fragmentTexts[] = {
+    "MOV result.pointsize.x, 6;\n" OTHER_RESULTS,
+    "!!ARBvp1.0\nOPTION ARB_position_invariant;\n" +
+        stateParameters("vertex.color",
+                        {"clip[0].plane", "point.size", "point.attenuation", "texgen[0].s.object", "texgen[0].t.eye"}) +
+        "MOV result.pointsize.x, 7;\nMOV result.texcoord[0], vertex.texcoord[0];\n"
+        "MOV result.texcoord[1], vertex.texcoord[1];\n" OTHER_RESULTS};
+const std::string fragmentTexts[] = {
     "!!ARBfp1.0\nTEMP a;\nTEX a, fragment.texcoord[0], texture[0], 2D;\n"
     "LRP result.color, 0.4, a, fragment.color;\nEND\n",
     "!!ARBfp1.0\nTEMP a;\nMUL a, fragment.texcoord[1], program.env[0];\nMAD a, fragment.color.secondary, 0.5, a;\n"
-    "ADD result.color, a, fragment.color;\nMOV result.color.w, fragment.color.w;\nEND\n"};
+    "ADD result.color, a, fragment.color;\nMOV result.color.w, fragment.color.w;\nEND\n",
+    "!!ARBfp1.0\n" + stateParameters("fragment.color", {"depth.range", "texenv[0].color"}) + "END\n",
+    "!!ARBfp1.0\nTEMP a;\nTEX a, fragment.texcoord[1], texture[0], RECT;\n"
+    "MAD a, fragment.position, {0.03, 0.03, 1, 0}, a;\nFRC result.color, a;\nMOV result.color.w, 0.7;\nEND\n"};
 
 struct Change {
   const char* name;
@@ -174,6 +214,9 @@ const Change changes[] = {
     PROGRAM(fragment),
     PROGRAM(both),
     PROGRAM(whole),
+    PROGRAM(stateOfVertices),
+    PROGRAM(stateOfFragments),
+    PROGRAM(place),
     CHANGE("uniform", setUniform(0.3f), setUniform(0.9f)),
     CHANGE("program parameter", glProgramEnvParameter4fARB(GL_FRAGMENT_PROGRAM_ARB, 0, 0.5f, 0.1f, 0.8f, 1),
            glProgramEnvParameter4fARB(GL_FRAGMENT_PROGRAM_ARB, 0, 0.1f, 0.9f, 0.2f, 1)),
@@ -183,6 +226,13 @@ const Change changes[] = {
            setText(GL_VERTEX_PROGRAM_ARB, vertexTexts[0])),
     CHANGE("fragment text", setText(GL_FRAGMENT_PROGRAM_ARB, fragmentTexts[1]),
            setText(GL_FRAGMENT_PROGRAM_ARB, fragmentTexts[0])),
+    CHANGE("state in vertex text", setText(GL_VERTEX_PROGRAM_ARB, vertexTexts[2]),
+           setText(GL_VERTEX_PROGRAM_ARB, vertexTexts[0])),
+    CHANGE("state in fragment text", setText(GL_FRAGMENT_PROGRAM_ARB, fragmentTexts[2]),
+           setText(GL_FRAGMENT_PROGRAM_ARB, fragmentTexts[0])),
+    CHANGE("place in fragment text", setText(GL_FRAGMENT_PROGRAM_ARB, fragmentTexts[3]),
+           setText(GL_FRAGMENT_PROGRAM_ARB, fragmentTexts[0])),
+    CHANGE("size of a rectangle", setRectangle(7, 2), setRectangle(3, 5)),
     CHANGE("shade model", glShadeModel(GL_FLAT), glShadeModel(GL_SMOOTH)),
     CHANGE("lines of polygons", glPolygonMode(GL_FRONT_AND_BACK, GL_LINE), glPolygonMode(GL_FRONT_AND_BACK, GL_FILL)),
     CHANGE("points of polygons", glPolygonMode(GL_FRONT, GL_POINT), glPolygonMode(GL_FRONT, GL_FILL)),
@@ -320,6 +370,7 @@ void drawOne(GLenum mode, int first, int count, bool fromArrays) {
 
 // Which primitive is the first after a change, and where its vertices come from, is another road each time.
 void drawScene(unsigned kind) {
+  glColor4fv(vertices[0].color);  // which the material may follow
   for (unsigned i = 0; i < 4; ++i) switch ((i + kind) % 4) {
       case 0:
         drawOne(GL_QUADS, 0, 4, kind & 4);
@@ -474,6 +525,21 @@ class StateChanges : public testing::Test {
         "varying vec4 gl_TexCoord[8]; void main() { vec4 sum = gl_Color; for (int i = 0; i < 8; ++i) sum += "
         "gl_TexCoord[i] * 0.1;"
         "gl_FragColor = sum; }");
+    const std::string state(stateUniforms);
+    made.stateOfVertices = link((state + "void main() { gl_Position = ftransform(); gl_PointSize = 5.0;"
+                                         "gl_FrontSecondaryColor = gl_BackSecondaryColor = gl_SecondaryColor;"
+                                         "gl_TexCoord[0] = gl_MultiTexCoord0; gl_TexCoord[1] = gl_MultiTexCoord1;"
+                                         "gl_FogFragCoord = gl_FogCoord;"
+                                         "gl_FrontColor = gl_BackColor = vec4(state(), 0.7); }")
+                                    .c_str(),
+                                nullptr);
+    made.stateOfFragments =
+        link(nullptr, (state + "void main() { gl_FragColor = vec4(state(), gl_Color.a); }").c_str());
+    made.place = link(nullptr,
+                      "#extension GL_ARB_texture_rectangle : enable\n"
+                      "uniform sampler2DRect t; void main() {"
+                      "vec4 texel = texture2DRect(t, gl_TexCoord[1].xy * 3.0);"
+                      "gl_FragColor = vec4(fract(gl_FragCoord.xyz * vec3(0.03, 0.03, 1.0) + texel.xyz), 0.7); }");
     for (const GLenum target : {GL_VERTEX_PROGRAM_ARB, GL_FRAGMENT_PROGRAM_ARB}) {
       GLuint name;
       glGenProgramsARB(1, &name);
@@ -681,6 +747,26 @@ TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheSecondaryColor) {
   glSecondaryColor3fv(green);
   glEnable(GL_LIGHTING);
   EXPECT_EQ(drawn(), lit);
+}
+
+// Each alone, while a program reads all state there is.
+TEST_F(StateChanges, reachProgramsInUse) {
+  using Named = std::vector<std::string_view>;
+  for (const Named& programs :
+       {Named{"GLSL stateOfVertices"}, Named{"GLSL stateOfFragments"}, Named{"GLSL place"},
+        Named{"state in vertex text", "state in fragment text", "GL_VERTEX_PROGRAM_ARB", "GL_FRAGMENT_PROGRAM_ARB"}}) {
+    Steps steps;
+    for (const std::string_view name : programs) steps.push_back(step(name, 0, Step::DRAWN));
+    for (std::size_t change = 0; change < std::size(changes); ++change) {
+      const std::string_view name = changes[change].name;
+      if (name.starts_with("GLSL") || name.ends_with("text") || name.ends_with("PROGRAM_ARB")) continue;
+      const auto scene = static_cast<unsigned>(change % 8);
+      steps.push_back({change, scene, Step::COMPARED});
+      steps.push_back({change, scene, Step::NOT_DRAWN});
+    }
+    std::size_t wrong = 0;
+    EXPECT_EQ(run(steps, &wrong), 0) << programs.front() << " misses \"" << changes[steps[wrong].change].name << '"';
+  }
 }
 
 // No routine that derives something from the state may miss a change because another one validates first or needs none.

@@ -11,7 +11,6 @@
 #include "client/state/draw_buffers.h"
 #include "client/state/hints.h"
 #include "client/state/program_enables.h"
-#include "client/state/program_parameters.h"
 
 namespace {
 
@@ -290,6 +289,5 @@ void restoreGroups(ContextRecord* ctx, GLbitfield mask, const AttribState& saved
     takeFlags(ctx, saved.enables.flags, group.flags);
     group.restore(ctx, saved);
   }
-  refreshProgramParameters(ctx);
   markProcs(ctx);
 }

@@ -64,6 +64,7 @@ void restoreTexture(ContextRecord* ctx, int unit, int target, const SavedTexture
     forgetCompleteness(bound);
     ctx->texture.manager.removeResident(ctx, bound);
   }
+  bound->setter.replacedBy(ctx);
   bound->parameters = saved.parameters;
   bound->priority = saved.priority;
   tellChip(ctx, bound, otherLevels);

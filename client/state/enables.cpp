@@ -9,7 +9,6 @@
 #include "client/state/current_color.h"
 #include "client/state/device_offers.h"
 #include "client/state/program_enables.h"
-#include "client/state/program_parameters.h"
 #include "client/state/stages.h"
 
 namespace {
@@ -148,7 +147,6 @@ void setColorMaterial(ContextRecord* ctx, bool on) {
   // Only now, so that the material keeps the last colour that it followed.
   if (!on) ctx->procs.pickColorMaterialProcs(ctx);
   markSwitched(ctx, ENABLE_COLOR_MATERIAL, on);
-  refreshProgramParameters(ctx);
   if (on || !ctx->attribs.enables.flags[ENABLE_LIGHTING]) tellLightingHook(ctx, on);
 }
 

@@ -3,7 +3,6 @@
 
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/program_parameters.h"
 
 namespace {
 
@@ -59,7 +58,6 @@ void setFog(ContextRecord* ctx, GLenum pname, const float* params) {
   fog.linearScale = fog.end != fog.start ? 1 / (fog.end - fog.start) : 1;
   queueGroup(ctx, DIRTY_FOG);
   markProcs(ctx);
-  refreshProgramParameters(ctx);
 }
 
 void setOneFogValue(GLenum pname, float value) {

@@ -3,7 +3,6 @@
 
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/program_parameters.h"
 
 namespace {
 
@@ -80,7 +79,6 @@ void setLight(ContextRecord* ctx, GLenum name, GLenum pname, const float* params
   }
   if (!changed) return;
   markLighting(ctx);
-  refreshProgramParameters(ctx);
 }
 
 void setLightModel(ContextRecord* ctx, GLenum pname, const float* params) {
@@ -104,7 +102,6 @@ void setLightModel(ContextRecord* ctx, GLenum pname, const float* params) {
       return;
     case GL_LIGHT_MODEL_AMBIENT:
       if (!store(lighting.modelAmbient, params, 4)) return;
-      refreshProgramParameters(ctx);
       break;
     case GL_LIGHT_MODEL_COLOR_CONTROL:
       if (!changeFlag(lighting.separateSpecular, params[0] != GL_SINGLE_COLOR)) return;

@@ -152,6 +152,7 @@ void __glGenericPickPhase2Procs(ContextRecord* ctx) {
     __glGenericPickClipProcs(ctx);
     ctx->procs.pickRenderBitmapProcs(ctx);
     if (dirty.fragmentTestChanges & TEST_ALPHA_CHANGED) __glValidateAlphaTest(ctx);
+    ctx->dirty.fragmentTestChanges &= ~std::uint32_t{TEST_ALPHA_CHANGED};
     ctx->procs.computeClipBox(ctx);
   }
   if (dirty.dirtyA & DIRTY_POLYGON) __glConvertStipple(ctx);

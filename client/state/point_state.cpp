@@ -3,7 +3,6 @@
 
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/program_parameters.h"
 
 namespace {
 
@@ -63,7 +62,6 @@ void setPointParameter(ContextRecord* ctx, GLenum pname, const float* params) {
   }
   queueGroup(ctx, DIRTY_POINT);
   markChanged(ctx);
-  refreshProgramParameters(ctx);
 }
 
 // The forms with one value take no parameter that has three.
@@ -90,7 +88,6 @@ void __glim_PointSize(GLfloat size) {
   ctx->attribs.point.size = size;
   queueGroup(ctx, DIRTY_POINT);
   markChanged(ctx);
-  refreshProgramParameters(ctx);
   updatePointSizes(ctx);
 }
 

@@ -15,6 +15,7 @@
 #include "client/entry/memory/pending_textures.h"
 #include "client/state/capabilities.h"
 #include "client/state/current_color.h"
+#include "client/state/program_parameters.h"
 #include "client/state/stages.h"
 #include "client/state/validation_steps.h"
 
@@ -134,7 +135,6 @@ static void runGroupsForChip(ContextRecord* ctx) {
 static void clearDeferredChanges(ContextRecord* ctx) {
   clearChanges(ctx);
   ctx->dirty.deferredA = ctx->dirty.deferredB = 0;
-  ctx->dirty.fragmentTestChanges = 0;
 }
 
 static void finishPass(ContextRecord* ctx) {
@@ -264,6 +264,7 @@ void __glZOXValidate(ContextRecord* ctx) {
   const TransformPath& path = ctx->chipContext.path;
   if (path.active && !ctx->chipContext.commands.buffer) __glZOXSubmitBM(ctx);
   __glZOXValidateDelayedEnables(ctx);
+  if (ctx->dirty.dirtyA & readByProgramsA || ctx->dirty.dirtyB & readByProgramsB) refreshProgramParameters(ctx);
   refreshProgramInUse(ctx);
   if (!path.active) enterTransformPath(ctx);
   if (path.active) validateTransformPath(ctx);  // which may leave the path again

@@ -89,8 +89,9 @@ void __glValidateStencil(ContextRecord* ctx) {
 }
 
 void __glPickStencilProcs(ContextRecord* ctx, StencilBufferRecord* record) {
-  const std::uint32_t changes = ctx->dirty.fragmentTestChanges & (TEST_STENCIL_CHANGED | TEST_STENCIL_OPS_CHANGED);
-  if (changes || !record->passTable[0]) __glValidateStencil(ctx);
+  constexpr std::uint32_t changes = TEST_STENCIL_CHANGED | TEST_STENCIL_OPS_CHANGED;
+  if (ctx->dirty.fragmentTestChanges & changes || !record->passTable[0]) __glValidateStencil(ctx);
+  ctx->dirty.fragmentTestChanges &= ~changes;
 }
 
 // `byte` of the pixel's word is the stencil value.

@@ -7,7 +7,6 @@
 #include "client/context/texture/texture_marks.h"
 #include "client/context/vertex/current.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/program_parameters.h"
 #include "client/texture/packed_color.h"
 
 namespace {
@@ -103,7 +102,6 @@ void setColor(ContextRecord* ctx, TexEnvRecord& env, const float color[4]) {
   std::copy_n(color, 4, env.color);
   queueGroup(ctx, DIRTY_TEXTURE_ENV);
   markChanged(ctx);
-  refreshProgramParameters(ctx);
 }
 
 // GL's error, or 0 when the value has been stored.

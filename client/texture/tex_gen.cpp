@@ -4,7 +4,6 @@
 #include "client/context/state/setter.h"
 #include "client/context/texture/texture_object.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/program_parameters.h"
 
 namespace {
 
@@ -64,7 +63,6 @@ void texGen(GLenum coord, GLenum pname, const Number* params) {
   }
   queueGroup(ctx, DIRTY_TEXGEN);
   markChanged(ctx);
-  refreshProgramParameters(ctx);
 }
 
 template <class Number>

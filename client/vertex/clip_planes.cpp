@@ -6,7 +6,7 @@
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex_programs/arb_vertex_program.h"
-#include "client/state/program_parameters.h"
+#include "client/state/stages.h"
 
 std::uint32_t clipPlanesInEffect(const ContextRecord* ctx) {
   const bool programmed = vertexStage(ctx) == VertexStage::arb && ctx->vertexPrograms.shaders;
@@ -56,5 +56,4 @@ extern "C" void __glim_ClipPlane(GLenum plane, const GLdouble* equation) {
   ctx->dirty.dirtyClipPlanes |= 1u << index;
   queueGroup(ctx, DIRTY_CLIP_PLANES);
   markProcs(ctx);
-  refreshProgramParameters(ctx);
 }

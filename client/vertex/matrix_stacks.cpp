@@ -43,11 +43,11 @@ void markTextureMatrix(ContextRecord* ctx, const MatrixStack& stack) {
 void afterChange(ContextRecord* ctx, bool mayLoadAtOnce) {
   const MatrixStack& stack = *ctx->vertex.transform.currentStack;
   ctx->dirty.dirtyMatrix |= stack.dirtyBits;
-  if (mayLoadAtOnce && ctx->chip.loadMatrix && !ctx->dirty.stateChanged && !ctx->attribs.enables.flags[ENABLE_LIGHTING])
-    ctx->chip.loadMatrix(ctx);
+  const bool free = !ctx->dirty.stateChanged && !ctx->attribs.enables.flags[ENABLE_LIGHTING];
+  if (mayLoadAtOnce && free && ctx->chip.loadMatrix && ctx->chip.loadMatrix(ctx))
+    changeProgramState(ctx);
   else
     markTransform(ctx, stack);
-  refreshProgramParameters(ctx);
   markTextureMatrix(ctx, stack);
 }
 

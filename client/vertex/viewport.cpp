@@ -7,7 +7,6 @@
 #include "client/context/entry/locks.h"
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/program_parameters.h"
 
 namespace {
 
@@ -76,7 +75,6 @@ void __glSetDepthRange(ContextRecord* ctx, double zNear, double zFar) {
   markGroup(ctx, DIRTY_VIEWPORT);
   markGroup(ctx, DIRTY_REVERSE_HIZ);
   markGroup(ctx, DIRTY_DEPTH);
-  refreshProgramParameters(ctx);
 }
 
 }  // namespace
@@ -128,7 +126,6 @@ void __glUpdateViewport(ContextRecord* ctx) {
                            : float(box.y) + sy + entry.originY;
   viewport.centerRelative[0] = viewport.center[0] - entry.originX;
   viewport.centerRelative[1] = viewport.center[1] - entry.originY;
-  refreshProgramParameters(ctx);
 }
 
 void __glim_DepthRange(GLclampd zNear, GLclampd zFar) {

@@ -31,7 +31,7 @@ void markMaterial(ContextRecord* ctx) {
 
 // Programs take the material from constants of theirs.
 void tellPrograms(ContextRecord* ctx) {
-  refreshProgramParameters(ctx);
+  changeProgramState(ctx);
   if (vertexStageProgrammed(ctx)) markMaterial(ctx);
   // Vertex shaders read the material as inputs, which can lie in other latches than those that glMaterial writes.
   if (vertexStage(ctx) == VertexStage::shader && ctx->chipContext.path.vertexFeed == FEED_INLINE)

@@ -10,6 +10,7 @@
 #include "client/context/context.h"
 #include "client/context/shaders/fragment_program.h"
 #include "client/context/state/errors.h"
+#include "client/context/state/last_setter.h"
 
 struct VertexProgramObject;
 
@@ -20,6 +21,7 @@ struct ProgramEntry {
   std::int32_t length;  // -1: no text was ever accepted
   std::string text;
   std::vector<ProgramParameter> localParameters;
+  LastSetter setter;  // of them
   std::unique_ptr<FragmentProgramObject> fragment;
   VertexProgramObject* vertex;  // of the area that runs vertex programs
   int references;

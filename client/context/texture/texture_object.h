@@ -1,6 +1,7 @@
 // A texture: its images, its parameters, and the procedures that sample it in software.
 #pragma once
 
+#include "client/context/state/last_setter.h"
 #include "client/context/state/names.h"
 #include "client/context/texture/texture_attribs.h"
 
@@ -113,6 +114,8 @@ struct TextureObject : NamedObject {
   float magnifyBelow;  // the level of detail at which magnification ends: 0 or 0.5
   TextureFilterProc minFilter, magFilter;
   LevelFilterProc nearest, linear;
+
+  LastSetter setter;  // of the parameters
 };
 
 // The base format of the level that is sampled first; a depth texture's depth mode.

@@ -78,6 +78,16 @@ TEST(ProgramObjects, KeepTheirTextWhenAnotherIsRefused) {
   EXPECT_EQ(test.error(), GLenum{GL_INVALID_ENUM});
 }
 
+// Many applications load a text with `sizeof`.
+TEST(ProgramObjects, MayCountTheEndOfTheirText) {
+  const ProgramContext test;
+  for (const auto& [target, text] :
+       {std::pair{vertex, std::string("!!ARBvp1.0\nMOV result.position, 1;\nEND\n")}, {fragment, std::string(plain)}}) {
+    load(text + '\0', target);
+    EXPECT_EQ(test.error(), GLenum{GL_NO_ERROR}) << text;
+  }
+}
+
 TEST(ProgramObjects, ForgetContextsThatLeave) {
   const ProgramContext first;
   glBindProgramARB(fragment, 1);

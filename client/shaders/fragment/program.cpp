@@ -99,12 +99,6 @@ ProgramPrivateData* sameProgram(ContextRecord* ctx, const ProgramPrivateData& re
   return same;
 }
 
-void loadStateConstants(ContextRecord* ctx, const ProgramPrivateData* record) {
-  __TavikILFSLoadViewportScaleBias(ctx, &record->scan, &record->work);
-  __TavikILFSLoadFog(ctx, &record->scan, &record->work);
-  __TavikILFSLoadRectScaleShadowFail(ctx, &record->scan, &record->work);
-}
-
 }  // namespace
 
 bool isStippledFor(const ContextRecord* ctx, const CompiledPixelShader& shader) {
@@ -213,6 +207,12 @@ void followState(ContextRecord* ctx, ProgramPrivateData*& slot) {
   if (isUpToDate(ctx, *slot)) return;
   takeTextures(ctx, *slot);
   translatePlain(ctx, *slot);
+}
+
+void loadStateConstants(ContextRecord* ctx, const ProgramPrivateData* record) {
+  __TavikILFSLoadViewportScaleBias(ctx, &record->scan, &record->work);
+  __TavikILFSLoadFog(ctx, &record->scan, &record->work);
+  __TavikILFSLoadRectScaleShadowFail(ctx, &record->scan, &record->work);
 }
 
 std::uint32_t __TavikProgramPrivateDataSize(ContextRecord*) { return sizeof(ProgramPrivateData); }

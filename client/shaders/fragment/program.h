@@ -59,6 +59,8 @@ bool isUpToDate(const ContextRecord* ctx, const ProgramPrivateData& record);
 // Puts into `slot` the translation for the state of now. Two are kept, as programs go to and fro between a shadow map
 // and an ordinary texture, or between two comparisons.
 void followState(ContextRecord* ctx, ProgramPrivateData*& slot);
+// What is no parameter of the application's: the viewport for the fragment's position, fog, sizes of rectangles.
+void loadStateConstants(ContextRecord* ctx, const ProgramPrivateData* record);
 // Was the stippled layout made for the texture unit that the emulation has now?
 bool isStippledFor(const ContextRecord* ctx, const CompiledPixelShader& shader);
 

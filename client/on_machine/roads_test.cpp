@@ -167,6 +167,21 @@ const State states[] = {
        glShadeModel(GL_FLAT);
        twoTriangles();
      }},
+    {"flat and far into the distance, by a program that asks for a texture's level",
+     [] {
+       texture(GL_TEXTURE_2D, 32, 32);
+       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 0);
+       glBindProgramARB(GL_FRAGMENT_PROGRAM_ARB, 6);
+       useProgram(GL_FRAGMENT_PROGRAM_ARB,
+                  "!!ARBfp1.0\nTEMP a;\nTEX a, fragment.texcoord[0], texture[0], 2D;\n"
+                  "MAD result.color, a, 0.01, fragment.color;\nEND");
+       glShadeModel(GL_FLAT);
+       glColor3f(0.5f, 0.7f, 0.3f);
+       glBegin(GL_TRIANGLES);
+       glVertex4f(-1, -1, 0, 1), glVertex4f(16, -16, 0, 16), glVertex4f(-1, 1, 0, 1);
+       glEnd();
+     }},
     {"smooth and as thin as nothing",
      [] {
        glEnable(GL_POLYGON_SMOOTH);

@@ -159,9 +159,13 @@ TEST_F(ShadingLanguage, DrawsWithEitherStageOrBoth) {
 TEST_F(ShadingLanguage, ReadsGlsState) {
   const GLhandleARB handle = link(
       "void main() { gl_Position = gl_ModelViewProjectionMatrix * gl_Vertex;"
-      "  gl_FrontColor = vec4(gl_LightSource[1].diffuse.r, gl_FrontMaterial.shininess / 100.0, gl_Fog.density, 1.0); }",
+      "  gl_FrontColor = vec4(gl_LightSource[1].diffuse.r, gl_FrontMaterial.shininess / 100.0, gl_Fog.density, 1.0) *"
+      "    gl_TextureEnvColor[9]; }",
       passThrough);
   glUseProgramObjectARB(handle);
+  const GLfloat white[] = {1, 1, 1, 1};
+  glActiveTextureARB(GL_TEXTURE9);  // a unit without coordinates
+  glTexEnvfv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, white);
   const GLfloat diffuse[] = {0.2f, 1, 1, 1};
   glLightfv(GL_LIGHT1, GL_DIFFUSE, diffuse);
   glMaterialf(GL_FRONT, GL_SHININESS, 40);

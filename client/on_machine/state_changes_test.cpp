@@ -133,7 +133,7 @@ const std::string vertexTexts[] = {
     "MOV result.pointsize.x, 6;\n" OTHER_RESULTS,
     "!!ARBvp1.0\nOPTION ARB_position_invariant;\n" +
         stateParameters("vertex.color",
-                        {"clip[0].plane", "point.size", "point.attenuation", "texgen[0].s.object", "texgen[0].t.eye"}) +
+                        {"clip[0].plane", "point.size", "point.attenuation", "texgen[0].object.s", "texgen[0].eye.t"}) +
         "MOV result.pointsize.x, 7;\nMOV result.texcoord[0], vertex.texcoord[0];\n"
         "MOV result.texcoord[1], vertex.texcoord[1];\n" OTHER_RESULTS};
 const std::string fragmentTexts[] = {
@@ -767,6 +767,7 @@ TEST_F(StateChanges, reachProgramsInUse) {
     std::size_t wrong = 0;
     EXPECT_EQ(run(steps, &wrong), 0) << programs.front() << " misses \"" << changes[steps[wrong].change].name << '"';
   }
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << glGetString(GL_PROGRAM_ERROR_STRING_ARB);
 }
 
 // No routine that derives something from the state may miss a change because another one validates first or needs none.

@@ -63,6 +63,8 @@ void setProgramErrorString(ContextRecord* ctx, const char* text);
 inline const ArbProgramLimits& programLimits(const ContextRecord* ctx, GLenum target) {
   return target == GL_FRAGMENT_PROGRAM_ARB ? ctx->fragmentPrograms.limits : ctx->arbPrograms.vertexLimits;
 }
+// Many applications count the end of their text, too.
+inline std::string_view withoutEnd(std::string_view text) { return text.substr(0, text.find('\0')); }
 // The place of a parameter; null after GL's error.
 inline ProgramParameter* parameterAt(ProgramParameter* parameters, int count, GLuint index) {
   if (index < static_cast<GLuint>(count)) return parameters + index;

@@ -29,7 +29,8 @@ bool readText(ContextRecord* ctx, std::string_view text, ParsedFragmentProgram& 
     if (!parsed.valid) ctx->arbPrograms.errorPosition = static_cast<std::int32_t>(text.size());
     return parsed.valid;
   }
-  const ProgramTextReport report = __glParseFragmentProgram(text, ctx->fragmentPrograms.limits, ctx->limits, parsed);
+  const ProgramTextReport report =
+      __glParseFragmentProgram(withoutEnd(text), ctx->fragmentPrograms.limits, ctx->limits, parsed);
   char message[programReportSize];
   report.format(message, sizeof message);
   ctx->arbPrograms.errorPosition = report.position;

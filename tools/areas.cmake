@@ -1,3 +1,18 @@
+# tests(PROGRAM) is for every program of tests. Most of their compiling was that of the same few headers, and of optimising
+# what runs once. Headers of this tree do not belong here: a change to one would make all tests anew.
+if(CHECKED)
+  add_library(test_headers OBJECT ${CMAKE_SOURCE_DIR}/tools/empty.cpp)
+  target_compile_options(test_headers PRIVATE -fPIE -O0)  # as the programs have them
+  set_target_properties(test_headers PROPERTIES POSITION_INDEPENDENT_CODE OFF)
+  target_link_libraries(test_headers PRIVATE GTest::gtest Threads::Threads)
+  target_precompile_headers(test_headers PRIVATE <gtest/gtest.h> <algorithm> <array> <atomic> <cmath> <cstring>
+    <functional> <map> <memory> <mutex> <optional> <random> <set> <span> <string> <thread> <vector>)
+endif()
+function(tests program)
+  target_compile_options(${program} PRIVATE -O0)
+  target_precompile_headers(${program} REUSE_FROM test_headers)
+endfunction()
+
 # area(NAME FOLDER [LIBRARIES...]) makes, from the files of one folder, and of those in it that NAME_folders lists,
 #   area_NAME    an object library of its sources
 #   test_NAME    a test program of its *_test.cpp, linked with LIBRARIES (checked build)
@@ -20,6 +35,7 @@ function(area name folder)
   add_library(area_${name} OBJECT ${sources})
   if(CHECKED AND tests)
     add_executable(test_${name} ${tests})
+    tests(test_${name})
     target_link_libraries(test_${name} PRIVATE ${ARGN} GTest::gtest_main Threads::Threads)
     add_test(NAME ${name} COMMAND test_${name} --gtest_brief=1 WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
   endif()

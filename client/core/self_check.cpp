@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+// A sanitizer brings it into the program.
 extern "C" [[gnu::weak]] void __sanitizer_print_stack_trace();
 
 void failSelfCheck(const char* format, ...) {

@@ -11,7 +11,7 @@
 #define GL_EXPORT_NONE(result, name, parameters, arguments)
 
 extern "C" {
-#define GL_ENTRY(slot, name, result, parameters, arguments, imm, list, record, direct)                          \
+#define GL_ENTRY(slot, name, result, parameters, arguments, imm, list, record, direct, ...)                          \
   result gl##name parameters { return currentContext()->dispatch.currentDispatch->name arguments; }             \
   result __tnx_gl##name parameters __attribute__((alias("gl" #name)));                                          \
   GL_EXPORT_##direct(result, name, parameters, arguments)

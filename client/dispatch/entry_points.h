@@ -11,9 +11,9 @@
 #define GL_DECLARE_NONE(result, name, parameters)
 
 extern "C" {
-#define GL_ENTRY(slot, name, result, parameters, arguments, imm, list, record, direct) \
-  result gl##name parameters;                                                          \
-  result __tnx_gl##name parameters;                                                    \
+#define GL_ENTRY(slot, name, result, parameters, arguments, imm, list, record, direct, ...) \
+  result gl##name parameters;                                                               \
+  result __tnx_gl##name parameters;                                                         \
   GL_DECLARE_##direct(result, name, parameters)
 #include "client/core/gl_entries.def"
 #undef GL_ENTRY

@@ -22,7 +22,7 @@ bool stepAside(ContextRecord* ctx, RecordingRule rule) {
 #define ROUTINE_OUT_PLAIN ROUTINE
 
 extern "C" {
-#define GL_ENTRY(slot, name, result, parameters, arguments, imm, list, record, direct) \
+#define GL_ENTRY(slot, name, result, parameters, arguments, imm, list, record, direct, ...) \
   ROUTINE_##record(result, name, parameters, arguments, record)
 #include "client/core/gl_entries.def"
 #undef GL_ENTRY

@@ -38,23 +38,7 @@ class Storm {
   Storm(const Storm&) = delete;
   Storm& operator=(const Storm&) = delete;
 
-  void blow(int calls) {
-    static const std::vector<void (*)(Storm&, std::size_t)> table = {
-#define GL_ENTRY(slot, name, result, parameters, ...) \
-  [](Storm& storm, std::size_t row) { storm.call<result parameters>(#name, "gl" #name, row); },
-#include "client/core/gl_entries.def"
-#undef GL_ENTRY
-    };
-    taken_.resize(table.size());
-    for (int i = 0; i < calls; ++i) {
-      const std::size_t row = random_() % table.size();
-      table[row](*this, row);
-      if (i % 16 == 0) glEnd();
-      if (memory_ && i % 64 == 0) toggleList();
-    }
-    glEnd();
-    if (makesList_) toggleList();
-  }
+  void blow(int calls);
 
  private:
   enum Place { VALUES, INDICES, ANSWERS, PLACES };
@@ -68,7 +52,7 @@ class Storm {
     // Of strings, or of places of indices: there is nothing sensible in a storm.
     static constexpr bool takesPointersToPointers =
         (std::is_pointer_v<std::remove_cv_t<std::remove_pointer_t<Arguments>>> || ...);
-    static void run(Storm& storm, __GLXextFuncPtr function) {
+    static void run(Storm& storm, void (*function)()) {
       reinterpret_cast<Result (*)(Arguments...)>(function)(storm.value<Arguments>()...);
     }
   };

@@ -4,11 +4,11 @@
 #include <thread>
 
 constexpr std::uint32_t writer = 0x80000000, waiting = 0x40000000;
-static thread_local const std::atomic<std::uint32_t>* heldWord;  // one at a time
+static thread_local const BuffersLockWord* heldWord;  // one at a time
 
 static bool isCounted(const ObjectBuffer* buffer) { return buffer && buffer->name; }
 
-static std::atomic<std::uint32_t>* lockWord(const ContextRecord* ctx) {
+static BuffersLockWord* lockWord(const ContextRecord* ctx) {
   const BufferObjectShare* share = ctx->objects.bufferShare;
   return share && !ctx->objects.bufferLocks ? share->lock : nullptr;
 }
@@ -22,7 +22,7 @@ static void spinUntil(Condition condition) {
 
 // A thread that draws without a pause would take the lock again before the waiting threads see it free, above all on a
 // busy computer.
-static void letOthersGoFirst(const std::atomic<std::uint32_t>& word) {
+static void letOthersGoFirst(const BuffersLockWord& word) {
   if (!(word.load(std::memory_order_relaxed) & waiting)) return;
   using Clock = std::chrono::steady_clock;
   const Clock::time_point end = Clock::now() + std::chrono::milliseconds(50);

@@ -75,7 +75,7 @@ int __glObjectBufferInit(ContextRecord* ctx) {
   auto* share = ctx->objects.bufferShare = allocate<BufferObjectShare>(ctx);
   if (!share) return 0;
   share->refCount = 1;
-  share->lock = allocate<std::atomic<std::uint32_t>>(ctx, lockBlockSize);
+  share->lock = allocate<BuffersLockWord>(ctx, lockBlockSize);
   share->objectBufferNames = __glNamesNewArray(ctx, NAMES_OBJECT_BUFFERS);
   share->bufferObjectNames = __glNamesNewArray(ctx, NAMES_BUFFER_OBJECTS);
   if (ctx->imports.initObjectBufferManager) ctx->imports.initObjectBufferManager(ctx);

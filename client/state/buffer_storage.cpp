@@ -56,7 +56,7 @@ bool writeVideo(ContextRecord* ctx, ManagedSurface* surface, ObjectBuffer* buffe
 
 void endMapping(ContextRecord* ctx, ObjectBuffer* buffer) {
   buffer->mapped = false;
-  ctx->objects.bufferShare->mappedCount--;
+  std::atomic_ref(ctx->objects.bufferShare->mappedCount)--;
 }
 
 // The lock that the mapping took, if the buffer had video memory by then: the draw that reads a buffer may also give it
@@ -214,7 +214,7 @@ void* __glMapObjectBuffer(ContextRecord* ctx, ObjectBuffer* buffer) {
     }
     if (current) buffer->contentsUndefined = storage.copyStale = false;
     buffer->mapped = true;
-    ctx->objects.bufferShare->mappedCount++;
+    std::atomic_ref(ctx->objects.bufferShare->mappedCount)++;
   }
   if (storage.systemCopy && !storage.copyStale) {
     if (buffer->access != GL_READ_ONLY) storage.videoStale = true;

@@ -223,8 +223,8 @@ TEST(BufferLocks, AreSharedFairly) {
   CPU_SET(sched_getcpu(), &one);
   sched_setaffinity(0, sizeof one, &one);
   WholeContext drawing, waiting;
-  std::atomic<std::uint32_t>*& shared = waiting->objects.bufferShare->lock;
-  std::atomic<std::uint32_t>* const own = std::exchange(shared, drawing->objects.bufferShare->lock);
+  BuffersLockWord*& shared = waiting->objects.bufferShare->lock;
+  BuffersLockWord* const own = std::exchange(shared, drawing->objects.bufferShare->lock);
   std::atomic<bool> begun = false, done = false;
   int draws = 0, taken = 0;
   std::thread other([&] {

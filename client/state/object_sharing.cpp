@@ -18,10 +18,10 @@ static void meetAllThreads() {
 
 void ObjectSharing::share() {
   if (*this) return;
-  wanted_ = true;
+  __atomic_store_n(&wanted_, true, __ATOMIC_SEQ_CST);
   meetAllThreads();
-  while (looks_.load(std::memory_order_acquire)) std::this_thread::yield();
-  shared_ = true;
+  while (__atomic_load_n(&looks_, __ATOMIC_ACQUIRE)) std::this_thread::yield();
+  __atomic_store_n(&shared_, true, __ATOMIC_SEQ_CST);
 }
 
 void ObjectSharing::awaitShared() const {

@@ -43,8 +43,8 @@ constexpr auto probeFor(Result (*)(Arguments...)) {
   return probe<slot, Result, Arguments...>;
 }
 
-template <int slot, class Result, class... Arguments, size_t... index>
-bool call(Result (*function)(Arguments...), Expected expected, std::index_sequence<index...>) {
+template <class Result, class... Arguments, size_t... index>
+bool call(int slot, Result (*function)(Arguments...), Expected expected, std::index_sequence<index...>) {
   noted = {};
   bool sameResult = true;
   if constexpr (std::is_void_v<Result>)
@@ -55,20 +55,21 @@ bool call(Result (*function)(Arguments...), Expected expected, std::index_sequen
          noted == (expected == Expected::Reached ? Noted{slot, {bits(sample<Arguments>(index))...}} : Noted{});
 }
 
-template <int slot, class Result, class... Arguments>
-bool call(Result (*function)(Arguments...), Expected expected) {
-  return call<slot>(function, expected, std::index_sequence_for<Arguments...>());
+template <class Result, class... Arguments>
+bool call(int slot, Result (*function)(Arguments...), Expected expected) {
+  return call(slot, function, expected, std::index_sequence_for<Arguments...>());
 }
 
-template <int slot, class Function>
-bool check(void (*function)(), Expected expected) {
-  return call<slot>(reinterpret_cast<Function>(function), expected);
+// One for each type of function: making it for each function would take the compiler half a minute.
+template <class Function>
+bool check(int slot, void (*function)(), Expected expected) {
+  return call(slot, reinterpret_cast<Function>(function), expected);
 }
 
 }  // namespace
 
 const EntryProbe entryProbes[] = {
-#define GL_ENTRY(slot, name, ...) {"gl" #name, slot, check<slot, decltype(DispatchTable::name)>},
+#define GL_ENTRY(slot, name, ...) {"gl" #name, slot, check<decltype(DispatchTable::name)>},
 #include "client/core/gl_entries.def"
 #undef GL_ENTRY
 };

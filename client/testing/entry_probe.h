@@ -12,7 +12,8 @@ enum class Expected {
 struct EntryProbe {
   const char* name;  // with its gl
   int slot;
-  bool (*check)(void (*function)(), Expected);
+  bool (*ofItsType)(int slot, void (*function)(), Expected);
+  bool check(void (*function)(), Expected expected) const { return ofItsType(slot, function, expected); }
 };
 extern const EntryProbe entryProbes[glEntryCount];
 

@@ -65,11 +65,11 @@ struct Function {
   int offset;
   GlFunction address;
 };
-
-// Names beyond the list that a driver brought along.
-ForkSafeMutex mutex;
-std::map<std::string, Function>& functions() {
-  static std::map<std::string, Function> all = {
+// Plain rows: a map that is written out with its thousand strings takes the compiler a minute.
+const struct {
+  const char* name;
+  Function function;
+} ownFunctions[] = {
 #define GL_ENTRY(slot, name, ...) {"gl" #name, {slot - 1, reinterpret_cast<GlFunction>(gl##name)}},
 #include "client/core/gl_entries.def"
 #undef GL_ENTRY
@@ -77,11 +77,20 @@ std::map<std::string, Function>& functions() {
 #include "platform/gl/core_names.def"
 #undef GL_ALIAS
 #define QUERY(result, name, ...) {"gl" #name, {-1, reinterpret_cast<GlFunction>(gl##name)}},
-      LATER_QUERIES(QUERY)
+    LATER_QUERIES(QUERY)
 #undef QUERY
-          {"glShaderSource", {-1, reinterpret_cast<GlFunction>(glShaderSource)}},
-      {"glTexImage3DEXT", {-1, reinterpret_cast<GlFunction>(glTexImage3DEXT)}},
-  };
+        {"glShaderSource", {-1, reinterpret_cast<GlFunction>(glShaderSource)}},
+    {"glTexImage3DEXT", {-1, reinterpret_cast<GlFunction>(glTexImage3DEXT)}},
+};
+
+// With the names beyond the list that a driver brought along.
+ForkSafeMutex mutex;
+std::map<std::string, Function>& functions() {
+  static std::map<std::string, Function> all = [] {
+    std::map<std::string, Function> own;
+    for (const auto& [name, function] : ownFunctions) own.emplace(name, function);
+    return own;
+  }();
   return all;
 }
 

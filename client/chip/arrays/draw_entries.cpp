@@ -99,7 +99,7 @@ std::optional<DrawMethod> prepare(ContextRecord* ctx, GLenum mode, bool elementB
 
 bool mayDraw(const ContextRecord* ctx, GLenum mode, GLsizei count) {
   if (count < 0) return refuse(GL_INVALID_VALUE);
-  if (ctx->objects.bufferShare && ctx->objects.bufferShare->mappedCount > 0 && readsMappedBuffer(ctx))
+  if (ctx->objects.bufferShare && std::atomic_ref(ctx->objects.bufferShare->mappedCount) > 0 && readsMappedBuffer(ctx))
     return refuse(GL_INVALID_OPERATION);
   return static_cast<std::uint32_t>(count) >= MinCountTable[mode];
 }

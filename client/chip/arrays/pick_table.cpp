@@ -69,8 +69,8 @@ void activatePath(ContextRecord* ctx) {
 
 // All GL functions for which the chip has an entry point __glim_TavikTCL<Name>.
 void installEntries(DispatchTable& table, bool chip) {
-#define GL_ENTRY(slot, name, ...) \
-  if (__glim_TavikTCL##name) table.name = chip ? __glim_TavikTCL##name : __glImmedState.name;
+#define GL_ENTRY(slot, name, result, parameters, arguments, imm, list, record, direct, own) \
+  GL_CHIP_##own(table.name = chip ? __glim_TavikTCL##name : __glImmedState.name;, , , )
 #include "client/core/gl_entries.def"
 #undef GL_ENTRY
 }

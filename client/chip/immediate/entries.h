@@ -4,11 +4,13 @@
 
 #include "client/context/chip/packets.h"
 #include "client/context/current_context.h"
+#include "client/core/chip_entries.h"
 
 struct AttributeArray;
 
 extern "C" {
-#define GL_ENTRY(slot, name, result, parameters, ...) [[gnu::weak]] result __glim_TavikTCL##name parameters;
+#define GL_ENTRY(slot, name, result, parameters, arguments, imm, list, record, direct, chip) \
+  GL_CHIP_##chip(result __glim_TavikTCL##name parameters;, , , )
 #include "client/core/gl_entries.def"
 #undef GL_ENTRY
 

@@ -3,9 +3,13 @@
 // buffers. It comes before the hardware lock: it is never taken while that one is held.
 #pragma once
 
+#include <atomic>
 #include <mutex>
 
 #include "client/context/context.h"
+
+// Bit 31: a writer, bit 30: another waits; the rest counts readers.
+struct BuffersLockWord : std::atomic<std::uint32_t> {};
 
 // Recursive for its context.
 class SharedBuffersLock {
@@ -19,7 +23,7 @@ class SharedBuffersLock {
 
  private:
   ContextRecord* ctx_;
-  std::atomic<std::uint32_t>* word_;  // null: an outer one has it, or there are no buffers
+  BuffersLockWord* word_;  // null: an outer one has it, or there are no buffers
   bool held_ = true;
 };
 
@@ -35,7 +39,7 @@ class SharedBuffersReadLock {
   SharedBuffersReadLock& operator=(const SharedBuffersReadLock&) = delete;
 
  private:
-  std::atomic<std::uint32_t>* word_;
+  BuffersLockWord* word_;
 };
 
 // None of these minds null or a context's default buffer, which has no count.

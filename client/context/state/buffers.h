@@ -1,8 +1,6 @@
 // Buffer objects, ours and the ARB's: one record, one way to store, one lock for all contexts that share them.
 #pragma once
 
-#include <atomic>
-
 #include "client/context/state/names.h"
 
 // A surface in memory of the chip with a copy in system memory.
@@ -31,12 +29,14 @@ struct ObjectBuffer : NamedObject {
   std::uint64_t contents;   // a number that no other contents of any buffer have
 };
 
+struct BuffersLockWord;  // context/state/buffer_references.h
+
 struct BufferObjectShare {
   std::int32_t refCount;
-  std::atomic<std::uint32_t>* lock;  // bit 31: a writer, bit 30: another waits; the rest counts readers
+  BuffersLockWord* lock;
   NameArray* objectBufferNames;
   NameArray* bufferObjectNames;
-  std::atomic<std::int32_t> mappedCount;
+  std::int32_t mappedCount;  // atomic: draws read it without the lock
   bool elementsInVideo;
 
   // The storage manager's.

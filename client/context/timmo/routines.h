@@ -12,6 +12,7 @@
 #include "client/context/context.h"
 #include "client/context/current_context.h"
 #include "client/context/timmo/timmo_state.h"
+#include "client/core/chip_entries.h"
 
 // --- Operations that all of them share ---
 
@@ -139,14 +140,16 @@ void destroyTimmo(ContextRecord* ctx);      // with the context
 
 extern "C" {
 
-// The chip's entries, which take the fall-backs' places in the tables of a context that records. What is not linked
-// leaves the fall-back: TIMMO is suspended, and the call runs as ever.
-#define GL_ENTRY(slot, name, result, parameters, ...)                 \
-  [[gnu::weak]] result __glim_TavikTCL##name##InsertTIMMO parameters; \
-  [[gnu::weak]] result __glim_TavikTCL##name##CompareTIMMO parameters;
+// The chip's entries, which take the fall-backs' places in the tables of a context that records. Where the chip has
+// none, the fall-back stays: TIMMO is suspended, and the call runs as ever.
+#define GL_ENTRY(slot, name, result, parameters, arguments, imm, list, record, direct, chip) \
+  GL_CHIP_##chip(, result __glim_TavikTCL##name##InsertTIMMO parameters;                     \
+                 , result __glim_TavikTCL##name##CompareTIMMO parameters;                    \
+                 , result __glim_TavikTCL##name##InsertTIMMOEXTREME parameters;              \
+                 result __glim_TavikTCL##name##CompareTIMMOEXTREME parameters;)
 #include "client/core/gl_entries.def"
 #undef GL_ENTRY
-[[gnu::weak]] void __glim_TavikTCLArrayElementCompareTIMMOGeneral(GLint index);
+void __glim_TavikTCLArrayElementCompareTIMMOGeneral(GLint index);
 
 // --- Set-up, buffers and the decision at each glClear: frames.cpp, buffers.cpp ---
 
@@ -228,13 +231,13 @@ void __TavikTCLResyncEndTIMMO(ContextRecord* ctx);
 
 // --- Arrays: tables by format, for the routines of each context ---
 
-[[gnu::weak]] extern const TimmoElementRecorder TavikArrayElementInsertTIMMOTable[timmoFormatCount];
-[[gnu::weak]] extern const TimmoElementEntry TavikArrayElementCompareTIMMOTable[timmoFormatCount];
+extern const TimmoElementRecorder TavikArrayElementInsertTIMMOTable[timmoFormatCount];
+extern const TimmoElementEntry TavikArrayElementCompareTIMMOTable[timmoFormatCount];
 // Record: 0 recorded, 1 the general form must do, 2 no room. Replay: 0 matched.
-[[gnu::weak]] extern const TimmoArraysRoutine TavikDrawArrayInsertTIMMOTable[timmoFormatCount];
-[[gnu::weak]] extern const TimmoArraysRoutine TavikDrawArrayCompareTIMMOTable[timmoFormatCount];
-[[gnu::weak]] extern const TimmoElementsRoutine TavikDrawElementsInsertTIMMOTable[timmoFormatCount];
-[[gnu::weak]] extern const TimmoElementsRoutine TavikDrawElementsCompareTIMMOTable[timmoFormatCount];
+extern const TimmoArraysRoutine TavikDrawArrayInsertTIMMOTable[timmoFormatCount];
+extern const TimmoArraysRoutine TavikDrawArrayCompareTIMMOTable[timmoFormatCount];
+extern const TimmoElementsRoutine TavikDrawElementsInsertTIMMOTable[timmoFormatCount];
+extern const TimmoElementsRoutine TavikDrawElementsCompareTIMMOTable[timmoFormatCount];
 // `route`: the vertex program's slot for each stream.
 void __TavikTCLSetStreamControlTIMMO(std::uint32_t* control, std::uint32_t* extension, std::uint32_t stream,
                                      std::uint32_t components, int normalise, const std::uint32_t* route);
@@ -260,10 +263,4 @@ struct TimmoDrawRoutines {
   void (*overwrite)(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count, PrimitiveRecord* record, bool alike);
 };
 extern const TimmoDrawRoutines TavikDrawArrayOverwriteTIMMOEXTREMETable[timmoFormatCount];
-
-#define GL_ENTRY(slot, name, result, parameters, ...)                        \
-  [[gnu::weak]] result __glim_TavikTCL##name##InsertTIMMOEXTREME parameters; \
-  [[gnu::weak]] result __glim_TavikTCL##name##CompareTIMMOEXTREME parameters;
-#include "client/core/gl_entries.def"
-#undef GL_ENTRY
 }

@@ -5,20 +5,14 @@
 #include <cstdlib>
 
 #include "client/context/chip/device_ids.h"
+#include "client/context/chip/drawable.h"
 #include "client/context/entry/cmm_surface.h"
 #include "client/context/entry/drawable.h"
+#include "client/context/texture/texel_format.h"
 #include "client/entry/memory/managed_surface.h"
 #include "client/entry/screens/option_rows.h"
 #include "client/entry/screens/screen.h"
 #include "client/entry/submission/kernel_interface.h"
-
-// Each procedure stays null until its area is linked.
-#pragma weak __glLookupTextureFormat
-#pragma weak __glZOXCreateContext
-#pragma weak __glZOXGetPipeCount
-#pragma weak __glZOXGetBankChannelSettings
-extern "C" const TexelFormat* __glLookupTextureFormat(ContextRecord* ctx, GLint internalFormat, GLenum type,
-                                                      GLenum format, GLenum* baseFormat, int prefer32Bit);
 
 static DeviceRecord device = {.lookupTextureFormat = __glLookupTextureFormat,
                               .initSurfaceManager = tnxX11InitSurfaceManager,

@@ -1,0 +1,20 @@
+// By itself, as it makes a call of its own for each GL function: that takes the compiler long enough once.
+#include "client/on_machine/storm.h"
+
+void Storm::blow(int calls) {
+  static const std::vector<void (*)(Storm&, std::size_t)> table = {
+#define GL_ENTRY(slot, name, result, parameters, ...) \
+  [](Storm& storm, std::size_t row) { storm.call<result parameters>(#name, "gl" #name, row); },
+#include "client/core/gl_entries.def"
+#undef GL_ENTRY
+  };
+  taken_.resize(table.size());
+  for (int i = 0; i < calls; ++i) {
+    const std::size_t row = random_() % table.size();
+    table[row](*this, row);
+    if (i % 16 == 0) glEnd();
+    if (memory_ && i % 64 == 0) toggleList();
+  }
+  glEnd();
+  if (makesList_) toggleList();
+}

@@ -6,13 +6,12 @@
 
 // How the context draws at the moment. Kept by validation and by the chip's tests of what it can draw.
 struct PathFlags {
-  bool softwareTransform;     // vertices go through the software pipeline
-  bool transformRefused;      // the chip's vertex engine is not asked again
-  bool softwareRaster;        // pixels are drawn by the processor
-  bool programsReadMatrices;  // vertex programs must hear of every new matrix at once
-  bool longVertexArray;       // the vertex array's buffer holds more than 65520 vertices
-  bool applicationFastPath;   // one application's call pattern has been recognised
-  bool bufferDataWritten;     // buffer objects got data: glBegin submits what is pending first
+  bool softwareTransform;    // vertices go through the software pipeline
+  bool transformRefused;     // the chip's vertex engine is not asked again
+  bool softwareRaster;       // pixels are drawn by the processor
+  bool longVertexArray;      // the vertex array's buffer holds more than 65520 vertices
+  bool applicationFastPath;  // one application's call pattern has been recognised
+  bool bufferDataWritten;    // buffer objects got data: glBegin submits what is pending first
   bool destroying;
 
   // Does anything at all go through the processor? Uploads through the command stream would then arrive too late.

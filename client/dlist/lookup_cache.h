@@ -7,6 +7,4 @@ struct DisplayList;
 
 extern "C" {
 DisplayList* __glLookupList(ContextRecord* ctx, GLuint name);
-// A new frame begins.
-void __glZOXTCLResetDLCache(ContextRecord* ctx);
 }

@@ -103,7 +103,6 @@ int __glCurrentProgramsValid(ContextRecord* ctx);
 // The same for rectangles of pixels, which have no vertices.
 int __glCurrentFragmentProgramValid(ContextRecord* ctx);
 
-void __glGenericPickVcacheProcs(ContextRecord* ctx);
 void __glMultiPickVcacheProcs(ContextRecord* ctx);
 void __glVertexShaderPickVcacheProcs(ContextRecord* ctx);
 void __glPickVCacheFogProc(ContextRecord* ctx);

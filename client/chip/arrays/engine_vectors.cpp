@@ -6,11 +6,7 @@
 #include "client/shaders/vertex/engine_registers.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/vertex/clip_planes.h"
-
-extern "C" {
-std::int32_t __glClipCheckFrustum(ContextRecord* ctx, SoftwareVertex* vertex);
-std::int32_t __glClipCheckAll(ContextRecord* ctx, SoftwareVertex* vertex);
-}
+#include "client/vertex/vertex_pipeline.h"
 
 namespace {
 

@@ -5,9 +5,11 @@
 #include "client/chip/gathered/gathered_vertices.h"
 #include "client/chip/immediate/entries.h"
 #include "client/chip/lists/list_draws.h"
+#include "client/context/chip/chip_context.h"
 #include "client/context/chip/validation.h"
 #include "client/context/shaders/ffx_state.h"
 #include "client/context/timmo/routines.h"
+#include "client/context/vertex/vertex_cache.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"
 #include "client/state/stages.h"
@@ -15,9 +17,6 @@
 extern "C" {
 decltype(__glim_DrawElementsTNX) __glim_TavikDrawElementsTNX;
 decltype(__glim_DrawWireTrianglesTNX) __glim_TavikDrawWireTrianglesTNX;
-void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx);
-void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
-void __glGenericPickVcacheProcs(ContextRecord* ctx);
 void __glim_TavikTCLVcacheBegin(GLenum mode);
 void __glim_TavikTCLVcacheEnd();
 void __glim_TavikTCLVcacheMeshBegin(GLenum mode);

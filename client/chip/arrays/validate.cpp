@@ -7,6 +7,7 @@
 #include "client/chip/gathered/gathered_vertices.h"
 #include "client/chip/immediate/entries.h"
 #include "client/chip/programs/aa_stipple.h"
+#include "client/context/chip/chip_context.h"
 #include "client/context/chip/validation.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/shaders/ffx_state.h"
@@ -21,7 +22,6 @@
 #include "client/vertex/vertex_pipeline.h"
 
 extern "C" {
-void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx);
 void __TavikGLSLVertexShaderUpdateVertexFormat(ContextRecord* ctx);
 void __TavikTCLILVSUpdateVertexFormat(ContextRecord* ctx);
 }

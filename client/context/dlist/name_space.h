@@ -113,6 +113,8 @@ void __glDlistOptSelectPasses(ContextRecord* ctx);
 void __glDeferredDrawArrayToHW(ContextRecord* ctx, DisplayList* list);
 void __glDlistOptConvertToHW(ContextRecord* ctx, DisplayList* list);
 int __glConvertDrawArrayToHW(ContextRecord* ctx, DisplayList* list, CachedListBuffer* copy);
+// A new frame begins: lists that were looked up by their names are looked up again.
+void __glZOXTCLResetDLCache(ContextRecord* ctx);
 // Gives up one vertex buffer of at least this size. 0: there is none.
 int __glFreeCachedDLOfSize(ContextRecord* ctx, std::uint32_t size);
 }

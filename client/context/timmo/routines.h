@@ -11,6 +11,7 @@
 
 #include "client/context/context.h"
 #include "client/context/current_context.h"
+#include "client/context/timmo/signals.h"
 #include "client/context/timmo/timmo_state.h"
 #include "client/core/chip_entries.h"
 
@@ -154,9 +155,6 @@ void __glim_TavikTCLArrayElementCompareTIMMOGeneral(GLint index);
 // --- Set-up, buffers and the decision at each glClear: frames.cpp, buffers.cpp ---
 
 int __glZOXTCLInitializeTIMMO(ContextRecord* ctx);
-void __glZOXTCLResetTIMMO(ContextRecord* ctx);
-bool __glZOXTCLOnlyClearedTIMMO(const ContextRecord* ctx);  // since the frame began
-void __glZOXTCLClearedSignalTIMMO(ContextRecord* ctx);      // glClear has written its words
 void __glZOXTCLCleanupTIMMO(ContextRecord* ctx);
 int __glZOXAllocateBufferTIMMO(ContextRecord* ctx);  // 0: there is none, and nothing has changed
 int __glZOXNextBufferTIMMO(ContextRecord* ctx);      // replay; 0: the current one is the last
@@ -164,11 +162,6 @@ void __glZOXSetBufferTIMMO(ContextRecord* ctx, TimmoBuffer* buffer);
 int __glZOXCreateTimmoDataArea(ContextRecord* ctx, CachedVertexBuffer* area);
 void __glZOXTrimTimmoBuffer(ContextRecord* ctx);
 void __glZOXFreeTimmoBuffers(ContextRecord* ctx);
-void* __getVirtAddressTIMMO(ContextRecord* ctx, std::uint32_t chipAddress);
-void __glZOXTCLStartBufferSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
-void __glZOXTCLSubmitSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
-void __glZOXTCLClipHintSignalTIMMO(ContextRecord* ctx);
-void __glZOXTCLShownSignalTIMMO(ContextRecord* ctx);  // the frame is in the window
 void __glim_NeverDisableTIMMOZOX();
 
 // --- To the chip: submission.cpp, boxes.cpp ---

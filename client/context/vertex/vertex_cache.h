@@ -61,7 +61,8 @@ enum : std::uint32_t {
 constexpr int vertexBatch = 48;  // a multiple of 2, 3 and 4: no separate line, triangle or quad straddles two batches
 
 extern "C" {
-void __glMatValidateVcache(ContextRecord* ctx);
+void __glMatValidateVcache(ContextRecord* ctx);  // lights what is cached before the material changes
+void __glGenericPickVcacheProcs(ContextRecord* ctx);
 void __glInitVertexCacheState(ContextRecord* ctx);
 int __glAllocVertexCache(ContextRecord* ctx, VertexCacheRecord* cache, std::uint32_t count);  // 0: out of memory
 void __glFreeVertexCacheState(ContextRecord* ctx);

@@ -13,15 +13,11 @@
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/locks.h"
+#include "client/context/timmo/signals.h"
 #include "client/entry/screens/screen.h"
 #include "client/entry/submission/claimed_buffers.h"
 #include "client/entry/submission/device_wait.h"
 #include "client/entry/submission/drm_ring.h"
-
-extern "C" {
-void __glZOXTCLSubmitSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
-void __glZOXTCLStartBufferSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
-}
 
 namespace {
 

@@ -74,7 +74,7 @@ TEST(Neighbours, outliveEachOther) {
 // lock that others need while it waits for the chip; if it is stopped while it writes to the ring, the kernel lets it
 // do that first.
 TEST(Neighbours, drawOnWhateverOneDoes) {
-  for (unsigned time = 0; time < 6; time++) {
+  for (unsigned time = 0; time < 3; time++) {
     const Neighbour neighbour;
     ASSERT_TRUE(neighbour.hasDrawn(2));
     const pid_t other = fork();

@@ -65,9 +65,13 @@ void HeldTile::fillRow(unsigned first, const PixelWords& given, std::int32_t kep
 }
 
 void HeldTile::read(unsigned block, unsigned sample, unsigned lanes) {
+  IntLanes mask, *const to = words(block, sample);
+  if (lanes == 255 && buffer->loadBlock(x(block), y(block), sample, *to)) {
+    valid[sample][block] = 255;
+    return;
+  }
   PixelWords found{};
   buffer->load(x(block), y(block), sample, lanes, found);
-  IntLanes mask, *const to = words(block, sample);
   lanesOf(mask, lanes);
   for (unsigned w = 0; w < wordCount; ++w) to[w] = mask ? found.word[w] : to[w];
   valid[sample][block] |= static_cast<std::uint8_t>(lanes);

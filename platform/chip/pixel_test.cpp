@@ -529,6 +529,31 @@ TEST(Textures, OfOneSetAreSeenBeforeTheyAreDrawnOver) {
   EXPECT_EQ(canvas.pixel(63, 63), 0xFF00FF00u);
 }
 
+// Whole blocks go to memory by another way than single pixels.
+void expectBlocksLikeTheirPairs(const Target& target) {
+  std::array<std::byte, 16 * 8 * 6 * 4> memory{};
+  OpenTarget open{.target = target, .memory = memory.data()};
+  open.target.pitch = 16;
+  open.findRuns();
+  ASSERT_TRUE(open.quads);
+  for (const std::uint32_t x : {0u, 4u, 12u})
+    for (const std::uint32_t y : {0u, 2u, 4u, 6u})
+      for (unsigned s = 0; s < target.samples; ++s) {
+        PixelWords stored{};
+        for (unsigned lane = 0; lane < laneCount; ++lane)
+          stored.word[0][lane] = static_cast<std::int32_t>(1000 * lane + 100 * s + 10 * y + x);
+        open.store(x, y, s, 255, stored);
+        for (const unsigned lanes : {0xFFu, 0x5Au, 0xA5u}) {
+          PixelWords loaded{};
+          open.load(x, y, s, lanes, loaded);
+          for (unsigned lane = 0; lane < laneCount; ++lane) {
+            if (!(lanes >> lane & 1)) continue;
+            ASSERT_EQ(loaded.word[0][lane], stored.word[0][lane]) << target.depth << ' ' << x << ' ' << y << ' ' << s;
+          }
+        }
+      }
+}
+
 TEST(Targets, EverySampleHasItsOwnPlace) {
   for (const bool depth : {false, true}) {
     for (const unsigned samples : {2u, 4u, 6u}) {
@@ -546,6 +571,7 @@ TEST(Targets, EverySampleHasItsOwnPlace) {
               ASSERT_FALSE(taken[place]) << depth << samples << bytes << ' ' << x << ' ' << y << ' ' << s;
               taken[place] = true;
             }
+        expectBlocksLikeTheirPairs(target);
       }
     }
   }

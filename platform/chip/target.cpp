@@ -135,6 +135,23 @@ void OpenTarget::storeBlocks(std::uint32_t x, std::uint32_t y, unsigned count, c
   store(memory + map->at(x, y), memory + map->at(x, y + 1), count, blocks);
 }
 
+void OpenTarget::loadQuads(std::uint32_t x, std::uint32_t y, unsigned sample, IntLanes& block) const {
+  const std::byte *left = memory + samplePlace(target, x, y, sample),
+                  *right = memory + samplePlace(target, x + 2, y, sample);
+  if (target.bytes == 4)
+    joinHalves(block, loadFour<4>(left), loadFour<4>(right));
+  else
+    joinHalves(block, loadFour<2>(left), loadFour<2>(right));
+}
+
+void OpenTarget::storeQuads(std::uint32_t x, std::uint32_t y, unsigned sample, const IntLanes& block) const {
+  const auto store = target.bytes == 4 ? storeFour<4> : storeFour<2>;
+  __m128i halves[2];
+  std::memcpy(halves, &block, sizeof halves);
+  store(memory + samplePlace(target, x, y, sample), halves[0]);
+  store(memory + samplePlace(target, x + 2, y, sample), halves[1]);
+}
+
 void OpenTarget::loadPairs(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, PixelWords& words) const {
   for (unsigned lane = 0; lane < laneCount; lane += 2) {
     if (!(lanes >> lane & 3)) continue;

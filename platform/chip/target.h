@@ -37,11 +37,13 @@ struct OpenTarget {
   std::uint64_t size = 0;
   bool fours = false;  // four pixels beside each other are in one piece, of 8 or 16 bytes
   bool rows = false;   // and so is a whole row
+  bool quads = false;  // two by two pixels of a sample are in one piece
 
   void findRuns() {
     const bool bytewise = target.tiling == Tiling::byteMicro || target.tiling == Tiling::byteBoth;
     fours = map && (target.bytes == 2 || (target.bytes == 4 && !bytewise));
     rows = fours && target.tiling == Tiling::linear;
+    quads = target.samples > 1 && !target.mapped() && (target.bytes == 2 || target.bytes == 4);
   }
   std::uint64_t place(std::uint32_t x, std::uint32_t y, unsigned sample) const {
     if (target.mapped()) return mappedPlace(target, x, y, sample);
@@ -50,11 +52,19 @@ struct OpenTarget {
   // Eight pixels from (x, y) on, in the order of the lanes; x is a multiple of 4 and y of 2. Only pairs with a lane
   // that is asked for are touched.
   void load(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, PixelWords& words) const {
-    if (fours && lanes == 255) return loadBlocks(x, y, 1, words.word);
-    loadPairs(x, y, sample, lanes, words);
+    if (lanes != 255 || !loadBlock(x, y, sample, words.word[0])) loadPairs(x, y, sample, lanes, words);
+  }
+  // All eight at once, where there are `fours` or `quads`; false: there are none.
+  bool loadBlock(std::uint32_t x, std::uint32_t y, unsigned sample, IntLanes& block) const {
+    if (fours)
+      loadBlocks(x, y, 1, &block);
+    else if (quads)
+      loadQuads(x, y, sample, block);
+    return fours || quads;
   }
   void store(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, const PixelWords& words) const {
     if (fours && lanes == 255) return storeBlocks(x, y, 1, words.word);
+    if (quads && lanes == 255) return storeQuads(x, y, sample, words.word[0]);
     storePairs(x, y, sample, lanes, words);
   }
   // Whole blocks beside each other, where there are `rows`; or one where there are `fours`.
@@ -62,6 +72,8 @@ struct OpenTarget {
   void storeBlocks(std::uint32_t x, std::uint32_t y, unsigned count, const IntLanes* blocks) const;
 
  private:
+  void loadQuads(std::uint32_t x, std::uint32_t y, unsigned sample, IntLanes& block) const;
+  void storeQuads(std::uint32_t x, std::uint32_t y, unsigned sample, const IntLanes& block) const;
   void loadPairs(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, PixelWords& words) const;
   void storePairs(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, const PixelWords& words) const;
 };

@@ -209,7 +209,8 @@ void TileDrawing::scan(const ScreenRect& rect) {
     }
   }
   if (several && state->targets.resolved) {
-    for (unsigned i = 0; i < count; ++i) resolve(found[i]);
+    for (unsigned first = 0; first < count; first += mostBlocks)
+      resolve({&found[first], std::min(count - first, mostBlocks)});
     return;
   }
   std::array<std::uint8_t, tileBlocks> passed;
@@ -538,25 +539,28 @@ void TileDrawing::write(unsigned t) {
 }
 
 // The average of a pixel's samples goes to the other buffer.
-void TileDrawing::resolve(const Covered& covered) {
-  unsigned lanes = 0;
-  for (unsigned s = 0; s < state->samples; ++s) lanes |= covered.lanes[s];
+void TileDrawing::resolve(std::span<const Covered> blocks) {
+  const auto count = static_cast<unsigned>(blocks.size());
   const PixelFormat& format = state->outputs[0].format;
-  ColourRows sum;
-  for (BlockRow& row : sum) row[0].lanes = Lanes{};
+  HeldTile& held = worker.tiles[0];
+  std::array<std::uint8_t, mostBlocks> lanes{};
+  for (unsigned i = 0; i < count; ++i)
+    for (unsigned s = 0; s < state->samples; ++s) lanes[i] |= blocks[i].lanes[s];
+  std::array<PixelWords, mostBlocks> words;
+  ColourRows sum, colour;
   for (unsigned s = 0; s < state->samples; ++s) {
-    HeldTile& held = worker.tiles[0];
-    held.want(covered.place, s, lanes);
-    PixelWords words{};
-    std::copy_n(held.words(covered.place, s), format.bytes > 4 ? format.bytes / 4 : 1, words.word);
-    ColourRows colour;
-    unpackPixels(format, 1, &words, colour);
-    for (unsigned c = 0; c < 4; ++c) sum[c][0].lanes += colour[c][0].lanes;
+    for (unsigned i = 0; i < count; ++i) {
+      held.want(blocks[i].place, s, lanes[i]);
+      std::copy_n(held.words(blocks[i].place, s), format.bytes > 4 ? format.bytes / 4 : 1, words[i].word);
+    }
+    unpackPixels(format, count, words.data(), s ? colour : sum);
+    for (unsigned c = 0; s && c < 4; ++c)
+      for (unsigned i = 0; i < count; ++i) sum[c][i].lanes += colour[c][i].lanes;
   }
-  for (BlockRow& row : sum) row[0].lanes /= static_cast<float>(state->samples);
-  PixelWords words{};
-  packPixels(format, 1, sum, nullptr, &words);
-  worker.tiles[resolvedBuffer].put(covered.place, 0, lanes, words);
+  for (BlockRow& row : sum)
+    for (unsigned i = 0; i < count; ++i) row[i].lanes /= static_cast<float>(state->samples);
+  packPixels(format, count, sum, nullptr, words.data());
+  for (unsigned i = 0; i < count; ++i) worker.tiles[resolvedBuffer].put(blocks[i].place, 0, lanes[i], words[i]);
 }
 
 }  // namespace chip

@@ -81,7 +81,7 @@ class TileDrawing {
   void fill(const ScreenRect& rect, ColumnsOf columnsOf);
 
   void wait(const Covered& covered);
-  void resolve(const Covered& covered);
+  void resolve(std::span<const Covered> blocks);
   void interpolatedDepth(const Covered& covered, unsigned sample, IntLanes& depth) const;
   void programDepth(unsigned block, IntLanes& depth) const;
   template <bool usual>

@@ -64,6 +64,17 @@ void HeldTile::fillRow(unsigned first, const PixelWords& given, std::int32_t kep
   std::fill_n(&changed[0][first], blocksAcross, 255);
 }
 
+void HeldTile::wantSamples(unsigned block, unsigned lanes) {
+  unsigned held = 0;
+  for (unsigned s = 0; s < samples(); ++s) held |= valid[s][block];
+  if (held || lanes != 255 || !buffer->quads || buffer->target.depth) {
+    for (unsigned s = 0; s < samples(); ++s) want(block, s, lanes);
+    return;
+  }
+  buffer->loadSamples(x(block), y(block), words(block, 0), tileBlocks);
+  for (unsigned s = 0; s < samples(); ++s) valid[s][block] = 255;
+}
+
 void HeldTile::read(unsigned block, unsigned sample, unsigned lanes) {
   IntLanes mask, *const to = words(block, sample);
   if (lanes == 255 && buffer->loadBlock(x(block), y(block), sample, *to)) {

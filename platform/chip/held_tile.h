@@ -35,6 +35,7 @@ class HeldTile {
   void want(unsigned block, unsigned sample, unsigned lanes) {
     if (const unsigned missing = lanes & ~unsigned{valid[sample][block]}) read(block, sample, missing);
   }
+  void wantSamples(unsigned block, unsigned lanes);
   void wrote(unsigned block, unsigned sample, unsigned lanes) {
     valid[sample][block] |= static_cast<std::uint8_t>(lanes);
     changed[sample][block] |= static_cast<std::uint8_t>(lanes);

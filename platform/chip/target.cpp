@@ -145,11 +145,27 @@ void OpenTarget::loadQuads(std::uint32_t x, std::uint32_t y, unsigned sample, In
 }
 
 void OpenTarget::storeQuads(std::uint32_t x, std::uint32_t y, unsigned sample, const IntLanes& block) const {
-  const auto store = target.bytes == 4 ? storeFour<4> : storeFour<2>;
+  std::byte *left = memory + samplePlace(target, x, y, sample), *right = memory + samplePlace(target, x + 2, y, sample);
   __m128i halves[2];
   std::memcpy(halves, &block, sizeof halves);
-  store(memory + samplePlace(target, x, y, sample), halves[0]);
-  store(memory + samplePlace(target, x + 2, y, sample), halves[1]);
+  if (target.bytes == 4)
+    storeFour<4>(left, halves[0]), storeFour<4>(right, halves[1]);
+  else
+    storeFour<2>(left, halves[0]), storeFour<2>(right, halves[1]);
+}
+
+void OpenTarget::loadSamples(std::uint32_t x, std::uint32_t y, IntLanes* blocks, std::size_t apart) const {
+  const std::byte* from = memory + samplePlace(target, x, y, 0);
+  const auto load = [&]<unsigned bytes>(std::integral_constant<unsigned, bytes>) {
+    for (unsigned s = 0; s < target.samples; ++s, from += 16 * bytes) {
+      const __m128i first = loadFour<bytes>(from), second = loadFour<bytes>(from + 4 * bytes);
+      joinHalves(blocks[s * apart], s & 1 ? second : first, s & 1 ? first : second);
+    }
+  };
+  if (target.bytes == 4)
+    load(std::integral_constant<unsigned, 4>{});
+  else
+    load(std::integral_constant<unsigned, 2>{});
 }
 
 void OpenTarget::loadPairs(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, PixelWords& words) const {

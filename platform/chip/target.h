@@ -71,6 +71,9 @@ struct OpenTarget {
   void loadBlocks(std::uint32_t x, std::uint32_t y, unsigned count, IntLanes* blocks) const;
   void storeBlocks(std::uint32_t x, std::uint32_t y, unsigned count, const IntLanes* blocks) const;
 
+  // All samples of eight pixels of a colour buffer that has `quads`; those of the next sample lie `apart` further on.
+  void loadSamples(std::uint32_t x, std::uint32_t y, IntLanes* blocks, std::size_t apart) const;
+
  private:
   void loadQuads(std::uint32_t x, std::uint32_t y, unsigned sample, IntLanes& block) const;
   void storeQuads(std::uint32_t x, std::uint32_t y, unsigned sample, const IntLanes& block) const;

@@ -209,8 +209,8 @@ void TileDrawing::scan(const ScreenRect& rect) {
     }
   }
   if (several && state->targets.resolved) {
-    for (unsigned first = 0; first < count; first += mostBlocks)
-      resolve({&found[first], std::min(count - first, mostBlocks)});
+    const unsigned most = mostBlocks / state->samples;
+    for (unsigned first = 0; first < count; first += most) resolve({&found[first], std::min(count - first, most)});
     return;
   }
   std::array<std::uint8_t, tileBlocks> passed;
@@ -538,28 +538,33 @@ void TileDrawing::write(unsigned t) {
   }
 }
 
-// The average of a pixel's samples goes to the other buffer.
+// The average of a pixel's samples goes to the other buffer. All samples of the blocks are unpacked at once.
 void TileDrawing::resolve(std::span<const Covered> blocks) {
-  const auto count = static_cast<unsigned>(blocks.size());
+  const unsigned samples = state->samples, count = static_cast<unsigned>(blocks.size());
   const PixelFormat& format = state->outputs[0].format;
   HeldTile& held = worker.tiles[0];
-  std::array<std::uint8_t, mostBlocks> lanes{};
-  for (unsigned i = 0; i < count; ++i)
-    for (unsigned s = 0; s < state->samples; ++s) lanes[i] |= blocks[i].lanes[s];
   std::array<PixelWords, mostBlocks> words;
-  ColourRows sum, colour;
-  for (unsigned s = 0; s < state->samples; ++s) {
-    for (unsigned i = 0; i < count; ++i) {
-      held.want(blocks[i].place, s, lanes[i]);
-      std::copy_n(held.words(blocks[i].place, s), format.bytes > 4 ? format.bytes / 4 : 1, words[i].word);
+  std::array<std::uint8_t, mostBlocks> lanes{};
+  words[0] = {};  // the compiler does not know that there are blocks
+  PixelWords* next = words.data();
+  for (unsigned i = 0; i < count; ++i) {
+    for (unsigned s = 0; s < samples; ++s) lanes[i] |= blocks[i].lanes[s];
+    held.wantSamples(blocks[i].place, lanes[i]);
+    for (unsigned s = 0; s < samples; ++s, ++next) {
+      const IntLanes* const from = held.words(blocks[i].place, s);
+      next->word[0] = from[0];
+      for (unsigned w = 1; 4 * w < format.bytes; ++w) next->word[w] = from[w];
     }
-    unpackPixels(format, count, words.data(), s ? colour : sum);
-    for (unsigned c = 0; s && c < 4; ++c)
-      for (unsigned i = 0; i < count; ++i) sum[c][i].lanes += colour[c][i].lanes;
   }
-  for (BlockRow& row : sum)
-    for (unsigned i = 0; i < count; ++i) row[i].lanes /= static_cast<float>(state->samples);
-  packPixels(format, count, sum, nullptr, words.data());
+  ColourRows colour;
+  unpackPixels(format, count * samples, words.data(), colour);
+  for (BlockRow& row : colour)
+    for (unsigned i = 0; i < count; ++i) {
+      Lanes sum = row[i * samples].lanes;
+      for (unsigned s = 1; s < samples; ++s) sum += row[i * samples + s].lanes;
+      row[i].lanes = sum / static_cast<float>(samples);
+    }
+  packPixels(format, count, colour, nullptr, words.data());
   for (unsigned i = 0; i < count; ++i) worker.tiles[resolvedBuffer].put(blocks[i].place, 0, lanes[i], words[i]);
 }
 

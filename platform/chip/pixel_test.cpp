@@ -395,7 +395,9 @@ TEST(Pixels, SamplesSmoothEdgesAndResolve) {
     // On the slope pixels have some of their samples.
     std::vector<bool> seen(row.samples + 1);
     for (std::uint32_t i = 0; i < 64 * 64; ++i) {
-      const double covered = (canvas.at(otherAt, i) & 255) * row.samples / 255.0;
+      const std::uint32_t pixel = canvas.at(otherAt, i);
+      ASSERT_EQ(pixel, 0x1010101 * (pixel & 255));
+      const double covered = (pixel & 255) * row.samples / 255.0;
       ASSERT_NEAR(covered, std::round(covered), 0.02);
       seen[static_cast<std::size_t>(std::lround(covered))] = true;
     }

@@ -70,6 +70,11 @@ void TileDrawing::prepare(const DrawState& next) {
   }
   tests = state->early && (state->depthStencil.on() || state->counts);
   plain = state->early && !reads && !dithers && !state->targets.resolved;
+  const PixelFormat& first = state->outputs[0].format;
+  averagesBytes = (state->samples == 2 || state->samples == 4) && first.bytes == 4 &&
+                  std::ranges::all_of(first.parts, [](const Component& part) {
+                    return part.width == 8 && part.kind == Component::unsignedPart;
+                  });
   if (worker.state == state) return;
   worker.state = state;
   loadConstants(*state->program, *state->constants, worker.file);
@@ -209,8 +214,7 @@ void TileDrawing::scan(const ScreenRect& rect) {
     }
   }
   if (several && state->targets.resolved) {
-    const unsigned most = mostBlocks / state->samples;
-    for (unsigned first = 0; first < count; first += most) resolve({&found[first], std::min(count - first, most)});
+    for (unsigned i = 0; i < count; ++i) resolve(found[i]);
     return;
   }
   std::array<std::uint8_t, tileBlocks> passed;
@@ -538,34 +542,44 @@ void TileDrawing::write(unsigned t) {
   }
 }
 
-// The average of a pixel's samples goes to the other buffer. All samples of the blocks are unpacked at once.
-void TileDrawing::resolve(std::span<const Covered> blocks) {
-  const unsigned samples = state->samples, count = static_cast<unsigned>(blocks.size());
+// The average of a pixel's samples goes to the other buffer.
+void TileDrawing::resolve(const Covered& covered) {
+  unsigned lanes = 0;
+  for (unsigned s = 0; s < state->samples; ++s) lanes |= covered.lanes[s];
+  worker.tiles[0].wantSamples(covered.place, lanes);
+  PixelWords words;
+  if (averagesBytes)
+    averageBytes(covered.place, words.word[0]);
+  else
+    average(covered.place, words);
+  worker.tiles[resolvedBuffer].put(covered.place, 0, lanes, words);
+}
+
+void TileDrawing::average(unsigned block, PixelWords& words) {
   const PixelFormat& format = state->outputs[0].format;
-  HeldTile& held = worker.tiles[0];
-  std::array<PixelWords, mostBlocks> words;
-  std::array<std::uint8_t, mostBlocks> lanes{};
-  words[0] = {};  // the compiler does not know that there are blocks
-  PixelWords* next = words.data();
-  for (unsigned i = 0; i < count; ++i) {
-    for (unsigned s = 0; s < samples; ++s) lanes[i] |= blocks[i].lanes[s];
-    held.wantSamples(blocks[i].place, lanes[i]);
-    for (unsigned s = 0; s < samples; ++s, ++next) {
-      const IntLanes* const from = held.words(blocks[i].place, s);
-      next->word[0] = from[0];
-      for (unsigned w = 1; 4 * w < format.bytes; ++w) next->word[w] = from[w];
-    }
-  }
+  std::array<PixelWords, 6> samples{};
+  for (unsigned s = 0; s < state->samples; ++s)
+    std::copy_n(worker.tiles[0].words(block, s), format.bytes > 4 ? format.bytes / 4 : 1, samples[s].word);
   ColourRows colour;
-  unpackPixels(format, count * samples, words.data(), colour);
-  for (BlockRow& row : colour)
-    for (unsigned i = 0; i < count; ++i) {
-      Lanes sum = row[i * samples].lanes;
-      for (unsigned s = 1; s < samples; ++s) sum += row[i * samples + s].lanes;
-      row[i].lanes = sum / static_cast<float>(samples);
-    }
-  packPixels(format, count, colour, nullptr, words.data());
-  for (unsigned i = 0; i < count; ++i) worker.tiles[resolvedBuffer].put(blocks[i].place, 0, lanes[i], words[i]);
+  unpackPixels(format, state->samples, samples.data(), colour);
+  for (BlockRow& row : colour) {
+    for (unsigned s = 1; s < state->samples; ++s) row[0].lanes += row[s].lanes;
+    row[0].lanes /= static_cast<float>(state->samples);
+  }
+  packPixels(format, 1, colour, nullptr, &words);
+}
+
+// The same to the last bit, for 2 or 4 samples of four bytes.
+void TileDrawing::averageBytes(unsigned block, IntLanes& word) {
+  constexpr std::int32_t everySecond = 0xFF00FF;
+  const int half = static_cast<int>(state->samples / 2);  // 1 or 2, as many bits as the division shifts out
+  IntLanes even = IntLanes{} + half * 0x10001, odd = even;
+  for (unsigned s = 0; s < state->samples; ++s) {
+    const IntLanes& sample = *worker.tiles[0].words(block, s);
+    even += sample & everySecond;
+    odd += sample >> 8 & everySecond;
+  }
+  word = (even >> half & everySecond) | (odd >> half & everySecond) << 8;
 }
 
 }  // namespace chip

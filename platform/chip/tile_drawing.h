@@ -81,7 +81,9 @@ class TileDrawing {
   void fill(const ScreenRect& rect, ColumnsOf columnsOf);
 
   void wait(const Covered& covered);
-  void resolve(std::span<const Covered> blocks);
+  void resolve(const Covered& covered);
+  void average(unsigned block, PixelWords& words);
+  void averageBytes(unsigned block, IntLanes& word);
   void interpolatedDepth(const Covered& covered, unsigned sample, IntLanes& depth) const;
   void programDepth(unsigned block, IntLanes& depth) const;
   template <bool usual>
@@ -108,6 +110,7 @@ class TileDrawing {
   bool reads = false;                       // some buffer's old pixels count
   bool plain = false;                       // colours reach the buffers without a look at anything
   bool uniform = false;                     // the shape's pixels all have one colour
+  bool averagesBytes = false;               // of samples, without floats
   bool ready = false;                       // and the run's last block stands for it
   unsigned interpolated = 0;                // blocks of the run that have their inputs
 };

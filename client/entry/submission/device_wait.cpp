@@ -13,7 +13,8 @@ bool isWorthRepeating(int error) { return error == -EINTR || error == -EAGAIN ||
 namespace {
 
 // How long the thread slept in its last waits. Frames are alike, so a wait begins with one long sleep, most of the
-// shortest of these: each look at the chip costs some microseconds.
+// shortest of these: each look at the chip costs some microseconds. When that sleep was enough, the chip may have been
+// ready long before, and the next waits find out anew.
 constexpr unsigned remembered = 4;
 thread_local long before[remembered];
 thread_local unsigned latest;
@@ -21,7 +22,7 @@ thread_local unsigned latest;
 }  // namespace
 
 DeviceWait::~DeviceWait() {
-  if (start || slept) before[latest++ % remembered] = slept;
+  if (start || slept) before[latest++ % remembered] = rounds > 1 ? slept : 0;
 }
 
 void DeviceWait::round() {

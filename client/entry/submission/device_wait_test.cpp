@@ -1,0 +1,34 @@
+#include "client/entry/submission/device_wait.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+// Waits for a chip that takes so long.
+Clock::duration waitFor(Clock::duration chip) {
+  const Clock::time_point start = Clock::now();
+  {
+    DeviceWait wait(-1);
+    do wait.round();
+    while (Clock::now() - start < chip);
+  }
+  return Clock::now() - start;
+}
+
+TEST(DeviceWaits, areShortAgainSoonAfterLongOnes) {
+  Clock::duration least = milliseconds(100);
+  for (int tries = 0; tries < 3; ++tries) {
+    for (int i = 0; i < 4; ++i) waitFor(milliseconds(10));
+    waitFor({});  // this one expects another long one
+    least = std::min(least, waitFor({}));
+  }
+  EXPECT_LT(least, milliseconds(2));
+}
+
+}  // namespace

@@ -1,6 +1,5 @@
 // Data of buffers and surfaces on their way into the chip's memory. The 2D engine takes them as pictures with rows of
 // 1024 bytes, in order with everything else that the chip is told.
-
 #include "client/chip/buffers/data_uploads.h"
 
 #include <algorithm>

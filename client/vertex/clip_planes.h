@@ -8,8 +8,9 @@
 // nothing: none cuts these. When the answer changes, `dirtyClipPlanes` must be set.
 std::uint32_t clipPlanesInEffect(const ContextRecord* ctx);
 
-// The processor cuts in clip space, by the steps that the chip takes: a second pass must fit the first one, whoever
-// transforms. Programs in the shading language may have another point cut (gl_ClipVertex), which `eye` holds then.
+// The processor cuts in clip space, by the steps that the chip takes: a second pass must fit the first one, also where
+// chip and processor have transformed one each. Programs in the shading language may have another point cut
+// (gl_ClipVertex), which `eye` holds then.
 inline auto pointToCut(const ContextRecord* ctx) {
   return vertexStage(ctx) == VertexStage::glsl ? &SoftwareVertex::eye : &SoftwareVertex::clip;
 }

@@ -117,13 +117,11 @@ class SecondPass : public testing::Test {
   }
 
   std::string pass(float alpha) {
-    // The chip cannot cut at a program's own places. Where the processor does that, the chip finds other corners at the
-    // volume's sides.
-    const Road road = Road(random() % (planes && !inside ? shader : roads));
+    const Road road = Road(random() % roads);
     const bool fog = chance(3);
     const unsigned way = random() % 3;
     // The processor draws then. Of a quad with crossing edges it may show what the chip leaves out.
-    const bool border = chance(4) && (inside || !planes) && mode <= GL_TRIANGLE_FAN;
+    const bool border = chance(4) && mode <= GL_TRIANGLE_FAN;
     (fog ? glEnable : glDisable)(GL_FOG);
     (border ? glEnable : glDisable)(GL_TEXTURE_2D);
     if (road == invariantProgram) glEnable(GL_VERTEX_PROGRAM_ARB);

@@ -4,6 +4,7 @@
 
 #include "client/chip/transformed/line_strips.h"
 #include "client/context/chip/hook_routines.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/triangle_setup.h"
 #include "client/vertex/triangle_faces.h"
@@ -55,6 +56,26 @@ class OffsetPlaces {
   float saved_[3];
 };
 
+// Rounding may leave a corner outside of the plane that made it, where the chip would cut again.
+class CutAlready {
+ public:
+  explicit CutAlready(ContextRecord* ctx) : ctx_(ctx), saved_(ctx->chipContext.shadow[REG_CLIP_CONTROL]) {
+    set(saved_ | CLIP_NOTHING_NOR_POINTS);
+  }
+  ~CutAlready() { set(saved_); }
+  CutAlready(const CutAlready&) = delete;
+  CutAlready& operator=(const CutAlready&) = delete;
+
+ private:
+  // In the shadow too, for a new buffer may begin between the triangles.
+  void set(std::uint32_t value) {
+    ctx_->chipContext.shadow[REG_CLIP_CONTROL] = value;
+    if (PacketWriter out(ctx_, 2); out) out.reg(REG_CLIP_CONTROL, value);
+  }
+  ContextRecord* ctx_;
+  const std::uint32_t saved_;
+};
+
 // The chip does not cull lines and points.
 template <FaceMode mode, int culledFace>
 void renderEdges(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
@@ -81,12 +102,15 @@ void __TavikRenderLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b)
       ctx, 2, true, [&](int i) { return ends[i]; }, [&](int i) { return ends[i]->color; });
 }
 
-// At the application's planes. What is left may still reach out of the view volume.
+// The chip would cut what the application's planes have left triangle by triangle, and find other corners at the
+// volume's sides than in triangles that it cuts at both. So both cuts are the processor's, or both the chip's.
 void __TavikClipTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c,
                          std::uint32_t codes) {
   constexpr std::uint32_t volume = VERTEX_OUTSIDE_LEFT | VERTEX_OUTSIDE_RIGHT | VERTEX_OUTSIDE_BOTTOM |
                                    VERTEX_OUTSIDE_TOP | VERTEX_OUTSIDE_NEAR | VERTEX_OUTSIDE_FAR;
-  __glClipTriangle(ctx, a, b, c, codes & ~volume);
+  if (!(codes & VERTEX_CLIP_CODES & ~volume)) return ctx->procs.renderTriangle(ctx, a, b, c, 0);
+  const CutAlready cut(ctx);
+  __glClipTriangle(ctx, a, b, c, codes);
 }
 
 void __TavikFillTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {

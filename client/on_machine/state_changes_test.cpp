@@ -601,8 +601,8 @@ class StateChanges : public testing::Test {
       (on[step.change] ? changes[step.change].on : changes[step.change].off)(made);
       if (step.saved) {
         drawScene(step.scene);
+        clear();  // what this scissor and these masks have let through
         glPopAttrib();
-        clear();
         on[step.change] = !on[step.change];
       }
       if (GLubyte pixel[4]; step.read) glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);

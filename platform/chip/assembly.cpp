@@ -122,6 +122,11 @@ class Assembler {
     return !setup.culled[face];
   }
 
+  static bool canBeSeen(const std::vector<const Vertex*>& polygon) {
+    return polygon.size() >= 3 &&
+           std::ranges::none_of(polygon, [](const Vertex* corner) { return corner->outside & outside::nowhereBit; });
+  }
+
   // The polygon in `corners`.
   void polygon(const Vertex& flat) {
     std::uint32_t all = ~0u, any = 0;
@@ -134,9 +139,8 @@ class Assembler {
       clipper.polygon(clipped);
       seen = &clipped;
     }
-    if (seen->size() < 3) return;
-    for (const Vertex* corner : *seen)
-      if (corner->outside & outside::nowhereBit) return;
+    const bool whole = corners.size() == 3 || !cut;
+    if (whole && !canBeSeen(*seen)) return;
 
     double area = 0;
     for (std::size_t i = 1; i + 1 < seen->size(); ++i) area += areaOf(*(*seen)[0], *(*seen)[i], *(*seen)[i + 1]);
@@ -144,16 +148,17 @@ class Assembler {
     if (!visibleFace(area, face)) return;
 
     if (setup.modes[face] == SetupState::fill) {
-      // Each triangle of the fan is cut by itself: its attributes are those of its own three vertices.
-      const std::vector<const Vertex*> whole = corners.size() > 3 && cut ? corners : std::vector<const Vertex*>{};
-      if (whole.empty()) return fan(*seen, flat, face);
-      for (std::size_t i = 1; i + 1 < whole.size(); ++i) {
-        clipped = {whole[0], whole[i], whole[i + 1]};
+      if (whole) return fan(*seen, flat, face);
+      // Each triangle of the fan is cut by itself: its attributes are those of its own three vertices. Of a quad that
+      // is not flat one may be left where the outline is cut away.
+      for (std::size_t i = 1; i + 1 < corners.size(); ++i) {
+        clipped = {corners[0], corners[i], corners[i + 1]};
         clipper.polygon(clipped);
-        fan(clipped, flat, face);
+        if (canBeSeen(clipped)) fan(clipped, flat, face);
       }
       return;
     }
+    if (!canBeSeen(*seen)) return;
     const Drawn drawn{&flat, face, depthOffset(setup, face, *(*seen)[0], *(*seen)[1], *(*seen)[2])};
     for (std::size_t i = 0; i < seen->size(); ++i) {
       const Vertex& corner = *(*seen)[i];

@@ -7,10 +7,10 @@
 #include "client/context/context.h"
 
 // Below a depth's word: what a row of a thousand fragments adds up must fit what the chip computes for each of them.
-constexpr int depthFraction = 16;
+constexpr int depthFraction = 24;
 
-// Far from where the steps of a span could overflow.
-inline std::int64_t wideDepth(double depth, double most = 0x1p40) {
+// Far out of the range, but not where the steps of a span could overflow: fragments lie in the range, or near it.
+inline std::int64_t wideDepth(double depth, double most = 0x1p38) {
   constexpr double one = 1 << depthFraction;
   return depth == depth ? static_cast<std::int64_t>(std::clamp(depth, -most, most) * one) : 0;
 }

@@ -82,20 +82,18 @@ void testDepthRows(const DepthBufferRecord* record, DepthRow* rows, int rowCount
   const std::uint32_t depthMask = shares ? 0xFFFFFFu << place : ~0u;
   const std::int64_t most = record->scale;
   constexpr int toHalf = 32 - depthFraction;
-  const auto change = static_cast<std::uint32_t>((step + (1 << depthFraction) / 2) >> depthFraction);
   const WordRows<func, writes> words(depthMask, shift - place, static_cast<std::uint64_t>(step) << toHalf);
   for (DepthRow* row = rows; row < rows + rowCount; ++row) {
     const int count = row->count;
     std::int64_t z = row->z;
     const std::int64_t last = z + (count - 1) * step;
-    const auto first = static_cast<std::uint32_t>(z >> depthFraction);
     // The usual row lives whole, and its depths need not be clamped.
     if (~row->mask >> (32 - count) == 0 && std::min(z, last) >= 0 && std::max(z, last) >> depthFraction <= most) {
       if constexpr (sizeof(Word) == 4)
         row->mask = words.test(row->pixels, count, row->room, static_cast<std::uint64_t>(z) << toHalf);
       else
         row->mask = testWords<Word, func, writes>(row->pixels, depthMask, place, count, [=](int i) {
-          return (first + static_cast<std::uint32_t>(i) * change) >> shift;
+          return static_cast<std::uint32_t>(static_cast<std::uint64_t>(z + i * step) >> depthFraction) >> shift;
         });
       continue;
     }

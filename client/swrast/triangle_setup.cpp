@@ -74,8 +74,6 @@ Interpolants::Interpolants(ContextRecord* ctx, SoftwareVertex* const (&from)[3])
   sort(places[1], places[2]);
   sort(places[0], places[1]);
   SoftwareVertex* const corners[] = {places[0].vertex, places[1].vertex, places[2].vertex};
-  // A sample on an upper edge belongs to the triangle, one on a lower edge does not.
-  constexpr double aboveLine = 0x1p-21;
   for (int i = 0; i < 3; ++i) {
     x_[i] = places[i].x / steps + entry.originX + 0.5;
     y_[i] = places[i].y / steps + entry.originY + 0.5 - aboveLine;
@@ -112,7 +110,8 @@ void Interpolants::setUpDepths(SpanRecord& span, const Corner (&corners)[3], dou
   zXStep_ = d1 * ((c.y - a.y) * scale) + d2 * ((a.y - b.y) * scale);
   zYStep_ = d1 * ((a.x - c.x) * scale) + d2 * ((b.x - a.x) * scale);
   const double column = std::floor(a.x / grid) + 0.5, row = std::floor(a.y / grid) + 0.5;
-  z_ = a.z * most + zXStep_ * (column - a.x / grid) + zYStep_ * (row - a.y / grid);
+  const double margin = most * 0x1p-44;  // whole steps stay so, however the sums round
+  z_ = a.z * most + zXStep_ * (column - a.x / grid) + zYStep_ * (row - a.y / grid) + margin;
   zPlace_[0] = column + entry.originX;
   zPlace_[1] = row + entry.originY;
   span.zXStep = depthStep(zXStep_);

@@ -28,6 +28,9 @@ struct Interpolant {
   }
 };
 
+// A sample on an upper edge belongs to the triangle, one on a lower edge does not.
+inline constexpr double aboveLine = 0x1p-21;
+
 class Interpolants {
  public:
   // Its corners are numbered from top to bottom.
@@ -112,8 +115,11 @@ void walkTriangle(ContextRecord* ctx, Interpolants& values, auto rows) {
   const auto row = [&](int corner) { return std::max(static_cast<int>(std::floor(values.y(corner))), top); };
   // From a corner to the sample line of its row.
   const auto toLine = [&](int corner) { return row(corner) + 1 - values.y(corner); };
+  // Corners lie a little above their places. What that moves a steep edge is less than the steps' rounding, so it is
+  // moved as far again: no other sample lies as near to it.
   const auto snap = [&](SpanEdge& edge, int from, int to) {
-    __glSnapXEdge(edge, values.x(from) + toLine(from) * slope(from, to), slope(from, to));
+    const double step = slope(from, to), aside = step != 0 && std::fabs(step) < 1 ? std::copysign(aboveLine, step) : 0;
+    __glSnapXEdge(edge, values.x(from) + toLine(from) * step + aside, step);
   };
   const auto start = [&](int corner) {
     values.__glSetupSpanStart(span, corner, static_cast<float>(span.left.x + 1 - values.x(corner)),

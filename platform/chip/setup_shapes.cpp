@@ -70,7 +70,9 @@ class ShapeWriter {
     };
     const auto depth = [&](const Vertex& vertex) { return double{vertex.z} * state.depthScale + state.depthBias; };
     std::tie(primitive.depthDx, primitive.depthDy) = through(depth(a), depth(b), depth(c));
-    primitive.depth = depth(a) + drawn.depthOffset + primitive.depthDx * awayX + primitive.depthDy * awayY;
+    // Depths that are whole steps must stay so, however the sums round.
+    constexpr double margin = 0x1p-20;
+    primitive.depth = depth(a) + drawn.depthOffset + primitive.depthDx * awayX + primitive.depthDy * awayY + margin;
 
     primitive.perspective = !state.linear && (a.oneOverW != b.oneOverW || a.oneOverW != c.oneOverW);
     primitive.divided = 0;

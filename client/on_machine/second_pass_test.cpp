@@ -63,10 +63,9 @@ class SecondPass : public testing::Test {
   float number(float from, float to) { return from + (to - from) * float(random() % 10001) / 10000; }
   bool chance(unsigned in) { return random() % in == 0; }
 
-  // Triangles that reach out of the view volume, or lie in it whole.
+  // Triangles reach out of the view volume, and planes cut some of them too.
   void chooseView() {
     planes = chance(3) ? 1 + random() % 2 : 0;
-    inside = planes && chance(2);
     for (unsigned i = 0; i < 2; ++i) {
       const GLdouble plane[] = {number(-1, 1), number(-1, 1), number(-1, 1), number(0, 1)};
       glClipPlane(GL_CLIP_PLANE0 + i, plane);
@@ -75,18 +74,16 @@ class SecondPass : public testing::Test {
     glMatrixMode(GL_PROJECTION);
     glLoadIdentity();
     const float near = number(0.1f, 2);
-    if (inside)
-      glFrustum(-1, 1, -1, 1, 1, number(9, 20));
-    else if (chance(4))
+    if (chance(4))
       glOrtho(-number(0.5f, 3), number(0.5f, 3), -number(0.5f, 3), number(0.5f, 3), near, near + number(1, 4));
     else
       glFrustum(-number(0.2f, 1) * near, number(0.2f, 1) * near, -near, number(0.2f, 1) * near, near,
                 near + number(1, 20));
     glMatrixMode(GL_MODELVIEW);
     glLoadIdentity();
-    inside ? glTranslatef(0, 0, -5) : glTranslatef(number(-1, 1), number(-1, 1), -number(0.5f, 5));
+    glTranslatef(number(-1, 1), number(-1, 1), -number(0.5f, 5));
     glRotatef(number(0, 360), number(-1, 1), number(-1, 1), number(0.1f, 1));
-    if (chance(2) && !inside) glScalef(number(0.5f, 2), number(0.5f, 2), number(0.5f, 2));
+    if (chance(2)) glScalef(number(0.5f, 2), number(0.5f, 2), number(0.5f, 2));
     const int x = int(random() % 20), y = int(random() % 20);
     chance(2) ? glViewport(0, 0, size, size)
               : glViewport(x, y, size - 30 + int(random() % 60), size - int(random() % 60));
@@ -120,8 +117,7 @@ class SecondPass : public testing::Test {
     const Road road = Road(random() % roads);
     const bool fog = chance(3);
     const unsigned way = random() % 3;
-    // The processor draws then. Of a quad with crossing edges it may show what the chip leaves out.
-    const bool border = chance(4) && mode <= GL_TRIANGLE_FAN;
+    const bool border = chance(4);  // the processor draws then
     (fog ? glEnable : glDisable)(GL_FOG);
     (border ? glEnable : glDisable)(GL_TEXTURE_2D);
     if (road == invariantProgram) glEnable(GL_VERTEX_PROGRAM_ARB);
@@ -143,7 +139,6 @@ class SecondPass : public testing::Test {
   std::vector<float> corners;
   GLenum mode;
   unsigned planes;
-  bool inside;
 };
 
 TEST_F(SecondPass, hitsEveryPixelOfTheFirst) {

@@ -796,6 +796,16 @@ const State states[] = {
        vertex(0.5f, 0.25f, 0, 1, 1, 0);
        glEnd();
      }},
+    {"an offset that leads out of the range of depths, behind a fragment program that reads them",
+     [] {
+       useProgram(GL_FRAGMENT_PROGRAM_ARB,
+                  "!!ARBfp1.0\nMUL result.color, fragment.position.zzzw, {1, 0.7, 0.5, 1};\nEND");
+       glEnable(GL_POLYGON_OFFSET_FILL);
+       glPolygonOffset(-15, 0);
+       glBegin(GL_TRIANGLES);
+       vertex(-0.9f, -0.8f, -0.9f, 1, 1, 1), vertex(0.9f, -0.5f, 0.8f, 1, 1, 1), vertex(0.1f, 0.9f, -0.2f, 1, 1, 1);
+       glEnd();
+     }},
     {"both colours beyond their range, and the second one's alpha",
      [] {
        static constexpr char text[] =

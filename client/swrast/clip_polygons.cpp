@@ -5,7 +5,6 @@
 
 #include "client/context/context.h"
 #include "client/context/swrast/raster_procs.h"
-#include "client/state/polygon_offset.h"
 #include "client/swrast/clip_planes.h"
 #include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"
@@ -42,10 +41,10 @@ SoftwareVertex* cut(ContextRecord* ctx, SoftwareVertex* outside, SoftwareVertex*
   return vertex;
 }
 
-// Filled polygons must have the depths of those that the chip has cut, so they are cut where it cuts: a good way outside
-// of the window, and without moving the new corners. XXX
+// Filled polygons must have the depths of those that the chip has cut. So they are cut where it cuts, a good way
+// outside of the window, and the new corners are not moved.
 bool cutsLikeChip(const ContextRecord* ctx) {
-  return (ctx->path.softwareRaster || !fragmentsReadPolygonOffset(ctx)) && ctx->misc.renderMode == GL_RENDER && !ctx->attribs.polygon.drawsOutlines();
+  return ctx->misc.renderMode == GL_RENDER && !ctx->attribs.polygon.drawsOutlines();
 }
 
 // How far outside, for the planes in their order.

@@ -9,7 +9,6 @@
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/state/coverage.h"
-#include "client/state/polygon_offset.h"
 
 namespace {
 
@@ -52,8 +51,7 @@ void __TavikUpdatePolygonOffsetState(ContextRecord* ctx) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const PolygonAttribs& polygon = ctx->attribs.polygon;
   std::uint32_t enables = 0;
-  const bool inPlaces = ctx->path.softwareTransform && fragmentsReadPolygonOffset(ctx);
-  if (!inPlaces && polygon.hasOffset()) {
+  if (polygon.hasOffset()) {
     enables = static_cast<std::uint32_t>(offsetEnabled(ctx, polygon.frontMode)) |
               static_cast<std::uint32_t>(offsetEnabled(ctx, polygon.backMode)) << 1;
     // A 16-bit buffer's step is 256 of the chip's own.

@@ -109,28 +109,6 @@ class Sprite {
   const std::uint32_t read_;  // texture sets
 };
 
-// A corner's place in the window is not the position that fragments read, so that one comes in its set like
-// coordinates.
-class PositionInSet {
- public:
-  explicit PositionInSet(VertexCacheRecord& cache)
-      : entry_(std::find_if(cache.loaderSets, end(cache), [](int set) { return set < 0; })),
-        found_(entry_ != end(cache)) {
-    if (found_) *entry_ = ~*entry_;
-  }
-  ~PositionInSet() {
-    if (found_) *entry_ = ~*entry_;
-  }
-  PositionInSet(const PositionInSet&) = delete;
-  PositionInSet& operator=(const PositionInSet&) = delete;
-  int set() const { return found_ ? *entry_ : -1; }
-
- private:
-  static int* end(VertexCacheRecord& cache) { return cache.loaderSets + cache.loaderSetCount; }
-  int* entry_;
-  bool found_;
-};
-
 // Quadrangles in place of points and lines: these have no back and no outline, they are not culled, and points are
 // clipped by their centres, which the processor has done already.
 enum class Corners { inWindow, inClipSpace };

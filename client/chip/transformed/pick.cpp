@@ -177,13 +177,13 @@ void __TavikPickBepProcs(ContextRecord* ctx) {
     const bool offset = fragmentsReadPolygonOffset(ctx);
     procs.draw = edges ? edged.data() : offset ? single.data() : TavikDrawCachedTable;
     procs.drawIndexed = edges ? edgedIndexed.data() : offset ? singleIndexed.data() : TavikDrawIndexedTable;
-    // The chip cuts filled polygons at the view volume, as it does with those that it transforms itself: they must have
-    // the same depths. Only the application's planes are left to the processor.
-    if (!edges && !offset) {
+    // The chip cuts filled polygons, as it does with those that it transforms itself: they must have the same depths.
+    if (!edges) {
       static const auto whole = withLines(__glDrawCachedProcs, TavikDrawCachedTable);
       static const auto wholeIndexed = withLines(__glDrawIndexedProcs, TavikDrawIndexedTable);
       ctx->procs.clipTriangle = __TavikClipTriangle;
-      if (!clipPlanesInEffect(ctx)) procs.drawClipped = whole.data(), procs.drawIndexedClipped = wholeIndexed.data();
+      if (!clipPlanesInEffect(ctx) && !offset)
+        procs.drawClipped = whole.data(), procs.drawIndexedClipped = wholeIndexed.data();
     }
   } else {
     procs.draw = procs.drawClipped;
@@ -195,7 +195,6 @@ void __TavikPickBepProcs(ContextRecord* ctx) {
   }
   if (ctx->path.softwareRaster || !ctx->path.softwareTransform) return;
   pickForm(ctx);
-  __TavikUpdatePolygonOffsetState(ctx);
   __TavikTCLFFXSetupPassthrough(ctx);
 }
 
@@ -209,7 +208,7 @@ void __TavikPickTriangleProcs(ContextRecord* ctx) {
   }
   const TriangleProc chosen = chooseTriangle(ctx);
   const bool offset = fragmentsReadPolygonOffset(ctx) && hasPolygonOffset(ctx, ENABLE_POLYGON_OFFSET_FILL);
-  if (chosen != __TavikRenderTriangle) procs.needs.vertex |= VERTEX_WINDOW;
+  if (chosen != __TavikRenderTriangle || offset) procs.needs.vertex |= VERTEX_WINDOW;
   procs.renderTriangle = procs.triangleAfterSync = procs.triangleProc = chosen;
   procs.fillTriangle = offset ? __TavikFillOffsetTriangle : __TavikFillTriangle;
 }

@@ -6,6 +6,7 @@
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/register_fields.h"
 #include "client/context/swrast/raster_procs.h"
+#include "client/state/polygon_offset.h"
 #include "client/swrast/triangle_setup.h"
 #include "client/vertex/triangle_faces.h"
 
@@ -31,15 +32,20 @@ void prepareFor(ContextRecord* ctx, GLenum primitive) {
 }
 void prepareForPolygon(ContextRecord* ctx) { prepareFor(ctx, ctx->vertex.cache.primitive); }
 
+// What a polygon's offset adds to z where w is 1.
+float offsetInClipSpace(ContextRecord* ctx, SoftwareVertex* const (&corners)[3]) {
+  for (SoftwareVertex* vertex : corners) completeVertex(ctx, vertex, VERTEX_WINDOW);
+  const float scale = ctx->attribs.viewport.scale[2];
+  return scale != 0 ? polygonOffset(ctx, corners[0], corners[1], corners[2]) / scale : 0;
+}
+
 // The chip offsets polygons, not the lines and points that come of them. These bring the offset in their places; depths
 // end at the planes, where the chip would cut what lies behind.
 class OffsetPlaces {
  public:
   OffsetPlaces(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c)
       : vertices_{a, b, c}, saved_{a->clip[2], b->clip[2], c->clip[2]} {
-    for (SoftwareVertex* vertex : vertices_) completeVertex(ctx, vertex, VERTEX_WINDOW);
-    const float scale = ctx->attribs.viewport.scale[2];
-    const float offset = scale != 0 ? polygonOffset(ctx, a, b, c) / scale : 0;
+    const float offset = offsetInClipSpace(ctx, vertices_);
     for (SoftwareVertex* vertex : vertices_) {
       const float end = std::fabs(vertex->clip[3]);
       vertex->clip[2] = std::clamp(vertex->clip[2] + offset * vertex->clip[3], -end, end);
@@ -54,6 +60,33 @@ class OffsetPlaces {
  private:
   SoftwareVertex* vertices_[3];
   float saved_[3];
+};
+
+// The chip adds a filled polygon's offset behind the position that fragments read. That one brings its own.
+class OffsetPositions {
+ public:
+  OffsetPositions(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c)
+      : position_(ctx->vertex.cache), vertices_{a, b, c} {
+    if (position_.set() < 0) return;
+    const float offset = offsetInClipSpace(ctx, vertices_);
+    for (int i = 0; i < 3; ++i) {
+      float(&position)[4] = vertices_[i]->texture[position_.set()];
+      std::ranges::copy(position, saved_[i]);
+      std::ranges::copy(vertices_[i]->clip, position);
+      position[2] += offset * position[3];
+    }
+  }
+  ~OffsetPositions() {
+    for (int i = 0; position_.set() >= 0 && i < 3; ++i)
+      std::ranges::copy(saved_[i], vertices_[i]->texture[position_.set()]);
+  }
+  OffsetPositions(const OffsetPositions&) = delete;
+  OffsetPositions& operator=(const OffsetPositions&) = delete;
+
+ private:
+  const PositionInSet position_;
+  SoftwareVertex* vertices_[3];
+  float saved_[3][4];
 };
 
 // Rounding may leave a corner outside of the plane that made it, where the chip would cut again.
@@ -103,12 +136,14 @@ void __TavikRenderLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b)
 }
 
 // The chip would cut what the application's planes have left triangle by triangle, and find other corners at the
-// volume's sides than in triangles that it cuts at both. So both cuts are the processor's, or both the chip's.
+// volume's sides than in triangles that it cuts at both. So both cuts are the processor's, or both the chip's. Of an
+// offset that fragments read the processor has to know, and with it what is left of a triangle.
 void __TavikClipTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c,
                          std::uint32_t codes) {
   constexpr std::uint32_t volume = VERTEX_OUTSIDE_LEFT | VERTEX_OUTSIDE_RIGHT | VERTEX_OUTSIDE_BOTTOM |
                                    VERTEX_OUTSIDE_TOP | VERTEX_OUTSIDE_NEAR | VERTEX_OUTSIDE_FAR;
-  if (!(codes & VERTEX_CLIP_CODES & ~volume)) return ctx->procs.renderTriangle(ctx, a, b, c, 0);
+  if (!(codes & VERTEX_CLIP_CODES & ~volume) && !fragmentsReadPolygonOffset(ctx))
+    return ctx->procs.renderTriangle(ctx, a, b, c, 0);
   const CutAlready cut(ctx);
   __glClipTriangle(ctx, a, b, c, codes);
 }
@@ -160,7 +195,7 @@ void __TavikRenderPointTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareV
 }
 
 void __TavikFillOffsetTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
-  const OffsetPlaces offset(ctx, a, b, c);
+  const OffsetPositions offset(ctx, a, b, c);
   __TavikFillTriangle(ctx, a, b, c);
 }
 

@@ -181,7 +181,7 @@ struct FSScanState {
   std::uint32_t samplerConstantCount;
   std::uint32_t temporaries;  // highest number in use and one
 
-  bool primaryColour, secondaryColour, fogCoordinate, windowPosition;
+  bool primaryColour, secondaryColour, fogCoordinate, windowPosition, windowDepth;
   std::uint8_t texCoords, generics;  // bit for bit, as declared
   std::uint16_t genericRegister[interpolatorCount];
   std::uint16_t fogRegister, positionRegister;

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::uint8_t xyz = 7, w = 8, all = 15;
+constexpr std::uint8_t xy = 3, z = 4, xyz = 7, w = 8, all = 15;
 
 // Changes each colour that the program writes; `textureWritten` are its channels that come straight from a sample.
 template <class Change>
@@ -101,7 +101,9 @@ FSResult __TavikFSEmitPositionSetup(const FSTranslation& t) {
   FSResult error = t.emit(IL_RCP, reciprocal.reg, all, {position});
   if (!error) error = t.emit(IL_MUL, position.reg, xyz, {position, reciprocal});
   if (!error) error = t.move(position.reg, w, reciprocal);
-  return error ? error : t.emit(IL_MAD, position.reg, xyz, {position, scale, offset});
+  if (!error) error = t.emit(IL_MAD, position.reg, t.scan.windowDepth ? xy : xyz, {position, scale, offset});
+  // An offset may lead out of the range of depths.
+  return error || !t.scan.windowDepth ? error : t.emit(IL_MAD, position.reg, z, {position, scale, offset}, true);
 }
 
 FSResult __TavikFSFinishProgram(const FSTranslation& t) {

@@ -71,6 +71,7 @@ FSResult assignInputs(FSScanState& scan, FSTranslateState& work) {
   }
   place(sets.fog, scan.fogRegister);
   place(sets.position, scan.positionRegister);
+  scan.windowDepth = use.positionZ;
   return FS_OK;
 }
 

@@ -115,9 +115,7 @@ TEST_F(Buffers, mayBeMoreThanTheMemoryHolds) {
   Bytes bytes(size);
   const Window window = program.createWindow(64, 64);
   for (const char* without : {"lnx_BuffersInAGP", "lnx_BuffersInVideo"}) {
-    setenv(without, "0", 1);
-    const GLXContext filling = program.createContext();
-    unsetenv(without);
+    const GLXContext filling = program.createContext(without, "0");
     ASSERT_TRUE(glXMakeCurrent(program.display, window, filling));
     for (GLuint name = 1; name <= count; name++) {
       glBindBufferARB(GL_ARRAY_BUFFER, name);
@@ -141,10 +139,8 @@ TEST_F(Buffers, mayBeMoreThanTheMemoryHolds) {
 
 // Of the processor, which has to look for each vertex then.
 TEST_F(Buffers, mayHaveIndicesPastTheirVertices) {
-  setenv("lnx_SoftwareRendering", "1", 1);
-  const GLXContext software = program.createContext();
+  const GLXContext software = program.createContext("lnx_SoftwareRendering", "1");
   glXMakeCurrent(program.display, program.createWindow(64, 64), software);
-  unsetenv("lnx_SoftwareRendering");
   const float places[] = {-1, -1, 1, -1, 0, 1};
   const GLushort indices[] = {0, 1, 2, 0, 1, 5};
   glBindBufferARB(GL_ARRAY_BUFFER, 2);  // indices that began as vertices lie in the card's memory

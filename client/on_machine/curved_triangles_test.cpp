@@ -52,9 +52,7 @@ struct Road {
 class CurvedTriangles : public testing::TestWithParam<Road> {
  protected:
   CurvedTriangles() {
-    setenv(GetParam().option, GetParam().value, 1);
-    context = program.createContext();
-    unsetenv(GetParam().option);
+    context = program.createContext(GetParam().option, GetParam().value);
     EXPECT_TRUE(glXMakeCurrent(program.display, window, context));
     offered = curvesOffered();
     seti = reinterpret_cast<decltype(seti)>(address("glPNTrianglesiZOX"));
@@ -419,10 +417,7 @@ INSTANTIATE_TEST_SUITE_P(, CurvedRoof, testing::Values("1", "0"));
 TEST_P(CurvedRoof, looksTheSameWhoeverMakesIt) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24});
   const Window window = program.createWindow(size, size);
-  setenv("lnx_ILVertexShader", GetParam(), 1);
-  const GLXContext context = program.createContext();
-  unsetenv("lnx_ILVertexShader");
-  ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext("lnx_ILVertexShader", GetParam())));
   if (!curvesOffered()) return;
   glDisable(GL_DITHER);
   glEnable(GL_DEPTH_TEST);

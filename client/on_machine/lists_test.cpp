@@ -131,22 +131,12 @@ Outcome outcomeOf(unsigned seed) {
   return outcome;
 }
 
-class Lists : public Fragments {
- protected:
-  // What the driver's settings are while a context is made, it keeps.
-  GLXContext contextWith(const char* setting, const char* value) const {
-    setenv(setting, value, 1);
-    const GLXContext made = program.createContext();
-    glXMakeCurrent(program.display, window, made);
-    unsetenv(setting);
-    return made;
-  }
-};
+class Lists : public Fragments {};
 
 TEST_F(Lists, drawTheSameWhenTheyArePacked) {
-  const GLXContext contexts[] = {contextWith("lnx_PackLists", "0"), contextWith("lnx_PackLists", "1"),
-                                 contextWith("lnx_ListPacketVertices", "5000"),
-                                 contextWith("lnx_ListsInChipMemory", "0")};
+  const GLXContext contexts[] = {
+      program.createContext("lnx_PackLists", "0"), program.createContext("lnx_PackLists", "1"),
+      program.createContext("lnx_ListPacketVertices", "5000"), program.createContext("lnx_ListsInChipMemory", "0")};
   for (const GLXContext context : contexts) {
     glXMakeCurrent(program.display, window, context);
     glMatrixMode(GL_PROJECTION);
@@ -335,7 +325,7 @@ TEST_F(Lists, openNoPrimitiveInsideAnother) {
                              [] { glLightModelf(GL_LIGHT_MODEL_AMBIENT, 0); },
                              [] { glLightModeli(GL_FOG, 0); }};
   for (const char* const packed : {"1", "0"}) {
-    glXMakeCurrent(program.display, window, contextWith("lnx_PackLists", packed));
+    glXMakeCurrent(program.display, window, program.createContext("lnx_PackLists", packed));
     glTranslatef(-1, -1, 0);
     glVertexPointer(2, GL_SHORT, 0, corners);
     glEnableClientState(GL_VERTEX_ARRAY);

@@ -219,11 +219,8 @@ TEST_P(Picture, takesAllBuffersAlong) {
 }
 
 TEST_P(Picture, followsTheWindowWhereTheProcessorDraws) {
-  setenv("lnx_SoftwareRendering", "1", 1);
   const Window window = program.createWindow(100, 100, 10, 10);
-  const bool current = glXMakeCurrent(program.display, window, program.createContext());
-  unsetenv("lnx_SoftwareRendering");
-  ASSERT_TRUE(current);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext("lnx_SoftwareRendering", "1")));
   clear(red);
   for (const int x : {150, 180}) {
     XMoveWindow(program.display, window, x, 50);

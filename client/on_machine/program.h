@@ -5,6 +5,7 @@
 // X's macros break the test library's header when they come first.
 #include <GL/glx.h>
 
+#include <cstdlib>
 #include <vector>
 
 // A connection to the X server, with windows and contexts of one visual. All of it goes with the object.
@@ -34,6 +35,13 @@ class Program {
     return window;
   }
   GLXContext createContext(GLXContext share = nullptr) const { return glXCreateContext(display, visual, share, True); }
+  // With a setting of the driver for this context alone.
+  GLXContext createContext(const char* setting, const char* value, GLXContext share = nullptr) const {
+    setenv(setting, value, 1);
+    const GLXContext context = createContext(share);
+    unsetenv(setting);
+    return context;
+  }
 
   Display* display;
   XVisualInfo* visual;

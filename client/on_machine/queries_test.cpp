@@ -84,9 +84,7 @@ TEST_F(Queries, CountWhatPassesAllTests) {
   glClear(GL_DEPTH_BUFFER_BIT);
   for (const auto& one : cases) EXPECT_EQ(count(one.draw), one.samples) << one.what;
 
-  setenv("lnx_SoftwareRendering", "1", 1);
-  glXMakeCurrent(program.display, window, program.createContext());
-  unsetenv("lnx_SoftwareRendering");
+  glXMakeCurrent(program.display, window, program.createContext("lnx_SoftwareRendering", "1"));
   glMatrixMode(GL_PROJECTION);
   glOrtho(0, size, 0, size, -1, 1);
   glClear(GL_DEPTH_BUFFER_BIT);

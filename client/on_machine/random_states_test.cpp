@@ -198,9 +198,8 @@ TEST(RoadsOfRandomStates, LeadToTheSamePicture) {
       {"lnx_HardwareTransform", "1"}, {"lnx_ILVertexShader", "0"}, {"lnx_SoftwareRendering", "1"}};
   GLXContext contexts[std::size(roads)];
   for (std::size_t i = 0; i < std::size(roads); ++i) {
-    setenv(roads[i].first, roads[i].second, 1);
-    ASSERT_TRUE(glXMakeCurrent(program.display, window, contexts[i] = program.createContext()));
-    unsetenv(roads[i].first);
+    contexts[i] = program.createContext(roads[i].first, roads[i].second);
+    ASSERT_TRUE(glXMakeCurrent(program.display, window, contexts[i]));
     glDisable(GL_DITHER);
     GLubyte texels[16][16][4];
     for (int y = 0; y < 16; ++y)

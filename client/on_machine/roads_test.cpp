@@ -1247,10 +1247,8 @@ TEST(Roads, leadToTheSamePicture) {
       {"lnx_SoftwareRendering", "1"}};
   GLXContext contexts[std::size(roads)];
   for (std::size_t i = 0; i < std::size(roads); ++i) {
-    setenv(roads[i].first, roads[i].second, 1);
-    contexts[i] = program.createContext();
+    contexts[i] = program.createContext(roads[i].first, roads[i].second);
     ASSERT_TRUE(glXMakeCurrent(program.display, window, contexts[i]));
-    unsetenv(roads[i].first);
     glClearColor(0.2f, 0.1f, 0.3f, 0.5f);
     glDisable(GL_DITHER);
   }

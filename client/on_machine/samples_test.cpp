@@ -109,9 +109,7 @@ TEST_P(Samples, CoverWhatTheProgramAllows) {
 
 // Where the processor draws, all samples of a pixel have one colour: the share is that of the pixels.
 TEST_P(Samples, CoverTheirShareOfTheWindowInSoftware) {
-  setenv("lnx_SoftwareRendering", "1", 1);
-  ASSERT_TRUE(glXMakeCurrent(program->display, window, program->createContext()));
-  unsetenv("lnx_SoftwareRendering");
+  ASSERT_TRUE(glXMakeCurrent(program->display, window, program->createContext("lnx_SoftwareRendering", "1")));
   const auto share = [] {
     glClear(GL_COLOR_BUFFER_BIT);
     glRectf(-1, -1, 1, 1);
@@ -380,9 +378,7 @@ TEST_P(Samples, HaveDepthsThatCanBeRead) {
 
 // The chip resolves them, the processor copies what comes of it.
 TEST_P(Samples, AreResolvedBeforeTheProcessorCopies) {
-  setenv("lnx_SoftwareRendering", "1", 1);
-  glXMakeCurrent(program->display, window, program->createContext());
-  unsetenv("lnx_SoftwareRendering");
+  glXMakeCurrent(program->display, window, program->createContext("lnx_SoftwareRendering", "1"));
   std::vector<Pixel> all(size * size);
   for (int round = 0; round < 20; ++round) {
     glColor3f(1, 0, 0);

@@ -122,17 +122,16 @@ class Scenes : public testing::Test {
  protected:
   Scenes() {
     for (std::size_t i = 0; i < std::size(roads); ++i) {
-      setenv(roads[i].option, roads[i].value, 1);
       for (SceneWindow& window : windows) {
         if (!window.window) continue;
-        window.contexts[i] = window.program.createContext();
-        const GLXContext partner = window.partners[i] = window.program.createContext(window.contexts[i]);
+        const auto& [option, value] = roads[i];
+        window.contexts[i] = window.program.createContext(option, value);
+        const GLXContext partner = window.partners[i] = window.program.createContext(option, value, window.contexts[i]);
         for (const GLXContext context : {partner, window.contexts[i]}) {
           glXMakeCurrent(window.program.display, window.window, context);
           prepareContext();
         }
       }
-      unsetenv(roads[i].option);
     }
   }
 

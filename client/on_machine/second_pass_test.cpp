@@ -26,12 +26,10 @@ class SecondPass : public testing::Test {
  protected:
   SecondPass() {
     for (const char* software : {"0", "1"}) {
-      setenv("lnx_SoftwareRendering", software, 1);
-      contexts.push_back(program.createContext());
+      contexts.push_back(program.createContext("lnx_SoftwareRendering", software));
       glXMakeCurrent(program.display, window, contexts.back());
       prepare();
     }
-    unsetenv("lnx_SoftwareRendering");
   }
 
   void prepare() {

@@ -23,12 +23,10 @@ class Pictures : public testing::Test {
  protected:
   Pictures() {
     for (const char* software : {"0", "1"}) {
-      setenv("lnx_SoftwareRendering", software, 1);
-      contexts.push_back(program.createContext());
+      contexts.push_back(program.createContext("lnx_SoftwareRendering", software));
       glXMakeCurrent(program.display, window, contexts.back());
       prepare();
     }
-    unsetenv("lnx_SoftwareRendering");
   }
 
   // Gives GL the program and makes it current. What is wrong with it, or nothing.

@@ -278,11 +278,7 @@ Case randomTexture(unsigned seed) {
 class TextureRoads : public testing::Test {
  protected:
   TextureRoads() {
-    for (int i = 0; i < 2; ++i) {
-      setenv("lnx_SoftwareRendering", i ? "1" : "0", 1);
-      contexts[i] = program.createContext();
-      unsetenv("lnx_SoftwareRendering");
-    }
+    for (int i = 0; i < 2; ++i) contexts[i] = program.createContext("lnx_SoftwareRendering", i ? "1" : "0");
   }
   const Program program{{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8}};
   const Window window = program.createWindow(size, size);

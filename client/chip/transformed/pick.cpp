@@ -178,6 +178,7 @@ void __TavikPickBepProcs(ContextRecord* ctx) {
     procs.draw = edges ? edged.data() : offset ? single.data() : TavikDrawCachedTable;
     procs.drawIndexed = edges ? edgedIndexed.data() : offset ? singleIndexed.data() : TavikDrawIndexedTable;
     // The chip cuts filled polygons, as it does with those that it transforms itself: they must have the same depths.
+    // Only where the application's planes cut too, or fragments read an offset, the processor does both.
     if (!edges) {
       static const auto whole = withLines(__glDrawCachedProcs, TavikDrawCachedTable);
       static const auto wholeIndexed = withLines(__glDrawIndexedProcs, TavikDrawIndexedTable);

@@ -135,9 +135,9 @@ void __TavikRenderLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b)
       ctx, 2, true, [&](int i) { return ends[i]; }, [&](int i) { return ends[i]->color; });
 }
 
-// The chip would cut what the application's planes have left triangle by triangle, and find other corners at the
-// volume's sides than in triangles that it cuts at both. So both cuts are the processor's, or both the chip's. Of an
-// offset that fragments read the processor has to know, and with it what is left of a triangle.
+// The chip would cut what the application's planes have left of a triangle piece by piece, and find other corners at
+// the volume's sides than where it cuts at both itself. So one of them makes all cuts. An offset that fragments read
+// follows from the corners that are left, which then have to be known here.
 void __TavikClipTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c,
                          std::uint32_t codes) {
   constexpr std::uint32_t volume = VERTEX_OUTSIDE_LEFT | VERTEX_OUTSIDE_RIGHT | VERTEX_OUTSIDE_BOTTOM |

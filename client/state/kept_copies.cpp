@@ -42,7 +42,9 @@ void checkTextureUnits(const ContextRecord* ctx) {
     if (enables.effectiveTextureEnables[unit] & TEXTURE_ENABLE_TARGETS)
       checkCopy("textureUnitsInUse", static_cast<std::uint32_t>(ctx->misc.enables.textureUnitsInUse),
                 static_cast<std::uint32_t>(std::max(ctx->misc.enables.textureUnitsInUse, unit + 1)));
-    if (const TextureObject* texture = ctx->texture.unit[unit].current; texture && ctx->path.softwareRaster)
+    // Other contexts may be changing a texture that they share.
+    const TextureObject* texture = ctx->texture.unit[unit].current;
+    if (texture && ctx->path.softwareRaster && !ctx->misc.sharing)
       checkCopy("samplingFormat", texture->samplingFormat, sampledFormat(*texture));
   }
 }

@@ -91,6 +91,8 @@ LANES_INLINE unsigned bitsOf(const IntLanes& mask) {
   std::memcpy(halves, &mask, sizeof halves);
   return static_cast<unsigned>(_mm_movemask_ps(halves[0]) | _mm_movemask_ps(halves[1]) << 4);
 }
+typedef std::int64_t LongLanes __attribute__((vector_size(8 * laneCount), may_alias));
+LANES_INLINE unsigned bitsOf(const LongLanes& mask) { return bitsOf(__builtin_convertvector(mask < 0, IntLanes)); }
 LANES_INLINE void lanesOf(IntLanes& mask, unsigned bits) {
   constexpr IntLanes each = {1, 2, 4, 8, 16, 32, 64, 128};
   mask = (each & static_cast<std::int32_t>(bits)) != 0;

@@ -98,6 +98,16 @@ LANES_INLINE void lanesOf(IntLanes& mask, unsigned bits) {
   mask = (each & static_cast<std::int32_t>(bits)) != 0;
 }
 
+// Picks from a row by the lowest three bits of each number, which only some processors can do at once.
+#ifdef __AVX2__
+constexpr bool haveLookUp = true;
+#else
+constexpr bool haveLookUp = false;
+#endif
+LANES_INLINE void lookUp(IntLanes& to, const IntLanes& row, const IntLanes& number) {
+  to = __builtin_shuffle(row, number);
+}
+
 // The words that lie so many bytes from `base`. The processors' own instruction for this takes longer than eight reads.
 LANES_INLINE void gather(IntLanes& to, const std::byte* base, const IntLanes& at) {
   std::uint32_t places[laneCount];

@@ -135,6 +135,22 @@ Borders bordersOf(std::uint8_t wrap, bool linear) {
   return {wrap == border || (linear && wrap == clamp), wrap == border || wrap == mirrorOnceBorder || clamps};
 }
 
+// The places of texels that can lie beside the picture by one.
+LANES_INLINE void placesOf(const Texture::Level::Digits& digits, bool repeats, std::int32_t size, const IntLanes& texel,
+                           IntLanes& place) {
+  IntLanes inside = texel & (size - 1);
+  if (!repeats) {
+    inside = texel > 0 ? texel : IntLanes{};
+    inside = inside < size ? inside : IntLanes{} + (size - 1);
+  }
+  lookUp(place, digits.adds[0], inside);
+  for (int digit = 1; digit < 4; ++digit) {
+    IntLanes more;
+    lookUp(more, digits.adds[digit], inside >> 3 * digit);
+    place += more;
+  }
+}
+
 template <bool linear>
 void findTexels(const Texture& texture, const Texture::Level& level, unsigned number, const Lanes& s, Axis& axis) {
   const Texture::Level::Places& places = level.places[number];
@@ -151,6 +167,8 @@ void findTexels(const Texture& texture, const Texture::Level& level, unsigned nu
       axis.outside[i] = (texel + i < 0 ? IntLanes{} - borders.before : IntLanes{}) |
                         (texel + i >= size ? IntLanes{} - borders.after : IntLanes{});
   }
+  if (!linear && number < 2 && level.digits[number].use)
+    return placesOf(level.digits[number], wrap == repeat, size, texel, axis.place[0]);
   if (wrap != repeat) {
     texel = texel > -1 ? texel : IntLanes{} - 1;
     texel = texel < size ? texel : IntLanes{} + size;
@@ -192,59 +210,57 @@ void readTexel(const Texture& texture, const std::byte* memory, const IntLanes& 
   }
 }
 
-// The stored components of the texels that lie around eight places in one level, or of the nearest ones. `plain`: of a
-// flat picture of four bytes a texel without a border, as most are.
-template <bool linear, bool plain>
-void sampleSlice(const Texture& texture, const Texture::Level& level, const Axis& x, const Axis& y, const Slice* slice,
-                 Row* stored) {
-  constexpr unsigned texels = linear ? 4 : 1;
-  const std::byte* const memory = texture.memory + level.offset;
-  IntLanes places[texels], words[texels][plain ? 1 : 4];
+template <bool linear>
+constexpr unsigned texelsAround = linear ? 4 : 1;
+
+template <bool linear>
+LANES_INLINE void joinPlaces(const Texture::Level& level, const Axis& x, const Axis& y,
+                             IntLanes (&places)[texelsAround<linear>]) {
   if (level.apart) {
 #pragma GCC unroll 4
-    for (unsigned i = 0; i < texels; ++i) places[i] = x.place[i & 1] ^ y.place[i >> 1];
+    for (unsigned i = 0; i < texelsAround<linear>; ++i) places[i] = x.place[i & 1] ^ y.place[i >> 1];
   } else {
     const IntLanes inside = IntLanes{} + static_cast<std::int32_t>(level.map->insideBits());
-    for (unsigned i = 0; i < texels; ++i) PixelMap::join(places[i], x.place[i & 1], y.place[i >> 1], inside);
+    for (unsigned i = 0; i < texelsAround<linear>; ++i)
+      PixelMap::join(places[i], x.place[i & 1], y.place[i >> 1], inside);
   }
-#pragma GCC unroll 4
-  for (unsigned i = 0; i < texels; ++i) {
-    if constexpr (plain)
-      gather(words[i][0], memory, places[i]);
-    else
-      readTexel(texture, memory, places[i], slice, words[i]);
+}
+
+template <bool linear, bool numbers>
+LANES_INLINE void mixCorners(Lanes (&corner)[texelsAround<linear>], const Lanes& right, const Lanes& down) {
+  if constexpr (linear) {
+    mixInto<numbers>(corner[0], corner[1], right);
+    mixInto<numbers>(corner[2], corner[3], right);
+    mixInto<numbers>(corner[0], corner[2], down);
   }
+}
+
+// The stored components of the texels that lie around eight places in one level, or of the nearest ones.
+template <bool linear>
+void sampleSlice(const Texture& texture, const Texture::Level& level, const Axis& x, const Axis& y, const Slice* slice,
+                 Row* stored) {
+  constexpr unsigned texels = texelsAround<linear>;
+  IntLanes places[texels], words[texels][4];
+  joinPlaces<linear>(level, x, y, places);
+  for (unsigned i = 0; i < texels; ++i) readTexel(texture, texture.memory + level.offset, places[i], slice, words[i]);
   const auto component = [&](unsigned number, auto decodeWords, auto numbers) {
     Lanes corner[texels];
 #pragma GCC unroll 4
     for (unsigned i = 0; i < texels; ++i) {
       decodeWords(words[i], corner[i]);
-      if (plain || !texture.bordered) continue;
+      if (!texture.bordered) continue;
       const IntLanes outside = x.outside[i & 1] | y.outside[i >> 1] | (slice ? slice->outside : IntLanes{});
       corner[i] = outside ? Lanes{} + texture.borderColour[number] : corner[i];
     }
-    if constexpr (linear) {
-      mixInto<numbers>(corner[0], corner[1], x.part);
-      mixInto<numbers>(corner[2], corner[3], x.part);
-      mixInto<numbers>(corner[0], corner[2], y.part);
-    }
+    mixCorners<linear, numbers>(corner, x.part, y.part);
     stored[number].lanes = corner[0];
   };
-  const auto byte = [&](unsigned number) {
-    component(
-        number, [number](const IntLanes* word, Lanes& value) { shareOf(value, (word[0] >> 8 * number) & 255, 8); },
-        std::true_type{});
-  };
-  if constexpr (plain) {
-#pragma GCC unroll 4
-    for (unsigned number = 0; number < 4; ++number)
-      if (texture.wanted >> number & 1) byte(number);
-    return;
-  }
   for (unsigned number = 0; number < texture.partCount; ++number) {
     if (!(texture.wanted >> number & 1)) continue;
     if (texture.code == Texture::bytes8888 || texture.block())
-      byte(number);
+      component(
+          number, [number](const IntLanes* word, Lanes& value) { shareOf(value, (word[0] >> 8 * number) & 255, 8); },
+          std::true_type{});
     else if (texture.code == Texture::depth24)
       component(
           number,
@@ -259,22 +275,48 @@ void sampleSlice(const Texture& texture, const Texture::Level& level, const Axis
   }
 }
 
-// A usual picture where it is the same level and filter for all pixels.
+// What lies around a block's eight places in a level of a usual picture.
+template <bool linear>
+struct UsualTexels {
+  IntLanes words[texelsAround<linear>];
+  Lanes right, down;  // shares of the texels there
+
+  LANES_INLINE void read(const Texture& texture, const Texture::Level& level, const Lanes& s, const Lanes& t) {
+    Axis x, y;
+    findTexels<linear>(texture, level, 0, s, x);
+    findTexels<linear>(texture, level, 1, t, y);
+    IntLanes places[texelsAround<linear>];
+    joinPlaces<linear>(level, x, y, places);
+#pragma GCC unroll 4
+    for (unsigned i = 0; i < texelsAround<linear>; ++i) gather(words[i], texture.memory + level.offset, places[i]);
+    right = x.part, down = y.part;
+  }
+  LANES_INLINE void mix(unsigned part, Lanes& value) const {
+    Lanes corner[texelsAround<linear>];
+#pragma GCC unroll 4
+    for (unsigned i = 0; i < texelsAround<linear>; ++i) shareOf(corner[i], (words[i] >> 8 * part) & 255, 8);
+    mixCorners<linear, true>(corner, right, down);
+    value = corner[0];
+  }
+};
+
+// Blocks of a usual picture's first level.
 template <bool linear>
 [[gnu::flatten]] void sampleUsual(const Texture& texture, unsigned blocks, const Row* s, const Row* t,
                                   Row* const (&texel)[4]) {
-  const Texture::Level& level = texture.levels[0];
-  Row stored[6] = {};
-  broadcast(stored[5].lanes, 1);
   for (unsigned i = 0; i < blocks; ++i) {
-    Lanes across = s[i].lanes, down = t[i].lanes;
+    Lanes across = s[i].lanes, along = t[i].lanes;
     narrow(across, texture.wrap[0]);
-    narrow(down, texture.wrap[1]);
-    Axis x, y;
-    findTexels<linear>(texture, level, 0, across, x);
-    findTexels<linear>(texture, level, 1, down, y);
-    sampleSlice<linear, true>(texture, level, x, y, nullptr, stored);
-    for (unsigned c = 0; c < 4; ++c) texel[c][i] = stored[texture.selector[c]];
+    narrow(along, texture.wrap[1]);
+    UsualTexels<linear> texels;
+    texels.read(texture, texture.levels[0], across, along);
+#pragma GCC unroll 4
+    for (unsigned c = 0; c < 4; ++c) {
+      if (const unsigned part = texture.selector[c]; part < 4)
+        texels.mix(part, texel[c][i].lanes);
+      else
+        broadcast(texel[c][i].lanes, part == 5);
+    }
   }
 }
 
@@ -291,20 +333,26 @@ void mixRows(const Texture& texture, Row* into, const Row* other, const Lanes& p
 
 template <bool linear>
 void sampleLevel(const Texture& texture, const Texture::Level& level, const Coordinates& at, Row* stored) {
-  Axis x, y, z;
+  if (texture.usual()) {
+    UsualTexels<linear> texels;
+    texels.read(texture, level, at.s, at.t);
+    for (unsigned number = 0; number < 4; ++number)
+      if (texture.wanted >> number & 1) texels.mix(number, stored[number].lanes);
+    return;
+  }
+  Axis x, y, z{};
   findTexels<linear>(texture, level, 0, at.s, x);
   findTexels<linear>(texture, level, 1, at.t, y);
-  if (texture.usual()) return sampleSlice<linear, true>(texture, level, x, y, nullptr, stored);
-  if (!texture.cube && !texture.volume) return sampleSlice<linear, false>(texture, level, x, y, nullptr, stored);
+  if (!texture.cube && !texture.volume) return sampleSlice<linear>(texture, level, x, y, nullptr, stored);
   Slice slice{at.face * static_cast<std::int32_t>(level.slice), {}};
-  if (texture.cube) return sampleSlice<linear, false>(texture, level, x, y, &slice, stored);
+  if (texture.cube) return sampleSlice<linear>(texture, level, x, y, &slice, stored);
   findTexels<linear>(texture, level, 2, at.r, z);
   slice = {z.place[0], z.outside[0]};
-  sampleSlice<linear, false>(texture, level, x, y, &slice, stored);
+  sampleSlice<linear>(texture, level, x, y, &slice, stored);
   if (!linear) return;
   Row next[4];
   slice = {z.place[1], z.outside[1]};
-  sampleSlice<linear, false>(texture, level, x, y, &slice, next);
+  sampleSlice<linear>(texture, level, x, y, &slice, next);
   mixRows(texture, stored, next, z.part);
 }
 

@@ -442,36 +442,42 @@ void TileDrawing::interpolate() {
   const unsigned first = std::exchange(interpolated, waiting.run), end = waiting.run;
   if (first == end) return;
   const Primitive& shape = *primitive;
-  const Plane *const own = planes, oneOverW = shape.oneOverW;
   const std::uint64_t divided = shape.perspective ? shape.divided : 0;
-  const std::span<const ProgramInput> inputs = call->inputs;
-  const Components& components = call->batch->components;
-  const bool vertexFog = state->fog.source == Fog::vertex && components.fog;
+  BlockRow x, y, w;  // from the shape's origin on
+  const auto run = [&](const Plane& plane, BlockRow& to, auto change) {
+    const Plane own = plane;
+    for (unsigned i = first; i < end; ++i) {
+      Lanes value = own.value + own.dx * x[i].lanes + own.dy * y[i].lanes;
+      change(value, i);
+      to[i].lanes = value;
+    }
+  };
+  const auto take = [&](unsigned component, BlockRow& to) {
+    if (divided >> component & 1)
+      run(planes[component], to, [&w](Lanes& value, unsigned i) { value *= w[i].lanes; });
+    else
+      run(planes[component], to, [](Lanes&, unsigned) {});
+  };
+  const auto give = [&](float value, BlockRow& to) {
+    for (unsigned i = first; i < end; ++i) broadcast(to[i].lanes, value);
+  };
   for (unsigned i = first; i < end; ++i) {
-    const Lanes x = static_cast<float>(xOf(waiting.places[i])) - shape.originX + centreX;
-    const Lanes y = static_cast<float>(yOf(waiting.places[i])) - shape.originY + centreY;
-    const auto at = [&](const Plane& plane, Lanes& value) { value = plane.value + plane.dx * x + plane.dy * y; };
-    Lanes w;
-    at(oneOverW, w);
-    w = 1.0f / w;
-    const auto take = [&](unsigned component, Lanes& value) {
-      at(own[component], value);
-      if (divided >> component & 1) value *= w;
-    };
-    for (const ProgramInput& input : inputs) {
-      Lanes value;
-      if (input.component < ProgramInput::zero)
-        take(input.component, value);
-      else
-        broadcast(value, input.component == ProgramInput::one);
-      worker.file.row[input.row][i].lanes = value;
-    }
-    if (vertexFog) {
-      take(components.fogIndex(), waiting.fog[i].lanes);
-      limit(waiting.fog[i].lanes, 0, 1);
-    } else if (state->fog.source != Fog::none) {
-      broadcast(waiting.fog[i].lanes, state->fog.amount);
-    }
+    x[i].lanes = static_cast<float>(xOf(waiting.places[i])) - shape.originX + centreX;
+    y[i].lanes = static_cast<float>(yOf(waiting.places[i])) - shape.originY + centreY;
+  }
+  if (divided) run(shape.oneOverW, w, [](Lanes& value, unsigned) { value = 1.0f / value; });
+  for (const ProgramInput& input : call->inputs) {
+    if (input.component < ProgramInput::zero)
+      take(input.component, worker.file.row[input.row]);
+    else
+      give(input.component == ProgramInput::one, worker.file.row[input.row]);
+  }
+  const Components& components = call->batch->components;
+  if (state->fog.source == Fog::vertex && components.fog) {
+    take(components.fogIndex(), waiting.fog);
+    for (unsigned i = first; i < end; ++i) limit(waiting.fog[i].lanes, 0, 1);
+  } else if (state->fog.source != Fog::none) {
+    give(state->fog.amount, waiting.fog);
   }
 }
 

@@ -11,6 +11,8 @@
 #include <cstring>
 #include <new>
 #include <type_traits>
+
+#include "platform/chip/workers.h"
 #include <utility>
 
 namespace chip {
@@ -57,6 +59,10 @@ class ForOthers {
   }
 
   static void stream(void* to, const void* from, std::size_t bytes) {
+    if (oneCore) {
+      std::memcpy(to, from, bytes);
+      return;
+    }
     auto* out = static_cast<char*>(to);
     auto* in = static_cast<const char*>(from);
     if constexpr (sizeof(Item) % 16 == 0) {

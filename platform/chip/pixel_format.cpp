@@ -1,5 +1,8 @@
 #include "platform/chip/pixel_format.h"
 
+#include <algorithm>
+#include <span>
+
 namespace chip {
 
 namespace {
@@ -92,6 +95,9 @@ PixelFormat readPixelFormat(std::uint32_t code, std::uint32_t output) {
     format.dithers |= format.fixed && widths.width[i] < 8;
     bit += widths.width[i];
   }
+  format.rounds = bit <= 32 && std::ranges::all_of(std::span(format.parts).first(format.partCount), [](const Component& part) {
+                    return part.kind == Component::unsignedPart;
+                  });
   if (bit > 8u * bytes) return {};  // more than a pixel of this buffer holds
   // Two bytes in one 16-bit pixel stand the other way round than their numbers say.
   if (code == 13 && widths.count == 2) std::swap(format.parts[0].shift, format.parts[1].shift);
@@ -123,8 +129,23 @@ void unpackPixels(const PixelFormat& format, unsigned blocks, const PixelWords* 
   }
 }
 
+// All parts at once, where they are rounded and lie in one word.
+static void packRounded(const PixelFormat& format, unsigned blocks, const ColourRows& colour, PixelWords* words) {
+  for (std::size_t i = 0; i < blocks; ++i) {
+    IntLanes word{};
+    for (unsigned number = 0; number < format.partCount; ++number) {
+      const Component part = format.parts[number];
+      Lanes value = colour[colourIndex[format.channel[number]]][i].lanes;
+      limit(value, 0, 1);
+      word |= __builtin_convertvector(value * static_cast<float>((1 << part.width) - 1) + 0.5f, IntLanes) << part.shift;
+    }
+    words[i].word[0] = word;
+  }
+}
+
 void packPixels(const PixelFormat& format, unsigned blocks, const ColourRows& colour, const BlockRow* thresholds,
                 PixelWords* words) {
+  if (format.rounds && !thresholds) return packRounded(format, blocks, colour, words);
   for (unsigned i = 0; i < blocks; ++i)
     for (unsigned w = 0; 4 * w < format.bytes; ++w) words[i].word[w] = IntLanes{};
   for (unsigned number = 0; number < format.partCount; ++number) {

@@ -152,7 +152,7 @@ LANES_INLINE void placesOf(const Texture::Level::Digits& digits, bool repeats, s
 }
 
 template <bool linear>
-void findTexels(const Texture& texture, const Texture::Level& level, unsigned number, const Lanes& s, Axis& axis) {
+LANES_INLINE void findTexels(const Texture& texture, const Texture::Level& level, unsigned number, const Lanes& s, Axis& axis) {
   const Texture::Level::Places& places = level.places[number];
   const auto size = static_cast<std::int32_t>(places.size()) - 2;
   const Lanes at = linear ? s * static_cast<float>(size) - 0.5f : s * static_cast<float>(size);

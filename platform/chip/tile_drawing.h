@@ -94,13 +94,12 @@ class TileDrawing {
   void scan(const ScreenRect& rect);
   template <class Value, unsigned edges, bool several>
   unsigned findBlocks(const ScreenRect& rect, const EdgeWalk* walks, Covered* found) const;
-  template <class ColumnsOf>
-  unsigned clip(std::span<Covered> blocks, ColumnsOf columnsOf) const;
+  std::array<Columns, tileHeight> rowsOf(const ScreenRect& rect) const;
+  unsigned clip(std::span<Covered> blocks, const ScreenRect& rect) const;
 
   bool isUniform() const;
   bool fills() const;
-  template <class ColumnsOf>
-  void fill(const ScreenRect& rect, ColumnsOf columnsOf);
+  void fill(const ScreenRect& rect);
 
   void wait(Covered covered);
   void resolve(Covered covered);

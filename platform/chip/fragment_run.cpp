@@ -165,7 +165,9 @@ void runSample(const FragmentStep& step, unsigned blocks, FragmentFile& file, co
   const Row* coordinates[3] = {source(0), source(1), source(2)};
   const Row* const last = source(3);
   BlockRow divided[3], unwanted;
-  if (step.textureOperation == 3)
+  IntLanes other{};  // than 1, which nearly all last coordinates are
+  for (unsigned i = 0; step.textureOperation == 3 && i < blocks; ++i) other |= last[i].lanes != 1.0f;
+  if (bitsOf(other))
     for (int c = 0; c < 3; ++c) {
       forBlocks(blocks, divided[c].data(),
                 [&](std::size_t i, Lanes& value) { value = coordinates[c][i].lanes / last[i].lanes; });

@@ -109,6 +109,28 @@ namespace {
 // Red, green, blue, alpha, by a part's channel code.
 constexpr int colourIndex[4] = {3, 0, 1, 2};
 
+// All parts at once, where they are rounded and lie in one word.
+template <unsigned count>
+void packRounded(const PixelFormat& format, unsigned blocks, const ColourRows& colour, PixelWords* words) {
+  const Row* from[count];
+  float most[count];
+  int shift[count];
+  for (unsigned i = 0; i < count; ++i) {
+    from[i] = colour[colourIndex[format.channel[i]]].data();
+    most[i] = static_cast<float>((1 << format.parts[i].width) - 1);
+    shift[i] = format.parts[i].shift;
+  }
+  for (std::size_t block = 0; block < blocks; ++block) {
+    IntLanes word{};
+    for (unsigned i = 0; i < count; ++i) {
+      Lanes value = from[i][block].lanes;
+      limit(value, 0, 1);
+      word |= __builtin_convertvector(value * most[i] + 0.5f, IntLanes) << shift[i];
+    }
+    words[block].word[0] = word;
+  }
+}
+
 }  // namespace
 
 void unpackPixels(const PixelFormat& format, unsigned blocks, const PixelWords* words, ColourRows& colour) {
@@ -129,23 +151,10 @@ void unpackPixels(const PixelFormat& format, unsigned blocks, const PixelWords* 
   }
 }
 
-// All parts at once, where they are rounded and lie in one word.
-static void packRounded(const PixelFormat& format, unsigned blocks, const ColourRows& colour, PixelWords* words) {
-  for (std::size_t i = 0; i < blocks; ++i) {
-    IntLanes word{};
-    for (unsigned number = 0; number < format.partCount; ++number) {
-      const Component part = format.parts[number];
-      Lanes value = colour[colourIndex[format.channel[number]]][i].lanes;
-      limit(value, 0, 1);
-      word |= __builtin_convertvector(value * static_cast<float>((1 << part.width) - 1) + 0.5f, IntLanes) << part.shift;
-    }
-    words[i].word[0] = word;
-  }
-}
-
 void packPixels(const PixelFormat& format, unsigned blocks, const ColourRows& colour, const BlockRow* thresholds,
                 PixelWords* words) {
-  if (format.rounds && !thresholds) return packRounded(format, blocks, colour, words);
+  if (format.rounds && !thresholds && format.partCount > 2)
+    return (format.partCount == 4 ? packRounded<4> : packRounded<3>)(format, blocks, colour, words);
   for (unsigned i = 0; i < blocks; ++i)
     for (unsigned w = 0; 4 * w < format.bytes; ++w) words[i].word[w] = IntLanes{};
   for (unsigned number = 0; number < format.partCount; ++number) {

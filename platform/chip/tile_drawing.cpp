@@ -103,6 +103,15 @@ void TileDrawing::fillCleared(const ScreenRect& rect) {
 void TileDrawing::clipTile() {
   const Clipping& clip = state->clip;
   if (clip.everywhere) return allowed.fill(~Columns{0});
+  unsigned around = 0, cutting = 0;  // rectangles that have all of the tile, or a part of it
+  for (unsigned i = 0; i < 4; ++i) {
+    const ScreenRect inside = common(tile, clip.rects[i]);
+    const bool all = inside.left == tile.left && inside.top == tile.top && inside.right == tile.right &&
+                     inside.bottom == tile.bottom;
+    around |= static_cast<unsigned>(all) << i;
+    cutting |= static_cast<unsigned>(!all && !inside.empty()) << i;
+  }
+  if (!cutting) return allowed.fill(clip.rule >> around & 1 ? ~Columns{0} : 0);
   Columns columns[4];
   for (unsigned i = 0; i < 4; ++i) columns[i] = columnsIn(clip.rects[i]);
   unsigned before = ~0u;
@@ -161,13 +170,12 @@ void TileDrawing::scan(const ScreenRect& rect) {
     walk.right = edge.a * grid, walk.down = edge.b * grid;
     walk.start = walk.right * left + walk.down * top + edge.c;
     for (unsigned s = 0; s < samples; ++s)
-      walk.toSample[s] =
-          edge.a * state->positions[s][0] * grid / 12 + edge.b * state->positions[s][1] * grid / 12;
+      walk.toSample[s] = edge.a * state->positions[s][0] * grid / 12 + edge.b * state->positions[s][1] * grid / 12;
     // What the value comes to on the way to the farthest pixels.
     const std::int64_t across = walk.right * (rect.right - left - 1), along = walk.down * (rect.bottom - top - 1);
     whole &= walk.start + walk.toSample[0] + std::min<std::int64_t>(across, 0) + std::min<std::int64_t>(along, 0) >= 0;
-    // No value in the tile is farther from the first one than this. So a first one that is farther from 0 can be brought
-    // nearer, and all of them fit short numbers.
+    // No value in the tile is farther from the first one than this. So a first one that is farther from 0 can be
+    // brought nearer, and all of them fit short numbers.
     const std::int64_t reach = (std::abs(walk.right) * tileWidth + std::abs(walk.down) * tileHeight);
     walk.start = std::clamp(walk.start, -reach - 1, reach);
     wide |= reach >= 1 << 30;
@@ -177,13 +185,13 @@ void TileDrawing::scan(const ScreenRect& rect) {
   std::array<Covered, tileBlocks> found;
   const auto find = [&]<class Value>(Value) {
     const bool triangle = primitive->edgeCount == 3;
-    if (several) return (triangle ? &TileDrawing::findBlocks<Value, 3, true> : &TileDrawing::findBlocks<Value, 4, true>);
+    if (several)
+      return (triangle ? &TileDrawing::findBlocks<Value, 3, true> : &TileDrawing::findBlocks<Value, 4, true>);
     return (triangle ? &TileDrawing::findBlocks<Value, 3, false> : &TileDrawing::findBlocks<Value, 4, false>);
   };
   unsigned count = (this->*(wide ? find(LongLanes{}) : find(IntLanes{})))(rect, walks, found.data());
-  if (clips || rect.left > std::max(primitive->left, tile.left) ||
-      rect.top > std::max(primitive->top, tile.top) || rect.right < std::min(primitive->right, tile.right) ||
-      rect.bottom < std::min(primitive->bottom, tile.bottom))
+  if (clips || rect.left > std::max(primitive->left, tile.left) || rect.top > std::max(primitive->top, tile.top) ||
+      rect.right < std::min(primitive->right, tile.right) || rect.bottom < std::min(primitive->bottom, tile.bottom))
     count = clip({found.data(), count}, rect);
   if (state->targets.resolved) {
     for (unsigned i = 0; i < count; ++i) resolve(found[i]);
@@ -193,7 +201,9 @@ void TileDrawing::scan(const ScreenRect& rect) {
     count = testDepths({found.data(), count});
   } else if (tests) {
     for (unsigned i = 0; i < count; ++i) testBlock(*primitive, call->chips, 0, found[i]);
-    count = static_cast<unsigned>(std::ranges::remove_if(found.begin(), found.begin() + count, [](Covered one) { return !one.any(); }).begin() - found.begin());
+    count = static_cast<unsigned>(
+        std::ranges::remove_if(found.begin(), found.begin() + count, [](Covered one) { return !one.any(); }).begin() -
+        found.begin());
   }
   for (unsigned i = 0; state->shades && i < count; ++i) wait(found[i]);
 }
@@ -371,9 +381,9 @@ void TileDrawing::testBlock(const Primitive& shape, std::uint8_t chips, unsigned
   if (state->counts) worker.samplesPassed[chips] += static_cast<std::uint32_t>(std::popcount(covered.pixels()));
 }
 
-// The same for all blocks of the shape, where there is one sample a pixel and only the shape's depth counts. Keeps those
-// in which something passes. Which ones do cannot be foreseen, so there is no branch for it; and nothing is read again
-// for each block that is the same for all.
+// The same for all blocks of the shape, where there is one sample a pixel and only the shape's depth counts. Keeps
+// those in which something passes. Which ones do cannot be foreseen, so there is no branch for it; and nothing is read
+// again for each block that is the same for all.
 unsigned TileDrawing::testDepths(std::span<Covered> blocks) {
   const DepthOrder order = state->depthStencil.order;
   const double value = primitive->depth, dx = primitive->depthDx, dy = primitive->depthDy;
@@ -418,8 +428,7 @@ void TileDrawing::reject(WaitingBlocks::Piece& piece) const {
   std::uint64_t left = 0;
   for (unsigned s = 0; s < state->samples; ++s) {
     unsigned lanes = alive;
-    if (state->alphaToMask)
-      lanes &= bitsOf(alpha * static_cast<float>(state->samples) > static_cast<float>(s) + 0.5f);
+    if (state->alphaToMask) lanes &= bitsOf(alpha * static_cast<float>(state->samples) > static_cast<float>(s) + 0.5f);
     left |= std::uint64_t{lanes} << 8 * s;
   }
   piece.covered.keep(left);
@@ -427,7 +436,7 @@ void TileDrawing::reject(WaitingBlocks::Piece& piece) const {
 
 // --- Colours ---
 
-void TileDrawing::wait(Covered covered) {
+LANES_INLINE void TileDrawing::wait(Covered covered) {
   WaitingBlocks& waiting = worker.waiting;
   const unsigned place = covered.place();
   if (reads) {

@@ -51,8 +51,8 @@ struct WaitingBlocks {
   };
   std::array<Piece, most> pieces;
   std::array<std::uint8_t, mostBlocks> places;  // of the run's blocks
-  BlockRow fog;                                                // their amounts
-  std::uint64_t taken[2] = {};  // a bit for each block of the tile that something waits for
+  BlockRow fog;                                 // their amounts
+  std::uint64_t taken[2] = {};                  // a bit for each block of the tile that something waits for
 };
 
 // What a thread that draws keeps from tile to tile.

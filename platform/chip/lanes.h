@@ -19,7 +19,8 @@ struct alignas(4 * laneCount) Row {
 
 // Pixels are worked on in blocks of eight, and each instruction runs on several blocks before the next one is decoded.
 constexpr unsigned mostBlocks = 16;
-using BlockRow = std::array<Row, mostBlocks>;
+// Two more than are used: rows that lie a power of two apart push each other out of the processor's nearest cache.
+using BlockRow = std::array<Row, mostBlocks + 2>;
 
 // A row for each block, or one that stands for all of them.
 struct Rows {

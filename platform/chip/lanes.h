@@ -140,6 +140,28 @@ LANES_INLINE void gatherPairs(IntLanes& first, IntLanes& second, const std::arra
   joinHalves(second, halves[1][0], halves[1][1]);
 }
 
+// The words at the sums of one of the first pair and one of the second, whose bits are never the same. The places are
+// made one by one: to bring them out of rows would take longer than all else.
+LANES_INLINE void gatherAround(IntLanes* words, const std::byte* base, const std::array<std::uint32_t, 2>* firsts,
+                               const std::array<std::uint32_t, 2>* seconds, const IntLanes& first,
+                               const IntLanes& second) {
+  std::int32_t a[laneCount], b[laneCount];
+  std::memcpy(a, &first, sizeof a);
+  std::memcpy(b, &second, sizeof b);
+  __m128i twos[4][laneCount / 2];
+#pragma GCC unroll 4
+  for (unsigned i = 0; i < laneCount; i += 2) {
+    const auto &x = firsts[a[i]], &y = seconds[b[i]], &nextX = firsts[a[i + 1]], &nextY = seconds[b[i + 1]];
+#pragma GCC unroll 4
+    for (unsigned k = 0; k < 4; ++k)
+      twos[k][i / 2] = _mm_unpacklo_epi32(_mm_loadu_si32(base + (x[k & 1] | y[k >> 1])),
+                                          _mm_loadu_si32(base + (nextX[k & 1] | nextY[k >> 1])));
+  }
+#pragma GCC unroll 4
+  for (unsigned k = 0; k < 4; ++k)
+    joinHalves(words[k], _mm_unpacklo_epi64(twos[k][0], twos[k][1]), _mm_unpacklo_epi64(twos[k][2], twos[k][3]));
+}
+
 // Numbers of up to 16 bits as shares of the largest one: exactly the quotients, which take far longer. The reciprocal
 // lies in two parts, the first so short that its product with any such number is exact.
 struct Share {

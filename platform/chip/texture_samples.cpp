@@ -151,15 +151,16 @@ LANES_INLINE void placesOf(const Texture::Level::Digits& digits, bool repeats, s
   }
 }
 
+// The numbers of the first texels, with those that can lie beside the picture by one.
 template <bool linear>
-LANES_INLINE void findTexels(const Texture& texture, const Texture::Level& level, unsigned number, const Lanes& s, Axis& axis) {
-  const Texture::Level::Places& places = level.places[number];
-  const auto size = static_cast<std::int32_t>(places.size()) - 2;
+LANES_INLINE void numberTexels(const Texture& texture, const Texture::Level& level, unsigned number, const Lanes& s,
+                               Axis& axis, IntLanes& texel) {
+  const auto size = static_cast<std::int32_t>(level.places[number].size()) - 2;
   const Lanes at = linear ? s * static_cast<float>(size) - 0.5f : s * static_cast<float>(size);
   Lanes start;
   floorOf(start, at);
   axis.part = at - start;
-  IntLanes texel = __builtin_convertvector(start, IntLanes);
+  texel = __builtin_convertvector(start, IntLanes);
   const std::uint8_t wrap = texture.wrap[number];
   if (texture.bordered) {
     const Borders borders = bordersOf(wrap, linear);
@@ -167,13 +168,22 @@ LANES_INLINE void findTexels(const Texture& texture, const Texture::Level& level
       axis.outside[i] = (texel + i < 0 ? IntLanes{} - borders.before : IntLanes{}) |
                         (texel + i >= size ? IntLanes{} - borders.after : IntLanes{});
   }
-  if (!linear && number < 2 && level.digits[number].use)
-    return placesOf(level.digits[number], wrap == repeat, size, texel, axis.place[0]);
   if (wrap != repeat) {
     texel = texel > -1 ? texel : IntLanes{} - 1;
     texel = texel < size ? texel : IntLanes{} + size;
   }
-  if (linear)
+}
+
+template <bool linear>
+LANES_INLINE void findTexels(const Texture& texture, const Texture::Level& level, unsigned number, const Lanes& s,
+                             Axis& axis) {
+  const Texture::Level::Places& places = level.places[number];
+  IntLanes texel;
+  numberTexels<linear>(texture, level, number, s, axis, texel);
+  if (!linear && number < 2 && level.digits[number].use)
+    placesOf(level.digits[number], texture.wrap[number] == repeat, static_cast<std::int32_t>(places.size()) - 2, texel,
+             axis.place[0]);
+  else if (linear)
     gatherPairs(axis.place[0], axis.place[1], places.data(), texel + 1);
   else
     gather(axis.place[0], reinterpret_cast<const std::byte*>(places.data()), (texel + 1) * 8);
@@ -283,12 +293,20 @@ struct UsualTexels {
 
   LANES_INLINE void read(const Texture& texture, const Texture::Level& level, const Lanes& s, const Lanes& t) {
     Axis x, y;
-    findTexels<linear>(texture, level, 0, s, x);
-    findTexels<linear>(texture, level, 1, t, y);
-    IntLanes places[texelsAround<linear>];
-    joinPlaces<linear>(level, x, y, places);
+    const std::byte* const memory = texture.memory + level.offset;
+    if (linear && level.apart) {
+      IntLanes column, row;
+      numberTexels<linear>(texture, level, 0, s, x, column);
+      numberTexels<linear>(texture, level, 1, t, y, row);
+      gatherAround(words, memory, level.places[0].data() + 1, level.places[1].data() + 1, column, row);
+    } else {
+      findTexels<linear>(texture, level, 0, s, x);
+      findTexels<linear>(texture, level, 1, t, y);
+      IntLanes places[texelsAround<linear>];
+      joinPlaces<linear>(level, x, y, places);
 #pragma GCC unroll 4
-    for (unsigned i = 0; i < texelsAround<linear>; ++i) gather(words[i], texture.memory + level.offset, places[i]);
+      for (unsigned i = 0; i < texelsAround<linear>; ++i) gather(words[i], memory, places[i]);
+    }
     right = x.part, down = y.part;
   }
   LANES_INLINE void mix(unsigned part, Lanes& value) const {

@@ -1,6 +1,6 @@
 // A list that other cores will read. What is added goes past this one's cache: lines that the others have read before
 // would first have to be fetched back, which takes longer than all else that is done for a vertex. Workers see to it
-// that the others find it.
+// that the others find it. Where there is only one, its cache is the nearest place.
 #pragma once
 
 #include <emmintrin.h>
@@ -11,9 +11,9 @@
 #include <cstring>
 #include <new>
 #include <type_traits>
+#include <utility>
 
 #include "platform/chip/workers.h"
-#include <utility>
 
 namespace chip {
 

@@ -66,7 +66,8 @@ struct PixelState::Worker {
   std::array<std::uint32_t, 4> samplesPassed{};  // by the chips that draw
 };
 
-// An edge's value, negative outside, in a rectangle's first pixel, and how it changes from pixel to pixel.
+// An edge's value, negative outside, at a rectangle's first block, and what it grows by from pixel to pixel and from a
+// pixel's corner to its samples.
 struct EdgeWalk {
   std::int64_t start, right, down;
   std::int64_t toSample[6];
@@ -87,13 +88,15 @@ class TileDrawing {
   unsigned placeOf(std::int32_t x, std::int32_t y) const {
     return static_cast<unsigned>(y - tile.top) / 2 * blocksAcross + static_cast<unsigned>(x - tile.left) / 4;
   }
-  Columns columnsIn(const ScreenRect& rect) const;
   std::int32_t xOf(unsigned place) const { return tile.left + static_cast<std::int32_t>(place % blocksAcross * 4); }
   std::int32_t yOf(unsigned place) const { return tile.top + static_cast<std::int32_t>(place / blocksAcross * 2); }
 
   void scan(const ScreenRect& rect);
-  template <class Value, unsigned edges, bool several>
+  template <class Value>
   unsigned findBlocks(const ScreenRect& rect, const EdgeWalk* walks, Covered* found) const;
+  template <class Value, unsigned edges, bool several>
+  unsigned walkBlocks(const ScreenRect& rect, const EdgeWalk* walks, Covered* found) const;
+  Columns columnsIn(const ScreenRect& rect) const;
   std::array<Columns, tileHeight> rowsOf(const ScreenRect& rect) const;
   unsigned clip(std::span<Covered> blocks, const ScreenRect& rect) const;
 

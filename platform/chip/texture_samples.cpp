@@ -16,11 +16,12 @@ void colourOf(const IntLanes& ends, const IntLanes& codes, const IntLanes& texel
   const IntLanes four = (c0 > c1) | (fourColours ? -1 : 0);
   word = IntLanes{} + static_cast<std::int32_t>(0xFF000000);
   for (const auto& [first, width] : {std::pair{0, 5}, {5, 6}, {11, 5}}) {
-    const auto part = [first = first, width = width](const IntLanes& c) {
+    const auto part = [first = first, width = width](IntLanes& to, const IntLanes& c) {
       const IntLanes v = (c >> first) & ((1 << width) - 1);
-      return v << (8 - width) | v >> (2 * width - 8);
+      to = v << (8 - width) | v >> (2 * width - 8);
     };
-    const IntLanes a = part(c0), b = part(c1);
+    IntLanes a, b;
+    part(a, c0), part(b, c1);
     const IntLanes third = ((a + b + (code == 2 ? a : b)) * 43691) >> 17, half = (a + b) >> 1;
     const IntLanes mixed = four ? third : half;
     word |= (code == 0 ? a : code == 1 ? b : mixed) << (first == 0 ? 0 : first == 5 ? 8 : 16);
@@ -403,14 +404,16 @@ LANES_INLINE void firstOfQuad(Lanes& value) { value = __builtin_shuffle(value, I
 // share.
 void squaredSteps(const Texture& texture, const Coordinates& at, float (&steps)[2]) {
   const Texture::Level& level = texture.levels[0];
-  const auto square = [](const Lanes& value, std::uint32_t size) {
+  Lanes length{};
+  const auto addSquare = [&length](const Lanes& value, std::uint32_t size) {
     Lanes first = value;
     firstOfQuad(first);
     const Lanes difference = (value - first) * static_cast<float>(size);
-    return difference * difference;
+    length += difference * difference;
   };
-  Lanes length = square(at.s, level.width) + square(at.t, level.height);
-  if (texture.volume) length += square(at.r, level.depth);
+  addSquare(at.s, level.width);
+  addSquare(at.t, level.height);
+  if (texture.volume) addSquare(at.r, level.depth);
   for (unsigned quad = 0; quad < 2; ++quad) steps[quad] = std::max(length[4 * quad + 1], length[4 * quad + 2]);
 }
 

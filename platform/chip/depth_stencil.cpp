@@ -32,6 +32,20 @@ void operate(unsigned operation, std::int32_t reference, const IntLanes& old, In
   }
 }
 
+DepthOrder readOrder(const DepthStencil& state) {
+  constexpr std::int32_t far = 1 << 25;  // beyond all depths
+  const Relation& passes = state.depthFunction;
+  DepthOrder order{state.test && !state.stencil, state.write, 0, 0, state.narrow ? 0 : 8};
+  if (passes.less == passes.greater) {
+    order.decides &= passes.equal == passes.less;
+    order.more = passes.equal ? far : -far;
+  } else {
+    order.turned = passes.greater;
+    order.more = -passes.equal;
+  }
+  return order;
+}
+
 }  // namespace
 
 Relation readRelation(unsigned function) {
@@ -55,6 +69,7 @@ DepthStencil readDepthStencil(std::uint32_t control, std::uint32_t functions, st
   state.reference = stencilWord & 255;
   state.valueMask = stencilWord >> 8 & 255;
   state.writeMask = stencilWord >> 16 & 255;
+  state.order = readOrder(state);
   return state;
 }
 

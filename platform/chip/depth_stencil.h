@@ -16,6 +16,15 @@ LANES_INLINE void compare(const Relation& allowed, const IntLanes& value, const 
       ((value < stored) & allowed.less) | ((value == stored) & allowed.equal) | ((value > stored) & allowed.greater);
 }
 
+// A depth test alone, in a form without branches: after both are turned round, or not, the value must be less than the
+// stored one and so much more.
+struct DepthOrder {
+  bool decides = false;  // there is no stencil test, and the function is about the order
+  bool writes = false;
+  std::int32_t turned = 0, more = 0;
+  std::int32_t shift = 0;  // of the depth in its word; a narrow one has fewer bits
+};
+
 struct DepthStencil {
   struct Face {
     Relation function;
@@ -25,6 +34,7 @@ struct DepthStencil {
   bool narrow = false;  // 16-bit depth and no stencil
   Relation depthFunction;
   Face faces[2]{};
+  DepthOrder order;
   std::int32_t reference = 0, valueMask = 0, writeMask = 0;
 
   bool on() const { return stencil || test; }
@@ -37,16 +47,24 @@ DepthStencil readDepthStencil(std::uint32_t control, std::uint32_t functions, st
 void testStencil(const DepthStencil& state, bool back, const IntLanes& passesDepth, IntLanes& alive, IntLanes& stored);
 
 // `alive` has all bits set in the lanes that take part, and keeps those that pass. `depth` has 24 bits; `stored`
-// becomes what the buffer holds afterwards. Where there is no stencil test the caller may say so.
-template <bool withStencil = true>
+// becomes what the buffer holds afterwards.
 LANES_INLINE void testDepthStencil(const DepthStencil& state, bool back, const IntLanes& depth, IntLanes& alive,
                                    IntLanes& stored) {
   IntLanes passes = ~IntLanes{};
   const IntLanes own = state.narrow ? depth >> 8 : depth;
   if (state.test) compare(state.depthFunction, own, state.narrow ? stored & 0xFFFF : (stored >> 8) & 0xFFFFFF, passes);
-  if (withStencil && state.stencil) testStencil(state, back, passes, alive, stored);
+  if (state.stencil) testStencil(state, back, passes, alive, stored);
   alive &= passes;
   if (state.write) stored = alive ? (state.narrow ? own : own << 8 | (stored & 255)) : stored;
+}
+
+// The same where the order of depths decides.
+LANES_INLINE void testDepth(const DepthOrder& order, const IntLanes& depth, IntLanes& alive, IntLanes& stored) {
+  typedef std::uint32_t Unsigned __attribute__((vector_size(4 * laneCount), may_alias));
+  const IntLanes own = depth >> (8 - order.shift), word = stored;
+  const auto there = reinterpret_cast<IntLanes>(reinterpret_cast<const Unsigned&>(word) >> order.shift);
+  alive &= (own ^ order.turned) < (there ^ order.turned) + order.more;
+  if (order.writes) stored = alive ? own << order.shift | (word & ((1 << order.shift) - 1)) : word;
 }
 
 }  // namespace chip

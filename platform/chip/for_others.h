@@ -1,6 +1,6 @@
 // A list that other cores will read. What is added goes past this one's cache: lines that the others have read before
 // would first have to be fetched back, which takes longer than all else that is done for a vertex. Workers see to it
-// that the others find it.
+// that the others find it. Where there is only one, its cache is the nearest place.
 #pragma once
 
 #include <emmintrin.h>
@@ -12,6 +12,8 @@
 #include <new>
 #include <type_traits>
 #include <utility>
+
+#include "platform/chip/workers.h"
 
 namespace chip {
 
@@ -57,6 +59,10 @@ class ForOthers {
   }
 
   static void stream(void* to, const void* from, std::size_t bytes) {
+    if (oneCore) {
+      std::memcpy(to, from, bytes);
+      return;
+    }
     auto* out = static_cast<char*>(to);
     auto* in = static_cast<const char*>(from);
     if constexpr (sizeof(Item) % 16 == 0) {

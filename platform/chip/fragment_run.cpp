@@ -46,59 +46,67 @@ void presubtract(const FragmentStep& step, unsigned blocks, FragmentFile& file) 
   }
 }
 
-// What one component becomes from its own arguments.
-void compute(FragmentStep::Operation operation, unsigned blocks, const Rows& a, const Rows& b, const Rows& c, Row* to) {
+// What one component becomes from its own arguments, and then by `finish`.
+template <class Finish>
+void compute(FragmentStep::Operation operation, unsigned blocks, const Rows& a, const Rows& b, const Rows& c, Row* to,
+             Finish finish) {
+  const auto make = [&](auto function) {
+    forBlocks(blocks, to, [&](std::size_t i, Lanes& value) {
+      function(i, value);
+      finish(value);
+    });
+  };
   switch (operation) {
     case FragmentStep::multiplyAdd:
-      return forBlocks(blocks, to, [&](std::size_t i, Lanes& value) { value = a[i] * b[i] + c[i]; });
+      return make([&](std::size_t i, Lanes& value) { value = a[i] * b[i] + c[i]; });
     case FragmentStep::least:
-      return forBlocks(blocks, to, [&](std::size_t i, Lanes& value) { lesserOf(value, a[i], b[i]); });
+      return make([&](std::size_t i, Lanes& value) { lesserOf(value, a[i], b[i]); });
     case FragmentStep::most:
-      return forBlocks(blocks, to, [&](std::size_t i, Lanes& value) { greaterOf(value, a[i], b[i]); });
+      return make([&](std::size_t i, Lanes& value) { greaterOf(value, a[i], b[i]); });
     case FragmentStep::aboveHalf:
-      return forBlocks(blocks, to, [&](std::size_t i, Lanes& value) { value = c[i] > 0.5f ? a[i] : b[i]; });
+      return make([&](std::size_t i, Lanes& value) { value = c[i] > 0.5f ? a[i] : b[i]; });
     case FragmentStep::notBelowZero:
-      return forBlocks(blocks, to, [&](std::size_t i, Lanes& value) { value = c[i] >= 0.0f ? a[i] : b[i]; });
+      return make([&](std::size_t i, Lanes& value) { value = c[i] >= 0.0f ? a[i] : b[i]; });
     case FragmentStep::fraction:
-      return forBlocks(blocks, to, [&](std::size_t i, Lanes& value) {
+      return make([&](std::size_t i, Lanes& value) {
         floorOf(value, a[i]);
         value = a[i] - value;
       });
     case FragmentStep::power:
-      return forBlocks(blocks, to, [&](std::size_t i, Lanes& value) {
+      return make([&](std::size_t i, Lanes& value) {
         value = a[i];
         forLanes(value, [](float x) { return x < -150 ? 0 : std::exp2(x); });  // where nothing is left it would be slow
       });
     case FragmentStep::logarithm:
-      return forBlocks(blocks, to, [&](std::size_t i, Lanes& value) {
+      return make([&](std::size_t i, Lanes& value) {
         value = a[i];
         forLanes(value, [](float x) { return x > 0 ? std::log2(x) : -largest; });
       });
     case FragmentStep::reciprocal:
-      return forBlocks(blocks, to,
-                       [&](std::size_t i, Lanes& value) { value = a[i] == 0.0f ? Lanes{} + largest : 1.0f / a[i]; });
+      return make([&](std::size_t i, Lanes& value) { value = a[i] == 0.0f ? Lanes{} + largest : 1.0f / a[i]; });
     case FragmentStep::reciprocalRoot:
-      return forBlocks(blocks, to, [&](std::size_t i, Lanes& value) {
+      return make([&](std::size_t i, Lanes& value) {
         const IntLanes bits = reinterpret_cast<const IntLanes&>(a[i]) & 0x7FFFFFFF;
         const Lanes magnitude = reinterpret_cast<const Lanes&>(bits);
         squareRootOf(value, magnitude);
         value = magnitude == 0.0f ? Lanes{} + largest : 1.0f / value;
       });
     default:
-      return forBlocks(blocks, to, [&](std::size_t, Lanes& value) { value = Lanes{}; });
+      return make([&](std::size_t, Lanes& value) { value = Lanes{}; });
   }
 }
 
-// Scales the results and keeps them within what the chip's floats hold, or within 0 ... 1.
-void finish(const Row* result, float scale, bool clamp, unsigned blocks, Row* to) {
+// Calls back with what scales results and keeps them within what the chip's floats hold, or within 0 ... 1.
+template <class Use>
+LANES_INLINE void withLimits(float scale, bool clamp, Use use) {
   if (clamp)
-    forBlocks(blocks, to, [&](std::size_t i, Lanes& value) {
-      value = result[i].lanes * scale;
+    use([scale](Lanes& value) {
+      value *= scale;
       limit(value, 0, 1);
     });
   else
-    forBlocks(blocks, to, [&](std::size_t i, Lanes& value) {
-      value = result[i].lanes * scale;
+    use([scale](Lanes& value) {
+      value *= scale;
       lesserOf(value, Lanes{} + largest, value);  // what is no number stays so
       greaterOf(value, Lanes{} - largest, value);
     });
@@ -133,6 +141,8 @@ void runPair(const FragmentStep& step, unsigned blocks, FragmentFile& file, Frag
       forBlocks(blocks, dot.data(), [&](std::size_t i, Lanes& value) { value += a3[i] * b3[i]; });
     }
   }
+  static constexpr float scales[8] = {1, 2, 4, 8, 0.5f, 0.25f, 0.125f, 1};
+  const auto forHalf = [&](int half, auto use) { withLimits(scales[step.scale[half]], step.clamp[half], use); };
   const Row* found[4] = {};
   const unsigned wanted = step.mask | step.outputMask | (step.depth || colour == FragmentStep::alphaResult) << 3;
   for (const int c : {3, 0, 1, 2}) {
@@ -142,16 +152,28 @@ void runPair(const FragmentStep& step, unsigned blocks, FragmentFile& file, Frag
     } else if (c < 3 && colour == FragmentStep::alphaResult) {
       found[c] = found[3];
     } else {
-      compute(step.operation[c == 3], blocks, argument(0, c), argument(1, c), argument(2, c), results[c].data());
+      const auto run = [&](Row* to, auto finish) {
+        compute(step.operation[c == 3], blocks, argument(0, c), argument(1, c), argument(2, c), to, finish);
+      };
+      if (!(step.mask >> c & 1) && !(c == 3 && (step.depth || colour == FragmentStep::alphaResult))) {
+        forHalf(c == 3, [&](auto finish) { run(outputs.colour[step.output[c == 3]][c].data(), finish); });
+        continue;  // nothing else wants it, and no other component reads it
+      }
+      run(results[c].data(), [](Lanes&) {});
       found[c] = results[c].data();
     }
   }
 
-  static constexpr float scales[8] = {1, 2, 4, 8, 0.5f, 0.25f, 0.125f, 1};
   for (int c = 0; c < 4; ++c) {
+    if (!found[c]) continue;
     const int half = c == 3;
     const auto store = [&](BlockRow& to) {
-      finish(found[c], scales[step.scale[half]], step.clamp[half], blocks, to.data());
+      forHalf(half, [&](auto finish) {
+        forBlocks(blocks, to.data(), [&](std::size_t i, Lanes& value) {
+          value = found[c][i].lanes;
+          finish(value);
+        });
+      });
     };
     if (step.mask >> c & 1) store(file.row[step.destination[half] + c]);
     if (step.outputMask >> c & 1) store(outputs.colour[step.output[half]][c]);
@@ -165,7 +187,9 @@ void runSample(const FragmentStep& step, unsigned blocks, FragmentFile& file, co
   const Row* coordinates[3] = {source(0), source(1), source(2)};
   const Row* const last = source(3);
   BlockRow divided[3], unwanted;
-  if (step.textureOperation == 3)
+  IntLanes other{};  // than 1, which nearly all last coordinates are
+  for (unsigned i = 0; step.textureOperation == 3 && i < blocks; ++i) other |= last[i].lanes != 1.0f;
+  if (bitsOf(other))
     for (int c = 0; c < 3; ++c) {
       forBlocks(blocks, divided[c].data(),
                 [&](std::size_t i, Lanes& value) { value = coordinates[c][i].lanes / last[i].lanes; });

@@ -76,16 +76,19 @@ void HeldTile::wantSamples(unsigned block, unsigned lanes) {
 }
 
 void HeldTile::read(unsigned block, unsigned sample, unsigned lanes) {
-  IntLanes mask, *const to = words(block, sample);
-  if (lanes == 255 && buffer->loadBlock(x(block), y(block), sample, *to)) {
-    valid[sample][block] = 255;
+  IntLanes mask, whole, *const to = words(block, sample);
+  std::uint8_t& held = valid[sample][block];
+  if (buffer->loadBlock(x(block), y(block), sample, whole)) {
+    lanesOf(mask, held);
+    *to = mask ? *to : whole;
+    held = 255;
     return;
   }
   PixelWords found{};
   buffer->load(x(block), y(block), sample, lanes, found);
   lanesOf(mask, lanes);
   for (unsigned w = 0; w < wordCount; ++w) to[w] = mask ? found.word[w] : to[w];
-  valid[sample][block] |= static_cast<std::uint8_t>(lanes);
+  held |= static_cast<std::uint8_t>(lanes);
 }
 
 }  // namespace chip

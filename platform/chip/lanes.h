@@ -19,7 +19,8 @@ struct alignas(4 * laneCount) Row {
 
 // Pixels are worked on in blocks of eight, and each instruction runs on several blocks before the next one is decoded.
 constexpr unsigned mostBlocks = 16;
-using BlockRow = std::array<Row, mostBlocks>;
+// Two more than are used: rows that lie a power of two apart push each other out of the processor's nearest cache.
+using BlockRow = std::array<Row, mostBlocks + 2>;
 
 // A row for each block, or one that stands for all of them.
 struct Rows {
@@ -91,9 +92,21 @@ LANES_INLINE unsigned bitsOf(const IntLanes& mask) {
   std::memcpy(halves, &mask, sizeof halves);
   return static_cast<unsigned>(_mm_movemask_ps(halves[0]) | _mm_movemask_ps(halves[1]) << 4);
 }
+typedef std::int64_t LongLanes __attribute__((vector_size(8 * laneCount), may_alias));
+LANES_INLINE unsigned bitsOf(const LongLanes& mask) { return bitsOf(__builtin_convertvector(mask < 0, IntLanes)); }
 LANES_INLINE void lanesOf(IntLanes& mask, unsigned bits) {
   constexpr IntLanes each = {1, 2, 4, 8, 16, 32, 64, 128};
   mask = (each & static_cast<std::int32_t>(bits)) != 0;
+}
+
+// Picks from a row by the lowest three bits of each number, which only some processors can do at once.
+#ifdef __AVX2__
+constexpr bool haveLookUp = true;
+#else
+constexpr bool haveLookUp = false;
+#endif
+LANES_INLINE void lookUp(IntLanes& to, const IntLanes& row, const IntLanes& number) {
+  to = __builtin_shuffle(row, number);
 }
 
 // The words that lie so many bytes from `base`. The processors' own instruction for this takes longer than eight reads.
@@ -125,6 +138,28 @@ LANES_INLINE void gatherPairs(IntLanes& first, IntLanes& second, const std::arra
   }
   joinHalves(first, halves[0][0], halves[0][1]);
   joinHalves(second, halves[1][0], halves[1][1]);
+}
+
+// The words at the sums of one of the first pair and one of the second, whose bits are never the same. The places are
+// made one by one: to bring them out of rows would take longer than all else.
+LANES_INLINE void gatherAround(IntLanes* words, const std::byte* base, const std::array<std::uint32_t, 2>* firsts,
+                               const std::array<std::uint32_t, 2>* seconds, const IntLanes& first,
+                               const IntLanes& second) {
+  std::int32_t a[laneCount], b[laneCount];
+  std::memcpy(a, &first, sizeof a);
+  std::memcpy(b, &second, sizeof b);
+  __m128i twos[4][laneCount / 2];
+#pragma GCC unroll 4
+  for (unsigned i = 0; i < laneCount; i += 2) {
+    const auto &x = firsts[a[i]], &y = seconds[b[i]], &nextX = firsts[a[i + 1]], &nextY = seconds[b[i + 1]];
+#pragma GCC unroll 4
+    for (unsigned k = 0; k < 4; ++k)
+      twos[k][i / 2] = _mm_unpacklo_epi32(_mm_loadu_si32(base + (x[k & 1] | y[k >> 1])),
+                                          _mm_loadu_si32(base + (nextX[k & 1] | nextY[k >> 1])));
+  }
+#pragma GCC unroll 4
+  for (unsigned k = 0; k < 4; ++k)
+    joinHalves(words[k], _mm_unpacklo_epi64(twos[k][0], twos[k][1]), _mm_unpacklo_epi64(twos[k][2], twos[k][3]));
 }
 
 // Numbers of up to 16 bits as shares of the largest one: exactly the quotients, which take far longer. The reciprocal

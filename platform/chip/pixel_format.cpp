@@ -1,5 +1,8 @@
 #include "platform/chip/pixel_format.h"
 
+#include <algorithm>
+#include <span>
+
 namespace chip {
 
 namespace {
@@ -92,6 +95,9 @@ PixelFormat readPixelFormat(std::uint32_t code, std::uint32_t output) {
     format.dithers |= format.fixed && widths.width[i] < 8;
     bit += widths.width[i];
   }
+  format.rounds =
+      bit <= 32 && std::ranges::all_of(std::span(format.parts).first(format.partCount),
+                                       [](const Component& part) { return part.kind == Component::unsignedPart; });
   if (bit > 8u * bytes) return {};  // more than a pixel of this buffer holds
   // Two bytes in one 16-bit pixel stand the other way round than their numbers say.
   if (code == 13 && widths.count == 2) std::swap(format.parts[0].shift, format.parts[1].shift);
@@ -102,6 +108,28 @@ namespace {
 
 // Red, green, blue, alpha, by a part's channel code.
 constexpr int colourIndex[4] = {3, 0, 1, 2};
+
+// All parts at once, where they are rounded and lie in one word.
+template <unsigned count>
+void packRounded(const PixelFormat& format, unsigned blocks, const ColourRows& colour, PixelWords* words) {
+  const Row* from[count];
+  float most[count];
+  int shift[count];
+  for (unsigned i = 0; i < count; ++i) {
+    from[i] = colour[colourIndex[format.channel[i]]].data();
+    most[i] = static_cast<float>((1 << format.parts[i].width) - 1);
+    shift[i] = format.parts[i].shift;
+  }
+  for (std::size_t block = 0; block < blocks; ++block) {
+    IntLanes word{};
+    for (unsigned i = 0; i < count; ++i) {
+      Lanes value = from[i][block].lanes;
+      limit(value, 0, 1);
+      word |= __builtin_convertvector(value * most[i] + 0.5f, IntLanes) << shift[i];
+    }
+    words[block].word[0] = word;
+  }
+}
 
 }  // namespace
 
@@ -125,6 +153,8 @@ void unpackPixels(const PixelFormat& format, unsigned blocks, const PixelWords* 
 
 void packPixels(const PixelFormat& format, unsigned blocks, const ColourRows& colour, const BlockRow* thresholds,
                 PixelWords* words) {
+  if (format.rounds && !thresholds && format.partCount > 2)
+    return (format.partCount == 4 ? packRounded<4> : packRounded<3>)(format, blocks, colour, words);
   for (unsigned i = 0; i < blocks; ++i)
     for (unsigned w = 0; 4 * w < format.bytes; ++w) words[i].word[w] = IntLanes{};
   for (unsigned number = 0; number < format.partCount; ++number) {

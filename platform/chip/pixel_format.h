@@ -18,6 +18,7 @@ struct PixelFormat {
   std::array<Component, 4> parts{};
   std::array<std::uint8_t, 4> channel{};  // that each part holds: 0 alpha, 1 red, 2 green, 3 blue
   bool fixed = true;                      // limited to 0 ... 1, or to -1 ... 1 where signed
+  bool rounds = false;                    // all parts are unsigned numbers in one word
   bool dithers = false;                   // some part has fewer than 8 bits
 };
 

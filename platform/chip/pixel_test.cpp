@@ -152,6 +152,17 @@ TEST(Pixels, ColoursRunOverATriangleAndStayInItsClip) {
 }
 
 // Random draws, to buffers that lie apart or where another one lay, which later ones sample.
+TEST(Pixels, OfAHugeTriangleEndAtItsEdge) {
+  Canvas canvas;
+  constexpr float far = 1'000'000, end = far + 64;  // so that the edge runs along x + y = 64
+  canvas.draw(4, {{-far, end, 0, 1, 1, 1, 1, 1}, {end, -far, 0, 1, 1, 1, 1, 1}, {end, end, 0, 1, 1, 1, 1, 1}});
+  for (std::uint32_t y = 0; y < 64; ++y)
+    for (std::uint32_t x = 0; x < 64; ++x) {
+      if (x + y == 63) continue;  // right on it
+      ASSERT_EQ(canvas.pixel(x, y), x + y > 63 ? ~0u : 0u) << x << ", " << y;
+    }
+}
+
 TEST(Pixels, AreTheSameInOneStreamAndInMany) {
   const auto drawn = [](unsigned seed, bool together) {
     Canvas canvas;

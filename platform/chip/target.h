@@ -54,13 +54,14 @@ struct OpenTarget {
   void load(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, PixelWords& words) const {
     if (lanes != 255 || !loadBlock(x, y, sample, words.word[0])) loadPairs(x, y, sample, lanes, words);
   }
-  // All eight at once, where there are `fours` or `quads`; false: there are none.
+  // All eight at once, where there are `fours` or `quads` and they lie in the buffer; false: they do not.
   bool loadBlock(std::uint32_t x, std::uint32_t y, unsigned sample, IntLanes& block) const {
-    if (fours)
+    if (fours && std::max(map->at(x, y), map->at(x, y + 1)) + 4 * target.bytes <= size) {
       loadBlocks(x, y, 1, &block);
-    else if (quads)
-      loadQuads(x, y, sample, block);
-    return fours || quads;
+      return true;
+    }
+    if (quads) loadQuads(x, y, sample, block);
+    return quads;
   }
   void store(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, const PixelWords& words) const {
     if (fours && lanes == 255) return storeBlocks(x, y, 1, words.word);

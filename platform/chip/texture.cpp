@@ -140,6 +140,21 @@ void placeLevels(Texture& texture, PixelMaps& maps) {
   }
 }
 
+// From the places of the numbers 0 ... size - 1. Repeated pictures are taken only where a few bits tell the number.
+Texture::Level::Digits readDigits(const Texture::Level::Places& places, std::int32_t size, bool repeats) {
+  Texture::Level::Digits digits;
+  const auto placeOf = [&](std::int32_t number) { return number < size ? places[number + 1][0] : 0; };
+  for (int digit = 0; digit < 4; ++digit)
+    for (int value = 0; value < 8; ++value) digits.adds[digit][value] = placeOf(value << 3 * digit);
+  digits.use = haveLookUp && placeOf(0) == 0 && size <= 4096 && !(repeats && size & (size - 1));
+  for (std::int32_t number = 0; digits.use && number < size; ++number) {
+    std::int32_t sum = 0;
+    for (int digit = 0; digit < 4; ++digit) sum += digits.adds[digit][number >> 3 * digit & 7];
+    digits.use = static_cast<std::uint32_t>(sum) == placeOf(number);
+  }
+  return digits;
+}
+
 }  // namespace
 
 void placeLevel(Texture& texture, Texture::Level& level, const Layout& layout, PixelMaps& maps) {
@@ -163,6 +178,9 @@ void placeLevel(Texture& texture, Texture::Level& level, const Layout& layout, P
   });
   list(1, level.height,
        [&](std::uint32_t y) { return block ? rows[y / 4] | (y & 3) << (Texture::blockTexelBit + 2) : rows[y]; });
+  for (unsigned axis = 0; axis < 2; ++axis)
+    level.digits[axis] = readDigits(level.places[axis], static_cast<std::int32_t>(axis ? level.height : level.width),
+                                    texture.wrap[axis] == Texture::repeat);
   std::uint32_t ofColumns = 0, ofRows = 0;
   for (const auto& place : level.places[0]) ofColumns |= place[0];
   for (const auto& place : level.places[1]) ofRows |= place[0];

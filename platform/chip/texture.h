@@ -43,6 +43,13 @@ struct Texture {
     // the wrap mode's way over the edges.
     using Places = std::vector<std::array<std::uint32_t, 2>>;
     std::array<Places, 3> places;
+    // The same for columns and rows by the octal digits of their numbers, where their places are the sums of what each
+    // digit adds: in nearly all textures. Then no lane has to read memory for it.
+    struct Digits {
+      bool use = false;
+      IntLanes adds[4];
+    };
+    std::array<Digits, 2> digits;
     bool apart;  // columns and rows never add the same bits
   };
   std::vector<Level> levels;

@@ -16,11 +16,12 @@ void colourOf(const IntLanes& ends, const IntLanes& codes, const IntLanes& texel
   const IntLanes four = (c0 > c1) | (fourColours ? -1 : 0);
   word = IntLanes{} + static_cast<std::int32_t>(0xFF000000);
   for (const auto& [first, width] : {std::pair{0, 5}, {5, 6}, {11, 5}}) {
-    const auto part = [first = first, width = width](const IntLanes& c) {
+    const auto part = [first = first, width = width](IntLanes& to, const IntLanes& c) {
       const IntLanes v = (c >> first) & ((1 << width) - 1);
-      return v << (8 - width) | v >> (2 * width - 8);
+      to = v << (8 - width) | v >> (2 * width - 8);
     };
-    const IntLanes a = part(c0), b = part(c1);
+    IntLanes a, b;
+    part(a, c0), part(b, c1);
     const IntLanes third = ((a + b + (code == 2 ? a : b)) * 43691) >> 17, half = (a + b) >> 1;
     const IntLanes mixed = four ? third : half;
     word |= (code == 0 ? a : code == 1 ? b : mixed) << (first == 0 ? 0 : first == 5 ? 8 : 16);
@@ -135,15 +136,32 @@ Borders bordersOf(std::uint8_t wrap, bool linear) {
   return {wrap == border || (linear && wrap == clamp), wrap == border || wrap == mirrorOnceBorder || clamps};
 }
 
+// The places of texels that can lie beside the picture by one.
+LANES_INLINE void placesOf(const Texture::Level::Digits& digits, bool repeats, std::int32_t size, const IntLanes& texel,
+                           IntLanes& place) {
+  IntLanes inside = texel & (size - 1);
+  if (!repeats) {
+    inside = texel > 0 ? texel : IntLanes{};
+    inside = inside < size ? inside : IntLanes{} + (size - 1);
+  }
+  lookUp(place, digits.adds[0], inside);
+  for (int digit = 1; digit < 4; ++digit) {
+    IntLanes more;
+    lookUp(more, digits.adds[digit], inside >> 3 * digit);
+    place += more;
+  }
+}
+
+// The numbers of the first texels, with those that can lie beside the picture by one.
 template <bool linear>
-void findTexels(const Texture& texture, const Texture::Level& level, unsigned number, const Lanes& s, Axis& axis) {
-  const Texture::Level::Places& places = level.places[number];
-  const auto size = static_cast<std::int32_t>(places.size()) - 2;
+LANES_INLINE void numberTexels(const Texture& texture, const Texture::Level& level, unsigned number, const Lanes& s,
+                               Axis& axis, IntLanes& texel) {
+  const auto size = static_cast<std::int32_t>(level.places[number].size()) - 2;
   const Lanes at = linear ? s * static_cast<float>(size) - 0.5f : s * static_cast<float>(size);
   Lanes start;
   floorOf(start, at);
   axis.part = at - start;
-  IntLanes texel = __builtin_convertvector(start, IntLanes);
+  texel = __builtin_convertvector(start, IntLanes);
   const std::uint8_t wrap = texture.wrap[number];
   if (texture.bordered) {
     const Borders borders = bordersOf(wrap, linear);
@@ -155,7 +173,18 @@ void findTexels(const Texture& texture, const Texture::Level& level, unsigned nu
     texel = texel > -1 ? texel : IntLanes{} - 1;
     texel = texel < size ? texel : IntLanes{} + size;
   }
-  if (linear)
+}
+
+template <bool linear>
+LANES_INLINE void findTexels(const Texture& texture, const Texture::Level& level, unsigned number, const Lanes& s,
+                             Axis& axis) {
+  const Texture::Level::Places& places = level.places[number];
+  IntLanes texel;
+  numberTexels<linear>(texture, level, number, s, axis, texel);
+  if (!linear && number < 2 && level.digits[number].use)
+    placesOf(level.digits[number], texture.wrap[number] == repeat, static_cast<std::int32_t>(places.size()) - 2, texel,
+             axis.place[0]);
+  else if (linear)
     gatherPairs(axis.place[0], axis.place[1], places.data(), texel + 1);
   else
     gather(axis.place[0], reinterpret_cast<const std::byte*>(places.data()), (texel + 1) * 8);
@@ -192,59 +221,57 @@ void readTexel(const Texture& texture, const std::byte* memory, const IntLanes& 
   }
 }
 
-// The stored components of the texels that lie around eight places in one level, or of the nearest ones. `plain`: of a
-// flat picture of four bytes a texel without a border, as most are.
-template <bool linear, bool plain>
-void sampleSlice(const Texture& texture, const Texture::Level& level, const Axis& x, const Axis& y, const Slice* slice,
-                 Row* stored) {
-  constexpr unsigned texels = linear ? 4 : 1;
-  const std::byte* const memory = texture.memory + level.offset;
-  IntLanes places[texels], words[texels][plain ? 1 : 4];
+template <bool linear>
+constexpr unsigned texelsAround = linear ? 4 : 1;
+
+template <bool linear>
+LANES_INLINE void joinPlaces(const Texture::Level& level, const Axis& x, const Axis& y,
+                             IntLanes (&places)[texelsAround<linear>]) {
   if (level.apart) {
 #pragma GCC unroll 4
-    for (unsigned i = 0; i < texels; ++i) places[i] = x.place[i & 1] ^ y.place[i >> 1];
+    for (unsigned i = 0; i < texelsAround<linear>; ++i) places[i] = x.place[i & 1] ^ y.place[i >> 1];
   } else {
     const IntLanes inside = IntLanes{} + static_cast<std::int32_t>(level.map->insideBits());
-    for (unsigned i = 0; i < texels; ++i) PixelMap::join(places[i], x.place[i & 1], y.place[i >> 1], inside);
+    for (unsigned i = 0; i < texelsAround<linear>; ++i)
+      PixelMap::join(places[i], x.place[i & 1], y.place[i >> 1], inside);
   }
-#pragma GCC unroll 4
-  for (unsigned i = 0; i < texels; ++i) {
-    if constexpr (plain)
-      gather(words[i][0], memory, places[i]);
-    else
-      readTexel(texture, memory, places[i], slice, words[i]);
+}
+
+template <bool linear, bool numbers>
+LANES_INLINE void mixCorners(Lanes (&corner)[texelsAround<linear>], const Lanes& right, const Lanes& down) {
+  if constexpr (linear) {
+    mixInto<numbers>(corner[0], corner[1], right);
+    mixInto<numbers>(corner[2], corner[3], right);
+    mixInto<numbers>(corner[0], corner[2], down);
   }
+}
+
+// The stored components of the texels that lie around eight places in one level, or of the nearest ones.
+template <bool linear>
+void sampleSlice(const Texture& texture, const Texture::Level& level, const Axis& x, const Axis& y, const Slice* slice,
+                 Row* stored) {
+  constexpr unsigned texels = texelsAround<linear>;
+  IntLanes places[texels], words[texels][4];
+  joinPlaces<linear>(level, x, y, places);
+  for (unsigned i = 0; i < texels; ++i) readTexel(texture, texture.memory + level.offset, places[i], slice, words[i]);
   const auto component = [&](unsigned number, auto decodeWords, auto numbers) {
     Lanes corner[texels];
 #pragma GCC unroll 4
     for (unsigned i = 0; i < texels; ++i) {
       decodeWords(words[i], corner[i]);
-      if (plain || !texture.bordered) continue;
+      if (!texture.bordered) continue;
       const IntLanes outside = x.outside[i & 1] | y.outside[i >> 1] | (slice ? slice->outside : IntLanes{});
       corner[i] = outside ? Lanes{} + texture.borderColour[number] : corner[i];
     }
-    if constexpr (linear) {
-      mixInto<numbers>(corner[0], corner[1], x.part);
-      mixInto<numbers>(corner[2], corner[3], x.part);
-      mixInto<numbers>(corner[0], corner[2], y.part);
-    }
+    mixCorners<linear, numbers>(corner, x.part, y.part);
     stored[number].lanes = corner[0];
   };
-  const auto byte = [&](unsigned number) {
-    component(
-        number, [number](const IntLanes* word, Lanes& value) { shareOf(value, (word[0] >> 8 * number) & 255, 8); },
-        std::true_type{});
-  };
-  if constexpr (plain) {
-#pragma GCC unroll 4
-    for (unsigned number = 0; number < 4; ++number)
-      if (texture.wanted >> number & 1) byte(number);
-    return;
-  }
   for (unsigned number = 0; number < texture.partCount; ++number) {
     if (!(texture.wanted >> number & 1)) continue;
     if (texture.code == Texture::bytes8888 || texture.block())
-      byte(number);
+      component(
+          number, [number](const IntLanes* word, Lanes& value) { shareOf(value, (word[0] >> 8 * number) & 255, 8); },
+          std::true_type{});
     else if (texture.code == Texture::depth24)
       component(
           number,
@@ -259,22 +286,56 @@ void sampleSlice(const Texture& texture, const Texture::Level& level, const Axis
   }
 }
 
-// A usual picture where it is the same level and filter for all pixels.
+// What lies around a block's eight places in a level of a usual picture.
+template <bool linear>
+struct UsualTexels {
+  IntLanes words[texelsAround<linear>];
+  Lanes right, down;  // shares of the texels there
+
+  LANES_INLINE void read(const Texture& texture, const Texture::Level& level, const Lanes& s, const Lanes& t) {
+    Axis x, y;
+    const std::byte* const memory = texture.memory + level.offset;
+    if (linear && level.apart) {
+      IntLanes column, row;
+      numberTexels<linear>(texture, level, 0, s, x, column);
+      numberTexels<linear>(texture, level, 1, t, y, row);
+      gatherAround(words, memory, level.places[0].data() + 1, level.places[1].data() + 1, column, row);
+    } else {
+      findTexels<linear>(texture, level, 0, s, x);
+      findTexels<linear>(texture, level, 1, t, y);
+      IntLanes places[texelsAround<linear>];
+      joinPlaces<linear>(level, x, y, places);
+#pragma GCC unroll 4
+      for (unsigned i = 0; i < texelsAround<linear>; ++i) gather(words[i], memory, places[i]);
+    }
+    right = x.part, down = y.part;
+  }
+  LANES_INLINE void mix(unsigned part, Lanes& value) const {
+    Lanes corner[texelsAround<linear>];
+#pragma GCC unroll 4
+    for (unsigned i = 0; i < texelsAround<linear>; ++i) shareOf(corner[i], (words[i] >> 8 * part) & 255, 8);
+    mixCorners<linear, true>(corner, right, down);
+    value = corner[0];
+  }
+};
+
+// Blocks of a usual picture's first level.
 template <bool linear>
 [[gnu::flatten]] void sampleUsual(const Texture& texture, unsigned blocks, const Row* s, const Row* t,
                                   Row* const (&texel)[4]) {
-  const Texture::Level& level = texture.levels[0];
-  Row stored[6] = {};
-  broadcast(stored[5].lanes, 1);
   for (unsigned i = 0; i < blocks; ++i) {
-    Lanes across = s[i].lanes, down = t[i].lanes;
+    Lanes across = s[i].lanes, along = t[i].lanes;
     narrow(across, texture.wrap[0]);
-    narrow(down, texture.wrap[1]);
-    Axis x, y;
-    findTexels<linear>(texture, level, 0, across, x);
-    findTexels<linear>(texture, level, 1, down, y);
-    sampleSlice<linear, true>(texture, level, x, y, nullptr, stored);
-    for (unsigned c = 0; c < 4; ++c) texel[c][i] = stored[texture.selector[c]];
+    narrow(along, texture.wrap[1]);
+    UsualTexels<linear> texels;
+    texels.read(texture, texture.levels[0], across, along);
+#pragma GCC unroll 4
+    for (unsigned c = 0; c < 4; ++c) {
+      if (const unsigned part = texture.selector[c]; part < 4)
+        texels.mix(part, texel[c][i].lanes);
+      else
+        broadcast(texel[c][i].lanes, part == 5);
+    }
   }
 }
 
@@ -291,20 +352,26 @@ void mixRows(const Texture& texture, Row* into, const Row* other, const Lanes& p
 
 template <bool linear>
 void sampleLevel(const Texture& texture, const Texture::Level& level, const Coordinates& at, Row* stored) {
-  Axis x, y, z;
+  if (texture.usual()) {
+    UsualTexels<linear> texels;
+    texels.read(texture, level, at.s, at.t);
+    for (unsigned number = 0; number < 4; ++number)
+      if (texture.wanted >> number & 1) texels.mix(number, stored[number].lanes);
+    return;
+  }
+  Axis x, y, z{};
   findTexels<linear>(texture, level, 0, at.s, x);
   findTexels<linear>(texture, level, 1, at.t, y);
-  if (texture.usual()) return sampleSlice<linear, true>(texture, level, x, y, nullptr, stored);
-  if (!texture.cube && !texture.volume) return sampleSlice<linear, false>(texture, level, x, y, nullptr, stored);
+  if (!texture.cube && !texture.volume) return sampleSlice<linear>(texture, level, x, y, nullptr, stored);
   Slice slice{at.face * static_cast<std::int32_t>(level.slice), {}};
-  if (texture.cube) return sampleSlice<linear, false>(texture, level, x, y, &slice, stored);
+  if (texture.cube) return sampleSlice<linear>(texture, level, x, y, &slice, stored);
   findTexels<linear>(texture, level, 2, at.r, z);
   slice = {z.place[0], z.outside[0]};
-  sampleSlice<linear, false>(texture, level, x, y, &slice, stored);
+  sampleSlice<linear>(texture, level, x, y, &slice, stored);
   if (!linear) return;
   Row next[4];
   slice = {z.place[1], z.outside[1]};
-  sampleSlice<linear, false>(texture, level, x, y, &slice, next);
+  sampleSlice<linear>(texture, level, x, y, &slice, next);
   mixRows(texture, stored, next, z.part);
 }
 
@@ -337,14 +404,16 @@ LANES_INLINE void firstOfQuad(Lanes& value) { value = __builtin_shuffle(value, I
 // share.
 void squaredSteps(const Texture& texture, const Coordinates& at, float (&steps)[2]) {
   const Texture::Level& level = texture.levels[0];
-  const auto square = [](const Lanes& value, std::uint32_t size) {
+  Lanes length{};
+  const auto addSquare = [&length](const Lanes& value, std::uint32_t size) {
     Lanes first = value;
     firstOfQuad(first);
     const Lanes difference = (value - first) * static_cast<float>(size);
-    return difference * difference;
+    length += difference * difference;
   };
-  Lanes length = square(at.s, level.width) + square(at.t, level.height);
-  if (texture.volume) length += square(at.r, level.depth);
+  addSquare(at.s, level.width);
+  addSquare(at.t, level.height);
+  if (texture.volume) addSquare(at.r, level.depth);
   for (unsigned quad = 0; quad < 2; ++quad) steps[quad] = std::max(length[4 * quad + 1], length[4 * quad + 2]);
 }
 

@@ -18,14 +18,24 @@ struct Pass {
   std::array<OpenTarget, Targets::count> buffers;
 };
 
-// A block of 4 by 2 pixels, two quads side by side, with the samples that a shape covers in it.
-struct Covered {
-  const Primitive* shape;
-  std::int32_t x, y;
-  std::uint8_t lanes[6];  // of each sample
-  std::uint8_t chips;     // that count it
-  std::uint8_t place;     // in the tile
-  std::uint8_t block;     // of the program's run that has its colour
+// The samples that a shape covers in a block of 4 by 2 pixels, two quads side by side: a byte for each sample's lanes,
+// and the block's place in the tile. One word, for a long read of several short writes has to wait for them.
+class Covered {
+ public:
+  Covered() = default;
+  Covered(unsigned place, std::uint64_t lanes) : bits(std::uint64_t{place} << 48 | lanes) {}
+  unsigned place() const { return static_cast<unsigned>(bits >> 48); }
+  unsigned lanes(unsigned sample) const { return bits >> 8 * sample & 255; }
+  bool any() const { return bits & allLanes; }
+  unsigned pixels() const {  // with a sample that is covered
+    const std::uint64_t all = bits & allLanes, halves = all | all >> 24;
+    return static_cast<unsigned>(halves | halves >> 8 | halves >> 16) & 255;
+  }
+  void keep(std::uint64_t lanes) { bits &= lanes | ~allLanes; }
+
+ private:
+  static constexpr std::uint64_t allLanes = 0xFFFF'FFFF'FFFF;
+  std::uint64_t bits;
 };
 
 // What waits until the program runs for all of it. A shape of one colour takes one block of the run however large it
@@ -33,10 +43,16 @@ struct Covered {
 struct WaitingBlocks {
   static constexpr unsigned most = 64;
   unsigned count = 0, run = 0;  // run: blocks that the program runs for
-  std::array<Covered, most> covered;
-  std::array<std::array<std::int32_t, 2>, mostBlocks> places;  // of the run's blocks
-  BlockRow fog;                                                // their amounts
-  std::uint64_t taken[2] = {};  // a bit for each block of the tile that something waits for
+  struct Piece {
+    Covered covered;
+    const Primitive* shape;
+    std::uint8_t chips;  // that count it
+    std::uint8_t block;  // of the program's run that has its colour
+  };
+  std::array<Piece, most> pieces;
+  std::array<std::uint8_t, mostBlocks> places;  // of the run's blocks
+  BlockRow fog;                                 // their amounts
+  std::uint64_t taken[2] = {};                  // a bit for each block of the tile that something waits for
 };
 
 // What a thread that draws keeps from tile to tile.
@@ -50,6 +66,13 @@ struct PixelState::Worker {
   std::array<std::uint32_t, 4> samplesPassed{};  // by the chips that draw
 };
 
+// An edge's value, negative outside, at a rectangle's first block, and what it grows by from pixel to pixel and from a
+// pixel's corner to its samples.
+struct EdgeWalk {
+  std::int64_t start, right, down;
+  std::int64_t toSample[6];
+};
+
 class TileDrawing {
  public:
   TileDrawing(Pass& pass, PixelState::Worker& worker, std::int32_t left, std::int32_t top);
@@ -58,11 +81,6 @@ class TileDrawing {
 
  private:
   using Columns = std::uint64_t;  // of the tile, a bit each
-  typedef Columns FourColumns __attribute__((vector_size(4 * sizeof(Columns)), may_alias));
-  struct Inside {  // the columns of each row
-    FourColumns of[tileHeight / 4];
-    Columns row(unsigned number) const { return of[number / 4][number % 4]; }
-  };
 
   void prepare(const DrawState& next);
   void fillCleared(const ScreenRect& rect);
@@ -70,25 +88,31 @@ class TileDrawing {
   unsigned placeOf(std::int32_t x, std::int32_t y) const {
     return static_cast<unsigned>(y - tile.top) / 2 * blocksAcross + static_cast<unsigned>(x - tile.left) / 4;
   }
-  Columns columnsIn(const ScreenRect& rect) const;
-  static void cut(double corner, double right, double down, std::int32_t rows, Inside& inside);
-  template <bool several>
+  std::int32_t xOf(unsigned place) const { return tile.left + static_cast<std::int32_t>(place % blocksAcross * 4); }
+  std::int32_t yOf(unsigned place) const { return tile.top + static_cast<std::int32_t>(place / blocksAcross * 2); }
+
   void scan(const ScreenRect& rect);
+  template <class Value>
+  unsigned findBlocks(const ScreenRect& rect, const EdgeWalk* walks, Covered* found) const;
+  template <class Value, unsigned edges, bool several>
+  unsigned walkBlocks(const ScreenRect& rect, const EdgeWalk* walks, Covered* found) const;
+  Columns columnsIn(const ScreenRect& rect) const;
+  std::array<Columns, tileHeight> rowsOf(const ScreenRect& rect) const;
+  unsigned clip(std::span<Covered> blocks, const ScreenRect& rect) const;
 
   bool isUniform() const;
   bool fills() const;
-  template <class ColumnsOf>
-  void fill(const ScreenRect& rect, ColumnsOf columnsOf);
+  void fill(const ScreenRect& rect);
 
-  void wait(const Covered& covered);
-  void resolve(const Covered& covered);
+  void wait(Covered covered);
+  void resolve(Covered covered);
   void average(unsigned block, PixelWords& words);
   void averageBytes(unsigned block, IntLanes& word);
-  void interpolatedDepth(const Covered& covered, unsigned sample, IntLanes& depth) const;
+  void interpolatedDepth(const Primitive& shape, unsigned place, unsigned sample, IntLanes& depth) const;
   void programDepth(unsigned block, IntLanes& depth) const;
-  template <bool usual>
-  unsigned test(std::span<Covered> blocks, std::uint8_t* passed);
-  void reject(Covered& covered) const;
+  void testBlock(const Primitive& shape, std::uint8_t chips, unsigned block, Covered& covered);
+  unsigned testDepths(std::span<Covered> blocks);
+  void reject(WaitingBlocks::Piece& piece) const;
 
   void interpolate();
   void runProgram();
@@ -104,8 +128,9 @@ class TileDrawing {
   const Primitive* primitive = nullptr;
   const Plane* planes = nullptr;
   std::array<Columns, tileHeight> allowed;  // columns of each row that the clip rectangles let in
+  bool clips = false;                       // not all of them
   double sampleX[6], sampleY[6];            // in the pixel
-  std::uint8_t sampleLanes[6];              // that the sample mask lets in
+  std::uint64_t sampleLanes = 0;            // that the sample mask lets in, a byte for each sample
   bool tests = false;                       // blocks are tested before the program runs
   bool reads = false;                       // some buffer's old pixels count
   bool plain = false;                       // colours reach the buffers without a look at anything

@@ -34,6 +34,8 @@ bool change(std::atomic<std::uint32_t>& state, std::uint32_t from, std::uint32_t
 
 }  // namespace
 
+const bool oneCore = coresToRunOn() == 1;
+
 Workers::Workers(unsigned threads) : helpers((threads ? threads : coresToRunOn()) - 1) {
   for (unsigned i = 0; i < helpers.size(); ++i) helpers[i].thread = std::thread([this, i] { help(i + 1); });
 }

@@ -14,6 +14,8 @@
 
 namespace chip {
 
+extern const bool oneCore;  // is all that this process may run on
+
 class Workers {
  public:
   explicit Workers(unsigned threads);  // the caller of forEach included; 0: as many as there are cores

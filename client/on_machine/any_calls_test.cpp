@@ -1,6 +1,6 @@
 // Whatever a program asks for, GL goes on, and so does the chip, which refuses what lies outside of its memory.
 // STORMS=count in the environment asks for more of them, STORM=seed for others.
-#include "client/on_machine/random_scene.h"
+#include "client/on_machine/scenes/random_scene.h"
 #include "client/on_machine/storm.h"
 
 namespace {

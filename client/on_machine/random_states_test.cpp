@@ -8,8 +8,8 @@
 #include <random>
 #include <string>
 
-#include "client/on_machine/pictures.h"
 #include "client/on_machine/program.h"
+#include "client/on_machine/scenes/pictures.h"
 
 namespace {
 

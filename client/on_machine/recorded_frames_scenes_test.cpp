@@ -6,8 +6,9 @@
 #include <cstring>
 #include <map>
 
-#include "client/on_machine/random_scene.h"
 #include "client/on_machine/recorded_frames_driver.h"
+#include "client/on_machine/scenes/random_scene.h"
+#include "client/on_machine/scenes/tables.h"
 
 namespace {
 

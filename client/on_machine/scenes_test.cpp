@@ -4,8 +4,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "client/on_machine/random_scene.h"
-#include "client/on_machine/scene_outlines.h"
+#include "client/on_machine/scenes/random_scene.h"
 
 namespace {
 

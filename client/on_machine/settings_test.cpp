@@ -2,7 +2,7 @@
 //   SETTINGS=20000 SETTING=1000 build/checked/test_on_machine agp --gtest_filter='Settings*'
 #include <cstdlib>
 
-#include "client/on_machine/random_scene.h"
+#include "client/on_machine/scenes/random_scene.h"
 
 namespace {
 

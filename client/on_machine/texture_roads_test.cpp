@@ -5,9 +5,9 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "client/on_machine/pictures.h"
 #include "client/on_machine/program.h"
-#include "client/on_machine/scenes.h"
+#include "client/on_machine/scenes/pictures.h"
+#include "client/on_machine/scenes/steps.h"
 
 namespace {
 

@@ -1,49 +1,15 @@
 // Steps that sample textures of other shapes: volumes, cubes, lines, compressed blocks, shadows; with coordinates that
 // are projected; and combiners that reach the textures of other units.
-#pragma once
+#include "client/on_machine/scenes/images.h"
 
-#include "client/on_machine/scene_textures.h"
-#include "client/on_machine/scene_vertices.h"
-#include "client/on_machine/scenes.h"
+#include "client/on_machine/scenes/tables.h"
+#include "client/on_machine/scenes/textures.h"
+#include "client/on_machine/scenes/vertices.h"
 
 namespace scenes {
+namespace {
 
-// Slopes of a colour, so that a sample a little further on is nearly the same.
-inline std::vector<GLubyte> slopes(int width, int height, int depth, int turn) {
-  std::vector<GLubyte> texels;
-  for (int i = 0; i < width * height * depth; ++i) {
-    const int places[] = {i % width * 200 / width, i / width % height * 200 / height,
-                          40 + i / width / height * 150 / depth};
-    for (int c = 0; c < 3; ++c) texels.push_back(GLubyte(places[(c + turn) % 3]));
-    texels.push_back(GLubyte(250 - places[turn % 3] / 2));
-  }
-  return texels;
-}
-
-struct OtherImage {
-  GLenum target, format;
-  int side, turn;
-
-  void make() const {
-    const bool volume = target == GL_TEXTURE_3D;
-    const auto texels = slopes(side, target == GL_TEXTURE_1D ? 1 : side, volume ? side : 1, turn);
-    const auto internal = GLint(format);
-    glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
-    glTexParameteri(target, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
-    glTexParameteri(target, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
-    if (volume) return glTexImage3D(target, 0, internal, side, side, side, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
-    if (target == GL_TEXTURE_1D)
-      return glTexImage1D(target, 0, internal, side, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
-    const bool cube = target == GL_TEXTURE_CUBE_MAP;
-    for (GLenum face = 0; face < (cube ? 6u : 1u); ++face)
-      glTexImage2D(cube ? GL_TEXTURE_CUBE_MAP_POSITIVE_X + face : target, 0, internal, side, side, 0, GL_RGBA,
-                   GL_UNSIGNED_BYTE, texels.data());
-  }
-};
-
-constexpr GLuint others = 7;  // a texture for each target
-
-inline Step otherTexture(Dice& dice) {
+Step otherTexture(Dice& dice) {
   const GLenum target =
       dice.of<GLenum>({GL_TEXTURE_1D, GL_TEXTURE_2D, GL_TEXTURE_3D, GL_TEXTURE_CUBE_MAP, GL_TEXTURE_2D});
   const OtherImage image{
@@ -68,7 +34,7 @@ inline Step otherTexture(Dice& dice) {
   return step + GL_STEP(glPopAttrib);
 }
 
-inline Step crossedCombiners(Dice& dice) {
+Step crossedCombiners(Dice& dice) {
   Step step = GL_STEP(glPushAttrib, GLbitfield{GL_TEXTURE_BIT | GL_ENABLE_BIT});
   for (const GLenum unit : {GL_TEXTURE0, GL_TEXTURE1}) {
     step =
@@ -86,7 +52,7 @@ inline Step crossedCombiners(Dice& dice) {
 constexpr GLuint shadows = others + 21;
 
 // As shadow maps are made: of the depths that the window has.
-inline Step comparedDepths(Dice& dice) {
+Step comparedDepths(Dice& dice) {
   const GLenum target{GL_TEXTURE_2D};
   const int side = dice.of({32, 64});
   const auto set = [&](GLenum name, GLint value) { return GL_STEP(glTexParameteri, target, name, value); };
@@ -107,10 +73,41 @@ inline Step comparedDepths(Dice& dice) {
   return step + Step{"draw, mode " + std::to_string(shape.mode), [shape] { shape.draw(); }} + GL_STEP(glPopAttrib);
 }
 
-inline const Kind imageSteps[] = {
+constexpr Kind kinds[] = {
     {3, otherTexture},
     {1, crossedCombiners},
     {1, comparedDepths},
 };
+
+}  // namespace
+
+std::vector<GLubyte> slopes(int width, int height, int depth, int turn) {
+  std::vector<GLubyte> texels;
+  for (int i = 0; i < width * height * depth; ++i) {
+    const int places[] = {i % width * 200 / width, i / width % height * 200 / height,
+                          40 + i / width / height * 150 / depth};
+    for (int c = 0; c < 3; ++c) texels.push_back(GLubyte(places[(c + turn) % 3]));
+    texels.push_back(GLubyte(250 - places[turn % 3] / 2));
+  }
+  return texels;
+}
+
+void OtherImage::make() const {
+  const bool volume = target == GL_TEXTURE_3D;
+  const auto texels = slopes(side, target == GL_TEXTURE_1D ? 1 : side, volume ? side : 1, turn);
+  const auto internal = GLint(format);
+  glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+  glTexParameteri(target, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
+  glTexParameteri(target, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
+  if (volume) return glTexImage3D(target, 0, internal, side, side, side, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+  if (target == GL_TEXTURE_1D)
+    return glTexImage1D(target, 0, internal, side, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+  const bool cube = target == GL_TEXTURE_CUBE_MAP;
+  for (GLenum face = 0; face < (cube ? 6u : 1u); ++face)
+    glTexImage2D(cube ? GL_TEXTURE_CUBE_MAP_POSITIVE_X + face : target, 0, internal, side, side, 0, GL_RGBA,
+                 GL_UNSIGNED_BYTE, texels.data());
+}
+
+const std::span<const Kind> imageSteps = kinds;
 
 }  // namespace scenes

@@ -1,31 +1,26 @@
 // Steps that let several textures meet: combiners on two units, rectangles; and where fragments go.
-#pragma once
+#include "client/on_machine/scenes/textures.h"
 
-#include "client/core/gl_zox.h"
-#include "client/on_machine/scene_vertices.h"
-#include "client/on_machine/scenes.h"
+#include "client/on_machine/scenes/tables.h"
+#include "client/on_machine/scenes/vertices.h"
+#include "client/on_machine/scenes/windows.h"
 
 namespace scenes {
+namespace {
 
-constexpr GLuint bumps = 5;  // a texture of offsets, which only bump mapping reads
-
-inline Step onUnit(Dice& dice, const Step& step) {
+Step onUnit(Dice& dice, const Step& step) {
   return GL_STEP(glActiveTexture, GL_TEXTURE0 + static_cast<GLenum>(dice.below(2))) + step +
          GL_STEP(glActiveTexture, GLenum{GL_TEXTURE0});
 }
 
-inline Step environment(GLenum name, GLenum value) {
-  return GL_STEP(glTexEnvi, GLenum{GL_TEXTURE_ENV}, name, static_cast<GLint>(value));
-}
-
-inline void setBumps(const float* matrix) {
+void setBumps(const float* matrix) {
   static const auto set = reinterpret_cast<void (*)(GLenum, const GLfloat*)>(
       glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("glTexBumpParameterfvZOX")));
   set(GL_BUMP_ROT_MATRIX_ZOX, matrix);
 }
 
 // Its fragments have the coordinates of the raster position.
-inline Step pixels(Dice& dice) {
+Step pixels(Dice& dice) {
   const bool image = dice.below(2);
   const auto draw = [image](const std::uint32_t* data) {
     image ? glDrawPixels(8, 4, GL_RGBA, GL_UNSIGNED_BYTE, data)
@@ -40,7 +35,7 @@ inline Step pixels(Dice& dice) {
          GL_STEP(glMultiTexCoord2fv, GLenum{GL_TEXTURE1}, std::array<float, 2>{});
 }
 
-inline const Kind textureSteps[] = {
+constexpr Kind kinds[] = {
     {1, pixels},
     {1, [](Dice& dice) { return onUnit(dice, flip(dice, GL_TEXTURE_2D)); }},
     {1,
@@ -97,5 +92,13 @@ inline const Kind textureSteps[] = {
               environment(GL_COMBINE_RGB, GL_MODULATE) + GL_STEP(glActiveTexture, GLenum{GL_TEXTURE0});
      }},
 };
+
+}  // namespace
+
+Step environment(GLenum name, GLenum value) {
+  return GL_STEP(glTexEnvi, GLenum{GL_TEXTURE_ENV}, name, static_cast<GLint>(value));
+}
+
+const std::span<const Kind> textureSteps = kinds;
 
 }  // namespace scenes

@@ -1,13 +1,12 @@
 // Steps that change what becomes of fragments: texture, fog, tests, blending.
-#pragma once
-
-#include "client/on_machine/scenes.h"
+#include "client/on_machine/scenes/tables.h"
 
 namespace scenes {
+namespace {
 
-inline GLenum comparison(Dice& dice) { return GL_NEVER + static_cast<GLenum>(dice.from(1, 7)); }
+GLenum comparison(Dice& dice) { return GL_NEVER + static_cast<GLenum>(dice.from(1, 7)); }
 
-inline const Kind fragmentSteps[] = {
+constexpr Kind kinds[] = {
     {3, [](Dice& dice) { return flip(dice, GL_TEXTURE_2D); }},
     {1,
      [](Dice& dice) {
@@ -72,5 +71,9 @@ inline const Kind fragmentSteps[] = {
        return GL_STEP(glColorMask, on(), on(), on(), on());
      }},
 };
+
+}  // namespace
+
+const std::span<const Kind> fragmentSteps = kinds;
 
 }  // namespace scenes

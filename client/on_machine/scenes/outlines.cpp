@@ -1,16 +1,14 @@
 // Scenes of polygons that show edges and corners, on one face or both: in all widths, with hidden edges, cut by planes
 // and by the window.
-#pragma once
-
 #include <cmath>
 
-#include "client/on_machine/scene_vertices.h"
-#include "client/on_machine/scenes.h"
+#include "client/on_machine/scenes/random_scene.h"
 
 namespace scenes {
+namespace {
 
 // Flat and convex, so that it has one outline however it is cut; a primitive may hold several.
-inline Step outlined(Dice& dice) {
+Step outlined(Dice& dice) {
   Shape shape{.mode = dice.of<GLenum>(
                   {GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_TRIANGLE_FAN, GL_QUADS, GL_QUAD_STRIP, GL_POLYGON, GL_POLYGON}),
               .way = Way(dice.below(6)),
@@ -43,7 +41,9 @@ inline Step outlined(Dice& dice) {
   return {text.str(), [shape] { shape.draw(); }};
 }
 
-inline std::vector<Step> outlineScene(Dice& dice) {
+}  // namespace
+
+std::vector<Step> outlineScene(Dice& dice) {
   std::vector<Step> scene;
   const GLenum drawn = dice.of<GLenum>({GL_LINE, GL_LINE, GL_LINE, GL_POINT});
   scene.push_back(GL_STEP(glPolygonMode, face(dice), drawn));

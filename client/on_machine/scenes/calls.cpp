@@ -1,31 +1,11 @@
 // Steps that hold others: display lists, saved attributes. And surfaces that GL evaluates.
-#pragma once
+#include "client/on_machine/scenes/calls.h"
 
-#include <vector>
-
-#include "client/on_machine/scene_vertices.h"
-#include "client/on_machine/scenes.h"
+#include "client/on_machine/scenes/tables.h"
+#include "client/on_machine/scenes/vertices.h"
 
 namespace scenes {
-
-Step anyStep(Dice& dice);  // of all tables
-
-inline std::vector<Step> someSteps(Dice& dice) {
-  std::vector<Step> steps;
-  for (int count = dice.from(1, 4); count; --count) steps.push_back(dice.below(2) ? drawing(dice) : anyStep(dice));
-  steps.push_back(drawing(dice));
-  return steps;
-}
-
-inline std::string textOf(const std::vector<Step>& steps) {
-  std::string text;
-  for (const Step& step : steps) text += "\n    " + step.text;
-  return text;
-}
-
-inline void takeAll(const std::vector<Step>& steps) {
-  for (const Step& step : steps) step.take();
-}
+namespace {
 
 // The second call finds the state that the first one left, and its own place: the same one would let depths decide that
 // programs need not work out alike. A list within a list is none of its own.
@@ -57,7 +37,7 @@ Step saved(const std::vector<Step>& steps) {
           steps, saved<groups>};
 }
 
-inline Step surface(Dice& dice) {
+Step surface(Dice& dice) {
   struct Map {
     GLenum target;
     int size;
@@ -101,7 +81,7 @@ inline Step surface(Dice& dice) {
 }
 
 // Programs ask GL between their draws, and none of it may show.
-inline Step asking(Dice& dice) {
+Step asking(Dice& dice) {
   const Step inner = drawing(dice);
   const GLenum mode = dice.of<GLenum>({GL_FEEDBACK, GL_SELECT, GL_RENDER});
   return {(mode == GL_RENDER   ? "counted and read: "
@@ -134,7 +114,7 @@ inline Step asking(Dice& dice) {
           }};
 }
 
-inline const Kind callSteps[] = {
+constexpr Kind kinds[] = {
     {2, asking},
     {3,
      [](Dice& dice) { return (dice.oneIn(3) ? listed<GL_COMPILE_AND_EXECUTE> : listed<GL_COMPILE>)(someSteps(dice)); }},
@@ -144,5 +124,26 @@ inline const Kind callSteps[] = {
     {1, [](Dice& dice) { return saved<GL_POLYGON_BIT | GL_DEPTH_BUFFER_BIT | GL_TRANSFORM_BIT>(someSteps(dice)); }},
     {2, surface},
 };
+
+}  // namespace
+
+std::vector<Step> someSteps(Dice& dice) {
+  std::vector<Step> steps;
+  for (int count = dice.from(1, 4); count; --count) steps.push_back(dice.below(2) ? drawing(dice) : anyStep(dice));
+  steps.push_back(drawing(dice));
+  return steps;
+}
+
+std::string textOf(const std::vector<Step>& steps) {
+  std::string text;
+  for (const Step& step : steps) text += "\n    " + step.text;
+  return text;
+}
+
+void takeAll(const std::vector<Step>& steps) {
+  for (const Step& step : steps) step.take();
+}
+
+const std::span<const Kind> callSteps = kinds;
 
 }  // namespace scenes

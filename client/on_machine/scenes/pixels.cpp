@@ -1,13 +1,12 @@
 // Steps that move pixels: images and copies on their way through GL's pixel transfer, clears, accumulation, buffers.
-#pragma once
-
 #include <cmath>
 #include <cstring>
 
-#include "client/on_machine/scene_vertices.h"
-#include "client/on_machine/scenes.h"
+#include "client/on_machine/scenes/tables.h"
+#include "client/on_machine/scenes/vertices.h"
 
 namespace scenes {
+namespace {
 
 // What lies in a program's memory: random bytes, numbers from 0 to 1 where a type has them.
 struct Image {
@@ -16,7 +15,7 @@ struct Image {
   std::vector<GLubyte> bytes;
 };
 
-inline Image randomImage(Dice& dice, GLenum format) {
+Image randomImage(Dice& dice, GLenum format) {
   struct Type {
     GLenum type;
     std::size_t bytes;
@@ -44,16 +43,16 @@ inline Image randomImage(Dice& dice, GLenum format) {
 }
 
 // Never at a border between pixels, at which rounding would tell. Such a place has no varyings for a program to read.
-inline Step corner(Dice& dice) {
+Step corner(Dice& dice) {
   return GL_STEP(glUseProgramObjectARB, GLhandleARB{0}) + GL_STEP(glWindowPos3fARB, float(dice.from(-4, 56)) + 0.3f,
                                                                   float(dice.from(-4, 56)) + 0.3f, dice.from(0.f, 1.f));
 }
 
-inline Step zoom(Dice& dice) {
+Step zoom(Dice& dice) {
   return GL_STEP(glPixelZoom, dice.of({1.f, 1.f, 2.f, -1.f, 1.5f, 0.5f}), dice.of({1.f, 1.f, 2.f, -1.f, 2.25f, 0.5f}));
 }
 
-inline Step drawnImage(Dice& dice) {
+Step drawnImage(Dice& dice) {
   const Image image = randomImage(
       dice, dice.of<GLenum>({GL_RGBA, GL_RGBA, GL_BGRA, GL_RGB, GL_BGR, GL_LUMINANCE, GL_LUMINANCE_ALPHA, GL_RED,
                              GL_ALPHA, GL_ABGR_EXT, GL_DEPTH_COMPONENT, GL_STENCIL_INDEX, GL_COLOR_INDEX}));
@@ -65,13 +64,13 @@ inline Step drawnImage(Dice& dice) {
                              }};
 }
 
-inline Step copiedPixels(Dice& dice) {
+Step copiedPixels(Dice& dice) {
   const int x = dice.from(0, 40), y = dice.from(0, 40);
   return corner(dice) + GL_STEP(glCopyPixels, x, y, dice.from(1, 63 - x), dice.from(1, 63 - y),
                                 dice.of<GLenum>({GL_COLOR, GL_COLOR, GL_DEPTH, GL_STENCIL}));
 }
 
-inline Step clearing(Dice& dice) {
+Step clearing(Dice& dice) {
   return GL_STEP(glClearColor, dice.from(0.f, 1.f), dice.from(0.f, 1.f), 0.3f, dice.from(0.f, 1.f)) +
          GL_STEP(glClearDepth, double{dice.from(0.5f, 1.f)}) + GL_STEP(glClearStencil, dice.below(4)) +
          GL_STEP(glStencilMask, dice.of({~0u, ~0u, 5u})) +
@@ -81,7 +80,7 @@ inline Step clearing(Dice& dice) {
 }
 
 // So many entries that a small difference stays one.
-inline Step setMaps(float exponent) {
+Step setMaps(float exponent) {
   return {"glPixelMapfv of powers of " + std::to_string(exponent) + ";", [exponent] {
             std::array<float, 256> values;
             for (std::size_t i = 0; i < values.size(); ++i) values[i] = std::pow(float(i) / 255, exponent);
@@ -94,7 +93,7 @@ inline Step setMaps(float exponent) {
 
 constexpr GLuint taken = 6;  // a texture of pixels from the window
 
-inline Step pixelsIntoTexture(Dice& dice) {
+Step pixelsIntoTexture(Dice& dice) {
   const int side = dice.of({16, 32, 64});
   const GLenum format =
       dice.of<GLenum>({GL_RGBA, GL_RGB, GL_LUMINANCE, GL_LUMINANCE_ALPHA, GL_ALPHA, GL_INTENSITY, GL_RGB5});
@@ -114,7 +113,7 @@ inline Step pixelsIntoTexture(Dice& dice) {
   return step + GL_STEP(glBindTexture, target, 0u) + GL_STEP(glDisable, target);
 }
 
-inline const Kind pixelSteps[] = {
+constexpr Kind kinds[] = {
     {2, drawnImage},
     {2, copiedPixels},
     {2, clearing},
@@ -164,5 +163,9 @@ inline const Kind pixelSteps[] = {
               GL_STEP(glReadBuffer, GLenum{GL_FRONT}) + copiedPixels(dice) + GL_STEP(glReadBuffer, GLenum{GL_BACK});
      }},
 };
+
+}  // namespace
+
+const std::span<const Kind> pixelSteps = kinds;
 
 }  // namespace scenes

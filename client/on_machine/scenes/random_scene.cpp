@@ -1,44 +1,26 @@
-// A scene of random steps, and a context for it.
-#pragma once
-
-#define GL_GLEXT_PROTOTYPES
+#include "client/on_machine/scenes/random_scene.h"
 
 #include <cstdlib>
-#include <span>
 
-#include "client/on_machine/program.h"
-// X's headers come after the test library's, which their macros would break.
-#include "client/on_machine/pictures.h"
-#include "client/on_machine/scene_arrays.h"
-#include "client/on_machine/scene_calls.h"
-#include "client/on_machine/scene_fragments.h"
-#include "client/on_machine/scene_images.h"
-#include "client/on_machine/scene_lasting.h"
-#include "client/on_machine/scene_old_calls.h"
-#include "client/on_machine/scene_pixels.h"
-#include "client/on_machine/scene_programs.h"
-#include "client/on_machine/scene_raster.h"
-#include "client/on_machine/scene_samples.h"
-#include "client/on_machine/scene_textures.h"
-#include "client/on_machine/scene_units.h"
-#include "client/on_machine/scene_vertices.h"
-#include "client/on_machine/scene_windows.h"
+#include "client/on_machine/scenes/calls.h"
+#include "client/on_machine/scenes/tables.h"
+#include "client/on_machine/scenes/textures.h"
 
 namespace scenes {
+namespace {
 
-inline constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps, rasterSteps, programSteps,
-                                                   pixelSteps,  arraySteps,    imageSteps,   sampleSteps, oldCallSteps,
-                                                   windowSteps, unitSteps,     lastingSteps, callSteps};
+const std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps, rasterSteps, programSteps,
+                                        pixelSteps,  arraySteps,    imageSteps,   sampleSteps, oldCallSteps,
+                                        windowSteps, unitSteps,     lastingSteps, callSteps};
 
-using Scene = std::vector<Step>;
+}  // namespace
 
-inline Step anyStep(Dice& dice) {
+Step anyStep(Dice& dice) {
   const auto& table = tables[dice.below(std::size(tables) - 1)];
   return table[std::size_t(dice.below(int(table.size())))].make(dice);
 }
 
-// Each scene has kinds that it leaves out and others that it likes, so that things meet which seldom would.
-inline Scene randomScene(Dice& dice) {
+Scene randomScene(Dice& dice) {
   std::vector<const Kind*> kinds;
   for (const auto& table : tables)
     for (const Kind& kind : table) kinds.insert(kinds.end(), std::size_t(kind.chances * dice.of({0, 0, 1, 3})), &kind);
@@ -51,9 +33,8 @@ inline Scene randomScene(Dice& dice) {
   return scene;
 }
 
-// Once for each new context.
-inline void prepareContext() {
-  std::erase_if(madePrograms, [](const auto& made) { return made.first.first == glXGetCurrentContext(); });
+void prepareContext() {
+  forgetPrograms();
   glClearColor(0.2f, 0.1f, 0.3f, 0.5f);
   glDisable(GL_DITHER);
   glDepthFunc(GL_LEQUAL);
@@ -77,8 +58,7 @@ inline void prepareContext() {
   glBindTexture(GL_TEXTURE_2D, 0);
 }
 
-// Scenes leave the contexts as they were. What no attribute group saves is set back here.
-inline Picture drawScene(const Scene& scene) {
+Picture drawScene(const Scene& scene) {
   glPushAttrib(GL_ALL_ATTRIB_BITS);
   glPushClientAttrib(GL_CLIENT_ALL_ATTRIB_BITS);
   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
@@ -104,8 +84,7 @@ inline Picture drawScene(const Scene& scene) {
   return picture;
 }
 
-// A number that the environment may give a test.
-inline unsigned asked(const char* name, unsigned usual) {
+unsigned asked(const char* name, unsigned usual) {
   const char* value = std::getenv(name);
   return value ? static_cast<unsigned>(std::strtoul(value, nullptr, 10)) : usual;
 }

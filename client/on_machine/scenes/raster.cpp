@@ -1,12 +1,11 @@
 // Steps of the rasteriser: soft edges, patterns, sizes; how textures are sampled; what programs set seldom.
-#pragma once
-
-#include "client/on_machine/scenes.h"
+#include "client/on_machine/scenes/tables.h"
 
 namespace scenes {
+namespace {
 
 // Also of the texture's coordinates beyond its edges.
-inline Step sampling(Dice& dice, GLenum target) {
+Step sampling(Dice& dice, GLenum target) {
   const auto wrap = [&dice] { return dice.of({GL_REPEAT, GL_CLAMP_TO_EDGE, GL_CLAMP_TO_BORDER, GL_MIRRORED_REPEAT}); };
   return GL_STEP(glTexParameteri, target, GLenum{GL_TEXTURE_WRAP_S}, wrap()) +
          GL_STEP(glTexParameteri, target, GLenum{GL_TEXTURE_WRAP_T}, wrap()) +
@@ -14,7 +13,7 @@ inline Step sampling(Dice& dice, GLenum target) {
          GL_STEP(glTexParameterfv, target, GLenum{GL_TEXTURE_BORDER_COLOR}, dice.vector(0, 1));
 }
 
-inline const Kind rasterSteps[] = {
+constexpr Kind kinds[] = {
     {2, [](Dice& dice) { return flip(dice, GL_POINT_SMOOTH); }},
     // Not both: where a line of any slope ends, a pattern goes on at the next one to the nearest pixel.
     {1, [](Dice& dice) { return GL_STEP(glDisable, GLenum{GL_LINE_STIPPLE}) + flip(dice, GL_LINE_SMOOTH); }},
@@ -59,5 +58,9 @@ inline const Kind rasterSteps[] = {
               GL_STEP(glScalef, dice.from(0.5f, 1.5f), 0.8f, 1.f) + GL_STEP(glMatrixMode, GLenum{GL_MODELVIEW});
      }},
 };
+
+}  // namespace
+
+const std::span<const Kind> rasterSteps = kinds;
 
 }  // namespace scenes

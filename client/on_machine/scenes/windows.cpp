@@ -1,35 +1,14 @@
 // Steps that change the window's size, and that let a second context draw, which shares objects with the first.
-#pragma once
+#include "client/on_machine/scenes/windows.h"
 
-#include <GL/glx.h>
-
-#include "client/on_machine/scene_vertices.h"
-#include "client/on_machine/scenes.h"
+#include "client/on_machine/scenes/tables.h"
+#include "client/on_machine/scenes/vertices.h"
 
 namespace scenes {
-
-inline GLXContext partner = nullptr;  // shares objects with the context that draws the present scene; or none
-
-inline bool resized = false;  // by the present scene
-inline void resizeWindow(int width, int height) {
-  XResizeWindow(glXGetCurrentDisplay(), glXGetCurrentDrawable(), unsigned(width), unsigned(height));
-  XSync(glXGetCurrentDisplay(), False);
-}
-
-// All that can be drawn to, whatever the scene has set.
-inline void clearWindow() {
-  glPushAttrib(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | GL_SCISSOR_BIT);
-  glDisable(GL_SCISSOR_TEST);
-  glDrawBuffer(GL_FRONT_AND_BACK);
-  glColorMask(1, 1, 1, 1);
-  glDepthMask(1);
-  glStencilMask(~0u);
-  glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
-  glPopAttrib();
-}
+namespace {
 
 // What a window has after a change of its size is not defined.
-inline Step resizing(Dice& dice) {
+Step resizing(Dice& dice) {
   const int width = dice.from(size, size + 40), height = dice.from(size, size + 40);
   return {"a window of " + std::to_string(width) + " x " + std::to_string(height) + ", cleared;", [=] {
             if (withinList()) return;
@@ -39,7 +18,7 @@ inline Step resizing(Dice& dice) {
           }};
 }
 
-inline Step partnersDrawing(Dice& dice) {
+Step partnersDrawing(Dice& dice) {
   const Shape shape = randomShape(dice, COLOR | TEXTURE);
   const bool listed = dice.below(2), textured = dice.below(2);
   std::ostringstream text;
@@ -79,9 +58,32 @@ inline Step partnersDrawing(Dice& dice) {
           }};
 }
 
-inline const Kind windowSteps[] = {
+constexpr Kind kinds[] = {
     {1, resizing},
     {2, partnersDrawing},
 };
+
+}  // namespace
+
+GLXContext partner = nullptr;
+bool resized = false;
+
+void resizeWindow(int width, int height) {
+  XResizeWindow(glXGetCurrentDisplay(), glXGetCurrentDrawable(), unsigned(width), unsigned(height));
+  XSync(glXGetCurrentDisplay(), False);
+}
+
+void clearWindow() {
+  glPushAttrib(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | GL_SCISSOR_BIT);
+  glDisable(GL_SCISSOR_TEST);
+  glDrawBuffer(GL_FRONT_AND_BACK);
+  glColorMask(1, 1, 1, 1);
+  glDepthMask(1);
+  glStencilMask(~0u);
+  glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+  glPopAttrib();
+}
+
+const std::span<const Kind> windowSteps = kinds;
 
 }  // namespace scenes

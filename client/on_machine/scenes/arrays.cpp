@@ -1,13 +1,12 @@
 // Steps that draw from arrays of every type, stride and place, by every call that GL has for it.
-#pragma once
-
 #include <climits>
 #include <cstring>
 
-#include "client/on_machine/scene_vertices.h"
-#include "client/on_machine/scenes.h"
+#include "client/on_machine/scenes/tables.h"
+#include "client/on_machine/scenes/vertices.h"
 
 namespace scenes {
+namespace {
 
 // Bits of a set, by type.
 constexpr std::uint32_t typeBit(GLenum type) { return 1u << (type - GL_BYTE); }
@@ -58,7 +57,7 @@ constexpr ArrayKind arrayKinds[] = {
 };
 
 // Returns the number's size.
-inline int writeNumber(GLubyte* at, GLenum type, double value, bool fraction) {
+int writeNumber(GLubyte* at, GLenum type, double value, bool fraction) {
   const auto write = [&]<class T>(T, double most) {
     const T number = static_cast<T>(fraction ? value * most : std::is_integral_v<T> ? std::round(value) : value);
     std::memcpy(at, &number, sizeof number);
@@ -182,7 +181,7 @@ struct ArrayDraw {
   }
 };
 
-inline Step arrayDrawing(Dice& dice) {
+Step arrayDrawing(Dice& dice) {
   const Shape shape = randomShape(dice, COLOR | NORMAL | TEXTURE | SECONDARY | FOG);
   const int count = int(shape.vertices.size());
   ArrayDraw draw{
@@ -245,8 +244,12 @@ inline Step arrayDrawing(Dice& dice) {
   return {text.str(), [draw] { draw.draw(); }};
 }
 
-inline const Kind arraySteps[] = {
+constexpr Kind kinds[] = {
     {6, arrayDrawing},
 };
+
+}  // namespace
+
+const std::span<const Kind> arraySteps = kinds;
 
 }  // namespace scenes

@@ -1,14 +1,12 @@
 // Steps that put programs in the place of fixed functions, in one stage or in both.
-#pragma once
-
-#include <GL/glx.h>
-
 #include <cstring>
 #include <map>
 
-#include "client/on_machine/scenes.h"
+#include "client/on_machine/scenes/tables.h"
+#include "client/on_machine/scenes/windows.h"
 
 namespace scenes {
+namespace {
 
 // They write all that another stage may read: the rest would be undefined.
 #define SCENE_RESULTS                                                                                \
@@ -16,7 +14,7 @@ namespace scenes {
   "MOV result.texcoord[0], vertex.texcoord[0];\nMOV result.texcoord[1], vertex.texcoord[1];\n"       \
   "MOV result.color.back.primary, vertex.color;\nMOV result.color.back.secondary, vertex.color.secondary;\nEND\n"
 
-inline Step arbProgram(Dice& dice, GLenum target, const char* text) {
+Step arbProgram(Dice& dice, GLenum target, const char* text) {
   const bool on = dice.below(3);
   const std::string name = target == GL_VERTEX_PROGRAM_ARB ? "vertex" : "fragment";
   return {(on ? "ARB " : "no ARB ") + name + " program: " + text, [=] {
@@ -53,10 +51,10 @@ constexpr ShadingProgram shadingPrograms[] = {
 constexpr int programWithValue = 4;
 
 // A new context can have the address of one that is gone: prepareContext forgets what that had.
-inline std::map<std::pair<GLXContext, int>, GLhandleARB> madePrograms;
+std::map<std::pair<GLXContext, int>, GLhandleARB> madePrograms;
 
 // Contexts have their own ones.
-inline GLhandleARB linked(int number) {
+GLhandleARB linked(int number) {
   const ShadingProgram& source = shadingPrograms[number];
   if (!source.vertex && !source.fragment) return 0;
   GLhandleARB& program = madePrograms[{glXGetCurrentContext(), number}];
@@ -75,7 +73,7 @@ inline GLhandleARB linked(int number) {
   return program;
 }
 
-inline Step valueOfProgram(Dice& dice) {
+Step valueOfProgram(Dice& dice) {
   const auto value = dice.vector(0, 1);
   std::ostringstream text;
   text << "GLSL program " << programWithValue << " with ", print(text, value);
@@ -86,14 +84,17 @@ inline Step valueOfProgram(Dice& dice) {
           }};
 }
 
-inline Step parameters(Dice& dice, GLenum target) {
+Step parameters(Dice& dice, GLenum target) {
   return GL_STEP(glProgramEnvParameter4fvARB, target, 3u, dice.vector(0, 1)) +
          GL_STEP(glProgramLocalParameter4fvARB, target, 1u, dice.vector(0, 1));
 }
 
-inline const Kind programSteps[] = {
+constexpr Kind kinds[] = {
     {2, valueOfProgram},
-    {2, [](Dice& dice) { return parameters(dice, dice.of<GLenum>({GL_VERTEX_PROGRAM_ARB, GL_FRAGMENT_PROGRAM_ARB})); }},
+    {2,
+     [](Dice& dice) {
+       return parameters(dice, dice.of<GLenum>({GL_VERTEX_PROGRAM_ARB, GL_FRAGMENT_PROGRAM_ARB}));
+     }},
     {1,
      [](Dice& dice) {
        return parameters(dice, GL_VERTEX_PROGRAM_ARB) +
@@ -147,5 +148,13 @@ inline const Kind programSteps[] = {
 };
 
 #undef SCENE_RESULTS
+
+}  // namespace
+
+void forgetPrograms() {
+  std::erase_if(madePrograms, [](const auto& made) { return made.first.first == glXGetCurrentContext(); });
+}
+
+const std::span<const Kind> programSteps = kinds;
 
 }  // namespace scenes

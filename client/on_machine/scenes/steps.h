@@ -1,11 +1,6 @@
 // Random scenes, made of steps that are rows of tables. A step keeps its values, so that a scene can be drawn again on
-// another road, or without some of its steps. To have more in the scenes, add a row to a table, or a table to
-// random_scene.h.
+// another road, or without some of its steps. To have more in the scenes, add a row to a table, or a table to tables.h.
 #pragma once
-
-#define GL_GLEXT_PROTOTYPES
-#include <GL/gl.h>
-#include <GL/glext.h>
 
 #include <array>
 #include <cstdint>
@@ -15,6 +10,8 @@
 #include <string>
 #include <type_traits>
 #include <vector>
+
+#include "client/core/gl_zox.h"
 
 namespace scenes {
 

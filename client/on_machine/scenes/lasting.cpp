@@ -1,34 +1,28 @@
 // Steps with objects that last from one to the next: textures, buffers and lists that are drawn with, changed and
 // replaced while the chip may still be at earlier draws or frames.
-#pragma once
+#include <cstring>
 
-#include <GL/glx.h>
-
-#include "client/on_machine/scene_calls.h"
-#include "client/on_machine/scene_images.h"
-#include "client/on_machine/scene_vertices.h"
-#include "client/on_machine/scene_windows.h"
-#include "client/on_machine/scenes.h"
+#include "client/on_machine/scenes/calls.h"
+#include "client/on_machine/scenes/images.h"
+#include "client/on_machine/scenes/tables.h"
+#include "client/on_machine/scenes/vertices.h"
+#include "client/on_machine/scenes/windows.h"
 
 namespace scenes {
+namespace {
 
-// Names of textures, buffers and lists alike. No scene finds what an earlier one has left there.
+// Names of textures, buffers and lists alike.
 constexpr GLuint lasting[] = {60, 61, 62};
-inline void forgetLasting() {
-  glDeleteTextures(std::size(lasting), lasting);
-  glDeleteBuffers(std::size(lasting), lasting);
-  glDeleteLists(lasting[0], std::size(lasting));
-}
-inline GLuint lastingName(Dice& dice) { return lasting[dice.below(std::size(lasting))]; }
+GLuint lastingName(Dice& dice) { return lasting[dice.below(std::size(lasting))]; }
 
-inline void withTexture(GLuint name, const std::function<void()>& take) {
+void withTexture(GLuint name, const std::function<void()>& take) {
   glPushAttrib(GL_TEXTURE_BIT | GL_ENABLE_BIT);
   glBindTexture(GL_TEXTURE_2D, name);
   take();
   glPopAttrib();
 }
 
-inline Step lastingImage(Dice& dice) {
+Step lastingImage(Dice& dice) {
   const GLuint name = lastingName(dice);
   const OtherImage image{
       GL_TEXTURE_2D,
@@ -56,7 +50,7 @@ inline Step lastingImage(Dice& dice) {
           }};
 }
 
-inline Step partOfLastingImage(Dice& dice) {
+Step partOfLastingImage(Dice& dice) {
   const GLuint name = lastingName(dice);
   const bool copied = dice.oneIn(3);
   const int x = 4 * dice.below(2), y = 4 * dice.below(2), turn = dice.below(3);
@@ -71,7 +65,7 @@ inline Step partOfLastingImage(Dice& dice) {
           }};
 }
 
-inline Step withLastingImage(Dice& dice) {
+Step withLastingImage(Dice& dice) {
   const GLuint name = lastingName(dice);
   const GLenum unit = GL_TEXTURE0 + GLenum(dice.below(2));
   Step step = GL_STEP(glPushAttrib, GLbitfield{GL_TEXTURE_BIT | GL_ENABLE_BIT}) + GL_STEP(glActiveTexture, unit) +
@@ -85,14 +79,14 @@ inline Step withLastingImage(Dice& dice) {
   return step + GL_STEP(glPopAttrib);
 }
 
-inline Step deletedTexture(Dice& dice) {
+Step deletedTexture(Dice& dice) {
   const GLuint name = lastingName(dice);
   return {"glDeleteTextures(" + std::to_string(name) + ");", [=] { glDeleteTextures(1, &name); }};
 }
 
 constexpr int bufferVertices = 8;
 
-inline Step lastingBuffer(Dice& dice) {
+Step lastingBuffer(Dice& dice) {
   enum Way { data, part, mapped, emptied };
   const GLuint name = lastingName(dice);
   const auto way = Way(dice.below(4));
@@ -124,7 +118,7 @@ inline Step lastingBuffer(Dice& dice) {
 }
 
 // In a place of its own: depths that are drawn twice need not be worked out alike.
-inline Step fromLastingBuffer(Dice& dice) {
+Step fromLastingBuffer(Dice& dice) {
   const GLuint name = lastingName(dice);
   const GLenum mode =
       dice.of<GLenum>({GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_TRIANGLE_FAN, GL_LINES, GL_LINE_STRIP, GL_POINTS});
@@ -165,7 +159,7 @@ Step lastingList(const std::vector<Step>& steps) {
           },
           steps, lastingList<name>};
 }
-inline Step calledLastingList(Dice& dice) {
+Step calledLastingList(Dice& dice) {
   const GLuint name = lastingName(dice);
   const auto moved = dice.vector<3>(-0.3f, 0.3f);
   return {"glCallList(" + std::to_string(name) + ");", [=] {
@@ -180,7 +174,7 @@ inline Step calledLastingList(Dice& dice) {
 }
 
 // What a buffer has after the swap is not defined.
-inline Step nextFrame(Dice&) {
+Step nextFrame(Dice&) {
   return {"glXSwapBuffers, glClear;", [] {
             if (withinList()) return;
             glXSwapBuffers(glXGetCurrentDisplay(), glXGetCurrentDrawable());
@@ -188,7 +182,7 @@ inline Step nextFrame(Dice&) {
           }};
 }
 
-inline const Kind lastingSteps[] = {
+constexpr Kind kinds[] = {
     {2, lastingImage},
     {2, partOfLastingImage},
     {3, withLastingImage},
@@ -204,5 +198,15 @@ inline const Kind lastingSteps[] = {
     {3, calledLastingList},
     {2, nextFrame},
 };
+
+}  // namespace
+
+void forgetLasting() {
+  glDeleteTextures(std::size(lasting), lasting);
+  glDeleteBuffers(std::size(lasting), lasting);
+  glDeleteLists(lasting[0], std::size(lasting));
+}
+
+const std::span<const Kind> lastingSteps = kinds;
 
 }  // namespace scenes

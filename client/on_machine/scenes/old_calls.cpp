@@ -1,19 +1,17 @@
 // Steps of calls that older programs draw with: rectangles, numbers of every type, vertices that leave calls out,
 // interleaved arrays, lists by name, parts of images, stencils for each face.
-#pragma once
-
-#include <GL/glx.h>
-
 #include <cstring>
 #include <span>
 
-#include "client/on_machine/scene_images.h"
-#include "client/on_machine/scene_vertices.h"
-#include "client/on_machine/scenes.h"
+#include "client/on_machine/scenes/images.h"
+#include "client/on_machine/scenes/tables.h"
+#include "client/on_machine/scenes/vertices.h"
+#include "client/on_machine/scenes/windows.h"
 
 namespace scenes {
+namespace {
 
-inline Step rectangle(Dice& dice) {
+Step rectangle(Dice& dice) {
   const float x = dice.from(-1.2f, 0.5f), y = dice.from(-1.2f, 0.5f), w = dice.from(0.1f, 1.5f),
               h = dice.from(0.1f, 1.5f);
   const Step color = GL_STEP(glColor4fv, dice.vector(0, 1));
@@ -24,7 +22,7 @@ inline Step rectangle(Dice& dice) {
 }
 
 // The fourth number makes fractions of whole ones.
-inline Step typedVertices(Dice& dice) {
+Step typedVertices(Dice& dice) {
   const Shape shape = randomShape(dice, COLOR | NORMAL | TEXTURE);
   const int place = dice.below(5), color = dice.below(6), texture = dice.below(4);
   const auto draw = [=] {
@@ -100,7 +98,7 @@ inline Step typedVertices(Dice& dice) {
 
 // In a primitive any vertex may do without a call that others have, and materials may change; a list can hold some of
 // the vertices.
-inline Step looseVertices(Dice& dice) {
+Step looseVertices(Dice& dice) {
   struct Given {
     Vertex vertex;
     int attributes;
@@ -138,7 +136,7 @@ inline Step looseVertices(Dice& dice) {
           }};
 }
 
-inline Step interleaved(Dice& dice) {
+Step interleaved(Dice& dice) {
   struct Layout {
     GLenum format;
     int texture, color, normal, place;  // how many numbers; -1: a colour of four bytes
@@ -187,7 +185,7 @@ inline Step interleaved(Dice& dice) {
 }
 
 // As programs write text.
-inline Step namedLists(Dice& dice) {
+Step namedLists(Dice& dice) {
   std::array<GLubyte, 6> names;
   for (GLubyte& name : names) name = GLubyte('a' + dice.below(3));
   const std::array<GLubyte, 8> bits{0x3C, 0x42, GLubyte(dice.below(256)), 0x81, GLubyte(dice.below(256)), 0x81,
@@ -214,7 +212,7 @@ inline Step namedLists(Dice& dice) {
 }
 
 // A part of a larger image replaces a part of the texture, in all levels that GL makes of it.
-inline Step partOfTexture(Dice& dice) {
+Step partOfTexture(Dice& dice) {
   const auto texels = slopes(32, 32, 1, dice.below(3));
   const bool levels = dice.below(2);
   const int x = dice.below(9), y = dice.below(9), w = dice.from(1, 16 - x), h = dice.from(1, 16 - y),
@@ -239,7 +237,7 @@ inline Step partOfTexture(Dice& dice) {
          GL_STEP(glEnable, GLenum{GL_TEXTURE_2D}) + drawing(dice) + change + drawing(dice) + GL_STEP(glPopAttrib);
 }
 
-inline Step rasterPlace(Dice& dice) {
+Step rasterPlace(Dice& dice) {
   const float x = dice.from(-1.1f, 0.8f), y = dice.from(-1.1f, 0.8f);
   const Step image = {"glDrawPixels(5, 3, ...);", [] {
                         constexpr std::array<GLubyte, 60> bytes = {200, 100, 50, 255, 10,  200,
@@ -261,7 +259,7 @@ inline Step rasterPlace(Dice& dice) {
 }
 
 // As shadow volumes are counted.
-inline Step stencilOfFaces(Dice& dice) {
+Step stencilOfFaces(Dice& dice) {
   const auto function = [](const char* name) { return glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name)); };
   static const auto setFunctions =
       reinterpret_cast<void (*)(GLenum, GLenum, GLint, GLuint)>(function("glStencilFuncSeparateZOX"));
@@ -276,10 +274,14 @@ inline Step stencilOfFaces(Dice& dice) {
   return step;
 }
 
-inline const Kind oldCallSteps[] = {
+constexpr Kind kinds[] = {
     {1, rectangle},     {2, typedVertices}, {2, interleaved},    {1, namedLists},
     {1, partOfTexture}, {1, rasterPlace},   {1, stencilOfFaces}, {1, [](Dice&) { return GL_STEP(glFlush); }},
     {3, looseVertices},
 };
+
+}  // namespace
+
+const std::span<const Kind> oldCallSteps = kinds;
 
 }  // namespace scenes

@@ -1,12 +1,10 @@
 // Steps that draw with more texture units than two, each with coordinates, a matrix and an environment of its own.
-#pragma once
-
-#include "client/on_machine/scene_images.h"
-#include "client/on_machine/scene_textures.h"
-#include "client/on_machine/scene_vertices.h"
-#include "client/on_machine/scenes.h"
+#include "client/on_machine/scenes/images.h"
+#include "client/on_machine/scenes/tables.h"
+#include "client/on_machine/scenes/vertices.h"
 
 namespace scenes {
+namespace {
 
 constexpr GLuint ofUnits = 100;  // a texture for each unit and target
 
@@ -19,7 +17,7 @@ struct Unit {
   std::vector<std::array<float, 2>> coordinates;
 };
 
-inline Step manyUnits(Dice& dice) {
+Step manyUnits(Dice& dice) {
   Shape shape = randomShape(dice, COLOR | NORMAL | SECONDARY | FOG);
   if (shape.mode >= GL_QUADS) shape.mode = GL_TRIANGLES, shape.vertices.pop_back();
   for (Vertex& vertex : shape.vertices) vertex = randomVertex(dice);
@@ -94,8 +92,12 @@ inline Step manyUnits(Dice& dice) {
           }};
 }
 
-inline const Kind unitSteps[] = {
+constexpr Kind kinds[] = {
     {3, manyUnits},
 };
+
+}  // namespace
+
+const std::span<const Kind> unitSteps = kinds;
 
 }  // namespace scenes

@@ -1,11 +1,10 @@
 // Steps of windows with several samples a pixel. In others they change nothing.
-#pragma once
-
-#include "client/on_machine/scenes.h"
+#include "client/on_machine/scenes/tables.h"
 
 namespace scenes {
+namespace {
 
-inline const Kind sampleSteps[] = {
+constexpr Kind kinds[] = {
     {2,
      [](Dice& dice) {
        return GL_STEP(glSampleCoverage, dice.from(0.f, 1.f), static_cast<GLboolean>(dice.below(2))) +
@@ -17,5 +16,9 @@ inline const Kind sampleSteps[] = {
        return flip(dice, dice.of<GLenum>({GL_SAMPLE_ALPHA_TO_COVERAGE, GL_SAMPLE_ALPHA_TO_ONE}));
      }},
 };
+
+}  // namespace
+
+const std::span<const Kind> sampleSteps = kinds;
 
 }  // namespace scenes

@@ -1,0 +1,14 @@
+// Steps that hold others.
+#pragma once
+
+#include "client/on_machine/scenes/steps.h"
+
+namespace scenes {
+
+Step anyStep(Dice& dice);  // of all tables
+
+std::vector<Step> someSteps(Dice& dice);
+std::string textOf(const std::vector<Step>& steps);
+void takeAll(const std::vector<Step>& steps);
+
+}  // namespace scenes

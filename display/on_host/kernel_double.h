@@ -26,7 +26,7 @@ class KernelDouble {
 
   Machine& machine;
   static constexpr std::uint32_t agpBase = 0xC0000000;
-  std::vector<std::byte> agpMemory;
+  chip::FreshMemory agpMemory;
   std::uint32_t agpUsed = 4096;
   std::map<Word, Buffer> buffers;
   std::map<Word, std::vector<std::uint64_t>> shared;

@@ -44,7 +44,7 @@ BiosImage imageFor(const BoardSetup& setup) {
 }  // namespace
 
 Machine::Machine(const BoardSetup& setup)
-    : PictureMemory{std::vector<std::byte>(std::size_t{setup.pictureMegabytes} << 20)},
+    : PictureMemory{chip::FreshMemory(std::size_t{setup.pictureMegabytes} << 20)},
       Mainboard(
           setup.deviceId,
           {.deviceId = modelOf(setup.deviceId), .videoMemory = chipMemory, .videoAddress = 0xE0000000, .threads = 1},

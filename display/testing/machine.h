@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/chip/fresh_memory.h"
 #include "platform/chip/scan_out.h"
 #include "platform/mainboard/display_output.h"
 #include "platform/mainboard/mainboard.h"
@@ -31,7 +32,7 @@ struct ServerEnded {
 
 // The memory that the chip's model has; it is there before the chip.
 struct PictureMemory {
-  std::vector<std::byte> chipMemory;
+  chip::FreshMemory chipMemory;
 };
 
 class Machine : public PictureMemory, public Mainboard {

@@ -190,6 +190,7 @@ void Machine::startXServer(const MachineSettings& settings) {
                  .ours = true};
   for (const std::string& option : settings.driverOptions)
     start.command.insert(start.command.end(), {"--driver-option", option});
+  if (settings.keepLastPicture) start.command.push_back("--keep-last-picture");
   for (const std::string& script : settings.scripts) start.command.insert(start.command.end(), {"--script", script});
   xserverPid = startProcess(start);
   for (const int file : {commands[0], answers[1]}) close(file);

@@ -17,6 +17,7 @@ struct MachineSettings {
   bool xserver = true;
   std::string screenSize = "1024x768";
   std::vector<std::string> scripts;  // for the X server: keys, pointer, window sizes
+  bool keepLastPicture = false;      // the screen as it was before the last window went, for savePicture
 };
 
 class Machine {
@@ -33,7 +34,7 @@ class Machine {
   pid_t start(const std::vector<std::string>& command, bool administrator = false, int output = -1) const;
   int run(const std::vector<std::string>& command, bool administrator = false) const;  // its exit code
 
-  // The screen as a PNG file; when all windows are gone, as it was before the last one went.
+  // The screen as a PNG file; with keepLastPicture and when all windows are gone, as it was before the last one went.
   bool savePicture(const std::string& file);
 
   // What the kernel and the chip had to say.

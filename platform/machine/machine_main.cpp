@@ -144,6 +144,8 @@ int main(int count, char** arguments) {
     if (picture.empty()) picture = programs / "example.png";
   }
 
+  settings.machine.keepLastPicture = !picture.empty() || !settings.machine.scripts.empty();
+
   // These signals end the program, and then this process, which puts the machine away first.
   struct sigaction action = {};
   action.sa_sigaction = passOn;

@@ -14,6 +14,7 @@
 #include "platform/xserver/idle.h"
 #include "platform/xserver/input.h"
 #include "platform/xserver/modes.h"
+#include "platform/xserver/picture.h"
 #include "platform/xserver/planes.h"
 #include "platform/xserver/script.h"
 #include "platform/xserver/video.h"
@@ -25,12 +26,13 @@ namespace {
 
 constexpr char usage[] =
     "mirvo-x [:DISPLAY] [--size WIDTHxHEIGHT] [--no-device] [--driver-option NAME=VALUE]...\n"
-    "        [--script FILE]... [--log FILE]\n"
+    "        [--script FILE]... [--keep-last-picture] [--log FILE]\n"
     "  :DISPLAY    the display's number; a free one from 40 on when it is left out\n"
     "  --size      the screen's size, 1024x768 when left out; cards round the width up to a multiple of 8\n"
     "  --no-device keeps the screen in plain memory, without direct rendering\n"
     "  --driver-option  an option of the display driver, such as VideoOverlay=on\n"
     "  --script    commands for keys, pointer, window sizes and pictures; a pipe can be written to at any time\n"
+    "  --keep-last-picture  for the command lastpicture: remembers the screen when the last window goes\n"
     "  --log       the file for what the display driver tells, in place of standard error\n"
     "Writes one line: the display's name when programs may connect, or why there is none.\n";
 
@@ -74,6 +76,8 @@ int main(int count, char** arguments) {
       ++i;
     } else if (argument == "--no-device") {
       device = false;
+    } else if (argument == "--keep-last-picture") {
+      keepLastPicture();
     } else if (argument == "--driver-option" && !value.empty()) {
       const size_t end = std::min(value.find('='), value.size());
       options.emplace_back(value.substr(0, end), value.substr(std::min(end + 1, value.size())));

@@ -17,6 +17,7 @@
 namespace xserver {
 namespace {
 
+bool keepsLast = false;  // it costs a copy of the screen each time the last window goes
 std::unique_ptr<chip::ScreenPicture> last;
 
 int shownWindows() {
@@ -75,7 +76,10 @@ chip::ScreenPicture screenNow() {
 
 std::string savePicture(const std::string& path) { return write(path, screenNow()); }
 
+void keepLastPicture() { keepsLast = true; }
+
 void rememberScreen(const Window& vanishing) {
+  if (!keepsLast) return;
   bool topLevel = vanishing.parent == server.screen.root && vanishing.place.viewable && !vanishing.inputOnly;
   if (topLevel && shownWindows() == 1) last = std::make_unique<chip::ScreenPicture>(screenNow());
 }

@@ -328,8 +328,10 @@ TEST(XPrograms, ChangeTheColoursOfOverlayPlanes) {
 
 // On a display without shutter glasses: the left eye's picture, where the desktop lets it through.
 TEST(XPrograms, DrawForBothEyes) {
-  machine::Machine board(
-      {.card = "0x5A41", .moduleOptions = "caps=32", .driverOptions = {"Stereo=on", "StereoSyncEnable=3"}});
+  machine::Machine board({.card = "0x5A41",
+                          .moduleOptions = "caps=32",
+                          .driverOptions = {"Stereo=on", "StereoSyncEnable=3"},
+                          .keepLastPicture = true});
   const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
   const std::string program = programs + "/mirvo-stereo", file = board.folder() + "/shown.png";
   for (const char* way : {"", "lnx_SoftwareRendering=1 "}) {
@@ -344,8 +346,10 @@ TEST(XPrograms, DrawForBothEyes) {
 
 // GL draws numbered colours above the desktop, which shows through the transparent one.
 TEST(XPrograms, DrawWithGlAboveTheDesktop) {
-  machine::Machine board(
-      {.card = "0x5A41", .moduleOptions = "caps=16", .driverOptions = {"OpenGLOverlay=on", "BufferTiling=off"}});
+  machine::Machine board({.card = "0x5A41",
+                          .moduleOptions = "caps=16",
+                          .driverOptions = {"OpenGLOverlay=on", "BufferTiling=off"},
+                          .keepLastPicture = true});
   Display* display = XOpenDisplay(board.display().c_str());
   XSetWindowBackground(display, DefaultRootWindow(display), grey);
   XClearWindow(display, DefaultRootWindow(display));

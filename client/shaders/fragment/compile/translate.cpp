@@ -2,6 +2,7 @@
 #include "client/shaders/fragment/compile/translate.h"
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <utility>
 
@@ -18,10 +19,20 @@ namespace {
 
 constexpr std::uint32_t programSlots = 4096;
 
-struct Release {
-  void operator()(void* block) const { tnxx11Free(block); }
-};
-using Program = std::unique_ptr<NeutralInstruction, Release>;
+using Program = std::unique_ptr<NeutralInstruction, void (*)(NeutralInstruction*)>;
+void freeProgram(NeutralInstruction* program) { tnxx11Free(program); }
+
+// Room for a program that is being written. One stays for the next translation: fresh pages would cost more than most
+// programs need of them. It is not cleared, as each slot is written whole.
+std::atomic<NeutralInstruction*> spareRoom;
+
+void keepRoom(NeutralInstruction* room) { tnxx11Free(spareRoom.exchange(room)); }
+
+Program takeRoom() {
+  NeutralInstruction* room = spareRoom.exchange(nullptr);
+  if (!room) room = static_cast<NeutralInstruction*>(tnxx11Malloc(programSlots * sizeof(NeutralInstruction)));
+  return {room, keepRoom};
+}
 
 // ---- Beginning -----------------------------------------------------------------------------------------------------
 
@@ -122,7 +133,7 @@ void optimise(ContextRecord* context, std::uint32_t flags, Program& program, con
     if (!shared || tavikPSOptOptimizer(flags, program.get(), &result, &known, &limits, shared)) result = nullptr;
   }
   if (!result) return tavikPSOptRenameRegsNeutral(program.get());
-  program.reset(result);
+  program = {result, freeProgram};
   tavikPSOptUpdateStats(result);
   __TavikDetectKnownShaders(context, result);
 }
@@ -227,7 +238,7 @@ class Translator {
     prepare();
     CompiledLayout& layout = shader_.layout[t_.work.stippled ? LAYOUT_STIPPLED : LAYOUT_PLAIN];
     release(layout);
-    Program program(allocate<NeutralInstruction>(programSlots));
+    Program program = takeRoom();
     if (!program) return FS_NO_MEMORY;
     __TavikFSInitNeutralProgram(t_.work, program.get());
     const std::uint32_t first = t_.work.next;

@@ -7,6 +7,7 @@
 #include <bit>
 #include <cmath>
 #include <cstdint>
+#include <cstring>
 #include <functional>
 #include <memory>
 #include <span>
@@ -213,15 +214,17 @@ class RecordRunner {
   }
   FragmentResult run(const chip::FragmentProgram& program, const FragmentInputs& in) {
     loadConstants(in);
-    auto file = std::make_unique<chip::FragmentFile>();
+    // Of this large record a run uses what the program names, for one block of pixels.
+    static chip::FragmentFile file;
+    for (chip::BlockRow& row : file.row) chip::broadcast(row[0].lanes, 0);
     std::array<std::array<float, 4>, 256> constants = {};
     for (unsigned i = 0; i < fragmentConstants; ++i) constants[i] = constant(i);
-    chip::loadConstants(program, constants, *file);
+    chip::loadConstants(program, constants, file);
     routeInputs(in, [&](unsigned reg, unsigned c, float v) {
-      chip::broadcast(file->row[chip::rows::temporaries + 4 * reg + c][0].lanes, v);
+      chip::broadcast(file.row[chip::rows::temporaries + 4 * reg + c][0].lanes, v);
     });
     auto outputs = std::make_unique<chip::FragmentOutputs>();
-    chip::runFragmentProgram(program, 1, *file, *outputs, nullptr, sample);
+    chip::runFragmentProgram(program, 1, file, *outputs, nullptr, sample);
     FragmentResult found;
     found.complaint = program.complaint;
     for (const std::string& strange : program.strange) found.complaint += strange;
@@ -240,18 +243,19 @@ class RecordRunner {
     FragmentResult found;
     if (tavikPSOptUnpacker(&layout().output.interpolators, &layout().tavik, &program, &context))
       return {.complaint = "the words cannot be read back"};
-    auto state = std::make_unique<TesterState>();
-    for (unsigned i = 0; i < fragmentConstants; ++i) std::copy_n(constant(i).data(), 4, state->constants[i]);
-    routeInputs(in, [&](unsigned reg, unsigned c, float v) { PSO2TesterWriteRegister(state.get(), reg, c, v); });
+    static TesterState state;
+    std::memset(&state, 0, sizeof state);
+    for (unsigned i = 0; i < fragmentConstants; ++i) std::copy_n(constant(i).data(), 4, state.constants[i]);
+    routeInputs(in, [&](unsigned reg, unsigned c, float v) { PSO2TesterWriteRegister(&state, reg, c, v); });
     for (std::uint32_t i = 1; i <= program->header.count; ++i) {
-      if (program[i].kind == NEUTRAL_ALU && !PSO2TesterRunALU(state.get(), &program[i].alu))
+      if (program[i].kind == NEUTRAL_ALU && !PSO2TesterRunALU(&state, &program[i].alu))
         found.complaint = "pair " + std::to_string(i) + " does not exist";
-      if (program[i].kind == NEUTRAL_TEXTURE) found.killed |= runTexture(*state, program[i].tex);
+      if (program[i].kind == NEUTRAL_TEXTURE) found.killed |= runTexture(state, program[i].tex);
     }
-    if (state->error) found.complaint += "a register does not exist";
+    if (state.error) found.complaint += "a register does not exist";
     for (unsigned i = 0; i < 4; ++i)
-      for (unsigned c = 0; c < 4; ++c) found.colours[i][c] = static_cast<float>(state->output[i][c]);
-    found.depth = static_cast<float>(state->depth);
+      for (unsigned c = 0; c < 4; ++c) found.colours[i][c] = static_cast<float>(state.output[i][c]);
+    found.depth = static_cast<float>(state.depth);
     tnxx11Free(program);
     return found;
   }

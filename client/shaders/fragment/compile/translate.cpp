@@ -2,7 +2,6 @@
 #include "client/shaders/fragment/compile/translate.h"
 
 #include <algorithm>
-#include <atomic>
 #include <memory>
 #include <utility>
 
@@ -19,20 +18,10 @@ namespace {
 
 constexpr std::uint32_t programSlots = 4096;
 
-using Program = std::unique_ptr<NeutralInstruction, void (*)(NeutralInstruction*)>;
-void freeProgram(NeutralInstruction* program) { tnxx11Free(program); }
-
-// Room for a program that is being written. One stays for the next translation: fresh pages would cost more than most
-// programs need of them. It is not cleared, as each slot is written whole.
-std::atomic<NeutralInstruction*> spareRoom;
-
-void keepRoom(NeutralInstruction* room) { tnxx11Free(spareRoom.exchange(room)); }
-
-Program takeRoom() {
-  NeutralInstruction* room = spareRoom.exchange(nullptr);
-  if (!room) room = static_cast<NeutralInstruction*>(tnxx11Malloc(programSlots * sizeof(NeutralInstruction)));
-  return {room, keepRoom};
-}
+struct Release {
+  void operator()(void* block) const { tnxx11Free(block); }
+};
+using Program = std::unique_ptr<NeutralInstruction, Release>;
 
 // ---- Beginning -----------------------------------------------------------------------------------------------------
 
@@ -133,7 +122,7 @@ void optimise(ContextRecord* context, std::uint32_t flags, Program& program, con
     if (!shared || tavikPSOptOptimizer(flags, program.get(), &result, &known, &limits, shared)) result = nullptr;
   }
   if (!result) return tavikPSOptRenameRegsNeutral(program.get());
-  program = {result, freeProgram};
+  program.reset(result);
   tavikPSOptUpdateStats(result);
   __TavikDetectKnownShaders(context, result);
 }
@@ -238,7 +227,7 @@ class Translator {
     prepare();
     CompiledLayout& layout = shader_.layout[t_.work.stippled ? LAYOUT_STIPPLED : LAYOUT_PLAIN];
     release(layout);
-    Program program = takeRoom();
+    Program program(allocate<NeutralInstruction>(programSlots));
     if (!program) return FS_NO_MEMORY;
     __TavikFSInitNeutralProgram(t_.work, program.get());
     const std::uint32_t first = t_.work.next;

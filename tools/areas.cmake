@@ -18,6 +18,9 @@ function(tests program)
   target_precompile_headers(${program} REUSE_FROM test_headers)
 endfunction()
 
+# What takes half a minute or more in one thread begins first, or all others would wait for it in the end.
+set(long_tests shaders_fragment model xserver display_on_host)
+
 # area(NAME FOLDER [LIBRARIES...]) makes, from the files of one folder, and of those in it that NAME_folders lists,
 #   area_NAME    an object library of its sources
 #   test_NAME    a test program of its *_test.cpp, linked with LIBRARIES (checked build)
@@ -43,6 +46,9 @@ function(area name folder)
     tests(test_${name})
     target_link_libraries(test_${name} PRIVATE ${ARGN} GTest::gtest_main Threads::Threads)
     add_test(NAME ${name} COMMAND test_${name} --gtest_brief=1 WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+    if(name IN_LIST long_tests)
+      set_tests_properties(${name} PROPERTIES COST 200)
+    endif()
   endif()
   if(NOT CHECKED AND benches)
     add_executable(bench_${name} ${benches} ${CMAKE_SOURCE_DIR}/tools/bench_main.cpp)

@@ -45,9 +45,10 @@ struct Texture {
     std::array<Places, 3> places;
     // The same for columns and rows by the octal digits of their numbers, where their places are the sums of what each
     // digit adds: in nearly all textures. Then no lane has to read memory for it.
-    struct Digits {
-      bool use = false;
+    // Files that are compiled for plain processors, as tests are, would align the rows less.
+    struct alignas(4 * laneCount) Digits {
       IntLanes adds[4];
+      bool use = false;
     };
     std::array<Digits, 2> digits;
     bool apart;  // columns and rows never add the same bits

@@ -1,6 +1,7 @@
 # tests(PROGRAM) is for every program of tests. Most of their compiling was that of the same few headers, and of optimising
 # what runs once. Headers of this tree do not belong here: a change to one would make all tests anew.
-# The sanitizer of memory finds what the second group of checks would, in tests at least; they took a quarter of the time.
+# Of the checks for undefined behaviour tests leave out those of pointers: the address sanitizer sees each wrong access, and
+# they took a quarter of the compiling. The drivers have them all.
 set(test_options -O0)
 if(SANITIZERS MATCHES undefined)
   list(APPEND test_options -fno-sanitize=null,alignment,object-size,pointer-overflow,vptr)

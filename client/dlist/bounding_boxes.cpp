@@ -49,7 +49,6 @@ bool passDrawing(ListRecords& at, Visit visit) {
   at.next();
   return true;
 }
-constexpr auto nobody = [](const float*) {};
 
 bool atPlace(const ListRecords& at, const ListRecords& other) {
   return at.atEnd() ? other.atEnd() : !other.atEnd() && at.record().start == other.record().start;

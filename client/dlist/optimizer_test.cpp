@@ -210,7 +210,7 @@ TEST_F(Optimizer, writesTheseRecords) {
       {all, [](const GLfloat*) { glVertex2i(0, 0), glEnd(); }, "Vertex2fv End"},
   };
   for (const auto& [passes, commands, expected] : cases) {
-    compile(passes, [&] { commands(red); });
+    compile(passes, [&, call = commands] { call(red); });
     EXPECT_EQ(records(), expected);
   }
 }

@@ -526,7 +526,8 @@ TEST_F(RecordedFrames, seeNewValuesInTheSameArrays) {
       glDrawArrays(mode, count / 2, count / 2);
     };
     int shift = 0;
-    for (const auto& [way, change] : waysToChange) {
+    for (const auto& [way, changes] : waysToChange) {
+      const auto change = changes;
       for (const bool inFrame : {false, true}) {
         const GLenum mode = shift % 3 == 0 ? GL_TRIANGLES : shift % 3 == 1 ? GL_TRIANGLE_STRIP : GL_TRIANGLE_FAN;
         for (int i = 0; i < 2; i++) frame([&] { draw(mode); });

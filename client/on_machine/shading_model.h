@@ -159,7 +159,7 @@ class Model {
     return variable;
   }
   static Piece make(Type type, std::string form, std::vector<Piece> parts, std::function<Value(const Node&)> run) {
-    return std::make_shared<Node>(type, std::move(form), std::move(parts), std::move(run));
+    return std::make_shared<Node>(Node{type, std::move(form), std::move(parts), std::move(run)});
   }
 
   std::mt19937 random_;

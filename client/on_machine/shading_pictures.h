@@ -308,7 +308,7 @@ class Pictures : public testing::Test {
         std::vector<Piece> others;
         if (piece->type.base == Base::NOTHING) {
           others.push_back(
-              std::make_shared<Node>(Type{}, "", std::vector<Piece>{}, [](const Node&) { return Value{}; }));
+              std::make_shared<Node>(Node{Type{}, "", {}, [](const Node&) { return Value{}; }}));
           for (const Piece& part : piece->parts)
             if (part->type.base == Base::NOTHING) others.push_back(part);
         } else if (!piece->parts.empty() || piece->find) {

@@ -572,9 +572,9 @@ class StateChanges : public testing::Test {
   static void makeFragmentShader() {
     call("glBindFragmentShaderZOX", GLuint{1});
     call("glBeginFragmentShaderZOX");
-    call("glSampleMapZOX", SHADER_REG_0, GLuint{GL_TEXTURE0}, GLenum{SHADER_SWIZZLE_STR});
-    call("glColorFragmentOp2ZOX", GLenum{SHADER_ADD}, SHADER_REG_0, 0u, 0u, SHADER_REG_0, 0u, 0u,
-         GLuint{GL_PRIMARY_COLOR}, 0u, 0u);
+    call("glSampleMapZOX", GLuint{SHADER_REG_0}, GLuint{GL_TEXTURE0}, GLenum{SHADER_SWIZZLE_STR});
+    call("glColorFragmentOp2ZOX", GLenum{SHADER_ADD}, GLuint{SHADER_REG_0}, 0u, 0u, GLuint{SHADER_REG_0}, 0u,
+         0u, GLuint{GL_PRIMARY_COLOR}, 0u, 0u);
     call("glEndFragmentShaderZOX");
   }
 

@@ -1,4 +1,5 @@
 // Stipples and smooth edges on the screen.
+#include <array>
 #include <cmath>
 #include <numbers>
 
@@ -228,8 +229,8 @@ TEST(ShortLines, drawWholeCurvesAndTheirDashes) {
     unsetenv("lnx_SoftwareRendering");
     glOrtho(0, size, 0, size, -1, 1);
     glEnable(GL_BLEND);
-    GLubyte red[size][size];
-    const auto read = [&red] { glReadPixels(0, 0, size, size, GL_RED, GL_UNSIGNED_BYTE, red); };
+    std::array<GLubyte, size * size> red;
+    const auto read = [&red] { glReadPixels(0, 0, size, size, GL_RED, GL_UNSIGNED_BYTE, red.data()); };
 
     // The chip has a rule of its own for the ends of lines.
     if (*software == '1') {
@@ -243,7 +244,7 @@ TEST(ShortLines, drawWholeCurvesAndTheirDashes) {
           glVertex2f(float(x) + aside, float(y) + aside);
         glEnd();
         read();
-        EXPECT_EQ(std::count(red[0], red[size], 51), 2 * (40 + 30)) << software << ", " << aside;
+        EXPECT_EQ(std::count(red.begin(), red.end(), 51), 2 * (40 + 30)) << software << ", " << aside;
       }
 
       for (const float width : {10.0f, 25.0f, 45.0f, 58.0f}) {
@@ -252,7 +253,7 @@ TEST(ShortLines, drawWholeCurvesAndTheirDashes) {
         for (int i = 0; i <= 2000; ++i) glVertex2f(3 + width * float(i) / 2000, size * float(i) / 2000);
         glEnd();
         read();
-        for (const GLubyte* const row : red)
+        for (auto row = red.begin(); row != red.end(); row += size)
           EXPECT_LT(std::count(row, row + size, 0), size) << software << ", " << width;
       }
     }
@@ -268,7 +269,7 @@ TEST(ShortLines, drawWholeCurvesAndTheirDashes) {
     glEnd();
     read();
     int wrong = 0;
-    for (int x = 0; x < size; ++x) wrong += (red[8][x] > 127) != (x / 16 % 2 == 0);
+    for (int x = 0; x < size; ++x) wrong += (red[8 * size + x] > 127) != (x / 16 % 2 == 0);
     EXPECT_LE(wrong, 4) << software;
   }
 }

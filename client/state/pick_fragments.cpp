@@ -201,8 +201,8 @@ void __glGenericPickLineProcs(ContextRecord* ctx) {
   // A wide line runs the stages from repeatStart on once more for each of its copies.
   line.stageCount = writer.count();
   line.repeatStart = wide ? repeat : line.stageCount;
-  line.next = wide ? __glWideLineRep : nop;
-  line.stippledNext = wide ? __glWideStippleLineRep : nop;
+  line.next = line.stippledNext = nop;
+  if (wide) line.next = __glWideLineRep, line.stippledNext = __glWideStippleLineRep;
   line.run = __glProcessLine;
 }
 

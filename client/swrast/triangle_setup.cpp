@@ -28,16 +28,18 @@ double gridPlace(const ContextRecord* ctx, const SoftwareVertex* vertex, int axi
   return std::floor(place * grid + 0.5f);
 }
 
+// Also what is no number: it would come out of std::clamp as it is.
+double limited(double value, double limit) { return value > -limit ? std::min(value, limit) : -limit; }
+
 }  // namespace
 
 void __glSnapXEdge(SpanEdge& edge, double x, double slope) {
-  constexpr double limit = 3e7;
-  x = x > -limit ? std::min(x, limit) : -limit;
+  x = limited(x, 3e7);
   const double whole = std::floor(x);
   edge.x = static_cast<std::int32_t>(whole);
   edge.fraction = static_cast<std::int32_t>(std::min((x - whole) * oneStep, oneStep - 1));
   // A nearly level edge crosses all of the window in one row.
-  slope = std::clamp<double>(slope, -2 * farOutside, 2 * farOutside);
+  slope = limited(slope, 2 * farOutside);
   const double base = std::trunc(slope);
   edge.baseStep = static_cast<std::int32_t>(base);
   edge.carryStep = edge.baseStep + (slope < 0 ? -1 : 1);

@@ -23,6 +23,8 @@ struct FromList {
   const Type* list;
   std::int64_t operator()(GLsizei i) const { return std::int64_t{list[i]}; }
 };
+template <class Type>
+FromList(const Type*) -> FromList<Type>;
 
 template <std::uint32_t format, class Index>
 std::uint64_t hashElements(std::uint64_t hash, const TimmoElements<format>& elements, GLsizei count, Index index) {

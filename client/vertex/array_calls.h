@@ -8,19 +8,19 @@ namespace array_calls {
 template <class Component>
 constexpr GLenum componentType = GL_DOUBLE;
 template <>
-constexpr GLenum componentType<GLbyte> = GL_BYTE;
+inline constexpr GLenum componentType<GLbyte> = GL_BYTE;
 template <>
-constexpr GLenum componentType<GLubyte> = GL_UNSIGNED_BYTE;
+inline constexpr GLenum componentType<GLubyte> = GL_UNSIGNED_BYTE;
 template <>
-constexpr GLenum componentType<GLshort> = GL_SHORT;
+inline constexpr GLenum componentType<GLshort> = GL_SHORT;
 template <>
-constexpr GLenum componentType<GLushort> = GL_UNSIGNED_SHORT;
+inline constexpr GLenum componentType<GLushort> = GL_UNSIGNED_SHORT;
 template <>
-constexpr GLenum componentType<GLint> = GL_INT;
+inline constexpr GLenum componentType<GLint> = GL_INT;
 template <>
-constexpr GLenum componentType<GLuint> = GL_UNSIGNED_INT;
+inline constexpr GLenum componentType<GLuint> = GL_UNSIGNED_INT;
 template <>
-constexpr GLenum componentType<GLfloat> = GL_FLOAT;
+inline constexpr GLenum componentType<GLfloat> = GL_FLOAT;
 
 // Each function is called with the arguments of its own prototype.
 template <auto function>

@@ -200,7 +200,7 @@ void __glVCacheXformNormal_c(ContextRecord* ctx, VertexCacheRecord* cache) {
   transformNormals(ctx, cache, [](float* normal, const float* eye) { std::copy_n(eye, 4, normal); });
 }
 void __glVCacheNormalizeNormal_c(ContextRecord* ctx, VertexCacheRecord* cache) {
-  transformNormals(ctx, cache, [ctx](float* normal, const float* eye) { __glNormalize(normal, eye); });
+  transformNormals(ctx, cache, [](float* normal, const float* eye) { __glNormalize(normal, eye); });
 }
 void __glVCacheRescaleNormal_c(ContextRecord* ctx, VertexCacheRecord* cache) {
   const TransformRecord* modelview = ctx->vertex.transform.modelview[0];

@@ -102,12 +102,17 @@ LANES_INLINE void lanesOf(IntLanes& mask, unsigned bits) {
 // Picks from a row by the lowest three bits of each number, which only some processors can do at once.
 #ifdef __AVX2__
 constexpr bool haveLookUp = true;
+LANES_INLINE void lookUp(IntLanes& to, const IntLanes& row, const IntLanes& number) {
+  reinterpret_cast<__m256i&>(to) = _mm256_permutevar8x32_epi32(reinterpret_cast<const __m256i&>(row),
+                                                               reinterpret_cast<const __m256i&>(number));
+}
 #else
 constexpr bool haveLookUp = false;
-#endif
 LANES_INLINE void lookUp(IntLanes& to, const IntLanes& row, const IntLanes& number) {
-  to = __builtin_shuffle(row, number);
+  const IntLanes from = row;
+  for (unsigned lane = 0; lane < laneCount; ++lane) to[lane] = from[number[lane] & 7];
 }
+#endif
 
 // The words that lie so many bytes from `base`. The processors' own instruction for this takes longer than eight reads.
 LANES_INLINE void gather(IntLanes& to, const std::byte* base, const IntLanes& at) {

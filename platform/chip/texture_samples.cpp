@@ -165,7 +165,7 @@ LANES_INLINE void numberTexels(const Texture& texture, const Texture::Level& lev
   const std::uint8_t wrap = texture.wrap[number];
   if (texture.bordered) {
     const Borders borders = bordersOf(wrap, linear);
-    for (unsigned i = 0; i < 2; ++i)
+    for (int i = 0; i < 2; ++i)
       axis.outside[i] = (texel + i < 0 ? IntLanes{} - borders.before : IntLanes{}) |
                         (texel + i >= size ? IntLanes{} - borders.after : IntLanes{});
   }
@@ -382,7 +382,7 @@ void findFace(const Lanes& x, const Lanes& y, const Lanes& z, IntLanes& face) {
   const Lanes ax = x < 0.0f ? -x : x, ay = y < 0.0f ? -y : y, az = z < 0.0f ? -z : z;
   const IntLanes alongZ = 4 - (z < 0.0f), alongX = -(x < 0.0f), alongY = 2 - (y < 0.0f);
   const IntLanes flat = ax >= ay ? alongX : alongY;
-  face = (az >= ax) & (az >= ay) ? alongZ : flat;
+  face = ((az >= ax) & (az >= ay)) ? alongZ : flat;
 }
 
 void goToFace(const IntLanes& face, const Lanes& x, const Lanes& y, const Lanes& z, Coordinates& at) {
@@ -398,7 +398,7 @@ void goToFace(const IntLanes& face, const Lanes& x, const Lanes& y, const Lanes&
 
 // --- Levels ---
 
-LANES_INLINE void firstOfQuad(Lanes& value) { value = __builtin_shuffle(value, IntLanes{0, 0, 0, 0, 4, 4, 4, 4}); }
+LANES_INLINE void firstOfQuad(Lanes& value) { value = __builtin_shufflevector(value, value, 0, 0, 0, 0, 4, 4, 4, 4); }
 
 // The squares of how many texels go by from pixel to pixel: from the differences over a quad, which all its pixels
 // share.
@@ -456,7 +456,7 @@ void sampleBlock(const Texture& texture, const Lanes& s, const Lanes& t, const L
     findFace(s, t, r, face);
     if (choice) {
       // Measured on the first pixel's face, over the edge too.
-      goToFace(__builtin_shuffle(face, IntLanes{0, 0, 0, 0, 4, 4, 4, 4}), s, t, r, at);
+      goToFace(__builtin_shufflevector(face, face, 0, 0, 0, 0, 4, 4, 4, 4), s, t, r, at);
       squaredSteps(texture, at, steps);
     }
     goToFace(face, s, t, r, at);

@@ -220,7 +220,10 @@ Mapping takeOut(Matches matches) {
 long replacePages(std::uintptr_t target, std::size_t size, long pages) {
   if (pages < 0) return pages;
   for (std::size_t at = 0; at < size; at += pageBytes) {
-    std::memcpy(reinterpret_cast<void*>(pages + at), reinterpret_cast<void*>(target + at), pageBytes);
+    // Whole pages, with what lies there beside the program's own block: sanitizers would see a read past its end.
+    auto to = static_cast<std::uintptr_t>(pages) + at, from = target + at;
+    std::size_t count = pageBytes;
+    asm volatile("rep movsb" : "+D"(to), "+S"(from), "+c"(count) : : "memory");
     if (syscall(SYS_mremap, pages + at, pageBytes, pageBytes, MREMAP_MAYMOVE | MREMAP_FIXED, target + at) == -1)
       return -errno;
   }

@@ -62,7 +62,7 @@ inline std::uint32_t* writePosition(std::uint32_t* out, const void* position) {
 template <class F>
 inline std::uint32_t* writeVertex(std::uint32_t* out, const Sources& from, std::int64_t element) {
   if constexpr (F::normals) out = writeNormal(out, from.normal[element]);
-  out = writeColor<F>(out, from.color[element]);
+  if constexpr (F::color != 0) out = writeColor<F>(out, from.color[element]);
   if constexpr (F::coordinates) out = writeCoordinates(out, from.coordinates[element]);
   return writePosition<F>(out, from.position[element]);
 }
@@ -84,7 +84,7 @@ void drawArrays(ContextRecord* ctx, DrawArraysEmitter self, GLenum mode, GLint f
     for (std::int64_t i = first; i < end; ++i) {
       const std::uint8_t* const normal = from.normal[i];
       if (!written || std::memcmp(written, normal, 12) != 0) out = writeNormal(out, written = normal);
-      out = writeColor<F>(out, from.color[i]);
+      if constexpr (F::color != 0) out = writeColor<F>(out, from.color[i]);
       if constexpr (F::coordinates) out = writeCoordinates(out, from.coordinates[i]);
       out = writePosition<F>(out, from.position[i]);
     }

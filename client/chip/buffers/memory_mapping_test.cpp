@@ -41,10 +41,12 @@ TEST(MemoryMapping, GivesEachPixelAPlaceOfItsOwn) {
       buffer.pitchPixels = 1024;
       buffer.tileFlags = TILE_MICRO;
       buffer.mapping = layout.words;
+      buffer.cpuBase = reinterpret_cast<std::uint8_t*>(0x100000);
       std::vector<bool> taken(layout.size / 4);
       for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) {
-          const auto place = reinterpret_cast<std::uintptr_t>(__FerronFBMemoryMappingAddr(&drawable, &buffer, x, y));
+          const auto place =
+              static_cast<std::size_t>(__FerronFBMemoryMappingAddr(&drawable, &buffer, x, y) - buffer.cpuBase);
           ASSERT_LT(place, layout.size);
           ASSERT_FALSE(taken[place / 4]) << x << ", " << y;
           taken[place / 4] = true;

@@ -36,11 +36,12 @@ TEST(TiledAddress, MappedPixelsFillTheirMemoryExactly) {
   buffer.bytesPerPixel = 4;
   buffer.pitchPixels = width;
   buffer.tileFlags = TILE_MICRO;
+  buffer.cpuBase = reinterpret_cast<std::uint8_t*>(0x100000);
   buffer.mapping = {{0x22C05330, 0x2847E965, 0xF3, 1, 0x200000, 0x10000, 0x1000000}};
   std::vector<bool> taken(width * height);
   for (int y = 0; y < height; ++y)
     for (int x = 0; x < width; ++x) {
-      const auto place = reinterpret_cast<std::uintptr_t>(__FerronFBMemoryMappingAddr(&drawable, &buffer, x, y));
+      const auto place = static_cast<std::size_t>(__FerronFBMemoryMappingAddr(&drawable, &buffer, x, y) - buffer.cpuBase);
       ASSERT_LT(place, width * height * 4u);
       ASSERT_EQ(place % 4, 0u);
       ASSERT_FALSE(taken[place / 4]) << x << ", " << y;

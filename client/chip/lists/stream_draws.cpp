@@ -47,7 +47,7 @@ int __TavikTCLSetupListStreams(ContextRecord* ctx, const PackedVertexBlock* bloc
     const auto [offset, size] = inBlock(*block->layout, source.array);
     const bool packedColor = bytes && source.array == ARRAY_COLOR;
     const int components = !size ? source.currentSize : packedColor ? 4 : static_cast<int>(size);
-    list.streams[i] = {size ? nullptr : source.current, size ? size : 4, offset};
+    list.streams[i] = {size ? nullptr : source.current, size ? size : 4u, offset};
     __TavikTCLSetStreamControl(&list, ctx->chipContext.streams.inputOf[source.input], i,
                                packedColor ? GL_UNSIGNED_BYTE : GL_FLOAT, components);
     if (source.alsoInY) list.swizzle[i] &= ~std::uint16_t{7 << 3};

@@ -1,6 +1,6 @@
 // What registers stand for: state and parameters, attributes, results.
 #include <algorithm>
-#include <ranges>
+#include <span>
 #include <tuple>
 
 #include "client/shaders/arb/text_grammar.h"
@@ -237,7 +237,7 @@ void bindAttribute(PPParser& parser, std::uint32_t kind, std::uint32_t fields) {
   const std::uint32_t word = ATTRIBUTE_KIND(kind) | fields;
   // Attributes that an option has bound come first in the list. They do not count as used by the text.
   for (const PPStreamChunk* other :
-       stream.lists[PP_CHUNK_ATTRIBUTE]->chunks | std::views::drop(parser.optionAttributes))
+       std::span(stream.lists[PP_CHUNK_ATTRIBUTE]->chunks).subspan(parser.optionAttributes))
     if (aliases(word, other->words[0])) throw PP_ERROR_ATTRIBUTE_PAIR;
   if (parser.counts.attributes >= slots) throw PP_ERROR_ATTRIBUTE_LIMIT;
   PPStreamAddAttribBinding(stream, BOUND_SLOT(parser.counts.attributes++) | word);

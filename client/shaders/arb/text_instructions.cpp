@@ -1,6 +1,6 @@
 // Instructions with their operands.
 #include <algorithm>
-#include <ranges>
+#include <span>
 
 #include "client/shaders/arb/text_grammar.h"
 
@@ -85,7 +85,7 @@ std::uint32_t boundRegister(PPParser& parser, PPChunkType type, std::uint32_t& c
     return PPStreamChunkCompare(*constants.chunks[PARAMETER_INDEX.of(a)], *constants.chunks[PARAMETER_INDEX.of(b)]);
   };
   // Attributes that an option has bound come first in the list. They do not count as used by the text.
-  const auto uses = list.chunks | std::views::drop(type == PP_CHUNK_ATTRIBUTE ? parser.optionAttributes : 0);
+  const auto uses = std::span(list.chunks).subspan(type == PP_CHUNK_ATTRIBUTE ? parser.optionAttributes : 0);
   const PPStreamChunk* const first = *std::ranges::find_if(uses, isSame);
   const std::uint32_t word = REGISTER(BOUND_SLOT.of(first->words[0]));
   if (first == last) return word;

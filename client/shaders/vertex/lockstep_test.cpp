@@ -209,8 +209,8 @@ TEST(Lockstep, LoopsAndCalls) {
       "def i0, 3, 2, 1, 0|loop i0|add r0, r0, c0[loop]|endloop|mov t0, r0",
       "def i0, 3, 5, -4, 0|loop i0|add r0, r0, c0[loop]|endloop|mov t0, r0",  // counters 5, 1, 0
       "def i0, 0, 0, 0, 0|mov r0, v0|loop i0|add r0, r0, v0|endloop|mov t0, r0",
-      "def i0, 2, 0, 1, 0|def i1, 7, 0, 0, 0|loop i0|endloop|loop i0|add r0, r0, v0|endloop|loop i0|add r0, r0, v1|"
-      "endloop|mov t0, r0",
+      ("def i0, 2, 0, 1, 0|def i1, 7, 0, 0, 0|loop i0|endloop|loop i0|add r0, r0, v0|endloop|loop i0|add r0, r0, v1|"
+       "endloop|mov t0, r0"),
       "call 1|call 1|mov t0, r0|endmain|func 1|add r0, r0, v0|ret",
       "mov r0, v0|call 7|mov t0, r0|call 2|mov t1, r0|endmain|func 2|mul r0, r0, v1|ret|func 7|sub r0, r0, v3|ret",
       "def i0, 4, 0, 0, 0|loop i0|call 1|endloop|mov t0, r0|endmain|func 1|mad r0, r0, v3.x, v0|ret",

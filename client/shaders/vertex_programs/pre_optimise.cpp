@@ -29,7 +29,9 @@ class PreOptimiser {
   void run() {
     removeDeadWrites();
     foldConstants();
-    while (writeInPlace() | readInPlace()) {
+    for (bool changed = true; changed;) {
+      changed = writeInPlace();
+      changed |= readInPlace();
     }
   }
 

@@ -1,5 +1,6 @@
 #include "client/shaders/fragment/driver_programs/known_shaders.h"
 
+#include <cstddef>
 #include <cstring>
 
 #include "client/context/context.h"
@@ -131,7 +132,10 @@ constexpr NeutralInstruction knownShader[] = {
 
 // Behind these a slot has bytes that belong to no field.
 constexpr std::size_t significantBytes(std::uint32_t kind) {
-  return kind == NEUTRAL_HEADER ? 44 : kind == NEUTRAL_INPUT ? 16 : kind == NEUTRAL_TEXTURE ? 36 : 72;
+  return kind == NEUTRAL_HEADER    ? sizeof(NeutralHeader)
+         : kind == NEUTRAL_INPUT   ? sizeof(NeutralInput)
+         : kind == NEUTRAL_TEXTURE ? offsetof(NeutralTexture, beginsPhase) + 1
+                                   : sizeof(NeutralAlu);
 }
 
 bool matches(const NeutralInstruction& known, const NeutralInstruction& found) {

@@ -1,18 +1,24 @@
-# tests(PROGRAM) is for every program of tests. Most of their compiling was that of the same few headers, and of optimising
-# what runs once. Headers of this tree do not belong here: a change to one would make all tests anew.
-# Of the checks for undefined behaviour tests leave out those of pointers: the address sanitizer sees each wrong access, and
-# they took a quarter of the compiling. The drivers have them all.
-set(test_options -O0)
-if(SANITIZERS MATCHES undefined)
-  list(APPEND test_options -fno-sanitize=null,alignment,object-size,pointer-overflow,vptr)
+# Half of the compiling was that of the same few headers. Headers of this tree do not belong here: a change to one would
+# make everything anew.
+set(common_headers <algorithm> <array> <atomic> <cmath> <cstring> <functional> <map> <memory> <mutex> <optional> <span>
+  <string> <thread> <vector>)
+add_library(precompiled OBJECT ${CMAKE_SOURCE_DIR}/tools/empty.cpp)
+target_precompile_headers(precompiled PRIVATE ${common_headers})
+
+# Of the checks for undefined behaviour tests and the machine under them leave out those of pointers: the address sanitizer
+# sees each wrong access, and they took a quarter of the compiling. The drivers have them all.
+if(CHECKED AND SANITIZERS MATCHES undefined)
+  set(no_pointer_checks -fno-sanitize=null,alignment,object-size,pointer-overflow,vptr)
 endif()
+
+# tests(PROGRAM) is for every program of tests. Optimising would take longer than what runs once.
+set(test_options -O0 ${no_pointer_checks})
 if(CHECKED)
   add_library(test_headers OBJECT ${CMAKE_SOURCE_DIR}/tools/empty.cpp)
   target_compile_options(test_headers PRIVATE -fPIE ${test_options})  # as the programs have them
   set_target_properties(test_headers PROPERTIES POSITION_INDEPENDENT_CODE OFF)
   target_link_libraries(test_headers PRIVATE GTest::gtest Threads::Threads)
-  target_precompile_headers(test_headers PRIVATE <gtest/gtest.h> <algorithm> <array> <atomic> <cmath> <cstring>
-    <functional> <map> <memory> <mutex> <optional> <random> <set> <span> <string> <thread> <vector>)
+  target_precompile_headers(test_headers PRIVATE <gtest/gtest.h> <random> <set> ${common_headers})
 endif()
 function(tests program)
   target_compile_options(${program} PRIVATE ${test_options})
@@ -26,6 +32,7 @@ set(long_tests shaders_fragment model xserver display_on_host)
 #   area_NAME    an object library of its sources
 #   test_NAME    a test program of its *_test.cpp, linked with LIBRARIES (checked build)
 #   bench_NAME   a measuring program of its *_bench.cpp, linked with LIBRARIES (fast build)
+# NAME_headers says whose precompiled headers the area has; OFF: those that its list gives it.
 # New files are found by themselves.
 function(area name folder)
   set(files ${folder}/*.cpp)
@@ -42,6 +49,12 @@ function(area name folder)
     set(sources ${CMAKE_SOURCE_DIR}/tools/empty.cpp)
   endif()
   add_library(area_${name} OBJECT ${sources})
+  if(NOT DEFINED ${name}_headers)
+    set(${name}_headers precompiled)
+  endif()
+  if(${name}_headers)
+    target_precompile_headers(area_${name} REUSE_FROM ${${name}_headers})
+  endif()
   if(CHECKED AND tests)
     add_executable(test_${name} ${tests})
     tests(test_${name})

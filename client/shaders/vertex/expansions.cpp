@@ -1,7 +1,7 @@
 #include "client/shaders/vertex/translate_state.h"
 
 // The texts are the whole truth about each instruction: results were checked against the interpreter over their range.
-namespace {
+namespace texts {
 
 constexpr Expansion add = expand("add D, a, b");
 constexpr Expansion sub = expand("add D, a, -b");
@@ -126,7 +126,7 @@ constexpr Expansion select[6] = {
 };
 #undef CHOOSE
 
-}  // namespace
+}  // namespace texts
 
 int vsExpansion(const ILInstruction& instruction, const VsTranslateHeader& header, const Expansion*& expansion) {
   const std::uint32_t control = instruction.control();
@@ -138,111 +138,111 @@ int vsExpansion(const ILInstruction& instruction, const VsTranslateHeader& heade
   };
   switch (instruction.opcode()) {
     case IL_ABS:
-      return give(abs);
+      return give(texts::abs);
     case IL_ACOS:
-      return give(acos);
+      return give(texts::acos);
     case IL_ADD:
-      return give(add);
+      return give(texts::add);
     case IL_ASIN:
-      return give(asin);
+      return give(texts::asin);
     case IL_ATAN:
-      return give(atan);
+      return give(texts::atan);
     case IL_CLAMP:
-      return give(clamp);
+      return give(texts::clamp);
     case IL_CEIL:
-      return give(ceil);
+      return give(texts::ceil);
     case IL_SELECT:
-      return relation < 6 ? give(select[relation]) : VS_INVALID;
+      return relation < 6 ? give(texts::select[relation]) : VS_INVALID;
     case IL_COS:
-      return give(header.hardwareCosine ? hardwareCos : cos);
+      return give(header.hardwareCosine ? texts::hardwareCos : texts::cos);
     case IL_CRS:
-      return give(crs);
+      return give(texts::crs);
     case IL_DET:
-      return give(det);
+      return give(texts::det);
     case IL_DIST:
-      return give(dist);
+      return give(texts::dist);
     case IL_DIV:
-      return give(div);
+      return give(texts::div);
     case IL_DP2ADD:
-      return give(dp2add);
+      return give(texts::dp2add);
     case IL_DP3:
-      return give(dp3);
+      return give(texts::dp3);
     case IL_DP4:
-      return give(dp4);
+      return give(texts::dp4);
     case IL_DST:
-      return give(dst);
+      return give(texts::dst);
     case IL_EXPE:
-      return give(expe);
+      return give(texts::expe);
     case IL_EXP2:
-      return give(exp2);
+      return give(texts::exp2);
     case IL_EXPP:
-      return give(expp);
+      return give(texts::expp);
     case IL_FACEFORWARD:
-      return give(faceforward);
+      return give(texts::faceforward);
     case IL_FLR:
-      return give(flr);
+      return give(texts::flr);
     case IL_FRC:
-      return give(frc);
+      return give(texts::frc);
     case IL_LEN:
-      return give(len);
+      return give(texts::len);
     case IL_LIT:
-      return give(lit);
+      return give(texts::lit);
     case IL_LN:
-      return give(ln);
+      return give(texts::ln);
     case IL_LOG2:
-      return give(log2);
+      return give(texts::log2);
     case IL_LOGP:
-      return give(logp);
+      return give(texts::logp);
     case IL_LRP:
-      return give(lrp);
+      return give(texts::lrp);
     case IL_MAD:
-      return give(mad);
+      return give(texts::mad);
     case IL_MAX:
-      return give(max);
+      return give(texts::max);
     case IL_MIN:
-      return give(min);
+      return give(texts::min);
     case IL_MMUL:
-      return control < 5 ? give(mmul[control]) : VS_UNSUPPORTED;
+      return control < 5 ? give(texts::mmul[control]) : VS_UNSUPPORTED;
     case IL_MOD:
-      return give(mod);
+      return give(texts::mod);
     case IL_MOV:
-      return give(mov);
+      return give(texts::mov);
     case IL_MOVA:
-      return give(control ? movaRound : mova);
+      return give(control ? texts::movaRound : texts::mova);
     case IL_MUL:
-      return give(mul);
+      return give(texts::mul);
     case IL_NRM:
-      return give(control & 4 ? nrm4 : nrm3);
+      return give(control & 4 ? texts::nrm4 : texts::nrm3);
     case IL_REDUCE:
-      return give(reduce);
+      return give(texts::reduce);
     case IL_POW:
-      return give(pow);
+      return give(texts::pow);
     case IL_RCP:
-      return give(zeroForZero ? rcpZero : rcp);
+      return give(zeroForZero ? texts::rcpZero : texts::rcp);
     case IL_REFLECT:
-      return give(control ? reflectLong : reflect);
+      return give(control ? texts::reflectLong : texts::reflect);
     case IL_ROUND:
-      return give(round);
+      return give(texts::round);
     case IL_RSQ:
-      return give(zeroForZero ? rsqZero : rsq);
+      return give(zeroForZero ? texts::rsqZero : texts::rsq);
     case IL_SET:
-      return relation < 6 ? give(set[relation]) : VS_INVALID;
+      return relation < 6 ? give(texts::set[relation]) : VS_INVALID;
     case IL_SGN:
-      return give(sgn);
+      return give(texts::sgn);
     case IL_SIN:
-      return give(header.hardwareSine ? hardwareSin : sin);
+      return give(header.hardwareSine ? texts::hardwareSin : texts::sin);
     case IL_SINCOS:
-      return give(sincos);
+      return give(texts::sincos);
     case IL_SQRT:
-      return give(sqrt);
+      return give(texts::sqrt);
     case IL_SUB:
-      return give(sub);
+      return give(texts::sub);
     case IL_TAN:
-      return give(tan);
+      return give(texts::tan);
     case IL_TRANSPOSE:
-      return control == 0 ? give(transpose) : VS_UNSUPPORTED;
+      return control == 0 ? give(texts::transpose) : VS_UNSUPPORTED;
     case IL_TRUNC:
-      return give(trunc);
+      return give(texts::trunc);
     // Valid instructions, which only the interpreter can run.
     case IL_BREAK:
     case IL_BREAKC:

@@ -106,7 +106,8 @@ void __glNamesReleaseArray(ContextRecord* ctx, NameArray* array) {
 
 void __glNamesFreeArray(ContextRecord* ctx, NameArray* array) {
   __glNamesForEachData(ctx, array, [](ContextRecord* c, NamedObject* object) { __glNamesUnlockData(c, object); });
-  for (auto& bucket : array->slots) ctx->imports.free(bucket.overflowEntries);
+  for (auto& bucket : array->slots)
+    if (bucket.overflowEntries) ctx->imports.free(bucket.overflowEntries);
   ctx->imports.free(array);
 }
 

@@ -232,25 +232,28 @@ void Chip::doorbell() { bell->ring(); }
 
 // Programs that map the registers store into them without our notice, and then wait for what a store brings about: the
 // copies of the time stamps, the end of an I2C transfer (there is no device on the bus).
-void Chip::noticeStores() {
+bool Chip::noticeStores() {
   constexpr std::uint32_t regTransfer = 0x90, transferRuns = 1 << 12, noAnswer = 1 << 1;
-  if (stampsChanged(*this)) {
+  const bool stamps = stampsChanged(*this);
+  if (stamps) {
     const Pause pause(*this);
     writeBackScratch(*this);
   }
   const std::uint32_t transfer = registers.read(regTransfer);
-  if (transfer & transferRuns) registers.store(regTransfer, (transfer & ~transferRuns) | noAnswer);
+  const bool transfers = transfer & transferRuns;
+  if (transfers) registers.store(regTransfer, (transfer & ~transferRuns) | noAnswer);
+  return stamps || transfers;
 }
 
 void Chip::threadMain() {
   using Clock = std::chrono::steady_clock;
   // Nothing tells the chip of a plain store to the write index, and the bell rings before it: so look often for a while
-  // and afterwards at a slow beat.
-  constexpr auto patience = std::chrono::microseconds(50);
-  constexpr timespec beat = {0, 1'000'000};
+  // and afterwards at a slow beat, which is slower still when nothing has come for long.
+  constexpr auto patience = std::chrono::microseconds(50), longPatience = std::chrono::microseconds(20'000);
+  constexpr timespec beat = {0, 1'000'000}, slowBeat = {0, 10'000'000};
   auto lastWork = Clock::now();
   for (std::uint32_t heard = bell->rings;;) {
-    noticeStores();
+    if (noticeStores()) lastWork = Clock::now();
     if (ringWaits(*this)) {
       runRing();
       lastWork = Clock::now();
@@ -260,8 +263,8 @@ void Chip::threadMain() {
       heard = rings;
       lastWork = Clock::now();
     }
-    if (Clock::now() - lastWork > patience) {
-      bell->wait(heard, beat);
+    if (const auto idle = Clock::now() - lastWork; idle > patience) {
+      bell->wait(heard, idle > longPatience ? slowBeat : beat);
     } else {
       for (int look = 0; look < 200 && !ringWaits(*this); ++look) __builtin_ia32_pause();
     }

@@ -109,7 +109,7 @@ class Chip {
   void threadMain();
   void takeWriteIndex(std::uint32_t value);
   bool idle();  // and then says so in the status registers
-  void noticeStores();
+  bool noticeStores();
 
   const std::uint32_t videoAddress;
   std::thread thread;

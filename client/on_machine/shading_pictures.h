@@ -307,8 +307,7 @@ class Pictures : public testing::Test {
         if ((piece->fixed && !isUnused(model, piece)) || piece->instead || piece->form.empty()) continue;
         std::vector<Piece> others;
         if (piece->type.base == Base::NOTHING) {
-          others.push_back(
-              std::make_shared<Node>(Node{Type{}, "", {}, [](const Node&) { return Value{}; }}));
+          others.push_back(std::make_shared<Node>(Node{Type{}, "", {}, [](const Node&) { return Value{}; }}));
           for (const Piece& part : piece->parts)
             if (part->type.base == Base::NOTHING) others.push_back(part);
         } else if (!piece->parts.empty() || piece->find) {

@@ -573,8 +573,8 @@ class StateChanges : public testing::Test {
     call("glBindFragmentShaderZOX", GLuint{1});
     call("glBeginFragmentShaderZOX");
     call("glSampleMapZOX", GLuint{SHADER_REG_0}, GLuint{GL_TEXTURE0}, GLenum{SHADER_SWIZZLE_STR});
-    call("glColorFragmentOp2ZOX", GLenum{SHADER_ADD}, GLuint{SHADER_REG_0}, 0u, 0u, GLuint{SHADER_REG_0}, 0u,
-         0u, GLuint{GL_PRIMARY_COLOR}, 0u, 0u);
+    call("glColorFragmentOp2ZOX", GLenum{SHADER_ADD}, GLuint{SHADER_REG_0}, 0u, 0u, GLuint{SHADER_REG_0}, 0u, 0u,
+         GLuint{GL_PRIMARY_COLOR}, 0u, 0u);
     call("glEndFragmentShaderZOX");
   }
 

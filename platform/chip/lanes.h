@@ -103,8 +103,8 @@ LANES_INLINE void lanesOf(IntLanes& mask, unsigned bits) {
 #ifdef __AVX2__
 constexpr bool haveLookUp = true;
 LANES_INLINE void lookUp(IntLanes& to, const IntLanes& row, const IntLanes& number) {
-  reinterpret_cast<__m256i&>(to) = _mm256_permutevar8x32_epi32(reinterpret_cast<const __m256i&>(row),
-                                                               reinterpret_cast<const __m256i&>(number));
+  reinterpret_cast<__m256i&>(to) =
+      _mm256_permutevar8x32_epi32(reinterpret_cast<const __m256i&>(row), reinterpret_cast<const __m256i&>(number));
 }
 #else
 constexpr bool haveLookUp = false;

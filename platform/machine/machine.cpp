@@ -246,7 +246,8 @@ std::vector<std::string> Machine::environment(bool administrator) const {
   // It has to come first in every program that loads checked libraries, and reports the leaks of programs not ours.
   preload = SANITIZER_LIBRARY ":" + preload;
   const char* options = std::getenv("ASAN_OPTIONS");
-  variables.push_back("ASAN_OPTIONS=" + std::string(options ? options : "detect_leaks=0:allocator_release_to_os_interval_ms=-1"));
+  variables.push_back(std::string("ASAN_OPTIONS=") +
+                      (options ? options : "detect_leaks=0:allocator_release_to_os_interval_ms=-1"));
 #endif
   if (const char* others = std::getenv("LD_PRELOAD"); others && *others) preload += std::string(":") + others;
   const char* libraries = std::getenv("LD_LIBRARY_PATH");

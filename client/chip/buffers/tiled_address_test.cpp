@@ -41,7 +41,8 @@ TEST(TiledAddress, MappedPixelsFillTheirMemoryExactly) {
   std::vector<bool> taken(width * height);
   for (int y = 0; y < height; ++y)
     for (int x = 0; x < width; ++x) {
-      const auto place = static_cast<std::size_t>(__FerronFBMemoryMappingAddr(&drawable, &buffer, x, y) - buffer.cpuBase);
+      const auto place =
+          static_cast<std::size_t>(__FerronFBMemoryMappingAddr(&drawable, &buffer, x, y) - buffer.cpuBase);
       ASSERT_LT(place, width * height * 4u);
       ASSERT_EQ(place % 4, 0u);
       ASSERT_FALSE(taken[place / 4]) << x << ", " << y;

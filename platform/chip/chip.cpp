@@ -231,7 +231,7 @@ void Chip::stop() {
 void Chip::doorbell() { bell->ring(); }
 
 // Programs that map the registers store into them without our notice, and then wait for what a store brings about: the
-// copies of the time stamps, the end of an I2C transfer (there is no device on the bus).
+// copies of the time stamps, the end of an I2C transfer (there is no device on the bus). Whether there were such stores.
 bool Chip::noticeStores() {
   constexpr std::uint32_t regTransfer = 0x90, transferRuns = 1 << 12, noAnswer = 1 << 1;
   const bool stamps = stampsChanged(*this);

@@ -37,12 +37,9 @@ inline std::uint32_t* writeNormal(std::uint32_t* out, const void* normal) {
 }
 template <class F>
 inline std::uint32_t* writeColor(std::uint32_t* out, const void* color) {
-  if constexpr (F::color != 0) {
-    constexpr std::uint32_t words = F::colorDwords - 1;
-    *out++ = F::color == 1 ? registerHeader(REG_COLOR_BYTES) : registerHeader(REG_COLOR, words);
-    out = copyWords(out, color, words);
-  }
-  return out;
+  constexpr std::uint32_t words = F::colorDwords - 1;
+  *out++ = F::color == 1 ? registerHeader(REG_COLOR_BYTES) : registerHeader(REG_COLOR, words);
+  return copyWords(out, color, words);
 }
 inline std::uint32_t* writeCoordinates(std::uint32_t* out, const void* coordinates) {
   *out++ = registerHeader(REG_TEX_COORD, 2);

@@ -89,7 +89,6 @@ bool hasMode(const StippleNeeds& needs, GLenum mode) { return needs.modes[0] == 
 std::uint32_t unitsTaken(ContextRecord* ctx) {
   std::uint32_t taken = 0;
   for (int unit = 0; unit < sets; ++unit) taken |= std::uint32_t{ctx->texture.unit[unit].current != nullptr} << unit;
-  if (const int fog = ctx->vertexPrograms.fixedFogSet; fog >= 0) taken |= 1u << fog;
   if (!fragmentStageProgrammed(ctx)) return taken;
   const VaryingRouting routing = varyingRouting(ctx);
   if (routing.fog && !routing.fogInSecondary()) taken |= 1u << routing.fogSet;

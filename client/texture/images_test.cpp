@@ -8,7 +8,6 @@
 #include <random>
 #include <vector>
 
-#include "client/context/texture/changed_texels.h"
 #include "client/context/texture/texel_format.h"
 #include "client/context/texture/texture_levels.h"
 #include "client/dispatch/gl_routines.h"
@@ -395,10 +394,6 @@ TEST_F(Images, remakeTheTexelsThatFollowFromAChange) {
           glTexSubImage3D(target, 0, first[0], first[1], first[2], part[0], part[1], part[2], GL_RGBA, GL_UNSIGNED_BYTE,
                           pixels.data());
         });
-    texture->mipmapsPending = false;
-    TexelBox box{first[0], first[1], first[2], part[0], part[1], part[2]};
-    for (int i = 1; std::max({size[0], size[1], size[2]}) >> i; ++i)
-      box = remakeTexels(texture, texture->levels[i - 1], texture->levels[i], box);
     const auto levels = [&] {
       std::vector<std::vector<std::uint8_t>> all(4, std::vector<std::uint8_t>(pixels.size()));
       for (int i = 0; std::max({size[0], size[1], size[2]}) >> i; ++i)

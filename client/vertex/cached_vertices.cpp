@@ -84,6 +84,7 @@ void begin(GLenum mode) {
   if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
   if (!__glCurrentProgramsValid(ctx)) return __glSetError(GL_INVALID_OPERATION);
 
+  checkUnchanged(ctx);
   prepareEmulation(ctx, mode);
   VertexCacheRecord* cache = &ctx->vertex.cache;
   cache->primitive = mode;

@@ -357,6 +357,5 @@ void __TavikCopyTextureVideoToSystem(ContextRecord* ctx, TextureObject* texture)
     for (int i = 0; i < levels; ++i) __TavikCopyLevelToSystem(ctx, texture, i);
   }
   texture->levels = current;
-  if (texture->surface) texture->surface->residency = TEXTURE_CURRENT;
 }
 }

@@ -4,6 +4,8 @@
 
 #include <cassert>
 
+#include "client/core/self_check.h"
+
 // A program that waits with the hardware lock keeps all others and the X server from the chip, for ever if it is
 // stopped meanwhile. So it waits before it takes the lock: every wait asks assertMayWait in the checked build. The
 // display driver counts no locks: the server has the lock whenever it is awake.
@@ -15,9 +17,8 @@ inline thread_local LockedWaits lockedWaits;
 
 inline bool holdsHardwareLock() { return lockedWaits.locks; }
 inline void assertMayWait() {
-#if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__  // the checked build
-  assert((!holdsHardwareLock() || lockedWaits.allowed) && "waits for the chip go before the hardware lock");
-#endif
+  if constexpr (selfChecks)
+    assert((!holdsHardwareLock() || lockedWaits.allowed) && "waits for the chip go before the hardware lock");
 }
 
 // While it lives the thread may wait with the lock. Beside each one stands why there is no other way.

@@ -119,6 +119,7 @@ class TileDrawing {
   void finish();
   void pack(unsigned t, const ColourRows& colour, PixelWords* words) const;
   void write(unsigned t);
+  void blendBytes(unsigned t);
 
   Pass& pass;
   PixelState::Worker& worker;

@@ -181,7 +181,7 @@ void __glShareDlist(ContextRecord* ctx, ContextRecord* other) {
   const ListWriter writer(ctx);
   ++ctx->lists.space->references;
   ctx->lists.space->shared = true;
-  markProcs(ctx);
+  markDirty(ctx, DIRTY_PROCS);
 }
 
 int __glInsertList(ContextRecord* ctx, DisplayList* list) {

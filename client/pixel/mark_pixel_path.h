@@ -4,7 +4,6 @@
 #include "client/context/context.h"
 
 inline void markPixelPath(ContextRecord* ctx) {
-  queueGroup(ctx, DIRTY_PIXEL);
+  markDirty(ctx, DIRTY_PIXEL);
   ctx->dirty.set(DIRTY_PIXEL_PATH);
-  markChanged(ctx);
 }

@@ -24,14 +24,14 @@ void __glim_ClearAccum(GLfloat red, GLfloat green, GLfloat blue, GLfloat alpha) 
   const float passed[4] = {red, green, blue, alpha};
   if (std::equal(passed, passed + 4, clear)) return;
   std::transform(passed, passed + 4, clear, [](float v) { return std::clamp(v, -1.0f, 1.0f); });
-  markProcs(ctx);
+  markDirty(ctx, DIRTY_PROCS);
 }
 
 void __glim_ClearDepth(GLclampd depth) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
   ctx->attribs.depth.clear = depth > 0 ? std::min(depth, 1.0) : 0;  // a NaN becomes 0
-  markProcs(ctx);
+  markDirty(ctx, DIRTY_PROCS);
 }
 
 void __glim_ClearIndex(GLfloat c) {
@@ -53,7 +53,7 @@ void __glim_ClearStencil(GLint s) {
   const auto value = std::uint16_t(s & ((1 << ctx->limits.stencilBits) - 1));
   if (ctx->attribs.stencil.clear == value) return;
   ctx->attribs.stencil.clear = value;
-  markProcs(ctx);
+  markDirty(ctx, DIRTY_PROCS);
 }
 
 }  // extern "C"

@@ -58,7 +58,7 @@ void choosePrimitive(ContextRecord* ctx, GLenum primitive) {
   last = primitive;
   if (placeRoad(ctx, primitive) == before) return;
   ctx->dirty.set(DIRTY_FULL_PICK);
-  markProcs(ctx);
+  markDirty(ctx, DIRTY_PROCS);
 }
 
 bool pointsHaveAllSizes(const ContextRecord* ctx) {

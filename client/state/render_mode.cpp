@@ -37,7 +37,7 @@ GLint __glim_RenderMode(GLenum mode) {
   }
   const GLint count = countOfMode(ctx);
   ctx->misc.renderMode = mode;
-  markProcs(ctx);
+  markDirty(ctx, DIRTY_PROCS);
   if (mode == GL_FEEDBACK) {
     feedback.writePointer = feedback.buffer;
     feedback.overflow = false;

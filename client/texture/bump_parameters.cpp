@@ -28,7 +28,7 @@ void setMatrix(GLenum pname, Read read) {
   if (!matrix) return;
   if (pname != GL_BUMP_ROT_MATRIX_ZOX) return __glSetError(GL_INVALID_ENUM);
   read(ctx, matrix);
-  markProcs(ctx);
+  markDirty(ctx, DIRTY_PROCS);
   const int unit = ctx->attribs.texture.activeUnit;
   if (unitTextures(ctx, unit)) markUnitParameters(ctx, unit);
 }

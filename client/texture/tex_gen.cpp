@@ -61,8 +61,7 @@ void texGen(GLenum coord, GLenum pname, const Number* params) {
     default:
       return __glSetError(GL_INVALID_ENUM);
   }
-  queueGroup(ctx, DIRTY_TEXGEN);
-  markChanged(ctx);
+  markDirty(ctx, DIRTY_TEXGEN);
 }
 
 template <class Number>

@@ -60,7 +60,7 @@ void restoreArrays(ContextRecord* ctx, const ClientArrayAttribs& saved) {
 
   arrays.clientActiveTexture = saved.clientActiveTexture;
   arrays.variantMask = saved.variantMask;
-  takeBackVariantArrays(ctx);
+  restoreVariantArrays(ctx);
   arrays.genericMask = saved.genericMask;
   arrays.lockFlags = saved.lockFlags | ARRAYS_COMPILE;
   arrays.lockFirst = saved.lockFirst;

@@ -10,7 +10,7 @@ namespace {
 
 // A routine that the list asks for and the driver lacks is found when the driver is put together; here the other way
 // round.
-TEST(ChipEntries, areAllAskedFor) {
+TEST(ChipEntries, AreAllAskedFor) {
   constexpr const char* endings[] = {"", "InsertTIMMO", "CompareTIMMO", "InsertTIMMOEXTREME", "CompareTIMMOEXTREME"};
   struct Row {
     const char* name;

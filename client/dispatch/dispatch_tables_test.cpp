@@ -18,7 +18,7 @@ constexpr int argumentWords(Result (*)(Arguments...)) {
 }
 
 // The number of functions for each size of argument list tells at once when a row has lost or changed an argument.
-TEST(GlEntries, argumentSizesAddUp) {
+TEST(GlEntries, ArgumentSizesAddUp) {
   std::map<int, int> functions;
 #define GL_ENTRY(slot, name, ...) ++functions[argumentWords(decltype(DispatchTable::name)())];
 #include "client/core/gl_entries.def"

@@ -26,7 +26,7 @@ std::string astray(const std::string& prefix, Expected expected, bool onlySome =
   return names;
 }
 
-TEST(EntryPoints, leadToTheirPlaceInTheTableInEffect) {
+TEST(EntryPoints, LeadToTheirPlaceInTheTableInEffect) {
   TestContext test;
   DispatchTable table = probeTable();
   test->dispatch.currentDispatch = &table;
@@ -34,7 +34,7 @@ TEST(EntryPoints, leadToTheirPlaceInTheTableInEffect) {
   EXPECT_EQ(astray("__tnx_gl", Expected::Reached), "");
 }
 
-TEST(EntryPoints, ofTheImmediateTableIgnoreTheOneInEffect) {
+TEST(EntryPoints, OfTheImmediateTableIgnoreTheOneInEffect) {
   TestContext test;
   test->dispatch.immediateDispatch = probeTable();
   test->dispatch.currentDispatch = const_cast<DispatchTable*>(&__glNopDispatchState);
@@ -43,7 +43,7 @@ TEST(EntryPoints, ofTheImmediateTableIgnoreTheOneInEffect) {
   EXPECT_EQ(astray("gl", Expected::Nothing), "");
 }
 
-TEST(EntryPoints, doNothingWithoutAContext) {
+TEST(EntryPoints, DoNothingWithoutAContext) {
   // A thread that never had one, then one that let go of its own.
   std::thread([] {
     EXPECT_EQ(astray("gl", Expected::Nothing), "");
@@ -54,7 +54,7 @@ TEST(EntryPoints, doNothingWithoutAContext) {
   }).join();
 }
 
-TEST(Dispatch, tellsTheLibraryOfEveryChange) {
+TEST(Dispatch, TellsTheLibraryOfEveryChange) {
   TestContext test;
   const int before = testGlLibrary.dispatchChanges;
   __glSetCurrentDispatch(test.get(), &test->dispatch.listCompileDispatch);
@@ -67,7 +67,7 @@ TEST(Dispatch, tellsTheLibraryOfEveryChange) {
   test.makeCurrent();
 }
 
-TEST(Dispatch, keepsEachContextsChoicesToItself) {
+TEST(Dispatch, KeepsEachContextsChoicesToItself) {
   TestContext first, second;
   first->dispatch.immediateDispatch.DrawArrays = nullptr;
   EXPECT_EQ(second->dispatch.immediateDispatch.DrawArrays, __glImmedState.DrawArrays);

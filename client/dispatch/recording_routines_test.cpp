@@ -22,7 +22,7 @@ class RecordingRoutines : public testing::TestWithParam<DispatchTable* (*)(Conte
   TestContext test;
 };
 
-TEST_P(RecordingRoutines, runEveryCallAfterTheRecordingStepsAside) {
+TEST_P(RecordingRoutines, RunEveryCallAfterTheRecordingStepsAside) {
   int count[3] = {};
   for (const EntryProbe& entry : entryProbes) {
     left = 0;
@@ -33,7 +33,7 @@ TEST_P(RecordingRoutines, runEveryCallAfterTheRecordingStepsAside) {
   EXPECT_EQ(count[2], 32);
 }
 
-TEST_P(RecordingRoutines, refuseBetweenBeginAndEndWhatGLForbidsThere) {
+TEST_P(RecordingRoutines, RefuseBetweenBeginAndEndWhatGLForbidsThere) {
   test->dirty.inBeginEnd = 1;
   int refused = 0;
   for (const EntryProbe& entry : entryProbes) {
@@ -49,7 +49,7 @@ TEST_P(RecordingRoutines, refuseBetweenBeginAndEndWhatGLForbidsThere) {
 
 INSTANTIATE_TEST_SUITE_P(Both, RecordingRoutines, testing::Values(recordingTable, replayTable));
 
-TEST(RecordingTables, areEachContextsOwn) {
+TEST(RecordingTables, AreEachContextsOwn) {
   TestContext first, second;
   recordingTable(first.get())->ArrayElement = nullptr;
   EXPECT_EQ(recordingTable(first.get())->ArrayElement, nullptr);

@@ -4,7 +4,7 @@
 
 namespace {
 
-TEST(Unsupported, functionsRaiseAnErrorAndDoNothing) {
+TEST(Unsupported, FunctionsRaiseAnErrorAndDoNothing) {
   TestContext test;
   glWindowPos2fMESA(1, 2);
   EXPECT_EQ(test->misc.error, GLenum(GL_INVALID_OPERATION));
@@ -13,7 +13,7 @@ TEST(Unsupported, functionsRaiseAnErrorAndDoNothing) {
   EXPECT_EQ(test->misc.error, GLenum(GL_INVALID_OPERATION));
 }
 
-TEST(Unsupported, otherNamesOfFunctionsReachTheCore) {
+TEST(Unsupported, OtherNamesOfFunctionsReachTheCore) {
   TestContext test;
   static GLenum asked;
   test->dispatch.immediateDispatch.GetColorTableParameteriv = [](GLenum target, GLenum, GLint* value) {

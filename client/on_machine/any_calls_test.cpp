@@ -5,7 +5,7 @@
 
 namespace {
 
-TEST(AnyCalls, leaveOtherContextsAsTheyAre) {
+TEST(AnyCalls, LeaveOtherContextsAsTheyAre) {
   // The names of GL 1.1 lie at the beginning of each 256, all others together.
   std::vector<GLenum> names;
   for (GLenum name = 0; name < 0x3000; ++name)

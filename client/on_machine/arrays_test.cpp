@@ -275,7 +275,7 @@ void drawElementArray(const Draw& draw, bool inBuffer) {
   if (buffer) freeBuffer(buffer);
 }
 
-TEST_F(Arrays, drawWhatTheImmediateModeDraws) {
+TEST_F(Arrays, DrawWhatTheImmediateModeDraws) {
   Random random(11);
   for (int round = 0; round < 400; ++round) {
     const std::string state = chooseState(random);
@@ -368,7 +368,7 @@ TEST_F(Arrays, drawWhatTheImmediateModeDraws) {
   }
 }
 
-TEST_F(Arrays, areNotReadBehindTheEndOfTheirIndices) {
+TEST_F(Arrays, AreNotReadBehindTheEndOfTheirIndices) {
   const GLfloat positions[8] = {};
   glEnableClientState(GL_VERTEX_ARRAY);
   glVertexPointer(2, GL_FLOAT, 0, positions);
@@ -382,7 +382,7 @@ TEST_F(Arrays, areNotReadBehindTheEndOfTheirIndices) {
   glDisableClientState(GL_VERTEX_ARRAY);
 }
 
-TEST_F(Arrays, bringWeightsForBlendedVertices) {
+TEST_F(Arrays, BringWeightsForBlendedVertices) {
   const GLfloat positions[] = {0, 0, 40, 0, 40, 40, 0, 40}, weights[] = {0, 0.25f, 0.5f, 1};
   glEnable(GL_VERTEX_BLEND_ARB);
   glEnable(GL_WEIGHT_SUM_UNITY_ARB);
@@ -409,7 +409,7 @@ TEST_F(Arrays, bringWeightsForBlendedVertices) {
 }
 
 // Separate indices for each attribute; draws of one kind that follow each other become one primitive for the chip.
-TEST_F(Arrays, mayHaveSeparateIndices) {
+TEST_F(Arrays, MayHaveSeparateIndices) {
   const auto drawElements =
       find<void (*)(GLenum, GLsizei, const GLuint*, const GLuint*, const GLuint*)>("glDrawElementsTNX");
   const auto drawWires = find<void (*)(GLsizei, const GLuint*, const void*, const GLfloat*)>("glDrawWireTrianglesTNX");
@@ -475,7 +475,7 @@ TEST_F(Arrays, mayHaveSeparateIndices) {
 }
 
 // More than a command buffer or a draw packet takes, in each mode: cut where it does not show.
-TEST_F(Arrays, drawAnyNumberOfVertices) {
+TEST_F(Arrays, DrawAnyNumberOfVertices) {
   Random random(5);
   constexpr int most = 70001;
   struct Vertex {
@@ -558,7 +558,7 @@ TEST_F(Arrays, drawAnyNumberOfVertices) {
   glDeleteBuffersARB(1, &buffer);
 }
 
-TEST_F(Arrays, followBuffersThatAnotherContextChanges) {
+TEST_F(Arrays, FollowBuffersThatAnotherContextChanges) {
   const GLXContext own = glXGetCurrentContext(), other = program.createContext(own);
   std::vector<GLfloat> everywhere = {0, 0, 2 * size, 0, 0, 2 * size};
   GLuint buffers[20];
@@ -586,7 +586,7 @@ TEST_F(Arrays, followBuffersThatAnotherContextChanges) {
 }
 
 // Whatever a program asks for, nothing outside a buffer is read: what lies there is left out.
-TEST_F(Arrays, endWithTheirBuffers) {
+TEST_F(Arrays, EndWithTheirBuffers) {
   const GLfloat positions[] = {0, 0, size, 0, 0, size, size, size};
   const GLushort wild[] = {0, 1, 2, 65535}, most[] = {0, 1, 2, 3};
   GLuint buffers[3];
@@ -628,7 +628,7 @@ TEST_F(Arrays, endWithTheirBuffers) {
 }
 
 // An array that is on but has no address yet brings nothing, and the current value counts.
-TEST_F(Arrays, mayLackAnAddress) {
+TEST_F(Arrays, MayLackAnAddress) {
   const GLfloat positions[] = {0, 0, 0, 2 * size, 0, 0, 0, 2 * size, 0};
   glVertexPointer(3, GL_FLOAT, 0, positions);
   glEnableClientState(GL_VERTEX_ARRAY);

@@ -113,7 +113,7 @@ void compareRoads(int samples) {
   }
 }
 
-TEST(Bitmaps, areTheSameByChipAndProcessor) { compareRoads(0); }
-TEST(Bitmaps, coverAllSamplesOfTheirPixels) { compareRoads(4); }
+TEST(Bitmaps, AreTheSameByChipAndProcessor) { compareRoads(0); }
+TEST(Bitmaps, CoverAllSamplesOfTheirPixels) { compareRoads(4); }
 
 }  // namespace

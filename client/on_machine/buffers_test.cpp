@@ -68,7 +68,7 @@ struct Buffers : testing::Test {
   }
 };
 
-TEST_F(Buffers, holdWhatWasWritten) {
+TEST_F(Buffers, HoldWhatWasWritten) {
   std::mt19937 random(3);
   for (int round = 0; round < 60; round++) {
     glBindBufferARB(GL_ARRAY_BUFFER, 1 + random() % 4);
@@ -80,7 +80,7 @@ TEST_F(Buffers, holdWhatWasWritten) {
 }
 
 // A program that streams writes over what the chip has still to draw.
-TEST_F(Buffers, areDrawnWithWhatTheyHeldThen) {
+TEST_F(Buffers, AreDrawnWithWhatTheyHeldThen) {
   std::mt19937 random(4);
   glBindBufferARB(GL_ARRAY_BUFFER, 1);
   glEnableClientState(GL_VERTEX_ARRAY);
@@ -109,7 +109,7 @@ TEST_F(Buffers, areDrawnWithWhatTheyHeldThen) {
 }
 
 // What does not fit into the chip's memory moves out and comes back when it is used, from either kind of memory.
-TEST_F(Buffers, mayBeMoreThanTheMemoryHolds) {
+TEST_F(Buffers, MayBeMoreThanTheMemoryHolds) {
   constexpr std::size_t size = 16 << 20;
   constexpr GLuint count = 9;
   Bytes bytes(size);
@@ -138,7 +138,7 @@ TEST_F(Buffers, mayBeMoreThanTheMemoryHolds) {
 }
 
 // Of the processor, which has to look for each vertex then.
-TEST_F(Buffers, mayHaveIndicesPastTheirVertices) {
+TEST_F(Buffers, MayHaveIndicesPastTheirVertices) {
   const GLXContext software = program.createContext("lnx_SoftwareRendering", "1");
   glXMakeCurrent(program.display, program.createWindow(64, 64), software);
   const float places[] = {-1, -1, 1, -1, 0, 1};
@@ -160,7 +160,7 @@ TEST_F(Buffers, mayHaveIndicesPastTheirVertices) {
 }
 
 // One thread fills buffers that the other one deletes at the same time.
-TEST_F(Buffers, areSharedByThreads) {
+TEST_F(Buffers, AreSharedByThreads) {
   const GLXContext second = program.createContext(context);
   const Window window = program.createWindow(64, 64);
   std::atomic<bool> done = false;
@@ -198,7 +198,7 @@ TEST_F(Buffers, areSharedByThreads) {
   glXDestroyContext(program.display, second);
 }
 
-TEST_F(Buffers, outliveTheContextThatMadeThem) {
+TEST_F(Buffers, OutliveTheContextThatMadeThem) {
   const Window window = program.createWindow(64, 64);
   const GLXContext maker = program.createContext(context);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, maker));
@@ -212,7 +212,7 @@ TEST_F(Buffers, outliveTheContextThatMadeThem) {
   EXPECT_EQ(contents(bytes.size()), bytes);
 }
 
-TEST_F(Buffers, ofPixelsHaveMemoryToo) {
+TEST_F(Buffers, OfPixelsHaveMemoryToo) {
   for (int round = 0; round < 40; round++) {  // 16 MiB each: what is deleted must go
     GLuint name = 0;
     glGenRenderbuffersEXT(1, &name);

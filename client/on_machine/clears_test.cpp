@@ -64,7 +64,7 @@ INSTANTIATE_TEST_SUITE_P(, Clears,
 
 bool inside(int x, int y) { return x >= 33 && x < 33 + 50 && y >= 17 && y < 17 + 30; }
 
-TEST_P(Clears, setWhatTheDepthTestSees) {
+TEST_P(Clears, SetWhatTheDepthTestSees) {
   glClearDepth(0.5);
   glClear(GL_DEPTH_BUFFER_BIT);
   glClearDepth(0.8);
@@ -88,7 +88,7 @@ TEST_P(Clears, setWhatTheDepthTestSees) {
   EXPECT_TRUE(isRed(0, 0));
 }
 
-TEST_P(Clears, setTheStencilBitsThatMayBeWritten) {
+TEST_P(Clears, SetTheStencilBitsThatMayBeWritten) {
   if (!GetParam().stencilBits) GTEST_SKIP() << "no stencil buffer";
   glClearStencil(0x35);
   glClearDepth(0.5);
@@ -112,7 +112,7 @@ TEST_P(Clears, setTheStencilBitsThatMayBeWritten) {
   EXPECT_FALSE(isRed(32, 17));
 }
 
-TEST_P(Clears, fillAllColorBuffersThatAreDrawnTo) {
+TEST_P(Clears, FillAllColorBuffersThatAreDrawnTo) {
   glDrawBuffer(GL_FRONT_AND_BACK);
   glClearColor(1, 0, 0, 0);
   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
@@ -134,7 +134,7 @@ TEST_P(Clears, fillAllColorBuffersThatAreDrawnTo) {
 
 // The driver draws some clears itself; the program's own drawing goes on as if it had not.
 // Nor do drawings.
-TEST_P(Clears, fillNothingInAnEmptyScissorBox) {
+TEST_P(Clears, FillNothingInAnEmptyScissorBox) {
   glClearColor(1, 0, 0, 1);
   glColor3f(1, 0, 0);
   glEnable(GL_SCISSOR_TEST);
@@ -149,7 +149,7 @@ TEST_P(Clears, fillNothingInAnEmptyScissorBox) {
   }
 }
 
-TEST_P(Clears, leaveTheProgramsStateAlone) {
+TEST_P(Clears, LeaveTheProgramsStateAlone) {
   glEnable(GL_BLEND);
   glBlendFunc(GL_ONE, GL_ONE);
   glEnable(GL_DEPTH_TEST);
@@ -223,6 +223,6 @@ std::vector<GLuint> clearedAtRandom(const char* marks) {
   return seen;
 }
 
-TEST(MarkedClears, lookLikeDrawnOnes) { EXPECT_TRUE(clearedAtRandom("1") == clearedAtRandom("0")); }
+TEST(MarkedClears, LookLikeDrawnOnes) { EXPECT_TRUE(clearedAtRandom("1") == clearedAtRandom("0")); }
 
 }  // namespace

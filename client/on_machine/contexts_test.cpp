@@ -16,7 +16,7 @@ namespace {
 
 std::string text(GLenum name) { return reinterpret_cast<const char*>(glGetString(name)); }
 
-TEST(Contexts, firstCurrentShowsTheWholeWindow) {
+TEST(Contexts, FirstCurrentShowsTheWholeWindow) {
   const Program program;
   const Window window = program.createWindow(300, 200);
   const GLXContext context = program.createContext();
@@ -41,7 +41,7 @@ TEST(Contexts, firstCurrentShowsTheWholeWindow) {
 }
 
 // Interval arithmetic rounds upwards; some loops end only when a sum no longer changes.
-TEST(Contexts, comeToProgramsThatRoundDifferently) {
+TEST(Contexts, ComeToProgramsThatRoundDifferently) {
   for (const int mode : {FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO}) {
     const pid_t child = fork();
     if (!child) {
@@ -57,7 +57,7 @@ TEST(Contexts, comeToProgramsThatRoundDifferently) {
 }
 
 // What the driver has noted of the state while it was set must not be missing beside the copied values.
-TEST(Contexts, copiedStateDrawsAsItDidThere) {
+TEST(Contexts, CopiedStateDrawsAsItDidThere) {
   const Program program;
   const Window window = program.createWindow(16, 16);
   const GLXContext first = program.createContext();
@@ -89,7 +89,7 @@ TEST(Contexts, copiedStateDrawsAsItDidThere) {
   EXPECT_EQ(pictures[1], pictures[0]);
 }
 
-TEST(Contexts, aWindowOfAnotherVisualIsRefused) {
+TEST(Contexts, AWindowOfAnotherVisualIsRefused) {
   const Program plain({GLX_RGBA, GLX_DOUBLEBUFFER}), single({GLX_RGBA, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   const Window window = plain.createWindow(10, 10);
   const GLXContext context = plain.createContext();
@@ -105,7 +105,7 @@ TEST(Contexts, aWindowOfAnotherVisualIsRefused) {
 }
 
 // Programs ask a short context what the card can do, and take the first visual for it.
-TEST(Contexts, aWindowHasItsOwnVisualsBuffersAfterAProbe) {
+TEST(Contexts, AWindowHasItsOwnVisualsBuffersAfterAProbe) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   for (const std::vector<int>& wanted :
        {std::vector{GLX_RGBA, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8}, {GLX_RGBA}, {GLX_RGBA, GLX_DOUBLEBUFFER}}) {
@@ -125,7 +125,7 @@ TEST(Contexts, aWindowHasItsOwnVisualsBuffersAfterAProbe) {
 }
 
 // A program that draws once, right after it has mapped its window.
-TEST(Contexts, theFirstPictureShows) {
+TEST(Contexts, TheFirstPictureShows) {
   for (int i = 0; i < 10; ++i) {
     const Program program;
     const Window window = program.createWindow(100, 100);
@@ -145,7 +145,7 @@ TEST(Contexts, theFirstPictureShows) {
 }
 
 // Without a glClear, which looks at the window itself.
-TEST(Contexts, theFirstPictureFillsAWindowThatHasGrown) {
+TEST(Contexts, TheFirstPictureFillsAWindowThatHasGrown) {
   const Program program;
   const Window window = program.createWindow(20, 20);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
@@ -162,7 +162,7 @@ TEST(Contexts, theFirstPictureFillsAWindowThatHasGrown) {
 }
 
 // Nothing has changed since the last draw or clear but the window.
-TEST(Contexts, aDrawThatChangesNothingFollowsItsWindow) {
+TEST(Contexts, ADrawThatChangesNothingFollowsItsWindow) {
   const Program program;
   const Window window = program.createWindow(32, 32);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
@@ -185,7 +185,7 @@ TEST(Contexts, aDrawThatChangesNothingFollowsItsWindow) {
 }
 
 // Programs often end like this.
-TEST(Contexts, aWindowShowsThoughItsProgramOnlyDraws) {
+TEST(Contexts, AWindowShowsThoughItsProgramOnlyDraws) {
   const Program program;
   const Window window = program.createWindow(10, 10);
   XUnmapWindow(program.display, window);
@@ -202,7 +202,7 @@ TEST(Contexts, aWindowShowsThoughItsProgramOnlyDraws) {
   XCloseDisplay(onlooker);
 }
 
-TEST(Contexts, aWindowMayGoWhileItIsDrawnTo) {
+TEST(Contexts, AWindowMayGoWhileItIsDrawnTo) {
   const Program program;
   const GLXContext context = program.createContext();
   const Window window = program.createWindow(100, 100);
@@ -219,7 +219,7 @@ TEST(Contexts, aWindowMayGoWhileItIsDrawnTo) {
 }
 
 // Programs close and open windows as they like, and hold on to the names of old ones.
-TEST(Contexts, aWindowThatIsGoneIsRefused) {
+TEST(Contexts, AWindowThatIsGoneIsRefused) {
   const Program program;
   const GLXContext context = program.createContext();
   const Window gone = program.createWindow(100, 100), other = program.createWindow(100, 100);
@@ -260,7 +260,7 @@ void drawInRounds(const Program& program, GLXContext share, std::atomic<int>& go
   }
 }
 
-TEST(Contexts, threadsDrawSideBySide) {
+TEST(Contexts, ThreadsDrawSideBySide) {
   XInitThreads();
   std::atomic<int> good = 0;
   const auto draw = [&good] { drawInRounds(Program(), nullptr, good); };
@@ -270,7 +270,7 @@ TEST(Contexts, threadsDrawSideBySide) {
   EXPECT_EQ(good, 40);
 }
 
-TEST(Contexts, threadsShareADisplayAndObjects) {
+TEST(Contexts, ThreadsShareADisplayAndObjects) {
   XInitThreads();
   const Program program;
   const GLXContext common = program.createContext();

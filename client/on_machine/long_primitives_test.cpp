@@ -41,7 +41,7 @@ struct LongPrimitives : Fragments {
   }
 };
 
-TEST_F(LongPrimitives, keepTheirColors) {
+TEST_F(LongPrimitives, KeepTheirColors) {
   constexpr int count = 9009;
   const std::vector<Vertex> vertices = randomVertices(count);
   for (const GLenum mode : {GL_TRIANGLES, GL_TRIANGLE_FAN, GL_LINE_LOOP}) {
@@ -78,7 +78,7 @@ TEST_F(LongPrimitives, keepTheirColors) {
 }
 
 // Added colours show what is drawn twice: the edge at which a polygon is cut, or its corners there. A pattern runs on.
-TEST_F(LongPrimitives, showNoBreaks) {
+TEST_F(LongPrimitives, ShowNoBreaks) {
   glEnable(GL_BLEND);
   glBlendFunc(GL_ONE, GL_ONE);
   glLineStipple(2, 0x1F35);
@@ -108,7 +108,7 @@ TEST_F(LongPrimitives, showNoBreaks) {
 }
 
 // However its vertices come, and whether GL or a program places them.
-TEST_F(LongPrimitives, goOnWithTheirPattern) {
+TEST_F(LongPrimitives, GoOnWithTheirPattern) {
   constexpr int count = 9000;
   std::vector<std::array<float, 2>> curve;
   for (int i = 0; i < count; ++i) {
@@ -150,7 +150,7 @@ TEST_F(LongPrimitives, goOnWithTheirPattern) {
 }
 
 // Called one by one, from a buffer that the chip still reads, in a list and while that is compiled.
-TEST_F(LongPrimitives, areTheSameInLists) {
+TEST_F(LongPrimitives, AreTheSameInLists) {
   struct Corner {
     GLfloat coordinates[2], normal[3], color[4], place[3];
   };
@@ -228,7 +228,7 @@ TEST_F(LongPrimitives, areTheSameInLists) {
 }
 
 // Far more attributes than a buffer holds may come before a vertex, which takes the last ones.
-TEST_F(LongPrimitives, mayHaveManyAttributesBetweenTheirVertices) {
+TEST_F(LongPrimitives, MayHaveManyAttributesBetweenTheirVertices) {
   constexpr GLint corners[][2] = {{0, 0}, {2 * size, 0}, {0, 2 * size}};
   for (const GLenum mode : {GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_POLYGON}) {
     glClear(GL_COLOR_BUFFER_BIT);
@@ -247,7 +247,7 @@ TEST_F(LongPrimitives, mayHaveManyAttributesBetweenTheirVertices) {
 }
 
 // Wherever the buffer ends, what was set on the way is set behind glEnd, and nothing else is.
-TEST_F(LongPrimitives, leaveTheStateAsItWasSet) {
+TEST_F(LongPrimitives, LeaveTheStateAsItWasSet) {
   int open = 0, lost = 0, old = 0;
   for (int length = 6000; length < 11500; length += 10) {
     glBegin(GL_LINE_LOOP);

@@ -61,7 +61,7 @@ class Memory : public testing::Test {
   bool pciExpress = false;
 };
 
-TEST_F(Memory, isOneForChipAndProcessorWhateverItsPurpose) {
+TEST_F(Memory, IsOneForChipAndProcessorWhateverItsPurpose) {
   static ManagedSurface* owned[2];
   const SurfaceOps ops{.surface = [](void* owner) { return *static_cast<ManagedSurface**>(owner); },
                        .attach = [](void* owner, ManagedSurface* s) { *static_cast<ManagedSurface**>(owner) = s; }};
@@ -93,7 +93,7 @@ TEST_F(Memory, isOneForChipAndProcessorWhateverItsPurpose) {
 }
 
 // Textures for more memory than there is.
-TEST_F(Memory, movesToWhoeverNeedsIt) {
+TEST_F(Memory, MovesToWhoeverNeedsIt) {
   struct Texture {
     ManagedSurface* surface;
     int lost;
@@ -120,7 +120,7 @@ TEST_F(Memory, movesToWhoeverNeedsIt) {
 }
 
 // A model of 90 MB has to be drawn too. With less data its buffer is the card's again.
-TEST_F(Memory, takesBufferObjectsOfAnySize) {
+TEST_F(Memory, TakesBufferObjectsOfAnySize) {
   const auto& bound = ctx->vertex.arrays.bufferBindings[BUFFER_ARRAY];
   glBindBufferARB(GL_ARRAY_BUFFER, 1);
   glVertexPointer(2, GL_FLOAT, 0, nullptr);
@@ -144,7 +144,7 @@ TEST_F(Memory, takesBufferObjectsOfAnySize) {
 }
 
 // As when many programs run. Their contexts never give back what they hold.
-TEST_F(Memory, holdsCommandsWhenOthersHaveAllBuffers) {
+TEST_F(Memory, HoldsCommandsWhenOthersHaveAllBuffers) {
   const DRMConnection& connection = *ctx->entry.qs->connection;
   constexpr std::uint32_t stranger = 0x7FFFFFFF;
   for (std::uint32_t i = 0; i < connection.buffers->count; ++i)
@@ -169,7 +169,7 @@ TEST_F(Memory, holdsCommandsWhenOthersHaveAllBuffers) {
 }
 
 // A swap returns when the chip has a few frames left to draw, however long they last.
-TEST_F(Memory, showsWhatWasSwappedAFewFramesAgo) {
+TEST_F(Memory, ShowsWhatWasSwappedAFewFramesAgo) {
   glEnable(GL_BLEND);
   glBlendFunc(GL_ONE, GL_ONE);
   const RingState& ring = *ctx->entry.qs->connection->state;
@@ -184,7 +184,7 @@ TEST_F(Memory, showsWhatWasSwappedAFewFramesAgo) {
   EXPECT_LE(issued - completed, 3 * (issued - before));
 }
 
-TEST_F(Memory, canBeReadBackFromTheScreen) {
+TEST_F(Memory, CanBeReadBackFromTheScreen) {
   glDrawBuffer(GL_FRONT);
   glClearColor(1, 0, 0, 1);
   glClear(GL_COLOR_BUFFER_BIT);

@@ -55,7 +55,7 @@ void drawFrame(const Program& program, Window window) {
   glXSwapBuffers(program.display, window);
 }
 
-TEST(Neighbours, outliveEachOther) {
+TEST(Neighbours, OutliveEachOther) {
   const Program program;
   const Window window = program.createWindow(100, 100, 200);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
@@ -73,7 +73,7 @@ TEST(Neighbours, outliveEachOther) {
 // Whenever one is stopped or killed, and although a child that it has forked keeps its files open. A program has no
 // lock that others need while it waits for the chip; if it is stopped while it writes to the ring, the kernel lets it
 // do that first.
-TEST(Neighbours, drawOnWhateverOneDoes) {
+TEST(Neighbours, DrawOnWhateverOneDoes) {
   for (unsigned time = 0; time < 3; time++) {
     const Neighbour neighbour;
     ASSERT_TRUE(neighbour.hasDrawn(2));
@@ -116,7 +116,7 @@ int wrongFrames(const Program& program, Window window, float red, int frames) {
 
 // The server paints what a shrunken window leaves free, and frames that the chip still has to show come before that.
 // Its own drawing just before makes the program wait for its turn.
-TEST(Neighbours, leaveNothingWhereTheyShrink) {
+TEST(Neighbours, LeaveNothingWhereTheyShrink) {
   constexpr unsigned large = 300, small = 20;
   const Program desktop;
   Display* const display = desktop.display;
@@ -157,7 +157,7 @@ TEST(Neighbours, leaveNothingWhereTheyShrink) {
 }
 
 // They open a display of their own, while their parent's context is still current in them.
-TEST(Neighbours, mayBeForkedByAProgramThatDraws) {
+TEST(Neighbours, MayBeForkedByAProgramThatDraws) {
   const Program program;
   const Window window = program.createWindow(100, 100);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
@@ -181,7 +181,7 @@ TEST(Neighbours, mayBeForkedByAProgramThatDraws) {
 }
 
 // The child has none of the other threads, and none of what they held.
-TEST(Threads, workOnWhileTheProgramForks) {
+TEST(Threads, WorkOnWhileTheProgramForks) {
   XInitThreads();
   std::atomic<bool> ready = false, over = false;
   std::thread compiler([&] {
@@ -215,7 +215,7 @@ TEST(Threads, workOnWhileTheProgramForks) {
 }
 
 // exit() waits for no thread. What the drivers need may not be gone by then; the X library's own locks are.
-TEST(Threads, drawOnWhileTheProgramEnds) {
+TEST(Threads, DrawOnWhileTheProgramEnds) {
   for (int time = 0; time < 4; time++) {
     int errors[2];
     ASSERT_EQ(pipe(errors), 0);
@@ -249,7 +249,7 @@ TEST(Threads, drawOnWhileTheProgramEnds) {
 }
 
 // The first thing that goes at exit() is the lock that the X library has for the whole process.
-TEST(Threads, drawWithoutTheLockOfTheXLibrary) {
+TEST(Threads, DrawWithoutTheLockOfTheXLibrary) {
   const pid_t child = fork();
   if (!child) {
     const Program program;
@@ -269,7 +269,7 @@ TEST(Threads, drawWithoutTheLockOfTheXLibrary) {
   EXPECT_EQ(status, 0);
 }
 
-TEST(Contexts, leaveNoMemoryBehind) {
+TEST(Contexts, LeaveNoMemoryBehind) {
   const Program program;
   const Window window = program.createWindow(64, 64);
   const auto round = [&] {
@@ -286,7 +286,7 @@ TEST(Contexts, leaveNoMemoryBehind) {
 }
 
 // The X server sends no word when a window goes.
-TEST(Contexts, leaveNoMemoryOfWindowsBehind) {
+TEST(Contexts, LeaveNoMemoryOfWindowsBehind) {
   const Program program;
   const GLXContext context = program.createContext();
   const auto round = [&] {

@@ -27,12 +27,12 @@ int main(int count, char** arguments) {
        {std::tuple{"agp", "0x4E44", "", "", ""},
         {"express", "0x5B60", "", "", ""},
         {"integrated", "0x5A41", "", "",  // but what takes long, or that card lacks
-         "--gtest_filter=-Arrays.drawAny*:Arrays.may*:Accumulation.reaches*:DepthPrePass*:FastPath*:TwoGpus*:Samples*:"
+         "--gtest_filter=-Arrays.DrawAny*:Arrays.May*:Accumulation.Reaches*:DepthPrePass*:FastPath*:TwoGpus*:Samples*:"
          "Imaging*:Curved*"},
         {"planes", "0x5A41", "", "PseudoColorVisuals=on", "--gtest_filter=Picture*"},
         {"workstation", "0x4E44", "caps=16", "",
          "--gtest_filter=Imaging*:*Clears*:PixelStorm*:ShadowVolumes*:*Samples*:Scenes*:StateTable*:"
-         "BoundaryValues*:Textures.takeTurns*"},
+         "BoundaryValues*:Textures.TakeTurns*"},
         {"wide", "0x4E44", "", "", "--gtest_filter=*BufferPairs*"}}) {
     if (!only.empty() && only != name) continue;
     std::vector<std::string> command(arguments + !only.empty(), arguments + count);

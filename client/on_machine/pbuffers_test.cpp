@@ -40,7 +40,7 @@ struct Pbuffers : testing::Test {
 
 int ignoreError(Display*, XErrorEvent*) { return 0; }
 
-TEST_F(Pbuffers, areCutToTheLargestOnRequest) {
+TEST_F(Pbuffers, AreCutToTheLargestOnRequest) {
   const auto previous = XSetErrorHandler(ignoreError);
   EXPECT_FALSE(create(4000, 1000));
   EXPECT_FALSE(create(0, 10));
@@ -54,7 +54,7 @@ TEST_F(Pbuffers, areCutToTheLargestOnRequest) {
 }
 
 // Images keep values outside 0 to 1 there, also those that the processor draws for a fragment program.
-TEST_F(Pbuffers, ofFloatsTakeAnyColor) {
+TEST_F(Pbuffers, OfFloatsTakeAnyColor) {
   int count = 0;
   const int wanted[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RENDER_TYPE, GLX_RGBA_FLOAT_BIT_ARB, None};
   GLXFBConfig* const configs = glXChooseFBConfig(program.display, 0, wanted, &count);
@@ -84,7 +84,7 @@ TEST_F(Pbuffers, ofFloatsTakeAnyColor) {
 }
 
 // The vendor's attributes for pbuffers that are textures as well.
-TEST_F(Pbuffers, mayBeTextures) {
+TEST_F(Pbuffers, MayBeTextures) {
   const auto createFor = [this](int targetValue, int width, int height) {
     const int attributes[] = {GLX_PBUFFER_WIDTH, width,       GLX_PBUFFER_HEIGHT, height, textureFormat, rgb,
                               textureTarget,     targetValue, mipmapped,          True,   None};
@@ -107,7 +107,7 @@ TEST_F(Pbuffers, mayBeTextures) {
 }
 
 // Narrow and flat ones too: drawing and sampling must agree on how the pixels lie.
-TEST_F(Pbuffers, areReadAsTextures) {
+TEST_F(Pbuffers, AreReadAsTextures) {
   TexImageFunction* const bind = procedure<TexImageFunction>("glXBindTexImageZOX");
   TexImageFunction* const release = procedure<TexImageFunction>("glXReleaseTexImageZOX");
   int doubleBuffer = 0;
@@ -154,7 +154,7 @@ TEST_F(Pbuffers, areReadAsTextures) {
 }
 
 // Textures begin with a filter that mixes levels. A pbuffer without mipmaps shows the one that it has.
-TEST_F(Pbuffers, areShownSmallerWithoutMipmaps) {
+TEST_F(Pbuffers, AreShownSmallerWithoutMipmaps) {
   const int attributes[] = {
       GLX_PBUFFER_WIDTH, 256, GLX_PBUFFER_HEIGHT, 256, textureFormat, rgb, textureTarget, flat, None};
   const GLXPbuffer pbuffer = glXCreatePbuffer(program.display, config, attributes);
@@ -186,7 +186,7 @@ TEST_F(Pbuffers, areShownSmallerWithoutMipmaps) {
   glXDestroyPbuffer(program.display, pbuffer);
 }
 
-TEST_F(Pbuffers, beginWithTheFaceAndTheLevelThatWereChosen) {
+TEST_F(Pbuffers, BeginWithTheFaceAndTheLevelThatWereChosen) {
   constexpr int right = firstFace, left = firstFace + 1;
   const int attributes[] = {GLX_PBUFFER_WIDTH, 64,      GLX_PBUFFER_HEIGHT, 64,   textureFormat, rgb,
                             textureTarget,     cubeMap, mipmapped,          True, None};
@@ -218,7 +218,7 @@ TEST_F(Pbuffers, beginWithTheFaceAndTheLevelThatWereChosen) {
 }
 
 // Each takes megabytes of the chip's memory, which has to come back; the last one goes while it is drawn to.
-TEST_F(Pbuffers, comeAndGo) {
+TEST_F(Pbuffers, ComeAndGo) {
   for (int round = 0; round < 16; round++) {
     const GLXPbuffer pbuffer = create(1024, 1024);
     ASSERT_TRUE(pbuffer) << round;
@@ -365,7 +365,7 @@ struct Everywhere {
   }
 };
 
-TEST(PbufferKinds, keepWhatIsDrawnToEachLevelAndFace) {
+TEST(PbufferKinds, KeepWhatIsDrawnToEachLevelAndFace) {
   const Program program;
   eachPbufferKind([&](PbufferKind kind) {
     SCOPED_TRACE(testing::Message() << kind.bits << " bits" << (kind.floats ? " of floats, " : ", ")

@@ -38,7 +38,7 @@ class Picture : public testing::TestWithParam<const char*> {
 
 INSTANTIATE_TEST_SUITE_P(, Picture, testing::Values("0", "1"));
 
-TEST_P(Picture, showsWhatWasClearedAfterTheSwap) {
+TEST_P(Picture, ShowsWhatWasClearedAfterTheSwap) {
   const Window window = program.createWindow(200, 100, 30, 40);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
   clear(red);
@@ -57,7 +57,7 @@ TEST_P(Picture, showsWhatWasClearedAfterTheSwap) {
   EXPECT_EQ(pixel(30, 129), red);
 }
 
-TEST_P(Picture, showsTheFrontBufferAtOnce) {
+TEST_P(Picture, ShowsTheFrontBufferAtOnce) {
   const Window window = program.createWindow(20, 20);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
   clear(blue);
@@ -71,7 +71,7 @@ TEST_P(Picture, showsTheFrontBufferAtOnce) {
 }
 
 // A clear comes after the swap that was asked for before it, however busy the chip is.
-TEST_P(Picture, keepsTheOrderOfSwapsAndClears) {
+TEST_P(Picture, KeepsTheOrderOfSwapsAndClears) {
   const Window window = program.createWindow(200, 200);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
   clear(blue);
@@ -84,7 +84,7 @@ TEST_P(Picture, keepsTheOrderOfSwapsAndClears) {
   }
 }
 
-TEST_P(Picture, clearsWithTheMaskOfTheMoment) {
+TEST_P(Picture, ClearsWithTheMaskOfTheMoment) {
   const Window window = program.createWindow(20, 20);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
   const auto drawNothing = [] {  // but validate
@@ -103,7 +103,7 @@ TEST_P(Picture, clearsWithTheMaskOfTheMoment) {
 }
 
 // Each context draws with its own state and its own buffers' contents, whichever was current in between.
-TEST_P(Picture, letsTwoContextsTakeTurns) {
+TEST_P(Picture, LetsTwoContextsTakeTurns) {
   const Window window = program.createWindow(100, 100, 20, 20);
   const GLXContext contexts[] = {program.createContext(), program.createContext()};
   const std::uint32_t colors[] = {red, green};
@@ -130,7 +130,7 @@ TEST_P(Picture, letsTwoContextsTakeTurns) {
 }
 
 // Only what shows of a window may be drawn to, wherever it goes.
-TEST_P(Picture, leavesOtherWindowsAlone) {
+TEST_P(Picture, LeavesOtherWindowsAlone) {
   const Window below = program.createWindow(200, 200, 100, 100);
   const Window above = program.createWindow(50, 50, 150, 150);
   const GLXContext first = program.createContext(), second = program.createContext();
@@ -177,7 +177,7 @@ Window coverInPlanes(Display* display, int x, int y, unsigned side) {
 }
 
 // What was drawn before a move is there after it: the other buffer, depth and stencil.
-TEST_P(Picture, takesAllBuffersAlong) {
+TEST_P(Picture, TakesAllBuffersAlong) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   const Window neighbour = program.createWindow(200, 200, 150, 150), window = program.createWindow(100, 100, 10, 10);
   const GLXContext context = program.createContext();
@@ -218,7 +218,7 @@ TEST_P(Picture, takesAllBuffersAlong) {
   }
 }
 
-TEST_P(Picture, followsTheWindowWhereTheProcessorDraws) {
+TEST_P(Picture, FollowsTheWindowWhereTheProcessorDraws) {
   const Window window = program.createWindow(100, 100, 10, 10);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext("lnx_SoftwareRendering", "1")));
   clear(red);
@@ -235,7 +235,7 @@ TEST_P(Picture, followsTheWindowWhereTheProcessorDraws) {
   EXPECT_EQ(pixel(279, 50), red);
 }
 
-TEST_P(Picture, followsTheWindowsSize) {
+TEST_P(Picture, FollowsTheWindowsSize) {
   const Window window = program.createWindow(100, 100, 10, 10);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
   for (const int size : {100, 300, 40}) {
@@ -251,7 +251,7 @@ TEST_P(Picture, followsTheWindowsSize) {
 }
 
 // The server changes the window some time between the program's request and the end of the frame.
-TEST_P(Picture, isWholeRightAfterTheProgramResizesItsWindow) {
+TEST_P(Picture, IsWholeRightAfterTheProgramResizesItsWindow) {
   const Window window = program.createWindow(160, 160);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
   for (const int size : {320, 80, 160}) {
@@ -269,7 +269,7 @@ TEST_P(Picture, isWholeRightAfterTheProgramResizesItsWindow) {
 }
 
 // The copy of a window in so many pieces does not fit one command buffer.
-TEST_P(Picture, showsBetweenManyWindows) {
+TEST_P(Picture, ShowsBetweenManyWindows) {
   const Window below = program.createWindow(300, 300);
   for (int i = 0; i < 100; ++i) program.createWindow(10, 10, 10 + i % 10 * 30, 10 + i / 10 * 30);
   ASSERT_TRUE(glXMakeCurrent(program.display, below, program.createContext()));
@@ -283,7 +283,7 @@ TEST_P(Picture, showsBetweenManyWindows) {
   }
 }
 
-TEST_P(Picture, comesBackWhenThereWasNoMemoryForTheWindow) {
+TEST_P(Picture, ComesBackWhenThereWasNoMemoryForTheWindow) {
   const Window window = program.createWindow(50, 50);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
   for (const unsigned height : {16000u, 50u}) {

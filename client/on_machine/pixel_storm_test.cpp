@@ -292,7 +292,7 @@ class PixelStorm : public testing::TestWithParam<const char*> {
   ~PixelStorm() override { unsetenv("lnx_SoftwareRendering"); }
 };
 
-TEST_P(PixelStorm, staysWithinItsMemory) {
+TEST_P(PixelStorm, StaysWithinItsMemory) {
   unsigned seed = 1;
   int calls = 800;
   if (const char* chosen = std::getenv("PIXEL_STORM")) std::sscanf(chosen, "%u,%d", &seed, &calls);

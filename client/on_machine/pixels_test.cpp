@@ -48,7 +48,7 @@ class Pixels : public testing::Test {
   Window window;
 };
 
-TEST_F(Pixels, areReadInEveryFormat) {
+TEST_F(Pixels, AreReadInEveryFormat) {
   fill(0, 0, width, height, green);
   fill(10, 5, 20, 10, red);
   EXPECT_EQ(read(0, 0), green);
@@ -101,7 +101,7 @@ constexpr Layout layouts[] = {{GL_RGB, GL_UNSIGNED_BYTE, 3},
                               {GL_STENCIL_INDEX, GL_UNSIGNED_BYTE, 1}};
 
 // The chip writes into the application's memory itself where that begins with a page.
-TEST_F(Pixels, comeInColumnsToo) {
+TEST_F(Pixels, ComeInColumnsToo) {
   fill(0, 0, width, height, blue);
   fill(5, 3, 1, 16, green);
   alignas(4096) static std::uint8_t page[4096];
@@ -114,7 +114,7 @@ TEST_F(Pixels, comeInColumnsToo) {
 }
 
 // The chip brings what lies inside of the window, the processor reads the rest by itself.
-TEST_F(Pixels, areTheSameWhicheverWayTheyCome) {
+TEST_F(Pixels, AreTheSameWhicheverWayTheyCome) {
   constexpr int left = 3, bottom = 2, w = 40, h = 30;
   glClearDepth(0);
   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
@@ -142,7 +142,7 @@ TEST_F(Pixels, areTheSameWhicheverWayTheyCome) {
   }
 }
 
-TEST_F(Pixels, areDrawnWhereTheRasterPositionIs) {
+TEST_F(Pixels, AreDrawnWhereTheRasterPositionIs) {
   const Color image[2][3] = {{red, green, blue}, {white, red, green}};  // the lower row first
   glWindowPos2i(4, 7);
   glDrawPixels(3, 2, GL_RGBA, GL_UNSIGNED_BYTE, image);
@@ -174,7 +174,7 @@ TEST_F(Pixels, areDrawnWhereTheRasterPositionIs) {
 
 // A centre on the line between two pixels of the image belongs to the right or upper one, by the chip as by the
 // processor, which draws what comes from a list.
-TEST_F(Pixels, areZoomedAroundTheCentresThatTheyCover) {
+TEST_F(Pixels, AreZoomedAroundTheCentresThatTheyCover) {
   constexpr int size = 13;
   std::vector<Color> image;
   for (int i = 0; i < size * size; ++i)
@@ -206,7 +206,7 @@ TEST_F(Pixels, areZoomedAroundTheCentresThatTheyCover) {
       }
 }
 
-TEST_F(Pixels, areCopiedOverThemselves) {
+TEST_F(Pixels, AreCopiedOverThemselves) {
   for (int i = 0; i < 8; ++i) fill(0, i, 16, 1, {std::uint8_t(30 * i), std::uint8_t(255 - 30 * i), 7, 255});
   glWindowPos2i(2, 1);
   glCopyPixels(0, 0, 16, 8, GL_COLOR);
@@ -217,7 +217,7 @@ TEST_F(Pixels, areCopiedOverThemselves) {
 }
 
 // The chip's memory ends there.
-TEST_F(Pixels, areReadAndCopiedWhereTheScreenEnds) {
+TEST_F(Pixels, AreReadAndCopiedWhereTheScreenEnds) {
   constexpr int beyond = 15;
   for (const int side : {-beyond, DisplayWidth(program.display, 0) - width + beyond}) {
     XMoveWindow(program.display, window, side, -beyond);
@@ -237,7 +237,7 @@ TEST_F(Pixels, areReadAndCopiedWhereTheScreenEnds) {
   }
 }
 
-TEST_F(Pixels, areCopiedAndTurnedOver) {
+TEST_F(Pixels, AreCopiedAndTurnedOver) {
   const Color image[2][3] = {{red, green, blue}, {white, red, green}};
   glWindowPos2i(4, 7);
   glDrawPixels(3, 2, GL_RGBA, GL_UNSIGNED_BYTE, image);
@@ -254,7 +254,7 @@ TEST_F(Pixels, areCopiedAndTurnedOver) {
 }
 
 // The chip's own copies change its state and programs.
-TEST_F(Pixels, disturbNoDraw) {
+TEST_F(Pixels, DisturbNoDraw) {
   const auto draw = [](float x) {
     glBegin(GL_QUADS);
     for (const auto& [dx, y] : {std::pair{0.0f, -1.0f}, {0.5f, -1.0f}, {0.5f, 1.0f}, {0.0f, 1.0f}})
@@ -273,7 +273,7 @@ TEST_F(Pixels, disturbNoDraw) {
   for (const auto& [x, color] : {std::pair{3, red}, {20, green}, {35, red}, {60, green}}) EXPECT_EQ(read(x, 30), color);
 }
 
-TEST_F(Pixels, areSetByBitmaps) {
+TEST_F(Pixels, AreSetByBitmaps) {
   const GLubyte letter[] = {0x80, 0x40, 0xC1,
                             0x00};  // nine bits in two rows: 1 0 0 0 0 0 0 0 0, then 1 1 0 0 0 0 0 1 0
   glColor3f(0, 1, 0);
@@ -292,7 +292,7 @@ TEST_F(Pixels, areSetByBitmaps) {
 }
 
 // A pixel of these types is one number, at any address, and nothing beside the image is touched.
-TEST(PackedPixels, areReadAndWrittenAlone) {
+TEST(PackedPixels, AreReadAndWrittenAlone) {
   for (const char* software : {"0", "1"}) {
     setenv("lnx_SoftwareRendering", software, 1);
     const Program program({GLX_RGBA, GLX_DOUBLEBUFFER});

@@ -29,7 +29,7 @@ class Primitives : public Fragments {
 };
 
 // They fill the window, each pixel once, however many command buffers the vertices take.
-TEST_F(Primitives, haveNoSeams) {
+TEST_F(Primitives, HaveNoSeams) {
   constexpr int steps = 12000;
   std::vector<Point> strip, fan = {{32, 32}}, quads, triangles;
   const auto edge = [](int i) {  // once around the window
@@ -70,7 +70,7 @@ TEST_F(Primitives, haveNoSeams) {
   }
 }
 
-TEST_F(Primitives, keepTheirColorsAsSprites) {
+TEST_F(Primitives, KeepTheirColorsAsSprites) {
   glPointSize(9);
   glEnable(GL_POINT_SPRITE_ARB);
   glBegin(GL_POINTS);
@@ -85,7 +85,7 @@ TEST_F(Primitives, keepTheirColorsAsSprites) {
 }
 
 // Points that shrink with the distance bring an output of their own, which nothing else may be drawn with.
-TEST_F(Primitives, keepTheirTexturesBesideShrinkingPoints) {
+TEST_F(Primitives, KeepTheirTexturesBesideShrinkingPoints) {
   const GLfloat shrinking[] = {0, 0, 1};
   glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION_ARB, shrinking);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
@@ -103,7 +103,7 @@ TEST_F(Primitives, keepTheirTexturesBesideShrinkingPoints) {
 }
 
 // Flat ones have the colour of the vertex that completes them, polygons that of the first.
-TEST_F(Primitives, areFlat) {
+TEST_F(Primitives, AreFlat) {
   glShadeModel(GL_FLAT);
   struct Case {
     GLenum kind;
@@ -134,7 +134,7 @@ TEST_F(Primitives, areFlat) {
   }
 }
 
-TEST_F(Primitives, showOneSideOrTheOther) {
+TEST_F(Primitives, ShowOneSideOrTheOther) {
   const std::vector<Point> counterclockwise = {{4, 4}, {44, 4}, {44, 44}, {4, 44}};
   const std::vector<Point> clockwise(counterclockwise.rbegin(), counterclockwise.rend());
   constexpr int filled = 40 * 40, outline = 4 * 40, corners = 4;
@@ -160,7 +160,7 @@ TEST_F(Primitives, showOneSideOrTheOther) {
 }
 
 // The light is behind the window's plane, which has another material there.
-TEST_F(Primitives, areLitOnBothSides) {
+TEST_F(Primitives, AreLitOnBothSides) {
   const float toViewer[] = {0, 0, 1, 0}, awayFromViewer[] = {0, 0, -1, 0}, white[] = {1, 1, 1, 1};
   const float front[] = {1, 0, 0, 1}, back[] = {0, 0.5f, 1, 1}, none[] = {0, 0, 0, 1};
   glEnable(GL_LIGHTING);

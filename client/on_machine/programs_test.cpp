@@ -49,7 +49,7 @@ struct Programs : testing::Test {
   }
 };
 
-TEST_F(Programs, areLoadedByLists) {
+TEST_F(Programs, AreLoadedByLists) {
   GLuint name;
   glGenProgramsARB(1, &name);
   glBindProgramARB(target, name);
@@ -62,7 +62,7 @@ TEST_F(Programs, areLoadedByLists) {
   EXPECT_EQ(loaded(), textOf(2));
 }
 
-TEST_F(Programs, areLoadedAndRefused) {
+TEST_F(Programs, AreLoadedAndRefused) {
   GLuint names[2];
   glGenProgramsARB(2, names);
   glBindProgramARB(target, names[0]);
@@ -90,7 +90,7 @@ TEST_F(Programs, areLoadedAndRefused) {
 }
 
 // Whatever would draw with a program that has no valid text says so, and draws nothing.
-TEST_F(Programs, withoutValidTextDrawNothing) {
+TEST_F(Programs, WithoutValidTextDrawNothing) {
   constexpr GLfloat corners[] = {-1, -1, 3, -1, -1, 3};
   static constexpr GLubyte indices[] = {0, 1, 2};
   static const std::vector<GLubyte> white(64 * 64 * 4, 255);
@@ -155,7 +155,7 @@ void texture(GLuint unit, std::array<GLubyte, 4> texel) {
 }
 
 // What a program says is what the window shows, whatever the one before it needed.
-TEST_F(Programs, draw) {
+TEST_F(Programs, Draw) {
   glEnable(target);
   glBindProgramARB(target, 1);
   texture(0, {0, 255, 51, 255});
@@ -215,7 +215,7 @@ TEST_F(Programs, draw) {
   EXPECT_EQ(drawn(), (Pixel{255, 51, 0}));
 }
 
-TEST_F(Programs, followWhatChanges) {
+TEST_F(Programs, FollowWhatChanges) {
   glEnable(target);
   texture(0, {0, 255, 51, 255});
   glBindProgramARB(target, 2);
@@ -244,7 +244,7 @@ TEST_F(Programs, followWhatChanges) {
 }
 
 // One thread loads programs that the other one deletes at the same time.
-TEST_F(Programs, areSharedByThreads) {
+TEST_F(Programs, AreSharedByThreads) {
   const GLXContext second = program.createContext(context);
   const Window other = program.createWindow(64, 64);
   std::atomic<bool> done = false;
@@ -277,7 +277,7 @@ TEST_F(Programs, areSharedByThreads) {
   glXDestroyContext(program.display, second);
 }
 
-TEST_F(Programs, outliveTheContextThatMadeThem) {
+TEST_F(Programs, OutliveTheContextThatMadeThem) {
   const GLXContext maker = program.createContext(context);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, maker));
   glBindProgramARB(target, 9);

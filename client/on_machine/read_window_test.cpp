@@ -139,7 +139,7 @@ class ReadWindow : public testing::Test {
   }
 };
 
-TEST_F(ReadWindow, isNotTheOneDrawnTo) {
+TEST_F(ReadWindow, IsNotTheOneDrawnTo) {
   for (const bool drawsToPbuffer : {false, true})
     for (const bool readsPbuffer : {false, true}) {
       check(drawsToPbuffer, readsPbuffer, small, large);

@@ -178,12 +178,12 @@ class RecordedFrames : public Fragments {
   const GLXContext context, plain;
 };
 
-TEST_F(RecordedFrames, lookLikeOthers) {
+TEST_F(RecordedFrames, LookLikeOthers) {
   for (unsigned seed = 0; seed < 30; seed++) compare([seed] { scene(seed, 20, 12); }, "scene " + std::to_string(seed));
 }
 
 // More vertices than one draw or one buffer has room for.
-TEST_F(RecordedFrames, growPastDrawsAndBuffers) {
+TEST_F(RecordedFrames, GrowPastDrawsAndBuffers) {
   for (unsigned mode = GL_POINTS; mode <= GL_POLYGON; mode++) {
     compare(
         [mode] {
@@ -259,7 +259,7 @@ void largeScene(const Changes& changes) {
   glPopMatrix();
 }
 
-TEST_F(RecordedFrames, followTheirChanges) {
+TEST_F(RecordedFrames, FollowTheirChanges) {
   const Changes frames[] = {{},
                             {},
                             {},
@@ -297,7 +297,7 @@ void parts(const std::vector<unsigned>& seeds) {
 }
 
 // A program that changes, leaves out, puts in and exchanges some parts of its picture in each frame.
-TEST_F(RecordedFrames, followRandomChanges) {
+TEST_F(RecordedFrames, FollowRandomChanges) {
   replaySmallFrames();
   const char* const wanted = std::getenv("RECORDED_FRAMES_RUNS");  // for a longer search
   const unsigned runs = wanted ? static_cast<unsigned>(std::atoi(wanted)) : 6;
@@ -333,7 +333,7 @@ TEST_F(RecordedFrames, followRandomChanges) {
   }
 }
 
-TEST_F(RecordedFrames, areRecordedAndReplayed) {
+TEST_F(RecordedFrames, AreRecordedAndReplayed) {
   for (int i = 0; i < 4; i++) {
     glClear(GL_COLOR_BUFFER_BIT);
     largeScene({});
@@ -344,7 +344,7 @@ TEST_F(RecordedFrames, areRecordedAndReplayed) {
 }
 
 // Many programs clear one buffer after the other.
-TEST_F(RecordedFrames, beginWithAllClearsInARow) {
+TEST_F(RecordedFrames, BeginWithAllClearsInARow) {
   for (int i = 0; i < 4; i++) {
     glClear(GL_COLOR_BUFFER_BIT);
     glClearDepth(i % 2);
@@ -356,7 +356,7 @@ TEST_F(RecordedFrames, beginWithAllClearsInARow) {
   }
 }
 
-TEST_F(RecordedFrames, areRecordedAnewWhenThePictureHasGrown) {
+TEST_F(RecordedFrames, AreRecordedAnewWhenThePictureHasGrown) {
   replaySmallFrames();
   const auto draw = [](int objects) {
     glClear(GL_COLOR_BUFFER_BIT);
@@ -389,7 +389,7 @@ void coloredTriangles(int changed) {
   }
 }
 
-TEST_F(RecordedFrames, findTheirWayBack) {
+TEST_F(RecordedFrames, FindTheirWayBack) {
   replaySmallFrames();
   constexpr int frames[] = {-1, -1, 10, 700, -1, -1};
   std::vector<std::vector<std::array<int, 3>>> expected;
@@ -407,7 +407,7 @@ TEST_F(RecordedFrames, findTheirWayBack) {
 }
 
 // A menu or a cut does not end it.
-TEST_F(RecordedFrames, areTriedAgain) {
+TEST_F(RecordedFrames, AreTriedAgain) {
   replaySmallFrames();
   const auto draw = [](bool other) {
     glClear(GL_COLOR_BUFFER_BIT);
@@ -431,7 +431,7 @@ TEST_F(RecordedFrames, areTriedAgain) {
 }
 
 // Their only frame never ends, and would take all of the chip's memory.
-TEST_F(RecordedFrames, areGivenUpWhereNothingIsCleared) {
+TEST_F(RecordedFrames, AreGivenUpWhereNothingIsCleared) {
   const auto draw = [this] {
     largeScene({});
     show();
@@ -446,7 +446,7 @@ TEST_F(RecordedFrames, areGivenUpWhereNothingIsCleared) {
 
 // Groups of primitives are drawn without clipping when they lie inside the view. With vertices at infinity they do not,
 // though their distance from the view's planes is no number.
-TEST_F(RecordedFrames, areClippedBesideWhatIsInfinitelyFarAway) {
+TEST_F(RecordedFrames, AreClippedBesideWhatIsInfinitelyFarAway) {
   replaySmallFrames();
   compare(
       [] {
@@ -460,7 +460,7 @@ TEST_F(RecordedFrames, areClippedBesideWhatIsInfinitelyFarAway) {
 }
 
 // Ordinary packets of a frame may be enough for a recording that is too small itself. Only now and then is that tried.
-TEST_F(RecordedFrames, areNotTriedInVainForEver) {
+TEST_F(RecordedFrames, AreNotTriedInVainForEver) {
   glEnable(GL_LIGHTING);
   const float normal[] = {0, 0, 1}, position[] = {-9, -9, 0};
   int recorded = 0;
@@ -510,7 +510,7 @@ const std::pair<const char*, void (*)(Positions& to, const Positions& from)> way
      }},
 };
 
-TEST_F(RecordedFrames, seeNewValuesInTheSameArrays) {
+TEST_F(RecordedFrames, SeeNewValuesInTheSameArrays) {
   replaySmallFrames();
   for (const std::size_t vertices : {30u, 3000u}) {
     Positions positions(vertices), other(vertices), colors(vertices);
@@ -545,7 +545,7 @@ TEST_F(RecordedFrames, seeNewValuesInTheSameArrays) {
 }
 
 // What came before a draw is gone, and with it the colour that it had.
-TEST_F(RecordedFrames, findDrawsThatHaveAnotherColour) {
+TEST_F(RecordedFrames, FindDrawsThatHaveAnotherColour) {
   replaySmallFrames();
   Positions positions(300);
   fill(positions, 0);
@@ -567,7 +567,7 @@ TEST_F(RecordedFrames, findDrawsThatHaveAnotherColour) {
 }
 
 // A strip of one element was recorded among separate ones, and has more of them now.
-TEST_F(RecordedFrames, goOnAsStrips) {
+TEST_F(RecordedFrames, GoOnAsStrips) {
   replaySmallFrames();
   constexpr struct {
     GLenum separate, strip;
@@ -592,7 +592,7 @@ TEST_F(RecordedFrames, goOnAsStrips) {
 }
 
 // Programs that move what they draw: the calls point to the same places in each frame.
-TEST_F(RecordedFrames, followPointersToNewValues) {
+TEST_F(RecordedFrames, FollowPointersToNewValues) {
   replaySmallFrames();
   constexpr int groups = 40, each = 30;
   Positions positions(groups * each), colors(positions.size()), many(3000);
@@ -651,7 +651,7 @@ TEST_F(RecordedFrames, followPointersToNewValues) {
 }
 
 // State that is no call between glBegin and glEnd changes what the vertices need.
-TEST_F(RecordedFrames, followStateThatChangesTheirVertices) {
+TEST_F(RecordedFrames, FollowStateThatChangesTheirVertices) {
   replaySmallFrames();
   const auto draw = [](int frame) {
     glPushAttrib(GL_ALL_ATTRIB_BITS);
@@ -671,7 +671,7 @@ TEST_F(RecordedFrames, followStateThatChangesTheirVertices) {
   }
 }
 
-TEST_F(RecordedFrames, leaveTheCurrentValues) {
+TEST_F(RecordedFrames, LeaveTheCurrentValues) {
   for (int i = 0; i < 4; i++) {
     glClear(GL_COLOR_BUFFER_BIT);
     glColor4f(0, 0, 0, 1);
@@ -697,7 +697,7 @@ TEST_F(RecordedFrames, leaveTheCurrentValues) {
   }
 }
 
-TEST_F(RecordedFrames, refuseWhatGLForbids) {
+TEST_F(RecordedFrames, RefuseWhatGLForbids) {
   for (int i = 0; i < 3; i++) {
     glClear(GL_COLOR_BUFFER_BIT);
     glBegin(GL_LINES);

@@ -1237,7 +1237,7 @@ int differences(const Picture& a, const Picture& b) {
   return count;
 }
 
-TEST(Roads, leadToTheSamePicture) {
+TEST(Roads, LeadToTheSamePicture) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   const Window window = program.createWindow(size, size);
   constexpr std::pair<const char*, const char*> roads[] = {
@@ -1264,7 +1264,7 @@ TEST(Roads, leadToTheSamePicture) {
 }
 
 // The processor transforms from the beginning, and the program must not run once more on the chip.
-TEST(Roads, areTakenByFirstPictures) {
+TEST(Roads, AreTakenByFirstPictures) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER});
   const Window window = program.createWindow(size, size);
   const GLXContext owner = program.createContext(), fresh = program.createContext(owner);

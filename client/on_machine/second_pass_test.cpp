@@ -139,7 +139,7 @@ class SecondPass : public testing::Test {
   unsigned planes;
 };
 
-TEST_F(SecondPass, hitsEveryPixelOfTheFirst) {
+TEST_F(SecondPass, HitsEveryPixelOfTheFirst) {
   const auto asked = [](const char* name, unsigned usual) {
     const char* const value = std::getenv(name);
     return value ? unsigned(std::atoi(value)) : usual;

@@ -85,7 +85,7 @@ struct Settings : testing::Test {
   }
 };
 
-TEST_F(Settings, changeNoPicture) {
+TEST_F(Settings, ChangeNoPicture) {
   const unsigned first = asked("SETTING", 1), count = asked("SETTINGS", 40);
   for (unsigned seed = first; seed != first + count; ++seed) {
     Dice dice(seed);
@@ -102,7 +102,7 @@ TEST_F(Settings, changeNoPicture) {
   }
 }
 
-TEST_F(Settings, leaveTheCurrentColorBehindArrays) {
+TEST_F(Settings, LeaveTheCurrentColorBehindArrays) {
   const Step green = GL_STEP(glColor4fv, std::array{0.0f, 1.0f, 0.0f, 1.0f});
   const Step redArrays = {
       "red arrays", [] {
@@ -118,7 +118,7 @@ TEST_F(Settings, leaveTheCurrentColorBehindArrays) {
   EXPECT_TRUE(looksTheSame({green, redArrays, green, GL_STEP(glRectf, 0.1f, -0.5f, 0.9f, 0.5f)}));
 }
 
-TEST_F(Settings, leaveCoordinatesBehindSprites) {
+TEST_F(Settings, LeaveCoordinatesBehindSprites) {
   const Step sprite = {"sprite", [] { glBegin(GL_POINTS), glVertex2f(-0.5f, 0), glEnd(); }};
   const Step quad = {"quad", [] {
                        glBegin(GL_QUADS);

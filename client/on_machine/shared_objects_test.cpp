@@ -199,7 +199,7 @@ class Player {
 };
 
 // SHARED_STEPS and SHARED_SEED give longer runs and others.
-TEST(SharedObjects, mayChangeWhileOthersDrawWithThem) {
+TEST(SharedObjects, MayChangeWhileOthersDrawWithThem) {
   XInitThreads();
   const char *steps = std::getenv("SHARED_STEPS"), *seed = std::getenv("SHARED_SEED");
   const Program program, another;  // whose contexts share with the first one's
@@ -216,7 +216,7 @@ TEST(SharedObjects, mayChangeWhileOthersDrawWithThem) {
 }
 
 // Contexts that are drawn with get another one to share with: their threads may be in the middle of a list.
-TEST(SharedObjects, getNewOwnersWhileTheyAreInUse) {
+TEST(SharedObjects, GetNewOwnersWhileTheyAreInUse) {
   XInitThreads();
   const Program program;
   const Window own = program.createWindow(size, size);
@@ -255,7 +255,7 @@ TEST(SharedObjects, getNewOwnersWhileTheyAreInUse) {
 }
 
 // A thread that loads textures often has a display of its own.
-TEST(SharedObjects, outliveTheDisplayThatTheyWereMadeOn) {
+TEST(SharedObjects, OutliveTheDisplayThatTheyWereMadeOn) {
   const Program program;
   const Window window = program.createWindow(size, size);
   GLXContext context = nullptr;
@@ -300,7 +300,7 @@ TEST(SharedObjects, outliveTheDisplayThatTheyWereMadeOn) {
 }
 
 // What has been drawn shows the texture as it was or as it is, and never what lies in its old place by now.
-TEST(SharedObjects, areReadBeforeTheirMemoryIsAnothers) {
+TEST(SharedObjects, AreReadBeforeTheirMemoryIsAnothers) {
   XInitThreads();
   const Program program;
   const GLXContext common = program.createContext();
@@ -339,7 +339,7 @@ TEST(SharedObjects, areReadBeforeTheirMemoryIsAnothers) {
 }
 
 // The processor reads the vertices, and has the buffer mapped for that.
-TEST(SharedObjects, takeNewDataWhileOthersReadThem) {
+TEST(SharedObjects, TakeNewDataWhileOthersReadThem) {
   XInitThreads();
   const Program program;
   const GLXContext common = program.createContext();
@@ -371,7 +371,7 @@ TEST(SharedObjects, takeNewDataWhileOthersReadThem) {
 }
 
 // The levels of a cube map are made face by face, and in between others may give it larger images.
-TEST(SharedObjects, growWhileTheirLevelsAreMade) {
+TEST(SharedObjects, GrowWhileTheirLevelsAreMade) {
   XInitThreads();
   const Program program;
   const GLXContext common = program.createContext();
@@ -396,7 +396,7 @@ TEST(SharedObjects, growWhileTheirLevelsAreMade) {
 }
 
 // Where no other context can change a texture, texels go straight to their place; here they are converted aside.
-TEST(SharedObjects, getTheTexelsThatOthersGet) {
+TEST(SharedObjects, GetTheTexelsThatOthersGet) {
   const Program program;
   const Window window = program.createWindow(size, size);
   const auto image3D = find<PFNGLTEXIMAGE3DPROC>("glTexImage3D");
@@ -438,7 +438,7 @@ TEST(SharedObjects, getTheTexelsThatOthersGet) {
 }
 
 // The same texture is bound again, and all of it is as the other context has left it.
-TEST(SharedObjects, showChangesFromTheNextBindOn) {
+TEST(SharedObjects, ShowChangesFromTheNextBindOn) {
   const Program program;
   const GLXContext first = program.createContext(), second = program.createContext(first);
   const Window window = program.createWindow(size, size);
@@ -496,7 +496,7 @@ void setHalves(bool green, Set set) {
 
 // Another context has set what this one sets, or has drawn with before it takes the object up again. Nothing changes
 // any more, but this context has not drawn with it.
-TEST(SharedObjects, showValuesThatOthersHaveSet) {
+TEST(SharedObjects, ShowValuesThatOthersHaveSet) {
   static constexpr GLenum operations = 0x8920, register0 = 0x8921, constant0 = 0x8941, move = 0x8961;
   static GLhandleARB vertices, fragments;
   static const auto setUniforms = [](GLhandleARB program, bool green) {
@@ -599,7 +599,7 @@ TEST(SharedObjects, showValuesThatOthersHaveSet) {
 }
 
 // A look at what another context may have changed is no change of its own, or validation would have no end.
-TEST(SharedObjects, letProgramsBeReadBehindClipPlanes) {
+TEST(SharedObjects, LetProgramsBeReadBehindClipPlanes) {
   const Program program;
   const GLXContext first = program.createContext(), second = program.createContext(first);
   const Window window = program.createWindow(size, size);

@@ -664,7 +664,7 @@ Step step(std::string_view name, unsigned scene, Step::Kind kind = Step::COMPARE
 }
 
 // Only the polygons have changed, but lines and points go the other road too.
-TEST_F(StateChanges, thatTheChipRefusesReachEveryPrimitive) {
+TEST_F(StateChanges, ThatTheChipRefusesReachEveryPrimitive) {
   for (unsigned scene = 0; scene < 8; ++scene) {
     std::size_t wrong;
     EXPECT_EQ(run({step("GLSL whole", scene), step("lines of polygons", scene), step("GL_POLYGON_STIPPLE", scene),
@@ -676,7 +676,7 @@ TEST_F(StateChanges, thatTheChipRefusesReachEveryPrimitive) {
 }
 
 // Another program has everything chosen again, of which the planes are no part.
-TEST_F(StateChanges, ofProgramAndProjectionAtOnceMoveTheClipPlanes) {
+TEST_F(StateChanges, OfProgramAndProjectionAtOnceMoveTheClipPlanes) {
   std::size_t wrong;
   EXPECT_EQ(run({step("GL_CLIP_PLANE0", 0), step("projection", 0, Step::NOT_DRAWN), step("GLSL fragment", 0)}, &wrong),
             0);
@@ -689,7 +689,7 @@ std::array<GLubyte, 4> drawn() {
   return pixel;
 }
 
-TEST_F(StateChanges, ofTheTextureMatrixReachFragmentShadersWithoutTextures) {
+TEST_F(StateChanges, OfTheTextureMatrixReachFragmentShadersWithoutTextures) {
   glXMakeCurrent(program.display, window, program.createContext());
   const char* const text = "void main() { gl_FragColor = gl_TexCoord[0]; }";
   const GLhandleARB shader = glCreateShaderObjectARB(GL_FRAGMENT_SHADER_ARB), shaders = glCreateProgramObjectARB();
@@ -715,7 +715,7 @@ TEST_F(StateChanges, ofTheTextureMatrixReachFragmentShadersWithoutTextures) {
 
 // Lighting is off while a command buffer begins, and on again before the next draw: nothing has changed, but the
 // material has to come along.
-TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheMaterial) {
+TEST_F(StateChanges, OfLightingThatAreTakenBackKeepTheMaterial) {
   glXMakeCurrent(program.display, window, program.createContext());
   glEnable(GL_LIGHTING);
   glEnable(GL_LIGHT0);
@@ -729,7 +729,7 @@ TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheMaterial) {
 
 // The same the other way round, and with the secondary colour, which lies where the chip has the material's ambient
 // one.
-TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheSecondaryColor) {
+TEST_F(StateChanges, OfLightingThatAreTakenBackKeepTheSecondaryColor) {
   const float blue[] = {0, 0, 1, 1}, green[] = {0, 0.8f, 0, 1};
   glEnable(GL_COLOR_SUM);
   glColor3f(0, 0, 0);
@@ -750,7 +750,7 @@ TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheSecondaryColor) {
 }
 
 // Each alone, while a program reads all state there is.
-TEST_F(StateChanges, reachProgramsInUse) {
+TEST_F(StateChanges, ReachProgramsInUse) {
   using Named = std::vector<std::string_view>;
   for (const Named& programs :
        {Named{"GLSL stateOfVertices"}, Named{"GLSL stateOfFragments"}, Named{"GLSL place"},
@@ -771,7 +771,7 @@ TEST_F(StateChanges, reachProgramsInUse) {
 }
 
 // No routine that derives something from the state may miss a change because another one validates first or needs none.
-TEST_F(StateChanges, thatOthersTakeInAreSeen) {
+TEST_F(StateChanges, ThatOthersTakeInAreSeen) {
   const struct {
     struct {
       std::string_view name;
@@ -792,7 +792,7 @@ TEST_F(StateChanges, thatOthersTakeInAreSeen) {
 }
 
 // By other groups than that of the lights, and behind a read.
-TEST_F(StateChanges, ofNormalsAreSeen) {
+TEST_F(StateChanges, OfNormalsAreSeen) {
   glXMakeCurrent(program.display, window, program.createContext());
   const auto drawn = [] {
     glRectf(-1, -1, 1, 1);
@@ -821,7 +821,7 @@ TEST_F(StateChanges, ofNormalsAreSeen) {
 }
 
 // What is popped, or changes while nothing depends on it, is as good as set.
-TEST_F(StateChanges, thatArePoppedAreSeen) {
+TEST_F(StateChanges, ThatArePoppedAreSeen) {
   glXMakeCurrent(program.display, window, program.createContext());
   const auto drawn = [] {
     glClear(GL_COLOR_BUFFER_BIT);
@@ -904,16 +904,16 @@ void StateChanges::changeAtRandom() {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-TEST_F(StateChanges, areInTheNextPicture) { changeAtRandom(); }
+TEST_F(StateChanges, AreInTheNextPicture) { changeAtRandom(); }
 
 struct SampledStateChanges : StateChanges {
   SampledStateChanges() : StateChanges(4) {}
 };
-TEST_F(SampledStateChanges, areInTheNextPicture) { changeAtRandom(); }
+TEST_F(SampledStateChanges, AreInTheNextPicture) { changeAtRandom(); }
 
 // A capability that is off for no draw at all has not changed, but what was set meanwhile has. A run of all pairs takes
 // STATE_CHANGES=3000.
-TEST_F(StateChanges, whileACapabilityIsOffAreInTheNextPicture) {
+TEST_F(StateChanges, WhileACapabilityIsOffAreInTheNextPicture) {
   const std::size_t capabilities = static_cast<std::size_t>(std::ranges::count_if(
       changes, [](const Change& change) { return std::string_view(change.name).starts_with("GL_"); }));
   const std::size_t pairs = capabilities * std::size(changes);
@@ -930,7 +930,7 @@ TEST_F(StateChanges, whileACapabilityIsOffAreInTheNextPicture) {
   }
 }
 
-TEST_F(StateChanges, thatAreOfOtherGroupsAreSeen) {
+TEST_F(StateChanges, ThatAreOfOtherGroupsAreSeen) {
   using Named = std::vector<std::pair<std::string_view, unsigned>>;
   const Named sequences[] = {// The chip draws edges, but no polygons with holes while a shader reads every set: all
                              // drawers change with the mode.

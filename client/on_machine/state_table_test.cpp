@@ -463,7 +463,7 @@ class StateTable : public testing::Test {
   }
 };
 
-TEST_F(StateTable, readsBackWhatWasSet) {
+TEST_F(StateTable, ReadsBackWhatWasSet) {
   for (const Variable& variable : table) expectValue(variable, variable.initial, "at first");
   for (const Variable& variable : table) {
     if (variable.set) variable.set();
@@ -480,7 +480,7 @@ constexpr GLbitfield groups[] = {
     GL_MULTISAMPLE_BIT};
 
 // Each group brings back its own variables and no others.
-TEST_F(StateTable, comesBackGroupByGroup) {
+TEST_F(StateTable, ComesBackGroupByGroup) {
   for (const GLbitfield group : groups) {
     makeCurrent(program.createContext());
     glPushAttrib(group);
@@ -524,7 +524,7 @@ void calmDown() {
   while (glGetError()) continue;
 }
 
-TEST_F(StateTable, holdsAfterAStorm) {
+TEST_F(StateTable, HoldsAfterAStorm) {
   for (unsigned seed = 1; seed <= 4; ++seed) {
     makeCurrent(program.createContext());
     storm(seed, table);
@@ -537,7 +537,7 @@ TEST_F(StateTable, holdsAfterAStorm) {
 }
 
 // The copy may never have been current before, and nothing need be current meanwhile.
-TEST_F(StateTable, isCopiedGroupByGroup) {
+TEST_F(StateTable, IsCopiedGroupByGroup) {
   setAll();
   for (const bool used : {true, false}) {
     for (const GLbitfield group : groups) {
@@ -559,7 +559,7 @@ TEST_F(StateTable, isCopiedGroupByGroup) {
 }
 
 // Between glBegin and glEnd there are vertices, their attributes, and nothing else.
-TEST_F(StateTable, staysBetweenBeginAndEnd) {
+TEST_F(StateTable, StaysBetweenBeginAndEnd) {
   for (const Variable& variable : table) {
     const bool allowed = variable.groups & GL_CURRENT_BIT || variable.clientGroup || variable.owner == GL_FRONT ||
                          variable.owner == GL_BACK;
@@ -583,7 +583,7 @@ struct Refusal {
 #call, error, [] { call; } \
   }
 
-TEST_F(StateTable, staysWhenACallIsRefused) {
+TEST_F(StateTable, StaysWhenACallIsRefused) {
   static const GLfloat values[4] = {-1, 2, 3, 4};
   static const GLdouble plane[4] = {1, 2, 3, 4};
   const Refusal refusals[] = {

@@ -23,7 +23,7 @@ class Stipples : public Fragments {
   }
 };
 
-TEST_F(Stipples, ofPolygonsLieStillInTheWindow) {
+TEST_F(Stipples, OfPolygonsLieStillInTheWindow) {
   std::uint8_t pattern[32][4];
   for (unsigned y = 0; y < 32; ++y)
     for (unsigned i = 0; i < 4; ++i) pattern[y][i] = static_cast<std::uint8_t>(y * 37 + i * 91 + 3);
@@ -47,7 +47,7 @@ TEST_F(Stipples, ofPolygonsLieStillInTheWindow) {
 }
 
 // The pattern is a texture of its own, and every change of textures takes other slots of the chip's 16.
-TEST_F(Stipples, ofPolygonsFindASlotBesideTextures) {
+TEST_F(Stipples, OfPolygonsFindASlotBesideTextures) {
   constexpr GLubyte white[] = {255, 255, 255, 255};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, white);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
@@ -71,7 +71,7 @@ TEST_F(Stipples, ofPolygonsFindASlotBesideTextures) {
   }
 }
 
-TEST_F(Stipples, ofLinesCountTheirPixels) {
+TEST_F(Stipples, OfLinesCountTheirPixels) {
   glEnable(GL_LINE_STIPPLE);
   constexpr unsigned pattern = 0x2CF1;
   for (const int repeat : {1, 3}) {
@@ -99,7 +99,7 @@ TEST_F(Stipples, ofLinesCountTheirPixels) {
 }
 
 // Of a strip that is long, or leaves the view, only what is seen takes from the pattern.
-TEST_F(Stipples, runOnThroughWholeStrips) {
+TEST_F(Stipples, RunOnThroughWholeStrips) {
   glEnable(GL_LINE_STIPPLE);
   glLineStipple(2, 0x00FF);
   for (const float start : {0.0f, -21.0f}) {
@@ -114,7 +114,7 @@ TEST_F(Stipples, runOnThroughWholeStrips) {
   }
 }
 
-TEST_F(Stipples, makePointsRound) {
+TEST_F(Stipples, MakePointsRound) {
   glEnable(GL_POINT_SMOOTH);
   for (const bool blended : {false, true})
     for (const float diameter : {1.0f, 5.0f, 20.0f}) {
@@ -135,7 +135,7 @@ TEST_F(Stipples, makePointsRound) {
     }
 }
 
-TEST_F(Stipples, keepTheSizesThatVerticesBring) {
+TEST_F(Stipples, KeepTheSizesThatVerticesBring) {
   glEnable(GL_POINT_SMOOTH);
   blend();
   constexpr float quarter[] = {0.25f, 0, 0};
@@ -153,7 +153,7 @@ TEST_F(Stipples, keepTheSizesThatVerticesBring) {
     }
 }
 
-TEST_F(Stipples, makeLinesSmooth) {
+TEST_F(Stipples, MakeLinesSmooth) {
   glEnable(GL_LINE_SMOOTH);
   blend();
   for (const float width : {1.0f, 4.0f})
@@ -171,7 +171,7 @@ TEST_F(Stipples, makeLinesSmooth) {
 }
 
 // However short the lines are of which it is made.
-TEST_F(Stipples, leaveNoGapsInCurves) {
+TEST_F(Stipples, LeaveNoGapsInCurves) {
   glEnable(GL_LINE_SMOOTH);
   blend();
   glLineWidth(3);
@@ -194,7 +194,7 @@ TEST_F(Stipples, leaveNoGapsInCurves) {
 }
 
 // Pixels that a line does not touch keep their depth.
-TEST(SmoothLines, hideNothingBesideThem) {
+TEST(SmoothLines, HideNothingBesideThem) {
   for (const char* software : {"0", "1"}) {
     setenv("lnx_SoftwareRendering", software, 1);
     const Program program;
@@ -221,7 +221,7 @@ TEST(SmoothLines, hideNothingBesideThem) {
 }
 
 // Curves are made of lines that are shorter than a pixel.
-TEST(ShortLines, drawWholeCurvesAndTheirDashes) {
+TEST(ShortLines, DrawWholeCurvesAndTheirDashes) {
   for (const char* software : {"0", "1"}) {
     setenv("lnx_SoftwareRendering", software, 1);
     const Program program;
@@ -274,7 +274,7 @@ TEST(ShortLines, drawWholeCurvesAndTheirDashes) {
   }
 }
 
-TEST_F(Stipples, coverTexturedPolygons) {
+TEST_F(Stipples, CoverTexturedPolygons) {
   constexpr std::uint8_t texel[] = {200, 100, 50, 255};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
@@ -290,7 +290,7 @@ TEST_F(Stipples, coverTexturedPolygons) {
 }
 
 // Each kind has its own way through the rasteriser, which a change of primitive must bring about.
-TEST_F(Stipples, takeTurnsWithEverythingElse) {
+TEST_F(Stipples, TakeTurnsWithEverythingElse) {
   constexpr std::uint8_t texels[] = {255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 255, 255, 255, 255};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
@@ -338,7 +338,7 @@ TEST_F(Stipples, takeTurnsWithEverythingElse) {
   }
 }
 
-TEST_F(Stipples, endWithTheSprites) {
+TEST_F(Stipples, EndWithTheSprites) {
   constexpr std::uint8_t texels[] = {255, 0, 0, 255, 0, 255, 0, 255};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 2, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);

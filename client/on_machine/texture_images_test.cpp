@@ -30,7 +30,7 @@ struct TextureImages : testing::Test {
   }
 };
 
-TEST_F(TextureImages, takeWhatWasDrawn) {
+TEST_F(TextureImages, TakeWhatWasDrawn) {
   clear(1, 0, 0);
   glEnable(GL_SCISSOR_TEST);
   glScissor(0, 0, 8, 64);
@@ -48,7 +48,7 @@ TEST_F(TextureImages, takeWhatWasDrawn) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-TEST_F(TextureImages, showNothingOldWithoutTexels) {
+TEST_F(TextureImages, ShowNothingOldWithoutTexels) {
   const std::vector<GLubyte> noise(64 * 64 * 3, 77);
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 64, 64, 0, GL_RGB, GL_UNSIGNED_BYTE, noise.data());
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 64, 64, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
@@ -56,7 +56,7 @@ TEST_F(TextureImages, showNothingOldWithoutTexels) {
 }
 
 // Whatever the chip and the driver keep in the place of their alpha.
-TEST_F(TextureImages, withoutAlphaAreOpaque) {
+TEST_F(TextureImages, WithoutAlphaAreOpaque) {
   glEnable(GL_TEXTURE_2D);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
   glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_BLEND);
@@ -77,7 +77,7 @@ TEST_F(TextureImages, withoutAlphaAreOpaque) {
   }
 }
 
-TEST_F(TextureImages, areSharedByContexts) {
+TEST_F(TextureImages, AreSharedByContexts) {
   glBindTexture(GL_TEXTURE_2D, 7);
   const GLubyte grey[] = {1, 2, 3};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 1, 1, 0, GL_RGB, GL_UNSIGNED_BYTE, grey);
@@ -122,7 +122,7 @@ void sampleNearest(GLenum target = GL_TEXTURE_2D) {
 
 // Whole rows in the texture's own format, as video players send them, go to the card by a faster way. All others who
 // look at the texture must see them too, and what is changed in part lies among them.
-TEST_F(TextureImages, keepUpWithFilms) {
+TEST_F(TextureImages, KeepUpWithFilms) {
   constexpr std::size_t size = 64;
   std::mt19937 random(1);
   std::vector<std::uint32_t> texels(size * size, 0xFF123456), seen(size * size);
@@ -160,7 +160,7 @@ void expectNear(const Color& color, const Color& wanted, int tolerance, const ch
   for (std::size_t i = 0; i < 3; i++) EXPECT_NEAR(color[i], wanted[i], tolerance) << what << ' ' << i;
 }
 
-TEST_F(TextureImages, areDrawnCompressed) {
+TEST_F(TextureImages, AreDrawnCompressed) {
   sampleNearest();
   glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
   std::vector<GLubyte> pixels;
@@ -185,7 +185,7 @@ TEST_F(TextureImages, areDrawnCompressed) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-TEST_F(TextureImages, compareDepths) {
+TEST_F(TextureImages, CompareDepths) {
   sampleNearest();
   const GLuint half[] = {0x80000000};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT, 1, 1, 0, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, half);
@@ -198,7 +198,7 @@ TEST_F(TextureImages, compareDepths) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-TEST_F(TextureImages, takeDepthsToo) {
+TEST_F(TextureImages, TakeDepthsToo) {
   glClearDepth(0.25);
   glClear(GL_DEPTH_BUFFER_BIT);
   sampleNearest();
@@ -213,7 +213,7 @@ TEST_F(TextureImages, takeDepthsToo) {
 }
 
 // What is drawn becomes the texture of the next picture, again and again.
-TEST_F(TextureImages, followTheFramebuffer) {
+TEST_F(TextureImages, FollowTheFramebuffer) {
   sampleNearest();
   clear(1, 0, 0);
   glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 0, 0, 64, 64, 0);
@@ -232,7 +232,7 @@ TEST_F(TextureImages, followTheFramebuffer) {
 }
 
 // Between two draws anything may happen to a texture.
-TEST_F(TextureImages, mayComeAndGoBetweenDraws) {
+TEST_F(TextureImages, MayComeAndGoBetweenDraws) {
   sampleNearest();
   const auto specify = [](GLubyte value, int size = 4) {
     const std::vector<GLubyte> pixels(std::size_t(size) * std::size_t(size) * 3, value);
@@ -267,7 +267,7 @@ TEST_F(TextureImages, mayComeAndGoBetweenDraws) {
 }
 
 // The vendor's extension for render-to-texture: what is drawn into a pbuffer is the texture.
-TEST(PbufferTextures, showWhatIsDrawnIntoThem) {
+TEST(PbufferTextures, ShowWhatIsDrawnIntoThem) {
   const Program program;
   int count = 0;
   const int wanted[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RED_SIZE, 8, GLX_DOUBLEBUFFER, True, None};
@@ -318,7 +318,7 @@ TEST(PbufferTextures, showWhatIsDrawnIntoThem) {
 }
 
 // Another thread destroys the pbuffer and gives its memory, if that were free, another colour.
-TEST(PbufferTextures, outliveTheirPbuffer) {
+TEST(PbufferTextures, OutliveTheirPbuffer) {
   XInitThreads();
   const Program program;
   int count = 0;

@@ -58,7 +58,7 @@ class Textures : public testing::Test {
   const Program program;
 };
 
-TEST_F(Textures, coverAQuad) {
+TEST_F(Textures, CoverAQuad) {
   const Color texels[2][2] = {{red, green}, {blue, white}};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
   drawQuad();
@@ -76,7 +76,7 @@ struct Format {
   int tolerance = 1;
 };
 
-TEST_F(Textures, showEveryFormat) {
+TEST_F(Textures, ShowEveryFormat) {
   glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
   glColor4ub(10, 20, 30, 255);
   const Color texel{200, 100, 50, 150};
@@ -108,7 +108,7 @@ TEST_F(Textures, showEveryFormat) {
   }
 }
 
-TEST_F(Textures, repeatAsTheirWrapModesSay) {
+TEST_F(Textures, RepeatAsTheirWrapModesSay) {
   const Color texels[2][2] = {{red, green}, {red, green}};
   const float border[] = {0, 0, 1, 1};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
@@ -131,7 +131,7 @@ TEST_F(Textures, repeatAsTheirWrapModesSay) {
   }
 }
 
-TEST_F(Textures, areFilteredBetweenTexelsAndLevels) {
+TEST_F(Textures, AreFilteredBetweenTexelsAndLevels) {
   const Color texels[2] = {black, white};
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
@@ -160,7 +160,7 @@ TEST_F(Textures, areFilteredBetweenTexelsAndLevels) {
   EXPECT_LE(distance(read(20, 20), {127, 128, 0, 255}), 6);
 }
 
-TEST_F(Textures, changeInPart) {
+TEST_F(Textures, ChangeInPart) {
   const std::vector<Color> image(32 * 32, red);
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 32, 32, 0, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
   drawQuad();
@@ -177,7 +177,7 @@ TEST_F(Textures, changeInPart) {
   EXPECT_EQ(back[9 * 32 + 8], red);
 }
 
-TEST_F(Textures, comeInEveryShape) {
+TEST_F(Textures, ComeInEveryShape) {
   glDisable(GL_TEXTURE_2D);
   const Color texels[2][2][2] = {{{red, green}, {blue, white}}, {{black, red}, {green, blue}}};
   const auto quad = [](auto coordinate) {
@@ -232,7 +232,7 @@ TEST_F(Textures, comeInEveryShape) {
   }
 }
 
-TEST_F(Textures, areMixedByTheirUnits) {
+TEST_F(Textures, AreMixedByTheirUnits) {
   const Color halfRed{128, 255, 255, 255}, halfGreen{255, 128, 0, 255};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &halfRed);
   glActiveTextureARB(GL_TEXTURE1);
@@ -250,7 +250,7 @@ TEST_F(Textures, areMixedByTheirUnits) {
 }
 
 // What a failed comparison gives changes between draws that share a program.
-TEST_F(Textures, takeTheLastValueOfFailedComparisons) {
+TEST_F(Textures, TakeTheLastValueOfFailedComparisons) {
   const float depth = 0.5f;
   glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
   glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT, 1, 1, 0, GL_DEPTH_COMPONENT, GL_FLOAT, &depth);
@@ -263,7 +263,7 @@ TEST_F(Textures, takeTheLastValueOfFailedComparisons) {
   }
 }
 
-TEST_F(Textures, makeTheirOwnSmallerLevels) {
+TEST_F(Textures, MakeTheirOwnSmallerLevels) {
   std::vector<Color> image(32 * 32);
   for (std::size_t i = 0; i < image.size(); ++i) image[i] = i % 2 ? white : black;
   glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, 1);
@@ -274,7 +274,7 @@ TEST_F(Textures, makeTheirOwnSmallerLevels) {
 }
 
 // Levels of random moments, made by GL or by the program, each of one colour.
-TEST_F(Textures, keepTheLevelsOfEachMoment) {
+TEST_F(Textures, KeepTheLevelsOfEachMoment) {
   constexpr int edge = 32, levels = 6;
   std::mt19937 random(1);
   const auto below = [&](unsigned limit) { return int(random() % limit); };
@@ -341,7 +341,7 @@ TEST_F(Textures, keepTheLevelsOfEachMoment) {
 }
 
 // The card's memory and what it may use of the system's do not hold them all at once.
-TEST_F(Textures, makeThemBesideOneThatOnlyTheProcessorDraws) {
+TEST_F(Textures, MakeThemBesideOneThatOnlyTheProcessorDraws) {
   // A border that the card cannot show with texels of this size.
   const std::vector<Color> bright(size * size, white), dark(size * size, blue);
   const float border[] = {0.3f, 0.2f, 0.1f, 1};
@@ -364,7 +364,7 @@ TEST_F(Textures, makeThemBesideOneThatOnlyTheProcessorDraws) {
   EXPECT_EQ(read(size / 2, size / 2), blue);
 }
 
-TEST_F(Textures, takeTurnsInTheCardsMemory) {
+TEST_F(Textures, TakeTurnsInTheCardsMemory) {
   constexpr int count = 24, width = 2048;
   std::vector<GLuint> names(count);
   glGenTextures(count, names.data());

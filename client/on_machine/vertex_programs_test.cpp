@@ -64,7 +64,7 @@ struct VertexPrograms : Road, Fragments {
 };
 
 // What a program says is what the window shows.
-TEST_P(VertexPrograms, compute) {
+TEST_P(VertexPrograms, Compute) {
   glColor3f(1, 0.2f, 0);
   glSecondaryColor3f(0.2f, 0.6f, 1);
   glNormal3f(0.2f, 0.4f, 0.6f);
@@ -133,7 +133,7 @@ TEST_P(VertexPrograms, compute) {
 }
 
 // What is shorter than four components has the same behind it on the chip and on the processor, which answers feedback.
-TEST_P(VertexPrograms, findWholeVectorsInTheirInputs) {
+TEST_P(VertexPrograms, FindWholeVectorsInTheirInputs) {
   glNormal3f(0.2f, 0.4f, 0.6f);
   glSecondaryColor3f(0.2f, 0.4f, 0.6f);
   glFogCoordf(-0.2f);
@@ -162,7 +162,7 @@ TEST_P(VertexPrograms, findWholeVectorsInTheirInputs) {
 }
 
 // Not as fixed functions would have them, even when those were in use a moment ago.
-TEST_P(VertexPrograms, takeColorsAsTheyAreSet) {
+TEST_P(VertexPrograms, TakeColorsAsTheyAreSet) {
   drawnBy("MUL result.color, vertex.color, {0.25, -0.25, 0.5, 1};");
   glDisable(target);
   drawn();
@@ -172,7 +172,7 @@ TEST_P(VertexPrograms, takeColorsAsTheyAreSet) {
   for (std::size_t i = 0; i < 3; ++i) EXPECT_NEAR(found[i], expected[i], 1) << i;
 }
 
-TEST_P(VertexPrograms, followWhatChanges) {
+TEST_P(VertexPrograms, FollowWhatChanges) {
   glBindProgramARB(target, 2);
   EXPECT_EQ(drawnBy("MOV result.color, program.env[1];"), (Pixel{0, 0, 0}));
   glProgramEnvParameter4fARB(target, 1, 1, 0, 1, 1);
@@ -198,7 +198,7 @@ TEST_P(VertexPrograms, followWhatChanges) {
   EXPECT_EQ(drawn(), (Pixel{255, 0, 255}));
 }
 
-TEST_P(VertexPrograms, areDrawnWithFromArrays) {
+TEST_P(VertexPrograms, AreDrawnWithFromArrays) {
   load(
       "!!ARBvp1.0\nPARAM m[4] = { state.matrix.mvp };\nTEMP p;\nMOV p, vertex.position;\n"
       "ADD p.x, p, vertex.attrib[5].w;\n"
@@ -226,7 +226,7 @@ TEST_P(VertexPrograms, areDrawnWithFromArrays) {
 }
 
 // Command buffers end inside of such draws, and the program goes to the chip again.
-TEST_P(VertexPrograms, areDrawnWithFromBuffersForLong) {
+TEST_P(VertexPrograms, AreDrawnWithFromBuffersForLong) {
   load(
       "!!ARBvp1.0\nOPTION ARB_position_invariant;\n"
       "ADD result.color, vertex.attrib[6], vertex.attrib[5];\nEND\n");
@@ -256,7 +256,7 @@ TEST_P(VertexPrograms, areDrawnWithFromBuffersForLong) {
   glDeleteBuffersARB(2, buffers);
 }
 
-TEST_P(VertexPrograms, feedFragmentPrograms) {
+TEST_P(VertexPrograms, FeedFragmentPrograms) {
   constexpr GLenum fragments = GL_FRAGMENT_PROGRAM_ARB;
   glEnable(fragments);
   glBindProgramARB(fragments, 3);
@@ -284,7 +284,7 @@ TEST_P(VertexPrograms, feedFragmentPrograms) {
   EXPECT_NEAR(fogged[1], 102, 1);
 }
 
-TEST_P(VertexPrograms, saysWhatIsWrong) {
+TEST_P(VertexPrograms, SaysWhatIsWrong) {
   EXPECT_EQ(drawnBy("MOV result.color, 1;"), (Pixel{255, 255, 255}));
   load("!!ARBvp1.0\nMOV result.colour, 1;\nEND");
   EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
@@ -305,7 +305,7 @@ TEST_P(VertexPrograms, saysWhatIsWrong) {
 }
 
 // What stands behind the vertices takes from a program what it would take from GL.
-TEST_P(VertexPrograms, standInForTheFixedStage) {
+TEST_P(VertexPrograms, StandInForTheFixedStage) {
   // Both come to the very same depth.
   glColor3f(1, 0, 0);
   glEnable(GL_DEPTH_TEST);
@@ -381,7 +381,7 @@ TEST_P(VertexPrograms, standInForTheFixedStage) {
   }
 }
 
-TEST_P(VertexPrograms, areSharedAndSaved) {
+TEST_P(VertexPrograms, AreSharedAndSaved) {
   load("!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, {1, 0, 0};\nEND\n");
   glPushAttrib(GL_ALL_ATTRIB_BITS);
   glDisable(target);
@@ -411,7 +411,7 @@ TEST_P(VertexPrograms, areSharedAndSaved) {
 }
 
 // Where the chip is not asked, or cannot.
-TEST_P(VertexPrograms, runOnTheProcessor) {
+TEST_P(VertexPrograms, RunOnTheProcessor) {
   const std::string body = "TEMP t; MOV t, vertex.attrib[6];\nADD result.color, t, program.env[4];";
   glProgramEnvParameter4fARB(target, 4, 0.2f, 0, 0.4f, 1);
   glVertexAttrib3fARB(6, 0, 0.6f, 0);
@@ -464,7 +464,7 @@ TEST_P(VertexPrograms, runOnTheProcessor) {
 
 // A value that another thread has set counts from the next change of state on.
 // Whichever stage has transformed before, and whatever the fragments of that read.
-TEST_P(VertexPrograms, handOnTheirCoordinatesAfterOthers) {
+TEST_P(VertexPrograms, HandOnTheirCoordinatesAfterOthers) {
   load(
       "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.texcoord[0], {1, 0, 1};\n"
       "MOV result.texcoord[1], {0, 1, 0};\nEND");
@@ -500,7 +500,7 @@ TEST_P(VertexPrograms, handOnTheirCoordinatesAfterOthers) {
   }
 }
 
-TEST_P(VertexPrograms, shareTheirParameters) {
+TEST_P(VertexPrograms, ShareTheirParameters) {
   const GLXContext second = program.createContext(glXGetCurrentContext());
   const Window other = program.createWindow(size, size, 100);
   EXPECT_EQ(drawnBy("MOV result.color, program.local[1];"), (Pixel{0, 0, 0}));
@@ -528,7 +528,7 @@ TEST_P(VertexPrograms, shareTheirParameters) {
 }
 
 // One thread loads and deletes what the other one draws with.
-TEST_P(VertexPrograms, areSharedByThreads) {
+TEST_P(VertexPrograms, AreSharedByThreads) {
   const GLXContext first = glXGetCurrentContext(), second = program.createContext(first);
   const Window other = program.createWindow(size, size, 100);
   std::atomic<bool> done = false;
@@ -558,7 +558,7 @@ TEST_P(VertexPrograms, areSharedByThreads) {
 }
 
 // More attributes of its own than there are free places: those that it takes from GL's keep their values.
-TEST_P(VertexPrograms, haveManyAttributes) {
+TEST_P(VertexPrograms, HaveManyAttributes) {
   std::string text = "TEMP t; MOV t, vertex.color;\n";
   for (int i = 1; i < 15; ++i)
     if (i != 3) text += "ADD t, t, vertex.attrib[" + std::to_string(i) + "];\n";  // that one is the colour
@@ -573,7 +573,7 @@ TEST_P(VertexPrograms, haveManyAttributes) {
   EXPECT_EQ(drawn(), (Pixel{255, 255, 255}));
 }
 
-TEST_P(VertexPrograms, giveThePlacesOfManyAttributesBack) {
+TEST_P(VertexPrograms, GiveThePlacesOfManyAttributesBack) {
   std::string many = "TEMP t; MOV t, 0;\n";
   for (const int i : {1, 6, 7, 9, 10, 11, 12, 13, 14, 2, 3, 5}) {
     many += "ADD t, t, vertex.attrib[" + std::to_string(i) + "];\n";
@@ -588,7 +588,7 @@ TEST_P(VertexPrograms, giveThePlacesOfManyAttributesBack) {
 }
 
 // Random programs look the same by both roads.
-TEST_F(Fragments, haveTwoRoadsForVertexPrograms) {
+TEST_F(Fragments, HaveTwoRoadsForVertexPrograms) {
   const GLXContext one = glXGetCurrentContext();
   setenv("lnx_ILVertexShader", "0", 1);
   const GLXContext other = program.createContext(one);
@@ -667,7 +667,7 @@ struct VertexShaders : VertexPrograms {
   GLuint matrix, vertex;
 };
 
-TEST_P(VertexShaders, compute) {
+TEST_P(VertexShaders, Compute) {
   const GLfloat color[] = {0.2f, 0.4f, 0.6f, 1}, half = 0.5f;
   const GLuint invariant = symbol(GL_INVARIANT_EXT), scalar = symbol(GL_INVARIANT_EXT, GL_SCALAR_EXT);
   glSetInvariantEXT(invariant, GL_FLOAT, color);
@@ -693,7 +693,7 @@ TEST_P(VertexShaders, compute) {
   EXPECT_EQ(value, 1);
 }
 
-TEST_P(VertexShaders, computeEveryOperation) {
+TEST_P(VertexShaders, ComputeEveryOperation) {
   const auto invariant = [](GLenum type, std::initializer_list<GLfloat> value) {
     const GLuint id = symbol(GL_INVARIANT_EXT, type);
     glSetInvariantEXT(id, GL_FLOAT, value.begin());
@@ -761,7 +761,7 @@ TEST_P(VertexShaders, computeEveryOperation) {
   EXPECT_EQ(drawn(), (Pixel{51, 51, 255})) << "a dot product of three components leaves the fourth";
 }
 
-TEST_P(VertexShaders, haveVariablesOfTheirOwn) {
+TEST_P(VertexShaders, HaveVariablesOfTheirOwn) {
   const GLuint variant = symbol(GL_VARIANT_EXT), scalar = symbol(GL_VARIANT_EXT, GL_SCALAR_EXT),
                rows = symbol(GL_VARIANT_EXT, GL_MATRIX_EXT);
   define([&] {
@@ -820,7 +820,7 @@ TEST_P(VertexShaders, haveVariablesOfTheirOwn) {
 }
 
 // The chip has sixteen inputs, and a vertex 32.
-TEST_P(VertexShaders, mayHaveMoreVariablesThanTheChipTakes) {
+TEST_P(VertexShaders, MayHaveMoreVariablesThanTheChipTakes) {
   constexpr GLuint vectors = 20;
   const GLuint first = symbol(GL_VARIANT_EXT, GL_VECTOR_EXT, vectors),
                matrices = symbol(GL_VARIANT_EXT, GL_MATRIX_EXT, 8);
@@ -843,7 +843,7 @@ TEST_P(VertexShaders, mayHaveMoreVariablesThanTheChipTakes) {
   EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
 }
 
-TEST_P(VertexShaders, refuseWhatDoesNotFit) {
+TEST_P(VertexShaders, RefuseWhatDoesNotFit) {
   const GLuint variant = symbol(GL_VARIANT_EXT), scalar = symbol(GL_INVARIANT_EXT, GL_SCALAR_EXT);
   const auto expect = [](GLenum error, const char* what) { EXPECT_EQ(glGetError(), error) << what; };
   glShaderOp1EXT(GL_OP_MOV_EXT, GL_OUTPUT_COLOR0_EXT, variant);

@@ -408,7 +408,7 @@ struct VertexShadersOfChance : Fragments {
   }
 };
 
-TEST_F(VertexShadersOfChance, areDrawnAlikeByAllRoads) {
+TEST_F(VertexShadersOfChance, AreDrawnAlikeByAllRoads) {
   const auto context = [this](const char* option) {
     setenv(option, "0", 1);
     const GLXContext made = program.createContext();
@@ -450,14 +450,14 @@ TEST_F(VertexShadersOfChance, areDrawnAlikeByAllRoads) {
   for (const GLXContext other : {roads[1], roads[2]}) glXDestroyContext(program.display, other);
 }
 
-TEST_F(VertexShadersOfChance, getNamesThatTheProgramHasNotChosen) {
+TEST_F(VertexShadersOfChance, GetNamesThatTheProgramHasNotChosen) {
   const GLuint chosen = glGenVertexShadersEXT(1) + 2;
   glBindVertexShaderEXT(chosen);
   EXPECT_GT(glGenVertexShadersEXT(3), chosen);
 }
 
 // However many there are, and whatever names GL has for itself among theirs.
-TEST_F(VertexShadersOfChance, haveSymbolsThatFollowEachOther) {
+TEST_F(VertexShadersOfChance, HaveSymbolsThatFollowEachOther) {
   for (int i = 0; i < 600; ++i) {
     glBindVertexShaderEXT(glGenVertexShadersEXT(1));
     glBeginVertexShaderEXT();
@@ -470,7 +470,7 @@ TEST_F(VertexShadersOfChance, haveSymbolsThatFollowEachOther) {
   }
 }
 
-TEST_F(VertexShadersOfChance, goWhenTheLastContextHasUnboundThem) {
+TEST_F(VertexShadersOfChance, GoWhenTheLastContextHasUnboundThem) {
   const GLXContext first = glXGetCurrentContext(), second = program.createContext(first);
   const GLuint name = glGenVertexShadersEXT(1);
   glXMakeCurrent(program.display, window, second);
@@ -496,7 +496,7 @@ TEST_F(VertexShadersOfChance, goWhenTheLastContextHasUnboundThem) {
   glXDestroyContext(program.display, second);
 }
 
-TEST_F(VertexShadersOfChance, haveTheirArraysSavedAndBroughtBack) {
+TEST_F(VertexShadersOfChance, HaveTheirArraysSavedAndBroughtBack) {
   glBindVertexShaderEXT(glGenVertexShadersEXT(1));
   glBeginVertexShaderEXT();
   const GLuint variant = glGenSymbolsEXT(GL_VECTOR_EXT, GL_VARIANT_EXT, GL_FULL_RANGE_EXT, 1);

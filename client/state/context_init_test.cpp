@@ -29,7 +29,7 @@ void* rationed(std::size_t count, std::size_t size) {
 }
 
 // Whatever allocation fails, the context can be destroyed and nothing is left behind.
-TEST_F(ContextInit, givesUpCleanlyWithoutMemory) {
+TEST_F(ContextInit, GivesUpCleanlyWithoutMemory) {
   ctx->imports.calloc = rationed;
   ctx->imports.malloc = [](std::size_t size) { return rationed(1, size); };
   int needed = 0;
@@ -42,7 +42,7 @@ TEST_F(ContextInit, givesUpCleanlyWithoutMemory) {
   EXPECT_GT(needed, 5);
 }
 
-TEST_F(ContextInit, resetsToTheInitialStateOfTheVisual) {
+TEST_F(ContextInit, ResetsToTheInitialStateOfTheVisual) {
   ASSERT_TRUE(__glEarlyInitContext(ctx.get()));
   ctx->entry.buffers.stencil.bits = 4;
   ctx->misc.visual.doubleBuffered = true;
@@ -63,7 +63,7 @@ TEST_F(ContextInit, resetsToTheInitialStateOfTheVisual) {
   __glDestroyContext(ctx.get());
 }
 
-TEST_F(ContextInit, offersWhatTheDeviceAndTheOptionsAllow) {
+TEST_F(ContextInit, OffersWhatTheDeviceAndTheOptionsAllow) {
   ASSERT_TRUE(__glEarlyInitContext(ctx.get()));
   const auto offered = [&](const char* name) {
     __glSoftResetContext(ctx.get());

@@ -22,7 +22,7 @@ class Picking : public ::testing::Test {
   inline static int waits;
 };
 
-TEST_F(Picking, aPrimitiveWaitsForTheChipOnceAfterAPickAndAfterEachOtherKind) {
+TEST_F(Picking, APrimitiveWaitsForTheChipOnceAfterAPickAndAfterEachOtherKind) {
   __glGenericPickPointProcs(ctx.get());
   __glGenericPickLineProcs(ctx.get());
   __glGenericPickTriangleProcs(ctx.get());
@@ -41,7 +41,7 @@ TEST_F(Picking, aPrimitiveWaitsForTheChipOnceAfterAPickAndAfterEachOtherKind) {
   EXPECT_EQ(waits, 4);
 }
 
-TEST_F(Picking, nothingIsDrawnWhenNoDepthCanPass) {
+TEST_F(Picking, NothingIsDrawnWhenNoDepthCanPass) {
   ctx->attribs.depth.func = GL_NEVER;
   for (const std::uint32_t tests : {+RASTER_DEPTH_TEST, RASTER_DEPTH_TEST | RASTER_ALPHA_TEST}) {
     ctx->procs.raster.unit[0] = RASTER_RGBA | tests;
@@ -53,7 +53,7 @@ TEST_F(Picking, nothingIsDrawnWhenNoDepthCanPass) {
   }
 }
 
-TEST_F(Picking, cullingBothFacesLeavesNoTriangle) {
+TEST_F(Picking, CullingBothFacesLeavesNoTriangle) {
   ctx->attribs.enables.flags.set(ENABLE_CULL_FACE, true);
   ctx->attribs.polygon.cullFace = GL_FRONT_AND_BACK;
   __glGenericPickTriangleProcs(ctx.get());
@@ -63,7 +63,7 @@ TEST_F(Picking, cullingBothFacesLeavesNoTriangle) {
   EXPECT_EQ(ctx->procs.fillTriangle, nullptr);
 }
 
-TEST_F(Picking, facingFollowsWindingAndTheDirectionOfRows) {
+TEST_F(Picking, FacingFollowsWindingAndTheDirectionOfRows) {
   const auto positiveFace = [this](GLenum winding, bool inverted) {
     ctx->attribs.polygon.frontFace = winding;
     ctx->entry.yInverted = inverted;
@@ -78,7 +78,7 @@ TEST_F(Picking, facingFollowsWindingAndTheDirectionOfRows) {
 }
 
 // Wide lines run the end of the stage list several times.
-TEST_F(Picking, lineStagesRepeatFromTheRightPlace) {
+TEST_F(Picking, LineStagesRepeatFromTheRightPlace) {
   ctx->procs.raster.unit[0] = RASTER_RGBA | RASTER_LINE_STIPPLE;
   __glGenericPickLineProcs(ctx.get());
   const LineStageList& line = ctx->procs.line;
@@ -89,7 +89,7 @@ TEST_F(Picking, lineStagesRepeatFromTheRightPlace) {
   EXPECT_EQ(line.repeatStart, 1);  // the stipple is the same for every copy
 }
 
-TEST_F(Picking, drawBuffersNameTheRecordsOfTheVisual) {
+TEST_F(Picking, DrawBuffersNameTheRecordsOfTheVisual) {
   const auto record = [this](GLenum buffer) {
     ctx->attribs.colorBuffer.drawBuffers[0] = buffer;
     __glZOXPickBufferProcs(ctx.get());
@@ -115,7 +115,7 @@ TEST_F(Picking, drawBuffersNameTheRecordsOfTheVisual) {
   EXPECT_EQ(ctx->procs.drawSurface[1], &back_);
 }
 
-TEST_F(Picking, readingAStereoBufferThatIsNotThereTakesTheLeftOne) {
+TEST_F(Picking, ReadingAStereoBufferThatIsNotThereTakesTheLeftOne) {
   makeDoubleBuffered();
   ctx->attribs.pixel.readBuffer = GL_BACK_RIGHT;
   __glZOXPickBufferProcs(ctx.get());
@@ -125,7 +125,7 @@ TEST_F(Picking, readingAStereoBufferThatIsNotThereTakesTheLeftOne) {
   EXPECT_EQ(ctx->procs.readBufferRecord, &ctx->entry.current.backRight);
 }
 
-TEST_F(Picking, aUnitSamplesTheTargetThatGlPrefers) {
+TEST_F(Picking, AUnitSamplesTheTargetThatGlPrefers) {
   TextureObject flat = {}, cube = {};
   TextureLevel levels[maxTextureLevels] = {{.width = 1}};
   for (TextureObject* texture : {&flat, &cube}) {
@@ -156,7 +156,7 @@ TEST_F(Picking, aUnitSamplesTheTargetThatGlPrefers) {
   EXPECT_EQ(ctx->procs.raster.unit[3], 0u);
 }
 
-TEST_F(Picking, pixelTransferKnowsWhatItHasToDo) {
+TEST_F(Picking, PixelTransferKnowsWhatItHasToDo) {
   TransformRecord identity = {};
   identity.matrix.type = MATRIX_IDENTITY;
   ctx->vertex.transform.color = &identity;

@@ -43,7 +43,7 @@ std::vector<std::uint8_t> ramp(std::size_t size) {
 }
 
 // Whatever a texture is stored as, what went in comes out.
-TEST_F(Images, keepTheirTexels) {
+TEST_F(Images, KeepTheirTexels) {
   const struct {
     GLint internalFormat;
     GLenum format, type;
@@ -85,7 +85,7 @@ struct RefusedImage {
   GLenum format, type, error;
 };
 
-TEST_F(Images, areRefusedAsGlSays) {
+TEST_F(Images, AreRefusedAsGlSays) {
   constexpr GLenum T2 = GL_TEXTURE_2D, RECT = GL_TEXTURE_RECTANGLE_ARB, FACE = GL_TEXTURE_CUBE_MAP_POSITIVE_X,
                    B = GL_UNSIGNED_BYTE, ENUM = GL_INVALID_ENUM, VALUE = GL_INVALID_VALUE, OP = GL_INVALID_OPERATION;
   const RefusedImage cases[] = {
@@ -127,7 +127,7 @@ TEST_F(Images, areRefusedAsGlSays) {
   EXPECT_EQ(ctx.error(), OP);
 }
 
-TEST_F(Images, canBeAskedForByProxy) {
+TEST_F(Images, CanBeAskedForByProxy) {
   glTexImage2D(GL_PROXY_TEXTURE_2D, 0, GL_RGBA, 2048, 16, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
   EXPECT_EQ(parameter(GL_TEXTURE_WIDTH, 0, GL_PROXY_TEXTURE_2D), 2048);
   EXPECT_EQ(parameter(GL_TEXTURE_ALPHA_SIZE, 0, GL_PROXY_TEXTURE_2D), 8);
@@ -139,7 +139,7 @@ TEST_F(Images, canBeAskedForByProxy) {
   EXPECT_EQ(ctx.error(), GLenum{GL_INVALID_ENUM});
 }
 
-TEST_F(Images, changeInPart) {
+TEST_F(Images, ChangeInPart) {
   const std::vector<std::uint8_t> zeros(4 * 4 * 4 * 2), ones(64, 1);
   std::vector<std::uint8_t> read(zeros.size());
   glTexImage3D(GL_TEXTURE_3D, 0, GL_LUMINANCE, 4, 4, 4, 0, GL_LUMINANCE, GL_UNSIGNED_BYTE, zeros.data());
@@ -166,7 +166,7 @@ TEST_F(Images, changeInPart) {
 }
 
 // Each format against its own decoder; smooth images lose little.
-TEST_F(Images, survivingCompression) {
+TEST_F(Images, SurvivingCompression) {
   constexpr int size = 16;
   std::vector<std::uint8_t> pixels(size * size * 4), read(pixels.size());
   for (int i = 0; i < size * size; i++) {
@@ -198,7 +198,7 @@ TEST_F(Images, survivingCompression) {
 }
 
 // Blocks may have holes, a format without alpha has none.
-TEST_F(Images, areOpaqueWithoutAlpha) {
+TEST_F(Images, AreOpaqueWithoutAlpha) {
   const std::uint8_t holes[8] = {0, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF};
   for (const GLenum format : {DXT1, DXT1A}) {
     std::uint8_t texel[4] = {};
@@ -212,7 +212,7 @@ TEST_F(Images, areOpaqueWithoutAlpha) {
   }
 }
 
-TEST_F(Images, comeInWholeBlocks) {
+TEST_F(Images, ComeInWholeBlocks) {
   const std::vector<std::uint8_t> data(512, 0x55);
   const auto image = [&](GLenum format, int width, int height, int border, int size) {
     glCompressedTexImage2DARB(GL_TEXTURE_2D, 0, format, width, height, border, size, data.data());
@@ -238,7 +238,7 @@ TEST_F(Images, comeInWholeBlocks) {
 }
 
 // One image of odd size turns the whole texture into a plain one.
-TEST_F(Images, areAllCompressedOrNone) {
+TEST_F(Images, AreAllCompressedOrNone) {
   const std::vector<std::uint8_t> grey(64 * 64 * 4, 128);
   glTexImage2D(GL_TEXTURE_2D, 0, DXT1, 12, 12, 0, GL_RGB, GL_UNSIGNED_BYTE, grey.data());
   EXPECT_TRUE(bound()->levels[0].compressed);
@@ -251,7 +251,7 @@ TEST_F(Images, areAllCompressedOrNone) {
 }
 
 // The driver may compress unasked; the program must not notice.
-TEST_F(Images, areGivenBackAsTheyCame) {
+TEST_F(Images, AreGivenBackAsTheyCame) {
   ctx->options.compressColorTextures = 3;
   const std::vector<std::uint8_t> red = [] {
     std::vector<std::uint8_t> pixels;
@@ -281,7 +281,7 @@ TEST_F(Images, areGivenBackAsTheyCame) {
   EXPECT_EQ(read[3], 200);
 }
 
-TEST_F(Images, makeMipmaps) {
+TEST_F(Images, MakeMipmaps) {
   glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, 1);
   std::vector<std::uint8_t> pixels(5 * 5);
   for (std::size_t i = 0; i < 25; i++) pixels[i] = static_cast<std::uint8_t>(i % 5 * 10 + i / 5 * 40);
@@ -299,7 +299,7 @@ TEST_F(Images, makeMipmaps) {
 }
 
 // Whatever the format, the sizes and the number of dimensions.
-TEST_F(Images, makeTheSameMipmapsInEveryFormat) {
+TEST_F(Images, MakeTheSameMipmapsInEveryFormat) {
   const std::vector<std::uint8_t> pixels = ramp(std::size_t{6 * 4 * 4 * 2});
   glTexParameteri(GL_TEXTURE_3D, GL_GENERATE_MIPMAP, 1);
   glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, 1);
@@ -318,7 +318,7 @@ TEST_F(Images, makeTheSameMipmapsInEveryFormat) {
 }
 
 // Each texel is the mean of those it covers, and half a step goes up: in every format, for all sizes.
-TEST_F(Images, makeMipmapsOfMeans) {
+TEST_F(Images, MakeMipmapsOfMeans) {
   std::mt19937 random(1);
   std::vector<std::uint16_t> pixels(12 * 12 * 12 * 4);
   for (std::uint16_t& number : pixels) number = static_cast<std::uint16_t>(random());
@@ -363,7 +363,7 @@ TEST_F(Images, makeMipmapsOfMeans) {
     }
 }
 
-TEST_F(Images, remakeTheTexelsThatFollowFromAChange) {
+TEST_F(Images, RemakeTheTexelsThatFollowFromAChange) {
   std::mt19937 random(1);
   std::vector<std::uint8_t> pixels(14 * 14 * 14 * 4);
   for (int round = 0; round < 200; ++round) {
@@ -406,7 +406,7 @@ TEST_F(Images, remakeTheTexelsThatFollowFromAChange) {
   }
 }
 
-TEST_F(Images, makeAChainOrNoTexture) {
+TEST_F(Images, MakeAChainOrNoTexture) {
   const auto level = [](GLenum target, int index, int size, GLint format = GL_RGB) {
     glTexImage2D(target, index, format, size, size, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
   };

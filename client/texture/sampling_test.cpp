@@ -18,7 +18,7 @@ struct WrapCase {
   float weight;
 };
 
-TEST(Sampling, wrapsCoordinates) {
+TEST(Sampling, WrapsCoordinates) {
   const WrapCase cases[] = {
       {GL_REPEAT, -0.25f, 7, 7, 0, 0.25f}, {GL_CLAMP_TO_EDGE, -9, 0, 0, 1, 0},     {GL_CLAMP_TO_EDGE, 8, 7, 7, 8, 0},
       {GL_CLAMP, 0, 0, -1, 0, 0.5f},       {GL_CLAMP_TO_BORDER, -9, -1, -1, 0, 0}, {GL_CLAMP_TO_BORDER, 20, 8, 8, 8, 0},
@@ -45,7 +45,7 @@ struct Sampler : testing::Test {
   }
 };
 
-TEST_F(Sampler, blendsTexelsAndLevels) {
+TEST_F(Sampler, BlendsTexelsAndLevels) {
   const GLubyte four[] = {0, 100, 200, 100}, one[] = {50};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_LUMINANCE, 2, 2, 0, GL_LUMINANCE, GL_UNSIGNED_BYTE, four);
   glTexImage2D(GL_TEXTURE_2D, 1, GL_LUMINANCE, 1, 1, 0, GL_LUMINANCE, GL_UNSIGNED_BYTE, one);
@@ -65,7 +65,7 @@ TEST_F(Sampler, blendsTexelsAndLevels) {
   EXPECT_EQ(sample(__glNMNFilter, 0.6f, 0.2f, 0.2f), 50);
 }
 
-TEST_F(Sampler, comparesDepth) {
+TEST_F(Sampler, ComparesDepth) {
   const GLuint depth[] = {0x80000000};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT, 1, 1, 0, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, depth);
   const auto fetch = [&](float reference) {
@@ -85,7 +85,7 @@ TEST_F(Sampler, comparesDepth) {
 }
 
 // A plain image needs no anisotropy, one of stripes some.
-TEST_F(Sampler, knowsPlainImagesFromDetailedOnes) {
+TEST_F(Sampler, KnowsPlainImagesFromDetailedOnes) {
   ctx->options.analyseTextures = 3;
   ctx->options.analyseAlpha = 2;
   std::vector<GLubyte> pixels(128 * 128 * 4, 90);
@@ -103,7 +103,7 @@ TEST_F(Sampler, knowsPlainImagesFromDetailedOnes) {
   EXPECT_LT(specify(2)->anisoAnalysis, 4);
 }
 
-TEST_F(Sampler, generatesCoordinates) {
+TEST_F(Sampler, GeneratesCoordinates) {
   SoftwareVertex vertex{};
   const auto set = [](float(&to)[4], float x, float y, float z, float w) {
     to[0] = x, to[1] = y, to[2] = z, to[3] = w;
@@ -146,7 +146,7 @@ TEST_F(Sampler, generatesCoordinates) {
   EXPECT_NEAR(vertex.texture[0][0], 0, 1e-5);
 }
 
-TEST(Dxt1, keepsOneBitOfAlpha) {
+TEST(Dxt1, KeepsOneBitOfAlpha) {
   GLubyte pixels[16 * 4], block[8];
   for (int i = 0; i < 16; i++) {
     const GLubyte texel[] = {GLubyte(i < 8 ? 100 : 103), 0, 0, GLubyte(i == 3 ? 126 : 127)};

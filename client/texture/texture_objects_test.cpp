@@ -10,7 +10,7 @@ struct TextureObjects : testing::Test {
   TextureObject* bound(int index, int unit = 0) { return ctx->texture.unit[unit].bound[index]; }
 };
 
-TEST_F(TextureObjects, areMadeByTheirFirstBinding) {
+TEST_F(TextureObjects, AreMadeByTheirFirstBinding) {
   glBindTexture(GL_TEXTURE_2D, 77);
   EXPECT_TRUE(glIsTexture(77));
   EXPECT_EQ(bound(TEXTURE_2D)->name, 77u);
@@ -29,7 +29,7 @@ TEST_F(TextureObjects, areMadeByTheirFirstBinding) {
   EXPECT_EQ(ctx.error(), GLenum{GL_INVALID_VALUE});
 }
 
-TEST_F(TextureObjects, leaveEveryUnitWhenTheyAreDeleted) {
+TEST_F(TextureObjects, LeaveEveryUnitWhenTheyAreDeleted) {
   for (int unit = 0; unit < 3; unit++) {
     glActiveTextureARB(GL_TEXTURE0 + unit);
     glBindTexture(GL_TEXTURE_2D, 5);
@@ -47,7 +47,7 @@ TEST_F(TextureObjects, leaveEveryUnitWhenTheyAreDeleted) {
   EXPECT_EQ(ctx.error(), GLenum{GL_NO_ERROR});
 }
 
-TEST_F(TextureObjects, areSharedByTheirNames) {
+TEST_F(TextureObjects, AreSharedByTheirNames) {
   WholeContext other;
   glBindTexture(GL_TEXTURE_2D, 3);
   __glShareTextureObjects(other.get(), ctx.get());
@@ -59,7 +59,7 @@ TEST_F(TextureObjects, areSharedByTheirNames) {
   other.makeCurrent();
 }
 
-TEST_F(TextureObjects, havePrioritiesAndAreResidentWhenComplete) {
+TEST_F(TextureObjects, HavePrioritiesAndAreResidentWhenComplete) {
   glBindTexture(GL_TEXTURE_2D, 4);
   const GLuint names[] = {4, 0, 99};
   const GLclampf priorities[] = {2, 0.5f, 0.5f};
@@ -80,7 +80,7 @@ TEST_F(TextureObjects, havePrioritiesAndAreResidentWhenComplete) {
 }
 
 // A unit's registers are copies of its texture's.
-TEST_F(TextureObjects, tellTheirUnitsOfChanges) {
+TEST_F(TextureObjects, TellTheirUnitsOfChanges) {
   glActiveTextureARB(GL_TEXTURE1);
   glBindTexture(GL_TEXTURE_2D, 4);
   glEnable(GL_TEXTURE_2D);
@@ -106,7 +106,7 @@ TEST_F(TextureObjects, tellTheirUnitsOfChanges) {
   }
 }
 
-TEST_F(TextureObjects, comeBackWithTheAttributes) {
+TEST_F(TextureObjects, ComeBackWithTheAttributes) {
   glBindTexture(GL_TEXTURE_2D, 4);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP);
   glPushAttrib(GL_TEXTURE_BIT);
@@ -130,7 +130,7 @@ struct ParameterCase {
   float stored;
 };
 
-TEST_F(TextureObjects, takeGlsParameters) {
+TEST_F(TextureObjects, TakeGlsParameters) {
   constexpr GLenum RECT = GL_TEXTURE_RECTANGLE_ARB, NONE = GL_NO_ERROR, ENUM = GL_INVALID_ENUM;
   const ParameterCase cases[] = {
       {GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR, NONE, GL_LINEAR_MIPMAP_LINEAR},

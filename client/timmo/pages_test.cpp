@@ -22,7 +22,7 @@ struct Write {
   std::function<void(char* place)> write;
 };
 
-TEST(Pages, tellOfEveryWrite) {
+TEST(Pages, TellOfEveryWrite) {
   char* const place = memory();
   std::fill_n(place, size, 'a');
   if (!__glZOXCheckPTE(place, size)) GTEST_SKIP() << "this kernel does not watch pages";
@@ -57,7 +57,7 @@ TEST(Pages, tellOfEveryWrite) {
   munmap(place, size);
 }
 
-TEST(Pages, areAskedForByRange) {
+TEST(Pages, AreAskedForByRange) {
   char* const place = memory();
   std::fill_n(place, size, 'a');
   if (!__glZOXCheckPTE(place, size)) GTEST_SKIP() << "this kernel does not watch pages";
@@ -70,7 +70,7 @@ TEST(Pages, areAskedForByRange) {
 }
 
 // Others write there through pages of their own.
-TEST(Pages, ofSharedMemoryAlwaysCountAsWritten) {
+TEST(Pages, OfSharedMemoryAlwaysCountAsWritten) {
   const int file = memfd_create("shared", MFD_CLOEXEC);
   ASSERT_EQ(ftruncate(file, size), 0);
   char *const place = memory(MAP_SHARED, nullptr, file), *const other = memory(MAP_SHARED, nullptr, file);

@@ -7,7 +7,7 @@
 
 namespace {
 
-TEST(GenericContext, isMadeAndGoes) {
+TEST(GenericContext, IsMadeAndGoes) {
   TestContext test;
   GLModes modes{};
   modes.colorIndexMode = 1;

@@ -65,7 +65,7 @@ class Contexts : public testing::Test {
   static inline std::unique_ptr<machine::Machine> machine_;
 };
 
-TEST_F(Contexts, oneFollowsTheOtherUntilTheDisplayCloses) {
+TEST_F(Contexts, OneFollowsTheOtherUntilTheDisplayCloses) {
   EXPECT_EQ(start,
             "services 43030004\nextensions: 1 0\nscreen 0: same records\n"
             "context 1 shares with 0\ncontext 2 shares with 1\n");
@@ -86,7 +86,7 @@ TEST_F(Contexts, oneFollowsTheOtherUntilTheDisplayCloses) {
   EXPECT_EQ(lastError, 0);
 }
 
-TEST_F(Contexts, aRefusedOneLeavesTheThreadAsItWas) {
+TEST_F(Contexts, ARefusedOneLeavesTheThreadAsItWas) {
   EXPECT_TRUE(glXMakeCurrent(display, window, first));
   notes->refused = second;
   EXPECT_FALSE(glXMakeCurrent(display, window, second));
@@ -97,7 +97,7 @@ TEST_F(Contexts, aRefusedOneLeavesTheThreadAsItWas) {
   EXPECT_TRUE(glXMakeCurrent(display, window, second));
 }
 
-TEST_F(Contexts, haveAnErrorForEachDrawableThatCannotBe) {
+TEST_F(Contexts, HaveAnErrorForEachDrawableThatCannotBe) {
   int firstError = 0, event = 0;
   ASSERT_TRUE(glXQueryExtension(display, &firstError, &event));
   const Window gone = XCreateSimpleWindow(display, window, 0, 0, 10, 10, 0, 0, 0);
@@ -137,7 +137,7 @@ TEST_F(Contexts, haveAnErrorForEachDrawableThatCannotBe) {
   XFree(configs);
 }
 
-TEST_F(Contexts, belongToOneThreadAtATime) {
+TEST_F(Contexts, BelongToOneThreadAtATime) {
   EXPECT_TRUE(glXMakeCurrent(display, window, first));
   std::thread([&] {
     EXPECT_FALSE(glXMakeCurrent(display, window, first));
@@ -154,7 +154,7 @@ TEST_F(Contexts, belongToOneThreadAtATime) {
   EXPECT_FALSE(glXMakeCurrent(display, window, first));
 }
 
-TEST_F(Contexts, drawIntoPbuffersOfTheDriversOwnConfigurations) {
+TEST_F(Contexts, DrawIntoPbuffersOfTheDriversOwnConfigurations) {
   int count = 0;
   const int wanted[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RENDER_TYPE, GLX_RGBA_FLOAT_BIT_ARB, 0};
   GLXFBConfig* configs = glXChooseFBConfig(display, 0, wanted, &count);
@@ -178,7 +178,7 @@ TEST_F(Contexts, drawIntoPbuffersOfTheDriversOwnConfigurations) {
   XFree(configs);
 }
 
-TEST_F(Contexts, areNotMadeOfConfigurationsThatAreNone) {
+TEST_F(Contexts, AreNotMadeOfConfigurationsThatAreNone) {
   alignas(void*) char anything[64];
   std::memset(anything, 0x5A, sizeof anything);
   const auto config = reinterpret_cast<GLXFBConfig>(anything);
@@ -193,7 +193,7 @@ TEST_F(Contexts, areNotMadeOfConfigurationsThatAreNone) {
   EXPECT_NE(glXGetFBConfigAttrib(display, config, GLX_DEPTH_SIZE, &value), Success);
 }
 
-TEST_F(Contexts, thatAreGoneAreToldOf) {
+TEST_F(Contexts, ThatAreGoneAreToldOf) {
   int badContext = 0, event = 0, value = 0;
   ASSERT_TRUE(glXQueryExtension(display, &badContext, &event));
   glXDestroyContext(display, first);
@@ -213,11 +213,11 @@ TEST_F(Contexts, thatAreGoneAreToldOf) {
   EXPECT_EQ(lastError, BadValue);
 }
 
-TEST_F(Contexts, workWhenTheLibraryIsOpenedAtRunTime) {
+TEST_F(Contexts, WorkWhenTheLibraryIsOpenedAtRunTime) {
   EXPECT_EQ(std::system((folder() + "/open_at_run_time " + folder() + "/libGL.so.1").c_str()), 0);
 }
 
-TEST_F(Contexts, areChosenByWhatProgramsAsk) {
+TEST_F(Contexts, AreChosenByWhatProgramsAsk) {
   struct Case {
     std::vector<int> wanted;
     std::vector<int> expected;  // pairs again, of the first choice; empty: there is none

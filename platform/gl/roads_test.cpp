@@ -44,14 +44,14 @@ class Roads : public testing::TestWithParam<Function (*)(const char*)> {
   }
 };
 
-TEST_P(Roads, leadToTheContextsTable) {
+TEST_P(Roads, LeadToTheContextsTable) {
   TestContext test;
   DispatchTable table = probeTable();
   __glSetCurrentDispatch(test.get(), &table);
   EXPECT_EQ(astray(Expected::Reached), "");
 }
 
-TEST_P(Roads, leadNowhereWithoutAContext) {
+TEST_P(Roads, LeadNowhereWithoutAContext) {
   std::thread([&] {
     EXPECT_EQ(astray(Expected::Nothing), "");
     { TestContext test; }
@@ -61,7 +61,7 @@ TEST_P(Roads, leadNowhereWithoutAContext) {
 
 INSTANTIATE_TEST_SUITE_P(All, Roads, testing::Values(byLink, byName, inDriver));
 
-TEST(Functions, ofTheCoreShareTheirExtensionsPlace) {
+TEST(Functions, OfTheCoreShareTheirExtensionsPlace) {
   TestContext test;
   DispatchTable table = probeTable();
   __glSetCurrentDispatch(test.get(), &table);
@@ -80,7 +80,7 @@ TEST(Functions, ofTheCoreShareTheirExtensionsPlace) {
 #undef FRAMEBUFFER
 }
 
-TEST(Threads, neverSeeEachOthersTable) {
+TEST(Threads, NeverSeeEachOthersTable) {
   std::atomic<int> strays = 0;
   auto render = [&](DispatchTable& table, GLuint answer) {
     TestContext test;

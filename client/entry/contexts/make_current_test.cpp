@@ -7,7 +7,7 @@
 
 namespace {
 
-TEST(RendererString, endsWithTheProcessorOnWorkstationBoards) {
+TEST(RendererString, EndsWithTheProcessorOnWorkstationBoards) {
   TestContext test;
   const auto suffix = [&test](std::uint32_t features) {
     test->misc.renderer[0] = 0;
@@ -25,7 +25,7 @@ TEST(RendererString, endsWithTheProcessorOnWorkstationBoards) {
   __glDevice->asic.workstation = 0;
 }
 
-TEST(Viewport, picksNewProceduresOnlyWhenItEntersOrLeavesTheClipBox) {
+TEST(Viewport, PicksNewProceduresOnlyWhenItEntersOrLeavesTheClipBox) {
   TestContext test;
   static int validations;
   validations = 0;

@@ -5,7 +5,7 @@
 
 namespace {
 
-TEST(Renderbuffers, answerAsGLDoes) {
+TEST(Renderbuffers, AnswerAsGLDoes) {
   WholeContext ctx;
   FramebufferObjectState& state = ctx->entry.framebuffers;
   state.allocate = [](ContextRecord*, Renderbuffer* renderbuffer) {

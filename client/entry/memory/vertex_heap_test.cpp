@@ -11,7 +11,7 @@ struct VertexHeaps : FakeScreen {
   VertexHeaps() { ctx->options.heapsInVisibleVideo = true; }
 };
 
-TEST_F(VertexHeaps, areAsLargeAsTheFirstBufferOrThirtyTwoPages) {
+TEST_F(VertexHeaps, AreAsLargeAsTheFirstBufferOrThirtyTwoPages) {
   CachedVertexBuffer small, large;
   ASSERT_TRUE(__glZOXTCLCreateCachedVertexBuffer(ctx.get(), &small, 100, 0));
   ASSERT_TRUE(__glZOXTCLCreateCachedVertexBuffer(ctx.get(), &large, 200000, 0));
@@ -25,7 +25,7 @@ TEST_F(VertexHeaps, areAsLargeAsTheFirstBufferOrThirtyTwoPages) {
   EXPECT_TRUE(sizes.empty());
 }
 
-TEST_F(VertexHeaps, neverGiveOutTheSameBytesTwice) {
+TEST_F(VertexHeaps, NeverGiveOutTheSameBytesTwice) {
   std::mt19937 random(4);
   std::vector<CachedVertexBuffer> buffers;
   VertexHeap* heaps = nullptr;
@@ -50,7 +50,7 @@ TEST_F(VertexHeaps, neverGiveOutTheSameBytesTwice) {
   EXPECT_EQ(heaps, nullptr);
 }
 
-TEST(Chunks, areApartAndComeBack) {
+TEST(Chunks, AreApartAndComeBack) {
   std::mt19937 random(5);
   ChunkPool pool;
   __ZOXChunkInit(&pool, 40, 16, 1024);
@@ -74,7 +74,7 @@ TEST(Chunks, areApartAndComeBack) {
   EXPECT_EQ(pool.blocks, nullptr);
 }
 
-TEST(IndexCopies, packTwoToAWord) {
+TEST(IndexCopies, PackTwoToAWord) {
   const std::uint16_t shorts[] = {10, 11, 12};
   const std::uint8_t bytes[] = {10, 11};
   const std::uint32_t words[] = {10, 11, 12, 13, 14, 15, 16, 17, 18};

@@ -101,7 +101,7 @@ int drmUnmap(drmAddress address, drmSize size) {
 
 namespace {
 
-TEST_F(DriScreen, leavesNothingBehindWhenItCannotBeMade) {
+TEST_F(DriScreen, LeavesNothingBehindWhenItCannotBeMade) {
   const std::pair<const char*, std::string> failures[] = {
       {"capable", ""},
       {"drmOpen",
@@ -122,7 +122,7 @@ TEST_F(DriScreen, leavesNothingBehindWhenItCannotBeMade) {
   }
 }
 
-TEST_F(DriScreen, goesThroughItsCallback) {
+TEST_F(DriScreen, GoesThroughItsCallback) {
   DRIUtilScreen* screen = __driUtilCreateScreen(&display, 0, &record, 0, nullptr, &routines);
   ASSERT_NE(screen, nullptr);
   EXPECT_EQ(screen->width, 640);
@@ -131,7 +131,7 @@ TEST_F(DriScreen, goesThroughItsCallback) {
   EXPECT_EQ(server.mapped + server.opened, 0);
 }
 
-TEST(DisplayDriver, mustFitTheClientDriver) {
+TEST(DisplayDriver, MustFitTheClientDriver) {
   DRIUtilScreen screen{};
   screen.ddxMajor = 8, screen.ddxMinor = 14;
   const auto refusal = [&screen](int size) {

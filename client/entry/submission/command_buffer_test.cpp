@@ -47,7 +47,7 @@ struct Commands : FakeRing {
   }
 };
 
-TEST_F(Commands, goToTheRingWithAnEmptyPacketBehindThem) {
+TEST_F(Commands, GoToTheRingWithAnEmptyPacketBehindThem) {
   const IndirectBuffer* first = commands.buffer;
   EXPECT_EQ(commands.hardEnd, commands.begin + (bufferSize - 8) / 4);
   write(4);
@@ -64,7 +64,7 @@ TEST_F(Commands, goToTheRingWithAnEmptyPacketBehindThem) {
   EXPECT_TRUE(read().empty()) << "there was nothing to submit";
 }
 
-TEST_F(Commands, areSubmittedWhenAPacketFindsNoRoom) {
+TEST_F(Commands, AreSubmittedWhenAPacketFindsNoRoom) {
   const IndirectBuffer* first = commands.buffer;
   write(static_cast<std::uint32_t>(commands.roomLeft()) - 1);
   EXPECT_EQ(reserve(test.get(), 2), commands.begin);
@@ -73,7 +73,7 @@ TEST_F(Commands, areSubmittedWhenAPacketFindsNoRoom) {
   EXPECT_EQ(reserve(test.get(), bufferSize / 4), nullptr) << "no buffer is that large";
 }
 
-TEST_F(Commands, startWithTheChipsState) {
+TEST_F(Commands, StartWithTheChipsState) {
   static std::ptrdiff_t room;
   test->chip.loadContext = [](ContextRecord* ctx) {
     CommandBuffer& commands = ctx->chipContext.commands;
@@ -87,7 +87,7 @@ TEST_F(Commands, startWithTheChipsState) {
   }
 }
 
-TEST_F(Commands, goBehindTheirDepthPrePass) {
+TEST_F(Commands, GoBehindTheirDepthPrePass) {
   static std::uint32_t* copy;
   copy = nullptr;
   test->chip.willDoZFillPass = [](ContextRecord*) { return 1; };
@@ -104,7 +104,7 @@ TEST_F(Commands, goBehindTheirDepthPrePass) {
   EXPECT_EQ(commands.lastSubmitted, 2);
 }
 
-TEST_F(Commands, waitForTheirOwnBufferWhenOthersHoldTheRest) {
+TEST_F(Commands, WaitForTheirOwnBufferWhenOthersHoldTheRest) {
   for (std::uint32_t& owner : std::span(control->bufferOwner, bufferCount))
     if (!owner) owner = 7;
   const IndirectBuffer* only = commands.buffer;
@@ -121,7 +121,7 @@ TEST_F(Commands, waitForTheirOwnBufferWhenOthersHoldTheRest) {
     if (owner == 7) owner = 0;
 }
 
-TEST_F(Commands, areDroppedWhileTheirBufferHasNoMemory) {
+TEST_F(Commands, AreDroppedWhileTheirBufferHasNoMemory) {
   window.gl.bufferMask = 0;
   write(2);
   __glZOXSubmitBM(test.get());
@@ -129,7 +129,7 @@ TEST_F(Commands, areDroppedWhileTheirBufferHasNoMemory) {
   EXPECT_TRUE(read().empty());
 }
 
-TEST_F(Commands, areWaitedForThroughTheirTracker) {
+TEST_F(Commands, AreWaitedForThroughTheirTracker) {
   TrackerNode* uses = nullptr;
   __glZOXTimeStampUpdate(&uses, commands.tracker);
   __glZOXTimeStampUpdate(&uses, commands.tracker);
@@ -148,7 +148,7 @@ TEST_F(Commands, areWaitedForThroughTheirTracker) {
 }
 
 // The whole front buffer is copied to the window for it.
-TEST_F(Commands, thatDrawMarkTheFrontBuffer) {
+TEST_F(Commands, ThatDrawMarkTheFrontBuffer) {
   test->misc.visual.doubleBuffered = true;
   const struct {
     std::vector<std::uint32_t> packets;
@@ -173,7 +173,7 @@ TEST_F(Commands, thatDrawMarkTheFrontBuffer) {
     }
 }
 
-TEST_F(Commands, areWrittenToCachedMemoryFirst) {
+TEST_F(Commands, AreWrittenToCachedMemoryFirst) {
   __glZOXFreeBuffers(test.get());
   test->options.shadowCommands = true;
   ASSERT_TRUE(__glZOXAllocBuffers(test.get()));
@@ -185,7 +185,7 @@ TEST_F(Commands, areWrittenToCachedMemoryFirst) {
   EXPECT_EQ(buffer[2], packetNop);
 }
 
-TEST_F(Commands, canBeCapturedWithTheirBlocksAndPlayedBack) {
+TEST_F(Commands, CanBeCapturedWithTheirBlocksAndPlayedBack) {
   const std::string file = "/tmp/tnxdump.log";
   const int turn = open("/tmp/tnxdump.turn", O_CREAT | O_RDWR | O_CLOEXEC, 0600);
   ASSERT_EQ(flock(turn, LOCK_EX), 0);  // several tests of this machine may want the one name
@@ -213,7 +213,7 @@ TEST_F(Commands, canBeCapturedWithTheirBlocksAndPlayedBack) {
   close(turn);
 }
 
-TEST(AlignedMemory, keepsItsContentsWhenItGrows) {
+TEST(AlignedMemory, KeepsItsContentsWhenItGrows) {
   auto* block = static_cast<char*>(tnxx11AlignedMalloc(100, 64));
   EXPECT_EQ(reinterpret_cast<std::uintptr_t>(block) % 64, 0u);
   block[99] = 7;

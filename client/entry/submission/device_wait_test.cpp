@@ -21,7 +21,7 @@ Clock::duration waitFor(Clock::duration chip) {
   return Clock::now() - start;
 }
 
-TEST(DeviceWaits, areShortAgainSoonAfterLongOnes) {
+TEST(DeviceWaits, AreShortAgainSoonAfterLongOnes) {
   Clock::duration least = milliseconds(100);
   for (int tries = 0; tries < 3; ++tries) {
     for (int i = 0; i < 4; ++i) waitFor(milliseconds(10));

@@ -14,6 +14,7 @@ struct Point {
 struct Path {
   std::vector<Point> points;
   bool closed = false;
+  bool smooth = false;  // the bends approximate a curve: they are no corners
 };
 
 // Only lines of pixels that cross `view` are worked out.

@@ -182,7 +182,7 @@ TEST_F(Contexts, DrawIntoPbuffersOfTheDriversOwnConfigurations) {
 // The name from before GLX 1.3 takes the size apart from the attributes.
 TEST_F(Contexts, DrawIntoPbuffersByTheirOldName) {
   const auto find = [](const char* name) { return glXGetProcAddress(reinterpret_cast<const GLubyte*>(name)); };
-  const auto choose = reinterpret_cast<PFNGLXCHOOSEFBCONFIGSGIXPROC>(find("glXChooseFBConfigSGIX"));
+  const auto choose = reinterpret_cast<PFNGLXCHOOSEFBCONFIGPROC>(find("glXChooseFBConfigSGIX"));
   const auto create = reinterpret_cast<PFNGLXCREATEGLXPBUFFERSGIXPROC>(find("glXCreateGLXPbufferSGIX"));
   const auto destroy = reinterpret_cast<PFNGLXDESTROYGLXPBUFFERSGIXPROC>(find("glXDestroyGLXPbufferSGIX"));
   ASSERT_TRUE(choose && create && destroy);

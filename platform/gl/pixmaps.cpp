@@ -5,6 +5,7 @@
 
 #define GLX_GLXEXT_PROTOTYPES
 #include <GL/glx.h>
+#include <X11/Xproto.h>
 #include <X11/Xutil.h>
 
 #include <algorithm>
@@ -14,6 +15,7 @@
 #include <mutex>
 #include <vector>
 
+#include "abi/dri_wire.h"
 #include "client/core/fork_safe_mutex.h"
 #include "platform/gl/displays.h"
 #include "platform/gl/errors.h"
@@ -26,10 +28,11 @@ struct GlxPixmap {
   GLXPbuffer pbuffer;          // its id is the GLX pixmap's, too
   std::atomic<Pixmap> pixmap;  // None: destroyed, but some thread still draws
   GLXFBConfig config;
-  int width, height;
-  uint32_t planes;               // of a pixel that X has; without alpha at depth 24
-  GLXContext copier = nullptr;   // a context with GL's default state
-  std::vector<uint32_t> pixels;  // as both had them after the last copy, the top row first
+  int width, height, depth;
+  GLXContext copier = nullptr;  // a context with GL's default state
+  // All with the top row first. They stay from one copy to the next: fresh memory takes longer than copying.
+  std::vector<uint32_t> known;  // as both had them after the last copy; empty before the first one
+  std::vector<uint32_t> ofGl, ofX;
 };
 
 using Key = std::pair<Display*, GLXDrawable>;
@@ -62,9 +65,37 @@ class QuietErrors {
   XErrorHandler handler_;
 };
 
-struct XImageDeleter {
-  void operator()(XImage* image) const { XDestroyImage(image); }
-};
+// Without XGetImage, which returns fresh memory.
+bool readPixmap(GlxPixmap& p) {
+  struct Request {
+    WireRequest head;
+    uint32_t drawable;
+    uint16_t x, y, width, height;
+    uint32_t planes;
+  };
+  constexpr ServerExtension core{.present = true, .major = X_GetImage};
+  ServerCall call(p.display, core, ZPixmap,
+                  Request{{}, uint32_t(p.pixmap), 0, 0, uint16_t(p.width), uint16_t(p.height), 0xFFFFFFFF});
+  xGetImageReply reply;
+  p.ofX.resize(size_t(p.width) * size_t(p.height));
+  return call.receive(&reply) && call.read(p.ofX.data(), p.ofX.size() * sizeof(uint32_t));
+}
+
+void writePixmap(GlxPixmap& p, int firstRow, int endRow) {
+  XImage image{};
+  image.width = p.width;
+  image.height = p.height;
+  image.format = ZPixmap;
+  image.data = reinterpret_cast<char*>(p.ofX.data());
+  image.byte_order = image.bitmap_bit_order = LSBFirst;
+  image.bitmap_unit = image.bitmap_pad = image.bits_per_pixel = 32;
+  image.depth = p.depth;
+  image.bytes_per_line = 4 * p.width;
+  XInitImage(&image);
+  const GC gc = XCreateGC(p.display, p.pixmap, 0, nullptr);
+  XPutImage(p.display, p.pixmap, gc, &image, 0, firstRow, 0, firstRow, unsigned(p.width), unsigned(endRow - firstRow));
+  XFreeGC(p.display, gc);
+}
 
 // Rows of GL's images begin at the bottom.
 void flip(std::vector<uint32_t>& pixels, int width) {
@@ -74,43 +105,33 @@ void flip(std::vector<uint32_t>& pixels, int width) {
 
 // Where GL has drawn since the last copy its pixels count, elsewhere those of X.
 void exchangePixels(GlxPixmap& p) {
-  const std::unique_ptr<XImage, XImageDeleter> image(
-      XGetImage(p.display, p.pixmap, 0, 0, unsigned(p.width), unsigned(p.height), AllPlanes, ZPixmap));
-  if (!image) return;
-  std::vector<uint32_t> drawn(size_t(p.width) * size_t(p.height));
+  if (!readPixmap(p)) return;
+  const uint32_t planes = p.depth == 32 ? 0xFFFFFFFF : 0x00FFFFFF;  // what X has of a pixel
+  p.ofGl.resize(p.ofX.size());
   glReadBuffer(GL_FRONT);
-  glReadPixels(0, 0, p.width, p.height, GL_BGRA, GL_UNSIGNED_BYTE, drawn.data());
-  flip(drawn, p.width);
+  glReadPixels(0, 0, p.width, p.height, GL_BGRA, GL_UNSIGNED_BYTE, p.ofGl.data());
+  flip(p.ofGl, p.width);
 
   bool changedByX = false;
-  int firstRow = p.height, endRow = 0;
-  for (int y = 0; y < p.height; ++y) {
-    auto* const row = reinterpret_cast<uint32_t*>(image->data + y * image->bytes_per_line);
-    for (int x = 0; x < p.width; ++x) {
-      uint32_t& pixel = drawn[size_t(y) * size_t(p.width) + size_t(x)];
-      if (!((pixel ^ row[x]) & p.planes)) continue;
-      if (!p.pixels.empty() && (pixel ^ p.pixels[size_t(y) * size_t(p.width) + size_t(x)]) & p.planes) {
-        row[x] = pixel;
-        firstRow = std::min(firstRow, y);
-        endRow = y + 1;
-      } else {
-        pixel = (pixel & ~p.planes) | (row[x] & p.planes);
-        changedByX = true;
-      }
+  size_t first = p.ofX.size(), last = 0;  // that GL has changed
+  for (size_t i = 0; i < p.ofX.size(); ++i) {
+    if (!((p.ofGl[i] ^ p.ofX[i]) & planes)) continue;
+    if (!p.known.empty() && (p.ofGl[i] ^ p.known[i]) & planes) {
+      p.ofX[i] = p.ofGl[i];
+      first = std::min(first, i);
+      last = i;
+    } else {
+      p.ofGl[i] = (p.ofGl[i] & ~planes) | (p.ofX[i] & planes);
+      changedByX = true;
     }
   }
-  p.pixels = drawn;
-  if (firstRow < endRow) {
-    const GC gc = XCreateGC(p.display, p.pixmap, 0, nullptr);
-    XPutImage(p.display, p.pixmap, gc, image.get(), 0, firstRow, 0, firstRow, unsigned(p.width),
-              unsigned(endRow - firstRow));
-    XFreeGC(p.display, gc);
-  }
+  p.known = p.ofGl;
+  if (first <= last) writePixmap(p, int(first) / p.width, int(last) / p.width + 1);
   if (changedByX) {
-    flip(drawn, p.width);
+    flip(p.ofGl, p.width);
     glDrawBuffer(GL_FRONT);
     glRasterPos2i(-1, -1);
-    glDrawPixels(p.width, p.height, GL_BGRA, GL_UNSIGNED_BYTE, drawn.data());
+    glDrawPixels(p.width, p.height, GL_BGRA, GL_UNSIGNED_BYTE, p.ofGl.data());
   }
 }
 
@@ -175,10 +196,9 @@ GLXPixmap create(Display* display, const __GLXFBConfigRec& config, Pixmap pixmap
   const auto own = const_cast<GLXFBConfig>(&config);
   const GLXPbuffer pbuffer = glXCreatePbuffer(display, own, size);
   if (!pbuffer) return 0;
-  const uint32_t planes = geometry.depth == 32 ? 0xFFFFFFFF : 0x00FFFFFF;
   std::lock_guard lock(mutex);
   pixmaps[{display, pbuffer}].reset(
-      new GlxPixmap{display, pbuffer, pixmap, own, int(geometry.width), int(geometry.height), planes});
+      new GlxPixmap{display, pbuffer, pixmap, own, int(geometry.width), int(geometry.height), int(geometry.depth)});
   return pbuffer;
 }
 

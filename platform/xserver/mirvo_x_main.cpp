@@ -1,4 +1,5 @@
 // The X server of the machine that the drivers run on.
+#include <malloc.h>
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -61,6 +62,10 @@ void makeMemoryScreen(int width, int height) {
 }  // namespace
 
 int main(int count, char** arguments) {
+  // Images of clients come and go with each request. Memory that went back to the system each time would come again as
+  // fresh pages, which take far longer than the copying.
+  mallopt(M_MMAP_THRESHOLD, 32 << 20);
+  mallopt(M_TRIM_THRESHOLD, 256 << 20);
   int display = -1, width = 1024, height = 768;
   DriverOptions options;
   bool device = true;

@@ -1,4 +1,4 @@
-// What the optimiser makes of single programs. That it keeps their meaning is tested in lockstep_test.cpp.
+// Optimisation of single programs and of random vertex-engine code. lockstep_test.cpp optimises translated IL programs.
 #include "client/shaders/vertex/optimizer.h"
 
 #include <gtest/gtest.h>
@@ -62,7 +62,7 @@ TEST(PvsOptimizer, DropsWhatNobodyNeeds) {
       pvsMove(PVS_DST_TEMP, 0, 15, input0),
       pvsMove(PVS_DST_TEMP, 1, 15, constant0),  // not read
       pvsMove(PVS_DST_OUTPUT, 1, 15, t(0, pvsReplicate(PVS_X))),
-      pvsMove(PVS_DST_OUTPUT, 1, 2, constant0),  // takes y over
+      pvsMove(PVS_DST_OUTPUT, 1, 2, constant0),  // overwrites y
       pvsMove(PVS_DST_OUTPUT, 0, 15, input0),
   });
   ASSERT_EQ(o.result, PVS_OPT_OK);
@@ -103,7 +103,7 @@ TEST(PvsOptimizer, PairsScalarsWithVectors) {
 }
 
 TEST(PvsOptimizer, GivesWideProgramsMoreRegisters) {
-  // Twenty products that all live until the last is there.
+  // Twenty products that are all live until the last one is computed.
   Program program;
   for (std::uint32_t i = 0; i < 20; ++i)
     program.push_back(pvsOp2(PVS_MULTIPLY, PVS_DST_TEMP, i, 15, input0, i ? t(i - 1) : constant0));
@@ -128,7 +128,7 @@ TEST(PvsOptimizer, ThreeTemporariesTakeTheLongForm) {
   EXPECT_EQ(pvsOperationOf(o.code[3].word[0]), PVS_MACRO_MULTIPLY_ADD);
 }
 
-// Each instruction reads the one before in every source: ways to the end double with each.
+// Each instruction reads the result of the one before twice: the number of paths to the end doubles each time.
 TEST(PvsOptimizer, ManyWaysAreOneWalk) {
   Program program = {pvsMove(PVS_DST_TEMP, 0, 15, input0)};
   for (int i = 0; i < 200; ++i) program.push_back(pvsOp2(PVS_ADD, PVS_DST_TEMP, 0, 15, t(0), t(0)));
@@ -136,8 +136,8 @@ TEST(PvsOptimizer, ManyWaysAreOneWalk) {
   EXPECT_EQ(optimize(program).result, PVS_OPT_OK);
 }
 
-// Any program of the engine, with everything that an instruction can hold: the same outputs before and after, to the
-// bit.
+// Random vertex-engine code with everything that instructions can contain: the outputs must be identical after
+// optimisation.
 class RandomCode {
  public:
   explicit RandomCode(std::uint32_t seed) : random_(seed) {}
@@ -195,7 +195,7 @@ class RandomCode {
   std::mt19937 random_;
 };
 
-// Nothing when a register overflows on the way: zero times infinity is not kept by any of them.
+// No result if a register overflows: the optimiser may replace zero times infinity.
 std::optional<std::vector<PvsVector>> outputsOf(const Program& program) {
   std::vector<PvsVector> temporaries(pvsTemporaries), inputs(8), constants(256), outputs(pvsOutputs);
   for (std::size_t i = 0; i < 8; ++i)

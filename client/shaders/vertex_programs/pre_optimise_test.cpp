@@ -5,7 +5,7 @@
 #include "client/shaders/arb/vertex_text.h"
 #include "client/shaders/vertex_programs/arb_vertex_program.h"
 
-// Instructions that are left of a program's.
+// `left`: number of instructions after optimisation.
 TEST(PreOptimiser, LeavesOutWhatNobodyNeeds) {
   const struct {
     const char* text;

@@ -10,7 +10,7 @@
 
 namespace {
 
-// A bit of everything that a list records: each form of record is in it.
+// Commands of all kinds, with every form of record.
 void manyCommands() {
   glColor3ub(255, 128, 0);
   glNormal3s(0, 0, 32767);
@@ -198,7 +198,7 @@ TEST_F(Lists, TakeNoMoreMemoryThanTheyHold) {
 }
 
 TEST_F(Lists, ManyAndLongOnesAreFound) {
-  for (GLuint i = 0; i < 20; ++i) {  // all in one chain of the first table
+  for (GLuint i = 0; i < 20; ++i) {  // all in one hash chain of the initial table
     glNewList(7 + i * 1024, GL_COMPILE);
     for (int step = 0; step < 5000; ++step) glLineWidth(static_cast<float>(i + 1));
     glEndList();

@@ -1,5 +1,5 @@
-// What the optimiser makes of a list must draw the same elements with the same attributes, and leave the same ones
-// current. The context's own table stands for the card: it notes what arrives.
+// An optimised list must draw the same elements with the same attributes, and leave the same attributes current. The
+// tests replace the immediate table by routines that record the calls.
 #include "client/dlist/optimizer.h"
 
 #include <gtest/gtest.h>
@@ -24,7 +24,7 @@ struct Element {
   auto operator<=>(const Element&) const = default;
 };
 
-// Takes the calls.
+// Records the calls.
 struct Card {
   Vertex current{};
   Element open{};
@@ -206,7 +206,7 @@ TEST_F(Optimizer, WritesTheseRecords) {
          }
        },
        "LocalBBox FastDrawArrays:201 EndLocalBBox PopMatrix FastDrawArrays:198 PopMatrix"},
-      // Another list may have its beginning.
+      // The glBegin may be in another list.
       {all, [](const GLfloat*) { glVertex2i(0, 0), glEnd(); }, "Vertex2fv End"},
   };
   for (const auto& [passes, commands, expected] : cases) {
@@ -256,7 +256,7 @@ void randomPrimitive(Random& random, float x) {
   glEnd();
 }
 
-// Lists without elements that are no more than lines or triangles in part: those are left out by the packing.
+// Removes incomplete elements, which packed primitives omit.
 std::vector<Element> whole(std::vector<Element> elements) {
   constexpr std::size_t least[] = {1, 2, 2, 2, 3, 3, 3, 4, 4, 3};
   std::erase_if(elements, [&](const Element& element) { return element.vertices.size() < least[element.mode]; });
@@ -271,7 +271,7 @@ TEST_F(Optimizer, ChangesNothingThatIsSeen) {
     Card cards[2];
     for (const bool optimised : {false, true}) {
       Random random(seed);
-      const std::uint32_t left = random() % 4 ? 0 : random();  // passes
+      const std::uint32_t left = random() % 4 ? 0 : random();  // passes that are omitted
       compile(optimised ? all & ~left : 0, [&] {
         for (unsigned i = 1 + random() % 12; i > 0; --i) {
           if (random() % 5 == 0) glLineWidth(1);
@@ -316,7 +316,7 @@ TEST_F(Optimizer, LeavesOutWhatIsOutOfSight) {
       EXPECT_EQ(seen.current.color[0], 1);
     }
     glLoadIdentity();
-    const double plane[] = {-1, 0, 0, -2};  // nothing is in front of it
+    const double plane[] = {-1, 0, 0, -2};  // everything is behind it
     glClipPlane(GL_CLIP_PLANE0, plane);
     glEnable(GL_CLIP_PLANE0);
     EXPECT_TRUE(run().elements.empty());

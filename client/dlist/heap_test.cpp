@@ -5,7 +5,7 @@
 #include <cstring>
 #include <random>
 
-TEST(ListHeap, KeepsContentsWhateverTheOrderOfCalls) {
+TEST(ListHeap, KeepsContentsInRandomOrder) {
   std::mt19937 random(7);
   DlHeap* const heap = DlHeapCreate();
   struct Block {

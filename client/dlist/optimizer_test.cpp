@@ -130,7 +130,7 @@ void points(GLenum mode, int count, float x = 0, int repeat = 1) {
 
 constexpr std::uint32_t all = 0x1FF & ~std::uint32_t{LIST_CHIP_BUFFERS};
 
-TEST_F(Optimizer, WritesTheseRecords) {
+TEST_F(Optimizer, EachPassWritesTheExpectedRecords) {
   const GLfloat red[] = {1, 0, 0, 1};
   const struct {
     std::uint32_t passes;
@@ -215,7 +215,7 @@ TEST_F(Optimizer, WritesTheseRecords) {
   }
 }
 
-TEST_F(Optimizer, ChoosesPasses) {
+TEST_F(Optimizer, SelectsPasses) {
   const struct {
     void (*commands)();
     std::uint32_t passes;
@@ -265,7 +265,7 @@ std::vector<Element> whole(std::vector<Element> elements) {
   return elements;
 }
 
-TEST_F(Optimizer, ChangesNothingThatIsSeen) {
+TEST_F(Optimizer, PreservesDrawnElements) {
   int begins[2] = {};
   for (unsigned seed = 0; seed < 600; ++seed) {
     Card cards[2];
@@ -289,7 +289,7 @@ TEST_F(Optimizer, ChangesNothingThatIsSeen) {
   EXPECT_LT(begins[1], begins[0]);
 }
 
-TEST_F(Optimizer, LeavesOutWhatIsOutOfSight) {
+TEST_F(Optimizer, CullsInvisibleParts) {
   constexpr int strips = 3000;
   for (const std::uint32_t passes : {all, all & ~std::uint32_t{LIST_GLOBAL_BOX}}) {
     compile(passes, [] {

@@ -22,7 +22,7 @@ struct Write {
   std::function<void(char* place)> write;
 };
 
-TEST(Pages, TellOfEveryWrite) {
+TEST(Pages, DetectEveryWrite) {
   char* const place = memory();
   std::fill_n(place, size, 'a');
   if (!__glZOXCheckPTE(place, size)) GTEST_SKIP() << "this kernel does not watch pages";
@@ -57,7 +57,7 @@ TEST(Pages, TellOfEveryWrite) {
   munmap(place, size);
 }
 
-TEST(Pages, AreAskedForByRange) {
+TEST(Pages, HaveCountersByRange) {
   char* const place = memory();
   std::fill_n(place, size, 'a');
   if (!__glZOXCheckPTE(place, size)) GTEST_SKIP() << "this kernel does not watch pages";

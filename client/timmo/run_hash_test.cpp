@@ -8,7 +8,7 @@
 namespace {
 
 // Every change of an array must change its hash, which must be the same with and without AVX2.
-TEST(RunHash, TellsAllChangesApart) {
+TEST(RunHash, DetectsAllChanges) {
   std::vector<float> regular(300), equal(300, 1.0f), zeros(300);
   for (std::size_t i = 0; i < regular.size(); i++) regular[i] = static_cast<float>(i / 3 % 10);
   for (std::vector<float> run : {regular, equal, zeros}) {

@@ -22,7 +22,7 @@ class Compiling : public ::testing::Test {
   ILVertexProgram program = {};
 };
 
-TEST_F(Compiling, FindsTheMarksOfTheProgram) {
+TEST_F(Compiling, FillsControlWords) {
   write("vertex|mov r0, v1|mov pos0, v0|mov col0, c1|mov t0, r0|end");
   ASSERT_EQ(__TavikCompileILVS(context.get(), &program), 0);
   EXPECT_EQ(program.compiledProgram->codeControl0, 1u << 10 | 3u << 20);

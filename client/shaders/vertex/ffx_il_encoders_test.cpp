@@ -42,7 +42,7 @@ class FixedFunctionEncoders : public ::testing::Test {
   const FfxSource c = {IL_REG_TEMP, 3, {0, 0, 0, 3}, {}};
 };
 
-TEST_F(FixedFunctionEncoders, WriteTheLanguage) {
+TEST_F(FixedFunctionEncoders, EmitIL) {
   const std::pair<FfxEncoder, const char*> cases[] = {
       {__glZOXTCLFFXOpcodeMove, "mov r0, v2\n"},
       {__glZOXTCLFFXOpcodeDotProduct, "dp4 r0, v2, c7.-zyx1\n"},
@@ -63,7 +63,7 @@ TEST_F(FixedFunctionEncoders, WriteTheLanguage) {
             "pow sec1.___w, v2, c7.-zyx1\n");
 }
 
-TEST(TokenStream, GrowsAndNoticesWhenItCannot) {
+TEST(TokenStream, GrowsAndReportsOutOfMemory) {
   TestContext context;
   ILTokenStream stream = {};
   for (std::uint32_t i = 0; i < 129; ++i) ilAppend(stream, context.get(), i);

@@ -500,13 +500,13 @@ const Vertex ordinary = {
     2.5};
 
 // Each state change alone, with inline vertices and with vertex streams.
-TEST_P(FixedFunction, FollowsTheGL) {
+TEST_P(FixedFunction, MatchesGLFormulas) {
   for (const Step& step : steps)
     for (const VertexFeed route : {FEED_INLINE, FEED_STREAMS}) tryState({&step}, ordinary, route);
 }
 
 // Random combinations with random vertices; then again, with a cached program.
-TEST_P(FixedFunction, FollowsTheGLInAnyMixture) {
+TEST_P(FixedFunction, MatchesGLFormulasInRandomStates) {
   std::mt19937 random(7);
   const auto number = [&random] { return std::uniform_real_distribution<double>(-2, 2)(random); };
   const auto color = [&] { return V{std::fabs(number()) / 2, std::fabs(number()) / 2, std::fabs(number()) / 2, 1}; };
@@ -616,7 +616,7 @@ TEST_P(FixedFunction, PassesTransformedVertices) {
 }
 
 // If only the modelview matrix changes, only the constants that depend on it are emitted.
-TEST_P(FixedFunction, LoadsMatricesAtOnce) {
+TEST_P(FixedFunction, EmitsOnlyChangedMatrixConstants) {
   std::vector<std::byte> memory(1 << 20);
   chip::Chip chip({.deviceId = 0x4E44, .videoMemory = memory, .threads = 1});
   CommandBuffer& commands = ctx->chipContext.commands;
@@ -665,7 +665,7 @@ V curvedPoint(const V (&p)[3], const V (&n)[3], const V& w) {
   return result + 6 * w[0] * w[1] * w[2] * (0.25 * sum + (-1 / 6.0) * corners);
 }
 
-TEST_P(FixedFunction, CurvesTriangles) {
+TEST_P(FixedFunction, TessellatesPNTriangles) {
   if (GetParam()) return;  // IL programs have no tessellation
   const V p[3] = {{0, 0, 0, 1}, {2, 0, 0.5, 1}, {0.5, 1.5, 0, 1}};
   const V n[3] = {unit({-0.3, -0.2, 1, 0}), unit({0.4, 0, 1, 0}), unit({0, 0.5, 1, 0})};

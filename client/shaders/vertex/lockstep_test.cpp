@@ -170,7 +170,7 @@ VsTranslateHeader headerFor(const std::vector<std::uint32_t>& program) {
   return {.tokens = program.data(), .tokenCount = static_cast<std::uint32_t>(program.size()), .reservedConstants = 16};
 }
 
-TEST(Lockstep, TableOnEveryRoad) {
+TEST(Lockstep, TableOnEveryPath) {
   TestContext context;
   LoadedChip loaded(context.get());
   Optimizer optimizer;
@@ -370,7 +370,7 @@ std::string repeated(const std::string& text, int times) {
   return result + "end";
 }
 
-TEST(VertexTranslator, SaysWhatStandsInTheWay) {
+TEST(VertexTranslator, ReportsErrors) {
   const std::pair<std::string, int> programs[] = {
       {"vertex|end", VS_OK},
       {"vertex|mov r31, v21|end", VS_OK},
@@ -416,7 +416,7 @@ TEST(VertexTranslator, SaysWhatStandsInTheWay) {
 }
 
 // Random tokens are either rejected or translated into code that the chip accepts.
-TEST(VertexTranslator, SurvivesAnyTokens) {
+TEST(VertexTranslator, SurvivesInvalidTokens) {
   std::mt19937 random(1);
   const auto below = [&](std::uint32_t limit) { return static_cast<std::uint32_t>(random() % limit); };
   const auto compiled = std::make_unique<CompiledVertexProgram>();
@@ -451,7 +451,7 @@ struct Placement {
   std::uint32_t format0, format1, outputs;
 };
 
-TEST(VertexTranslator, PlacesOutputs) {
+TEST(VertexTranslator, AssignsOutputSlots) {
   const Placement cases[] = {
       // The engine needs two outputs: set 7 is added.
       {"vertex|end", 1, 4u << 21, 2},
@@ -483,7 +483,7 @@ TEST(VertexTranslator, PlacesOutputs) {
 
 // Stages that are not linked: the context says which texture sets the fragment stage reads, or the secondary colour
 // carries the fog factor.
-TEST(VertexTranslator, FollowsTheContext) {
+TEST(VertexTranslator, UsesTheContextsVaryingRouting) {
   const auto program = ilAssemble("vertex|mov pos0, v0|mov fog0.x, v2.y|mov sec0, v3|mov t0, v1|end");
   const VsTranslateHeader header = {.tokens = program.data(), .tokenCount = static_cast<std::uint32_t>(program.size())};
   const auto compiled = std::make_unique<CompiledVertexProgram>();
@@ -507,7 +507,7 @@ TEST(VertexTranslator, FollowsTheContext) {
 }
 
 // Linked stages: both use assignVaryingSets, so the fragment stage reads the sets that the vertex stage writes.
-TEST(VertexTranslator, FollowsLinkedVaryings) {
+TEST(VertexTranslator, UsesLinkedVaryings) {
   const auto vertex =
       ilAssemble("vertex|mov pos0, v0|mov t0, v1|mov fog0.x, v2.y|mov g0, v3|mov g2.xy__, v5|mov g1.____, v0|end");
   const auto fragment = ilAssemble("fragment|dcl g2|dcl fog0|dcl wpos0|mov out0, g2|end");

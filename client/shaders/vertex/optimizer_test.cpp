@@ -46,7 +46,7 @@ Optimized optimize(const Program& program, std::uint32_t flags = 0x460) {
   return o;
 }
 
-TEST(PvsOptimizer, RefusesWhatItCannotHold) {
+TEST(PvsOptimizer, RejectsInvalidSizes) {
   const PvsInstruction move = pvsMove(PVS_DST_OUTPUT, 0, 15, input0);
   EXPECT_EQ(optimize({}).result, PVS_OPT_EMPTY);
   EXPECT_EQ(optimize(Program(2048, move)).result, PVS_OPT_OK);
@@ -57,7 +57,7 @@ TEST(PvsOptimizer, RefusesWhatItCannotHold) {
   EXPECT_EQ(optimize({pvsMove(PVS_DST_OUTPUT, 127, 15, input0)}).result, PVS_OPT_OUTPUT_NUMBER);
 }
 
-TEST(PvsOptimizer, DropsWhatNobodyNeeds) {
+TEST(PvsOptimizer, EliminatesDeadCode) {
   const Optimized o = optimize({
       pvsMove(PVS_DST_TEMP, 0, 15, input0),
       pvsMove(PVS_DST_TEMP, 1, 15, constant0),  // not read
@@ -80,7 +80,7 @@ TEST(PvsOptimizer, DropsWhatNobodyNeeds) {
   EXPECT_TRUE(pvsWritesPosition(o.code[o.position]));
 }
 
-TEST(PvsOptimizer, KnowsConstantResults) {
+TEST(PvsOptimizer, FoldsConstantResults) {
   // The w of lighting coefficients is 1.0: nothing is left to compute.
   const Optimized o = optimize({pvsOp1(PVS_LIGHT_COEFF_DX, PVS_DST_TEMP, 0, 15, input0),
                                 pvsMove(PVS_DST_OUTPUT, 0, 15, t(0, pvsReplicate(PVS_W)))});
@@ -102,7 +102,7 @@ TEST(PvsOptimizer, PairsScalarsWithVectors) {
   EXPECT_EQ(optimize(twoConstants).code.size(), 3u);
 }
 
-TEST(PvsOptimizer, GivesWideProgramsMoreRegisters) {
+TEST(PvsOptimizer, UsesMoreTemporariesForWidePrograms) {
   // Twenty products that are all live until the last one is computed.
   Program program;
   for (std::uint32_t i = 0; i < 20; ++i)
@@ -117,7 +117,7 @@ TEST(PvsOptimizer, GivesWideProgramsMoreRegisters) {
   EXPECT_LE(o.temporaries, 24u);
 }
 
-TEST(PvsOptimizer, ThreeTemporariesTakeTheLongForm) {
+TEST(PvsOptimizer, ThreeTemporariesNeedTheMacroForm) {
   const Optimized o = optimize({
       pvsOp2(PVS_ADD, PVS_DST_TEMP, 0, 15, input0, constant0),
       pvsOp2(PVS_MULTIPLY, PVS_DST_TEMP, 1, 15, input0, constant0),
@@ -129,7 +129,7 @@ TEST(PvsOptimizer, ThreeTemporariesTakeTheLongForm) {
 }
 
 // Each instruction reads the result of the one before twice: the number of paths to the end doubles each time.
-TEST(PvsOptimizer, ManyWaysAreOneWalk) {
+TEST(PvsOptimizer, ManyPathsTakeLinearTime) {
   Program program = {pvsMove(PVS_DST_TEMP, 0, 15, input0)};
   for (int i = 0; i < 200; ++i) program.push_back(pvsOp2(PVS_ADD, PVS_DST_TEMP, 0, 15, t(0), t(0)));
   program.push_back(pvsMove(PVS_DST_OUTPUT, 0, 15, t(0)));
@@ -216,7 +216,7 @@ std::optional<std::vector<PvsVector>> outputsOf(const Program& program) {
   return outputs;
 }
 
-TEST(PvsOptimizer, KeepsTheMeaningOfAnyCode) {
+TEST(PvsOptimizer, PreservesResultsOfRandomCode) {
   std::uint32_t done = 0, failures = 0, results[12] = {};
   for (std::uint32_t seed = 1; seed <= 5000 && failures < 3; ++seed) {
     const Program program = RandomCode(seed).make();

@@ -55,7 +55,7 @@ TEST(VertexShaderOnTheProcessor, ReadsAndWritesTheVertex) {
   context->imports.free(vertex.extra);
 }
 
-TEST(VertexShaderOnTheProcessor, HasConstantsThatFollowState) {
+TEST(VertexShaderOnTheProcessor, LoadsConstantsBoundToState) {
   const WholeContext context;
   const float own[4] = {1, 2, 3, 4}, matrix[16] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
   glFogf(GL_FOG_MODE, GL_LINEAR), glFogf(GL_FOG_START, 2), glFogf(GL_FOG_END, 4);

@@ -6,7 +6,7 @@
 #include "client/shaders/vertex_programs/arb_vertex_program.h"
 
 // `left`: number of instructions after optimisation.
-TEST(PreOptimiser, LeavesOutWhatNobodyNeeds) {
+TEST(PreOptimiser, RemovesCopiesAndDeadWrites) {
   const struct {
     const char* text;
     std::size_t left;

@@ -25,7 +25,7 @@ struct Write {
 TEST(Pages, DetectEveryWrite) {
   char* const place = memory();
   std::fill_n(place, size, 'a');
-  if (!__glZOXCheckPTE(place, size)) GTEST_SKIP() << "this kernel does not watch pages";
+  if (!__glZOXCheckPTE(place, size)) GTEST_SKIP() << "this kernel cannot track page writes";
   const Write writes[] = {
       {"a store", [](char* p) { p[3 * page] = 'b'; }},
       {"the same value", [](char* p) { *static_cast<volatile char*>(p + page) = p[page]; }},
@@ -60,7 +60,7 @@ TEST(Pages, DetectEveryWrite) {
 TEST(Pages, HaveCountersByRange) {
   char* const place = memory();
   std::fill_n(place, size, 'a');
-  if (!__glZOXCheckPTE(place, size)) GTEST_SKIP() << "this kernel does not watch pages";
+  if (!__glZOXCheckPTE(place, size)) GTEST_SKIP() << "this kernel cannot track page writes";
   const std::uint64_t first = __glZOXCheckPTE(place, 2 * page), rest = __glZOXCheckPTE(place + 2 * page, 4 * page);
   place[2 * page] = 'b';
   EXPECT_EQ(__glZOXCheckPTE(place, 2 * page), first);

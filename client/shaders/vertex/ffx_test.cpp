@@ -722,6 +722,6 @@ TEST_P(FixedFunction, TessellatesPNTriangles) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Roads, FixedFunction, testing::Bool(),
-                         [](const auto& info) { return info.param ? "language" : "engine"; });
+                         [](const auto& info) { return info.param ? "IL" : "native"; });
 
 }  // namespace

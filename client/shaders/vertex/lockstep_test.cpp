@@ -188,7 +188,7 @@ TEST(Lockstep, TableOnEveryPath) {
     EXPECT_TRUE(compiled->valid);
     const auto core = runCore(*compiled, inputs);
     ASSERT_TRUE(core);
-    EXPECT_EQ(difference(truth, *core, c.tolerance), "") << "vertex engine on the processor";
+    EXPECT_EQ(difference(truth, *core, c.tolerance), "") << "vertex engine on the CPU";
     const auto chip = runChip(*compiled, inputs);
     ASSERT_TRUE(chip);
     EXPECT_EQ(difference(truth, *chip, c.tolerance), "") << "chip";
@@ -199,7 +199,7 @@ TEST(Lockstep, TableOnEveryPath) {
     ASSERT_EQ(optimizer.run(*compiled), PVS_OPT_OK);
     const auto shorter = runCore(*compiled, inputs), shorterOnChip = runChip(*compiled, inputs);
     ASSERT_TRUE(shorter && shorterOnChip);
-    EXPECT_EQ(difference(truth, *shorter, c.tolerance), "") << "optimised, on the processor";
+    EXPECT_EQ(difference(truth, *shorter, c.tolerance), "") << "optimised, on the CPU";
     EXPECT_EQ(difference(truth, *shorterOnChip, c.tolerance), "") << "optimised, chip";
   }
 }
@@ -328,7 +328,7 @@ TEST(Lockstep, RandomPrograms) {
 
     const Expectation expected(context.get(), program);
     std::vector<std::pair<const char*, std::string>> roads = {
-        {"vertex engine on the processor", expected.misfit(runCore(*compiled, exactInputs))},
+        {"vertex engine on the CPU", expected.misfit(runCore(*compiled, exactInputs))},
         {"chip", expected.misfit(runChip(*compiled, exactInputs))},
     };
     if (!header.hardwareSine)
@@ -338,7 +338,7 @@ TEST(Lockstep, RandomPrograms) {
     const int optimized = optimizer.run(*compiled);
     EXPECT_EQ(optimized, PVS_OPT_OK) << ilDisassemble(program);
     after += compiled->instructionCount;
-    roads.emplace_back("optimised, on the processor", expected.misfit(runCore(*compiled, exactInputs)));
+    roads.emplace_back("optimised, on the CPU", expected.misfit(runCore(*compiled, exactInputs)));
     roads.emplace_back("optimised, chip", expected.misfit(runChip(*compiled, exactInputs)));
     // Splits the optimiser's own dual instructions again. That can fail, if both halves read what the other one writes.
     if (optimizer.run(*compiled) == PVS_OPT_OK)

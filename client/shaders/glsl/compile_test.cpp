@@ -1,4 +1,4 @@
-// Sources that are wrong, and sources that are made to do harm.
+// Invalid sources, and sources that try to crash the compiler or to exhaust its resources.
 #include <gtest/gtest.h>
 
 #include <thread>
@@ -31,7 +31,7 @@ const Source sources[] = {
     {F, "//\r\n//\r\rvoid main() { a }", false,
      "ERROR: 0:4: 'a' : undeclared identifier \n"
      "ERROR: 0:4: '' :  syntax error, unexpected RIGHT_BRACE, expecting COMMA or SEMICOLON\n" ERRORS(2)},
-    // All that is wrong in one go.
+    // All errors are reported at once.
     {F, "void main() {\nfloat b = 1;\nfloat d = c;\n}", false,
      "ERROR: 0:2: '=' :  cannot convert from ' const int' to ' temp float'\n"
      "ERROR: 0:3: 'c' : undeclared identifier \n" ERRORS(2)},
@@ -45,7 +45,7 @@ const Source sources[] = {
     {F, "uniform sampler2DRect r; void main() { gl_FragColor = texture2DRect(r, vec2(1.0)); }", true, ""},
     {V, "void main() { gl_TexCoord[8] = gl_Position = gl_Vertex; }", false,
      "ERROR: 0:0: 'gl_TexCoord array size' : must be less than or equal to gl_MaxTextureCoords (8)\n" ERRORS(1)},
-    // Later versions have other ideas of these.
+    // Reserved or different in later versions.
     {F,
      "/* \\\n \\ */ // \\\nstruct common { float active, length; }; uniform float filter[2]; float case(common "
      "partition) "
@@ -66,7 +66,7 @@ const Source sources[] = {
     {F, "#version 110 es\nvoid main() { }", false, "ERROR: version not supported\n"},
     {V, "\nattribute ivec2 a; void main() { gl_Position = vec4(a, a); }", false,
      "ERROR: 0:0: 'a' : attributes cannot be integers\n" ERRORS(1)},
-    // Samplers have no value.
+    // Structures with samplers have no value.
     {F, SAMPLERS "S f() { return s; } void main() { gl_FragColor = texture2D(f().t, vec2(0.0)); }", false, NO_VALUE},
     {F, SAMPLERS "void main() { gl_FragColor = texture2D((gl_FrontFacing ? s : u).t, vec2(0.0)); }", false, NO_VALUE},
     {F, SAMPLERS "void main() { gl_FragColor = texture2D(S[2](s, u)[1].t, vec2(0.0)); }", false, NO_VALUE},
@@ -124,7 +124,7 @@ std::string repeated(int count, const auto& part) {
   return text;
 }
 
-// None of these may crash, hang or fill the memory; the text says where each of them ends.
+// None of these may crash, hang or exhaust the memory. `log`: expected message; empty: compiles and links.
 TEST(Compiling, SurvivesHostileSources) {
   using std::to_string;
   const auto plus = [](int) { return "+a"; };

@@ -1,4 +1,4 @@
-// How the shaders of a program fit together: names, registers, lists and messages.
+// Linking: matching of names, assignment of registers, lists and messages.
 #include <gtest/gtest.h>
 
 #include <sstream>
@@ -17,7 +17,7 @@ struct Shader {
 };
 constexpr ShLanguage V = SH_VERTEX, F = SH_FRAGMENT;
 
-// All that a linked program tells, a line for each entry.
+// The lists of a linked program as text, one line per entry.
 std::string lists(const TestProgram& p) {
   std::ostringstream text;
   unsigned count;
@@ -50,11 +50,11 @@ struct Linked {
   const char* lists;
 };
 const Linked linked[] = {
-    // Scalars fill what vectors leave free; unused uniforms take nothing.
+    // Scalars fill the free components after vectors; unused uniforms take no registers.
     {{{F, "uniform float a, b, d, unused; uniform vec3 c; void main() { gl_FragColor = vec4(a + b, c) * d; }"}},
      "a 1406 size 1/1 v-1.0 f0.0\nb 1406 size 1/1 v-1.0 f0.1\nc 8b51 size 1/1 v-1.0 f1.0\nd 1406 size 1/1 v-1.0 "
      "f1.3\n"},
-    // An array ends with the last element that is used, in any shader.
+    // An array ends with the last element that any shader uses.
     {{{F, "uniform vec4 c[8]; uniform float z; void main() { gl_FragColor = c[2] + z; }"},
       {V, "uniform vec4 c[8]; void main() { gl_Position = c[0] + c[1]; }"}},
      "c[0] 8b52 size 3/8 element of c v0.0 f0.0\nc[1] 8b52 size 2/8 element v1.0 f1.0\nc[2] 8b52 size 1/8 element v2.0 "
@@ -178,7 +178,7 @@ constexpr const char* shared =
     "uniform sampler2D a, b; uniform float k[3]; vec4 inner(sampler2D s, vec2 at) { return texture2D(s, at) * k[2]; }"
     "vec4 look(sampler2D first, sampler2D second, vec2 at) { return inner(second, at) + inner(first, at.yx); }";
 
-// Shaders belong to several programs at a time, and programs are linked again.
+// Shaders can belong to several programs, and programs can be linked again.
 TEST(Linking, LeavesShadersAsTheyWere) {
   TestProgram first, second;
   ASSERT_TRUE(first.compile(F, shared)) << first.log;

@@ -39,7 +39,7 @@ constexpr const char* uniforms =
     "uniform float one, two; uniform int three; uniform bool yes, no; uniform vec4 v; uniform float list[4];"
     "uniform mat2 m;\n";
 const Program programs[] = {
-    // Flow
+    // Control flow
     {"void main() { vec4 c = v; if (two > one) c.x = 9.0; else c.y = 9.0; gl_FragColor = c; }", {9, 2, 3, 4}},
     {"void main() { vec4 c = v; if (no) c.x = 9.0; else { if (yes) c.y = 8.0; c.z = 7.0; } gl_FragColor = c; }",
      {1, 8, 7, 4}},
@@ -75,7 +75,7 @@ const Program programs[] = {
     {"float f() { float s = 0.0; for (;;) { for (;;) { s += 1.0; if (s > 4.0) return s; } } return 0.0; } void main() "
      "{ gl_FragColor = vec4(f()); }",
      {5, 5, 5, 5}},
-    // Behind the return nothing may be stored, least of all where r[4] would be: there is the result.
+    // After the return nothing may be stored, above all not in r[4]: the result is there.
     {"void run(float p, out vec4 o) { int i = int(p); float r[4]; r[1] = p; int n = 0; do { n++; if (i > 3) { o = "
      "vec4(1.0); return; } } while (n < 3); r[i] = 2.0; for (int k = 0; k < three; k++) {} o = vec4(r[i]); } void "
      "main() "
@@ -171,7 +171,7 @@ const Program programs[] = {
     {"float[2] f(float x) { float a[2]; a[0] = x; a[1] = x + 1.0; return a; } void main() { float a[2] = f(two), b[2] "
      "= f(one); gl_FragColor = vec4(a[1], f(5.0)[0], (yes ? a : b)[0], (no ? a : b)[three - 2]); }",
      {3, 5, 2, 2}},
-    // Forms that people write
+    // Common forms that later versions forbid
     {"uniform float unused;; void f() { }; const vec2 c = (vec2(1.0, 2.0), vec2(3.0, 4.0)); void main() { f(); "
      "gl_FragColor = vec4(c, (one, two), 0.0); };",
      {3, 4, 2, 0}},
@@ -192,7 +192,7 @@ TEST(Programs, GiveWhatTheyShould) {
     }
 }
 
-// What a lookup asks for stands in its instruction.
+// The instruction contains the sampler number, the level control and the projection.
 TEST(Programs, LookupsSayHowTheySample) {
   constexpr struct {
     ShLanguage stage;
@@ -210,7 +210,7 @@ TEST(Programs, LookupsSayHowTheySample) {
   for (const auto& [stage, lookup, instruction] : lookups) {
     const bool fragment = stage == SH_FRAGMENT;
     TestProgram p;
-    // All four are used, so that each has its number.
+    // Uses all four samplers, so that each has its number.
     const std::string source =
         std::string(fragment ? "uniform sampler2DShadow shadow;" : "uniform sampler1DShadow shadow;") +
         "uniform sampler1D t1; uniform sampler2D t2; uniform samplerCube t3; void main() { vec4 v = " +
@@ -228,8 +228,8 @@ TEST(Programs, LookupsSayHowTheySample) {
   }
 }
 
-// Random statements. Straight code is flattened and shortened, code with a loop is run as it was written: the same
-// program in both forms has to give the same.
+// Random statements. Code without loops is flattened and optimised, code with a loop is not: the same program with and
+// without a loop must give the same colour.
 class RandomProgram {
  public:
   explicit RandomProgram(unsigned seed) : random_(seed) {}
@@ -278,7 +278,7 @@ class RandomProgram {
     for (unsigned n = 2 + pick(3); n; --n) text += statement(depth, inFunction) + "\n";
     return text;
   }
-  // Counts in all ways that people count, and may be left or cut short where the values say so.
+  // A loop in one of the common forms, with conditional breaks, continues and returns.
   std::string loop(int depth, bool inFunction) {
     const std::string n = "n" + std::to_string(loops_++);
     const std::string body = "x[int(" + n + ")] = clamp(x[int(" + n + ") + " + std::to_string(pick(2)) + "] + " +
@@ -358,7 +358,7 @@ TEST(Programs, StraightAndLoopingCodeAgree) {
     }
     ASSERT_EQ(colors[0], colors[1]) << source;
   }
-  EXPECT_GT(straight, static_cast<int>(count / 2));  // others become too long
+  EXPECT_GT(straight, static_cast<int>(count / 2));  // the others become too long
 }
 
 }  // namespace

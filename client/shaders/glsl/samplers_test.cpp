@@ -1,11 +1,11 @@
-// Which sampler a lookup reaches, however the shader names it.
+// Texture lookups must use the right sampler, however the shader refers to it.
 #include <gtest/gtest.h>
 
 #include "client/shaders/glsl/test_program.h"
 
 namespace {
 
-// Every texel of a texture is the number of its sampler.
+// Textures with a constant value, which identifies their sampler.
 class Numbers {
  public:
   explicit Numbers(ContextRecord* context) {

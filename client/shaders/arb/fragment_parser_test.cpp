@@ -28,8 +28,7 @@ std::string repeat(const std::string& text, int times) {
   return all;
 }
 
-// `at` is the text from which on the program is wrong, by its last occurrence; every program has one line but for the
-// header.
+// `at`: last occurrence in the program is the error position. All programs have one line after the header.
 struct Refused {
   std::string body;
   const char* at;
@@ -119,7 +118,7 @@ TEST(FragmentParser, SaysWhatIsWrongAndWhere) {
            }() +
            "}; PARAM q = 33;",
        ";", "too many constants"},
-      // Found when the whole text has been read
+      // Found after the whole text has been parsed
       {"OPTION ARB_fog_exp; OPTION ARB_fog_linear;", "END", "more than one fog option"},
       {"OPTION ARB_precision_hint_nicest; OPTION ARB_precision_hint_fastest;", "END",
        "more than one precision hint option"},
@@ -221,7 +220,7 @@ TEST(FragmentParser, ReadsNumbersOfAnySize) {
   EXPECT_EQ(p.constants[4][0], -0.1f);
 }
 
-// Whatever an application hands over, it gets an answer with a place inside its text.
+// Any invalid text must give a message, and a position within the text.
 TEST(FragmentParser, EndsOnBrokenTexts) {
   const std::string whole =
       "!!ARBfp1.0\nOPTION ARB_fog_exp;\nPARAM a[4] = { program.env[0..1], {1,2.5,-3}, state.matrix.mvp.row[1] };\n"

@@ -35,7 +35,7 @@ std::string repeat(const std::string& text, int times) {
   return all;
 }
 
-// Names n0, n1 ... for the same thing.
+// Declares n0, n1 ... with the same binding.
 std::string declared(const std::string& kind, const std::string& thing, int times) {
   std::string all;
   for (int i = 0; i < times; ++i) all += kind + " n" + std::to_string(i) + " = " + thing + ";";
@@ -89,7 +89,7 @@ TEST(TextParts, CanBePutBack) {
   EXPECT_EQ(c, 't');
 }
 
-// The hint is the part that the message names; the position is where the text goes on behind it.
+// `hint`: the part that the message names. The error position is after it.
 struct Refused {
   std::string body;
   int code;
@@ -208,7 +208,7 @@ TEST(VertexText, BecomesWords) {
   EXPECT_EQ(move.destination, WRITE_MASK(0b1010) | DESTINATION_FILE(3) | REGISTER(0));
   EXPECT_EQ(move.source[0], RELATIVE(1) | RELATIVE_OFFSET(0x1FE) | NEGATE(1) | SOURCE_FILE(2) | SOURCE_SELECT(0x1B));
   EXPECT_EQ(operations[2].source[1], EXTENDED_SELECT(0xA984));
-  EXPECT_EQ(attributes.size(), 2u);  // one for each thing
+  EXPECT_EQ(attributes.size(), 2u);  // equal bindings share one
   EXPECT_FALSE(PPStreamAttribBindingIsEqual(attributes[0], attributes[1]));
 
   EXPECT_EQ(block[PP_TEMPORARIES], 0x10u);
@@ -227,7 +227,7 @@ TEST(VertexText, BecomesWords) {
   EXPECT_FALSE(PPStreamCompare(*stream, *again));
 }
 
-// What a text names over and over takes one register.
+// A repeated binding takes one register.
 TEST(VertexText, MayNameThingsOften) {
   std::string text = "!!ARBvp1.0 OPTION ARB_position_invariant; PARAM c[] = { program.env[0..7] }; TEMP t;";
   for (int i = 0; i < 300; ++i) text += "MAD t, vertex.color, program.local[3], 0.5; MOV result.color, {1, 2, 3};";
@@ -262,7 +262,7 @@ TEST(ParsedStreams, HaveListsThatCanBeRearranged) {
 
   PPStreamAddConstant(*stream, {1, 2, 3, 4});
   PPStreamAddConstant(*stream, {1, 2, 3, 4});
-  EXPECT_EQ(PPStreamChunkListGetMaxIndex(*stream->lists[PP_CHUNK_CONSTANT]), 2u);  // these are only counted
+  EXPECT_EQ(PPStreamChunkListGetMaxIndex(*stream->lists[PP_CHUNK_CONSTANT]), 2u);  // constants have no slots
 }
 
 TEST(VertexText, OfTheSecondVersionBranches) {
@@ -281,7 +281,7 @@ TEST(VertexText, OfTheSecondVersionBranches) {
   EXPECT_EQ(parse("!!ARBvp2.0 TEMP MOVC; END").code, 18);
 }
 
-// What no program text can say yet.
+// Macros and blocks, which program texts cannot declare yet.
 TEST(VertexText, CouldHaveMacrosAndBlocksOfItsOwn) {
   const Stream stream(PPStreamCreate(), PPStreamFree);
   const Parser parser(PPParserCreate(PP_VERTEX), PPParserFree);
@@ -299,7 +299,7 @@ TEST(VertexText, CouldHaveMacrosAndBlocksOfItsOwn) {
   readFrom(*parser, "START;");
   PPParserParseBlock(*parser);
   readFrom(*parser, "MOV t, 1;");
-  EXPECT_THROW(PPParserParseStatement(*parser), PPErrorCode);  // names of the block around are not seen
+  EXPECT_THROW(PPParserParseStatement(*parser), PPErrorCode);  // names of the outer block are not visible
   readFrom(*parser, "END;");
   PPParserParseBlock(*parser);
   readFrom(*parser, "MOV t, 1;");

@@ -273,7 +273,7 @@ TEST_F(Roads, AgreeOnSeveralDrawBuffers) {
 }
 
 // Range reduction of angles needs a temporary, which must not be one of the program's.
-TEST_F(Roads, LeaveTheProgramsTemporariesAlone) {
+TEST_F(Roads, DoNotOverwriteTheProgramsTemporaries) {
   std::string text = "!!ARBfp1.0 TEMP a";
   for (int i = 0; i < 24; i++) text += ", t" + std::to_string(i);
   text += ";";

@@ -35,7 +35,7 @@ struct Refused {
   const char* message;
 };
 
-TEST(FragmentParser, SaysWhatIsWrongAndWhere) {
+TEST(FragmentParser, ReportsErrorsAndTheirPositions) {
   const std::string t = "TEMP r; ";
   const Refused cases[] = {
       {"OPTION ARB_fog;", "ARB_fog;", "invalid option name"},
@@ -154,7 +154,7 @@ TEST(FragmentParser, SaysWhatIsWrongAndWhere) {
   }
 }
 
-TEST(FragmentParser, FindsTheLineAndTheWrongByteOfTheHeader) {
+TEST(FragmentParser, ReportsLinesAndHeaderErrors) {
   ParsedFragmentProgram parsed;
   EXPECT_EQ(parse(" !!ARBfp1.0\nEND", parsed).position, 0);
   EXPECT_EQ(parse("!!ARBfp1.1\nEND", parsed).position, 9);
@@ -173,7 +173,7 @@ TEST(FragmentParser, FindsTheLineAndTheWrongByteOfTheHeader) {
   EXPECT_EQ(parsed.constants[0], (std::array<float, 4>{1, 2, 0, 1}));
 }
 
-TEST(FragmentParser, GivesOutRegistersAndCountsWhatIsUsed) {
+TEST(FragmentParser, AllocatesRegistersAndCountsResources) {
   ParsedFragmentProgram p;
   const ProgramTextReport report = parse(
       "!!ARBfp1.0 OPTION ARB_fog_exp2; OPTION ZOX_draw_buffers;"
@@ -221,7 +221,7 @@ TEST(FragmentParser, ReadsNumbersOfAnySize) {
 }
 
 // Any invalid text must give a message, and a position within the text.
-TEST(FragmentParser, EndsOnBrokenTexts) {
+TEST(FragmentParser, SurvivesInvalidTexts) {
   const std::string whole =
       "!!ARBfp1.0\nOPTION ARB_fog_exp;\nPARAM a[4] = { program.env[0..1], {1,2.5,-3}, state.matrix.mvp.row[1] };\n"
       "PARAM m[] = { state.matrix.texture[1].inverse };\nTEMP t, u; ALIAS v = t; OUTPUT o = result.color;\n"

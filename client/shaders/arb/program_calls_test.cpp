@@ -31,7 +31,7 @@ std::string loaded() {
 
 const std::string plain = "!!ARBfp1.0\nMOV result.color, fragment.color;\nEND\n";
 
-TEST(ProgramObjects, HaveNamesOfTheirTarget) {
+TEST(ProgramObjects, HaveNamesForOneTarget) {
   const ProgramContext test;
   GLuint names[3];
   glGenProgramsARB(3, names);
@@ -55,7 +55,7 @@ TEST(ProgramObjects, HaveNamesOfTheirTarget) {
   EXPECT_EQ(test.error(), GLenum{GL_NO_ERROR});
 }
 
-TEST(ProgramObjects, KeepTheirTextWhenAnotherIsRefused) {
+TEST(ProgramObjects, KeepTheirTextAfterAnInvalidOne) {
   const ProgramContext test;
   glBindProgramARB(fragment, 1);
   EXPECT_EQ(ask(GL_PROGRAM_LENGTH_ARB), -1);
@@ -79,7 +79,7 @@ TEST(ProgramObjects, KeepTheirTextWhenAnotherIsRefused) {
 }
 
 // Many applications pass the `sizeof` of a string, which includes the terminating zero.
-TEST(ProgramObjects, MayCountTheEndOfTheirText) {
+TEST(ProgramObjects, AcceptTheTerminatingZeroOfATextAsPartOfIt) {
   const ProgramContext test;
   for (const auto& [target, text] :
        {std::pair{vertex, std::string("!!ARBvp1.0\nMOV result.position, 1;\nEND\n")}, {fragment, std::string(plain)}}) {
@@ -88,7 +88,7 @@ TEST(ProgramObjects, MayCountTheEndOfTheirText) {
   }
 }
 
-TEST(ProgramObjects, ForgetContextsThatLeave) {
+TEST(ProgramObjects, FreeWhatDestroyedContextsHaveCompiled) {
   const ProgramContext first;
   glBindProgramARB(fragment, 1);
   load(plain);
@@ -110,7 +110,7 @@ TEST(ProgramObjects, ForgetContextsThatLeave) {
   EXPECT_EQ(loaded(), "!!ARBfp1.0 END");
 }
 
-TEST(ProgramObjects, SayWhatIsWrongWithAVertexProgram) {
+TEST(ProgramObjects, ReportErrorsInVertexPrograms) {
   const ProgramContext test;
   load("!!ARBvp1.0\nMOV result.position, q;\nEND", vertex);
   EXPECT_EQ(test.error(), GLenum{GL_INVALID_OPERATION});
@@ -118,7 +118,7 @@ TEST(ProgramObjects, SayWhatIsWrongWithAVertexProgram) {
   EXPECT_STREQ(test->arbPrograms.errorString, "Error on line 2: undefined source identifier (hint: 'q')");
 }
 
-TEST(ProgramObjects, SayWhatIsTooMuchForTheChip) {
+TEST(ProgramObjects, ReportExceededNativeLimits) {
   const ProgramContext test;
   load(plain);
   std::string text = "!!ARBfp1.0 TEMP a; MOV a, fragment.color;";
@@ -135,7 +135,7 @@ TEST(ProgramObjects, SayWhatIsTooMuchForTheChip) {
   EXPECT_TRUE(ask(GL_PROGRAM_UNDER_NATIVE_LIMITS_ARB));
 }
 
-TEST(ProgramObjects, CanBeReplacedByTheDriversOwn) {
+TEST(ProgramObjects, CanBeReplacedByStoredPrograms) {
   const ProgramContext test;
   load(plain);
   std::string stored = "!!ARBfp1.0\nTEMP t;\nMOV t, fragment.color;\nMUL result.color, t, t;\nEND\n";
@@ -147,7 +147,7 @@ TEST(ProgramObjects, CanBeReplacedByTheDriversOwn) {
   EXPECT_FALSE(loadStoredProgram(test.get(), ""));
 }
 
-TEST(ProgramObjects, TakeTokensOfTheShaderLanguage) {
+TEST(ProgramObjects, AcceptIlTokens) {
   const ProgramContext test;
   const auto program = [](std::uint32_t last) {
     const std::uint32_t tokens[] = {1, 0x10102, 0x1FF0016, 0x110002, 71, 0x170000, 0x110002, last};
@@ -194,7 +194,7 @@ TEST(ProgramObjects, HaveParameters) {
   }
 }
 
-TEST(FragmentPrograms, DecideWhatTheContextPassesThem) {
+TEST(FragmentPrograms, DetermineDerivedContextState) {
   const ProgramContext test;
   const EnableFlags& flags = test->attribs.enables.flags;
   glEnable(GL_FOG);
@@ -230,7 +230,7 @@ struct StateCase {
   std::array<float, 4> value;
 };
 
-TEST(FragmentPrograms, FollowTheState) {
+TEST(FragmentPrograms, ParametersFollowGlState) {
   const ProgramContext test;
   glMatrixMode(GL_MODELVIEW);
   const float modelview[] = {2, 0, 0, 0, 0, 4, 0, 0, 0, 0, 1, 0, 5, 6, 7, 1};

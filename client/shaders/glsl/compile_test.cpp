@@ -74,7 +74,7 @@ const Source sources[] = {
      "Internal compiler error:too many registers\n"},
 };
 
-TEST(Compiling, SaysWhatIsWrong) {
+TEST(Compiling, ReportsErrors) {
   for (const Source& source : sources) {
     TestProgram p;
     EXPECT_EQ(p.compile(source.language, source.text), source.compiles) << source.text;
@@ -87,7 +87,7 @@ TEST(Compiling, SaysWhatIsWrong) {
   EXPECT_FALSE(p.link());
 }
 
-TEST(Compiling, TakesLongNames) {
+TEST(Compiling, AcceptsLongNames) {
   const std::string name(20000, 'n'), other = name + "o";
   TestProgram p;
   EXPECT_TRUE(p.compile(F, "#define M" + name + " 0.5\nuniform vec4 " + name + ", " + other +
@@ -101,7 +101,7 @@ TEST(Compiling, TakesLongNames) {
   EXPECT_EQ(p.log.find("'" + name + "' : undeclared"), p.log.find("'"));
 }
 
-TEST(Compiling, HandlesAreToldApart) {
+TEST(Compiling, RejectsHandlesOfTheWrongKind) {
   const ShHandle compiler = ShConstructCompiler(F, 0), linker = ShConstructLinker(SH_FRAGMENT_ONLY, 0),
                  map = ShConstructUniformMap();
   EXPECT_EQ(ShConstructCompiler(2, 0), nullptr);
@@ -245,7 +245,7 @@ TEST(Compiling, SurvivesHostileSources) {
   }
 }
 
-TEST(Compiling, ManyThreadsAtOnce) {
+TEST(Compiling, IsThreadSafe) {
   std::vector<std::thread> threads;
   std::atomic<int> good = 0;
   for (int t = 0; t < 4; ++t)

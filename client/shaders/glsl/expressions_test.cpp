@@ -146,7 +146,7 @@ class RandomExpressions {
   std::mt19937 random_;
 };
 
-TEST(Expressions, RandomOnesAgree) {
+TEST(Expressions, FoldedAndComputedAgreeAtRandom) {
   constexpr const char* types[] = {"float", "vec2", "vec3", "vec4", "int", "bool", "mat2"};
   RandomExpressions expressions(4711);
   for (int i = 0; i < 300; ++i) {

@@ -177,7 +177,7 @@ const Program programs[] = {
      {3, 4, 2, 0}},
 };
 
-TEST(Programs, GiveWhatTheyShould) {
+TEST(Programs, ComputeTheExpectedColors) {
   for (const bool unrolled : {false, true})
     for (const Program& program : programs) {
       TestProgram p;
@@ -193,7 +193,7 @@ TEST(Programs, GiveWhatTheyShould) {
 }
 
 // The instruction contains the sampler number, the level control and the projection.
-TEST(Programs, LookupsSayHowTheySample) {
+TEST(Programs, TextureLookupsEncodeTheirControls) {
   constexpr struct {
     ShLanguage stage;
     const char *lookup, *instruction;
@@ -339,7 +339,7 @@ class RandomProgram {
   int loops_ = 0;
 };
 
-TEST(Programs, StraightAndLoopingCodeAgree) {
+TEST(Programs, CodeWithAndWithoutLoopsAgrees) {
   int straight = 0;
   const char* const more = std::getenv("RANDOM_PROGRAMS");
   const unsigned count = more ? static_cast<unsigned>(std::atoi(more)) : 60;

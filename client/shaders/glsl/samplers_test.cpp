@@ -75,7 +75,7 @@ const Case cases[] = {
     {"texture2D(m[none].l[first].map, vec2(0.0)) * (one.k + two[first].k)", 13 * 5},
 };
 
-TEST(Samplers, AreFoundWhereverTheyStand) {
+TEST(Samplers, AreResolvedInEveryExpression) {
   for (const Case& c : cases) {
     SCOPED_TRACE(c.expression);
     TestProgram p;

@@ -167,14 +167,14 @@ TEST(Compiling, SurvivesHostileSources) {
                       return "float f" + to_string(i + 1) + "(float a) { return " + f + "(a) + " + f + "(a + 1.0); }";
                     }) +
            "void main() { gl_FragColor = vec4(f30(gl_Color.x)); }",
-       "too long with all functions"},
+       "too long when all function calls are inlined"},
       {"a long line of calls",
        "float f0(float a) { return a * a; }" +
            repeated(
                5000,
                [](int i) { return "float f" + to_string(i + 1) + "(float a) { return f" + to_string(i) + "(a); }"; }) +
            "void main() { gl_FragColor = vec4(f5000(gl_Color.x)); }",
-       "too long with all functions"},
+       "too long when all function calls are inlined"},
       {"structures that double",
        "struct S0 { float a; };" +
            repeated(40, [](int i) { return "struct S" + to_string(i + 1) + " { S" + to_string(i) + " a, b; };"; }) +

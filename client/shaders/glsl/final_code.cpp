@@ -91,7 +91,7 @@ bool writesFragment(const LinkedStage& stage) {
   });
 }
 
-constexpr const char* tooLong = "The program is too long with all functions in their callers' places.\n";
+constexpr const char* tooLong = "The program is too long when all function calls are inlined.\n";
 constexpr const char* tooManyRegisters = "The program needs too many registers.\n";
 
 // In loops, replaces writes to the kill register by IL_KILL: otherwise the loop might never end.

@@ -167,7 +167,7 @@ void __glShareProgramObjects(ContextRecord* ctx, ContextRecord* other) {
 
 }  // extern "C"
 
-// The new program is compiled at the context's next draw: this can run in another thread while it is not current.
+// Updates can run in another thread while the context is not current, so it compiles the new program at its next draw.
 const SharedChanges programChanges = {[](const ContextRecord* a, const ContextRecord* b) {
                                         return a->arbPrograms.programTable == b->arbPrograms.programTable;
                                       },

@@ -71,7 +71,7 @@ struct PPParser {
   std::uint32_t optionAttributes = 0;  // number of attributes bound by options
   PPLimits limits;
   bool fragment, version2;
-  bool macroBody;                            // a macro's body, which has no header and no END
+  bool macroBody;                            // parses a macro's body, which has no header and no END
   bool transposeRows;                        // position-invariant programs read the rows of the transposed matrix
   std::uint32_t fogOption, precisionOption;  // 0: none
   std::uint8_t textureTargets[16];           // by image unit

@@ -33,7 +33,7 @@ struct LinkedInstruction {
 // Masks (bit 0: x) of the components that a source reads or a destination writes, from its modifier.
 std::uint32_t componentsRead(std::uint32_t modifier);
 std::uint32_t componentsWritten(std::uint32_t modifier);
-// Changes the modifier of a source that reads one component to read another one.
+// Returns the modifier of a source for reading another component, if it reads only one.
 std::uint32_t readingComponent(std::uint32_t modifier, std::int32_t component);
 
 // The same IL_IFC with the inverse relation.

@@ -158,7 +158,7 @@ const Program programs[] = {
     {"struct S { float a; struct T { vec2 b; struct { float d; } c; } t[2]; T u; } s; void main() { T w; w.b = v.xy;"
      " s.t[1] = s.u = w; s.t[1].c.d = 9.0; gl_FragColor = vec4(s.t[1].b, s.t[1].c.d, s.u.b.y); }",
      {1, 2, 9, 2}},
-    // Arrays are values
+    // Arrays can be assigned, compared, passed and returned
     {"void f(out float a[2], inout float b[2]) { a[0] = b[1]; a[1] = 5.0; b = a; } void main() { float a[2], b[2]; "
      "b[0] = b[1] = two; f(a, b); gl_FragColor = vec4(a[0], a[1], b[0], b[1]); }",
      {2, 5, 2, 5}},

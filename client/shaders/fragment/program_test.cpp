@@ -1,4 +1,4 @@
-// The record of a program from its tokens to the packets that the chip gets.
+// Fragment program records: from IL tokens to the packets that load the program.
 #include "client/shaders/fragment/program.h"
 
 #include <gtest/gtest.h>
@@ -106,7 +106,7 @@ TEST_F(FragmentRecord, ConstantsAreLoadedAgainOnlyWhenTheStateHasChanged) {
   __TavikFPDestroyPrivateData(context.get(), program);
 }
 
-// While no program is current, it does not hear what vertices bring from now on.
+// While no shader is current, changes of the vertex format do not update its input routing.
 TEST_F(FragmentRecord, LooksForItsInputsAgainWhereItWasPutAside) {
   static int looked;
   looked = 0;
@@ -126,7 +126,7 @@ TEST_F(FragmentRecord, TheStippledLayoutKeepsNumbersAndFog) {
   ASSERT_EQ(compile(program), 0);
   const std::uint16_t third = program->scan.constantRegister[3], twentieth = program->scan.constantRegister[20];
   EXPECT_EQ(third, neutralConstant + 3);
-  program->options |= FS_FOG_EXP;  // as for a program that asks for it
+  program->options |= FS_FOG_EXP;  // as for a program with OPTION ARB_fog_exp
   state().stippled = true;
   context->chipContext.stippleUnit = 2;
   __TavikActivateILProgram(context.get(), program);

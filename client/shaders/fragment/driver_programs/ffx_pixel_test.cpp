@@ -1,4 +1,4 @@
-// Fixed function against GL's own formulas: each state is worked out here, by the interpreter and by the chip of every
+// Fixed-function fragment programs against GL's formulas, run by the interpreter and on the chip model of every
 // generation.
 #include "client/shaders/fragment/driver_programs/ffx_pixel.h"
 
@@ -143,7 +143,7 @@ Vector4 combined(const TexEnvRecord& env, int unit, const Environment& e) {
   return clamped(v);
 }
 
-// ---- The roads -----------------------------------------------------------------------------------------------------
+// ---- Interpreter and chips -----------------------------------------------------------------------------------------
 
 class FfxPixel : public ::testing::Test {
  protected:

@@ -1,4 +1,4 @@
-// The driver's own programs against what each is for, on the chip of every generation.
+// Internal shaders against their formulas, on the chip model of every generation.
 #include "client/context/shaders/internal_shaders.h"
 
 #include <gtest/gtest.h>

@@ -52,7 +52,7 @@ std::vector<NeutralInstruction> knownProgram() {
 TEST(KnownShaders, AreFoundByWhatTheirSlotsSay) {
   auto code = knownProgram();
   EXPECT_TRUE(__TavikCompareKnownShader(code.data()));
-  code[10].tex.texUnit = 9;  // not known
+  code[10].tex.texUnit = 9;  // a wildcard
   code[13].alu.rgbOp = NEUTRAL_RGB_DP3;
   EXPECT_TRUE(__TavikCompareKnownShader(code.data()));
   code[9].tex.texOp = NEUTRAL_TEX_SAMPLE;

@@ -1,4 +1,4 @@
-// Calls and loops of a program become straight code.
+// Inlines calls and unrolls loops.
 #include <algorithm>
 #include <utility>
 
@@ -6,7 +6,7 @@
 
 namespace {
 
-// The blocks that are open.
+// Blocks that are open: IF, LOOP, CALL.
 class ILCStack {
  public:
   struct Block {
@@ -30,8 +30,9 @@ class ILCStack {
     return loop == blocks_.rend() ? nullptr : &*loop;
   }
 
-  // The rest of the loop goes into the branch that does not break. That takes an IF directly in the loop: from deeper
-  // inside, the rest would hang on the outer condition too. `depth` counts the blocks between the break and the loop.
+  // Counts a break of the enclosing loop. The rest of the loop goes into the branch without the break, so the IF must
+  // be directly in the loop: from deeper inside, the rest would also depend on the outer condition. `depth`: number of
+  // blocks between the break and the loop.
   bool IncrementBreakCount(std::size_t depth) {
     if (blocks_.size() <= depth || blocks_[blocks_.size() - 1 - depth].kind != IL_LOOP) return false;
     ++blocks_[blocks_.size() - 1 - depth].breaks;
@@ -47,7 +48,7 @@ class Unroller {
   Unroller(const ILMPProgram& program, ILMPProgram& out) : program_(program), out_(out) { out_.kind = program.kind; }
 
   bool run() {
-    // Long before anything else ends it, a program that calls itself would have filled the memory.
+    // No other limit stops nested calls that multiply without adding instructions.
     constexpr unsigned steps = 1 << 20;
     for (unsigned i = 0; i < steps && at_ < program_.instructions.size(); ++i) {
       const ILMPInstruction& instruction = program_.instructions[at_];
@@ -155,7 +156,7 @@ class Unroller {
     return true;
   }
 
-  // Copies the instruction; registers that are counted from the loop's counter get their numbers.
+  // Copies the instruction, and resolves registers that are relative to the loop counter.
   bool RenameLoops(ILMPInstruction instruction) {
     const auto resolve = [&](ILOperand& operand) {
       if (!operand.isRelative()) return true;

@@ -10,7 +10,7 @@ extern "C" {
 std::uint32_t* MPLineariseILStream(const std::uint32_t* tokens, std::uint32_t* count);
 }
 
-// One pass. The key arrays say which of the program's constants, samplers and interpolators its own numbers stand for.
+// One pass. The key arrays map its constants, samplers and interpolators to those of the program.
 struct MPPassInfo {
   std::int32_t constantCount;
   std::uint32_t* constants;

@@ -8,7 +8,7 @@
 
 namespace {
 
-// One pair that computes `op` of the constant in slot 0 into outputs 0.
+// One pair that applies `op` to the constant in slot 0 and writes the result to output 0.
 std::vector<NeutralInstruction> alphaOperation(std::uint8_t op) {
   std::vector<NeutralInstruction> program(2);
   program[0].header.count = 1;

@@ -9,7 +9,6 @@
 
 namespace {
 
-// Adds a shader of either stage.
 GLSLShaderObject* __glslAddShaderObject(const ContextRecord* ctx, ShLanguage language) {
   return ctx->glsl.manager->shaders[language].add(language == SH_VERTEX ? HANDLE_VERTEX : HANDLE_FRAGMENT);
 }

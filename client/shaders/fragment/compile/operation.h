@@ -8,7 +8,7 @@
 struct FSOperand {
   std::uint16_t reg = 0;
   std::uint8_t select[4] = {0, 1, 2, 3};  // ILSelect
-  bool negate[4] = {};                    // x, y and z must agree
+  bool negate[4] = {};                    // must be equal for x, y and z
   bool absolute = false;
   // Reads the result of the presubtract unit, computed from `reg` and `presubB`.
   std::int8_t presub = -1;  // NeutralPresub; -1: unused

@@ -45,7 +45,7 @@ struct ClassicStep {
   Term terms[3];
   std::uint32_t write = ilWriteAll;
 };
-// Sums can pass 1, and the next unit must not see that.
+// Sums can exceed 1, but the next unit must get clamped values.
 constexpr std::uint32_t sum = ilWriteAll | ilSaturate;
 constexpr ClassicStep classicSteps[] = {
     {GL_REPLACE, RGBA | LA | I, IL_MOV, {{TEXEL}}},
@@ -204,7 +204,7 @@ void __glZOXFFLookupFixedTexEnv(FfxPixelProgram& p, int unit) {
     else
       p.emit(step.opcode, {result, operand(step.terms[0])});
   }
-  // GL leaves decals of other formats undefined.
+  // GL does not define GL_DECAL for other formats.
   if (!written) p.emit(IL_MOV, {ilDestination(IL_REG_TEMP, p.result(unit)), p.incoming()});
 }
 

@@ -83,7 +83,7 @@ class Unroller {
         if (!leaveFromIf()) return false;
         break;
       case IL_BREAKC: {
-        // What follows in the loop runs only when it does not break.
+        // The rest of the loop runs only if it does not break.
         if (ilmpRelation(instruction) > IL_LT) return MPError(MP_RELATION);
         if (!stack_.IncrementBreakCount(0)) return MPError(MP_BREAK_OUTSIDE_LOOP);
         ILMPInstruction check = instruction;
@@ -131,7 +131,7 @@ class Unroller {
   bool leaveFromIf() {
     if (!stack_.isIn(IL_IFC) || std::exchange(stack_.top().breakSeen, true)) return MPError(MP_BREAK_OUTSIDE_IF);
     if (!stack_.IncrementBreakCount(1)) return MPError(MP_BREAK_OUTSIDE_LOOP);
-    const std::uint32_t next = program_.instructions[at_ + 1].opcode();  // there is an IL_END at least
+    const std::uint32_t next = program_.instructions[at_ + 1].opcode();  // at least IL_END follows
     if (next == IL_ENDIF) return emit(IL_ELSE);
     return next == IL_ELSE || MPError(MP_BREAK_NOT_LAST);
   }

@@ -107,7 +107,7 @@ class LockstepTextures {
   TextureObject& operator[](unsigned unit) { return textures_[unit]; }
 
  private:
-  // The interpreter asks for the texture of the active unit.
+  // The interpreter makes the unit that it samples the active one.
   static void sample(ContextRecord* context, TextureObject* texture, float lambda, float s, float t, float r,
                      float texel[4]) {
     const auto unit = static_cast<unsigned>(context->attribs.texture.activeUnit);

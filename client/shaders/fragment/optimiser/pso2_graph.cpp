@@ -104,7 +104,7 @@ class Lookup {
   struct Entry {
     PSO2Instruction* producer;
     std::uint16_t constant;
-    std::uint8_t channel;  // of either
+    std::uint8_t channel;  // of the producer's result or the constant
     bool used;
   };
 

@@ -145,7 +145,7 @@ struct DependGraph {
 
 extern "C" {
 void tavikPSOptInitDependNeutral(DependGraph* graph, const NeutralInstruction* program);
-// An operand, operation or scale that the chip has no code for gives PSOPT_BAD_PROGRAM. `outFlags` 1: writes depth.
+// PSOPT_BAD_PROGRAM: the chip has no code for an operand, operation or scale. `outFlags` 1: writes depth.
 std::uint32_t tavikPSOptUpdateProgramNeutral(const DependGraph* graph, NeutralInstruction* program,
                                              std::uint32_t* outFlags);
 // Eliminates dead code and renames the registers. `registers` 0: every live range gets a register of its own. Otherwise

@@ -39,7 +39,7 @@ struct ImageFormat {
     level.writesDepth = take(1);
     return level;
   }
-  // A level without pairs, or without texture instructions, is written like one with a single idle instruction.
+  // A level without pairs, or without texture instructions, is encoded like one with a single idle instruction.
   static std::uint32_t levelWord(const ImageLevel& level) {
     const std::uint32_t pairsBehindFirst = level.pairs ? level.pairs - 1 : 0;
     const std::uint32_t texturesBehindFirst = level.textures ? level.textures - 1 : 0;

@@ -8,7 +8,7 @@
 
 namespace {
 
-TEST(ShaderLanguage, TextIsTheTokens) {
+TEST(ShaderLanguage, ConvertsToTextAndBack) {
   const std::string text =
       "vertex\n"
       "dclinput#1 v1\n"
@@ -59,7 +59,7 @@ struct Refusal {
   ILFault fault;
 };
 
-TEST(ShaderLanguage, RefusesWhatIsNotWhole) {
+TEST(ShaderLanguage, RejectsMalformedPrograms) {
   const Refusal cases[] = {
       {"vertex|end", IL_FAULT_NONE},
       {"header 2 102|end", IL_FAULT_HEADER},
@@ -91,7 +91,7 @@ TEST(ShaderLanguage, RefusesWhatIsNotWhole) {
   EXPECT_EQ(ilCheckProgram(longComment), IL_FAULT_FORM);
 }
 
-TEST(ShaderLanguage, KnowsWhereFlowGoes) {
+TEST(ShaderLanguage, FindsJumpTargets) {
   const auto program = ilAssemble("vertex|loop i0|if i1|break|else|continue|endif|endloop|mov r0, r1|end");
   std::vector<ILJump> jumps;
   ASSERT_EQ(ilCheckProgram(program, &jumps), IL_FAULT_NONE);

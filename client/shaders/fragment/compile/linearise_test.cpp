@@ -40,7 +40,7 @@ class Lineariser : public ::testing::Test {
   TestContext context;
 };
 
-TEST_F(Lineariser, KeepsWhatProgramsCompute) {
+TEST_F(Lineariser, KeepsResults) {
   for (const char* body : {
            "mov r5, t0|mul r9, r5, t1|mov out0, r9|end",
            "mov r0, t0|ifc.gt t0.x, c0.x|mov r0.x, c1|else|mov r0.y, c1|endif|mov out0, r0|end",
@@ -65,7 +65,7 @@ TEST_F(Lineariser, KeepsWhatProgramsCompute) {
     EXPECT_EQ(compare(ilAssemble("fragment|dcl#1ff t0|dcl#1ff t1|" + std::string(body))), "") << body;
 }
 
-TEST_F(Lineariser, RefusesWhatCannotBeStraight) {
+TEST_F(Lineariser, RejectsUnsupportedPrograms) {
   std::string deep = "mov r0, t0", twice;
   for (int i = 0; i < 64; ++i) deep += "|ifc.gt t0.x, c0.x";
   for (int i = 0; i < 64; ++i) deep += "|endif";

@@ -88,7 +88,7 @@ const Refusal refusals[] = {
     {t0 + repeated("tex r0, t0.yxzw|", 4100) + result, FS_ALU_INSTRUCTIONS},
 };
 
-TEST(FragmentTranslator, RefusesWithTheCodeThatItsCallersGoBy) {
+TEST(FragmentTranslator, RejectsProgramsWithTheRightCode) {
   TestContext context;
   LockstepTextures textures(context.get());
   context->fragmentPrograms.optimiserFlags = 0;
@@ -101,7 +101,7 @@ TEST(FragmentTranslator, RefusesWithTheCodeThatItsCallersGoBy) {
   }
 }
 
-TEST(FragmentTranslator, RefusedProgramsLeaveNothingToLoad) {
+TEST(FragmentTranslator, RejectedProgramsLeaveNoMicrocode) {
   TestContext context;
   const auto program = ilAssemble(t0 + repeated("mad r0, r0, t0, c0|", 65) + result);
   TranslatedProgram refused(context.get(), program, chip::Generation::tavik);
@@ -111,7 +111,7 @@ TEST(FragmentTranslator, RefusedProgramsLeaveNothingToLoad) {
 }
 
 // The chip supports few RGB swizzles. Any other costs one more pair, but no moves.
-TEST(FragmentTranslator, ComputesComponentsApartThatItCannotReadTogether) {
+TEST(FragmentTranslator, SplitsOperationsWithUnsupportedSwizzles) {
   TestContext context;
   context->fragmentPrograms.optimiserFlags = 0;
   const auto program = ilAssemble("fragment|dcl#1ff t0|dcl#1ff t1|add out0, t0, t1.xx00|end");
@@ -122,7 +122,7 @@ TEST(FragmentTranslator, ComputesComponentsApartThatItCannotReadTogether) {
 }
 
 // If the second compiler writes nothing, the program is translated as usual.
-TEST(FragmentTranslator, DoesWhatTheSecondCompilerLeaves) {
+TEST(FragmentTranslator, TranslatesIfTheSecondCompilerDoesNot) {
   TestContext context;
   const auto program = ilAssemble("fragment|dcl#1ff t0|dcl#1ff t1|mul r0, t0, t1|add out0, r0, t0|end");
   for (const auto generation : {chip::Generation::tavik, chip::Generation::quisk}) {
@@ -132,7 +132,7 @@ TEST(FragmentTranslator, DoesWhatTheSecondCompilerLeaves) {
   }
 }
 
-TEST(FragmentTranslator, SurvivesAnyTokens) {
+TEST(FragmentTranslator, SurvivesInvalidTokens) {
   TestContext context;
   LockstepTextures textures(context.get());
   const auto whole = ilAssemble(

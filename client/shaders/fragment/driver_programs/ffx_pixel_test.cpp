@@ -275,7 +275,7 @@ TEST_F(FfxPixel, Combiners) {
   }
 }
 
-TEST_F(FfxPixel, FogIsMixedInForEachFragment) {
+TEST_F(FfxPixel, FogPerFragment) {
   useUnits(1);
   context->vertexPrograms.fixedFogSet = 1;
   context->attribs.fog.density = 0.5f;
@@ -293,7 +293,7 @@ TEST_F(FfxPixel, FogIsMixedInForEachFragment) {
   }
 }
 
-TEST_F(FfxPixel, BumpMapsMoveTheirTargetsCoordinate) {
+TEST_F(FfxPixel, BumpMapsDisplaceTheTargetsCoordinate) {
   useUnits(2);
   env(0).mode = GL_COMBINE;
   env(0).combineRGB = GL_BUMP_ENVMAP_ZOX;
@@ -312,7 +312,7 @@ TEST_F(FfxPixel, BumpMapsMoveTheirTargetsCoordinate) {
   EXPECT_EQ(difference(wanted, translated.runOnChip(with), 1e-3), "") << ilDisassemble(program);
 }
 
-TEST_F(FfxPixel, CoordinatesThatNobodyWritesAreTheDefault) {
+TEST_F(FfxPixel, UnwrittenCoordinatesAreDefault) {
   useUnits(2);
   env(0).mode = env(1).mode = GL_REPLACE;
   constexpr std::uint8_t written[interpolatorCount] = {15};

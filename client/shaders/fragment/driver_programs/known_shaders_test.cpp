@@ -49,7 +49,7 @@ std::vector<NeutralInstruction> knownProgram() {
   return code;
 }
 
-TEST(KnownShaders, AreFoundByWhatTheirSlotsSay) {
+TEST(KnownShaders, AreRecognisedDespiteWildcards) {
   auto code = knownProgram();
   EXPECT_TRUE(__TavikCompareKnownShader(code.data()));
   code[10].tex.texUnit = 9;  // a wildcard
@@ -62,7 +62,7 @@ TEST(KnownShaders, AreFoundByWhatTheirSlotsSay) {
   EXPECT_FALSE(__TavikCompareKnownShader(code.data()));
 }
 
-TEST(KnownShaders, MarkTheBoundProgramWhereTheDrawableAsksForIt) {
+TEST(KnownShaders, MarkTheBoundProgramIfEnabled) {
   WholeContext context;
   GLDrawable drawable = {};
   context->entry.draw = &drawable;

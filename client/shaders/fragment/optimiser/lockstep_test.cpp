@@ -206,7 +206,7 @@ class Lockstep : public ::testing::Test {
   LockstepTextures textures{context.get()};
 };
 
-TEST_F(Lockstep, TableOnEveryRoad) {
+TEST_F(Lockstep, TableOnAllChips) {
   for (const Case& c : cases) EXPECT_EQ(compare(whole(c.body), c.tolerance), "") << c.body;
 }
 
@@ -216,7 +216,7 @@ TEST_F(Lockstep, SamplesShareLevels) {
 }
 
 // Needs more registers and constants than Tavik has.
-TEST_F(Lockstep, UpperHalvesOfTheLargerChips) {
+TEST_F(Lockstep, MoreRegistersAndConstantsThanTavik) {
   std::string text, sum;
   FragmentInputs many = inputs;
   for (int i = 0; i < 40; ++i) {
@@ -241,14 +241,14 @@ TEST_F(Lockstep, TableWithEachOptimiserFlag) {
   }
 }
 
-TEST_F(Lockstep, SetsCarryWhatHasNoPlaceOfItsOwn) {
+TEST_F(Lockstep, VaryingsInFreeTextureSets) {
   for (const char* body : {"dcl#1ff t0|dcl#1ff g1|dcl#1ff g0|dcl#1ff fog0|dcl#3ff wpos0|mov out0, g0|mov out1, g1|"
                            "mov out2, fog0.x|mov out3, wpos0",
                            "dcl#1ff t1|dcl#3ff wpos0|mad out0, wpos0.xy11, c6, t1"})
     EXPECT_EQ(compare(ilAssemble("fragment|" + std::string(body) + "|end"), 1.0 / 4096), "") << body;
 }
 
-TEST_F(Lockstep, DepthTexturesCompare) {
+TEST_F(Lockstep, DepthTextureComparison) {
   const auto program = whole(
       "tex#1004 r0, t2.xyyw|texlod#404 r1, t0^bias, t0.x|tex#5 r2, t1|mov out0, r0|mov out1, r1|mov out2, r2|mov out3, "
       "t2.xyyw");
@@ -262,7 +262,7 @@ TEST_F(Lockstep, DepthTexturesCompare) {
     }
 }
 
-TEST_F(Lockstep, FogMixesAfterTheProgram) {
+TEST_F(Lockstep, FogIsAppliedAfterTheProgram) {
   const auto program = ilAssemble("fragment|dcl#1ff t2|dcl#1ff fog0|mov out0, t2|end");
   const float color[3] = {0.25f, 0.5f, 0.75f}, f = inputs.fog[0];
   FogAttribs& fog = context->attribs.fog;
@@ -281,7 +281,7 @@ TEST_F(Lockstep, FogMixesAfterTheProgram) {
   }
 }
 
-TEST_F(Lockstep, StippleScalesAlphaAndCopiesFollow) {
+TEST_F(Lockstep, StippleScalesAlphaBeforeItIsCopied) {
   const auto program = ilAssemble("fragment|dcl#1ff t2|mov out0, t2|end");
   FragmentResult expected = interpret(context.get(), program, inputs);
   expected.colours[0][3] *= lockstepTexel(0, inputs.texCoords[0][0], inputs.texCoords[0][1], 0, 0)[0];

@@ -402,7 +402,7 @@ struct WideImage {
   }
 };
 
-TEST_F(Optimiser, RewritesTheChipsWords) {
+TEST_F(Optimiser, OptimisesMicrocodeImages) {
   int compared = 0;
   for (std::uint32_t seed = 0; seed < 100; ++seed) {
     SCOPED_TRACE(seed);
@@ -437,7 +437,7 @@ TEST_F(Optimiser, RewritesTheChipsWords) {
   EXPECT_GT(compared, 20);
 }
 
-TEST(ExtendedImage, BecomesAnOrdinaryOneWhenItIsSmallEnough) {
+TEST(ExtendedImage, ConvertsToTheFirstFormatIfSmallEnough) {
   Image image, packed;
   image.words.configuration = 0;
   WideImage wide(image);

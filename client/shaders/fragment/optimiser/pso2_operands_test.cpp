@@ -19,7 +19,7 @@ TEST(Pso2Operands, ShareThePortsOfAPair) {
   EXPECT_FALSE(PSO2IAllocateSources(&rgb, &alpha, rgbPorts, alphaPorts));
 }
 
-TEST(Pso2Operands, KeepWhatThePresubtractUnitReads) {
+TEST(Pso2Operands, KeepInputsOfThePresubtractUnit) {
   PSO2Instruction a = {}, b = {}, c = {};
   // (b - a) a + c
   PSO2Instruction i = {.opcode = PSO2_MAD, .select = {xyz | pso2Presub, 1 | xyz, 4 | xyz}};
@@ -43,7 +43,7 @@ TEST(Pso2Operands, KeepWhatThePresubtractUnitReads) {
   EXPECT_EQ(PSO2ISrcInput(&i, 1), 3);
 }
 
-TEST(Pso2Operands, KnowPowersOfTwo) {
+TEST(Pso2Operands, PowersOfTwo) {
   const KnownConstants constants = {
       .mask = 7, .value = {{0.25f, 0.25f, 0.25f, 0.25f}, {0.25f, -0.25f, 0.25f, 0.25f}, {-8, -8, -8, 3}}};
   PSO2Context context = {};

@@ -16,8 +16,8 @@ constexpr GLenum floatTypes[] = {GL_FLOAT, GL_FLOAT_VEC2, GL_FLOAT_VEC3, GL_FLOA
 constexpr GLenum intTypes[] = {GL_INT, GL_INT_VEC2, GL_INT_VEC3, GL_INT_VEC4};
 constexpr GLenum boolTypes[] = {GL_BOOL, GL_BOOL_VEC2, GL_BOOL_VEC3, GL_BOOL_VEC4};
 
-// Stores `value(element, column, row)` as floats. No state group becomes dirty, as no GL state changes: the next
-// validation notices the new revision.
+// `value(element, column, row)` in floats. The next validation sees by the revision that the stage needs them; no state
+// of GL has changed, so nothing else is marked.
 template <class Value>
 void store(ContextRecord* ctx, const ShUniformInfo& uniform, UniformShape shape, GLsizei count, Value value) {
   count = std::min(count, uniform.size);

@@ -1,4 +1,4 @@
-// The 2D engine, by streams as the drivers write them.
+// The 2D engine, with register writes and packets as the drivers emit them.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -11,7 +11,7 @@ namespace {
 
 using Words = std::vector<std::uint32_t>;
 
-// A 64 by 64 surface of 32-bit pixels at the start of video memory, 4096 bytes a row.
+// A 64 by 64 surface of 32-bit pixels at offset 0 of video memory, with a pitch of 4096 bytes.
 struct BlitTest : testing::Test {
   static constexpr std::uint32_t pitch = 4096, surface = pitch / 64 << 22;
   BlitTest() : video(1 << 20), chip({.videoMemory = video, .threads = 4}) {
@@ -24,7 +24,7 @@ struct BlitTest : testing::Test {
   std::uint32_t& pixel(std::uint32_t x, std::uint32_t y) {
     return *reinterpret_cast<std::uint32_t*>(&video[y * pitch + 4 * x]);
   }
-  // The pixels that are not 0, row by row.
+  // The last digit of each pixel's value, row by row; '.' for 0.
   std::string picture(std::uint32_t width, std::uint32_t height) {
     std::string text;
     for (std::uint32_t y = 0; y < height; ++y, text += '\n')
@@ -44,7 +44,7 @@ TEST(Tiling, PutsBytesWhereTheLayoutsSay) {
                {2, 1, 15496}, {3, 1, 25160}, {6, 2, 15496}, {7, 2, 25160}};
   for (const auto& row : cases)
     EXPECT_EQ((Layout{tilingOf(row.code, row.pixelBytes), 1024}.place(800, 13)), row.place) << row.code;
-  // Every layout is one to one on whole tiles, and stays inside the range it names.
+  // Every layout maps whole tiles one to one, to offsets inside them.
   for (const Tiling tiling : {Tiling::macro, Tiling::micro, Tiling::both, Tiling::byteMicro, Tiling::byteBoth}) {
     const Layout layout{tiling, 512};
     std::vector<int> seen(512 * 64);
@@ -93,7 +93,7 @@ TEST_F(BlitTest, CopiesOverItselfInEveryDirectionAndLayout) {
       EXPECT_EQ(at(x + dx, y + dy + height), before[y + dy + height][x + dx]);
     }
   }
-  // By registers, with the last column and row given as the corner.
+  // Started by registers; the corners given are those of the last column and row.
   for (std::uint32_t x = 0; x < 6; ++x) pixel(x, 1) = x + 1;
   run({0x51B, 0x12CC36F0, 0x5B0, 0, 0x50D, 0x00010003, 0x50E, 0x00010005, 0x50F, 0x00010004});
   EXPECT_EQ(pixel(2, 1), 1u);
@@ -128,7 +128,7 @@ TEST_F(BlitTest, DrawsLinesWithoutTheirEndAndRunsDashesOn) {
 }
 
 TEST_F(BlitTest, TakesHostDataOfAnyWidth) {
-  // Bytes to a buffer: 8-bit pixels, three of them in each of two rows, all in two dwords.
+  // Byte copy to a buffer: 8-bit pixels, three in each of two rows, packed in two dwords.
   run({0x51B, 0x54CC32FF, 0x501, 1024, 0x502, 1024, 0x5C0, 0,          0x590,      0,          0x591,     1024,
        0x592, 0,          0x593, 2,    0x50E, 5,    0x50F, 0x00020003, 0x000185F0, 0x04030201, 0xFFFF0605});
   const std::byte* row = &video[1024 + 5];
@@ -142,7 +142,7 @@ TEST_F(BlitTest, TakesHostDataOfAnyWidth) {
 TEST_F(BlitTest, PaintsPatternsPalettesAndTransparentCopies) {
   run({0x51B, 0x10F04610, 0x51F, 3, 0x520, 0x00000205, 0x521, 0, 0x51D, 0, 0x50E, 0x00010001, 0x50F, 0x0002000A});
   EXPECT_EQ(picture(11, 3), "...........\n.3.3.....3.\n..3.......3\n");
-  // Index 2 of the palette through a copy, as the entry itself and widened.
+  // Index 2 of the palette through a copy, first as the 5-6-5 entry itself and then converted to 32 bits.
   Words words = {0xC1002C00, 2, 0, 0, 0xF81F};
   words.resize(258);
   run(words);
@@ -151,7 +151,7 @@ TEST_F(BlitTest, PaintsPatternsPalettesAndTransparentCopies) {
   EXPECT_EQ(pixel(0, 0), 0xF81Fu);
   run({0xC0059B00, 0x5ACC16F3, surface | 8, surface, 0, 0, 1 << 16 | 1});
   EXPECT_EQ(pixel(0, 0), 0xFFFF00FFu);
-  // Pixels of the reference colour stay behind.
+  // Source pixels of the reference colour are not copied.
   for (std::uint32_t x = 0; x < 4; ++x) pixel(x, 0) = x % 2 ? 0xAA000008 : 4, pixel(x, 5) = 1;
   run({0x51B, 0x02CC36F0, 0x570, 0x01000004, 0x571, 8, 0x573, 0x00FFFFFF, 0x50D, 0, 0x50E, 0x00050000, 0x50F,
        0x00010004});

@@ -94,7 +94,7 @@ void runPacket(Chip& chip, std::uint32_t header, std::span<const std::uint32_t> 
   }
 }
 
-// The buffer that a packet of the level outside it started.
+// Runs an indirect buffer that a packet of the enclosing level started.
 void runBuffer(Chip& chip, CommandState::Start start) {
   CommandState& command = *chip.command;
   if (start.dwords == 0) return;
@@ -115,7 +115,7 @@ void runBuffer(Chip& chip, CommandState::Start start) {
   command.header = header;
   command.bufferAddress = address;
   command.dword = dword;
-  command.ended = false;  // the level outside goes on behind its packet
+  command.ended = false;  // the enclosing level continues after its packet
 }
 
 // ---- registers
@@ -136,12 +136,12 @@ void startInnerBuffer(Chip& chip, std::uint32_t, std::uint32_t dwords) {
   command.start = {true, chip.registers.read(regInnerAddress), dwords};
 }
 
-// The index belongs to the chip.
+// Only the chip changes the read index, so a write is undone.
 void keepReadIndex(Chip& chip, std::uint32_t, std::uint32_t) {
   chip.registers.store(regReadIndex, chip.command->readIndex);
 }
 
-// What was queued before a stop is not to start by itself afterwards.
+// Packets that were queued when the ring was stopped must not run when it is switched on again.
 void switchCommandMode(Chip& chip, std::uint32_t, std::uint32_t) {
   chip.command->takenWriteIndex = chip.registers.read(regWriteIndex);
 }
@@ -162,9 +162,9 @@ void transfer(Chip& chip, std::uint32_t address, std::uint32_t value) {
   chip.registers.store(address, value & runs ? (value & ~(runs | results)) | noAnswer : value & ~results);
 }
 
-// Programs see what was drawn only after a stamp or at the end of the ring, and the chip's units finish pending draws
-// before they read memory. So the draws of several buffers can be done in one go, as long as more of them wait. But
-// programs run only a few frames ahead: if their stamps wait for longer, the ring runs dry before a program goes on.
+// Programs rely on drawn pixels only after a fence or at the end of the ring, and the chip's units finish pending draws
+// before they read memory. So a cache flush or a wait need not draw, and the draws of several buffers are done
+// together. But programs run only a few frames ahead: if fences were held for longer, the ring would run empty.
 void settleDrawing(Chip& chip) {
   constexpr std::chrono::milliseconds patience(2);
   const CommandState& command = *chip.command;
@@ -181,7 +181,7 @@ void writeBackBlitCache(Chip& chip, std::uint32_t address, std::uint32_t value) 
 }
 
 void writeHostPath(Chip& chip, std::uint32_t address, std::uint32_t value) {
-  chip.registers.store(address, value & ~(1u << 27));  // drops the read buffer, and reads as 0
+  chip.registers.store(address, value & ~(1u << 27));  // this bit drops the read buffer, and reads as 0
 }
 
 bool& semaphoreOf(Chip& chip) { return chip.second.writes ? chip.second.semaphore : chip.command->semaphore; }
@@ -202,7 +202,7 @@ void skip(Chip&, std::span<const std::uint32_t>) {}
 
 void waitForAll(Chip& chip, std::span<const std::uint32_t>) { settleDrawing(chip); }
 
-// The registers that both have anyway take the value for both.
+// Writes registers of one chip of a pair. Only those of SecondChip::hasOwn can differ; all others are written for both.
 void forOneChip(Chip& chip, std::span<const std::uint32_t> payload, bool second) {
   const std::uint32_t header = payload[0];
   if (header >> 30 != 0 || payloadLength(header) != payload.size() - 1)
@@ -286,7 +286,7 @@ void runRing(Chip& chip, const std::function<void()>& between) {
     command.bufferAddress = base;
     command.ended = false;
     if (end >= size) {
-      // Its writer waits until the read index is the same, so the register has to come back into the ring as well.
+      // The program waits until the read index equals it, so the register has to be brought back into the ring as well.
       chip.refuse("a write index outside the ring", end);
       end &= size - 1;
       chip.registers.store(regWriteIndex, end);

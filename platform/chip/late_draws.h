@@ -21,7 +21,7 @@ struct WholePrimitive {
   std::vector<std::uint8_t>& edges;
 };
 void drawLater(Chip& chip, VertexSetup& setup, WholePrimitive primitive);
-// Draws all queued primitives. Must come before any other draw or access to memory.
+// Draws all queued primitives. Must be called before any other draw, and before access to memory that they write.
 void drawLate(Chip& chip);
 bool lateDrawsWait(const Chip& chip);
 // Whether queued primitives may write to these bytes.

@@ -333,7 +333,7 @@ void takeHostData(Chip& chip, std::span<const std::uint32_t> words) {
 
 void takeHostWord(Chip& chip, std::uint32_t, std::uint32_t value) { takeHostData(chip, {&value, 1}); }
 
-// ---- starts
+// ---- registers that start an operation
 
 void startRectangle(Chip& chip, std::uint32_t width, std::uint32_t height) {
   endUpload(chip);

@@ -1,4 +1,4 @@
-// Ring, indirect buffers, packets, time stamps and waits.
+// The command processor: ring, indirect buffers, packets, fences and waits.
 #include <algorithm>
 
 #include "abi/blit_registers.h"

@@ -157,7 +157,7 @@ TEST(Pixels, OfAHugeTriangleEndAtItsEdge) {
   canvas.draw(4, {{-far, end, 0, 1, 1, 1, 1, 1}, {end, -far, 0, 1, 1, 1, 1, 1}, {end, end, 0, 1, 1, 1, 1, 1}});
   for (std::uint32_t y = 0; y < 64; ++y)
     for (std::uint32_t x = 0; x < 64; ++x) {
-      if (x + y == 63) continue;  // right on it
+      if (x + y == 63) continue;  // exactly on the edge
       ASSERT_EQ(canvas.pixel(x, y), x + y > 63 ? ~0u : 0u) << x << ", " << y;
     }
 }
@@ -478,7 +478,7 @@ TEST(Textures, WrapFilterAndChooseTheirLevel) {
   canvas.fill<std::uint32_t>(textureAt, {0xFF000000, 0xFF0000FF, 0, 0, 0, 0, 0, 0, 0xFF00FF00});
   const std::uint32_t size = 1;
   canvas.texture(0, 0x92 | 1 << 11, size, 0xA60C, textureAt);
-  // Texels 0 and 1 of a row, seen from -1 to 3 in eight pixels of half a texel: nearest.
+  // A row of two texels, sampled from s = -1 to 3 by eight pixels, each at the centre of a texel.
   const auto strip = [&](std::uint32_t wrap, bool linear) {
     canvas.set(0x4400, wrap | 2 << 3 | 2 << 6 | (linear ? 0x1400 : 0xA00));
     canvas.draw(

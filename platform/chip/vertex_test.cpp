@@ -163,7 +163,7 @@ TEST(Vertices, ComeByEveryRoadAndAreTheSame) {
 
 TEST(Vertices, LatchesHoldWhatPacketsLeaveOut) {
   Drawing drawing;
-  // Colour of four words, then of three; a position of two words; a pad write; positions outside of a primitive.
+  // Colours of four and of three words; a position of two words; an incomplete one; positions outside of a primitive.
   drawing.run({0x00030918, word(0.1f),  word(0.2f),  word(0.3f), word(0.4f), 0x00010924, 0,
                0,          one(0x2084), 1,           0x00010924, word(0.5f), 0,          0x00000928,
                0,          0x00020918,  word(0.5f),  word(0.6f), word(0.7f), 0xC0022D00, 0,
@@ -448,7 +448,8 @@ TEST(Setup, ChoosesColoursAndFogByFace) {
 TEST(Setup, GeneratesTextureCoordinates) {
   Drawing drawing;
   drawing.inPixels();
-  // Set 0 with two coordinates, set 1 with the slice of the pattern texture too.
+  // Two generated coordinates for set 0, and three for set 1, where the third one selects a slice of the pattern
+  // texture.
   drawing.run(
       {one(0x4008), 1 << 16 | 2 << 18, 0x00031080, word(0), word(0), word(1), word(1), one(0x421C), 0x00300030});
   drawing.run({0x00011099, word(0), word(1), one(0x4234), 0x20006, one(0x4238), (word(1.0f / 192) & ~3u) | 2});

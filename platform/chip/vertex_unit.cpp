@@ -60,7 +60,7 @@ void writeVector(Chip& chip, std::uint32_t, std::uint32_t value) {
 
 void changeProgram(Chip& chip, std::uint32_t, std::uint32_t) { chip.vertex->programChanged = true; }
 
-// The program that the registers select, decoded now or before.
+// The program that the registers select, from the cache or newly decoded.
 std::shared_ptr<const VertexProgram> selectProgram(Chip& chip) {
   VertexState& vertex = *chip.vertex;
   if (!vertex.programChanged) return vertex.decoded.front().program;

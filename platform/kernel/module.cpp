@@ -13,7 +13,7 @@ int loadModule(const std::string& options) {
   driverInfo = {};
   driverInfo.interfaceTag = kernelInterfaceTag;
   const int result = tarnex_init(&driverInfo);
-  // The detection has cleared the flags that the options ask for.
+  // Device detection has reset the flags that the options set.
   if (result == 0) drm_parse_options(moduleOptions.c_str());
   return result;
 }

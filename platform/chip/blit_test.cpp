@@ -35,7 +35,7 @@ struct BlitTest : testing::Test {
   Chip chip;
 };
 
-TEST(Tiling, PutsBytesWhereTheLayoutsSay) {
+TEST(Tiling, ComputesOffsetsOfEveryLayout) {
   const struct {
     std::uint32_t code;
     unsigned pixelBytes;
@@ -59,7 +59,7 @@ TEST_F(BlitTest, FillsARectangleOfTheDefaultSurface) {
   EXPECT_EQ(picture(9, 6), ".........\n.........\n.........\n.........\n...77777.\n.........\n");
 }
 
-TEST_F(BlitTest, CombinesByTheTruthTableUnderThePlaneMask) {
+TEST_F(BlitTest, AppliesRasterOperationAndPlaneMask) {
   for (std::uint32_t code = 0; code < 256; ++code) {
     const std::uint32_t mask = code % 2 ? 0x00FFFF0F : 0xFFFFFFFF, p = 0x0F0FF0F0, s = 0x33CC33CC, d = 0x5A5AA55A;
     pixel(0, 0) = s;
@@ -72,7 +72,7 @@ TEST_F(BlitTest, CombinesByTheTruthTableUnderThePlaneMask) {
   }
 }
 
-TEST_F(BlitTest, CopiesOverItselfInEveryDirectionAndLayout) {
+TEST_F(BlitTest, CopiesOverlappingAreasInEveryDirectionAndLayout) {
   std::mt19937 random(3);
   for (const std::uint32_t tiling : {0u, 1u, 2u, 3u}) {
     for (const auto& [dx, dy] : {std::pair{3, 0}, {-3, 0}, {0, 5}, {2, -7}, {-20, 1}}) {
@@ -100,7 +100,7 @@ TEST_F(BlitTest, CopiesOverItselfInEveryDirectionAndLayout) {
   EXPECT_EQ(pixel(5, 1), 4u);
 }
 
-TEST_F(BlitTest, KeepsWindowCopiesInsideTheSubmissionsRectangles) {
+TEST_F(BlitTest, ClipsToTheWindowRectanglesOfTheSubmission) {
   const auto corner = [](std::uint32_t x, std::uint32_t y) { return (y + 1440) << 13 | (x + 1440); };
   const Words fill = {0x51B, 0x10F036D8, 0x51F, 7, 0x50E, 0, 0x50F, 0x00050008};
   Words words = {0x10F4, 0xFFFE};
@@ -117,7 +117,7 @@ TEST_F(BlitTest, KeepsWindowCopiesInsideTheSubmissionsRectangles) {
   EXPECT_EQ(picture(6, 3), "..77..\n..77..\n......\n");
 }
 
-TEST_F(BlitTest, DrawsLinesWithoutTheirEndAndRunsDashesOn) {
+TEST_F(BlitTest, DrawsLinesWithoutLastPixelAndContinuesDashes) {
   run({0x51B, 0x10F036D0, 0x51F, 1, 0x580, 0, 0x581, 0x00020005, 0x51F, 2, 0x581, 0x00020008});
   EXPECT_EQ(picture(9, 4), "11.......\n..11.....\n....1222.\n.........\n");
   std::fill(video.begin(), video.end(), std::byte{0});
@@ -127,7 +127,7 @@ TEST_F(BlitTest, DrawsLinesWithoutTheirEndAndRunsDashesOn) {
   EXPECT_EQ(picture(9, 1), "252252555\n");
 }
 
-TEST_F(BlitTest, TakesHostDataOfAnyWidth) {
+TEST_F(BlitTest, UploadsHostDataOfAnyWidth) {
   // Byte copy to a buffer: 8-bit pixels, three in each of two rows, packed in two dwords.
   run({0x51B, 0x54CC32FF, 0x501, 1024, 0x502, 1024, 0x5C0, 0,          0x590,      0,          0x591,     1024,
        0x592, 0,          0x593, 2,    0x50E, 5,    0x50F, 0x00020003, 0x000185F0, 0x04030201, 0xFFFF0605});

@@ -9,7 +9,7 @@
 namespace chip {
 namespace {
 
-TEST(BusWindows, ReachTheirSpaces) {
+TEST(BusWindows, AccessRegistersByIndexAndData) {
   std::vector<std::byte> video(1 << 20);
   Chip chip({.videoMemory = video});
   chip.writeRegister(0x00, 0x80000010);
@@ -30,7 +30,7 @@ TEST(BusWindows, ReachTheirSpaces) {
   }
 }
 
-TEST(BusWindows, ThePageTableScattersAddresses) {
+TEST(BusWindows, PageTableMapsScatteredPages) {
   constexpr std::uint32_t videoAt = 0xD0000000, window = 0x10000000, pages = 0x40000000;
   std::vector<std::byte> video(1 << 20), system(16 * 4096);
   Chip chip({.deviceId = 0x5B60, .videoMemory = video, .videoAddress = videoAt});

@@ -41,7 +41,7 @@ struct RingTest : testing::Test {
   std::uint32_t write = 0;
 };
 
-TEST_F(RingTest, RunsBuffersOfBothLevelsInOrderAndWritesTheStampsBack) {
+TEST_F(RingTest, ExecutesIndirectBuffersInOrderAndWritesFencesBack) {
   const std::uint32_t inner = store(0x100, {0x0000057C, 3});
   const std::uint32_t outer = store(0, {0x0000057C, 1, 0x000101CC, inner, 2, 0x0000057D, 4, 0x80000000});
   put({0x000101CE, outer, 8, 0x0001057A, 7, 0, 0xC0002600, 0, 0x00010578, 7, 0, 0x80000000});
@@ -56,7 +56,7 @@ TEST_F(RingTest, RunsBuffersOfBothLevelsInOrderAndWritesTheStampsBack) {
   EXPECT_TRUE(chip.reports.take().empty());
 }
 
-TEST_F(RingTest, ExecutesWhatIsQueuedBeforeAWrapThatWouldLookEmpty) {
+TEST_F(RingTest, ExecutesAFullRingBeforeTheWriteIndexWraps) {
   chip.start();
   for (std::uint32_t round = 1; round < 50; ++round) {
     write = 0;
@@ -70,7 +70,7 @@ TEST_F(RingTest, ExecutesWhatIsQueuedBeforeAWrapThatWouldLookEmpty) {
   }
 }
 
-TEST_F(RingTest, NoticesWhatProgramsStoreIntoTheRegistersThemselves) {
+TEST_F(RingTest, NoticesDirectStoresIntoRegisters) {
   chip.start();
   const auto becomes = [&](auto value, std::uint32_t expected) {
     const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(20);
@@ -91,7 +91,7 @@ TEST_F(RingTest, NoticesWhatProgramsStoreIntoTheRegistersThemselves) {
   EXPECT_EQ(inMemory(controlAt)(), 42u);
 }
 
-TEST_F(RingTest, RefusedPacketsEndTheirBufferAndNeverTheChip) {
+TEST_F(RingTest, RefusedPacketsOnlyEndTheirBuffer) {
   const struct {
     const char* name;
     Words words;
@@ -136,7 +136,7 @@ TEST_F(RingTest, RefusedPacketsEndTheirBufferAndNeverTheChip) {
   EXPECT_EQ(chip.readRegister(0x710), chip.readRegister(0x714));
 }
 
-TEST_F(RingTest, NoStreamStopsTheChip) {
+TEST_F(RingTest, RandomPacketsNeverHangTheChip) {
   std::mt19937 random(1);
   const std::uint32_t headers[] = {0x0000057C, 0x000101CC, 0x000101CE, 0x00000000, 0xC0000000, 0x80000000};
   for (int round = 0; round < 300; ++round) {

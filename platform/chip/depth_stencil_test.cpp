@@ -6,7 +6,7 @@
 namespace chip {
 namespace {
 
-TEST(Depths, AreTestedAloneAsWithTheStencil) {
+TEST(Depths, FastTestGivesTheSameResults) {
   const IntLanes depth = {0, 0x100, 0x100, 0x200, 0x7FFFFF, 0xFFFFFF, 0xFFFFFF, 0x300},
                  there = {0, 0x100, 0x200, 0x100, 0x800000, 0xFFFFFF, 0, 0x300};
   int decided = 0;

@@ -126,7 +126,7 @@ class Canvas {
   Words* together = nullptr;
 };
 
-TEST(Pixels, ColoursRunOverATriangleAndStayInItsClip) {
+TEST(Pixels, ColoursAreInterpolatedAndClipped) {
   Canvas canvas;
   canvas.clip(1, 0, 30, 20);
   canvas.draw(4, {{0, 0, 0, 1, 0, 0, 1, 1}, {32, 0, 0, 0, 1, 0, 1, 1}, {0, 32, 0, 0, 0, 1, 0, 1}});
@@ -151,7 +151,7 @@ TEST(Pixels, ColoursRunOverATriangleAndStayInItsClip) {
   EXPECT_EQ(ruled.pixel(15, 15), 0u);
 }
 
-TEST(Pixels, OfAHugeTriangleEndAtItsEdge) {
+TEST(Pixels, HugeTriangleEndsAtItsEdge) {
   Canvas canvas;
   constexpr float far = 1'000'000, end = far + 64;  // so that the edge runs along x + y = 64
   canvas.draw(4, {{-far, end, 0, 1, 1, 1, 1, 1}, {end, -far, 0, 1, 1, 1, 1, 1}, {end, end, 0, 1, 1, 1, 1, 1}});
@@ -163,7 +163,7 @@ TEST(Pixels, OfAHugeTriangleEndAtItsEdge) {
 }
 
 // Random draws to buffers that are separate or share memory, and that later draws sample.
-TEST(Pixels, AreTheSameInOneStreamAndInMany) {
+TEST(Pixels, AreTheSameIfDrawsShareAPass) {
   const auto drawn = [](unsigned seed, bool together) {
     Canvas canvas;
     canvas.fill(colourAt, std::vector<std::uint32_t>(0x30000, 0x00FFFF80));
@@ -215,7 +215,7 @@ TEST(Pixels, AreTheSameForAnyNumberOfWorkers) {
   }
 }
 
-TEST(Pixels, TakeTheWordsOfTheirFormat) {
+TEST(Pixels, AreStoredInTheFormatOfTheirBuffer) {
   const struct {
     const char* name;
     std::uint32_t format, output;
@@ -244,7 +244,7 @@ TEST(Pixels, TakeTheWordsOfTheirFormat) {
   }
 }
 
-TEST(Pixels, BlendMaskAndLogic) {
+TEST(Pixels, BlendingChannelMaskAndLogicOperation) {
   const struct {
     const char* name;
     Words state;
@@ -273,7 +273,7 @@ TEST(Pixels, BlendMaskAndLogic) {
   }
 }
 
-TEST(Pixels, DepthAndStencilKeepTheirWordsExact) {
+TEST(Pixels, DepthAndStencilTestsUpdateTheirBuffer) {
   Canvas canvas;
   // The first rectangle writes depth 0.5 and stencil 5. The second one fails the depth test, which increments the
   // stencil.
@@ -312,7 +312,7 @@ TEST(Pixels, DepthAndStencilKeepTheirWordsExact) {
   }
 }
 
-TEST(Pixels, ClearMasksStandForMemoryUntilItIsTouched) {
+TEST(Pixels, FastClearsAreExpandedWhenTheBufferIsUsed) {
   Canvas canvas;
   constexpr std::uint32_t tiled = 64 | 1 << 16 | 1 << 17;
   canvas.run({one(0x4F24), tiled, one(0x4F30), 0, one(0x4F34), 64, one(0x4F1C), 4});
@@ -329,7 +329,7 @@ TEST(Pixels, ClearMasksStandForMemoryUntilItIsTouched) {
   for (std::uint32_t i = 0; i < 64 * 64; ++i) ASSERT_EQ(canvas.at(depthAt, i), 0x80000003u) << i;
 }
 
-TEST(Pixels, ProgramsKillFogAndAlphaReject) {
+TEST(Pixels, KillFogAndAlphaTest) {
   Canvas canvas;
   canvas.set(0x4BD4, 0x800 | 4 << 8 | 0x80);
   canvas.rect(0, 0, 2, 2, {1, 1, 1, 128 / 255.0f});
@@ -354,7 +354,7 @@ TEST(Pixels, ProgramsKillFogAndAlphaReject) {
   EXPECT_NE(canvas.pixel(20, 8), 0u);
 }
 
-TEST(Pixels, AreCountedWhereTheDepthTestIsOn) {
+TEST(Pixels, AreCountedIfTheDepthTestIsOn) {
   Canvas canvas;
   canvas.run({one(0x4F00), 2, one(0x4F04), 7, one(0x4F58), 0});
   canvas.rect(3, 3, 13, 8, {1, 1, 1, 1});
@@ -368,7 +368,7 @@ TEST(Pixels, AreCountedWhereTheDepthTestIsOn) {
 }
 
 // Two chips with scissors that overlap: nothing is blended twice, and each counts what it has drawn.
-TEST(Pixels, OfAPairAreDrawnOnce) {
+TEST(Pixels, TwoChipsDrawEachPixelOnce) {
   Canvas canvas;
   canvas.set(0x4F00, 2), canvas.set(0x4F04, 7), canvas.set(0x4F58, 0);
   canvas.set(0x4E04, 0x21210001);  // source + destination
@@ -389,7 +389,7 @@ TEST(Pixels, OfAPairAreDrawnOnce) {
   EXPECT_EQ(canvas.pixel(2, 50), once);
 }
 
-TEST(Pixels, SamplesSmoothEdgesAndResolve) {
+TEST(Pixels, MultisampledEdgesAreResolved) {
   const struct {
     std::uint32_t word, positions[2];
     unsigned samples;
@@ -417,7 +417,7 @@ TEST(Pixels, SamplesSmoothEdgesAndResolve) {
   }
 }
 
-TEST(Textures, ComeBackBitByBitFromEveryLayout) {
+TEST(Textures, AreCopiedExactlyInEveryLayout) {
   // An image is copied through the pixel pipeline to a tiled buffer, and from there back to a linear one.
   std::mt19937 random(3);
   std::vector<std::uint32_t> picture(32 * 32);
@@ -440,7 +440,7 @@ TEST(Textures, ComeBackBitByBitFromEveryLayout) {
   }
 }
 
-TEST(Textures, DecodeEachCode) {
+TEST(Textures, DecodeEveryFormat) {
   const struct {
     const char* name;
     std::uint32_t format;
@@ -472,7 +472,7 @@ TEST(Textures, DecodeEachCode) {
   }
 }
 
-TEST(Textures, WrapFilterAndChooseTheirLevel) {
+TEST(Textures, WrapModesFiltersAndMipmaps) {
   Canvas canvas;
   canvas.textures();
   canvas.fill<std::uint32_t>(textureAt, {0xFF000000, 0xFF0000FF, 0, 0, 0, 0, 0, 0, 0xFF00FF00});
@@ -516,7 +516,7 @@ TEST(Textures, WrapFilterAndChooseTheirLevel) {
   EXPECT_EQ(levels.pixel(18, 2), 0xFFFF0000u);
 }
 
-TEST(Textures, OfOneSetAreSeenAfterTheyWereDrawn) {
+TEST(Textures, CanBeSampledAfterDrawingToThem) {
   // Draws into a texture and then samples it.
   Canvas canvas;
   canvas.set(0x4E28, textureAt);
@@ -528,7 +528,7 @@ TEST(Textures, OfOneSetAreSeenAfterTheyWereDrawn) {
   EXPECT_EQ(canvas.pixel(63, 63), 0xFF00FF00u);
 }
 
-TEST(Textures, OfOneSetAreSeenBeforeTheyAreDrawnOver) {
+TEST(Textures, AreSampledBeforeTheyAreOverwritten) {
   // Copies a part of the image to the tiles that are drawn last, and then draws over the source in the same stream.
   Canvas canvas;
   canvas.rect(0, 0, 64, 64, {0, 1, 0, 1});
@@ -568,7 +568,7 @@ void expectBlocksLikeTheirPairs(const Target& target) {
       }
 }
 
-TEST(Targets, EverySampleHasItsOwnPlace) {
+TEST(Targets, EverySampleHasItsOwnOffset) {
   for (const bool depth : {false, true}) {
     for (const unsigned samples : {2u, 4u, 6u}) {
       for (const unsigned bytes : {4u, 2u}) {
@@ -602,7 +602,7 @@ TEST(Targets, EverySampleHasItsOwnPlace) {
     }
 }
 
-TEST(Streams, ThatNoChipCouldDrawAreRefused) {
+TEST(Streams, InvalidStateIsRefused) {
   const struct {
     const char* name;
     Words state;
@@ -628,7 +628,7 @@ TEST(Streams, ThatNoChipCouldDrawAreRefused) {
   }
 }
 
-TEST(Streams, OfChanceNeverStopTheChip) {
+TEST(Streams, RandomStateNeverHangsTheChip) {
   for (const std::uint16_t id : {std::uint16_t{0x4E44}, std::uint16_t{0x5D48}, std::uint16_t{0x7100}}) {
     std::mt19937 random(id);
     Canvas canvas(id, 2);
@@ -659,7 +659,7 @@ TEST(Streams, OfChanceNeverStopTheChip) {
 }
 
 // The fence of a finished draw is written while more packets are queued.
-TEST(Pixels, AreReportedWhileMoreIsQueued) {
+TEST(Pixels, FencesAreWrittenWhileMoreIsQueued) {
   constexpr std::uint32_t stamp = 0x15E0, wait = 0x1720, semaphore = 0x08000000;  // the chip notes that it is not set
   Canvas canvas;
   std::uint32_t seen = 0;

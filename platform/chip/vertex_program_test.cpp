@@ -92,7 +92,7 @@ TEST(VertexProgram, Operations) {
   }
 }
 
-TEST(VertexProgram, SourcesAndTargets) {
+TEST(VertexProgram, SourceAndTargetOperands) {
   const Vector in{0.5f, 1, 2, 3};
   const std::vector<Vector> constants{{10, 11, 12, 13}, {20, 21, 22, 23}, {30, 31, 32, 33}};
   const std::uint32_t ones = source(constant, 0, 5 | 5 << 3 | 5 << 6 | 5 << 9);

@@ -133,7 +133,7 @@ TEST_P(Device, ServesTheNextXServer) {
   }
 }
 
-TEST_P(Device, OutlivesKilledClients) {
+TEST_P(Device, SurvivesKilledClients) {
   std::uint32_t off = 0;
   ASSERT_EQ(ioctl(server, ioctls::enableAuthentication, &off), 0);
   const int file = openClient();
@@ -171,7 +171,7 @@ TEST_P(Device, OutlivesKilledClients) {
 }
 
 // The client dies after it has made its call and before it wakes the device's thread for it.
-TEST_P(AnyDevice, OutlivesAClientKilledBeforeItWakesTheKernel) {
+TEST_P(AnyDevice, SurvivesAClientKilledBeforeItWakesTheKernel) {
   const pid_t client = fork();
   if (client == 0) {
     sockaddr_un address;
@@ -195,7 +195,7 @@ TEST_P(AnyDevice, OutlivesAClientKilledBeforeItWakesTheKernel) {
   close(openClient());  // waits until the dead client's file is closed
 }
 
-TEST_P(AnyDevice, OpensOrRefusesWhereFewDescriptorsAreLeft) {
+TEST_P(AnyDevice, OpensOrFailsWhenDescriptorsRunOut) {
   for (const rlim_t most : {6, 8, 10, 12, 16, 256}) {
     const pid_t client = fork();
     if (client == 0) {
@@ -211,7 +211,7 @@ TEST_P(AnyDevice, OpensOrRefusesWhereFewDescriptorsAreLeft) {
   }
 }
 
-TEST_P(AnyDevice, KeepsNothingOfClientsKilledAsTheyOpenIt) {
+TEST_P(AnyDevice, ReleasesClientsThatAreKilledWhileTheyOpenIt) {
   const auto openFiles = [&] {
     const auto all = std::filesystem::directory_iterator("/proc/" + std::to_string(board->device()) + "/fd");
     return std::distance(begin(all), end(all));
@@ -293,7 +293,7 @@ TEST_P(Device, ChipWritesIntoLockedPages) {
 }
 
 // A program gets its memory back when it closes a file with locked pages.
-TEST_P(AnyDevice, ClosingGivesLockedPagesBack) {
+TEST_P(AnyDevice, ClosingAFileUnlocksItsPages) {
   const int file = openClient();
   std::vector<std::uint32_t> memory(2 * 1024, 5);
   const Word address = (reinterpret_cast<Word>(memory.data()) + 4095) & ~Word{4095};
@@ -334,7 +334,7 @@ TEST_P(AnyDevice, CopiesOfADescriptorAreOneFile) {
   close(copy);
 }
 
-TEST_P(AnyDevice, ServesMoreThreadsThanItHasSlots) {
+TEST_P(AnyDevice, ServesMoreThreadsThanCallSlots) {
   const int file = openClient();
   std::atomic<int> wrong = 0;
   std::vector<std::thread> threads;
@@ -351,7 +351,7 @@ TEST_P(AnyDevice, ServesMoreThreadsThanItHasSlots) {
 }
 
 // A program must not hang when the device process has ended.
-TEST_P(AnyDevice, CallsFailWhenTheDeviceIsGone) {
+TEST_P(AnyDevice, CallsFailAfterTheDeviceProcessHasEnded) {
   const int file = openClient();
   kill(board->device(), SIGKILL);
   std::uint32_t id;
@@ -406,7 +406,7 @@ TEST_P(AnyDevice, RefusesWithTheRightError) {
 }
 
 // The death of a client with texture memory is reported once to a living client, and again if that dies too.
-TEST_P(AnyDevice, TellsOfDeadTextureClients) {
+TEST_P(AnyDevice, ReportsDeadTextureClients) {
   const auto registered = [&](int file) {
     TextureRegistration record = {0, -1};
     EXPECT_EQ(ioctl(file, ioctls::lockId, &record.id), 0);
@@ -429,7 +429,7 @@ TEST_P(AnyDevice, TellsOfDeadTextureClients) {
 }
 
 // Clients wait for the chip without a time limit, but not after the X server that started it has ended.
-TEST_P(AnyDevice, TellsWhoWaitsThatTheServerIsGone) {
+TEST_P(AnyDevice, WaitsFailAfterTheXServerHasEnded) {
   const int file = openClient();
   for (int i = 0; i < 3; i++) EXPECT_EQ(ioctl(file, ioctls::flushCache), 0);
   close(std::exchange(server, -1));

@@ -68,7 +68,7 @@ TEST_F(Run, EndsWithTheProgramsExitCode) {
   EXPECT_EQ(machinesLeft(), 0);
 }
 
-TEST_F(Run, SaysInALineWhatIsWrong) {
+TEST_F(Run, ReportsInvalidOptionsInOneLine) {
   const std::string script = place / "script";
   std::ofstream(script) << "wait 1\npresss Return\nmotion 3\n";
   const struct {
@@ -105,7 +105,7 @@ TEST_F(Run, SaysInALineWhatIsWrong) {
   EXPECT_EQ(machinesLeft(), 0);
 }
 
-TEST_F(Run, MakesAScreenOfAnySize) {
+TEST_F(Run, SupportsScreensOfAnySize) {
   for (const std::string size : {"1920x1080", "1366x768", "721x333"}) {
     const std::string picture = place / "screen.png";
     ASSERT_EQ(machine::waitForExit(start({"--card", "0x5A41", "--size", size, "--picture", picture, "true"})), 0);
@@ -152,14 +152,14 @@ TEST_F(Run, RefusesAProgramWithAnotherGlLibrary) {
 }
 
 // For set-group-ID programs, such as games with shared high scores, the loader ignores our libraries.
-TEST_F(Run, KeepsItsLibrariesForAProgramWithAGroupOfItsOwn) {
+TEST_F(Run, KeepsItsLibrariesForASetGroupIdProgram) {
   const files::path program = place / "printenv";
   files::copy_file("/usr/bin/printenv", program);
   if (chown(program.c_str(), getuid(), 65534) || chmod(program.c_str(), S_ISGID | 0755)) GTEST_SKIP();
   EXPECT_EQ(machine::waitForExit(start({program, "LD_LIBRARY_PATH"})), 0);
 }
 
-TEST_F(Run, PutsEverythingAwayWhenItIsStopped) {
+TEST_F(Run, RemovesAllFilesWhenItIsStopped) {
   const std::string started = place / "started";
   for (const int signal : {SIGTERM, SIGINT, SIGKILL}) {
     files::remove(started);

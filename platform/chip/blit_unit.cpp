@@ -313,7 +313,7 @@ void endUpload(Chip& chip) {
   BlitState::Upload& upload = chip.blit->upload;
   if (!upload.open) return;
   upload.open = false;
-  chip.note("fewer host data than the rectangle takes", static_cast<std::uint32_t>(upload.data.size()));
+  chip.note("less host data than the rectangle needs", static_cast<std::uint32_t>(upload.data.size()));
 }
 
 void takeHostData(Chip& chip, std::span<const std::uint32_t> words) {
@@ -328,7 +328,7 @@ void takeHostData(Chip& chip, std::span<const std::uint32_t> words) {
     const Control control(chip.registers.read(blit::control));
     drawRectangle(chip, control, upload.corner, upload.corner, upload.width, upload.height, &upload);
   }
-  if (taken < words.size()) chip.note("host data that no rectangle takes", blit::hostData);
+  if (taken < words.size()) chip.note("host data without a rectangle", blit::hostData);
 }
 
 void takeHostWord(Chip& chip, std::uint32_t, std::uint32_t value) { takeHostData(chip, {&value, 1}); }

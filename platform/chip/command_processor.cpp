@@ -101,7 +101,7 @@ void runBuffer(Chip& chip, CommandState::Start start) {
   const auto level = static_cast<CommandState::Level>(command.level + 1);
   if (level == CommandState::inner && start.dwords > longestInner)
     return chip.refuse("an inner buffer that is too long", start.dwords);
-  if (start.address % 4 != 0) return chip.refuse("an indirect buffer between two dwords", start.address);
+  if (start.address % 4 != 0) return chip.refuse("an indirect buffer at an unaligned address", start.address);
   if (!chip.memory.reaches(start.address, std::size_t{start.dwords} * 4))
     return chip.refuse("an indirect buffer outside the memory windows", start.address);
   finishBeforeReading(chip, start.address, std::uint64_t{start.dwords} * 4);
@@ -123,7 +123,8 @@ void runBuffer(Chip& chip, CommandState::Start start) {
 void startOuterBuffer(Chip& chip, std::uint32_t, std::uint32_t dwords) {
   CommandState& command = *chip.command;
   if (command.level == CommandState::processor) return;
-  if (command.level != CommandState::ring) return chip.refuse("a buffer that the ring alone may start", regOuterDwords);
+  if (command.level != CommandState::ring)
+    return chip.refuse("an outer buffer that was not started from the ring", regOuterDwords);
   if (dwords % 2 != 0) chip.note("a buffer with an odd number of dwords", dwords);
   command.start = {true, chip.registers.read(regOuterAddress), dwords};
 }
@@ -206,7 +207,7 @@ void waitForAll(Chip& chip, std::span<const std::uint32_t>) { settleDrawing(chip
 void forOneChip(Chip& chip, std::span<const std::uint32_t> payload, bool second) {
   const std::uint32_t header = payload[0];
   if (header >> 30 != 0 || payloadLength(header) != payload.size() - 1)
-    return chip.refuse("something other than one register packet for one chip of a pair", header);
+    return chip.refuse("a packet for one chip of a pair that is not a single register packet", header);
   std::uint32_t address = (header & 0x7FFF) * 4;
   if (!SecondChip::hasOwn(address)) {
     chip.second.writes = second;
@@ -244,7 +245,7 @@ bool runBuffer(Chip& chip, CommandState::Level level, std::span<const std::uint3
     command.dword = static_cast<std::uint32_t>(cursor++);
     if (header >> 30 == 2 && header == filler) continue;
     if (header >> 30 == 1 || header >> 30 == 2) {
-      chip.refuse("a header of no known type", header);
+      chip.refuse("a header of an unknown type", header);
       break;
     }
     const std::uint32_t length = payloadLength(header);
@@ -275,7 +276,7 @@ void runRing(Chip& chip, const std::function<void()>& between) {
     command.readIndex = index;
     if (!(chip.registers.read(regRingControl) & noReadIndexWriteBack) &&
         !chip.memory.publish(chip.registers.read(regReadIndexAddress), index))
-      chip.note("a read index that goes outside the memory windows", chip.registers.read(regReadIndexAddress));
+      chip.note("a read index written outside the memory windows", chip.registers.read(regReadIndexAddress));
     chip.registers.store(regReadIndex, index);
   };
   command.level = CommandState::ring;
@@ -312,7 +313,7 @@ void runRing(Chip& chip, const std::function<void()>& between) {
         std::vector<std::uint32_t>& payload = command.copies[CommandState::ring];
         if (payload.size() < length) payload.resize(length);
         if (header >> 30 == 1 || header >> 30 == 2) {
-          chip.refuse("a header of no known type", header);
+          chip.refuse("a header of an unknown type", header);
         } else if (length >= behind) {
           chip.refuse("a packet that ends outside the ring's written part", header);
         } else if (!chip.memory.read(base + index * 4 + 4, payload.data(), std::size_t{length} * 4)) {
@@ -337,7 +338,7 @@ void writeBackScratch(Chip& chip) {
   const std::uint32_t address = chip.registers.read(regScratchAddress);
   for (unsigned i = 0; i < 6; ++i) {
     if (wanted >> i & 1 && !chip.memory.publish(address + 4 * i, chip.registers.read(regScratch + 4 * i)))
-      return chip.note("a time stamp that goes outside the memory windows", address + 4 * i);
+      return chip.note("a fence written outside the memory windows", address + 4 * i);
   }
 }
 

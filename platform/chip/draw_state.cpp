@@ -256,7 +256,7 @@ std::string readTextures(Chip& chip, DrawState& state) {
     TextureOrReason read = readTexture(words, pixel.maps);
     if (!read.texture) return read.reason;
     placeTexture(chip.registers, *read.texture, pixel.maps);
-    if (!chip.memory.reaches(read.texture->address, read.texture->size)) return "a texture lies outside of memory";
+    if (!chip.memory.reaches(read.texture->address, read.texture->size)) return "a texture is outside of memory";
     if (kept.size() >= 128) kept.erase(kept.begin());
     kept.push_back(std::make_shared<const Texture>(std::move(*read.texture)));
     state.textures[unit] = kept.back();
@@ -358,7 +358,7 @@ std::shared_ptr<const DrawState> readDrawState(Chip& chip) {
   state.depthFromProgram = registers.read(regProgramDepth) & 1;
   state.exactDepth = (registers.read(regDepthSource) & 3) == 2;
   if (state.depthFromProgram && !state.program->writesDepth)
-    return refuse("depth comes from a program that writes none", regProgramDepth);
+    return refuse("depth from a program that writes none", regProgramDepth);
   state.counts = control >> 1 & 1;
   // If the chips of a pair render alternate tiles, the first one's counter stands for both.
   state.countedBy = chip.second.read(registers, regConfiguration) == registers.read(regConfiguration) ? 3 : 1;
@@ -394,7 +394,7 @@ std::shared_ptr<const DrawState> readDrawState(Chip& chip) {
     const std::uint32_t packing = registers.read(regOutputs);
     state.outputs = {};
     state.outputs[0].format = readPixelFormat(field(registers.read(regColourPitch), 21, 4), packing);
-    if (!state.outputs[0].format.bytes) return refuse("a resolve into pixels of no format", regOutputs);
+    if (!state.outputs[0].format.bytes) return refuse("a resolve into an unknown pixel format", regOutputs);
   }
   // Buffers that are not written need no memory.
   for (unsigned t = 0; t < 4; ++t)

@@ -273,7 +273,7 @@ FragmentStep decodeWideTexture(const std::array<std::uint32_t, 6>& w) {
 FragmentProgram decodeList(const Registers& registers, const ProgramStore& store) {
   FragmentProgram program;
   const std::uint32_t range = registers.read(0x4630), first = field(range, 0, 9), last = field(range, 16, 9);
-  if (last < first) program.complaint = "the fragment program's last instruction stands before its first";
+  if (last < first) program.complaint = "the fragment program's last instruction is before its first";
   for (std::uint32_t i = first; i <= last && program.complaint.empty(); ++i) {
     const auto& words = store.wide[i];
     switch (words[0] & 3) {
@@ -283,7 +283,7 @@ FragmentProgram decodeList(const Registers& registers, const ProgramStore& store
         noteOutputs(program, program.steps.back());
         break;
       case 2:
-        program.complaint = "the fragment program holds flow control";
+        program.complaint = "the fragment program has flow control";
         break;
       case 3: {
         const FragmentStep step = decodeWideTexture(words);

@@ -67,7 +67,8 @@ void drawPending(Chip& chip) {
     views.push_back(openTarget(chip, targets.at(i), sizes[i], pass.buffers[i]));
     reached &= pass.buffers[i].memory != nullptr;
   }
-  if (!reached) return chip.note("a buffer left the memory before it was drawn to", targets.colour[0].address);
+  if (!reached)
+    return chip.note("a render target was removed from memory before it was drawn to", targets.colour[0].address);
   std::vector<const Texture*> opened;
   for (const PendingDraw& draw : draws) {
     for (const auto& texture : draw.state->textures) {

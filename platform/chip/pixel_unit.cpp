@@ -111,7 +111,7 @@ void storeCounters(Chip& chip, std::uint32_t, std::uint32_t address) {
   const bool second = chip.second.writes;
   const std::uint32_t selected =
       second ? chip.second.read(chip.registers, regCounterPipes) : chip.registers.read(regCounterPipes);
-  if (!selected) return chip.note("no pipe is to store its counter", regCounterPipes);
+  if (!selected) return chip.note("no pipe is selected to store its counter", regCounterPipes);
   if (!chip.memory.publish(address & ~3u, selected & 1 ? chip.pixel->samplesPassed[second] : 0))
     chip.refuse("a counter is stored outside of memory", address);
 }
@@ -154,7 +154,7 @@ void fillColourClears(Chip& chip, const DrawState& state) {
     open.target = target;
     open.size = reachOf(target, target.pitch, height);
     const MemoryView view(chip.memory, target.address, open.size, MemoryView::readWrite);
-    if (!view) return chip.refuse("a cleared buffer lies outside of memory", target.address);
+    if (!view) return chip.refuse("a cleared buffer is outside of memory", target.address);
     open.memory = view.data();
     if (!target.mapped() && target.samples == 1) open.map = pixel.maps.get(target.layout(), target.bytes);
     open.findRuns();

@@ -191,7 +191,7 @@ void placeLevel(Texture& texture, Texture::Level& level, const Layout& layout, P
 
 TextureOrReason readTexture(const TextureWords& words, PixelMaps& maps) {
   const TexelCode& code = texelCodes[field(words.format, 0, 5)];
-  if (code.bytes == unused) return {{}, "no texel has this code"};
+  if (code.bytes == unused) return {{}, "an unknown texture format"};
   Texture texture{};
   texture.words = words;
   for (int i = 0; i < 3; ++i) texture.wrap[i] = static_cast<std::uint8_t>(field(words.filter, 3 * i, 3));
@@ -210,7 +210,7 @@ TextureOrReason readTexture(const TextureWords& words, PixelMaps& maps) {
   for (const std::uint8_t part : texture.selector) texture.wanted |= static_cast<std::uint8_t>(1u << part);
   texture.cube = words.format >> 26 & 1;
   texture.volume = words.format >> 25 & 1 || (!texture.cube && field(words.size, 22, 4) != 0);
-  if (texture.cube && texture.volume) return {{}, "a texture is a cube and has slices"};
+  if (texture.cube && texture.volume) return {{}, "a texture is both a cube and a volume"};
   for (int i = 0; i < (texture.volume ? 3 : 2); ++i) texture.bordered |= texture.wrap[i] >= 4;
   placeParts(texture, code);
   readBorder(texture);

@@ -154,7 +154,7 @@ void draw(Chip& chip, std::span<const std::uint32_t> payload) {
   const DrawControl control(payload[0]);
   const std::span<const std::uint32_t> words = payload.subspan(1);
   VertexState::Waiting& indexed = chip.vertex->indexed;
-  if (indexed.waits) chip.note("a draw whose index buffer never came", indexed.control);
+  if (indexed.waits) chip.note("a draw without its index buffer", indexed.control);
   indexed.waits = false;
   if (!control.known()) chip.note("a draw control word with unknown bits", control.word);
   if (control.source() == DrawControl::packet) return drawPacketVertices(chip, control, words);
@@ -168,7 +168,7 @@ void draw(Chip& chip, std::span<const std::uint32_t> payload) {
     return drawIndexed(chip, control, reinterpret_cast<const std::byte*>(words.data()));
   }
   if (control.source() != DrawControl::streams) return chip.refuse("a draw without a vertex source", control.word);
-  if (!words.empty()) return chip.refuse("a draw from streams with words behind it", control.word);
+  if (!words.empty()) return chip.refuse("a draw from streams with extra dwords", control.word);
   drawStreams(chip, control);
 }
 

@@ -139,7 +139,7 @@ void writePosition(Chip& chip, std::uint32_t, std::uint32_t) {
 }
 
 void takePositions(Chip& chip, std::span<const std::uint32_t> payload) {
-  if (payload.size() % 3 != 0) return chip.refuse("positions that are not whole", 0x2D);
+  if (payload.size() % 3 != 0) return chip.refuse("incomplete positions", 0x2D);
   for (std::size_t i = 0; i < payload.size(); i += 3) {
     Vector position{0, 0, 0, 1};
     std::memcpy(position.data(), &payload[i], 12);
@@ -148,7 +148,7 @@ void takePositions(Chip& chip, std::span<const std::uint32_t> payload) {
 }
 
 void takeNormalsAndPositions(Chip& chip, std::span<const std::uint32_t> payload) {
-  if (payload.size() % 6 != 0) return chip.refuse("normals and positions that are not whole", 0x2B);
+  if (payload.size() % 6 != 0) return chip.refuse("incomplete normals and positions", 0x2B);
   for (std::size_t i = 0; i < payload.size(); i += 6) {
     Vector position{0, 0, 0, 1};
     std::memcpy(chip.vertex->latches[1].data(), &payload[i], 12);
@@ -197,7 +197,7 @@ bool takeAttribute(Chip& chip, std::uint32_t header, std::span<const std::uint32
 
 void endOfBuffer(Chip& chip) {
   VertexState::Open& primitive = chip.vertex->primitive;
-  if (primitive.open) chip.note("a primitive that its buffer leaves open", regOpen);
+  if (primitive.open) chip.note("a primitive left open at the end of its buffer", regOpen);
   forget(primitive);
 }
 

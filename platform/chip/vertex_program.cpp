@@ -217,7 +217,7 @@ VertexProgram decodeProgram(std::span<const VectorWords> instructions, unsigned 
     decoder.step(next, running ? counter : 0);
     if (!decoder.program.fault.empty()) break;
     if (++walked > mostSteps || calls.size() > 16) {
-      decoder.refuse("a vertex program that does not end");
+      decoder.refuse("an endless vertex program");
       break;
     }
     const unsigned done = next++;

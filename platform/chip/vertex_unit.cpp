@@ -169,7 +169,7 @@ bool readVertexSetup(Chip& chip, VertexSetup& setup) {
   for (unsigned u = 0; u < 8; ++u) {
     const unsigned size = setup.format.setSize(u);
     if (size == 1 || size > 4) {
-      chip.refuse("a texture set of an impossible size", regTextureSets);
+      chip.refuse("a texture set of an invalid size", regTextureSets);
       return false;
     }
   }

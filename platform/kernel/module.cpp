@@ -23,7 +23,7 @@ void unloadModule() { tarnex_cleanup(&driverInfo); }
 void reportLostMemory() {
   __ke_lock_kernel();  // another file may be closing, and the device with it
   if (tarnex_device.openCount == 0 && (pagesInUse() || kernelMemoryInUse()))
-    __ke_printk("<3>[mirvo:%s] *ERROR* %u pages and %ld bytes were not given back\n", __func__, pagesInUse(),
+    __ke_printk("<3>[mirvo:%s] *ERROR* %u pages and %ld bytes were not freed\n", __func__, pagesInUse(),
                 kernelMemoryInUse());
   __ke_unlock_kernel();
 }

@@ -1,5 +1,5 @@
-// Primitive assembly: which vertices form each point, line, triangle, quad or polygon, and its clipping, culling and
-// polygon mode, until it consists of shapes.
+// Primitive assembly: forms points, lines, triangles, quads and polygons from vertices, and applies clipping, culling
+// and polygon modes until they consist of shapes.
 #pragma once
 
 #include <cstdint>

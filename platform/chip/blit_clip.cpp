@@ -19,7 +19,7 @@ Rectangle overlap(const Rectangle& a, const Rectangle& b) {
 }
 
 // Clips to the four window rectangles of the submission. The rule has one bit for each combination of rectangles that a
-// pixel can be inside of. Their edges split the area into cells, each with one such combination.
+// pixel can be inside of. The edges of all four split the area into cells with one such combination each.
 std::vector<Rectangle> windowParts(const Chip& chip, const Rectangle& area) {
   const std::uint32_t rule = chip.registers.read(regWindowClipRule);
   if ((rule & 0xFFFF) == 0xFFFF) return {area};

@@ -1,6 +1,6 @@
 // A list that other cores will read. Items are stored past the cache (non-temporal stores): to fetch back cache lines
-// that other cores have read takes longer than all other work for a vertex. Workers issues the fences that make the
-// items visible to them. With a single core, ordinary stores are faster.
+// that other cores have read takes longer than all other work for a vertex. The class Workers issues the fences that
+// make them visible. With a single core, ordinary stores are faster.
 #pragma once
 
 #include <emmintrin.h>

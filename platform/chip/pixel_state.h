@@ -12,7 +12,7 @@ struct PendingDraw {
   const PrimitiveBatch* batch;
   std::vector<ProgramInput> inputs;
   ScreenRect bounds;   // nothing is drawn outside
-  std::uint8_t chips;  // that count the pixels, a bit each
+  std::uint8_t chips;  // chips of a pair that count the pixels, a bit each
 };
 
 struct ColourClear {

@@ -140,8 +140,8 @@ void placeLevels(Texture& texture, PixelMaps& maps) {
   }
 }
 
-// From the offsets of indices 0 ... size - 1. With the wrap mode repeat only for powers of two, where a mask wraps the
-// index.
+// Computes the table from the offsets of indices 0 ... size - 1. With the wrap mode repeat it is only used for powers
+// of two, where a mask wraps the index.
 Texture::Level::Digits readDigits(const Texture::Level::Places& places, std::int32_t size, bool repeats) {
   Texture::Level::Digits digits;
   const auto placeOf = [&](std::int32_t number) { return number < size ? places[number + 1][0] : 0; };

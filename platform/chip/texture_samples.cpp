@@ -351,8 +351,8 @@ void sampleLevel(const Texture& texture, const Texture::Level& level, const Coor
 
 // --- Cubes ---
 
-// The face in which a direction points: +x, -x, +y, -y, +z, -z. On an edge z has priority over x and x over y, as in
-// the drivers.
+// The face that a direction points to: +x, -x, +y, -y, +z, -z. On an edge z has priority over x and x over y, as in the
+// drivers.
 void findFace(const Lanes& x, const Lanes& y, const Lanes& z, IntLanes& face) {
   const Lanes ax = x < 0.0f ? -x : x, ay = y < 0.0f ? -y : y, az = z < 0.0f ? -z : z;
   const IntLanes alongZ = 4 - (z < 0.0f), alongX = -(x < 0.0f), alongY = 2 - (y < 0.0f);

@@ -655,7 +655,7 @@ void TileDrawing::average(unsigned block, PixelWords& words) {
   packPixels(format, 1, colour, nullptr, &words);
 }
 
-// The same, with equal results, for 2 or 4 samples of four bytes.
+// Like `average`, with equal results, for 2 or 4 samples of four bytes.
 void TileDrawing::averageBytes(unsigned block, IntLanes& word) {
   constexpr std::int32_t everySecond = 0xFF00FF;
   const int half = static_cast<int>(state->samples / 2);  // 1 or 2, also the shift for the division

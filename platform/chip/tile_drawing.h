@@ -46,7 +46,7 @@ struct WaitingBlocks {
   struct Piece {
     Covered covered;
     const Primitive* shape;
-    std::uint8_t chips;  // that count it, a bit each
+    std::uint8_t chips;  // chips of a pair that count it, a bit each
     std::uint8_t block;  // block of the run that has its colour
   };
   std::array<Piece, most> pieces;

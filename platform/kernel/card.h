@@ -9,7 +9,7 @@ struct Card {
   std::uint16_t deviceId;
   bool pciExpress;
   volatile std::uint32_t* registers;
-  // Makes the chip check its write index, because it does not notice a plain store to that.
+  // Makes the chip check its write index, because it does not notice plain stores to it.
   void (*wake)();
   // Allows or forbids programs to wake the chip without a call to the kernel (platform/chip/bell.h).
   void (*openBell)(bool open);

@@ -6,7 +6,7 @@
 namespace machine {
 
 // Completes the submission of a client that died with the hardware lock. It can have written packets to the ring
-// without the write index, and without updating the last issued fence, which the next client would then issue again.
+// without updating the write index or the last issued fence; the next client would then issue the same fence again.
 void finishSubmissionOfTheDead(KernelDevice* device);
 
 // Waits until the chip has executed everything submitted so far, with a time limit.

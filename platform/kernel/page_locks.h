@@ -4,7 +4,8 @@
 
 namespace machine {
 
-// Frees the shared pages of a file that is being closed. On its side, the process has already replaced them.
+// Frees the shared pages of a file that is being closed. The process has already replaced them on its side, or has
+// ended.
 void forgetLockedPagesOf(KernelDevice* device, FileState& state);
 
 }  // namespace machine

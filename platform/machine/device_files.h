@@ -14,8 +14,8 @@ struct OpenDevice;
 // Returns a descriptor, or -1 with errno. `bus`: the whole bus instead of the device file, for administrators.
 int openDevice(bool closeOnExec, bool bus = false);
 
-// The device of a descriptor, to be released with doneWithDevice; null: none. `ask`: another process may have opened
-// it, which takes a system call to find out.
+// The device of a descriptor, to be released with doneWithDevice; null: none. `ask`: also finds files that another
+// process has opened, which takes a system call.
 OpenDevice* useDevice(int descriptor, bool ask);
 void doneWithDevice(OpenDevice* device);
 

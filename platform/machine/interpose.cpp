@@ -116,8 +116,8 @@ static_assert(sizeof(struct stat) == sizeof(struct stat64));
 STAT(stat, struct stat)
 STAT(stat64, struct stat64)
 
-// The display driver removes the folder of device files when it starts. Neither the machine's nor the computer's may
-// go.
+// The display driver removes the folder of device files when it starts. Neither the machine's nor the computer's may be
+// removed.
 EXPORTED int remove(const char* path) {
   if (!isDevicePath(path)) return next<int(const char*)>("remove")(path);
   errno = EBUSY;

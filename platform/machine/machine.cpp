@@ -106,8 +106,8 @@ pid_t startProcess(Start start) {
     files.rlim_cur = files.rlim_max;
     setrlimit(RLIMIT_NOFILE, &files);
   } else {
-    // The loader ignores our libraries for set-group-ID programs, such as old games with shared high scores. Without
-    // new privileges they are ordinary programs.
+    // The loader ignores the machine's libraries for set-group-ID programs, such as old games with shared high scores.
+    // Without new privileges they are ordinary programs.
     prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
   }
   const int streams[] = {start.input, start.output, start.errors};

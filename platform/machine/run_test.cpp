@@ -151,7 +151,7 @@ TEST_F(Run, RefusesAProgramWithAnotherGlLibrary) {
   EXPECT_NE(errors().find("libGL.so.1"), std::string::npos) << errors();
 }
 
-// For set-group-ID programs, such as games with shared high scores, the loader ignores our libraries.
+// For set-group-ID programs, such as games with shared high scores, the loader ignores the machine's libraries.
 TEST_F(Run, KeepsItsLibrariesForASetGroupIdProgram) {
   const files::path program = place / "printenv";
   files::copy_file("/usr/bin/printenv", program);

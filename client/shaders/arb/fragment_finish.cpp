@@ -42,7 +42,7 @@ void assignRegister(const ArbProgramLimits& limits, bool fog, ParseSymbol& symbo
 }
 
 // Counts texture indirections. A texture instruction starts a new one if its coordinates were computed since the last
-// one, or if other instructions have used its destination since then.
+// one, or if ALU instructions have used its destination since then.
 void countIndirections(const FragmentParseState& state, ParsedFragmentProgram& parsed) {
   using Set = std::bitset<128>;
   Set read, written;

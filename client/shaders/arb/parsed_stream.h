@@ -181,7 +181,7 @@ PPStreamBlock PPStreamGetStream(const PPStream& stream);
 // Appends the contents of a block. Blocks have no labels: branches contain their targets.
 void PPStreamAttachStream(PPStream& stream, const PPStreamBlock& block);
 
-// True if the programs are equal, regardless of the names of labels.
+// Are the programs equal, regardless of the names of labels?
 bool PPStreamCompare(const PPStream& a, const PPStream& b);
 // The first chunk that is equal to `chunk`; null: none.
 const PPStreamChunk* PPStreamFindDuplicateChunk(const PPStream& stream, const PPStreamChunk& chunk);
@@ -191,7 +191,7 @@ void PPStreamAttachOperationsChunkList(PPStream& stream, PPStreamChunkList* list
 void PPStreamAttachParamBindingsChunkList(PPStream& stream, PPStreamChunkList* list);
 void PPStreamAttachParamBindingArraysChunkList(PPStream& stream, PPStreamChunkList* list);
 
-// True if both words have the same binding; their slots can differ.
+// Do both words have the same binding? Their slots can differ.
 constexpr bool PPStreamParamBindingIsEqual(std::uint32_t a, std::uint32_t b) { return (a ^ b) >> 8 == 0; }
 inline constexpr auto PPStreamAttribBindingIsEqual = PPStreamParamBindingIsEqual;
 inline constexpr auto PPStreamOutputBindingIsEqual = PPStreamParamBindingIsEqual;

@@ -36,7 +36,7 @@ class Normaliser {
     if (!separated_) put(' ', i);
     separated_ = true;
   }
-  // True before blanks, line ends and comments, and at the end of the text.
+  // Is there a blank, a line end, a comment or the end of the text?
   bool endsPart(std::size_t i) const {
     return i >= text_.size() || std::string_view(" \t\n\r#").find(text_[i]) != std::string_view::npos;
   }

@@ -9,7 +9,7 @@ namespace glsl {
 
 namespace {
 
-// True if `test` holds for any child of the node.
+// Does `test` hold for any child of the node?
 template <class Test>
 bool anyChild(TIntermNode* node, const Test& test) {
   const auto holds = [&](TIntermNode* child) { return child && test(child); };

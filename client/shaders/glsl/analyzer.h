@@ -5,16 +5,16 @@
 
 namespace glsl {
 
-// True if the expression has side effects.
+// Does the expression have side effects?
 bool HasEffects(TIntermNode* expression);
 int indexOf(TIntermNode* constant);
 
 class TZOXAnalyzer {
  public:
-  // True if a return can be followed by other code of the function.
+  // Can other code of the function follow a return?
   bool FunctionHasEarlyReturn(glslang::TIntermAggregate* function);
-  // True for a loop that counts an integer between constants, has no early exit, does not change the counter in its
-  // body, and is small enough when unrolled. `before`: the statement before the loop.
+  // Does the loop count an integer between constants, have no early exit, leave the counter unchanged in its body, and
+  // stay small enough when unrolled? `before`: the statement before the loop.
   bool LoopCanBeUnrolled(TIntermNode* before, glslang::TIntermLoop* loop, int* start, int* count, int* step);
   double unrolledLoopSize() const { return loopSize; }  // estimated instructions, after LoopCanBeUnrolled
 

@@ -47,7 +47,7 @@ class Writer {
   }
 
  private:
-  // True if the address register already holds the value. Records the value that it holds afterwards.
+  // Does the address register already hold the value? Records the value that it holds afterwards.
   bool isLoaded(const LinkedInstruction& load) {
     const LinkedOperand& from = load.sources[0];
     const std::uint32_t component = componentsWritten(load.destination.modifier);
@@ -72,7 +72,7 @@ class Writer {
   std::int32_t loaded_[4] = {-1, -1, -1, -1};  // by address component: the temporary that was loaded; -1: unknown
 };
 
-// True for a move of a register to itself, which register allocation can leave behind.
+// Does the move copy a register to itself? Register allocation can leave such moves behind.
 bool isNothing(const LinkedInstruction& i) {
   const LinkedOperand &to = i.destination, &from = i.sources[0];
   if (i.opcode() != IL_MOV || !to.isTemporary() || !from.isTemporary() || to.number != from.number || to.address >= 0 ||

@@ -24,7 +24,7 @@ std::string errorCount(int errors) {
   return "ERROR: " + std::to_string(errors) + " compilation errors.  No code generated.\n\n";
 }
 
-// True for a #version other than 110. That is an error, but the front end would only warn.
+// Does #version have another number than 110? That is an error, but the front end would only warn.
 bool hasOtherVersion(const std::vector<std::string>& sources) {
   std::vector<const char*> strings;
   std::vector<std::size_t> lengths;

@@ -26,7 +26,7 @@ struct LinkedInstruction {
   const ILFormParts& parts() const { return ilFormParts[static_cast<unsigned>(ilForm(opcode()))]; }
   std::span<LinkedOperand> read() { return {sources, parts().sources}; }
   std::span<const LinkedOperand> read() const { return {sources, parts().sources}; }
-  // True for the start, the end and exits of blocks and loops.
+  // Does it start, end or leave a block or a loop?
   bool isFlow() const { return !parts().destinations && opcode() != IL_KILL; }
 };
 

@@ -47,7 +47,7 @@ Operand replicated(Operand operand, int component);
 Operand column(Operand matrix, int index);
 Operand negated(Operand operand);
 
-// True for destinations like `v.zx` or `v.y`, for which the value must be swizzled before it is written.
+// Must a value be swizzled before it is written to the destination, as for `v.zx` or `v.y`?
 bool IsRealSwizzle(const Operand& destination);
 // Sets the swizzles for a move from `tempSource`, whose components are in order from x on, to `dst`.
 void SetReverseSwizzle(Operand& tempSource, Operand& dstOut, const Operand& dst);

@@ -196,7 +196,7 @@ class Shortener {
     return i.opcode() == IL_MOV && i.destination.address < 0 && !(i.destination.modifier & ilSaturate) &&
            !(i.sources[0].modifier & arithmetic);
   }
-  // True for a move without swizzle and negation.
+  // Is it a move without swizzle and negation?
   static bool keepsPlaces(const LinkedInstruction& i) {
     const std::uint32_t modifier = i.sources[0].modifier, written = componentsWritten(i.destination.modifier);
     for (unsigned c = 0; c < 4; ++c)

@@ -200,11 +200,11 @@ class Symbol {
   ILRegisterType GetRegType() const;
   std::int32_t GetRegId() const;
 
-  // True for variables of the shader and temporaries of its outputs: they can change while operands refer to them.
+  // Is it a variable of the shader or the temporary of an output? These can change while operands refer to them.
   bool isVariable() const;
   bool isGlobal() const;  // shared by all functions of a stage
 
-  // True if two declarations of the same name are compatible; array sizes can differ.
+  // Are two declarations of the same name compatible? Array sizes can differ.
   bool matches(const Symbol& other) const;
 
   std::int32_t arbType = 0;                // GL type

@@ -28,7 +28,7 @@ class ChipIndices {
   std::size_t bytes() const { return (count() * indexBytes() + 3) / 4 * 4; }
   const std::vector<ChipPrimitive>& primitives() const { return primitives_; }
 
-  // With `indexBytes` each.
+  // The indices, `indexBytes` each.
   const void* data() {
     if (indexBytes() != 2) return indices_.data();
     auto* const narrow = reinterpret_cast<GLushort*>(indices_.data());

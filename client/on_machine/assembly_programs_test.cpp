@@ -1,4 +1,4 @@
-// Random ARB programs draw what their text says, while their parameters and GL's state change.
+// Random ARB programs must draw what the model computes, while their parameters and GL's state change.
 #define GL_GLEXT_PROTOTYPES
 #include "client/on_machine/assembly_programs.h"
 

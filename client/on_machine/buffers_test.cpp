@@ -31,7 +31,7 @@ Bytes contents(std::size_t size) {
   return bytes;
 }
 
-// A change of [first, first + count) by one of the roads that lead into a buffer.
+// Changes a random part of a buffer in one of the ways that GL offers.
 void change(Bytes& expected, std::mt19937& random) {
   const std::size_t first = random() % expected.size(), count = random() % (expected.size() - first + 1);
   const Bytes bytes = randomBytes(random, count);
@@ -79,7 +79,7 @@ TEST_F(Buffers, HoldWhatWasWritten) {
   }
 }
 
-// A program that streams writes over what the chip has still to draw.
+// Streaming: new data replaces vertices that the chip has yet to draw.
 TEST_F(Buffers, AreDrawnWithWhatTheyHeldThen) {
   std::mt19937 random(4);
   glBindBufferARB(GL_ARRAY_BUFFER, 1);
@@ -108,7 +108,8 @@ TEST_F(Buffers, AreDrawnWithWhatTheyHeldThen) {
   }
 }
 
-// What does not fit into the chip's memory moves out and comes back when it is used, from either kind of memory.
+// Buffers that do not fit into the chip's memory are evicted and come back when they are used, from either kind of
+// memory.
 TEST_F(Buffers, MayBeMoreThanTheMemoryHolds) {
   constexpr std::size_t size = 16 << 20;
   constexpr GLuint count = 9;
@@ -137,13 +138,13 @@ TEST_F(Buffers, MayBeMoreThanTheMemoryHolds) {
   }
 }
 
-// Of the processor, which has to look for each vertex then.
+// The software path has to check each index itself.
 TEST_F(Buffers, MayHaveIndicesPastTheirVertices) {
   const GLXContext software = program.createContext("lnx_SoftwareRendering", "1");
   glXMakeCurrent(program.display, program.createWindow(64, 64), software);
   const float places[] = {-1, -1, 1, -1, 0, 1};
   const GLushort indices[] = {0, 1, 2, 0, 1, 5};
-  glBindBufferARB(GL_ARRAY_BUFFER, 2);  // indices that began as vertices lie in the card's memory
+  glBindBufferARB(GL_ARRAY_BUFFER, 2);  // filled as GL_ARRAY_BUFFER, the indices are in the card's memory
   glBufferDataARB(GL_ARRAY_BUFFER, sizeof indices, indices, GL_STATIC_DRAW);
   glBindBufferARB(GL_ELEMENT_ARRAY_BUFFER, 2);
   glBindBufferARB(GL_ARRAY_BUFFER, 1);
@@ -159,7 +160,7 @@ TEST_F(Buffers, MayHaveIndicesPastTheirVertices) {
   glXDestroyContext(program.display, software);
 }
 
-// One thread fills buffers that the other one deletes at the same time.
+// One thread fills buffers while another deletes them.
 TEST_F(Buffers, AreSharedByThreads) {
   const GLXContext second = program.createContext(context);
   const Window window = program.createWindow(64, 64);
@@ -213,7 +214,7 @@ TEST_F(Buffers, OutliveTheContextThatMadeThem) {
 }
 
 TEST_F(Buffers, OfPixelsHaveMemoryToo) {
-  for (int round = 0; round < 40; round++) {  // 16 MiB each: what is deleted must go
+  for (int round = 0; round < 40; round++) {  // 16 MiB each: deleted ones must free their memory
     GLuint name = 0;
     glGenRenderbuffersEXT(1, &name);
     glBindRenderbufferEXT(GL_RENDERBUFFER_EXT, name);

@@ -1,4 +1,4 @@
-// Clears, seen by what they let through afterwards and by what is read from them.
+// glClear, tested by draws against the cleared values and by glReadPixels.
 #include <array>
 #include <cmath>
 #include <optional>
@@ -71,7 +71,7 @@ TEST_P(Clears, SetWhatTheDepthTestSees) {
   clearPart(33, 17, 50, 30, GL_DEPTH_BUFFER_BIT);
   glDepthMask(GL_FALSE);
   glClearDepth(0);
-  glClear(GL_DEPTH_BUFFER_BIT);  // not allowed to
+  glClear(GL_DEPTH_BUFFER_BIT);  // no effect: depth writes are off
 
   glEnable(GL_DEPTH_TEST);
   glColor3f(1, 0, 0);
@@ -132,8 +132,7 @@ TEST_P(Clears, FillAllColorBuffersThatAreDrawnTo) {
   }
 }
 
-// The driver draws some clears itself; the program's own drawing goes on as if it had not.
-// Nor do drawings.
+// With an empty scissor box neither clears nor draws write pixels.
 TEST_P(Clears, FillNothingInAnEmptyScissorBox) {
   glClearColor(1, 0, 0, 1);
   glColor3f(1, 0, 0);
@@ -149,6 +148,7 @@ TEST_P(Clears, FillNothingInAnEmptyScissorBox) {
   }
 }
 
+// The driver implements some clears as draws, which must not change the application's state.
 TEST_P(Clears, LeaveTheProgramsStateAlone) {
   glEnable(GL_BLEND);
   glBlendFunc(GL_ONE, GL_ONE);
@@ -167,8 +167,8 @@ TEST_P(Clears, LeaveTheProgramsStateAlone) {
   EXPECT_EQ(pixel[2], 0);
 }
 
-// Some cards mark whole blocks as cleared. That must not show, in whatever order clears, draws, stencil
-// values and reads come.
+// Some cards have fast clears, which only mark blocks as cleared. That must not be visible, in whatever order clears,
+// draws, stencil values and reads come.
 std::vector<GLuint> clearedAtRandom(const char* marks) {
   setenv("lnx_PrivateBuffers", "1", 1);
   setenv("lnx_HierarchicalZ", marks, 1);

@@ -27,7 +27,7 @@ TEST(Contexts, FirstCurrentShowsTheWholeWindow) {
   glGetIntegerv(GL_VIEWPORT, box);
   EXPECT_EQ(std::vector<GLint>(box, box + 4), (std::vector<GLint>{0, 0, 300, 200}));
 
-  // Later ones keep what the program has set.
+  // Later calls of glXMakeCurrent keep the context's state.
   glViewport(1, 2, 3, 4);
   glDepthFunc(GL_GREATER);
   EXPECT_TRUE(glXMakeCurrent(program.display, None, nullptr));
@@ -40,7 +40,7 @@ TEST(Contexts, FirstCurrentShowsTheWholeWindow) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// Interval arithmetic rounds upwards; some loops end only when a sum no longer changes.
+// Interval arithmetic rounds upwards. Loops that end when a sum no longer changes might not end then.
 TEST(Contexts, ComeToProgramsThatRoundDifferently) {
   for (const int mode : {FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO}) {
     const pid_t child = fork();
@@ -56,7 +56,7 @@ TEST(Contexts, ComeToProgramsThatRoundDifferently) {
   }
 }
 
-// What the driver has noted of the state while it was set must not be missing beside the copied values.
+// Values that the driver derives when state is set must be valid beside copied state, too.
 TEST(Contexts, CopiedStateDrawsAsItDidThere) {
   const Program program;
   const Window window = program.createWindow(16, 16);
@@ -104,7 +104,7 @@ TEST(Contexts, AWindowOfAnotherVisualIsRefused) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// Programs ask a short context what the card can do, and take the first visual for it.
+// Programs query the card's features with a temporary context, for which they take the first visual.
 TEST(Contexts, AWindowHasItsOwnVisualsBuffersAfterAProbe) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   for (const std::vector<int>& wanted :
@@ -144,7 +144,7 @@ TEST(Contexts, TheFirstPictureShows) {
   }
 }
 
-// Without a glClear, which looks at the window itself.
+// Without a glClear, which would check the window's size itself.
 TEST(Contexts, TheFirstPictureFillsAWindowThatHasGrown) {
   const Program program;
   const Window window = program.createWindow(20, 20);
@@ -161,7 +161,7 @@ TEST(Contexts, TheFirstPictureFillsAWindowThatHasGrown) {
   EXPECT_EQ(corner[1], 255);
 }
 
-// Nothing has changed since the last draw or clear but the window.
+// Only the window has changed since the last draw or clear.
 TEST(Contexts, ADrawThatChangesNothingFollowsItsWindow) {
   const Program program;
   const Window window = program.createWindow(32, 32);
@@ -184,7 +184,7 @@ TEST(Contexts, ADrawThatChangesNothingFollowsItsWindow) {
     }
 }
 
-// Programs often end like this.
+// Many programs make no other X calls once their window is mapped: the swap has to send the request.
 TEST(Contexts, AWindowShowsThoughItsProgramOnlyDraws) {
   const Program program;
   const Window window = program.createWindow(10, 10);
@@ -209,7 +209,7 @@ TEST(Contexts, AWindowMayGoWhileItIsDrawnTo) {
   ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
   XDestroyWindow(program.display, window);
   XSync(program.display, False);
-  const GLXContext second = program.createContext();  // looks for windows that are gone
+  const GLXContext second = program.createContext();  // frees what belongs to destroyed windows
   glFinish();
   glXSwapBuffers(program.display, window);
   EXPECT_TRUE(glXMakeCurrent(program.display, program.createWindow(20, 20), second));
@@ -218,7 +218,7 @@ TEST(Contexts, AWindowMayGoWhileItIsDrawnTo) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// Programs close and open windows as they like, and hold on to the names of old ones.
+// Programs close windows at any time and may keep their ids.
 TEST(Contexts, AWindowThatIsGoneIsRefused) {
   const Program program;
   const GLXContext context = program.createContext();

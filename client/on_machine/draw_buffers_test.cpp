@@ -1,4 +1,4 @@
-// Which buffers a draw reaches, and draws that reach none.
+// Which buffers a draw writes, and draws that write none.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -15,7 +15,7 @@ namespace {
 constexpr int size = 64;
 constexpr float everywhere[] = {-1, -1, 3, -1, -1, 3};
 
-// By the chip, and by the processor.
+// The parameter is lnx_SoftwareRendering: each test runs on the hardware and on the software path.
 class DrawBuffers : public testing::TestWithParam<const char*> {
  protected:
   DrawBuffers() {
@@ -54,7 +54,7 @@ TEST_P(DrawBuffers, AreBothReachedAtOnce) {
   glDrawBuffer(GL_FRONT_AND_BACK);
   clear(0, 0, 1);
   for (const GLenum buffer : {GL_FRONT, GL_BACK}) EXPECT_EQ(pixelOf(buffer), 0x0000FF) << buffer;
-  // Of several outputs the first one goes into both.
+  // With GL_FRONT_AND_BACK, the first of several outputs goes into both buffers.
   constexpr char text[] =
       "!!ARBfp1.0\nOPTION ZOX_draw_buffers;\nMOV result.color[0], fragment.color;\nMOV result.color[1], {0, 0, 1, 1};\n"
       "END\n";
@@ -68,7 +68,7 @@ TEST_P(DrawBuffers, AreBothReachedAtOnce) {
   }
 }
 
-// Each output of a program has its own buffer; everything else goes into all of them.
+// Each output of a program goes into its own draw buffer. Clears and fixed function write to all of them.
 TEST_P(DrawBuffers, TakeAnOutputEach) {
   GLint most = 0;
   glGetIntegerv(GL_MAX_DRAW_BUFFERS_ARB, &most);
@@ -112,7 +112,7 @@ TEST_P(DrawBuffers, TakeAnOutputEach) {
   }
 }
 
-// Soft edges, holes and a program's fog are in every output, and one that blending hides leaves the others alone.
+// Smooth edges, stipples and a program's fog apply to every output. Blending one with alpha 0 leaves the others alone.
 TEST_P(DrawBuffers, AreDrawnToAlike) {
   constexpr char text[] =
       "!!ARBfp1.0\nOPTION ZOX_draw_buffers;\nOPTION ARB_fog_linear;\nMOV result.color[0], program.local[0];\n"
@@ -160,7 +160,7 @@ TEST_P(DrawBuffers, MayBeNoneWhilePixelsAreRead) {
   EXPECT_EQ(pixelOf(GL_BACK), 0xFF00FF);
 }
 
-// As shadow maps of leaves are made.
+// Shadow maps of foliage are drawn like this.
 TEST_P(DrawBuffers, MayBeNoneWhileAlphaDecidesOnDepths) {
   const GLubyte texels[][4] = {{255, 255, 255, 0}, {255, 255, 255, 255}};
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);

@@ -1,4 +1,4 @@
-// glDrawPixels with everything that happens to its fragments, and with pixel transfer, as a program sees it.
+// glDrawPixels: formats, pixel transfer and fragment operations.
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -21,7 +21,7 @@ class DrawnPixels : public testing::Test {
     glClearColor(0, 0, 0, 1);
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
-    glEnable(GL_BLEND);  // so that they are not copied straight into memory
+    glEnable(GL_BLEND);  // keeps the driver from copying images directly into memory
     glBlendFunc(GL_SRC_ALPHA, GL_ONE);
   }
   ~DrawnPixels() override { EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}); }
@@ -72,7 +72,7 @@ TEST_F(DrawnPixels, GoThroughTransferAndTests) {
   glPixelZoom(10, -8);
   glWindowPos2i(30, 40);
   glDrawPixels(2, 2, GL_RGBA, GL_UNSIGNED_BYTE, image);
-  glPixelTransferf(GL_RED_SCALE, 1);  // they would hold for reading too
+  glPixelTransferf(GL_RED_SCALE, 1);  // pixel transfer applies to glReadPixels too
   glPixelTransferf(GL_BLUE_BIAS, 0);
   expectColor(30, 39, {200, 0, 64});
   expectColor(39, 32, {200, 0, 64});
@@ -80,7 +80,7 @@ TEST_F(DrawnPixels, GoThroughTransferAndTests) {
   expectColor(30, 40, {0, 0, 0});
   expectColor(29, 39, {0, 0, 0});
   expectColor(40, 39, {0, 0, 0});  // outside of the scissor
-  // What is drawn next has its own state again.
+  // The next draw must use its own state again.
   glDisable(GL_BLEND);
   glColor3f(0, 1, 0);
   glRectf(-1, -1, 1, 1);
@@ -88,7 +88,7 @@ TEST_F(DrawnPixels, GoThroughTransferAndTests) {
   expectColor(40, 39, {0, 0, 0});
 }
 
-// Alone, and taken back alone: nothing else of pixel transfer changes.
+// Nothing but the colour matrix changes in pixel transfer, in either direction.
 TEST_F(DrawnPixels, GoThroughTheColorMatrix) {
   const GLfloat redToBlue[16] = {0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 0, 0, 0, 0, 1};
   const std::uint8_t image[4] = {200, 100, 0, 255};
@@ -137,7 +137,7 @@ TEST_F(DrawnPixels, BecomeDepths) {
   } images[] = {{GL_FLOAT, floats}, {GL_UNSIGNED_INT, integers}, {GL_UNSIGNED_SHORT, shorts}};
   glEnable(GL_DEPTH_TEST);
   glPixelZoom(5, 3);
-  for (const GLboolean colors : {GL_FALSE, GL_TRUE})  // the chip draws them only without
+  for (const GLboolean colors : {GL_FALSE, GL_TRUE})  // the hardware writes depths only with colours masked
     for (const auto& image : images) {
       glColorMask(colors, colors, colors, colors);
       glClearDepth(0.6);
@@ -161,7 +161,7 @@ TEST_F(DrawnPixels, ShowTheLatestTexels) {
   glEnable(GL_TEXTURE_2D);
   glBlendFunc(GL_ONE, GL_ONE);
   const std::array<std::uint8_t, 4> white{255, 255, 255, 255};
-  glRectf(0.9f, 0.9f, 1, 1);  // now the chip has the texture
+  glRectf(0.9f, 0.9f, 1, 1);  // uploads the texture
   for (int x = 1; x < 5; ++x) {
     change(8, 50 * x);
     glWindowPos2i(x, 5);

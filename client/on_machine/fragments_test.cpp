@@ -1,4 +1,4 @@
-// What fixed function makes of a fragment, from GL calls to the screen.
+// Fixed-function fragment processing, from GL calls to the screen.
 #include "client/on_machine/fragments.h"
 
 namespace {
@@ -53,7 +53,7 @@ TEST_F(Fragments, DisappearInFog) {
     }
 }
 
-// A sum of colours is no brighter than white when the fog comes.
+// The sum of the colours is clamped to 1 before the fog is applied.
 TEST_F(Fragments, AreClampedBeforeTheFog) {
   glEnable(GL_COLOR_SUM);
   glEnable(GL_FOG);
@@ -71,7 +71,7 @@ TEST_F(Fragments, StayOutWhenTheirAlphaFails) {
   constexpr bool passes[8][3] = {{},
                                  {true, false, false},
                                  {false, true, false},
-                                 {true, true, false},  // below, equal,
+                                 {true, true, false},  // GL_LEQUAL: alpha below or equal to the reference
                                  {false, false, true},
                                  {true, false, true},
                                  {false, true, true},
@@ -80,7 +80,7 @@ TEST_F(Fragments, StayOutWhenTheirAlphaFails) {
   for (GLenum function = GL_NEVER; function <= GL_ALWAYS; ++function) {
     glClear(GL_COLOR_BUFFER_BIT);
     glAlphaFunc(function, 0.6f);
-    for (int i = 0; i < 3; ++i) {  // above
+    for (int i = 0; i < 3; ++i) {  // alpha below, equal to and above the reference
       glColor4f(1, 1, 1, 0.4f + 0.2f * float(i));
       glRecti(20 * i, 0, 20 * i + 20, size);
     }
@@ -90,7 +90,7 @@ TEST_F(Fragments, StayOutWhenTheirAlphaFails) {
   }
 }
 
-// Two units, each with one colour all over.
+// Two units with textures of a single colour.
 TEST_F(Fragments, PassThroughTheTextureEnvironments) {
   const auto glActiveTexture = find<PFNGLACTIVETEXTUREPROC>("glActiveTexture");
   const auto texture = [&](unsigned unit, GLint format, std::array<std::uint8_t, 4> texel) {

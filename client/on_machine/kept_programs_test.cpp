@@ -1,4 +1,4 @@
-// Programs that the driver keeps must follow what has been drawn, loaded and switched since they were made.
+// Programs that the driver caches must follow later draws, loads and state changes.
 #define GL_GLEXT_PROTOTYPES
 #include <cstring>
 #include <string>
@@ -37,7 +37,7 @@ TEST_F(KeptPrograms, TakeFogCoordinatesWithTheirSign) {
   glHint(GL_FOG_HINT, GL_NICEST);
   glEnable(GL_FOG);
   glFogCoordf(-2);
-  quad();  // by depth
+  quad();  // fog by depth
   glFogi(GL_FOG_COORDINATE_SOURCE, GL_FOG_COORDINATE);
   expectAll({1, 1, 1}, "before the fog");
 }
@@ -87,7 +87,7 @@ TEST_F(KeptPrograms, LeaveCoordinatesAndConstantsToTheNext) {
   expectAll({0, 0, 0}, "colour of a unit that comes into use");
 }
 
-// Many programs ask whether one is valid before they draw.
+// Many applications call glValidateProgram before they draw.
 TEST_F(KeptPrograms, SampleTheirUnitsAfterAValidation) {
   for (const int unit : {0, 1}) {
     glActiveTexture(GL_TEXTURE0 + static_cast<GLenum>(unit));
@@ -107,8 +107,8 @@ TEST_F(KeptPrograms, SampleTheirUnitsAfterAValidation) {
   expectAll({0.5f, 0.5f, 0}, "both textures");
 }
 
-// A shadow map takes more instructions than the program had when it was loaded: what the chip then has no room for is
-// the processor's. Whether GL takes a program does not depend on what is bound or was drawn.
+// A shadow map needs more instructions than the program had when it was loaded. If the chip has no room for them, the
+// software rasteriser draws. Whether GL accepts a program does not depend on bound textures or earlier draws.
 TEST_F(KeptPrograms, TakeShadowMapsThatAreBoundLater) {
   const auto program = [](int steps) {
     std::string text =

@@ -1,5 +1,5 @@
-// A primitive that outgrows its command buffer goes on in the next one. Its vertices keep the attributes that were
-// given long before them, as if each had brought its own.
+// A primitive that exceeds its command buffer continues in the next one. Its vertices keep the attributes that were set
+// before the split.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -58,7 +58,7 @@ TEST_F(LongPrimitives, KeepTheirColors) {
       glEnd();
     }
     const std::vector<std::uint8_t> expected = picture();
-    for (int before = 0; before < 2; ++before) {  // the buffers end at other vertices each time
+    for (int before = 0; before < 2; ++before) {  // splits the primitive at other vertices
       glClear(GL_COLOR_BUFFER_BIT);
       glFinish();
       for (int i = 0; i < 70 * before; ++i) glNormal3f(0, 0, 1);
@@ -77,7 +77,8 @@ TEST_F(LongPrimitives, KeepTheirColors) {
   }
 }
 
-// Added colours show what is drawn twice: the edge at which a polygon is cut, or its corners there. A pattern runs on.
+// Additive blending shows what is drawn twice: the edge at which a polygon is split, or its corners there. Line
+// stipples continue.
 TEST_F(LongPrimitives, ShowNoBreaks) {
   glEnable(GL_BLEND);
   glBlendFunc(GL_ONE, GL_ONE);
@@ -107,7 +108,7 @@ TEST_F(LongPrimitives, ShowNoBreaks) {
   }
 }
 
-// However its vertices come, and whether GL or a program places them.
+// With glVertex and with arrays, with fixed function and with a vertex program.
 TEST_F(LongPrimitives, GoOnWithTheirPattern) {
   constexpr int count = 9000;
   std::vector<std::array<float, 2>> curve;
@@ -115,7 +116,7 @@ TEST_F(LongPrimitives, GoOnWithTheirPattern) {
     const double angle = 4 * std::numbers::pi * i / count, radius = size * (0.15 + 0.3 * i / count);
     curve.push_back({float(size / 2 + radius * std::cos(angle)), float(size / 2 + radius * std::sin(angle))});
   }
-  // The places come as texture coordinates.
+  // The program reads positions from texture coordinates.
   static constexpr char text[] =
       "!!ARBvp1.0\nPARAM m[4] = {state.matrix.mvp};\nDP4 result.position.x, m[0], vertex.texcoord[1];\n"
       "DP4 result.position.y, m[1], vertex.texcoord[1];\nMOV result.position.zw, vertex.texcoord[1];\n"
@@ -149,7 +150,7 @@ TEST_F(LongPrimitives, GoOnWithTheirPattern) {
   EXPECT_GT(std::ranges::count(expected, 255), size);
 }
 
-// Called one by one, from a buffer that the chip still reads, in a list and while that is compiled.
+// With glVertex and from a buffer that the chip still reads, in a list and while that is compiled.
 TEST_F(LongPrimitives, AreTheSameInLists) {
   struct Corner {
     GLfloat coordinates[2], normal[3], color[4], place[3];
@@ -227,7 +228,7 @@ TEST_F(LongPrimitives, AreTheSameInLists) {
   }
 }
 
-// Far more attributes than a buffer holds may come before a vertex, which takes the last ones.
+// More attributes than a command buffer holds may come before a vertex, which uses the last ones.
 TEST_F(LongPrimitives, MayHaveManyAttributesBetweenTheirVertices) {
   constexpr GLint corners[][2] = {{0, 0}, {2 * size, 0}, {0, 2 * size}};
   for (const GLenum mode : {GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_POLYGON}) {
@@ -246,7 +247,7 @@ TEST_F(LongPrimitives, MayHaveManyAttributesBetweenTheirVertices) {
   }
 }
 
-// Wherever the buffer ends, what was set on the way is set behind glEnd, and nothing else is.
+// Wherever the command buffer ends: after glEnd the state is what the calls have set, and nothing else.
 TEST_F(LongPrimitives, LeaveTheStateAsItWasSet) {
   int open = 0, lost = 0, old = 0;
   for (int length = 6000; length < 11500; length += 10) {

@@ -1,4 +1,4 @@
-// Several programs share the chip, and any of them may die in the middle.
+// Several processes share the chip, and each of them may die at any time.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -18,7 +18,7 @@ extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
 
 namespace {
 
-// Draws until it is killed, and says each time that it has drawn.
+// A process that draws until it is killed and reports each frame.
 struct Neighbour {
   Neighbour() {
     int pipes[2];
@@ -64,22 +64,22 @@ TEST(Neighbours, OutliveEachOther) {
     ASSERT_TRUE(neighbour.hasDrawn(20 + i));
     for (int frame = 0; frame < 20; frame++) drawFrame(program, window);
   }
-  // More than there are command buffers.
+  // More frames than there are command buffers.
   for (int frame = 0; frame < 200; frame++) drawFrame(program, window);
   glFinish();
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// Whenever one is stopped or killed, and although a child that it has forked keeps its files open. A program has no
-// lock that others need while it waits for the chip; if it is stopped while it writes to the ring, the kernel lets it
-// do that first.
+// One process is stopped or killed at any moment, while a child that it has forked keeps its files open. Processes hold
+// no lock while they wait for the chip; if one is stopped while it writes to the ring, the kernel lets it finish that
+// first.
 TEST(Neighbours, DrawOnWhateverOneDoes) {
   for (unsigned time = 0; time < 3; time++) {
     const Neighbour neighbour;
     ASSERT_TRUE(neighbour.hasDrawn(2));
     const pid_t other = fork();
     if (!other) {
-      alarm(60);  // for a busy computer; those that freeze do so for ever
+      alarm(60);  // enough on a busy computer; a deadlock lasts for ever
       std::mt19937 dice(time);
       const Program own;
       const Window window = own.createWindow(50, 50, 200);
@@ -114,8 +114,8 @@ int wrongFrames(const Program& program, Window window, float red, int frames) {
   return wrong;
 }
 
-// The server paints what a shrunken window leaves free, and frames that the chip still has to show come before that.
-// Its own drawing just before makes the program wait for its turn.
+// The server repaints the area that a shrinking window uncovers. Frames that are still queued must be copied before
+// that. The server's own drawing just before makes the program wait for the lock.
 TEST(Neighbours, LeaveNothingWhereTheyShrink) {
   constexpr unsigned large = 300, small = 20;
   const Program desktop;
@@ -156,7 +156,7 @@ TEST(Neighbours, LeaveNothingWhereTheyShrink) {
   XFreeGC(display, gc);
 }
 
-// They open a display of their own, while their parent's context is still current in them.
+// The children open their own display, while their parent's context is still current in them.
 TEST(Neighbours, MayBeForkedByAProgramThatDraws) {
   const Program program;
   const Window window = program.createWindow(100, 100);
@@ -180,7 +180,7 @@ TEST(Neighbours, MayBeForkedByAProgramThatDraws) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// The child has none of the other threads, and none of what they held.
+// The child has no copies of the other threads, nor may it wait for locks that they held.
 TEST(Threads, WorkOnWhileTheProgramForks) {
   XInitThreads();
   std::atomic<bool> ready = false, over = false;
@@ -214,7 +214,7 @@ TEST(Threads, WorkOnWhileTheProgramForks) {
   compiler.join();
 }
 
-// exit() waits for no thread. What the drivers need may not be gone by then; the X library's own locks are.
+// exit() does not wait for threads. What the drivers need must still be valid then; the X library's own locks are not.
 TEST(Threads, DrawOnWhileTheProgramEnds) {
   for (int time = 0; time < 4; time++) {
     int errors[2];
@@ -248,7 +248,7 @@ TEST(Threads, DrawOnWhileTheProgramEnds) {
   }
 }
 
-// The first thing that goes at exit() is the lock that the X library has for the whole process.
+// exit() first destroys the X library's lock for the whole process.
 TEST(Threads, DrawWithoutTheLockOfTheXLibrary) {
   const pid_t child = fork();
   if (!child) {
@@ -285,7 +285,7 @@ TEST(Contexts, LeaveNoMemoryBehind) {
   EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + 1000);
 }
 
-// The X server sends no word when a window goes.
+// The X server does not report destroyed windows.
 TEST(Contexts, LeaveNoMemoryOfWindowsBehind) {
   const Program program;
   const GLXContext context = program.createContext();
@@ -312,7 +312,7 @@ void drawForever() {
   const std::vector<GLubyte> image(64 * 64 * 4);
   int frame = 0;
   do {
-    // Each takes locks of its own.
+    // Each of these calls takes other locks.
     XMoveWindow(program.display, window, frame++ % 50, 0);
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 64, 64, 0, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
     drawFrame(program, window);

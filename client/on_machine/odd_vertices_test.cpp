@@ -1,5 +1,5 @@
-// Vertices that no sane program sends, and windows that change under the drawing: on every road the driver lives on and
-// draws what comes next.
+// Vertices with infinite, NaN and huge values, and windows that are resized between draws: on both software paths the
+// driver must survive and draw the next frame correctly.
 #include <cmath>
 #include <cstdlib>
 #include <limits>

@@ -1,4 +1,4 @@
-// Pixel rectangles between programs and their windows.
+// Pixel rectangles that are read, drawn and copied.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -40,7 +40,7 @@ class Pixels : public testing::Test {
   static Color read(int x, int y) {
     Color color{};
     glReadPixels(x, y, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, color.data());
-    color[3] = 255;  // the window may have none
+    color[3] = 255;  // the window may have no alpha
     return color;
   }
 
@@ -68,7 +68,7 @@ TEST_F(Pixels, AreReadInEveryFormat) {
   EXPECT_EQ(values[0], 1);
   EXPECT_EQ(values[1], 0);
 
-  // What lies outside of the window stays as it was.
+  // Pixels outside of the window leave the application's memory unchanged.
   std::uint8_t row[5] = {9, 9, 9, 9, 9};
   glReadPixels(-3, 0, 5, 1, GL_GREEN, GL_UNSIGNED_BYTE, row);
   EXPECT_TRUE(std::ranges::equal(row, std::array{9, 9, 9, 255, 255}));
@@ -100,7 +100,7 @@ constexpr Layout layouts[] = {{GL_RGB, GL_UNSIGNED_BYTE, 3},
                               {GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, 4},
                               {GL_STENCIL_INDEX, GL_UNSIGNED_BYTE, 1}};
 
-// The chip writes into the application's memory itself where that begins with a page.
+// The chip writes directly into application memory that starts at a page boundary.
 TEST_F(Pixels, ComeInColumnsToo) {
   fill(0, 0, width, height, blue);
   fill(5, 3, 1, 16, green);
@@ -113,7 +113,7 @@ TEST_F(Pixels, ComeInColumnsToo) {
   }
 }
 
-// The chip brings what lies inside of the window, the processor reads the rest by itself.
+// The chip reads back rectangles inside of the window, the CPU reads others itself.
 TEST_F(Pixels, AreTheSameWhicheverWayTheyCome) {
   constexpr int left = 3, bottom = 2, w = 40, h = 30;
   glClearDepth(0);
@@ -121,7 +121,7 @@ TEST_F(Pixels, AreTheSameWhicheverWayTheyCome) {
   glEnable(GL_SCISSOR_TEST);
   for (int y = 0; y < height; ++y) {
     glScissor(y % 8, y, width, 1);
-    glClearColor(float(y & 1), float(y >> 1 & 1), float(y >> 2 & 1), 1);  // the roads round differently
+    glClearColor(float(y & 1), float(y >> 1 & 1), float(y >> 2 & 1), 1);  // the paths round differently
     glClearDepth(y >> 1 & 1);
     glClearStencil(y);
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
@@ -172,8 +172,8 @@ TEST_F(Pixels, AreDrawnWhereTheRasterPositionIs) {
   EXPECT_EQ(read(52, 20), (Color{0, 0, 0, 255}));
 }
 
-// A centre on the line between two pixels of the image belongs to the right or upper one, by the chip as by the
-// processor, which draws what comes from a list.
+// A pixel centre on the border between two pixels of the image belongs to the right or upper one, on the hardware path
+// as on the software path, which draws images from lists.
 TEST_F(Pixels, AreZoomedAroundTheCentresThatTheyCover) {
   constexpr int size = 13;
   std::vector<Color> image;
@@ -216,7 +216,7 @@ TEST_F(Pixels, AreCopiedOverThemselves) {
   EXPECT_EQ(read(17, 8)[0], 210);
 }
 
-// The chip's memory ends there.
+// The window extends beyond the screen, where the chip's memory ends.
 TEST_F(Pixels, AreReadAndCopiedWhereTheScreenEnds) {
   constexpr int beyond = 15;
   for (const int side : {-beyond, DisplayWidth(program.display, 0) - width + beyond}) {
@@ -253,7 +253,7 @@ TEST_F(Pixels, AreCopiedAndTurnedOver) {
   }
 }
 
-// The chip's own copies change its state and programs.
+// When the chip copies pixels, this changes its registers and programs.
 TEST_F(Pixels, DisturbNoDraw) {
   const auto draw = [](float x) {
     glBegin(GL_QUADS);
@@ -291,7 +291,7 @@ TEST_F(Pixels, AreSetByBitmaps) {
   }
 }
 
-// A pixel of these types is one number, at any address, and nothing beside the image is touched.
+// A packed pixel is one number, which may have any address. Nothing beside the image is read or written.
 TEST(PackedPixels, AreReadAndWrittenAlone) {
   for (const char* software : {"0", "1"}) {
     setenv("lnx_SoftwareRendering", software, 1);

@@ -1,4 +1,4 @@
-// Occlusion queries count what GL says that they count, whatever happens between their begin and their end.
+// Occlusion queries return the right count, whatever happens between glBeginQuery and glEndQuery.
 #include <functional>
 
 #include "client/on_machine/fragments.h"
@@ -116,9 +116,9 @@ TEST_F(Queries, GoOnAcrossBuffersAndOtherContexts) {
 }
 
 TEST_F(Queries, CountOnlyWhatShows) {
-  // Nine strips remain of the window, which the chip does not take at once.
+  // Nine rectangles of the window stay visible, more than the chip clips to at once.
   for (int i = 0; i < 4; ++i) program.createWindow(8, 8, 5 + 8 + 12 * i, 7 + 4 + 14 * i);
-  glXSwapBuffers(program.display, window);  // the driver sees the new clips
+  glXSwapBuffers(program.display, window);  // the driver updates its clip rectangles
   glDrawBuffer(GL_FRONT);
   EXPECT_EQ(count([&] { quad(); }), GLuint{size * size - 4 * 64});
   GLuint queries[2];
@@ -133,7 +133,7 @@ TEST_F(Queries, CountOnlyWhatShows) {
 }
 
 TEST_F(Queries, AreThereSoonerOrLater) {
-  GLuint many[300];  // of several in flight, in slots that others have given back
+  GLuint many[300];  // several in flight, and slots that are reused
   for (const int round : {1, 2}) {
     genQueries(300, many);
     for (int i = 0; i < 300; ++i) {

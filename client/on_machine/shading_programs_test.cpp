@@ -1,4 +1,4 @@
-// Random programs of the shading language draw what their text says.
+// Random GLSL programs must draw what the model computes.
 #define GL_GLEXT_PROTOTYPES
 #include "client/on_machine/shading_programs.h"
 

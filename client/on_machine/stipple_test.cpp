@@ -10,7 +10,7 @@ namespace {
 class Stipples : public Fragments {
  protected:
   bool drawn(int x, int y) const { return pixel(x, y)[0] > 127; }
-  // In pixels.
+  // Sum over all pixels; 1 for a full one.
   double coverage() const {
     double sum = 0;
     for (int y = 0; y < size; ++y)
@@ -46,7 +46,7 @@ TEST_F(Stipples, OfPolygonsLieStillInTheWindow) {
   EXPECT_EQ(coverage(), size * size);
 }
 
-// The pattern is a texture of its own, and every change of textures takes other slots of the chip's 16.
+// The stipple is a texture of the driver's, and each change of textures uses other slots of the chip's 16.
 TEST_F(Stipples, OfPolygonsFindASlotBesideTextures) {
   constexpr GLubyte white[] = {255, 255, 255, 255};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, white);
@@ -77,7 +77,7 @@ TEST_F(Stipples, OfLinesCountTheirPixels) {
   for (const int repeat : {1, 3}) {
     glClear(GL_COLOR_BUFFER_BIT);
     glLineStipple(repeat, pattern);
-    glBegin(GL_LINE_STRIP);  // the pattern runs on at the corner
+    glBegin(GL_LINE_STRIP);  // the pattern continues at the corner
     glVertex2f(0, 8.5f);
     glVertex2f(40.5f, 8.5f);
     glVertex2f(40.5f, 60.5f);
@@ -85,7 +85,7 @@ TEST_F(Stipples, OfLinesCountTheirPixels) {
     glBegin(GL_LINES);
     glVertex2f(3, 4.5f);
     glVertex2f(63, 4.5f);
-    glVertex2f(3.5f, 6.5f);  // from centre to centre
+    glVertex2f(3.5f, 6.5f);  // between pixel centres
     glVertex2f(63.5f, 6.5f);
     glEnd();
     show();
@@ -98,7 +98,7 @@ TEST_F(Stipples, OfLinesCountTheirPixels) {
   }
 }
 
-// Of a strip that is long, or leaves the view, only what is seen takes from the pattern.
+// In strips that are long, or start outside of the view, only visible pixels advance the pattern.
 TEST_F(Stipples, RunOnThroughWholeStrips) {
   glEnable(GL_LINE_STIPPLE);
   glLineStipple(2, 0x00FF);
@@ -126,7 +126,7 @@ TEST_F(Stipples, MakePointsRound) {
       glEnd();
       show();
       const double disc = std::numbers::pi * diameter * diameter / 4;
-      // Without blending every pixel that is touched is full.
+      // Without blending, every touched pixel is full.
       const double edge = blended ? 0.15 * disc + 0.5 : std::numbers::pi * (diameter + 2) * 1.5;
       EXPECT_NEAR(coverage(), disc, edge) << diameter << (blended ? " blended" : "");
       EXPECT_GT(coverage(), 0);
@@ -141,7 +141,7 @@ TEST_F(Stipples, KeepTheSizesThatVerticesBring) {
   constexpr float quarter[] = {0.25f, 0, 0};
   find<PFNGLPOINTPARAMETERFVARBPROC>("glPointParameterfvARB")(GL_POINT_DISTANCE_ATTENUATION_ARB, quarter);
   for (const float diameter : {1.0f, 2.0f, 3.0f, 4.0f, 10.0f, 20.0f, 45.0f})
-    for (const float place : {32.0f, 32.25f, 32.5f}) {  // wherever its edge cuts the pixels
+    for (const float place : {32.0f, 32.25f, 32.5f}) {  // at different positions within a pixel
       glClear(GL_COLOR_BUFFER_BIT);
       glPointSize(diameter / 2);
       glBegin(GL_POINTS);
@@ -170,7 +170,7 @@ TEST_F(Stipples, MakeLinesSmooth) {
     }
 }
 
-// However short the lines are of which it is made.
+// The curves consist of lines of different lengths.
 TEST_F(Stipples, LeaveNoGapsInCurves) {
   glEnable(GL_LINE_SMOOTH);
   blend();
@@ -189,7 +189,7 @@ TEST_F(Stipples, LeaveNoGapsInCurves) {
     for (int y = 0; y < size; ++y)
       for (int x = 0; x < size; ++x)
         gaps += std::fabs(std::hypot(float(x) + 0.5f - middle, float(y) + 0.5f - middle) - radius) < 1 && !drawn(x, y);
-    EXPECT_LE(gaps, 6) << lines;  // a few lie between two lines, where they turn
+    EXPECT_LE(gaps, 6) << lines;  // a few at joints
   }
 }
 
@@ -220,7 +220,7 @@ TEST(SmoothLines, HideNothingBesideThem) {
   }
 }
 
-// Curves are made of lines that are shorter than a pixel.
+// Curves often consist of lines that are shorter than a pixel.
 TEST(ShortLines, DrawWholeCurvesAndTheirDashes) {
   for (const char* software : {"0", "1"}) {
     setenv("lnx_SoftwareRendering", software, 1);
@@ -232,9 +232,9 @@ TEST(ShortLines, DrawWholeCurvesAndTheirDashes) {
     std::array<GLubyte, size * size> red;
     const auto read = [&red] { glReadPixels(0, 0, size, size, GL_RED, GL_UNSIGNED_BYTE, red.data()); };
 
-    // The chip has a rule of its own for the ends of lines.
+    // The chip has another rule for the ends of lines.
     if (*software == '1') {
-      // Twice around a corner, or not at all, would be another colour.
+      // Pixels that are drawn twice at a corner, or not at all, would have another colour.
       glBlendFunc(GL_ONE, GL_ONE);
       glColor3f(0.2f, 0, 0);
       for (const float aside : {0.375f, 0.5f}) {
@@ -289,7 +289,7 @@ TEST_F(Stipples, CoverTexturedPolygons) {
   expect(5, 3, {0, 0, 0}, "hole");
 }
 
-// Each kind has its own way through the rasteriser, which a change of primitive must bring about.
+// Points, lines and polygons need different rasteriser state, which has to change with the primitive.
 TEST_F(Stipples, TakeTurnsWithEverythingElse) {
   constexpr std::uint8_t texels[] = {255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 255, 255, 255, 255};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);

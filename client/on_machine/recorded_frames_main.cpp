@@ -9,7 +9,7 @@
 #include "platform/machine/machine.h"
 
 //   test_recorded_frames values        calls are compared by their values
-//   test_recorded_frames references    arrays are known by their places, as long as nothing was written there
+//   test_recorded_frames references    arrays are identified by address, as long as nothing has been written there
 int main(int count, char** arguments) {
   if (std::getenv("MIRVO_MACHINE")) {
     testing::InitGoogleTest(&count, arguments);

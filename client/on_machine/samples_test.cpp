@@ -1,4 +1,4 @@
-// Windows with several samples a pixel. Not every card offers them.
+// Multisampled windows. Not every card offers them.
 #include <algorithm>
 #include <array>
 #include <cstdlib>
@@ -44,7 +44,7 @@ class Samples : public testing::TestWithParam<int> {
                                                                                                                     y);
   }
   static void fill(float depth = 0.5f) { draw({{0, 0}, {size, 0}, {size, size}, {0, size}}, depth); }
-  // Of the window's front, by GL's coordinates.
+  // A pixel of the window's front buffer, in GL's window coordinates.
   Pixel shown(int x, int y) const {
     glXSwapBuffers(program->display, window);
     glFinish();
@@ -60,7 +60,7 @@ class Samples : public testing::TestWithParam<int> {
 
 INSTANTIATE_TEST_SUITE_P(, Samples, testing::Values(2, 4, 6));
 
-// The processor writes them, into blocks that the chip has only marked as cleared.
+// The CPU writes the stencils into blocks that the chip has only marked as cleared.
 TEST_P(Samples, TakeStencilsCopiedInAnyDirection) {
   constexpr int side = 24, middle = size / 2;
   glPixelTransferi(GL_INDEX_OFFSET, 2);
@@ -103,7 +103,7 @@ TEST_P(Samples, CoverWhatTheProgramAllows) {
   const Pixel half = shown(10, 10);
   EXPECT_NEAR(half[0], 128, 2);
   EXPECT_NEAR(half[2], 128, 2);
-  glClear(GL_COLOR_BUFFER_BIT);  // of all samples
+  glClear(GL_COLOR_BUFFER_BIT);  // clears all samples
   EXPECT_EQ(shown(10, 10), (Pixel{0, 0, 255, 0}));
 }
 
@@ -182,7 +182,7 @@ TEST_P(Samples, FollowTheWindowsSize) {
   EXPECT_EQ(shown(0, size - 1), (Pixel{255, 0, 0, 0}));
 }
 
-// Their buffers are made anew for each size: what a call has worked out for the old one must not reach the new ones.
+// The buffers are created again for each size: what a call has computed for the old ones must not be used with them.
 TEST_P(Samples, OfAWindowThatWasJustResizedTakeAllPixelCalls) {
   std::vector<GLubyte> image(200 * 200 * 4);
   for (int i = 0; i < 36; ++i) {
@@ -223,7 +223,7 @@ TEST_P(Samples, ReachTheFrontBuffer) {
   XDestroyImage(image);
 }
 
-// GL flushes a context that is let go of.
+// GL flushes a context that is released.
 TEST_P(Samples, ReachTheFrontBufferBeforeTheirContextGoes) {
   glDrawBuffer(GL_FRONT);
   for (const bool red : {true, false}) {
@@ -239,7 +239,7 @@ TEST_P(Samples, ReachTheFrontBufferBeforeTheirContextGoes) {
   }
 }
 
-// A swap leaves the front's samples behind what shows. The next draw there brings them up to date.
+// After a swap the front buffer's samples are out of date. The next draw to it updates them.
 TEST_P(Samples, OfTheFrontTakeWhatTheProcessorDraws) {
   setenv("lnx_SoftwareRendering", "1", 1);
   SetUp();
@@ -292,7 +292,8 @@ TEST_P(Samples, OfTheFrontAreThoseThatShow) {
   }
 }
 
-// The window gets what was drawn with a flush, and nothing else notices that there was anything: all roads count.
+// A flush copies front-buffer draws to the window, but only if the draw has been noted: every kind of draw must do
+// that.
 TEST_P(Samples, ReachTheFrontBufferHoweverTheyAreDrawn) {
   static const std::array<float, 8> corners{0, 0, size, 0, size, size, 0, size};
   static GLuint list;
@@ -334,7 +335,7 @@ TEST_P(Samples, ReachTheFrontBufferHoweverTheyAreDrawn) {
   glEndList();
   for (const Way& way : ways)
     for (const int green : {255, 51, 153}) {
-      // From here glCopyPixels takes it.
+      // The source of glCopyPixels.
       glDrawBuffer(GL_BACK);
       glClearColor(0, float(green) / 255, 0, 0);
       glClear(GL_COLOR_BUFFER_BIT);
@@ -351,7 +352,7 @@ TEST_P(Samples, ReachTheFrontBufferHoweverTheyAreDrawn) {
     }
 }
 
-// What is drawn to the front reaches the window through the buffer that reads use.
+// Front-buffer draws are copied to the window through the buffer that reads use, too.
 TEST_P(Samples, OfTheBackAreReadWhileTheFrontIsDrawnTo) {
   glDrawBuffer(GL_FRONT);
   fill();
@@ -376,7 +377,7 @@ TEST_P(Samples, HaveDepthsThatCanBeRead) {
   EXPECT_EQ(shown(3, 5), (Pixel{255, 0, 0, 0}));
 }
 
-// The chip resolves them, the processor copies what comes of it.
+// The chip resolves the samples, the CPU copies the result.
 TEST_P(Samples, AreResolvedBeforeTheProcessorCopies) {
   glXMakeCurrent(program->display, window, program->createContext("lnx_SoftwareRendering", "1"));
   std::vector<Pixel> all(size * size);
@@ -470,7 +471,7 @@ TEST_P(Samples, TakeStencilsThatTheProcessorWrites) {
   EXPECT_EQ(shown(21, size / 2), (Pixel{0, 0, 255, 0}));
 }
 
-// Where a clear has only left marks. Images of indexes are the processor's, and depths are tested there too.
+// The CPU draws colour index images and tests their depths, also where a fast clear has only set flags.
 TEST_P(Samples, TakeColorsThatTheProcessorWrites) {
   const std::vector<GLubyte> indexes(size * size / 2, 1);
   const float white[] = {0, 1};
@@ -484,7 +485,7 @@ TEST_P(Samples, TakeColorsThatTheProcessorWrites) {
   EXPECT_EQ(shown(21, size / 2), (Pixel{0, 0, 255, 0}));
 }
 
-// Marks stand for 16 pixels, and the next rows begin behind them.
+// A flag of a fast clear stands for 16 pixels, and each row starts with a new flag.
 TEST_P(Samples, AreClearedInWindowsOfAnyWidth) {
   glClear(GL_STENCIL_BUFFER_BIT);
   for (const unsigned width : {60u, 66u, 79u}) {
@@ -510,7 +511,7 @@ TEST_P(Samples, AreClearedBesideOtherBuffers) {
       fill();
       glDrawBuffer(cleared);
       glClear(GL_COLOR_BUFFER_BIT);
-      glRecti(0, 0, 5, 5);  // only now are the marks of the clear written out
+      glRecti(0, 0, 5, 5);  // expands the fast clear
       std::vector<Pixel> all(96 * height);
       glReadBuffer(kept);
       glReadPixels(0, 0, 96, GLsizei(height), GL_RGBA, GL_UNSIGNED_BYTE, all.data());
@@ -519,7 +520,7 @@ TEST_P(Samples, AreClearedBesideOtherBuffers) {
   }
 }
 
-// Such a border fits no register, so the chip is not given the texture.
+// No register holds this border colour, so the software rasteriser samples the texture.
 TEST_P(Samples, ShowTexturesThatTheChipLacks) {
   const std::vector<GLushort> texels(8 * 8 * 4, 0x9999);
   const float border[] = {0, 1, 0, 1};

@@ -6,7 +6,7 @@
 namespace {
 
 TEST(AnyCalls, LeaveOtherContextsAsTheyAre) {
-  // GL 1.1 has the first names after multiples of 256, and most of 0xB00 to 0xDFF. Later names follow from 0x8000.
+  // In GL 1.1, names follow multiples of 256 and fill most of 0xB00 to 0xDFF. Later names start at 0x8000.
   std::vector<GLenum> names;
   for (GLenum name = 0; name < 0x3000; ++name)
     if (name % 256 < 16 || (name >= 0xB00 && name < 0xE00)) names.push_back(name);

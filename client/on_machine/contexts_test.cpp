@@ -209,7 +209,7 @@ TEST(Contexts, AWindowMayGoWhileItIsDrawnTo) {
   ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
   XDestroyWindow(program.display, window);
   XSync(program.display, False);
-  const GLXContext second = program.createContext();  // frees what belongs to destroyed windows
+  const GLXContext second = program.createContext();  // frees the driver's data of destroyed windows
   glFinish();
   glXSwapBuffers(program.display, window);
   EXPECT_TRUE(glXMakeCurrent(program.display, program.createWindow(20, 20), second));

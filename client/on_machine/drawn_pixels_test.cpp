@@ -88,7 +88,7 @@ TEST_F(DrawnPixels, GoThroughTransferAndTests) {
   expectColor(40, 39, {0, 0, 0});
 }
 
-// Nothing but the colour matrix changes in pixel transfer, in either direction.
+// The colour matrix alone is set and reset: no other state of pixel transfer changes.
 TEST_F(DrawnPixels, GoThroughTheColorMatrix) {
   const GLfloat redToBlue[16] = {0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 0, 0, 0, 0, 1};
   const std::uint8_t image[4] = {200, 100, 0, 255};

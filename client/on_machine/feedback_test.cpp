@@ -152,7 +152,7 @@ TEST_F(Answers, KeepTheRasterPosition) {
   glNormal3f(0, 0, 1);
   glRasterPos2f(0, 0);
   EXPECT_NEAR(read(GL_CURRENT_RASTER_COLOR)[0], 0.84f, 0.01f);
-  glRectf(-1, -1, 1, 1);  // after a draw on the hardware path, new materials go to the chip alone
+  glRectf(-1, -1, 1, 1);  // after hardware draws, glMaterial does not update what the CPU's lighting has precomputed
   const float none[4] = {}, blue[] = {0, 0, 0.5f, 1};
   glMaterialfv(GL_FRONT_AND_BACK, GL_AMBIENT_AND_DIFFUSE, none);
   glMaterialfv(GL_FRONT_AND_BACK, GL_EMISSION, blue);

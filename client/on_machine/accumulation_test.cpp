@@ -6,7 +6,7 @@
 
 namespace {
 
-TEST(Accumulation, AddsPicturesUp) {
+TEST(Accumulation, AccumulatesImages) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ACCUM_RED_SIZE, 8, GLX_ACCUM_GREEN_SIZE, 8});
   if (!program.visual) GTEST_SKIP() << "the screen offers no accumulation buffer";
   const Window window = program.createWindow(20, 20);
@@ -139,7 +139,7 @@ void compareRoads(int windowWidth, int x) {
   }
 }
 
-TEST(Accumulation, IsTheSameByChipAndProcessor) { compareRoads(width, 31); }
+TEST(Accumulation, HardwareMatchesSoftware) { compareRoads(width, 31); }
 TEST(Accumulation, ReachesAllOfAWideWindow) { compareRoads(2300, -1700); }
 
 }  // namespace

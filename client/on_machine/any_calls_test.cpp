@@ -5,7 +5,7 @@
 
 namespace {
 
-TEST(AnyCalls, LeaveOtherContextsAsTheyAre) {
+TEST(AnyCalls, LeaveOtherContextsIntact) {
   // In GL 1.1, names follow multiples of 256 and fill most of 0xB00 to 0xDFF. Later names start at 0x8000.
   std::vector<GLenum> names;
   for (GLenum name = 0; name < 0x3000; ++name)

@@ -275,7 +275,7 @@ void drawElementArray(const Draw& draw, bool inBuffer) {
   if (buffer) freeBuffer(buffer);
 }
 
-TEST_F(Arrays, DrawWhatTheImmediateModeDraws) {
+TEST_F(Arrays, MatchImmediateMode) {
   Random random(11);
   for (int round = 0; round < 400; ++round) {
     const std::string state = chooseState(random);
@@ -368,7 +368,7 @@ TEST_F(Arrays, DrawWhatTheImmediateModeDraws) {
   }
 }
 
-TEST_F(Arrays, AreNotReadBehindTheEndOfTheirIndices) {
+TEST_F(Arrays, RejectCountsBeyondTheElementArray) {
   const GLfloat positions[8] = {};
   glEnableClientState(GL_VERTEX_ARRAY);
   glVertexPointer(2, GL_FLOAT, 0, positions);
@@ -382,7 +382,7 @@ TEST_F(Arrays, AreNotReadBehindTheEndOfTheirIndices) {
   glDisableClientState(GL_VERTEX_ARRAY);
 }
 
-TEST_F(Arrays, BringWeightsForBlendedVertices) {
+TEST_F(Arrays, SupplyVertexBlendWeights) {
   const GLfloat positions[] = {0, 0, 40, 0, 40, 40, 0, 40}, weights[] = {0, 0.25f, 0.5f, 1};
   glEnable(GL_VERTEX_BLEND_ARB);
   glEnable(GL_WEIGHT_SUM_UNITY_ARB);
@@ -559,7 +559,7 @@ TEST_F(Arrays, DrawAnyNumberOfVertices) {
   glDeleteBuffersARB(1, &buffer);
 }
 
-TEST_F(Arrays, FollowBuffersThatAnotherContextChanges) {
+TEST_F(Arrays, SeeBufferChangesOfAnotherContext) {
   const GLXContext own = glXGetCurrentContext(), other = program.createContext(own);
   std::vector<GLfloat> everywhere = {0, 0, 2 * size, 0, 0, 2 * size};
   GLuint buffers[20];
@@ -587,7 +587,7 @@ TEST_F(Arrays, FollowBuffersThatAnotherContextChanges) {
 }
 
 // Draws read nothing outside of their buffers, whatever they ask for: vertices and indices there are left out.
-TEST_F(Arrays, EndWithTheirBuffers) {
+TEST_F(Arrays, AreNeverReadOutsideTheirBuffers) {
   const GLfloat positions[] = {0, 0, size, 0, 0, size, size, size};
   const GLushort wild[] = {0, 1, 2, 65535}, most[] = {0, 1, 2, 3};
   GLuint buffers[3];

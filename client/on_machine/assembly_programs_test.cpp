@@ -39,7 +39,7 @@ class AssemblyPrograms : public Pictures {
   }
 };
 
-TEST_F(AssemblyPrograms, DrawWhatTheirTextSays) {
+TEST_F(AssemblyPrograms, MatchTheModel) {
   const std::vector<Variable> attributes = vertexVariables(), state = stateVariables();
   compareMany([&](unsigned seed) { return std::make_unique<AssemblyProgram>(seed, attributes, state); });
 }

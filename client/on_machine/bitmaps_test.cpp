@@ -113,7 +113,7 @@ void compareRoads(int samples) {
   }
 }
 
-TEST(Bitmaps, AreTheSameByChipAndProcessor) { compareRoads(0); }
-TEST(Bitmaps, CoverAllSamplesOfTheirPixels) { compareRoads(4); }
+TEST(Bitmaps, HardwareMatchesSoftware) { compareRoads(0); }
+TEST(Bitmaps, CoverAllSamplesOfAPixel) { compareRoads(4); }
 
 }  // namespace

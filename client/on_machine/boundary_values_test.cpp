@@ -122,7 +122,7 @@ class BoundaryValues : public testing::TestWithParam<const char*> {
 };
 INSTANTIATE_TEST_SUITE_P(, BoundaryValues, testing::Values("0", "1"));
 
-TEST_P(BoundaryValues, GiveTheColorsThatGlSays) {
+TEST_P(BoundaryValues, DrawTheExpectedColors) {
   for (const auto& row : cases) {
     startAnew();
     glClear(GL_COLOR_BUFFER_BIT);
@@ -134,7 +134,7 @@ TEST_P(BoundaryValues, GiveTheColorsThatGlSays) {
 }
 
 // The bias of glPolygonOffsetEXT is a depth from 0 to 1, that of glPolygonOffset counts steps of the depth buffer.
-TEST_P(BoundaryValues, OfTheOldPolygonOffsetAreDepths) {
+TEST_P(BoundaryValues, PolygonOffsetExtTakesDepths) {
   startAnew();
   if (!std::strstr(reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS)), "GL_EXT_polygon_offset"))
     GTEST_SKIP() << "only cards for workstations have it";
@@ -153,7 +153,7 @@ TEST_P(BoundaryValues, OfTheOldPolygonOffsetAreDepths) {
   }
 }
 
-TEST_P(BoundaryValues, OfARangeOfElementsStandInOrder) {
+TEST_P(BoundaryValues, ReversedElementRangesAreInvalid) {
   startAnew();
   glRectf(-1, -1, 1, 1);  // the first draw installs the chip's entry points for arrays
   glDrawRangeElements(GL_TRIANGLES, 3, 0, 3, GL_UNSIGNED_BYTE, nullptr);

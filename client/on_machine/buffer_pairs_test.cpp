@@ -190,7 +190,7 @@ class BufferPairs : public testing::TestWithParam<const char*> {
   Plane<GLubyte> stencils_;
 };
 
-TEST_P(BufferPairs, HoldWhatTheModelHolds) {
+TEST_P(BufferPairs, MatchTheModel) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   ASSERT_TRUE(glXMakeCurrent(program.display, program.createWindow(width, height, 30, 20), program.createContext()));
   glDisable(GL_DITHER);

@@ -68,7 +68,7 @@ struct Buffers : testing::Test {
   }
 };
 
-TEST_F(Buffers, HoldWhatWasWritten) {
+TEST_F(Buffers, ReturnWhatWasWritten) {
   std::mt19937 random(3);
   for (int round = 0; round < 60; round++) {
     glBindBufferARB(GL_ARRAY_BUFFER, 1 + random() % 4);
@@ -80,7 +80,7 @@ TEST_F(Buffers, HoldWhatWasWritten) {
 }
 
 // Streaming: new data replaces vertices that the chip has yet to draw.
-TEST_F(Buffers, AreDrawnWithWhatTheyHeldThen) {
+TEST_F(Buffers, KeepTheirDataUntilItIsDrawn) {
   std::mt19937 random(4);
   glBindBufferARB(GL_ARRAY_BUFFER, 1);
   glEnableClientState(GL_VERTEX_ARRAY);
@@ -110,7 +110,7 @@ TEST_F(Buffers, AreDrawnWithWhatTheyHeldThen) {
 
 // Buffers that do not fit into the chip's memory are evicted and come back when they are used, from either kind of
 // memory.
-TEST_F(Buffers, MayBeMoreThanTheMemoryHolds) {
+TEST_F(Buffers, AreEvictedAndRestored) {
   constexpr std::size_t size = 16 << 20;
   constexpr GLuint count = 9;
   Bytes bytes(size);
@@ -139,7 +139,7 @@ TEST_F(Buffers, MayBeMoreThanTheMemoryHolds) {
 }
 
 // The software path has to check each index itself.
-TEST_F(Buffers, MayHaveIndicesPastTheirVertices) {
+TEST_F(Buffers, IgnoreIndicesPastTheirEnd) {
   const GLXContext software = program.createContext("lnx_SoftwareRendering", "1");
   glXMakeCurrent(program.display, program.createWindow(64, 64), software);
   const float places[] = {-1, -1, 1, -1, 0, 1};
@@ -213,7 +213,7 @@ TEST_F(Buffers, OutliveTheContextThatMadeThem) {
   EXPECT_EQ(contents(bytes.size()), bytes);
 }
 
-TEST_F(Buffers, OfPixelsHaveMemoryToo) {
+TEST_F(Buffers, RenderbuffersFreeTheirMemory) {
   for (int round = 0; round < 40; round++) {  // 16 MiB each: deleted ones must free their memory
     GLuint name = 0;
     glGenRenderbuffersEXT(1, &name);

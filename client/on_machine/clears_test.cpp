@@ -64,7 +64,7 @@ INSTANTIATE_TEST_SUITE_P(, Clears,
 
 bool inside(int x, int y) { return x >= 33 && x < 33 + 50 && y >= 17 && y < 17 + 30; }
 
-TEST_P(Clears, SetWhatTheDepthTestSees) {
+TEST_P(Clears, SetDepthsForLaterTests) {
   glClearDepth(0.5);
   glClear(GL_DEPTH_BUFFER_BIT);
   glClearDepth(0.8);
@@ -88,7 +88,7 @@ TEST_P(Clears, SetWhatTheDepthTestSees) {
   EXPECT_TRUE(isRed(0, 0));
 }
 
-TEST_P(Clears, SetTheStencilBitsThatMayBeWritten) {
+TEST_P(Clears, RespectTheStencilMask) {
   if (!GetParam().stencilBits) GTEST_SKIP() << "no stencil buffer";
   glClearStencil(0x35);
   glClearDepth(0.5);
@@ -112,7 +112,7 @@ TEST_P(Clears, SetTheStencilBitsThatMayBeWritten) {
   EXPECT_FALSE(isRed(32, 17));
 }
 
-TEST_P(Clears, FillAllColorBuffersThatAreDrawnTo) {
+TEST_P(Clears, FillAllDrawBuffers) {
   glDrawBuffer(GL_FRONT_AND_BACK);
   glClearColor(1, 0, 0, 0);
   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
@@ -149,7 +149,7 @@ TEST_P(Clears, FillNothingInAnEmptyScissorBox) {
 }
 
 // The driver implements some clears as draws, which must not change the application's state.
-TEST_P(Clears, LeaveTheProgramsStateAlone) {
+TEST_P(Clears, PreserveTheState) {
   glEnable(GL_BLEND);
   glBlendFunc(GL_ONE, GL_ONE);
   glEnable(GL_DEPTH_TEST);
@@ -223,6 +223,6 @@ std::vector<GLuint> clearedAtRandom(const char* marks) {
   return seen;
 }
 
-TEST(MarkedClears, LookLikeDrawnOnes) { EXPECT_TRUE(clearedAtRandom("1") == clearedAtRandom("0")); }
+TEST(MarkedClears, MatchFullClears) { EXPECT_TRUE(clearedAtRandom("1") == clearedAtRandom("0")); }
 
 }  // namespace

@@ -16,7 +16,7 @@ namespace {
 
 std::string text(GLenum name) { return reinterpret_cast<const char*>(glGetString(name)); }
 
-TEST(Contexts, FirstCurrentShowsTheWholeWindow) {
+TEST(Contexts, FirstMakeCurrentSetsTheViewport) {
   const Program program;
   const Window window = program.createWindow(300, 200);
   const GLXContext context = program.createContext();
@@ -41,7 +41,7 @@ TEST(Contexts, FirstCurrentShowsTheWholeWindow) {
 }
 
 // Interval arithmetic rounds upwards. Loops that end when a sum no longer changes might not end then.
-TEST(Contexts, ComeToProgramsThatRoundDifferently) {
+TEST(Contexts, WorkInAnyRoundingMode) {
   for (const int mode : {FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO}) {
     const pid_t child = fork();
     if (!child) {
@@ -57,7 +57,7 @@ TEST(Contexts, ComeToProgramsThatRoundDifferently) {
 }
 
 // Values that the driver derives when state is set must be valid beside copied state, too.
-TEST(Contexts, CopiedStateDrawsAsItDidThere) {
+TEST(Contexts, CopiedStateDrawsTheSame) {
   const Program program;
   const Window window = program.createWindow(16, 16);
   const GLXContext first = program.createContext();
@@ -89,7 +89,7 @@ TEST(Contexts, CopiedStateDrawsAsItDidThere) {
   EXPECT_EQ(pictures[1], pictures[0]);
 }
 
-TEST(Contexts, AWindowOfAnotherVisualIsRefused) {
+TEST(Contexts, WindowOfAnotherVisualIsRejected) {
   const Program plain({GLX_RGBA, GLX_DOUBLEBUFFER}), single({GLX_RGBA, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   const Window window = plain.createWindow(10, 10);
   const GLXContext context = plain.createContext();
@@ -105,7 +105,7 @@ TEST(Contexts, AWindowOfAnotherVisualIsRefused) {
 }
 
 // Programs query the card's features with a temporary context, for which they take the first visual.
-TEST(Contexts, AWindowHasItsOwnVisualsBuffersAfterAProbe) {
+TEST(Contexts, WindowKeepsItsVisualAfterAProbe) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   for (const std::vector<int>& wanted :
        {std::vector{GLX_RGBA, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8}, {GLX_RGBA}, {GLX_RGBA, GLX_DOUBLEBUFFER}}) {
@@ -125,7 +125,7 @@ TEST(Contexts, AWindowHasItsOwnVisualsBuffersAfterAProbe) {
 }
 
 // A program that draws once, right after it has mapped its window.
-TEST(Contexts, TheFirstPictureShows) {
+TEST(Contexts, FirstFrameOfAMappedWindowIsVisible) {
   for (int i = 0; i < 10; ++i) {
     const Program program;
     const Window window = program.createWindow(100, 100);
@@ -145,7 +145,7 @@ TEST(Contexts, TheFirstPictureShows) {
 }
 
 // Without a glClear, which would check the window's size itself.
-TEST(Contexts, TheFirstPictureFillsAWindowThatHasGrown) {
+TEST(Contexts, FirstFrameFillsAnEnlargedWindow) {
   const Program program;
   const Window window = program.createWindow(20, 20);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
@@ -162,7 +162,7 @@ TEST(Contexts, TheFirstPictureFillsAWindowThatHasGrown) {
 }
 
 // Only the window has changed since the last draw or clear.
-TEST(Contexts, ADrawThatChangesNothingFollowsItsWindow) {
+TEST(Contexts, DrawWithoutStateChangesFollowsTheWindow) {
   const Program program;
   const Window window = program.createWindow(32, 32);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
@@ -185,7 +185,7 @@ TEST(Contexts, ADrawThatChangesNothingFollowsItsWindow) {
 }
 
 // Many programs make no other X calls once their window is mapped: the swap has to send the request.
-TEST(Contexts, AWindowShowsThoughItsProgramOnlyDraws) {
+TEST(Contexts, SwapsFlushXRequests) {
   const Program program;
   const Window window = program.createWindow(10, 10);
   XUnmapWindow(program.display, window);
@@ -202,7 +202,7 @@ TEST(Contexts, AWindowShowsThoughItsProgramOnlyDraws) {
   XCloseDisplay(onlooker);
 }
 
-TEST(Contexts, AWindowMayGoWhileItIsDrawnTo) {
+TEST(Contexts, WindowMayBeDestroyedWhileCurrent) {
   const Program program;
   const GLXContext context = program.createContext();
   const Window window = program.createWindow(100, 100);
@@ -219,7 +219,7 @@ TEST(Contexts, AWindowMayGoWhileItIsDrawnTo) {
 }
 
 // Programs close windows at any time and may keep their ids.
-TEST(Contexts, AWindowThatIsGoneIsRefused) {
+TEST(Contexts, DestroyedWindowIsRejected) {
   const Program program;
   const GLXContext context = program.createContext();
   const Window gone = program.createWindow(100, 100), other = program.createWindow(100, 100);
@@ -260,7 +260,7 @@ void drawInRounds(const Program& program, GLXContext share, std::atomic<int>& go
   }
 }
 
-TEST(Contexts, ThreadsDrawSideBySide) {
+TEST(Contexts, ThreadsDrawInParallel) {
   XInitThreads();
   std::atomic<int> good = 0;
   const auto draw = [&good] { drawInRounds(Program(), nullptr, good); };

@@ -107,7 +107,7 @@ INSTANTIATE_TEST_SUITE_P(, CurvedTriangles,
                                          Road{"lnx_HardwareTransform", "0", false},
                                          Road{"lnx_SoftwareRendering", "1", true}));
 
-TEST_P(CurvedTriangles, BulgeAsTheirNormalsSay) {
+TEST_P(CurvedTriangles, CurveWithTheirNormals) {
   if (!offered) return;
   const Vector top = middle(outwards);
   ASSERT_GT(top[2], 0.1);
@@ -139,7 +139,7 @@ TEST_P(CurvedTriangles, BulgeAsTheirNormalsSay) {
 }
 
 // The normals lean along the edge at both ends: the surface falls and rises again, and is level in between.
-TEST_P(CurvedTriangles, AreLitByNormalsOfTheirOwn) {
+TEST_P(CurvedTriangles, AreLitWithQuadraticNormals) {
   if (!offered) return;
   const float position[] = {0, 0, 1, 0}, white[] = {1, 1, 1, 1}, black[] = {0, 0, 0, 1};
   glEnable(GL_LIGHTING);
@@ -158,7 +158,7 @@ TEST_P(CurvedTriangles, AreLitByNormalsOfTheirOwn) {
   EXPECT_NEAR(redAt(0, -0.77), 0.8 * 255, 3);
 }
 
-TEST_P(CurvedTriangles, StandBesideOtherPrimitives) {
+TEST_P(CurvedTriangles, AlternateWithOtherDraws) {
   if (!offered) return;
   const Vector top = middle(outwards);
   constexpr GLfloat quad[] = {0.5f, 0.5f, 0, 0.9f, 0.5f, 0, 0.9f, 0.9f, 0, 0.5f, 0.9f, 0};
@@ -414,7 +414,7 @@ const struct {
 class CurvedRoof : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(, CurvedRoof, testing::Values("1", "0"));
 
-TEST_P(CurvedRoof, LooksTheSameWhoeverMakesIt) {
+TEST_P(CurvedRoof, HardwareMatchesSoftwareTransform) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24});
   const Window window = program.createWindow(size, size);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext("lnx_ILVertexShader", GetParam())));
@@ -463,7 +463,7 @@ TEST_P(CurvedRoof, LooksTheSameWhoeverMakesIt) {
 }
 
 // Polygons are not tessellated. This one has more vertices than the driver buffers at a time.
-TEST_P(CurvedTriangles, LeaveLongPolygonsWhole) {
+TEST_P(CurvedTriangles, DoNotSplitLongPolygons) {
   for (const GLenum lines : {GL_FRONT, GL_BACK})
     for (const float turn : {0.06f, -0.06f}) {
       glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
@@ -480,7 +480,7 @@ TEST_P(CurvedTriangles, LeaveLongPolygonsWhole) {
 }
 
 // For any number of triangles in one glBegin, whichever entry point has set the coordinates before it.
-TEST_P(CurvedTriangles, TakeTheLatestCoordinates) {
+TEST_P(CurvedTriangles, UseTheCurrentCoordinates) {
   if (!offered) return;
   const std::string_view text =
       "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.texcoord[0];\nEND";
@@ -502,7 +502,7 @@ TEST_P(CurvedTriangles, TakeTheLatestCoordinates) {
   for (int i = 0; i < 64; ++i) EXPECT_EQ(redAt(i % 8 / 4.0 - 0.95, i / 8 / 4.0 - 0.95), 255) << i;
 }
 
-TEST_P(CurvedTriangles, AnswerForTheirState) {
+TEST_P(CurvedTriangles, CheckTheirParameters) {
   if (!offered) return;
   const auto stateOf = [](GLenum name) {
     GLfloat value = -1;

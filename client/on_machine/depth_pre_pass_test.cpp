@@ -120,7 +120,7 @@ Picture draw(const char* setting, const Between& between) {
   return picture;
 }
 
-TEST(DepthPrePass, ChangesNoPicture) {
+TEST(DepthPrePass, DoesNotChangeTheImage) {
   for (const Between& scene : scenes) {
     const Picture with = draw("1", scene), without = draw("0", scene);
     EXPECT_TRUE(with.color == without.color) << scene.name;

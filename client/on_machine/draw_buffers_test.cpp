@@ -45,7 +45,7 @@ class DrawBuffers : public testing::TestWithParam<const char*> {
 };
 INSTANTIATE_TEST_SUITE_P(, DrawBuffers, testing::Values("0", "1"));
 
-TEST_P(DrawBuffers, AreBothReachedAtOnce) {
+TEST_P(DrawBuffers, FrontAndBackAreWrittenTogether) {
   clear(0, 1, 0);
   glXSwapBuffers(program->display, window);
   clear(1, 0, 0);
@@ -69,7 +69,7 @@ TEST_P(DrawBuffers, AreBothReachedAtOnce) {
 }
 
 // Each output of a program goes into its own draw buffer. Clears and fixed function write to all of them.
-TEST_P(DrawBuffers, TakeAnOutputEach) {
+TEST_P(DrawBuffers, ReceiveOneProgramOutputEach) {
   GLint most = 0;
   glGetIntegerv(GL_MAX_DRAW_BUFFERS_ARB, &most);
   ASSERT_EQ(most, 4);
@@ -113,7 +113,7 @@ TEST_P(DrawBuffers, TakeAnOutputEach) {
 }
 
 // Smooth edges, stipples and a program's fog apply to every output. Blending one with alpha 0 leaves the others alone.
-TEST_P(DrawBuffers, AreDrawnToAlike) {
+TEST_P(DrawBuffers, ApplyCoverageAndFogToEveryOutput) {
   constexpr char text[] =
       "!!ARBfp1.0\nOPTION ZOX_draw_buffers;\nOPTION ARB_fog_linear;\nMOV result.color[0], program.local[0];\n"
       "MOV result.color[1], {1, 0, 0, 1};\nEND\n";
@@ -153,7 +153,7 @@ TEST_P(DrawBuffers, AreDrawnToAlike) {
     }
 }
 
-TEST_P(DrawBuffers, MayBeNoneWhilePixelsAreRead) {
+TEST_P(DrawBuffers, NoneLeavesTheReadBuffer) {
   clear(1, 0, 1);
   glDrawBuffer(GL_NONE);
   glDrawArrays(GL_TRIANGLES, 0, 3);
@@ -161,7 +161,7 @@ TEST_P(DrawBuffers, MayBeNoneWhilePixelsAreRead) {
 }
 
 // Shadow maps of foliage are drawn like this.
-TEST_P(DrawBuffers, MayBeNoneWhileAlphaDecidesOnDepths) {
+TEST_P(DrawBuffers, NoneStillWritesAlphaTestedDepths) {
   const GLubyte texels[][4] = {{255, 255, 255, 0}, {255, 255, 255, 255}};
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
@@ -183,7 +183,7 @@ TEST_P(DrawBuffers, MayBeNoneWhileAlphaDecidesOnDepths) {
   }
 }
 
-TEST_P(DrawBuffers, AreNotReachedByInvalidPrograms) {
+TEST_P(DrawBuffers, InvalidProgramsWriteNothing) {
   clear(0, 0, 1);
   const GLubyte indices[] = {0, 1, 2};
   for (const GLenum target : {GL_VERTEX_PROGRAM_ARB, GL_FRAGMENT_PROGRAM_ARB}) {

@@ -37,7 +37,7 @@ class DrawnPixels : public testing::Test {
   Window window;
 };
 
-TEST_F(DrawnPixels, ComeInEveryFormat) {
+TEST_F(DrawnPixels, ConvertEveryFormat) {
   const struct {
     const char* what;
     GLenum format, type;
@@ -63,7 +63,7 @@ TEST_F(DrawnPixels, ComeInEveryFormat) {
   }
 }
 
-TEST_F(DrawnPixels, GoThroughTransferAndTests) {
+TEST_F(DrawnPixels, ApplyPixelTransferZoomAndScissor) {
   const std::uint8_t image[2][2][4] = {{{100, 0, 0, 255}, {0, 100, 0, 255}}, {{0, 0, 100, 255}, {80, 80, 80, 255}}};
   glPixelTransferf(GL_RED_SCALE, 2);
   glPixelTransferf(GL_BLUE_BIAS, 0.25f);
@@ -89,7 +89,7 @@ TEST_F(DrawnPixels, GoThroughTransferAndTests) {
 }
 
 // The colour matrix alone is set and reset: no other state of pixel transfer changes.
-TEST_F(DrawnPixels, GoThroughTheColorMatrix) {
+TEST_F(DrawnPixels, ApplyTheColorMatrix) {
   const GLfloat redToBlue[16] = {0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 0, 0, 0, 0, 1};
   const std::uint8_t image[4] = {200, 100, 0, 255};
   std::uint8_t read[4];
@@ -108,7 +108,7 @@ TEST_F(DrawnPixels, GoThroughTheColorMatrix) {
   }
 }
 
-TEST_F(DrawnPixels, AreAsDeepAsTheRasterPosition) {
+TEST_F(DrawnPixels, HaveTheDepthOfTheRasterPosition) {
   GLint depthBits = 0;
   glGetIntegerv(GL_DEPTH_BITS, &depthBits);
   if (!depthBits) GTEST_SKIP() << "no depth buffer";
@@ -127,7 +127,7 @@ TEST_F(DrawnPixels, AreAsDeepAsTheRasterPosition) {
   }
 }
 
-TEST_F(DrawnPixels, BecomeDepths) {
+TEST_F(DrawnPixels, WriteTheDepthBuffer) {
   const float floats[4] = {0.125f, 0.5f, 0.75f, 1};
   const std::uint32_t integers[4] = {0x20000000, 0x80000000, 0xC0000000, 0xFFFFFFFF};
   const std::uint16_t shorts[4] = {0x2000, 0x8000, 0xC000, 0xFFFF};
@@ -151,7 +151,7 @@ TEST_F(DrawnPixels, BecomeDepths) {
     }
 }
 
-TEST_F(DrawnPixels, ShowTheLatestTexels) {
+TEST_F(DrawnPixels, SampleTheLatestTexels) {
   const auto change = [](GLsizei across, int value) {
     const std::vector<std::uint8_t> texels(static_cast<std::size_t>(4 * across * across), std::uint8_t(value));
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, across, across, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());

@@ -192,7 +192,7 @@ const struct {
      }},
 };
 
-TEST(FastPath, ChangesNoPicture) {
+TEST(FastPath, DoesNotChangeTheImage) {
   for (const auto& other : others)
     for (const bool programs : {false, true}) {
       const std::vector<std::uint32_t> usual = draw("0", programs, other.change);

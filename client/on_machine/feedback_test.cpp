@@ -25,7 +25,7 @@ void quad(float x0, float y0, float x1, float y1, float z) {
 }
 
 // Picking: only primitives in a small part of the view are hit.
-TEST_F(Answers, NamesWhatLiesUnderAPlace) {
+TEST_F(Answers, SelectionReturnsNamesAndDepths) {
   std::array<GLuint, 64> hits = {};
   glSelectBuffer(hits.size(), hits.data());
   EXPECT_EQ(glRenderMode(GL_SELECT), 0);
@@ -52,7 +52,7 @@ TEST_F(Answers, NamesWhatLiesUnderAPlace) {
   EXPECT_EQ(std::vector<GLuint>(hits.begin(), hits.begin() + static_cast<long>(expected.size())), expected);
 }
 
-TEST_F(Answers, TellsWhatWouldBeDrawn) {
+TEST_F(Answers, FeedbackReturnsVisibleVertices) {
   std::array<GLfloat, 256> values = {};
   const auto feedback = [&](GLenum type, auto draw) {
     glFeedbackBuffer(values.size(), type, values.data());
@@ -101,7 +101,7 @@ TEST_F(Answers, TellsWhatWouldBeDrawn) {
 }
 
 // Texturing is off meanwhile.
-TEST_F(Answers, TellGeneratedCoordinates) {
+TEST_F(Answers, FeedbackReturnsGeneratedCoordinates) {
   constexpr GLenum normalMap = 0x8511;
   glRotatef(90, 0, 0, 1);
   glTexGeni(GL_S, GL_TEXTURE_GEN_MODE, normalMap);
@@ -132,7 +132,7 @@ TEST_F(Answers, TellGeneratedCoordinates) {
   }
 }
 
-TEST_F(Answers, KeepTheRasterPosition) {
+TEST_F(Answers, RasterPositionIsTransformedAndLit) {
   const auto read = [](GLenum name) {
     std::array<float, 4> value = {};
     glGetFloatv(name, value.data());

@@ -242,7 +242,7 @@ class FirstDraws : public Fragments {
 };
 
 // In the environment, DRAWS=5000 sets the number of draws, SEED=2 the seed.
-TEST_F(FirstDraws, AreRight) {
+TEST_F(FirstDraws, MatchTheModel) {
   const auto setting = [](const char* name, int otherwise) {
     const char* const given = std::getenv(name);
     return given ? std::atoi(given) : otherwise;

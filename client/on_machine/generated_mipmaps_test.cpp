@@ -34,7 +34,7 @@ Texels drawLevel(int level) {
 }
 
 // After any changes the levels are those of a new texture with the same base level.
-TEST(GeneratedMipmaps, FollowEveryChange) {
+TEST(GeneratedMipmaps, MatchThoseOfANewTexture) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_RED_SIZE, 8, GLX_ALPHA_SIZE, 8});
   ASSERT_TRUE(glXMakeCurrent(program.display, program.createWindow(width, height), program.createContext()));
   std::mt19937 random(1);

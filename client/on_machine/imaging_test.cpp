@@ -51,7 +51,7 @@ class Imaging : public testing::Test {
   std::vector<float> image = std::vector<float>(width * height * 3);
 };
 
-TEST_F(Imaging, FiltersAndLooksUp) {
+TEST_F(Imaging, ConvolvesAndAppliesColorTables) {
   float kernel[27], table[256 * 3];
   for (int i = 0; i < 27; ++i) kernel[i] = float(i * 7 % 5) / 20;
   for (int i = 0; i < 256; ++i)
@@ -68,7 +68,7 @@ TEST_F(Imaging, FiltersAndLooksUp) {
   });
 }
 
-TEST_F(Imaging, TakesAsManyPassesAsAFilterNeeds) {
+TEST_F(Imaging, SplitsLargeFiltersIntoPasses) {
   std::vector<float> kernel(7 * 9);
   for (std::size_t i = 0; i < kernel.size(); ++i) kernel[i] = float(i % 4) / 90;
   glConvolutionFilter2D(GL_CONVOLUTION_2D, GL_LUMINANCE, 7, 9, GL_LUMINANCE, GL_FLOAT, kernel.data());
@@ -85,7 +85,7 @@ TEST_F(Imaging, TakesAsManyPassesAsAFilterNeeds) {
 }
 
 // One-dimensional filters do not apply to images, and the scale after the convolution needs a filter.
-TEST_F(Imaging, ScalesAfterFiltersOnly) {
+TEST_F(Imaging, ScalesOnlyAfterConvolution) {
   const float kernel[2] = {0.5f, 0.25f};
   glConvolutionFilter1D(GL_CONVOLUTION_1D, GL_LUMINANCE, 2, GL_LUMINANCE, GL_FLOAT, kernel);
   glEnable(GL_CONVOLUTION_1D);
@@ -94,7 +94,7 @@ TEST_F(Imaging, ScalesAfterFiltersOnly) {
   glDisable(GL_CONVOLUTION_1D);
 }
 
-TEST_F(Imaging, GoesWithCopiesToo) {
+TEST_F(Imaging, AppliesToCopies) {
   glWindowPos2i(left, low);
   glDrawPixels(width, height, GL_RGB, GL_FLOAT, image.data());
   float table[256 * 3];
@@ -119,7 +119,7 @@ TEST_F(Imaging, GoesWithCopiesToo) {
 }
 
 // The mean of a uniform image is that image, up to its edges.
-TEST_F(Imaging, FiltersWhatItMakesSmaller) {
+TEST_F(Imaging, ConvolvesMinifiedImages) {
   constexpr int filter = 11, large = 41, small = 20;
   const std::vector<float> mean(filter * filter, 1.0f / (filter * filter)), grey(large * large, 0.75f);
   glConvolutionFilter2D(GL_CONVOLUTION_2D, GL_LUMINANCE, filter, filter, GL_LUMINANCE, GL_FLOAT, mean.data());
@@ -137,7 +137,7 @@ TEST_F(Imaging, FiltersWhatItMakesSmaller) {
 }
 
 // Also for maps that no draw has used yet, and while another context draws.
-TEST_F(Imaging, KeepsTheTablesOfPixelMaps) {
+TEST_F(Imaging, KeepsPixelMapsOfEachContext) {
   const GLXContext first = glXGetCurrentContext(), second = program.createContext();
   glXMakeCurrent(program.display, window, second);
   const std::vector<GLubyte> grey(16 * 16 * 4, 100);
@@ -160,7 +160,7 @@ TEST_F(Imaging, KeepsTheTablesOfPixelMaps) {
 }
 
 // The shader of the texture copy has its constants in the same registers.
-TEST_F(Imaging, LeavesTheColorsOfTextureEnvironments) {
+TEST_F(Imaging, PreservesTextureEnvironmentColors) {
   const std::vector<GLubyte> white(4 * 4 * 4, 255);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, white.data());

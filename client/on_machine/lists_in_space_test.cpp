@@ -128,7 +128,7 @@ Outcome outcomeOf(unsigned seed) {
 
 using ListsInSpace = Fragments;
 
-TEST_F(ListsInSpace, DrawTheSameWhenTheyArePacked) {
+TEST_F(ListsInSpace, DrawTheSameWhenPacked) {
   const char* const wanted = std::getenv("LISTS_IN_SPACE");
   const unsigned seeds = wanted ? static_cast<unsigned>(std::atoi(wanted)) : 40;
   GLXContext contexts[2];

@@ -133,7 +133,7 @@ Outcome outcomeOf(unsigned seed) {
 
 class Lists : public Fragments {};
 
-TEST_F(Lists, DrawTheSameWhenTheyArePacked) {
+TEST_F(Lists, DrawTheSameWhenPacked) {
   const GLXContext contexts[] = {
       program.createContext("lnx_PackLists", "0"), program.createContext("lnx_PackLists", "1"),
       program.createContext("lnx_ListPacketVertices", "5000"), program.createContext("lnx_ListsInChipMemory", "0")};
@@ -172,7 +172,7 @@ TEST_F(Lists, DrawTheSameWhenTheyArePacked) {
 }
 
 // Images raise the same errors in immediate mode and from a list.
-TEST_F(Lists, TakeTheImagesThatGLTakes) {
+TEST_F(Lists, RejectInvalidImagesAsImmediateMode) {
   constexpr GLenum formats[] = {GL_COLOR_INDEX,
                                 GL_STENCIL_INDEX,
                                 GL_DEPTH_COMPONENT,
@@ -224,7 +224,7 @@ void stripes(GLuint list, GLfloat red, GLfloat green, int from, int to) {
 }
 
 // The card reads their vertices long after they have been deleted.
-TEST_F(Lists, AreDrawnThoughTheyAreDeleted) {
+TEST_F(Lists, AreDrawnAfterTheirDeletion) {
   for (int time = 0; time < 10; ++time) {
     glClear(GL_COLOR_BUFFER_BIT);
     stripes(1, 1, 0, 0, size / 2);
@@ -240,7 +240,7 @@ TEST_F(Lists, AreDrawnThoughTheyAreDeleted) {
 }
 
 // One buffer may hold the vertices and their indices. While it is mapped, draws fail and leave the mapping valid.
-TEST_F(Lists, TakeVerticesAndIndicesFromOneBuffer) {
+TEST_F(Lists, ReadVerticesAndIndicesFromOneBuffer) {
   const struct {
     GLshort corners[4][2] = {{0, 0}, {size, 0}, {size, size}, {0, size}};
     GLubyte indices[4] = {0, 1, 2, 3};
@@ -274,7 +274,7 @@ TEST_F(Lists, TakeVerticesAndIndicesFromOneBuffer) {
 }
 
 // Two threads call them for the first time, while a third compiles them again.
-TEST(SharedLists, AreDrawnWhileTheyMoveToTheCard) {
+TEST(SharedLists, AreDrawnDuringTheirUpload) {
   XInitThreads();
   const Program program;
   const GLXContext common = program.createContext();
@@ -313,7 +313,7 @@ TEST(SharedLists, AreDrawnWhileTheyMoveToTheCard) {
 }
 
 // Calls that are illegal between glBegin and glEnd raise GL_INVALID_OPERATION alone, whatever their arguments.
-TEST_F(Lists, OpenNoPrimitiveInsideAnother) {
+TEST_F(Lists, RejectDrawsBetweenBeginAndEnd) {
   constexpr GLshort corners[] = {0, 0, 2, 0, 0, 2};
   constexpr GLubyte indices[] = {0, 1, 2};
   void (*const calls[])() = {[] { glCallList(1); },
@@ -363,7 +363,7 @@ TEST_F(Lists, OpenNoPrimitiveInsideAnother) {
 }
 
 // As outlines, triangles that connect two strips would be visible.
-TEST_F(Lists, KeepTheirStripsApart) {
+TEST_F(Lists, DoNotConnectSeparateStrips) {
   glNewList(1, GL_COMPILE);
   for (const int x : {4, size - 8}) {
     glBegin(GL_TRIANGLE_STRIP);

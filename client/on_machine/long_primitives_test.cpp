@@ -79,7 +79,7 @@ TEST_F(LongPrimitives, KeepTheirColors) {
 
 // Additive blending shows what is drawn twice: the edge at which a polygon is split, or its corners there. Line
 // stipples continue.
-TEST_F(LongPrimitives, ShowNoBreaks) {
+TEST_F(LongPrimitives, AreSplitWithoutSeams) {
   glEnable(GL_BLEND);
   glBlendFunc(GL_ONE, GL_ONE);
   glLineStipple(2, 0x1F35);
@@ -109,7 +109,7 @@ TEST_F(LongPrimitives, ShowNoBreaks) {
 }
 
 // With glVertex and with arrays, with fixed function and with a vertex program.
-TEST_F(LongPrimitives, GoOnWithTheirPattern) {
+TEST_F(LongPrimitives, ContinueTheirLineStipple) {
   constexpr int count = 9000;
   std::vector<std::array<float, 2>> curve;
   for (int i = 0; i < count; ++i) {
@@ -151,7 +151,7 @@ TEST_F(LongPrimitives, GoOnWithTheirPattern) {
 }
 
 // With glVertex and from a buffer that the chip still reads, in a list and while that is compiled.
-TEST_F(LongPrimitives, AreTheSameInLists) {
+TEST_F(LongPrimitives, DrawTheSameFromLists) {
   struct Corner {
     GLfloat coordinates[2], normal[3], color[4], place[3];
   };
@@ -229,7 +229,7 @@ TEST_F(LongPrimitives, AreTheSameInLists) {
 }
 
 // More attributes than a command buffer holds may come before a vertex, which uses the last ones.
-TEST_F(LongPrimitives, MayHaveManyAttributesBetweenTheirVertices) {
+TEST_F(LongPrimitives, AcceptManyAttributesBetweenVertices) {
   constexpr GLint corners[][2] = {{0, 0}, {2 * size, 0}, {0, 2 * size}};
   for (const GLenum mode : {GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_POLYGON}) {
     glClear(GL_COLOR_BUFFER_BIT);
@@ -248,7 +248,7 @@ TEST_F(LongPrimitives, MayHaveManyAttributesBetweenTheirVertices) {
 }
 
 // Wherever the command buffer ends: after glEnd the state is what the calls have set, and nothing else.
-TEST_F(LongPrimitives, LeaveTheStateAsItWasSet) {
+TEST_F(LongPrimitives, KeepStateSetWhileTheyAreOpen) {
   int open = 0, lost = 0, old = 0;
   for (int length = 6000; length < 11500; length += 10) {
     glBegin(GL_LINE_LOOP);

@@ -61,7 +61,7 @@ class Memory : public testing::Test {
   bool pciExpress = false;
 };
 
-TEST_F(Memory, IsOneForChipAndProcessorWhateverItsPurpose) {
+TEST_F(Memory, IsSharedForEverySurfaceType) {
   static ManagedSurface* owned[2];
   const SurfaceOps ops{.surface = [](void* owner) { return *static_cast<ManagedSurface**>(owner); },
                        .attach = [](void* owner, ManagedSurface* s) { *static_cast<ManagedSurface**>(owner) = s; }};
@@ -93,7 +93,7 @@ TEST_F(Memory, IsOneForChipAndProcessorWhateverItsPurpose) {
 }
 
 // Textures that need more memory than there is.
-TEST_F(Memory, MovesToWhoeverNeedsIt) {
+TEST_F(Memory, EvictsTexturesWhenFull) {
   struct Texture {
     ManagedSurface* surface;
     int lost;
@@ -120,7 +120,7 @@ TEST_F(Memory, MovesToWhoeverNeedsIt) {
 }
 
 // A buffer that is too large for the card must be drawn too. With less data it moves back to the card.
-TEST_F(Memory, TakesBufferObjectsOfAnySize) {
+TEST_F(Memory, HoldsBufferObjectsOfAnySize) {
   const auto& bound = ctx->vertex.arrays.bufferBindings[BUFFER_ARRAY];
   glBindBufferARB(GL_ARRAY_BUFFER, 1);
   glVertexPointer(2, GL_FLOAT, 0, nullptr);
@@ -144,7 +144,7 @@ TEST_F(Memory, TakesBufferObjectsOfAnySize) {
 }
 
 // As with many running programs: their contexts never release their command buffers.
-TEST_F(Memory, HoldsCommandsWhenOthersHaveAllBuffers) {
+TEST_F(Memory, HoldsCommandsWithoutFreeBuffers) {
   const DRMConnection& connection = *ctx->entry.qs->connection;
   constexpr std::uint32_t stranger = 0x7FFFFFFF;
   for (std::uint32_t i = 0; i < connection.buffers->count; ++i)
@@ -169,7 +169,7 @@ TEST_F(Memory, HoldsCommandsWhenOthersHaveAllBuffers) {
 }
 
 // A swap returns when the chip has only a few frames left to draw, however long they take.
-TEST_F(Memory, ShowsWhatWasSwappedAFewFramesAgo) {
+TEST_F(Memory, SwapsAreThrottled) {
   glEnable(GL_BLEND);
   glBlendFunc(GL_ONE, GL_ONE);
   const RingState& ring = *ctx->entry.qs->connection->state;
@@ -184,7 +184,7 @@ TEST_F(Memory, ShowsWhatWasSwappedAFewFramesAgo) {
   EXPECT_LE(issued - completed, 3 * (issued - before));
 }
 
-TEST_F(Memory, CanBeReadBackFromTheScreen) {
+TEST_F(Memory, FrontBufferCanBeReadBack) {
   glDrawBuffer(GL_FRONT);
   glClearColor(1, 0, 0, 1);
   glClear(GL_COLOR_BUFFER_BIT);

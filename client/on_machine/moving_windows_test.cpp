@@ -82,7 +82,7 @@ class MovingWindows : public testing::TestWithParam<const char*> {
   ~MovingWindows() override { unsetenv("lnx_SoftwareRendering"); }
 };
 
-TEST_P(MovingWindows, LeaveNothingBehind) {
+TEST_P(MovingWindows, LeaveNoPixelsBehind) {
   XInitThreads();
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8}), others;
   XSetWindowAttributes attributes{};

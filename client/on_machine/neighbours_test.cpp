@@ -55,7 +55,7 @@ void drawFrame(const Program& program, Window window) {
   glXSwapBuffers(program.display, window);
 }
 
-TEST(Neighbours, OutliveEachOther) {
+TEST(Neighbours, SurviveKilledProcesses) {
   const Program program;
   const Window window = program.createWindow(100, 100, 200);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
@@ -73,7 +73,7 @@ TEST(Neighbours, OutliveEachOther) {
 // One process is stopped or killed at any moment, while a child that it has forked keeps its files open. Processes hold
 // no lock while they wait for the chip; if one is stopped while it writes to the ring, the kernel lets it finish that
 // first.
-TEST(Neighbours, DrawOnWhateverOneDoes) {
+TEST(Neighbours, KeepDrawingWhileOneIsStopped) {
   for (unsigned time = 0; time < 3; time++) {
     const Neighbour neighbour;
     ASSERT_TRUE(neighbour.hasDrawn(2));
@@ -116,7 +116,7 @@ int wrongFrames(const Program& program, Window window, float red, int frames) {
 
 // The server repaints the area that a shrinking window uncovers. Frames that are still queued must be copied before
 // that. The server's own drawing just before makes the program wait for the lock.
-TEST(Neighbours, LeaveNothingWhereTheyShrink) {
+TEST(Neighbours, LeaveNoPixelsWhenShrinking) {
   constexpr unsigned large = 300, small = 20;
   const Program desktop;
   Display* const display = desktop.display;
@@ -157,7 +157,7 @@ TEST(Neighbours, LeaveNothingWhereTheyShrink) {
 }
 
 // The children open their own display, while their parent's context is still current in them.
-TEST(Neighbours, MayBeForkedByAProgramThatDraws) {
+TEST(Neighbours, DrawInForkedChildren) {
   const Program program;
   const Window window = program.createWindow(100, 100);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
@@ -181,7 +181,7 @@ TEST(Neighbours, MayBeForkedByAProgramThatDraws) {
 }
 
 // The child has no copies of the other threads, nor may it wait for locks that they held.
-TEST(Threads, WorkOnWhileTheProgramForks) {
+TEST(Threads, KeepWorkingDuringFork) {
   XInitThreads();
   std::atomic<bool> ready = false, over = false;
   std::thread compiler([&] {
@@ -215,7 +215,7 @@ TEST(Threads, WorkOnWhileTheProgramForks) {
 }
 
 // exit() does not wait for threads. What the drivers need must still be valid then; the X library's own locks are not.
-TEST(Threads, DrawOnWhileTheProgramEnds) {
+TEST(Threads, KeepDrawingDuringExit) {
   for (int time = 0; time < 4; time++) {
     int errors[2];
     ASSERT_EQ(pipe(errors), 0);
@@ -249,7 +249,7 @@ TEST(Threads, DrawOnWhileTheProgramEnds) {
 }
 
 // exit() first destroys the X library's lock for the whole process.
-TEST(Threads, DrawWithoutTheLockOfTheXLibrary) {
+TEST(Threads, DrawWithoutTheXLibrarysLock) {
   const pid_t child = fork();
   if (!child) {
     const Program program;
@@ -269,7 +269,7 @@ TEST(Threads, DrawWithoutTheLockOfTheXLibrary) {
   EXPECT_EQ(status, 0);
 }
 
-TEST(Contexts, LeaveNoMemoryBehind) {
+TEST(Contexts, DoNotLeakMemory) {
   const Program program;
   const Window window = program.createWindow(64, 64);
   const auto round = [&] {
@@ -286,7 +286,7 @@ TEST(Contexts, LeaveNoMemoryBehind) {
 }
 
 // The X server does not report destroyed windows.
-TEST(Contexts, LeaveNoMemoryOfWindowsBehind) {
+TEST(Contexts, DoNotLeakMemoryOfDestroyedWindows) {
   const Program program;
   const GLXContext context = program.createContext();
   const auto round = [&] {

@@ -64,7 +64,7 @@ class OddVertices : public testing::TestWithParam<Road> {
 INSTANTIATE_TEST_SUITE_P(, OddVertices,
                          testing::Values(Road{"lnx_SoftwareRendering", "1"}, Road{"lnx_HardwareTransform", "0"}));
 
-TEST_P(OddVertices, DoNoHarm) {
+TEST_P(OddVertices, DoNotBreakLaterDraws) {
   const Window window = program.createWindow(50, 40);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
   for (int image = 0; image < 7; ++image) {

@@ -98,7 +98,7 @@ void expectColor(const Color& actual, const Color& expected, const char* what) {
   for (std::size_t i = 0; i < 3; ++i) EXPECT_NEAR(actual[i], expected[i], 2) << what << ", channel " << i;
 }
 
-TEST_F(Operations, MakeColors) {
+TEST_F(Operations, ComputeColors) {
   const Calls& gl = calls();
   const GLfloat half[4] = {0.5f, 0.25f, 1, 0.75f};
   struct {
@@ -164,7 +164,7 @@ TEST_F(Operations, MakeColors) {
 }
 
 // Random shaders must draw the same in the software rasteriser, also in fog. Rejected operations are missing in both.
-TEST_F(Operations, AreDrawnAlikeByTheProcessor) {
+TEST_F(Operations, HardwareMatchesSoftware) {
   const Calls& gl = calls();
   glFogi(GL_FOG_MODE, GL_LINEAR);
   glFogf(GL_FOG_START, -1);
@@ -232,7 +232,7 @@ TEST_F(Operations, AreDrawnAlikeByTheProcessor) {
   }
 }
 
-TEST_F(Operations, FollowWhatChanges) {
+TEST_F(Operations, FollowStateChanges) {
   const Calls& gl = calls();
   define([&] { gl.ColorFragmentOp1(SHADER_MOV, reg(0), 0, 0, con(1), GL_NONE, 0); });
   const GLfloat first[4] = {1, 0, 0.2f, 0}, second[4] = {0, 1, 0.4f, 0};
@@ -259,7 +259,7 @@ TEST_F(Operations, FollowWhatChanges) {
   expectColor(draw(), {0, 255, 102}, "the first again");
 }
 
-TEST_F(Operations, GetNamesThatTheProgramHasNotChosen) {
+TEST_F(Operations, GenerateUnusedNames) {
   const Calls& gl = calls();
   const GLuint chosen = gl.GenFragmentShaders(1) + 2;
   gl.BindFragmentShader(chosen);
@@ -267,7 +267,7 @@ TEST_F(Operations, GetNamesThatTheProgramHasNotChosen) {
 }
 
 // A constant may be the only change between two draws, or be set while a change of the arrays is pending.
-TEST_F(Operations, HaveTheConstantsOfTheirDraw) {
+TEST_F(Operations, UseTheConstantsOfTheirDraw) {
   const Calls& gl = calls();
   define([&] { gl.ColorFragmentOp1(SHADER_MOV, reg(0), 0, 0, con(1), GL_NONE, 0); });
   glEnable(0x8920);
@@ -289,7 +289,7 @@ TEST_F(Operations, HaveTheConstantsOfTheirDraw) {
   }
 }
 
-TEST_F(Operations, TakeNormalsFromTheAlphaOfSomePrograms) {
+TEST_F(Operations, ReadRedFromAlphaInKnownShaders) {
   const GLubyte texel[4] = {170, 255, 51, 204};
   glActiveTexture(GL_TEXTURE4);
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
@@ -308,7 +308,7 @@ TEST_F(Operations, TakeNormalsFromTheAlphaOfSomePrograms) {
   expectColor(drawIn("1"), {204, 255, 51}, "with its alpha for red");
 }
 
-TEST_F(Operations, AreRefused) {
+TEST_F(Operations, RejectInvalidArguments) {
   const Calls& gl = calls();
   const auto expect = [](GLenum error, const char* what) { EXPECT_EQ(glGetError(), error) << what; };
   gl.EndFragmentShader();

@@ -40,7 +40,7 @@ struct Pbuffers : testing::Test {
 
 int ignoreError(Display*, XErrorEvent*) { return 0; }
 
-TEST_F(Pbuffers, AreCutToTheLargestOnRequest) {
+TEST_F(Pbuffers, ShrinkToTheLargestSizeOnRequest) {
   const auto previous = XSetErrorHandler(ignoreError);
   EXPECT_FALSE(create(4000, 1000));
   EXPECT_FALSE(create(0, 10));
@@ -54,7 +54,7 @@ TEST_F(Pbuffers, AreCutToTheLargestOnRequest) {
 }
 
 // Float pbuffers keep values outside of 0 to 1, also in images that the software rasteriser draws for a program.
-TEST_F(Pbuffers, OfFloatsTakeAnyColor) {
+TEST_F(Pbuffers, FloatValuesAreNotClamped) {
   int count = 0;
   const int wanted[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RENDER_TYPE, GLX_RGBA_FLOAT_BIT_ARB, None};
   GLXFBConfig* const configs = glXChooseFBConfig(program.display, 0, wanted, &count);
@@ -84,7 +84,7 @@ TEST_F(Pbuffers, OfFloatsTakeAnyColor) {
 }
 
 // The vendor's attributes for pbuffers that are also textures.
-TEST_F(Pbuffers, MayBeTextures) {
+TEST_F(Pbuffers, AcceptTextureAttributes) {
   const auto createFor = [this](int targetValue, int width, int height) {
     const int attributes[] = {GLX_PBUFFER_WIDTH, width,       GLX_PBUFFER_HEIGHT, height, textureFormat, rgb,
                               textureTarget,     targetValue, mipmapped,          True,   None};
@@ -107,7 +107,7 @@ TEST_F(Pbuffers, MayBeTextures) {
 }
 
 // Draws and texture reads must agree on the memory layout, also of narrow and flat pbuffers.
-TEST_F(Pbuffers, AreReadAsTextures) {
+TEST_F(Pbuffers, CanBeSampled) {
   TexImageFunction* const bind = procedure<TexImageFunction>("glXBindTexImageZOX");
   TexImageFunction* const release = procedure<TexImageFunction>("glXReleaseTexImageZOX");
   int doubleBuffer = 0;
@@ -154,7 +154,7 @@ TEST_F(Pbuffers, AreReadAsTextures) {
 }
 
 // The default filter of textures blends mipmap levels. A pbuffer without mipmaps is sampled from its only level.
-TEST_F(Pbuffers, AreShownSmallerWithoutMipmaps) {
+TEST_F(Pbuffers, AreMinifiedWithoutMipmaps) {
   const int attributes[] = {
       GLX_PBUFFER_WIDTH, 256, GLX_PBUFFER_HEIGHT, 256, textureFormat, rgb, textureTarget, flat, None};
   const GLXPbuffer pbuffer = glXCreatePbuffer(program.display, config, attributes);
@@ -186,7 +186,7 @@ TEST_F(Pbuffers, AreShownSmallerWithoutMipmaps) {
   glXDestroyPbuffer(program.display, pbuffer);
 }
 
-TEST_F(Pbuffers, BeginWithTheFaceAndTheLevelThatWereChosen) {
+TEST_F(Pbuffers, StartWithTheSelectedFaceAndLevel) {
   constexpr int right = firstFace, left = firstFace + 1;
   const int attributes[] = {GLX_PBUFFER_WIDTH, 64,      GLX_PBUFFER_HEIGHT, 64,   textureFormat, rgb,
                             textureTarget,     cubeMap, mipmapped,          True, None};
@@ -218,7 +218,7 @@ TEST_F(Pbuffers, BeginWithTheFaceAndTheLevelThatWereChosen) {
 }
 
 // Each needs megabytes of the chip's memory, which must be freed. Every other one is destroyed while it is current.
-TEST_F(Pbuffers, ComeAndGo) {
+TEST_F(Pbuffers, FreeTheirMemory) {
   for (int round = 0; round < 16; round++) {
     const GLXPbuffer pbuffer = create(1024, 1024);
     ASSERT_TRUE(pbuffer) << round;
@@ -365,7 +365,7 @@ struct Everywhere {
   }
 };
 
-TEST(PbufferKinds, KeepWhatIsDrawnToEachLevelAndFace) {
+TEST(PbufferKinds, KeepImagesOfEveryLevelAndFace) {
   const Program program;
   eachPbufferKind([&](PbufferKind kind) {
     SCOPED_TRACE(testing::Message() << kind.bits << " bits" << (kind.floats ? " of floats, " : ", ")

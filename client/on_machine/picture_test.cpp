@@ -38,7 +38,7 @@ class Picture : public testing::TestWithParam<const char*> {
 
 INSTANTIATE_TEST_SUITE_P(, Picture, testing::Values("0", "1"));
 
-TEST_P(Picture, ShowsWhatWasClearedAfterTheSwap) {
+TEST_P(Picture, ShowsWhatIsClearedAfterASwap) {
   const Window window = program.createWindow(200, 100, 30, 40);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
   clear(red);
@@ -57,7 +57,7 @@ TEST_P(Picture, ShowsWhatWasClearedAfterTheSwap) {
   EXPECT_EQ(pixel(30, 129), red);
 }
 
-TEST_P(Picture, ShowsTheFrontBufferAtOnce) {
+TEST_P(Picture, ShowsFrontBufferDrawsImmediately) {
   const Window window = program.createWindow(20, 20);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
   clear(blue);
@@ -84,7 +84,7 @@ TEST_P(Picture, KeepsTheOrderOfSwapsAndClears) {
   }
 }
 
-TEST_P(Picture, ClearsWithTheMaskOfTheMoment) {
+TEST_P(Picture, ClearsWithTheCurrentColorMask) {
   const Window window = program.createWindow(20, 20);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
   const auto drawNothing = [] {  // an empty primitive still validates
@@ -103,7 +103,7 @@ TEST_P(Picture, ClearsWithTheMaskOfTheMoment) {
 }
 
 // Each context draws with its own state, whichever was current in between.
-TEST_P(Picture, LetsTwoContextsTakeTurns) {
+TEST_P(Picture, AlternatesBetweenTwoContexts) {
   const Window window = program.createWindow(100, 100, 20, 20);
   const GLXContext contexts[] = {program.createContext(), program.createContext()};
   const std::uint32_t colors[] = {red, green};
@@ -130,7 +130,7 @@ TEST_P(Picture, LetsTwoContextsTakeTurns) {
 }
 
 // Draws are clipped to the visible part of their window, wherever it moves.
-TEST_P(Picture, LeavesOtherWindowsAlone) {
+TEST_P(Picture, IsClippedToTheVisibleWindow) {
   const Window below = program.createWindow(200, 200, 100, 100);
   const Window above = program.createWindow(50, 50, 150, 150);
   const GLXContext first = program.createContext(), second = program.createContext();
@@ -178,7 +178,7 @@ Window coverInPlanes(Display* display, int x, int y, unsigned side) {
 }
 
 // A window that moves keeps its back buffer, depths and stencils.
-TEST_P(Picture, TakesAllBuffersAlong) {
+TEST_P(Picture, MovesAllBuffersWithTheWindow) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   const Window neighbour = program.createWindow(200, 200, 150, 150), window = program.createWindow(100, 100, 10, 10);
   const GLXContext context = program.createContext();
@@ -219,7 +219,7 @@ TEST_P(Picture, TakesAllBuffersAlong) {
   }
 }
 
-TEST_P(Picture, FollowsTheWindowWhereTheProcessorDraws) {
+TEST_P(Picture, FollowsTheWindowInSoftware) {
   const Window window = program.createWindow(100, 100, 10, 10);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext("lnx_SoftwareRendering", "1")));
   clear(red);
@@ -252,7 +252,7 @@ TEST_P(Picture, FollowsTheWindowsSize) {
 }
 
 // The server resizes the window at some time between the program's request and the end of the frame.
-TEST_P(Picture, IsWholeRightAfterTheProgramResizesItsWindow) {
+TEST_P(Picture, IsCompleteRightAfterAResize) {
   const Window window = program.createWindow(160, 160);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
   for (const int size : {320, 80, 160}) {
@@ -284,7 +284,7 @@ TEST_P(Picture, ShowsBetweenManyWindows) {
   }
 }
 
-TEST_P(Picture, ComesBackWhenThereWasNoMemoryForTheWindow) {
+TEST_P(Picture, RecoversFromAWindowWithoutMemory) {
   const Window window = program.createWindow(50, 50);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
   for (const unsigned height : {16000u, 50u}) {

@@ -94,7 +94,7 @@ std::vector<Picture> copy(const char* byChip) {
   return pictures;
 }
 
-TEST(PixelCopies, AreTheSameByChipAndProcessor) {
+TEST(PixelCopies, HardwareMatchesSoftware) {
   const std::vector<Picture> byChip = copy("1"), byProcessor = copy("0");
   for (std::size_t k = 0; k < std::size(copies); ++k) {
     const Picture &chip = byChip[k + 1], &processor = byProcessor[k + 1];

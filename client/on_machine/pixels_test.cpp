@@ -101,7 +101,7 @@ constexpr Layout layouts[] = {{GL_RGB, GL_UNSIGNED_BYTE, 3},
                               {GL_STENCIL_INDEX, GL_UNSIGNED_BYTE, 1}};
 
 // The chip writes directly into application memory that starts at a page boundary.
-TEST_F(Pixels, ComeInColumnsToo) {
+TEST_F(Pixels, AreReadInNarrowColumns) {
   fill(0, 0, width, height, blue);
   fill(5, 3, 1, 16, green);
   alignas(4096) static std::uint8_t page[4096];
@@ -114,7 +114,7 @@ TEST_F(Pixels, ComeInColumnsToo) {
 }
 
 // The chip reads back rectangles inside of the window, the CPU reads others itself.
-TEST_F(Pixels, AreTheSameWhicheverWayTheyCome) {
+TEST_F(Pixels, AreTheSameOnBothReadbackPaths) {
   constexpr int left = 3, bottom = 2, w = 40, h = 30;
   glClearDepth(0);
   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
@@ -142,7 +142,7 @@ TEST_F(Pixels, AreTheSameWhicheverWayTheyCome) {
   }
 }
 
-TEST_F(Pixels, AreDrawnWhereTheRasterPositionIs) {
+TEST_F(Pixels, AreDrawnAtTheRasterPosition) {
   const Color image[2][3] = {{red, green, blue}, {white, red, green}};  // the lower row first
   glWindowPos2i(4, 7);
   glDrawPixels(3, 2, GL_RGBA, GL_UNSIGNED_BYTE, image);
@@ -174,7 +174,7 @@ TEST_F(Pixels, AreDrawnWhereTheRasterPositionIs) {
 
 // A pixel centre on the border between two pixels of the image belongs to the right or upper one, on the hardware path
 // as on the software path, which draws images from lists.
-TEST_F(Pixels, AreZoomedAroundTheCentresThatTheyCover) {
+TEST_F(Pixels, AreZoomedOntoPixelCentres) {
   constexpr int size = 13;
   std::vector<Color> image;
   for (int i = 0; i < size * size; ++i)
@@ -206,7 +206,7 @@ TEST_F(Pixels, AreZoomedAroundTheCentresThatTheyCover) {
       }
 }
 
-TEST_F(Pixels, AreCopiedOverThemselves) {
+TEST_F(Pixels, AreCopiedWithOverlap) {
   for (int i = 0; i < 8; ++i) fill(0, i, 16, 1, {std::uint8_t(30 * i), std::uint8_t(255 - 30 * i), 7, 255});
   glWindowPos2i(2, 1);
   glCopyPixels(0, 0, 16, 8, GL_COLOR);
@@ -217,7 +217,7 @@ TEST_F(Pixels, AreCopiedOverThemselves) {
 }
 
 // The window extends beyond the screen, where the chip's memory ends.
-TEST_F(Pixels, AreReadAndCopiedWhereTheScreenEnds) {
+TEST_F(Pixels, AreReadAndCopiedAtTheScreensEdge) {
   constexpr int beyond = 15;
   for (const int side : {-beyond, DisplayWidth(program.display, 0) - width + beyond}) {
     XMoveWindow(program.display, window, side, -beyond);
@@ -237,7 +237,7 @@ TEST_F(Pixels, AreReadAndCopiedWhereTheScreenEnds) {
   }
 }
 
-TEST_F(Pixels, AreCopiedAndTurnedOver) {
+TEST_F(Pixels, AreCopiedWithNegativeZoom) {
   const Color image[2][3] = {{red, green, blue}, {white, red, green}};
   glWindowPos2i(4, 7);
   glDrawPixels(3, 2, GL_RGBA, GL_UNSIGNED_BYTE, image);
@@ -254,7 +254,7 @@ TEST_F(Pixels, AreCopiedAndTurnedOver) {
 }
 
 // When the chip copies pixels, this changes its registers and programs.
-TEST_F(Pixels, DisturbNoDraw) {
+TEST_F(Pixels, DoNotAffectLaterDraws) {
   const auto draw = [](float x) {
     glBegin(GL_QUADS);
     for (const auto& [dx, y] : {std::pair{0.0f, -1.0f}, {0.5f, -1.0f}, {0.5f, 1.0f}, {0.0f, 1.0f}})
@@ -292,7 +292,7 @@ TEST_F(Pixels, AreSetByBitmaps) {
 }
 
 // A packed pixel is one number, which may have any address. Nothing beside the image is read or written.
-TEST(PackedPixels, AreReadAndWrittenAlone) {
+TEST(PackedPixels, MayHaveAnyAddress) {
   for (const char* software : {"0", "1"}) {
     setenv("lnx_SoftwareRendering", software, 1);
     const Program program({GLX_RGBA, GLX_DOUBLEBUFFER});

@@ -85,7 +85,7 @@ TEST_F(Primitives, KeepTheirColorsAsSprites) {
 }
 
 // Distance attenuation adds a point size to the vertex outputs, which other primitives must not be drawn with.
-TEST_F(Primitives, KeepTheirTexturesBesideShrinkingPoints) {
+TEST_F(Primitives, KeepTheirTexturesAfterAttenuatedPoints) {
   const GLfloat shrinking[] = {0, 0, 1};
   glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION_ARB, shrinking);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
@@ -103,7 +103,7 @@ TEST_F(Primitives, KeepTheirTexturesBesideShrinkingPoints) {
 }
 
 // With flat shading the last vertex of a primitive is the provoking one, in polygons the first.
-TEST_F(Primitives, AreFlat) {
+TEST_F(Primitives, HaveTheProvokingVertexsColor) {
   glShadeModel(GL_FLAT);
   struct Case {
     GLenum kind;
@@ -134,7 +134,7 @@ TEST_F(Primitives, AreFlat) {
   }
 }
 
-TEST_F(Primitives, ShowOneSideOrTheOther) {
+TEST_F(Primitives, ApplyPolygonModesAndCulling) {
   const std::vector<Point> counterclockwise = {{4, 4}, {44, 4}, {44, 44}, {4, 44}};
   const std::vector<Point> clockwise(counterclockwise.rbegin(), counterclockwise.rend());
   constexpr int filled = 40 * 40, outline = 4 * 40, corners = 4;

@@ -62,7 +62,7 @@ TEST_F(Programs, AreLoadedByLists) {
   EXPECT_EQ(loaded(), textOf(2));
 }
 
-TEST_F(Programs, AreLoadedAndRefused) {
+TEST_F(Programs, AcceptValidTextsAndRejectOthers) {
   GLuint names[2];
   glGenProgramsARB(2, names);
   glBindProgramARB(target, names[0]);
@@ -90,7 +90,7 @@ TEST_F(Programs, AreLoadedAndRefused) {
 }
 
 // Every kind of draw with a program that has no valid text raises an error and draws nothing.
-TEST_F(Programs, WithoutValidTextDrawNothing) {
+TEST_F(Programs, DrawNothingWithoutValidText) {
   constexpr GLfloat corners[] = {-1, -1, 3, -1, -1, 3};
   static constexpr GLubyte indices[] = {0, 1, 2};
   static const std::vector<GLubyte> white(64 * 64 * 4, 255);
@@ -155,7 +155,7 @@ void texture(GLuint unit, std::array<GLubyte, 4> texel) {
 }
 
 // Each program must draw the expected colour, whatever the one before it has used.
-TEST_F(Programs, Draw) {
+TEST_F(Programs, DrawTheExpectedColors) {
   glEnable(target);
   glBindProgramARB(target, 1);
   texture(0, {0, 255, 51, 255});
@@ -215,7 +215,7 @@ TEST_F(Programs, Draw) {
   EXPECT_EQ(drawn(), (Pixel{255, 51, 0}));
 }
 
-TEST_F(Programs, FollowWhatChanges) {
+TEST_F(Programs, FollowStateChanges) {
   glEnable(target);
   texture(0, {0, 255, 51, 255});
   glBindProgramARB(target, 2);

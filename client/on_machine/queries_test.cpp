@@ -34,7 +34,7 @@ class Queries : public Fragments {
   }
 };
 
-TEST_F(Queries, CountWhatPassesAllTests) {
+TEST_F(Queries, CountFragmentsThatPassAllTests) {
   const struct {
     const char* what;
     GLuint samples;
@@ -93,7 +93,7 @@ TEST_F(Queries, CountWhatPassesAllTests) {
   glXMakeCurrent(program.display, window, chip);
 }
 
-TEST_F(Queries, GoOnAcrossBuffersAndOtherContexts) {
+TEST_F(Queries, ContinueAcrossBuffersAndContexts) {
   const GLXContext mine = glXGetCurrentContext(), other = program.createContext();
   const Window elsewhere = program.createWindow(size, size, 90, 7);
   beginQuery(GL_SAMPLES_PASSED_ARB, query);
@@ -115,7 +115,7 @@ TEST_F(Queries, GoOnAcrossBuffersAndOtherContexts) {
   EXPECT_EQ(result(query), 2000u + 20000u);
 }
 
-TEST_F(Queries, CountOnlyWhatShows) {
+TEST_F(Queries, CountOnlyVisiblePixels) {
   // Nine rectangles of the window stay visible, more than the chip clips to at once.
   for (int i = 0; i < 4; ++i) program.createWindow(8, 8, 5 + 8 + 12 * i, 7 + 4 + 14 * i);
   glXSwapBuffers(program.display, window);  // the driver updates its clip rectangles
@@ -132,7 +132,7 @@ TEST_F(Queries, CountOnlyWhatShows) {
   for (const GLuint i : {1u, 0u}) EXPECT_EQ(result(queries[i]), (i + 1) * (size * size - 4 * 64));
 }
 
-TEST_F(Queries, AreThereSoonerOrLater) {
+TEST_F(Queries, BecomeAvailable) {
   GLuint many[300];  // several in flight, and slots that are reused
   for (const int round : {1, 2}) {
     genQueries(300, many);

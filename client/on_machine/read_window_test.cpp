@@ -139,7 +139,7 @@ class ReadWindow : public testing::Test {
   }
 };
 
-TEST_F(ReadWindow, IsNotTheOneDrawnTo) {
+TEST_F(ReadWindow, MayDifferFromTheDrawWindow) {
   for (const bool drawsToPbuffer : {false, true})
     for (const bool readsPbuffer : {false, true}) {
       check(drawsToPbuffer, readsPbuffer, small, large);

@@ -395,7 +395,7 @@ class RecordedScenes : public testing::Test {
   int drawn = 0, replayed = 0;
 };
 
-TEST_F(RecordedScenes, LookLikeOthers) {
+TEST_F(RecordedScenes, MatchPlainFrames) {
   const unsigned first = asked("SCENE", 1), count = asked("SCENES", 10);
   for (unsigned seed = first; seed != first + count; ++seed) {
     for (Scene (*const make)(Dice&) : {richScene, programScene}) {

@@ -178,12 +178,12 @@ class RecordedFrames : public Fragments {
   const GLXContext context, plain;
 };
 
-TEST_F(RecordedFrames, LookLikeOthers) {
+TEST_F(RecordedFrames, MatchPlainFrames) {
   for (unsigned seed = 0; seed < 30; seed++) compare([seed] { scene(seed, 20, 12); }, "scene " + std::to_string(seed));
 }
 
 // More vertices than fit into one draw or one buffer.
-TEST_F(RecordedFrames, GrowPastDrawsAndBuffers) {
+TEST_F(RecordedFrames, SpanSeveralDrawsAndBuffers) {
   for (unsigned mode = GL_POINTS; mode <= GL_POLYGON; mode++) {
     compare(
         [mode] {
@@ -259,7 +259,7 @@ void largeScene(const Changes& changes) {
   glPopMatrix();
 }
 
-TEST_F(RecordedFrames, FollowTheirChanges) {
+TEST_F(RecordedFrames, FollowChangesOfPrimitives) {
   const Changes frames[] = {{},
                             {},
                             {},
@@ -344,7 +344,7 @@ TEST_F(RecordedFrames, AreRecordedAndReplayed) {
 }
 
 // Many programs clear one buffer after the other.
-TEST_F(RecordedFrames, BeginWithAllClearsInARow) {
+TEST_F(RecordedFrames, StartAtTheFirstOfSeveralClears) {
   for (int i = 0; i < 4; i++) {
     glClear(GL_COLOR_BUFFER_BIT);
     glClearDepth(i % 2);
@@ -356,7 +356,7 @@ TEST_F(RecordedFrames, BeginWithAllClearsInARow) {
   }
 }
 
-TEST_F(RecordedFrames, AreRecordedAnewWhenThePictureHasGrown) {
+TEST_F(RecordedFrames, AreRecordedAgainWhenTheyHaveGrown) {
   replaySmallFrames();
   const auto draw = [](int objects) {
     glClear(GL_COLOR_BUFFER_BIT);
@@ -389,7 +389,7 @@ void coloredTriangles(int changed) {
   }
 }
 
-TEST_F(RecordedFrames, FindTheirWayBack) {
+TEST_F(RecordedFrames, ResynchroniseAfterChanges) {
   replaySmallFrames();
   constexpr int frames[] = {-1, -1, 10, 700, -1, -1};
   std::vector<std::vector<std::array<int, 3>>> expected;
@@ -407,7 +407,7 @@ TEST_F(RecordedFrames, FindTheirWayBack) {
 }
 
 // A menu or a change of scene does not end recording for good.
-TEST_F(RecordedFrames, AreTriedAgain) {
+TEST_F(RecordedFrames, ResumeAfterDifferentFrames) {
   replaySmallFrames();
   const auto draw = [](bool other) {
     glClear(GL_COLOR_BUFFER_BIT);
@@ -431,7 +431,7 @@ TEST_F(RecordedFrames, AreTriedAgain) {
 }
 
 // Without glClear the first frame never ends, and its recording would fill the chip's memory.
-TEST_F(RecordedFrames, AreGivenUpWhereNothingIsCleared) {
+TEST_F(RecordedFrames, StopWithoutClears) {
   const auto draw = [this] {
     largeScene({});
     show();
@@ -446,7 +446,7 @@ TEST_F(RecordedFrames, AreGivenUpWhereNothingIsCleared) {
 
 // Groups of primitives inside of the view are drawn without clipping. Groups with vertices at infinity are not, though
 // their distance from the clip planes is NaN.
-TEST_F(RecordedFrames, AreClippedBesideWhatIsInfinitelyFarAway) {
+TEST_F(RecordedFrames, ClipGroupsWithInfiniteVertices) {
   replaySmallFrames();
   compare(
       [] {
@@ -461,7 +461,7 @@ TEST_F(RecordedFrames, AreClippedBesideWhatIsInfinitelyFarAway) {
 
 // The ordinary packets of a frame can make it look worth recording though little of it can be recorded. The driver
 // tries that only rarely.
-TEST_F(RecordedFrames, AreNotTriedInVainForEver) {
+TEST_F(RecordedFrames, AreRarelyRetriedInVain) {
   glEnable(GL_LIGHTING);
   const float normal[] = {0, 0, 1}, position[] = {-9, -9, 0};
   int recorded = 0;
@@ -546,7 +546,7 @@ TEST_F(RecordedFrames, SeeNewValuesInTheSameArrays) {
 }
 
 // The primitive in front of a draw is gone, and with it the colour that the draw used.
-TEST_F(RecordedFrames, FindDrawsThatHaveAnotherColour) {
+TEST_F(RecordedFrames, NoticeChangedInheritedColors) {
   replaySmallFrames();
   Positions positions(300);
   fill(positions, 0);
@@ -568,7 +568,7 @@ TEST_F(RecordedFrames, FindDrawsThatHaveAnotherColour) {
 }
 
 // A strip with one element was recorded together with separate ones, and now has more elements.
-TEST_F(RecordedFrames, GoOnAsStrips) {
+TEST_F(RecordedFrames, ContinueStripsThatHaveGrown) {
   replaySmallFrames();
   constexpr struct {
     GLenum separate, strip;
@@ -593,7 +593,7 @@ TEST_F(RecordedFrames, GoOnAsStrips) {
 }
 
 // Programs that animate vertices: the calls pass the same pointers in each frame.
-TEST_F(RecordedFrames, FollowPointersToNewValues) {
+TEST_F(RecordedFrames, SeeNewValuesAtTheSamePointers) {
   replaySmallFrames();
   constexpr int groups = 40, each = 30;
   Positions positions(groups * each), colors(positions.size()), many(3000);
@@ -652,7 +652,7 @@ TEST_F(RecordedFrames, FollowPointersToNewValues) {
 }
 
 // State outside of glBegin and glEnd changes which attributes the vertices need.
-TEST_F(RecordedFrames, FollowStateThatChangesTheirVertices) {
+TEST_F(RecordedFrames, FollowChangesOfTheVertexFormat) {
   replaySmallFrames();
   const auto draw = [](int frame) {
     glPushAttrib(GL_ALL_ATTRIB_BITS);
@@ -672,7 +672,7 @@ TEST_F(RecordedFrames, FollowStateThatChangesTheirVertices) {
   }
 }
 
-TEST_F(RecordedFrames, LeaveTheCurrentValues) {
+TEST_F(RecordedFrames, UpdateTheCurrentValues) {
   for (int i = 0; i < 4; i++) {
     glClear(GL_COLOR_BUFFER_BIT);
     glColor4f(0, 0, 0, 1);
@@ -698,7 +698,7 @@ TEST_F(RecordedFrames, LeaveTheCurrentValues) {
   }
 }
 
-TEST_F(RecordedFrames, RefuseWhatGLForbids) {
+TEST_F(RecordedFrames, RaiseTheErrorsOfGl) {
   for (int i = 0; i < 3; i++) {
     glClear(GL_COLOR_BUFFER_BIT);
     glBegin(GL_LINES);

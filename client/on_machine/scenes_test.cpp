@@ -161,7 +161,7 @@ class Scenes : public testing::Test {
   SceneWindow windows[4] = {SceneWindow(0), SceneWindow(2), SceneWindow(4), SceneWindow(6)};
 };
 
-TEST_F(Scenes, LookTheSameOnAllRoads) { compareRoads(randomScene); }
-TEST_F(Scenes, OfOutlinesLookTheSameOnAllRoads) { compareRoads(outlineScene); }
+TEST_F(Scenes, AllPathsDrawTheSame) { compareRoads(randomScene); }
+TEST_F(Scenes, AllPathsDrawTheSameOutlines) { compareRoads(outlineScene); }
 
 }  // namespace

@@ -86,7 +86,7 @@ struct Settings : testing::Test {
   }
 };
 
-TEST_F(Settings, ChangeNoPicture) {
+TEST_F(Settings, DoNotChangeTheImage) {
   const unsigned first = asked("SETTING", 1), count = asked("SETTINGS", 40);
   for (unsigned seed = first; seed != first + count; ++seed) {
     Dice dice(seed);
@@ -103,7 +103,7 @@ TEST_F(Settings, ChangeNoPicture) {
   }
 }
 
-TEST_F(Settings, LeaveTheCurrentColorBehindArrays) {
+TEST_F(Settings, KeepTheCurrentColorAfterArrays) {
   const Step green = GL_STEP(glColor4fv, std::array{0.0f, 1.0f, 0.0f, 1.0f});
   const Step redArrays = {
       "red arrays", [] {
@@ -119,7 +119,7 @@ TEST_F(Settings, LeaveTheCurrentColorBehindArrays) {
   EXPECT_TRUE(looksTheSame({green, redArrays, green, GL_STEP(glRectf, 0.1f, -0.5f, 0.9f, 0.5f)}));
 }
 
-TEST_F(Settings, LeaveCoordinatesBehindSprites) {
+TEST_F(Settings, KeepCoordinatesAfterSprites) {
   const Step sprite = {"sprite", [] { glBegin(GL_POINTS), glVertex2f(-0.5f, 0), glEnd(); }};
   const Step quad = {"quad", [] {
                        glBegin(GL_QUADS);

@@ -410,7 +410,7 @@ TEST_F(ShadersOnChip, RunWhereTheLinkLogSays) {
 }
 
 // The compiler removes branches by itself. The setting StraightShaders does so in another way, with the same result.
-TEST_F(ShadersOnChip, DrawTheSameAsStraightShaders) {
+TEST_F(ShadersOnChip, DrawTheSameWithStraightShaders) {
   std::vector<std::pair<const Shader*, Picture>> branching;
   for (const Shader& shader : shaders)
     if (shader.outcome == ON_CHIP && std::strstr(shader.fragment, "if ("))

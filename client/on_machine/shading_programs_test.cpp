@@ -106,7 +106,7 @@ class ShadingPrograms : public Pictures {
   GLhandleARB handle = 0;
 };
 
-TEST_F(ShadingPrograms, DrawWhatTheirTextSays) {
+TEST_F(ShadingPrograms, MatchTheModel) {
   const std::vector<Variable> attributes = vertexVariables(), builtIns = stateVariables();
   compareMany([&](unsigned seed) { return std::make_unique<Program>(seed, attributes, builtIns); });
   EXPECT_GT(onChip, 0);

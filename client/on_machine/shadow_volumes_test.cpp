@@ -98,6 +98,6 @@ std::vector<GLuint> drawFrames(const char* setting) {
   return seen;
 }
 
-TEST(ShadowVolumes, AreCountedAlikeByEitherTest) { EXPECT_TRUE(drawFrames("0") == drawFrames("1")); }
+TEST(ShadowVolumes, AreTheSameWithReversedDepthTest) { EXPECT_TRUE(drawFrames("0") == drawFrames("1")); }
 
 }  // namespace

@@ -255,7 +255,7 @@ TEST(SharedObjects, GetNewOwnersWhileTheyAreInUse) {
 }
 
 // A thread that loads textures often has a display of its own.
-TEST(SharedObjects, OutliveTheDisplayThatTheyWereMadeOn) {
+TEST(SharedObjects, OutliveTheirDisplay) {
   const Program program;
   const Window window = program.createWindow(size, size);
   GLXContext context = nullptr;
@@ -300,7 +300,7 @@ TEST(SharedObjects, OutliveTheDisplayThatTheyWereMadeOn) {
 }
 
 // A draw shows the texture's old or new texels, never other data that its old memory contains by now.
-TEST(SharedObjects, AreReadBeforeTheirMemoryIsAnothers) {
+TEST(SharedObjects, AreNeverReadFromReusedMemory) {
   XInitThreads();
   const Program program;
   const GLXContext common = program.createContext();
@@ -339,7 +339,7 @@ TEST(SharedObjects, AreReadBeforeTheirMemoryIsAnothers) {
 }
 
 // The CPU reads the vertices, for which it maps the buffer.
-TEST(SharedObjects, TakeNewDataWhileOthersReadThem) {
+TEST(SharedObjects, AcceptNewDataWhileOthersReadThem) {
   XInitThreads();
   const Program program;
   const GLXContext common = program.createContext();
@@ -371,7 +371,7 @@ TEST(SharedObjects, TakeNewDataWhileOthersReadThem) {
 }
 
 // The mipmaps of a cube map are generated face by face. Meanwhile another thread may specify larger images.
-TEST(SharedObjects, GrowWhileTheirLevelsAreMade) {
+TEST(SharedObjects, GrowDuringMipmapGeneration) {
   XInitThreads();
   const Program program;
   const GLXContext common = program.createContext();
@@ -396,7 +396,7 @@ TEST(SharedObjects, GrowWhileTheirLevelsAreMade) {
 }
 
 // Texels of unshared textures are converted in place, those of shared ones in separate memory. Both must be the same.
-TEST(SharedObjects, GetTheTexelsThatOthersGet) {
+TEST(SharedObjects, StoreTheTexelsOfUnsharedTextures) {
   const Program program;
   const Window window = program.createWindow(size, size);
   const auto image3D = find<PFNGLTEXIMAGE3DPROC>("glTexImage3D");
@@ -438,7 +438,7 @@ TEST(SharedObjects, GetTheTexelsThatOthersGet) {
 }
 
 // Binding the texture again makes all changes of the other context visible.
-TEST(SharedObjects, ShowChangesFromTheNextBindOn) {
+TEST(SharedObjects, ShowChangesAfterTheNextBind) {
   const Program program;
   const GLXContext first = program.createContext(), second = program.createContext(first);
   const Window window = program.createWindow(size, size);
@@ -496,7 +496,7 @@ void setHalves(bool green, Set set) {
 
 // Another context has already set the values that this context sets, or gets by binding the object again. For GL
 // nothing changes then, but this context has not drawn with them yet.
-TEST(SharedObjects, ShowValuesThatOthersHaveSet) {
+TEST(SharedObjects, ShowValuesSetByOtherContexts) {
   static constexpr GLenum operations = 0x8920, register0 = 0x8921, constant0 = 0x8941, move = 0x8961;
   static GLhandleARB vertices, fragments;
   static const auto setUniforms = [](GLhandleARB program, bool green) {
@@ -599,7 +599,7 @@ TEST(SharedObjects, ShowValuesThatOthersHaveSet) {
 }
 
 // Checking for changes by other contexts must not mark state dirty, or validation would never end.
-TEST(SharedObjects, LetProgramsBeReadBehindClipPlanes) {
+TEST(SharedObjects, ValidateOnceWithClipPlanes) {
   const Program program;
   const GLXContext first = program.createContext(), second = program.createContext(first);
   const Window window = program.createWindow(size, size);

@@ -665,7 +665,7 @@ Step step(std::string_view name, unsigned scene, Step::Kind kind = Step::COMPARE
 }
 
 // Only polygons need the fallback, but lines and points take the software path too.
-TEST_F(StateChanges, ThatTheChipRefusesReachEveryPrimitive) {
+TEST_F(StateChanges, FallbacksApplyToEveryPrimitive) {
   for (unsigned scene = 0; scene < 8; ++scene) {
     std::size_t wrong;
     EXPECT_EQ(run({step("GLSL whole", scene), step("lines of polygons", scene), step("GL_POLYGON_STIPPLE", scene),
@@ -677,7 +677,7 @@ TEST_F(StateChanges, ThatTheChipRefusesReachEveryPrimitive) {
 }
 
 // A new program validates most state again, but not the clip planes.
-TEST_F(StateChanges, OfProgramAndProjectionAtOnceMoveTheClipPlanes) {
+TEST_F(StateChanges, ProjectionMovesClipPlanesWithANewProgram) {
   std::size_t wrong;
   EXPECT_EQ(run({step("GL_CLIP_PLANE0", 0), step("projection", 0, Step::NOT_DRAWN), step("GLSL fragment", 0)}, &wrong),
             0);
@@ -690,7 +690,7 @@ std::array<GLubyte, 4> drawn() {
   return pixel;
 }
 
-TEST_F(StateChanges, OfTheTextureMatrixReachFragmentShadersWithoutTextures) {
+TEST_F(StateChanges, TextureMatrixAppliesWithoutTextures) {
   glXMakeCurrent(program.display, window, program.createContext());
   const char* const text = "void main() { gl_FragColor = gl_TexCoord[0]; }";
   const GLhandleARB shader = glCreateShaderObjectARB(GL_FRAGMENT_SHADER_ARB), shaders = glCreateProgramObjectARB();
@@ -716,7 +716,7 @@ TEST_F(StateChanges, OfTheTextureMatrixReachFragmentShadersWithoutTextures) {
 
 // Lighting is off when a command buffer starts, and on again before the next draw: the state is the same as before, but
 // the material must be emitted again.
-TEST_F(StateChanges, OfLightingThatAreTakenBackKeepTheMaterial) {
+TEST_F(StateChanges, ToggledLightingKeepsTheMaterial) {
   glXMakeCurrent(program.display, window, program.createContext());
   glEnable(GL_LIGHTING);
   glEnable(GL_LIGHT0);
@@ -730,7 +730,7 @@ TEST_F(StateChanges, OfLightingThatAreTakenBackKeepTheMaterial) {
 
 // The same in the other direction, and with the secondary colour, whose registers are those of the material's ambient
 // colour.
-TEST_F(StateChanges, OfLightingThatAreTakenBackKeepTheSecondaryColor) {
+TEST_F(StateChanges, ToggledLightingKeepsTheSecondaryColor) {
   const float blue[] = {0, 0, 1, 1}, green[] = {0, 0.8f, 0, 1};
   glEnable(GL_COLOR_SUM);
   glColor3f(0, 0, 0);
@@ -772,7 +772,7 @@ TEST_F(StateChanges, ReachProgramsInUse) {
 }
 
 // Derived state must follow a change even if other routines have validated it before, or do not need it.
-TEST_F(StateChanges, ThatOthersTakeInAreSeen) {
+TEST_F(StateChanges, TakeEffectAfterOtherValidations) {
   const struct {
     struct {
       std::string_view name;
@@ -793,7 +793,7 @@ TEST_F(StateChanges, ThatOthersTakeInAreSeen) {
 }
 
 // Changes in other state groups than that of the lights, and after glReadPixels.
-TEST_F(StateChanges, OfNormalsAreSeen) {
+TEST_F(StateChanges, NormalScalingTakesEffect) {
   glXMakeCurrent(program.display, window, program.createContext());
   const auto drawn = [] {
     glRectf(-1, -1, 1, 1);
@@ -822,7 +822,7 @@ TEST_F(StateChanges, OfNormalsAreSeen) {
 }
 
 // State that is popped, or that changes while nothing uses it, takes effect like state that is set.
-TEST_F(StateChanges, ThatArePoppedAreSeen) {
+TEST_F(StateChanges, PoppedStateTakesEffect) {
   glXMakeCurrent(program.display, window, program.createContext());
   const auto drawn = [] {
     glClear(GL_COLOR_BUFFER_BIT);
@@ -905,16 +905,16 @@ void StateChanges::changeAtRandom() {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-TEST_F(StateChanges, AreInTheNextPicture) { changeAtRandom(); }
+TEST_F(StateChanges, TakeEffectInTheNextDraw) { changeAtRandom(); }
 
 struct SampledStateChanges : StateChanges {
   SampledStateChanges() : StateChanges(4) {}
 };
-TEST_F(SampledStateChanges, AreInTheNextPicture) { changeAtRandom(); }
+TEST_F(SampledStateChanges, TakeEffectInTheNextDraw) { changeAtRandom(); }
 
 // A capability that is off between two draws only has not changed, but what was set meanwhile has. STATE_CHANGES=5500
 // runs all pairs.
-TEST_F(StateChanges, WhileACapabilityIsOffAreInTheNextPicture) {
+TEST_F(StateChanges, TakeEffectWhenACapabilityIsOnAgain) {
   const std::size_t capabilities = static_cast<std::size_t>(std::ranges::count_if(
       changes, [](const Change& change) { return std::string_view(change.name).starts_with("GL_"); }));
   const std::size_t pairs = capabilities * std::size(changes);
@@ -931,7 +931,7 @@ TEST_F(StateChanges, WhileACapabilityIsOffAreInTheNextPicture) {
   }
 }
 
-TEST_F(StateChanges, ThatAreOfOtherGroupsAreSeen) {
+TEST_F(StateChanges, TakeEffectInOtherStateGroups) {
   using Named = std::vector<std::pair<std::string_view, unsigned>>;
   const Named sequences[] = {// The chip draws outlines, but no stippled polygons while a shader reads all coordinate
                              // sets: the polygon mode changes the path of all primitives.

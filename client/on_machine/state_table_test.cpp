@@ -480,7 +480,7 @@ constexpr GLbitfield groups[] = {
     GL_MULTISAMPLE_BIT};
 
 // glPopAttrib restores the variables of its groups and no others.
-TEST_F(StateTable, ComesBackGroupByGroup) {
+TEST_F(StateTable, PopRestoresEachGroup) {
   for (const GLbitfield group : groups) {
     makeCurrent(program.createContext());
     glPushAttrib(group);
@@ -524,7 +524,7 @@ void calmDown() {
   while (glGetError()) continue;
 }
 
-TEST_F(StateTable, HoldsAfterAStorm) {
+TEST_F(StateTable, HoldsAfterRandomCalls) {
   for (unsigned seed = 1; seed <= 4; ++seed) {
     makeCurrent(program.createContext());
     storm(seed, table);
@@ -537,7 +537,7 @@ TEST_F(StateTable, HoldsAfterAStorm) {
 }
 
 // The target may never have been current, and no context has to be current during the copy.
-TEST_F(StateTable, IsCopiedGroupByGroup) {
+TEST_F(StateTable, CopyContextCopiesEachGroup) {
   setAll();
   for (const bool used : {true, false}) {
     for (const GLbitfield group : groups) {
@@ -559,7 +559,7 @@ TEST_F(StateTable, IsCopiedGroupByGroup) {
 }
 
 // Between glBegin and glEnd only vertices and their attributes may be set.
-TEST_F(StateTable, StaysBetweenBeginAndEnd) {
+TEST_F(StateTable, RejectsChangesBetweenBeginAndEnd) {
   for (const Variable& variable : table) {
     const bool allowed = variable.groups & GL_CURRENT_BIT || variable.clientGroup || variable.owner == GL_FRONT ||
                          variable.owner == GL_BACK;
@@ -583,7 +583,7 @@ struct Refusal {
 #call, error, [] { call; } \
   }
 
-TEST_F(StateTable, StaysWhenACallIsRefused) {
+TEST_F(StateTable, KeepsItsValuesWhenCallsFail) {
   static const GLfloat values[4] = {-1, 2, 3, 4};
   static const GLdouble plane[4] = {1, 2, 3, 4};
   const Refusal refusals[] = {

@@ -23,7 +23,7 @@ class Stipples : public Fragments {
   }
 };
 
-TEST_F(Stipples, OfPolygonsLieStillInTheWindow) {
+TEST_F(Stipples, PolygonStippleIsFixedToTheWindow) {
   std::uint8_t pattern[32][4];
   for (unsigned y = 0; y < 32; ++y)
     for (unsigned i = 0; i < 4; ++i) pattern[y][i] = static_cast<std::uint8_t>(y * 37 + i * 91 + 3);
@@ -47,7 +47,7 @@ TEST_F(Stipples, OfPolygonsLieStillInTheWindow) {
 }
 
 // The stipple is a texture of the driver's, and each change of textures uses other slots of the chip's 16.
-TEST_F(Stipples, OfPolygonsFindASlotBesideTextures) {
+TEST_F(Stipples, PolygonStippleWorksBesideTextures) {
   constexpr GLubyte white[] = {255, 255, 255, 255};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, white);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
@@ -71,7 +71,7 @@ TEST_F(Stipples, OfPolygonsFindASlotBesideTextures) {
   }
 }
 
-TEST_F(Stipples, OfLinesCountTheirPixels) {
+TEST_F(Stipples, LineStippleCountsPixels) {
   glEnable(GL_LINE_STIPPLE);
   constexpr unsigned pattern = 0x2CF1;
   for (const int repeat : {1, 3}) {
@@ -99,7 +99,7 @@ TEST_F(Stipples, OfLinesCountTheirPixels) {
 }
 
 // In strips that are long, or start outside of the view, only visible pixels advance the pattern.
-TEST_F(Stipples, RunOnThroughWholeStrips) {
+TEST_F(Stipples, LineStippleContinuesThroughStrips) {
   glEnable(GL_LINE_STIPPLE);
   glLineStipple(2, 0x00FF);
   for (const float start : {0.0f, -21.0f}) {
@@ -114,7 +114,7 @@ TEST_F(Stipples, RunOnThroughWholeStrips) {
   }
 }
 
-TEST_F(Stipples, MakePointsRound) {
+TEST_F(Stipples, SmoothPointsAreRound) {
   glEnable(GL_POINT_SMOOTH);
   for (const bool blended : {false, true})
     for (const float diameter : {1.0f, 5.0f, 20.0f}) {
@@ -135,7 +135,7 @@ TEST_F(Stipples, MakePointsRound) {
     }
 }
 
-TEST_F(Stipples, KeepTheSizesThatVerticesBring) {
+TEST_F(Stipples, SmoothPointsHaveTheirAttenuatedSize) {
   glEnable(GL_POINT_SMOOTH);
   blend();
   constexpr float quarter[] = {0.25f, 0, 0};
@@ -153,7 +153,7 @@ TEST_F(Stipples, KeepTheSizesThatVerticesBring) {
     }
 }
 
-TEST_F(Stipples, MakeLinesSmooth) {
+TEST_F(Stipples, SmoothLinesCoverTheirWidth) {
   glEnable(GL_LINE_SMOOTH);
   blend();
   for (const float width : {1.0f, 4.0f})
@@ -171,7 +171,7 @@ TEST_F(Stipples, MakeLinesSmooth) {
 }
 
 // The curves consist of lines of different lengths.
-TEST_F(Stipples, LeaveNoGapsInCurves) {
+TEST_F(Stipples, SmoothCurvesHaveNoGaps) {
   glEnable(GL_LINE_SMOOTH);
   blend();
   glLineWidth(3);
@@ -194,7 +194,7 @@ TEST_F(Stipples, LeaveNoGapsInCurves) {
 }
 
 // Pixels that a line does not touch keep their depth.
-TEST(SmoothLines, HideNothingBesideThem) {
+TEST(SmoothLines, WriteNoDepthsBesideThem) {
   for (const char* software : {"0", "1"}) {
     setenv("lnx_SoftwareRendering", software, 1);
     const Program program;
@@ -221,7 +221,7 @@ TEST(SmoothLines, HideNothingBesideThem) {
 }
 
 // Curves often consist of lines that are shorter than a pixel.
-TEST(ShortLines, DrawWholeCurvesAndTheirDashes) {
+TEST(ShortLines, DrawCurvesAndStipplesWithoutGaps) {
   for (const char* software : {"0", "1"}) {
     setenv("lnx_SoftwareRendering", software, 1);
     const Program program;
@@ -274,7 +274,7 @@ TEST(ShortLines, DrawWholeCurvesAndTheirDashes) {
   }
 }
 
-TEST_F(Stipples, CoverTexturedPolygons) {
+TEST_F(Stipples, PolygonStippleAppliesToTexturedPolygons) {
   constexpr std::uint8_t texel[] = {200, 100, 50, 255};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
@@ -290,7 +290,7 @@ TEST_F(Stipples, CoverTexturedPolygons) {
 }
 
 // Points, lines and polygons need different rasteriser state, which has to change with the primitive.
-TEST_F(Stipples, TakeTurnsWithEverythingElse) {
+TEST_F(Stipples, AlternateWithOtherPrimitives) {
   constexpr std::uint8_t texels[] = {255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 255, 255, 255, 255};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
@@ -338,7 +338,7 @@ TEST_F(Stipples, TakeTurnsWithEverythingElse) {
   }
 }
 
-TEST_F(Stipples, EndWithTheSprites) {
+TEST_F(Stipples, PointSpritesDoNotAffectLaterQuads) {
   constexpr std::uint8_t texels[] = {255, 0, 0, 255, 0, 255, 0, 255};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 2, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);

@@ -80,7 +80,7 @@ class Player {
   bool current_ = false;
 };
 
-TEST(Threads, MayDoAnythingInAnyOrder) {
+TEST(Threads, UseWindowsAndContextsInAnyOrder) {
   XInitThreads();
   const Program programs[2];
   const GLXContext common[2] = {programs[0].createContext(), programs[1].createContext()};

@@ -10,7 +10,7 @@ namespace {
 constexpr unsigned width = 120, height = 20;
 constexpr int left = 3, baseline = 6;  // from the lower left corner
 
-TEST(Text, LooksAsTheServerDrawsIt) {
+TEST(Text, MatchesTheServersText) {
   const Program program;
   Display* const display = program.display;
   const std::string text = "Ag{jy}W |_\x80M";

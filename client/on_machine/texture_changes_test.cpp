@@ -111,7 +111,7 @@ class Changes : public testing::Test {
   std::array<Model, count> models_;
 };
 
-TEST_F(Changes, ShowInEveryDraw) {
+TEST_F(Changes, TakeEffectInTheNextDraw) {
   for (int step = 0; step < 1500 && !HasFatalFailure(); step++) {
     SCOPED_TRACE(step);
     const int i = random(count);

@@ -110,7 +110,7 @@ std::vector<Texels> copiedTexels(const char* byChip) {
   return all;
 }
 
-TEST(TextureCopies, AreTheSameByChipAndProcessor) {
+TEST(TextureCopies, HardwareMatchesSoftware) {
   const std::vector<Texels> byChip = copiedTexels("1"), byProcessor = copiedTexels("0");
   for (std::size_t k = 0; k < std::size(cases); ++k) {
     const Case& c = cases[k];

@@ -30,7 +30,7 @@ struct TextureImages : testing::Test {
   }
 };
 
-TEST_F(TextureImages, TakeWhatWasDrawn) {
+TEST_F(TextureImages, AreCopiedFromTheFramebuffer) {
   clear(1, 0, 0);
   glEnable(GL_SCISSOR_TEST);
   glScissor(0, 0, 8, 64);
@@ -48,7 +48,7 @@ TEST_F(TextureImages, TakeWhatWasDrawn) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-TEST_F(TextureImages, ShowNothingOldWithoutTexels) {
+TEST_F(TextureImages, AreClearedWithoutTexels) {
   const std::vector<GLubyte> noise(64 * 64 * 3, 77);
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 64, 64, 0, GL_RGB, GL_UNSIGNED_BYTE, noise.data());
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 64, 64, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
@@ -122,7 +122,7 @@ void sampleNearest(GLenum target = GL_TEXTURE_2D) {
 
 // Whole rows in the texture's own format, as video players send them, are uploaded on a faster path. Readbacks and the
 // software rasteriser must see them too, and other partial changes between them.
-TEST_F(TextureImages, KeepUpWithFilms) {
+TEST_F(TextureImages, AreStreamedInWholeRows) {
   constexpr std::size_t size = 64;
   std::mt19937 random(1);
   std::vector<std::uint32_t> texels(size * size, 0xFF123456), seen(size * size);
@@ -160,7 +160,7 @@ void expectNear(const Color& color, const Color& wanted, int tolerance, const ch
   for (std::size_t i = 0; i < 3; i++) EXPECT_NEAR(color[i], wanted[i], tolerance) << what << ' ' << i;
 }
 
-TEST_F(TextureImages, AreDrawnCompressed) {
+TEST_F(TextureImages, MayBeCompressed) {
   sampleNearest();
   glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
   std::vector<GLubyte> pixels;
@@ -198,7 +198,7 @@ TEST_F(TextureImages, CompareDepths) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-TEST_F(TextureImages, TakeDepthsToo) {
+TEST_F(TextureImages, AreCopiedFromTheDepthBuffer) {
   glClearDepth(0.25);
   glClear(GL_DEPTH_BUFFER_BIT);
   sampleNearest();
@@ -213,7 +213,7 @@ TEST_F(TextureImages, TakeDepthsToo) {
 }
 
 // Each image becomes the texture of the next one.
-TEST_F(TextureImages, FollowTheFramebuffer) {
+TEST_F(TextureImages, AreUpdatedFromTheFramebuffer) {
   sampleNearest();
   clear(1, 0, 0);
   glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 0, 0, 64, 64, 0);
@@ -232,7 +232,7 @@ TEST_F(TextureImages, FollowTheFramebuffer) {
 }
 
 // Textures may be specified, bound or deleted between two draws.
-TEST_F(TextureImages, MayComeAndGoBetweenDraws) {
+TEST_F(TextureImages, MayChangeBetweenDraws) {
   sampleNearest();
   const auto specify = [](GLubyte value, int size = 4) {
     const std::vector<GLubyte> pixels(std::size_t(size) * std::size_t(size) * 3, value);
@@ -267,7 +267,7 @@ TEST_F(TextureImages, MayComeAndGoBetweenDraws) {
 }
 
 // The vendor's extension for render-to-texture: what is drawn into a pbuffer is the texture.
-TEST(PbufferTextures, ShowWhatIsDrawnIntoThem) {
+TEST(PbufferTextures, ShowTheImageOfTheirPbuffer) {
   const Program program;
   int count = 0;
   const int wanted[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RED_SIZE, 8, GLX_DOUBLEBUFFER, True, None};

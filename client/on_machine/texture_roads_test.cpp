@@ -347,7 +347,7 @@ unsigned asked(const char* name, unsigned usual) {
   return value ? static_cast<unsigned>(std::strtoul(value, nullptr, 10)) : usual;
 }
 
-TEST_F(TextureRoads, LookTheSame) {
+TEST_F(TextureRoads, HardwareMatchesSoftware) {
   const unsigned first = asked("TEXTURE", 1), count = asked("TEXTURES", 150);
   for (unsigned seed = first; seed != first + count; ++seed) {
     Case made = randomTexture(seed);

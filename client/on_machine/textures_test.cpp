@@ -108,7 +108,7 @@ TEST_F(Textures, ShowEveryFormat) {
   }
 }
 
-TEST_F(Textures, RepeatAsTheirWrapModesSay) {
+TEST_F(Textures, ApplyTheirWrapModes) {
   const Color texels[2][2] = {{red, green}, {red, green}};
   const float border[] = {0, 0, 1, 1};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
@@ -160,7 +160,7 @@ TEST_F(Textures, AreFilteredBetweenTexelsAndLevels) {
   EXPECT_LE(distance(read(20, 20), {127, 128, 0, 255}), 6);
 }
 
-TEST_F(Textures, ChangeInPart) {
+TEST_F(Textures, MayChangePartially) {
   const std::vector<Color> image(32 * 32, red);
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 32, 32, 0, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
   drawQuad();
@@ -177,7 +177,7 @@ TEST_F(Textures, ChangeInPart) {
   EXPECT_EQ(back[9 * 32 + 8], red);
 }
 
-TEST_F(Textures, ComeInEveryShape) {
+TEST_F(Textures, WorkWithEveryTarget) {
   glDisable(GL_TEXTURE_2D);
   const Color texels[2][2][2] = {{{red, green}, {blue, white}}, {{black, red}, {green, blue}}};
   const auto quad = [](auto coordinate) {
@@ -232,7 +232,7 @@ TEST_F(Textures, ComeInEveryShape) {
   }
 }
 
-TEST_F(Textures, AreMixedByTheirUnits) {
+TEST_F(Textures, AreModulatedByBothUnits) {
   const Color halfRed{128, 255, 255, 255}, halfGreen{255, 128, 0, 255};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &halfRed);
   glActiveTextureARB(GL_TEXTURE1);
@@ -250,7 +250,7 @@ TEST_F(Textures, AreMixedByTheirUnits) {
 }
 
 // The value of failed comparisons changes between draws that use the same program.
-TEST_F(Textures, TakeTheLastValueOfFailedComparisons) {
+TEST_F(Textures, UseTheLatestCompareFailValue) {
   const float depth = 0.5f;
   glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
   glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT, 1, 1, 0, GL_DEPTH_COMPONENT, GL_FLOAT, &depth);
@@ -263,7 +263,7 @@ TEST_F(Textures, TakeTheLastValueOfFailedComparisons) {
   }
 }
 
-TEST_F(Textures, MakeTheirOwnSmallerLevels) {
+TEST_F(Textures, GenerateMipmaps) {
   std::vector<Color> image(32 * 32);
   for (std::size_t i = 0; i < image.size(); ++i) image[i] = i % 2 ? white : black;
   glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, 1);
@@ -274,7 +274,7 @@ TEST_F(Textures, MakeTheirOwnSmallerLevels) {
 }
 
 // The levels are generated or specified in random order, each with a single colour.
-TEST_F(Textures, KeepTheLevelsOfEachMoment) {
+TEST_F(Textures, KeepTheirLatestLevels) {
   constexpr int edge = 32, levels = 6;
   std::mt19937 random(1);
   const auto below = [&](unsigned limit) { return int(random() % limit); };
@@ -341,7 +341,7 @@ TEST_F(Textures, KeepTheLevelsOfEachMoment) {
 }
 
 // Another unit's texture needs the software rasteriser while the mipmaps are generated.
-TEST_F(Textures, MakeThemBesideOneThatOnlyTheProcessorDraws) {
+TEST_F(Textures, GenerateMipmapsDuringAFallback) {
   // The card does not support this border colour with texels of this size.
   const std::vector<Color> bright(size * size, white), dark(size * size, blue);
   const float border[] = {0.3f, 0.2f, 0.1f, 1};
@@ -365,7 +365,7 @@ TEST_F(Textures, MakeThemBesideOneThatOnlyTheProcessorDraws) {
 }
 
 // The card's memory and the system memory that it can use do not hold all of them at once.
-TEST_F(Textures, TakeTurnsInTheCardsMemory) {
+TEST_F(Textures, AreEvictedAndUploadedAgain) {
   constexpr int count = 24, width = 2048;
   std::vector<GLuint> names(count);
   glGenTextures(count, names.data());

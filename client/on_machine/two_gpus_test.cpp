@@ -109,7 +109,7 @@ std::vector<Frame> film(const char* setting, const std::vector<int>& visual) {
   return frames;
 }
 
-TEST(TwoGpus, DrawTheFrameOfOne) {
+TEST(TwoGpus, MatchASingleGpu) {
   const std::vector<int> plain{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8};
   std::vector<int> samples = plain;
   samples.insert(samples.end(), {GLX_SAMPLE_BUFFERS, 1, GLX_SAMPLES, 4});

@@ -64,7 +64,7 @@ struct VertexPrograms : Road, Fragments {
 };
 
 // Each program must draw the expected colour.
-TEST_P(VertexPrograms, Compute) {
+TEST_P(VertexPrograms, ComputeTheExpectedColors) {
   glColor3f(1, 0.2f, 0);
   glSecondaryColor3f(0.2f, 0.6f, 1);
   glNormal3f(0.2f, 0.4f, 0.6f);
@@ -133,7 +133,7 @@ TEST_P(VertexPrograms, Compute) {
 }
 
 // Inputs with fewer than four components are extended alike by the chip and by the CPU, which computes feedback.
-TEST_P(VertexPrograms, FindWholeVectorsInTheirInputs) {
+TEST_P(VertexPrograms, ExtendInputsToFourComponents) {
   glNormal3f(0.2f, 0.4f, 0.6f);
   glSecondaryColor3f(0.2f, 0.4f, 0.6f);
   glFogCoordf(-0.2f);
@@ -162,7 +162,7 @@ TEST_P(VertexPrograms, FindWholeVectorsInTheirInputs) {
 }
 
 // Colours are not clamped as for fixed function, even if that was used just before.
-TEST_P(VertexPrograms, TakeColorsAsTheyAreSet) {
+TEST_P(VertexPrograms, ReceiveUnclampedColors) {
   drawnBy("MUL result.color, vertex.color, {0.25, -0.25, 0.5, 1};");
   glDisable(target);
   drawn();
@@ -172,7 +172,7 @@ TEST_P(VertexPrograms, TakeColorsAsTheyAreSet) {
   for (std::size_t i = 0; i < 3; ++i) EXPECT_NEAR(found[i], expected[i], 1) << i;
 }
 
-TEST_P(VertexPrograms, FollowWhatChanges) {
+TEST_P(VertexPrograms, FollowStateChanges) {
   glBindProgramARB(target, 2);
   EXPECT_EQ(drawnBy("MOV result.color, program.env[1];"), (Pixel{0, 0, 0}));
   glProgramEnvParameter4fARB(target, 1, 1, 0, 1, 1);
@@ -198,7 +198,7 @@ TEST_P(VertexPrograms, FollowWhatChanges) {
   EXPECT_EQ(drawn(), (Pixel{255, 0, 255}));
 }
 
-TEST_P(VertexPrograms, AreDrawnWithFromArrays) {
+TEST_P(VertexPrograms, ReadAttributesFromArrays) {
   load(
       "!!ARBvp1.0\nPARAM m[4] = { state.matrix.mvp };\nTEMP p;\nMOV p, vertex.position;\n"
       "ADD p.x, p, vertex.attrib[5].w;\n"
@@ -226,7 +226,7 @@ TEST_P(VertexPrograms, AreDrawnWithFromArrays) {
 }
 
 // Command buffers end between these draws, and the program is emitted again.
-TEST_P(VertexPrograms, AreDrawnWithFromBuffersForLong) {
+TEST_P(VertexPrograms, ReadBuffersAcrossCommandBuffers) {
   load(
       "!!ARBvp1.0\nOPTION ARB_position_invariant;\n"
       "ADD result.color, vertex.attrib[6], vertex.attrib[5];\nEND\n");
@@ -284,7 +284,7 @@ TEST_P(VertexPrograms, FeedFragmentPrograms) {
   EXPECT_NEAR(fogged[1], 102, 1);
 }
 
-TEST_P(VertexPrograms, SaysWhatIsWrong) {
+TEST_P(VertexPrograms, ReportErrors) {
   EXPECT_EQ(drawnBy("MOV result.color, 1;"), (Pixel{255, 255, 255}));
   load("!!ARBvp1.0\nMOV result.colour, 1;\nEND");
   EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
@@ -305,7 +305,7 @@ TEST_P(VertexPrograms, SaysWhatIsWrong) {
 }
 
 // Later stages use a program's results like those of fixed function.
-TEST_P(VertexPrograms, StandInForTheFixedStage) {
+TEST_P(VertexPrograms, ReplaceTheFixedVertexStage) {
   // Both must compute exactly the same depth.
   glColor3f(1, 0, 0);
   glEnable(GL_DEPTH_TEST);
@@ -411,7 +411,7 @@ TEST_P(VertexPrograms, AreSharedAndSaved) {
 }
 
 // For feedback, and for programs that do not fit into the chip.
-TEST_P(VertexPrograms, RunOnTheProcessor) {
+TEST_P(VertexPrograms, RunInSoftware) {
   const std::string body = "TEMP t; MOV t, vertex.attrib[6];\nADD result.color, t, program.env[4];";
   glProgramEnvParameter4fARB(target, 4, 0.2f, 0, 0.4f, 1);
   glVertexAttrib3fARB(6, 0, 0.6f, 0);
@@ -463,7 +463,7 @@ TEST_P(VertexPrograms, RunOnTheProcessor) {
 }
 
 // Whichever stage has transformed before, and whichever coordinates its fragments have read.
-TEST_P(VertexPrograms, HandOnTheirCoordinatesAfterOthers) {
+TEST_P(VertexPrograms, PassCoordinatesAfterOtherStages) {
   load(
       "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.texcoord[0], {1, 0, 1};\n"
       "MOV result.texcoord[1], {0, 1, 0};\nEND");
@@ -558,7 +558,7 @@ TEST_P(VertexPrograms, AreSharedByThreads) {
 }
 
 // More generic attributes than there are free inputs: GL's own attributes, whose inputs they take, keep their values.
-TEST_P(VertexPrograms, HaveManyAttributes) {
+TEST_P(VertexPrograms, HaveManyGenericAttributes) {
   std::string text = "TEMP t; MOV t, vertex.color;\n";
   for (int i = 1; i < 15; ++i)
     if (i != 3) text += "ADD t, t, vertex.attrib[" + std::to_string(i) + "];\n";  // that one is the colour
@@ -573,7 +573,7 @@ TEST_P(VertexPrograms, HaveManyAttributes) {
   EXPECT_EQ(drawn(), (Pixel{255, 255, 255}));
 }
 
-TEST_P(VertexPrograms, GiveThePlacesOfManyAttributesBack) {
+TEST_P(VertexPrograms, ReleaseTheInputsOfManyAttributes) {
   std::string many = "TEMP t; MOV t, 0;\n";
   for (const int i : {1, 6, 7, 9, 10, 11, 12, 13, 14, 2, 3, 5}) {
     many += "ADD t, t, vertex.attrib[" + std::to_string(i) + "];\n";
@@ -588,7 +588,7 @@ TEST_P(VertexPrograms, GiveThePlacesOfManyAttributesBack) {
 }
 
 // Random programs must draw the same with both translations.
-TEST_F(Fragments, HaveTwoRoadsForVertexPrograms) {
+TEST_F(Fragments, MatchForBothVertexProgramPaths) {
   const GLXContext one = glXGetCurrentContext();
   setenv("lnx_ILVertexShader", "0", 1);
   const GLXContext other = program.createContext(one);
@@ -666,7 +666,7 @@ struct VertexShaders : VertexPrograms {
   GLuint matrix, vertex;
 };
 
-TEST_P(VertexShaders, Compute) {
+TEST_P(VertexShaders, ComputeTheExpectedColors) {
   const GLfloat color[] = {0.2f, 0.4f, 0.6f, 1}, half = 0.5f;
   const GLuint invariant = symbol(GL_INVARIANT_EXT), scalar = symbol(GL_INVARIANT_EXT, GL_SCALAR_EXT);
   glSetInvariantEXT(invariant, GL_FLOAT, color);
@@ -760,7 +760,7 @@ TEST_P(VertexShaders, ComputeEveryOperation) {
   EXPECT_EQ(drawn(), (Pixel{51, 51, 255})) << "a dot product of three components leaves the fourth";
 }
 
-TEST_P(VertexShaders, HaveVariablesOfTheirOwn) {
+TEST_P(VertexShaders, ReadVariantsFromCallsAndArrays) {
   const GLuint variant = symbol(GL_VARIANT_EXT), scalar = symbol(GL_VARIANT_EXT, GL_SCALAR_EXT),
                rows = symbol(GL_VARIANT_EXT, GL_MATRIX_EXT);
   define([&] {
@@ -819,7 +819,7 @@ TEST_P(VertexShaders, HaveVariablesOfTheirOwn) {
 }
 
 // The chip has 16 vertex inputs, a vertex of the driver 32.
-TEST_P(VertexShaders, MayHaveMoreVariablesThanTheChipTakes) {
+TEST_P(VertexShaders, MayHaveMoreVariantsThanTheChipHasInputs) {
   constexpr GLuint vectors = 20;
   const GLuint first = symbol(GL_VARIANT_EXT, GL_VECTOR_EXT, vectors),
                matrices = symbol(GL_VARIANT_EXT, GL_MATRIX_EXT, 8);
@@ -842,7 +842,7 @@ TEST_P(VertexShaders, MayHaveMoreVariablesThanTheChipTakes) {
   EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
 }
 
-TEST_P(VertexShaders, RefuseWhatDoesNotFit) {
+TEST_P(VertexShaders, RejectInvalidCalls) {
   const GLuint variant = symbol(GL_VARIANT_EXT), scalar = symbol(GL_INVARIANT_EXT, GL_SCALAR_EXT);
   const auto expect = [](GLenum error, const char* what) { EXPECT_EQ(glGetError(), error) << what; };
   glShaderOp1EXT(GL_OP_MOV_EXT, GL_OUTPUT_COLOR0_EXT, variant);

@@ -408,7 +408,7 @@ struct VertexShadersOfChance : Fragments {
   }
 };
 
-TEST_F(VertexShadersOfChance, AreDrawnAlikeByAllRoads) {
+TEST_F(VertexShadersOfChance, AllPathsDrawTheSame) {
   const auto context = [this](const char* option) {
     setenv(option, "0", 1);
     const GLXContext made = program.createContext();
@@ -451,14 +451,14 @@ TEST_F(VertexShadersOfChance, AreDrawnAlikeByAllRoads) {
   for (const GLXContext other : {roads[1], roads[2]}) glXDestroyContext(program.display, other);
 }
 
-TEST_F(VertexShadersOfChance, GetNamesThatTheProgramHasNotChosen) {
+TEST_F(VertexShadersOfChance, GenerateUnusedNames) {
   const GLuint chosen = glGenVertexShadersEXT(1) + 2;
   glBindVertexShaderEXT(chosen);
   EXPECT_GT(glGenVertexShadersEXT(3), chosen);
 }
 
 // Ranges of symbols are contiguous, however many there are, and contain no names that GL reserves.
-TEST_F(VertexShadersOfChance, HaveSymbolsThatFollowEachOther) {
+TEST_F(VertexShadersOfChance, GenerateContiguousSymbols) {
   for (int i = 0; i < 600; ++i) {
     glBindVertexShaderEXT(glGenVertexShadersEXT(1));
     glBeginVertexShaderEXT();
@@ -471,7 +471,7 @@ TEST_F(VertexShadersOfChance, HaveSymbolsThatFollowEachOther) {
   }
 }
 
-TEST_F(VertexShadersOfChance, GoWhenTheLastContextHasUnboundThem) {
+TEST_F(VertexShadersOfChance, AreFreedWhenTheLastContextUnbindsThem) {
   const GLXContext first = glXGetCurrentContext(), second = program.createContext(first);
   const GLuint name = glGenVertexShadersEXT(1);
   glXMakeCurrent(program.display, window, second);
@@ -497,7 +497,7 @@ TEST_F(VertexShadersOfChance, GoWhenTheLastContextHasUnboundThem) {
   glXDestroyContext(program.display, second);
 }
 
-TEST_F(VertexShadersOfChance, HaveTheirArraysSavedAndBroughtBack) {
+TEST_F(VertexShadersOfChance, PopClientAttribRestoresTheirArrays) {
   glBindVertexShaderEXT(glGenVertexShadersEXT(1));
   glBeginVertexShaderEXT();
   const GLuint variant = glGenSymbolsEXT(GL_VECTOR_EXT, GL_VARIANT_EXT, GL_FULL_RANGE_EXT, 1);

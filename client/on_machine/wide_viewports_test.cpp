@@ -23,7 +23,7 @@ struct WideViewports : Fragments {
   }
 };
 
-TEST_F(WideViewports, ShowThingsInTheirPlaces) {
+TEST_F(WideViewports, KeepTheImageInPlace) {
   glLoadIdentity();
   const auto set = [] { glViewport(from, 0, wide, size); };
   const auto small = [] { glViewport(0, 0, size, size), glRectf(-1, -1, 1, 1); };

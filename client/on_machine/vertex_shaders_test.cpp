@@ -114,7 +114,7 @@ class Play {
     return colors;
   }
 
-  // What the shader writes beside its colour and position.
+  // What the shader writes in addition to position and colour.
   enum class Output { NONE, SECONDARY, FOG, COORDINATES };
   static Output outputOf(unsigned seed) { return static_cast<Output>(seed % 4); }
 

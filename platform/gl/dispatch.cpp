@@ -31,7 +31,7 @@ FAST_THREAD_LOCAL void* context = nullptr;
 
 extern "C" {
 
-// These two do more than the driver's routines: see pixmaps.cpp.
+// glFlush and glFinish also synchronise pixmaps: see pixmaps.cpp.
 #define glFlush flushDriver
 #define glFinish finishDriver
 #define GL_ENTRY(slot, name, result, parameters, arguments, ...) \

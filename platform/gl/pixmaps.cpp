@@ -1,6 +1,6 @@
-// The driver renders to windows and pbuffers. So a GLX pixmap is a pbuffer beside the X pixmap, and pixels are copied
-// between the two where GLX orders the drawing of GL and X: at glFlush, glFinish, glXWaitGL and glXWaitX, and when a
-// context is bound or released.
+// The driver renders to windows and pbuffers only. A GLX pixmap is therefore a pbuffer next to the X pixmap. Their
+// pixels are synchronised where GLX orders GL's and X's rendering: at glFlush, glFinish, glXWaitGL and glXWaitX, and
+// when a context is bound or released.
 #include "platform/gl/pixmaps.h"
 
 #define GLX_GLXEXT_PROTOTYPES
@@ -25,13 +25,13 @@ namespace {
 
 struct GlxPixmap {
   Display* display;
-  GLXPbuffer pbuffer;          // its id is the GLX pixmap's, too
-  std::atomic<Pixmap> pixmap;  // None: destroyed, but some thread still draws
+  GLXPbuffer pbuffer;          // has the id of the GLX pixmap
+  std::atomic<Pixmap> pixmap;  // None: destroyed while a thread still renders to it
   GLXFBConfig config;
   int width, height, depth;
-  GLXContext copier = nullptr;  // a context with GL's default state
-  // All with the top row first. They stay from one copy to the next: fresh memory takes longer than copying.
-  std::vector<uint32_t> known;  // as both had them after the last copy; empty before the first one
+  GLXContext copier = nullptr;  // transfers the pixels with default GL state
+  // Pixels, the top row first. The memory is kept because paging it in takes longer than copying.
+  std::vector<uint32_t> known;  // after the last synchronisation; empty before the first one
   std::vector<uint32_t> ofGl, ofX;
 };
 
@@ -48,11 +48,11 @@ std::shared_ptr<GlxPixmap> find(Display* display, GLXDrawable id) {
   return found == pixmaps.end() ? nullptr : found->second;
 }
 
-// While it lives, X errors do not reach the program: the X pixmap may be gone already.
+// While it lives, X errors do not reach the program, which may have freed the X pixmap already.
 class QuietErrors {
  public:
   explicit QuietErrors(Display* display) : display_(display) {
-    XSync(display, False);  // those of the program's own requests do
+    XSync(display, False);  // errors of the program's own requests do
     handler_ = XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
   }
   ~QuietErrors() {
@@ -65,7 +65,7 @@ class QuietErrors {
   XErrorHandler handler_;
 };
 
-// Without XGetImage, which returns fresh memory.
+// XGetImage would allocate new memory for each image.
 bool readPixmap(GlxPixmap& p) {
   struct Request {
     WireRequest head;
@@ -103,7 +103,7 @@ void flip(std::vector<uint32_t>& pixels, int width) {
     std::swap_ranges(low, low + width, high -= width);
 }
 
-// Where GL has drawn since the last copy its pixels count, elsewhere those of X.
+// Pixels that GL has changed since the last synchronisation go to X, those that X has changed go to GL.
 void exchangePixels(GlxPixmap& p) {
   if (!readPixmap(p)) return;
   const uint32_t planes = p.depth == 32 ? 0xFFFFFFFF : 0x00FFFFFF;  // what X has of a pixel
@@ -135,8 +135,8 @@ void exchangePixels(GlxPixmap& p) {
   }
 }
 
-// The thread's own context is released meanwhile. One that the program has destroyed would not come back, so its
-// drawing is copied when the program releases it.
+// Releases the thread's context and binds it again. That is impossible for a context that the program has destroyed:
+// its rendering is copied when the program releases it.
 void update(GlxPixmap& p) {
   if (!p.pixmap) return;
   Display* const display = glXGetCurrentDisplay();

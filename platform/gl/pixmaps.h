@@ -1,14 +1,14 @@
-// GLX pixmaps: X pixmaps that OpenGL draws into.
+// GLX pixmaps: X pixmaps as drawables of OpenGL.
 #pragma once
 
 struct _XDisplay;
 
 bool isGlxPixmap(_XDisplay*, unsigned long drawable);
 
-// Exchanges what GL and X have drawn since the last time, if the thread's context draws to a pixmap.
+// Synchronises GL's and X's pixels if the thread's current drawable is a pixmap.
 void updateCurrentPixmap();
 
-// The same when the thread has another drawable than before, for the old one and the new one.
+// After the current drawable has changed: synchronises the pixmap that was released and the one that was bound.
 void followCurrentPixmap();
 
-void forgetPixmaps(_XDisplay*);  // the display closes
+void forgetPixmaps(_XDisplay*);  // when the display is closed

@@ -118,8 +118,8 @@ std::string foreignLibrary(const Machine& machine, const std::string& file) {
   return foreign;
 }
 
-// A signal for this process is meant for the program. One from the terminal has reached that already. The second one
-// ends a program that catches signals and hangs.
+// Passes a signal on to the program. One from the terminal has reached the program already. The second signal kills it,
+// for programs that catch signals and hang.
 void passOn(int signal, siginfo_t* information, void*) {
   const bool isSecond = stopped;
   stopped = signal;

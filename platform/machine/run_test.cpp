@@ -173,7 +173,7 @@ TEST_F(Run, RemovesAllFilesWhenItIsStopped) {
   EXPECT_EQ(machinesLeft(), 0);
 }
 
-TEST_F(Run, EndsAProgramThatHangsAtTheSecondSignal) {
+TEST_F(Run, SecondSignalKillsAHungProgram) {
   const std::string started = place / "started", caught = place / "caught";
   const pid_t process =
       start({"sh", "-c", "trap 'touch " + caught + "' TERM; touch " + started + "; while :; do sleep 0.01; done"});

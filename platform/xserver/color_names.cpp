@@ -250,7 +250,7 @@ bool findColor(std::string_view asked, uint32_t& rgb) {
   const char* end = name.data() + name.size();
   if (!name.starts_with("gray") || std::from_chars(name.data() + 4, end, percent).ptr != end || percent > 100)
     return false;
-  rgb = uint32_t(percent * 2.55 + 0.5) * 0x010101;  // rounded as in the list of colours: gray50 is 127
+  rgb = uint32_t(percent * 2.55 + 0.5) * 0x010101;  // X11's rounding: gray50 is 127
   return true;
 }
 

@@ -61,7 +61,7 @@ void takeIndex(Window& window) {
 
 void dropDrawable(Window& window) {
   if (!window.direct.drawable) return;
-  if (window.mapped && window.place.viewable) forgetLastPicture();  // older than what was rendered here
+  if (window.mapped && window.place.viewable) forgetLastPicture();  // it lacks what was rendered here since
   drmDestroyDrawable(device.dri->device, window.direct.drawable);
   if (window.direct.index >= 0) {
     setStamp(window.direct.index);

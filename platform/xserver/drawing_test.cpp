@@ -72,7 +72,7 @@ TEST(Drawing, CoversTheRightPixels) {
        },
        "..........\n.######...\n.#####....\n.####.....\n.###......\n.##.......\n.#........\n..........\n"},
       {"a full circle", [](Board& b) { XFillArc(b.display, b.pixmap, b.gc, 1, 0, 8, 8, 0, 360 * 64); }, nullptr},
-      {"a quarter of a ring ends flat, whatever the joins",
+      {"an arc with butt caps ends flat in spite of round joins",
        [](Board& b) {
          XSetLineAttributes(b.display, b.gc, 3, LineSolid, CapButt, JoinRound);
          XDrawArc(b.display, b.pixmap, b.gc, -5, -1, 11, 11, 0, 90 * 64);
@@ -131,7 +131,7 @@ TEST(Drawing, CoversTheRightPixels) {
   XCloseDisplay(board.display);
 }
 
-TEST(Colors, HaveTheNamesOfTheUsualList) {
+TEST(Colors, SupportTheNamesOfTheX11List) {
   TestServer server;
   Display* const display = XOpenDisplay(server.display.c_str());
   const struct {

@@ -19,7 +19,7 @@
 namespace xserver {
 namespace {
 
-bool keepsLast = false;  // it costs a copy of the screen when windows go
+bool keepsLast = false;  // costs a copy of the screen when windows are unmapped
 std::unique_ptr<chip::ScreenPicture> last;
 
 // Direct rendering changes a window at any time, without a request to the server.

@@ -1,5 +1,5 @@
-// A program for a test: GL and X draw into one pixmap by turns, in the order that GLX promises. Its exit code is the
-// number of the first check that fails.
+// A program for a test: GL and X draw into one pixmap, synchronised as GLX prescribes. The exit code is the number of
+// the first check that fails.
 #include <GL/gl.h>
 #include <GL/glx.h>
 #include <X11/Xlib.h>
@@ -29,7 +29,7 @@ uint32_t seenByX(int x, int y) {
   return pixel;
 }
 
-// GL counts rows from the bottom; here both take X's coordinates.
+// In X's coordinates: GL counts rows from the bottom.
 void drawWithGl(uint32_t color, int x, int y, int width, int height) {
   glScissor(x, size - y - height, width, height);
   glClearColor(float(color >> 16 & 255) / 255, float(color >> 8 & 255) / 255, float(color & 255) / 255, 1);
@@ -68,7 +68,7 @@ int main() {
   glXWaitX();
   if (seenByGl(16, 7) != green || seenByGl(15, 7) != blue || seenByGl(16, 8) != blue) return 5;
 
-  drawWithX(white, 0, 60, 4, 4);  // where GL does not draw, X's pixels stay
+  drawWithX(white, 0, 60, 4, 4);  // has to stay, as GL does not draw there
   drawWithGl(blue, 0, 0, 64, 8);
   glXWaitGL();
   if (seenByX(16, 7) != blue || seenByX(3, 60) != white) return 6;

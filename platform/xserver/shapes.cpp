@@ -130,7 +130,7 @@ void solid(const Path& path, const Gc& gc, const Box& view, std::vector<Box>& bo
     bool first = !path.closed && i == 0, last = !path.closed && i + 1 == segments;
     wideSegment(point(i), point(i + 1), half, first ? cap : 0, last ? cap : 0, view, boxes);
     if (last || segments == 1) continue;
-    // Round joins of a curve would reach over its ends.
+    // Round joins next to the ends of a curve would extend it.
     const uint8_t style = path.smooth ? uint8_t(JoinMiter) : gc.joinStyle;
     join(point(i), point(i + 1), point(i + 2), half, style, view, boxes);
   }

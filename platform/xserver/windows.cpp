@@ -349,7 +349,7 @@ void configure(Window& window, Changes changes) {
   notify(window, event);
   if (wider || higher) moveChildren(window, wider, higher, movedX, movedY);
   refreshScreen();
-  // A driver with planes moves the window's whole contents, also over children that stay where they were.
+  // With overlay planes the display driver copies the window's whole contents, also over children that do not move.
   if (hasPlanes() && (wider || higher) && (movedX || movedY))
     for (Window* child : window.children)
       if (child->winGravity == StaticGravity) exposeTree(*child);

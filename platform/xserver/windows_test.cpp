@@ -285,9 +285,9 @@ TEST(Windows, CarryPropertiesAndSelectionsBetweenPrograms) {
   EXPECT_EQ(type, Atom(None));
 }
 
-// The core protocol's lists of events for each way that the focus can take. `outer` holds `middle` and `side`, and
-// `middle` holds `inner`.
-TEST(Windows, TellWhereTheFocusGoes) {
+// The events that the core protocol lists for each focus change. `middle` and `side` are children of `outer`, `inner`
+// is a child of `middle`.
+TEST(Windows, ReceiveTheFocusEventsOfTheProtocol) {
   TestServer server;
   Program program(server);
   Display* const display = program.display;
@@ -302,7 +302,7 @@ TEST(Windows, TellWhereTheFocusGoes) {
                                  "NonlinearVirtual", "Pointer", "PointerRoot", "DetailNone"};
   const struct {
     Window pointer, from, to;
-    const char* events;  // - loses it, + gets it
+    const char* events;  // -: FocusOut, +: FocusIn
   } cases[] = {
       {inner, inner, outer, "-inner Ancestor, -middle Virtual, +outer Inferior, "},
       {side, inner, outer, "-inner Ancestor, -middle Virtual, +outer Inferior, +side Pointer, "},
@@ -336,8 +336,8 @@ TEST(Windows, TellWhereTheFocusGoes) {
   }
 }
 
-// Toolkits take keys only after an EnterNotify that says that the window gets them.
-TEST(Windows, TellWhetherKeysFollowThePointer) {
+// Tk and Motif ignore keys until an EnterNotify event has its `focus` flag set.
+TEST(Windows, EnterNotifyReportsTheFocus) {
   TestServer server;
   Program program(server);
   const Window window = program.window(50, 0, 50, 50, 0), other = program.window(100, 0, 50, 50, 0);
@@ -350,8 +350,8 @@ TEST(Windows, TellWhetherKeysFollowThePointer) {
   }
 }
 
-// Programs ask the window manager for the whole screen: by a message, or by a property before the window is shown.
-TEST(Windows, FillTheScreenWithoutAManager) {
+// By a client message to the root window, or by the property of a window that is not mapped yet.
+TEST(Windows, GoFullScreenWithoutAWindowManager) {
   TestServer server;
   Program program(server);
   Display* const display = program.display;
@@ -397,12 +397,11 @@ TEST(Windows, FillTheScreenWithoutAManager) {
   XSelectInput(manager.display, root, SubstructureRedirectMask);
   XSync(manager.display, False);
   ask(late, Remove);
-  EXPECT_EQ(place(late), whole);  // that is the manager's to do
+  EXPECT_EQ(place(late), whole);  // the window manager handles the message
 }
 
-// --picture is to show what a program drew, whichever of its windows goes first, and nothing older than the last
-// drawing.
-TEST(Windows, LeaveTheirLastPicture) {
+// It has to show what the program drew last, whichever of its windows is destroyed first.
+TEST(Windows, LastPictureShowsTheLastDrawing) {
   TestServer server({"--no-device", "--size", "200x100", "--keep-last-picture"});
   const std::string file = std::filesystem::temp_directory_path() / ("last" + std::to_string(getpid()) + ".png");
   constexpr uint32_t drawn = 0x3366CC, around = 0x202020, later = 0x55AA55;
@@ -417,24 +416,24 @@ TEST(Windows, LeaveTheirLastPicture) {
     uint32_t expected;
     void (*end)(Program& program, Window outer, Window inner, GC gc);
   } cases[] = {
-      {"the inner one goes first", drawn,
+      {"inner window destroyed first", drawn,
        [](Program& program, Window outer, Window inner, GC) {
          XDestroyWindow(program.display, inner);
          program.events();
          XDestroyWindow(program.display, outer);
        }},
-      {"the outer one goes first", drawn,
+      {"outer window unmapped first", drawn,
        [](Program& program, Window outer, Window inner, GC) {
          XUnmapWindow(program.display, outer);
          program.events();
          XDestroyWindow(program.display, inner);
        }},
-      {"the program ends", drawn, [](Program&, Window, Window, GC) {}},
-      {"another parent", around,
+      {"program exits", drawn, [](Program&, Window, Window, GC) {}},
+      {"reparented", around,
        [](Program& program, Window outer, Window inner, GC) {
          XReparentWindow(program.display, inner, outer, 100, 0);
        }},
-      {"drawn since", later,
+      {"drawn after an unmap", later,
        [](Program& program, Window outer, Window inner, GC gc) {
          XUnmapWindow(program.display, inner);
          XSetForeground(program.display, gc, later);

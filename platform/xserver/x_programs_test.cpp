@@ -371,7 +371,7 @@ TEST(XPrograms, DrawWithGlAboveTheDesktop) {
   XCloseDisplay(display);
 }
 
-TEST(XPrograms, DrawWithGlIntoPixmaps) {
+TEST(XPrograms, RenderWithGlIntoPixmaps) {
   const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
   for (const char* card : {"0x4E44", "0x5A41"}) {
     machine::Machine board({.card = card});

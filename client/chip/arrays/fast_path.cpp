@@ -4,9 +4,9 @@
 #include <span>
 
 #include "client/chip/arrays/stream_packets.h"
+#include "client/chip/draw_writer.h"
 #include "client/chip/immediate/entries.h"
 #include "client/context/chip/hook_routines.h"
-#include "client/context/chip/z_fill_pass.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/shaders/program_table.h"
 #include "client/context/state/buffers.h"
@@ -62,8 +62,7 @@ extern "C" int __TavikTCLProcessArrayPrimitiveWithIndicesFastPathDoom3(ContextRe
   const std::uint32_t block = blockDwords(state.count), indexDwords = (count + 1) / 2;
   const std::uint32_t dwords = state.constantDwords + block + indexDwords + 8;
   if (dwords > static_cast<std::uint32_t>(commands.hardEnd - commands.begin) / 2) return 0;
-  __TavikUpdateDeferredState(ctx);
-  PacketWriter out(ctx, dwords);
+  DrawWriter out(ctx, FEED_STREAMS, dwords);
   if (!out) return 1;
 
   // Current attributes stand before the draw, in a packet that the chip skips.
@@ -85,8 +84,7 @@ extern "C" int __TavikTCLProcessArrayPrimitiveWithIndicesFastPathDoom3(ContextRe
     out.at(data);
   }
   out.at(__TavikTCLWriteStreamSetupIndexed(ctx, out.position(), streams.words, block, state.count));
-  __TavikZFillPassRecordDraw(ctx, out.position(), 2 + indexDwords);
-  out.word(streamHeader(OP_DRAW_INDEXED, 1 + indexDwords));
+  out.startDraw().word(streamHeader(OP_DRAW_INDEXED, 1 + indexDwords));
   out.word(count << 16 | __TavikTCLprimToHwTable[GL_TRIANGLES] | FROM_INDICES);
   for (std::uint32_t i = 0; i < count; i += 2) out.word(indices[i] | (i + 1 < count ? indices[i + 1] << 16 : 0));
   return 1;

@@ -29,8 +29,11 @@ void copyVertex(TCLVertexCache& cache, std::uint32_t from, std::uint32_t to) {
 void draw(ContextRecord* ctx) {
   TCLVertexCache& cache = *ctx->chipContext.gathered;
   cache.runEnd = nullptr;
+  // On the chip no primitive is open between draws: a submission may change the state.
+  ctx->dirty.inBeginEnd = 0;
   cache.endPrimitive[cache.primitive](ctx);
   if (cache.drawStreams) cache.drawStreams[cache.primitive](ctx);
+  ctx->dirty.inBeginEnd = 1;
 }
 
 // --- A full cache, by primitive: what becomes of it before it is drawn, and what the next one begins with ---

@@ -76,9 +76,7 @@ void reopen(CommandBuffer& commands, GLenum mode) {
 
 void close(ContextRecord* ctx, std::uint32_t value) {
   CommandBuffer& commands = ctx->chipContext.commands;
-  for (std::uint32_t i = 0; i < ctx->chipContext.primitivePadCount; i++)
-    commands.write = writeRegister(commands.write, REG_PAD, 0);
-  commands.write = writeRegister(commands.write, REG_PRIMITIVE_END, value);
+  commands.write = closePrimitive(ctx, commands.write, value);
 }
 
 // Ends the part that is written and goes on without any vertex.

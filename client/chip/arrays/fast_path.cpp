@@ -33,22 +33,22 @@ bool onFastPath(const ContextRecord* ctx) {
   return ctx->path.applicationFastPath && ctx->attribs.polygon.frontMode == GL_FILL;
 }
 
-bool fastPathChanged(const ContextRecord* ctx) {
+bool needsFastEntries(const ContextRecord* ctx) {
   const GLDrawable* drawable = ctx->entry.draw;
-  return drawable && drawable->options.fastPath &&
-         onFastPath(ctx) != (ctx->dispatch.immediateDispatch.Scissor == __glim_ScissorFastPathDoom3);
+  return drawable && drawable->options.fastPath && onFastPath(ctx);
 }
 
 void installFastPath(ContextRecord* ctx) {
-  const GLDrawable* drawable = ctx->entry.draw;
-  if (!drawable || !drawable->options.fastPath) return;
   DispatchTable& table = ctx->dispatch.immediateDispatch;
-  const bool fast = onFastPath(ctx);
+  const bool fast = needsFastEntries(ctx);
+  if (!fast && !table.installed.fastPath) return;
+  table.installed.fastPath = fast;
 #define ENTRY(name) table.name = fast ? __glim_##name##FastPathDoom3 : __glim_##name;
   FAST_ENTRIES(ENTRY)
 #undef ENTRY
-  table.BufferDataARB = fast && !drawable->multisampled() ? __glim_BufferDataARBFastPathDoom3 : __glim_BufferDataARB;
-  if (fast && table.Color4fv == __glim_TavikTCLColor4fv) table.Color4fv = __glim_TavikTCLColor4fvFastPathDoom3;
+  table.BufferDataARB =
+      fast && !ctx->entry.draw->multisampled() ? __glim_BufferDataARBFastPathDoom3 : __glim_BufferDataARB;
+  if (fast && !table.installed.materialColors) table.Color4fv = __glim_TavikTCLColor4fvFastPathDoom3;
   ctx->chip.updateObjectBuffer =
       fast ? __TavikUpdateObjectBufferInCommandBuffer : __TavikUpdateObjectBufferInVertexBuffer;
 }

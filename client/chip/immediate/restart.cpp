@@ -201,7 +201,8 @@ VertexEnds findVertices(const ContextRecord* ctx, std::uint32_t* begin, std::uin
       found.add(packet);
     }
   }
-  const bool counted = ctx->dispatch.immediateDispatch.Vertex3fv == __glim_TavikTCLVertex3fv_vcount;
+  const bool counted =
+      ctx->dispatch.immediateDispatch.installed.countsVertices && !ctx->chipContext.path.savedVertex3fv;
   if (counted && findBackwards(found, packet, end, static_cast<std::uint32_t>(ctx->vertex.cache.count))) return found;
   for (; packet < end; packet = behind(packet))
     if (isPosition(*packet)) found.add(behind(packet));

@@ -7,7 +7,8 @@
 #include "client/state/polygon_offset.h"
 #include "client/state/stages.h"
 
-// For fixed functions. What fragment programs on the processor need besides, chip/transformed/pick.cpp adds later.
+// For fixed functions. What fragment programs on the processor need besides, chip/transformed/pick_transformed.cpp adds
+// later.
 static std::uint32_t rasterBits(ContextRecord* ctx) {
   const EnableFlags enabled = ctx->attribs.enables.flags;
   const ColorBufferAttribs& color = ctx->attribs.colorBuffer;
@@ -51,8 +52,7 @@ static std::uint32_t rasterBits(ContextRecord* ctx) {
 static bool complete(ContextRecord* ctx, TextureObject* texture) {
   // A pbuffer need not have the level that the texture begins with.
   const bool shown = texture->complete && texture->levels[texture->parameters.clampedBaseLevel].width;
-  if (shown || texture->mipmapComplete || (texture->baseComplete && !texture->parameters.usesMipmaps()))
-    return true;
+  if (shown || texture->mipmapComplete || (texture->baseComplete && !texture->parameters.usesMipmaps())) return true;
   return (texture->targetIndex == TEXTURE_CUBE_MAP ? __glIsCubeMapTextureConsistent : __glIsTextureConsistent)(ctx,
                                                                                                                texture);
 }

@@ -1,7 +1,7 @@
 // How the chip finds recorded vertices in memory: a stream for each input of the vertex program.
 #include "client/context/chip/packets.h"
-#include "client/context/timmo/hooks.h"
 #include "client/context/timmo/routines.h"
+#include "client/context/timmo/timmo_hooks.h"
 #include "client/state/stages.h"
 
 // The inputs as the present state's vertex program has them. Recordings know the four commonest, in this order.

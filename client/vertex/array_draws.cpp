@@ -7,10 +7,10 @@
 #include <vector>
 
 #include "client/context/chip/packets.h"
-#include "client/context/shaders/self_check.h"
+#include "client/context/shaders/check_programs.h"
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
-#include "client/context/timmo/hooks.h"
+#include "client/context/timmo/timmo_hooks.h"
 #include "client/context/vertex/array_formats.h"
 #include "client/context/vertex/buffer_mapping.h"
 #include "client/context/vertex/weights.h"

@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "client/context/state/shared_objects.h"
-#include "client/context/timmo/hooks.h"
+#include "client/context/timmo/timmo_hooks.h"
 #include "client/context/vertex/array_formats.h"
 #include "client/context/vertex/buffer_mapping.h"
 #include "client/dispatch/gl_routines.h"

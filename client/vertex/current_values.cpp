@@ -7,7 +7,7 @@
 #include "client/context/state/color_indexes.h"
 #include "client/context/state/errors.h"
 #include "client/context/vertex/conversions.h"
-#include "client/context/vertex/texture_units.h"
+#include "client/context/vertex/texture_enums.h"
 #include "client/dispatch/entry_points.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/program_parameters.h"

@@ -1,7 +1,7 @@
 // glNormal, glTexCoord, glMultiTexCoord and glFogCoord.
 #include "client/chip/immediate/entries.h"
 #include "client/context/state/errors.h"
-#include "client/context/vertex/texture_units.h"
+#include "client/context/vertex/texture_enums.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 
 #include "client/context/chip/pixel_shader_state.h"
 #include "client/context/chip/program_routines.h"
+#include "client/context/shaders/check_programs.h"
 #include "client/context/shaders/pixel_shader.h"
-#include "client/context/shaders/self_check.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/swrast/il_machine.h"
 #include "client/shaders/fragment/compile/arb_program.h"

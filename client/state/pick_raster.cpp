@@ -52,7 +52,8 @@ static std::uint32_t rasterBits(ContextRecord* ctx) {
 static bool complete(ContextRecord* ctx, TextureObject* texture) {
   // A pbuffer need not have the level that the texture begins with.
   const bool shown = texture->complete && texture->levels[texture->parameters.clampedBaseLevel].width;
-  if (shown || texture->mipmapComplete || (texture->baseComplete && !texture->parameters.usesMipmaps())) return true;
+  if (shown || texture->mipmapComplete || (texture->baseComplete && !texture->parameters.usesMipmaps()))
+    return true;
   return (texture->targetIndex == TEXTURE_CUBE_MAP ? __glIsCubeMapTextureConsistent : __glIsTextureConsistent)(ctx,
                                                                                                                texture);
 }

@@ -10,7 +10,7 @@
 #include "client/context/timmo/timmo_hooks.h"
 #include "client/context/vertex/weights.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/shaders/programs/objects.h"
+#include "client/shaders/programs/program_objects.h"
 #include "client/state/coverage.h"
 #include "client/state/second_validation.h"
 #include "client/state/stages.h"

@@ -1,5 +1,7 @@
 // From the text of a fragment program to its colours, by three roads: the evaluator below, which follows the definition
 // of each instruction; the shader language and its interpreter; and the chip.
+#include "client/shaders/fragment/optimiser/optimiser_lockstep.h"
+
 #include <gtest/gtest.h>
 
 #include <random>
@@ -7,7 +9,6 @@
 #include "client/context/shaders/program_table.h"
 #include "client/shaders/arb/program_context.h"
 #include "client/shaders/arb/read_text.h"
-#include "client/shaders/fragment/optimiser/lockstep.h"
 
 namespace {
 

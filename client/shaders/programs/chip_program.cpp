@@ -9,11 +9,11 @@
 #include "client/context/state/shared_objects.h"
 #include "client/context/swrast/il_machine.h"
 #include "client/shaders/fragment/compile/arb_program.h"
-#include "client/shaders/fragment/self_check.h"
+#include "client/shaders/fragment/fragment_check.h"
 #include "client/shaders/programs/chip_uniforms.h"
 #include "client/shaders/programs/link_log.h"
 #include "client/shaders/vertex/compiled_program.h"
-#include "client/shaders/vertex/self_check.h"
+#include "client/shaders/vertex/vertex_check.h"
 #include "client/state/stages.h"
 
 namespace {

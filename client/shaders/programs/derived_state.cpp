@@ -1,7 +1,7 @@
 // What a program in use means to the fixed functions that it replaces.
 #include "client/context/state/setter.h"
 #include "client/shaders/fragment/compile/arb_program.h"
-#include "client/shaders/programs/objects.h"
+#include "client/shaders/programs/program_objects.h"
 #include "client/state/stages.h"
 
 extern "C" {

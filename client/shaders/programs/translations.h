@@ -8,8 +8,8 @@
 #include "client/context/shaders/program_inputs.h"
 #include "client/entry/screens/option_rows.h"
 #include "client/shaders/fragment/program.h"
-#include "client/shaders/programs/built_ins.h"
-#include "client/shaders/programs/objects.h"
+#include "client/shaders/programs/built_in_uniforms.h"
+#include "client/shaders/programs/program_objects.h"
 #include "client/shaders/vertex/il_program.h"
 
 // A stage's uniforms as this context sees them.

@@ -2,7 +2,7 @@
 // small ones can share a register, so that whole registers are sent.
 #pragma once
 
-#include "client/shaders/programs/objects.h"
+#include "client/shaders/programs/program_objects.h"
 
 // Where an element's column lies, and how many values it has.
 struct UniformShape {

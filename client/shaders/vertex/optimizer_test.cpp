@@ -1,4 +1,4 @@
-// What the optimiser makes of single programs. That it keeps their meaning is tested in lockstep_test.cpp.
+// What the optimiser makes of single programs. That it keeps their meaning is tested in vertex_lockstep_test.cpp.
 #include "client/shaders/vertex/optimizer.h"
 
 #include <gtest/gtest.h>

@@ -13,8 +13,8 @@
 #include "client/context/state/errors.h"
 #include "client/context/state/shared_objects.h"
 #include "client/shaders/fragment/compile/constants.h"
+#include "client/shaders/fragment/fragment_check.h"
 #include "client/shaders/fragment/program.h"
-#include "client/shaders/fragment/self_check.h"
 #include "client/state/stages.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Uniforms with which a shader reads GL's state. No call sets them: they are looked up before a draw.
 #pragma once
 
-#include "client/shaders/programs/objects.h"
+#include "client/shaders/programs/program_objects.h"
 
 // Finds them among the uniforms of each stage, and counts what these take.
 extern "C" void __glslZOXGetUniformBindInfo(GLSLLinkInterface* link);

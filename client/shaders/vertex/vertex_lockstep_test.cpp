@@ -1,6 +1,6 @@
 // One table of programs, every road. The interpreter must give the values of the table, every other road those of the
 // interpreter.
-#include "client/shaders/vertex/lockstep.h"
+#include "client/shaders/vertex/vertex_lockstep.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 // One table of programs, every road. What a program computes is tested with the interpreter; here every other road must
 // give the same.
-#include "client/shaders/fragment/optimiser/lockstep.h"
+#include "client/shaders/fragment/optimiser/optimiser_lockstep.h"
 
 #include <gtest/gtest.h>
 

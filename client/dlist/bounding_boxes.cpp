@@ -1,7 +1,7 @@
 // The passes that put boxes into lists: one around all that a list draws, where nothing else happens in between, or
 // several around its larger parts.
 #include "client/dlist/bounds.h"
-#include "client/dlist/optimizer.h"
+#include "client/dlist/list_optimizer.h"
 #include "client/dlist/rewrite_list.h"
 
 namespace {

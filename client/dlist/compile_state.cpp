@@ -1,6 +1,6 @@
 // Records commands whose arguments are a few numbers. They are kept as they are: what is wrong with them shows when the
 // list runs.
-#include "client/context/dlist/compile.h"
+#include "client/context/dlist/list_commands.h"
 #include "client/context/vertex/conversions.h"
 #include "client/dispatch/gl_routines.h"
 

@@ -1,5 +1,5 @@
 // Records the commands that bring a number of values and say how many.
-#include "client/context/dlist/compile.h"
+#include "client/context/dlist/list_commands.h"
 #include "client/dispatch/gl_routines.h"
 
 namespace {

@@ -1,6 +1,6 @@
 // What happens to a list once, when glEndList comes, and how the chip's memory gets back what lists have of it.
 #include "client/context/entry/device.h"
-#include "client/dlist/optimizer.h"
+#include "client/dlist/list_optimizer.h"
 #include "client/entry/screens/option_rows.h"
 
 namespace {

@@ -1,5 +1,5 @@
 // The pass that takes a colour or a material out of a primitive which sets it once, before the first vertex.
-#include "client/dlist/optimizer.h"
+#include "client/dlist/list_optimizer.h"
 #include "client/dlist/rewrite_list.h"
 
 namespace {

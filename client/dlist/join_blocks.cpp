@@ -2,7 +2,7 @@
 // several primitives else.
 #include <utility>
 
-#include "client/dlist/optimizer.h"
+#include "client/dlist/list_optimizer.h"
 #include "client/dlist/rewrite_list.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // The GL functions of uniforms, called at once or recorded in a list.
 #include <cstring>
 
-#include "client/context/dlist/compile.h"
+#include "client/context/dlist/list_commands.h"
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
 #include "client/dispatch/gl_routines.h"

@@ -1,6 +1,6 @@
 // What the optimiser makes of a list must draw the same elements with the same attributes, and leave the same ones
 // current. The context's own table stands for the card: it notes what arrives.
-#include "client/dlist/optimizer.h"
+#include "client/dlist/list_optimizer.h"
 
 #include <gtest/gtest.h>
 

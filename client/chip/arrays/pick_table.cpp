@@ -1,5 +1,5 @@
 // Puts the chip's own entry points into the context's dispatch table, and the generic ones back when it leaves the
-// transform path. That of glDrawElements is chosen by elementsEntry.
+// transform path. entriesNeeded says which ones the state needs.
 #include "client/chip/arrays/fast_path.h"
 #include "client/chip/arrays/format_emitters.h"
 #include "client/chip/gathered/gathered_vertices.h"
@@ -143,7 +143,7 @@ InstalledEntries entriesNeeded(const ContextRecord* ctx) {
   return {.vertices = path.vertexCacheMode ? VertexEntries::buffered
                       : path.meshMode      ? VertexEntries::bufferedStreams
                                            : VertexEntries::chip,
-          .draws = drawsSlowly(ctx)  ? DrawEntries::eachPolygon
+          .draws = drawsSlowly(ctx)  ? DrawEntries::slow
                    : onFastPath(ctx) ? DrawEntries::fastPath
                                      : DrawEntries::chip,
           .records = records(ctx),

@@ -18,7 +18,12 @@ enum class VertexEntries : std::uint8_t {
   buffered,            // buffered until glEnd, then written to the command buffer,
   bufferedStreams,     // or to vertex streams
 };
-enum class DrawEntries : std::uint8_t { software, chip, eachPolygon, fastPath };
+enum class DrawEntries : std::uint8_t {
+  software,
+  chip,
+  slow,      // the same while polygons are curved or not filled
+  fastPath,  // of one application
+};
 
 // Which entry points a table has. Validation compares them with those that the state needs.
 struct InstalledEntries {

@@ -8,7 +8,7 @@
 #include "client/context/dispatch/dispatch_state.h"
 #include "client/context/dlist/dlist_state.h"
 #include "client/context/entry/entry_state.h"
-#include "client/context/pixel/pixel_state.h"
+#include "client/context/pixel/transfer_state.h"
 #include "client/context/shaders/arb_program_state.h"
 #include "client/context/shaders/fragment_program_state.h"
 #include "client/context/shaders/glsl_state.h"

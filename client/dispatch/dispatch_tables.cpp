@@ -9,7 +9,7 @@ namespace {
 #define GL_ENTRY(slot, name, ...) static_assert(offsetof(DispatchTable, name) == slot * sizeof(void*));
 #include "client/core/gl_entries.def"
 #undef GL_ENTRY
-static_assert(sizeof(DispatchTable) == (1 + glEntryCount + 5) * sizeof(void*));
+static_assert(offsetof(DispatchTable, beginNonTIMMO) == (1 + glEntryCount) * sizeof(void*));
 
 }  // namespace
 

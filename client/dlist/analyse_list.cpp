@@ -2,7 +2,7 @@
 // itself what it can do.
 #include <algorithm>
 
-#include "client/dlist/optimizer.h"
+#include "client/dlist/list_optimizer.h"
 #include "client/dlist/rewrite_list.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Optimiser passes that insert bounding boxes: one around everything that a list draws, if nothing else comes in
 // between, or several around its larger parts.
 #include "client/dlist/bounds.h"
-#include "client/dlist/optimizer.h"
+#include "client/dlist/list_optimizer.h"
 #include "client/dlist/rewrite_list.h"
 
 namespace {

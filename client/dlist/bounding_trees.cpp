@@ -6,7 +6,7 @@
 
 #include "client/dlist/bounds.h"
 #include "client/dlist/execute.h"
-#include "client/dlist/optimizer.h"
+#include "client/dlist/list_optimizer.h"
 #include "client/dlist/rewrite_list.h"
 
 namespace {

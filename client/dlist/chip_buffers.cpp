@@ -4,7 +4,7 @@
 
 #include "client/context/chip/transform_path.h"
 #include "client/context/entry/device.h"
-#include "client/dlist/optimizer.h"
+#include "client/dlist/list_optimizer.h"
 #include "client/dlist/rewrite_list.h"
 
 namespace {

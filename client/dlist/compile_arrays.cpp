@@ -2,7 +2,7 @@
 // an application would make.
 #include <algorithm>
 
-#include "client/context/dlist/compile.h"
+#include "client/context/dlist/list_commands.h"
 #include "client/context/vertex/buffer_mapping.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/dlist/compile_vertices.h"

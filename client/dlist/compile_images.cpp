@@ -2,7 +2,7 @@
 #include <array>
 #include <bit>
 
-#include "client/context/dlist/compile.h"
+#include "client/context/dlist/list_commands.h"
 #include "client/context/pixel/color_tables.h"
 #include "client/context/pixel/convolution_filters.h"
 #include "client/context/vertex/evaluator.h"

@@ -2,7 +2,7 @@
 // compiled; targets, lights and faces are checked when it runs.
 #include <span>
 
-#include "client/context/dlist/compile.h"
+#include "client/context/dlist/list_commands.h"
 #include "client/dispatch/gl_routines.h"
 
 namespace {

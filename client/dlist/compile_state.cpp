@@ -1,5 +1,5 @@
 // Records commands with a few numeric arguments. These are not checked: errors are raised when the list runs.
-#include "client/context/dlist/compile.h"
+#include "client/context/dlist/list_commands.h"
 #include "client/context/vertex/conversions.h"
 #include "client/dispatch/gl_routines.h"
 

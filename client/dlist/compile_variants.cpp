@@ -1,5 +1,5 @@
 // Records values of vertex shader symbols. How many there are depends on the symbol.
-#include "client/context/dlist/compile.h"
+#include "client/context/dlist/list_commands.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex_programs/shader_types.h"
 #include "client/shaders/vertex_programs/variant_types.h"

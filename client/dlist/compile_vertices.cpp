@@ -1,7 +1,7 @@
 // Records vertices and attributes: every type and form of a command becomes the same record.
 #include "client/dlist/compile_vertices.h"
 
-#include "client/context/dlist/compile.h"
+#include "client/context/dlist/list_commands.h"
 #include "client/context/vertex/conversions.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/vertex/attribute_forms.h"

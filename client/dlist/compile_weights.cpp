@@ -1,5 +1,5 @@
 // Records commands with a count and that many values.
-#include "client/context/dlist/compile.h"
+#include "client/context/dlist/list_commands.h"
 #include "client/dispatch/gl_routines.h"
 
 namespace {

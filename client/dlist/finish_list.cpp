@@ -1,6 +1,6 @@
 // Optimises a list, once at glEndList, and evicts the copies of lists from chip memory.
 #include "client/context/entry/device.h"
-#include "client/dlist/optimizer.h"
+#include "client/dlist/list_optimizer.h"
 #include "client/entry/screens/option_rows.h"
 
 namespace {

@@ -1,5 +1,5 @@
 // Optimiser pass that moves a colour or material in front of the primitive, if it is only set before the first vertex.
-#include "client/dlist/optimizer.h"
+#include "client/dlist/list_optimizer.h"
 #include "client/dlist/rewrite_list.h"
 
 namespace {

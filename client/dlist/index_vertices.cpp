@@ -4,7 +4,7 @@
 #include <memory>
 #include <new>
 
-#include "client/dlist/optimizer.h"
+#include "client/dlist/list_optimizer.h"
 #include "client/dlist/rewrite_list.h"
 
 namespace {

@@ -2,7 +2,7 @@
 // several primitives.
 #include <utility>
 
-#include "client/dlist/optimizer.h"
+#include "client/dlist/list_optimizer.h"
 #include "client/dlist/rewrite_list.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include "client/context/chip/primitives.h"
 #include "client/context/entry/device.h"
 #include "client/context/vertex/current.h"
-#include "client/dlist/optimizer.h"
+#include "client/dlist/list_optimizer.h"
 #include "client/dlist/rewrite_list.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include "client/context/context.h"
 #include "client/context/dlist/packed_vertices.h"
 #include "client/context/state/errors.h"
-#include "client/context/timmo/hooks.h"
+#include "client/context/timmo/timmo_hooks.h"
 #include "client/dlist/execute.h"
 
 namespace {

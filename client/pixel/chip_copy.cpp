@@ -14,7 +14,7 @@
 #include "client/context/pixel/pixel_procs.h"
 #include "client/pixel/depth_access.h"
 #include "client/pixel/pixel_rectangles.h"
-#include "client/shaders/fragment/driver_programs/imaging_shaders.h"
+#include "client/shaders/fragment/driver_programs/imaging_back_end.h"
 
 namespace {
 

@@ -21,7 +21,7 @@
 #include "client/context/shaders/internal_shaders.h"
 #include "client/pixel/chip_rectangles.h"
 #include "client/pixel/direct_draw.h"
-#include "client/shaders/fragment/driver_programs/imaging_shaders.h"
+#include "client/shaders/fragment/driver_programs/imaging_back_end.h"
 #include "client/shaders/fragment/driver_programs/shader_keeper.h"
 #include "client/shaders/fragment/program.h"
 #include "client/state/fog_factor.h"

@@ -2,7 +2,7 @@
 #include "client/context/context.h"
 #include "client/context/pixel/color_tables.h"
 #include "client/context/pixel/convolution_filters.h"
-#include "client/pixel/statistics.h"
+#include "client/pixel/histograms.h"
 
 extern "C" {
 

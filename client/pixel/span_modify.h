@@ -1,7 +1,7 @@
 // Tables of what pixel transfer makes of each byte. Without memory for them their valid flag stays off.
 #pragma once
 
-#include "client/context/pixel/pixel_state.h"
+#include "client/context/pixel/transfer_state.h"
 
 float mapColor(const PixelMap& map, float value);  // the map must have an entry
 

@@ -1,7 +1,7 @@
 // Rows out of the framebuffer. Colours come in the buffer's range.
 #include <cstring>
 
-#include "client/chip/buffers/depth_access.h"
+#include "client/chip/buffers/depth_words.h"
 #include "client/context/context.h"
 #include "client/pixel/span_framebuffer.h"
 #include "client/swrast/ownership.h"

@@ -4,7 +4,7 @@
 #include <optional>
 #include <utility>
 
-#include "client/context/chip/drawable.h"
+#include "client/context/chip/chip_drawable.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/locks.h"

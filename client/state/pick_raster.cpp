@@ -7,7 +7,8 @@
 #include "client/state/polygon_offset.h"
 #include "client/state/stages.h"
 
-// For fixed functions. What fragment programs on the processor need besides, chip/transformed/pick.cpp adds later.
+// For fixed functions. What fragment programs on the processor need besides, chip/transformed/pick_transformed.cpp adds
+// later.
 static std::uint32_t rasterBits(ContextRecord* ctx) {
   const EnableFlags enabled = ctx->attribs.enables.flags;
   const ColorBufferAttribs& color = ctx->attribs.colorBuffer;

@@ -3,7 +3,7 @@
 
 #include "client/context/context.h"
 #include "client/context/swrast/raster_procs.h"
-#include "client/swrast/clip_planes.h"
+#include "client/swrast/volume_planes.h"
 #include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"
 

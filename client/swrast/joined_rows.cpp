@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "client/context/swrast/raster_procs.h"
-#include "client/swrast/fog.h"
+#include "client/swrast/fog_fragments.h"
 #include "client/swrast/fragment_stages.h"
 #include "client/swrast/shading.h"
 #include "client/swrast/textured_units.h"

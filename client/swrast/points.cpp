@@ -7,7 +7,7 @@
 #include "client/state/fog_factor.h"
 #include "client/state/stages.h"
 #include "client/swrast/color_buffer.h"
-#include "client/swrast/fog.h"
+#include "client/swrast/fog_fragments.h"
 #include "client/swrast/line_setup.h"
 #include "client/swrast/triangle_setup.h"
 

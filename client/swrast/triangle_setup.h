@@ -9,7 +9,7 @@
 
 #include "client/context/context.h"
 #include "client/swrast/depth_range.h"
-#include "client/swrast/fog.h"
+#include "client/swrast/fog_fragments.h"
 #include "client/vertex/triangle_faces.h"
 
 // No window lies further out, and no triangle that reaches into one has a corner there. Nor is a NaN below it.

@@ -1,7 +1,7 @@
 // Vertex fetch of recorded vertices: one stream for each input of the vertex program.
 #include "client/context/chip/packets.h"
-#include "client/context/timmo/hooks.h"
 #include "client/context/timmo/routines.h"
+#include "client/context/timmo/timmo_hooks.h"
 #include "client/state/stages.h"
 
 // Inputs of the current vertex program. Only the four most common ones can be recorded, in this order.

@@ -9,16 +9,9 @@
 
 namespace {
 
-constexpr std::uint32_t REG_INNER_BUFFER = 0x730, REG_STREAMS = 0x20C0;
+constexpr std::uint32_t REG_STREAMS = 0x20C0;
 
 std::uint32_t packetDwords(std::uint32_t header) { return (header >> 16 & 0x3FFF) + 2; }
-
-// CPU address of the data, as a note for tools that capture the commands. 0: it has more than 32 bits, and the tool
-// derives it from the chip address.
-std::uint32_t noteOf(const void* address) {
-  const auto place = reinterpret_cast<std::uintptr_t>(address);
-  return place <= UINT32_MAX ? static_cast<std::uint32_t>(place) : 0;
-}
 
 std::uint32_t* copy(std::uint32_t* out, const std::uint32_t* words, std::uint32_t count) {
   return std::copy_n(words, count, out);
@@ -108,7 +101,7 @@ void __TavikTCLSubmitRunTIMMO(ContextRecord* ctx, std::uint32_t offset, std::uin
   const CachedVertexBuffer& area = timmo.currentBuffer->dataArea;
   const std::uint32_t* source = timmo.dataBase + offset / 4;
   const bool faulty = (dwords == 254 || dwords == 255) && (area.chipAddress + offset) % 128;
-  PacketWriter out(ctx, faulty ? dwords + 5 : 5);
+  PacketWriter out(ctx, innerBufferDwords + (faulty ? dwords : 0));
   if (!out) return;
   while (faulty && dwords > 253) {
     const std::uint32_t whole = std::min(packetDwords(*source), dwords);
@@ -118,9 +111,7 @@ void __TavikTCLSubmitRunTIMMO(ContextRecord* ctx, std::uint32_t offset, std::uin
     dwords -= whole;
   }
   if (!dwords) return;
-  out.regs(REG_INNER_BUFFER, {area.chipAddress + offset, dwords})
-      .word(packetNop)
-      .word(noteOf(area.cpuAddress + offset));
+  out.at(writeInnerBuffer(out.position(), area.chipAddress + offset, dwords, area.cpuAddress + offset));
 }
 
 void __TavikTCLSubmitSplitTIMMO(ContextRecord* ctx, std::uint32_t offset, std::uint32_t dwords) {

@@ -43,7 +43,7 @@ extern "C" {
 
 void __glZOXBeginNonTIMMO(ContextRecord* ctx, GLenum mode) {
   const DispatchTable& table = ctx->dispatch.immediateDispatch;
-  (table.Begin == __glim_TavikTCLBeginTIMMO ? table.beginNonTIMMO : table.Begin)(mode);
+  (table.installed.records ? table.beginNonTIMMO : table.Begin)(mode);
 }
 
 #define ENTER(name)                                                                                                   \

@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "client/context/state/shared_objects.h"
-#include "client/context/timmo/hooks.h"
+#include "client/context/timmo/timmo_hooks.h"
 #include "client/context/vertex/array_formats.h"
 #include "client/context/vertex/buffer_mapping.h"
 #include "client/dispatch/gl_routines.h"
@@ -82,7 +82,8 @@ void append(ContextRecord* ctx, VertexCacheRecord* cache, int slot, GLint first,
 // Other code that takes single vertices prepares them itself.
 bool takesRanges(const ContextRecord* ctx) {
   return ctx->path.softwareTransform && !ctx->dirty.validateNeeded && ctx->misc.renderMode == GL_RENDER &&
-         ctx->misc.visual.colorIndexMode <= 0 && ctx->dispatch.immediateDispatch.Vertex3fv == __glim_VertexCache3fv_c;
+         ctx->misc.visual.colorIndexMode <= 0 &&
+         ctx->dispatch.immediateDispatch.installed.vertices == VertexEntries::software;
 }
 
 // Draws between glBegin and glEnd, if the arrays allow it.

@@ -3,14 +3,14 @@
 #include <algorithm>
 
 #include "client/context/entry/command_buffer.h"
+#include "client/context/shaders/check_programs.h"
 #include "client/context/shaders/program_table.h"
-#include "client/context/shaders/self_check.h"
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
-#include "client/context/timmo/hooks.h"
+#include "client/context/timmo/timmo_hooks.h"
 #include "client/context/vertex/weights.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/shaders/programs/objects.h"
+#include "client/shaders/programs/program_objects.h"
 #include "client/state/coverage.h"
 #include "client/state/second_validation.h"
 #include "client/state/stages.h"

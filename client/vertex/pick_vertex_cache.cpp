@@ -21,25 +21,30 @@ namespace {
 bool fogInEffect(const ContextRecord* ctx) { return ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]; }
 
 struct EntryPoints {
+  VertexEntries kind;
   void (*begin)(GLenum mode);
   void (*end)();
   void (*vertex[3])(const GLfloat* v);
 };
 
-constexpr EntryPoints fixedEntries = {__glim_VertexCacheBegin,
+constexpr EntryPoints fixedEntries = {VertexEntries::software,
+                                      __glim_VertexCacheBegin,
                                       __glim_VertexCacheEnd,
                                       {__glim_VertexCache2fv_c, __glim_VertexCache3fv_c, __glim_VertexCache4fv_c}};
 constexpr EntryPoints blendedEntries = {
+    VertexEntries::softwareBlended,
     __glim_VertexCacheBegin,
     __glim_VertexCacheEnd,
     {__glim_MultiVertexCache2fv_c, __glim_MultiVertexCache3fv_c, __glim_MultiVertexCache4fv_c}};
 constexpr EntryPoints programmedEntries = {
+    VertexEntries::softwareProgrammed,
     __glim_VertexCacheBegin_NoXForm,
     __glim_VertexCacheEnd_NoXForm,
     {__glim_VertexCache2fv_NoXForm, __glim_VertexCache3fv_NoXForm, __glim_VertexCache4fv_NoXForm}};
 
 void pick(ContextRecord* ctx, const EntryPoints& entries, bool blended) {
   DispatchTable& table = ctx->dispatch.immediateDispatch;
+  table.installed.vertices = entries.kind;
   table.Begin = table.beginNonTIMMO = entries.begin;
   table.End = entries.end;
   table.Vertex2fv = entries.vertex[0];

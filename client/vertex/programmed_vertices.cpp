@@ -4,7 +4,7 @@
 
 #include "client/context/shaders/program_inputs.h"
 #include "client/context/state/shared_objects.h"
-#include "client/shaders/programs/objects.h"
+#include "client/shaders/programs/program_objects.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/shaders/vertex_programs/own_positions.h"

@@ -6,8 +6,8 @@
 
 #include "client/chip/arrays/elements.h"
 #include "client/chip/arrays/stream_packets.h"
+#include "client/chip/draw_writer.h"
 #include "client/context/chip/primitives.h"
-#include "client/context/chip/z_fill_pass.h"
 #include "client/context/entry/vertex_heap.h"
 
 namespace {
@@ -18,12 +18,9 @@ std::uint32_t elementSize(const VertexArrayDescriptor& array) {
   return static_cast<std::uint32_t>(array.size) * __vaTypeSize[array.type - GL_BYTE];
 }
 
-// Room for the packets of a draw, its vertices and its indices.
-std::uint32_t reserveDraw(ContextRecord* ctx, std::uint32_t packetDwords, std::uint32_t indexDwords, int* ok) {
-  const AosStreamState& state = ctx->chipContext.arrays;
-  const std::uint32_t vertices = state.constantDwords + state.copiedDwords * state.range;
-  return __glZOXTCLGetSpaceImmediate(ctx, blockDwords(state.count) + packetDwords, upTo(vertices + indexDwords, 16),
-                                     ok);
+// What is copied for a draw: vertices and indices.
+std::uint32_t copiedDwords(const AosStreamState& state, std::uint32_t indexDwords = 0) {
+  return upTo(state.constantDwords + state.copiedDwords * state.range + indexDwords, 16);
 }
 
 // copy(out, stream) brings the elements of a client array.
@@ -54,23 +51,17 @@ std::uint32_t* copyRange(const AosStreamState& state, std::uint32_t* out, const 
 template <class Copy>
 int drawConsecutive(ContextRecord* ctx, GLenum mode, std::uint32_t count, Copy copy) {
   const AosStreamState& state = ctx->chipContext.arrays;
-  CommandBuffer& commands = ctx->chipContext.commands;
-  __TavikUpdateDeferredState(ctx);
   const MappedArrays mapped(ctx);
-  int ok = 0;
-  const std::uint32_t address = mapped ? reserveDraw(ctx, 8, 0, &ok) : 0;
-  if (!ok) return 0;
-  VertexData data(commands.vertices, address);
+  if (!mapped) return 0;
+  DrawWriter out(ctx, FEED_STREAMS, blockDwords(state.count) + 8, copiedDwords(state));
+  if (!out) return 0;
+  VertexData data(ctx);
   const StreamBlock block = fillStreams(ctx, data, copy);
-  std::uint32_t* out =
-      __TavikTCLWriteStreamSetup(ctx, commands.write, block.words, blockDwords(state.count), state.count);
+  out.at(__TavikTCLWriteStreamSetup(ctx, out.position(), block.words, blockDwords(state.count), state.count));
   // The draw ends at a multiple of 16 bytes.
-  while (reinterpret_cast<std::uintptr_t>(out) % 16 != 4) *out++ = packetFiller;
-  __TavikZFillPassRecordDraw(ctx, out, 3);
-  *out++ = streamHeader(OP_DRAW_STREAMS, 2);
-  *out++ = 0;
-  *out++ = count << 16 | __TavikTCLprimToHwTable[mode] | FROM_STREAMS;
-  commit(ctx, out);
+  while (reinterpret_cast<std::uintptr_t>(out.position()) % 16 != 4) out.word(packetFiller);
+  out.startDraw().word(streamHeader(OP_DRAW_STREAMS, 2)).word(0);
+  out.word(count << 16 | __TavikTCLprimToHwTable[mode] | FROM_STREAMS);
   return 1;
 }
 
@@ -155,44 +146,36 @@ int __TavikTCLProcessArrayPrimitive(ContextRecord* ctx, GLenum mode, std::uint32
 int __TavikTCLProcessArrayPrimitiveWithIndices(ContextRecord* ctx, GLenum mode, const void* indices, GLenum type,
                                                std::uint32_t count) {
   const AosStreamState& state = ctx->chipContext.arrays;
-  CommandBuffer& commands = ctx->chipContext.commands;
   const IndexCopy copy = indexCopyFor(type, state.range);
-  __TavikUpdateDeferredState(ctx);
   const MappedArrays mapped(ctx);
-  int ok = 0;
-  const std::uint32_t address = mapped ? reserveDraw(ctx, 11, (count * copy.bytes + 3) / 4, &ok) : 0;
-  if (!ok) return 0;
-  VertexData data(commands.vertices, address);
+  if (!mapped) return 0;
+  DrawWriter out(ctx, FEED_STREAMS, blockDwords(state.count) + 11, copiedDwords(state, (count * copy.bytes + 3) / 4));
+  if (!out) return 0;
+  VertexData data(ctx);
   const StreamBlock block = fillStreams(
       ctx, data, [&state](std::uint32_t* to, const VertexStream& stream) { return copyRange(state, to, stream); });
   const std::uint32_t place = data.address();
   data.advance(static_cast<std::uint32_t*>(copy.copy(data.write(), indices, state.first, count)));
-  std::uint32_t* out =
-      __TavikTCLWriteStreamSetupIndexed(ctx, commands.write, block.words, blockDwords(state.count), state.count);
-  __TavikZFillPassRecordDraw(ctx, out, indexedDrawDwords);
-  commit(ctx, writeIndexedDraw(out, mode, count, copy.bytes, place));
+  out.at(__TavikTCLWriteStreamSetupIndexed(ctx, out.position(), block.words, blockDwords(state.count), state.count));
+  out.startDraw().at(writeIndexedDraw(out.position(), mode, count, copy.bytes, place));
   return 1;
 }
 
 int __TavikTCLProcessIndexBufferPrimitive(ContextRecord* ctx, GLenum mode, std::uint32_t count, GLenum type,
                                           ObjectBuffer* elements, std::uint32_t offset) {
   const AosStreamState& state = ctx->chipContext.arrays;
-  CommandBuffer& commands = ctx->chipContext.commands;
-  __TavikUpdateDeferredState(ctx);
   const MappedArrays mapped(ctx);
-  int ok = 0;
-  const std::uint32_t address = mapped ? reserveDraw(ctx, 11, 0, &ok) : 0;
-  if (!ok) return 0;
-  VertexData data(commands.vertices, address);
+  if (!mapped) return 0;
+  DrawWriter out(ctx, FEED_STREAMS, blockDwords(state.count) + 11, copiedDwords(state));
+  if (!out) return 0;
+  VertexData data(ctx);
   const StreamBlock block = fillStreams(
       ctx, data, [&state](std::uint32_t* to, const VertexStream& stream) { return copyRange(state, to, stream); });
-  ctx->imports.stampSurface(ctx, elements->storage.video, commands.tracker);
+  ctx->imports.stampSurface(ctx, elements->storage.video, ctx->chipContext.commands.tracker);
   const std::uint32_t place = ctx->imports.surfaceAddresses(elements->storage.video).gpu +
                               static_cast<std::uint32_t>(elements->dataOffset) + offset;
-  std::uint32_t* out =
-      __TavikTCLWriteStreamSetupIndexed(ctx, commands.write, block.words, blockDwords(state.count), state.count);
-  __TavikZFillPassRecordDraw(ctx, out, indexedDrawDwords);
-  commit(ctx, writeIndexedDraw(out, mode, count, type == GL_UNSIGNED_INT ? 4 : 2, place));
+  out.at(__TavikTCLWriteStreamSetupIndexed(ctx, out.position(), block.words, blockDwords(state.count), state.count));
+  out.startDraw().at(writeIndexedDraw(out.position(), mode, count, type == GL_UNSIGNED_INT ? 4 : 2, place));
   return 1;
 }
 }

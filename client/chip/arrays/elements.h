@@ -26,19 +26,3 @@ inline std::uint32_t* copyWords(std::uint32_t* out, const void* words, int count
   std::memcpy(out, words, 4 * static_cast<std::size_t>(count));
   return out + count;
 }
-
-// Where so many dwords may be written; null: not even a new buffer has room for them.
-inline std::uint32_t* roomFor(ContextRecord* ctx, std::uint64_t dwords) {
-  const CommandBuffer& commands = ctx->chipContext.commands;
-  if (commands.roomLeft() < dwords) __glZOXSubmitBM(ctx);
-  return commands.roomLeft() < dwords ? nullptr : commands.write;
-}
-// The packets of one draw.
-inline void commitDraw(ContextRecord* ctx, std::uint32_t* end) {
-  CommandBuffer& commands = ctx->chipContext.commands;
-  __TavikZFillPassRecordDraw(ctx, commands.write, static_cast<std::uint32_t>(end - commands.write));
-  commands.write = end;
-  // The vertices' colours have replaced the current colour on the chip. The fast path's glColor4fv leaves out a colour
-  // that equals the current one, so it must know of them.
-  if (ctx->path.applicationFastPath) __TavikUpdateDeferredState(ctx);
-}

@@ -4,9 +4,9 @@
 #include <span>
 
 #include "client/chip/arrays/stream_packets.h"
+#include "client/chip/draw_writer.h"
 #include "client/chip/immediate/entries.h"
 #include "client/context/chip/hook_routines.h"
-#include "client/context/chip/z_fill_pass.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/shaders/program_table.h"
 #include "client/context/state/buffers.h"
@@ -33,22 +33,22 @@ bool onFastPath(const ContextRecord* ctx) {
   return ctx->path.applicationFastPath && ctx->attribs.polygon.frontMode == GL_FILL;
 }
 
-bool fastPathChanged(const ContextRecord* ctx) {
+bool needsFastEntries(const ContextRecord* ctx) {
   const GLDrawable* drawable = ctx->entry.draw;
-  return drawable && drawable->options.fastPath &&
-         onFastPath(ctx) != (ctx->dispatch.immediateDispatch.Scissor == __glim_ScissorFastPathDoom3);
+  return drawable && drawable->options.fastPath && onFastPath(ctx);
 }
 
 void installFastPath(ContextRecord* ctx) {
-  const GLDrawable* drawable = ctx->entry.draw;
-  if (!drawable || !drawable->options.fastPath) return;
   DispatchTable& table = ctx->dispatch.immediateDispatch;
-  const bool fast = onFastPath(ctx);
+  const bool fast = needsFastEntries(ctx);
+  if (!fast && !table.installed.fastPath) return;
+  table.installed.fastPath = fast;
 #define ENTRY(name) table.name = fast ? __glim_##name##FastPathDoom3 : __glim_##name;
   FAST_ENTRIES(ENTRY)
 #undef ENTRY
-  table.BufferDataARB = fast && !drawable->multisampled() ? __glim_BufferDataARBFastPathDoom3 : __glim_BufferDataARB;
-  if (fast && table.Color4fv == __glim_TavikTCLColor4fv) table.Color4fv = __glim_TavikTCLColor4fvFastPathDoom3;
+  table.BufferDataARB =
+      fast && !ctx->entry.draw->multisampled() ? __glim_BufferDataARBFastPathDoom3 : __glim_BufferDataARB;
+  if (fast && !table.installed.materialColors) table.Color4fv = __glim_TavikTCLColor4fvFastPathDoom3;
   ctx->chip.updateObjectBuffer =
       fast ? __TavikUpdateObjectBufferInCommandBuffer : __TavikUpdateObjectBufferInVertexBuffer;
 }
@@ -62,8 +62,7 @@ extern "C" int __TavikTCLProcessArrayPrimitiveWithIndicesFastPathDoom3(ContextRe
   const std::uint32_t block = blockDwords(state.count), indexDwords = (count + 1) / 2;
   const std::uint32_t dwords = state.constantDwords + block + indexDwords + 8;
   if (dwords > static_cast<std::uint32_t>(commands.hardEnd - commands.begin) / 2) return 0;
-  __TavikUpdateDeferredState(ctx);
-  PacketWriter out(ctx, dwords);
+  DrawWriter out(ctx, FEED_STREAMS, dwords);
   if (!out) return 1;
 
   // Current attributes stand before the draw, in a packet that the chip skips.
@@ -85,8 +84,7 @@ extern "C" int __TavikTCLProcessArrayPrimitiveWithIndicesFastPathDoom3(ContextRe
     out.at(data);
   }
   out.at(__TavikTCLWriteStreamSetupIndexed(ctx, out.position(), streams.words, block, state.count));
-  __TavikZFillPassRecordDraw(ctx, out.position(), 2 + indexDwords);
-  out.word(streamHeader(OP_DRAW_INDEXED, 1 + indexDwords));
+  out.startDraw().word(streamHeader(OP_DRAW_INDEXED, 1 + indexDwords));
   out.word(count << 16 | __TavikTCLprimToHwTable[GL_TRIANGLES] | FROM_INDICES);
   for (std::uint32_t i = 0; i < count; i += 2) out.word(indices[i] | (i + 1 < count ? indices[i + 1] << 16 : 0));
   return 1;

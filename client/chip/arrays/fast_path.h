@@ -6,10 +6,10 @@
 
 // Is the fast path on, and does the present state allow it?
 bool onFastPath(const ContextRecord* ctx);
-// Puts the entries into the table, or the usual ones back.
+// Does the dispatch table need the fast path's state calls?
+bool needsFastEntries(const ContextRecord* ctx);
+// Installs them, or the usual ones again.
 void installFastPath(ContextRecord* ctx);
-// Must installFastPath run, because the answer of onFastPath has changed since the table was filled?
-bool fastPathChanged(const ContextRecord* ctx);
 
 extern "C" {
 void __glim_TavikTCLDrawElementsFastPathDoom3(GLenum mode, GLsizei count, GLenum type, const void* indices);

@@ -6,6 +6,7 @@
 
 #include "client/chip/arrays/elements.h"
 #include "client/chip/arrays/stream_packets.h"
+#include "client/chip/draw_writer.h"
 #include "client/chip/programs/ffx_curved.h"
 #include "client/context/chip/index_buffers.h"
 #include "client/context/chip/primitives.h"
@@ -45,7 +46,6 @@ void drawPatches(ContextRecord* ctx, GLenum mode, std::uint32_t count, Vertices 
   const HosShaderControl& program = *ctx->vertexPrograms.ffx.curved;
   const auto samples = static_cast<std::uint32_t>(surface.vertexCount),
              indices = static_cast<std::uint32_t>(surface.indexCount), indexDwords = (indices + 1) / 2;
-  __TavikUpdateDeferredState(ctx);
   const MappedArrays mapped(ctx);
   if (!mapped) return;
   const StreamList list(ctx);
@@ -54,12 +54,10 @@ void drawPatches(ContextRecord* ctx, GLenum mode, std::uint32_t count, Vertices 
   for (std::uint32_t k = 0; k < triangles; ++k) {
     std::uint32_t corner[3];
     vertices(k, corner);
-    int ok = 0;
-    const std::uint32_t address =
-        __glZOXTCLGetSpaceImmediate(ctx, blockDwords(list.count) + indexDwords + 5,
-                                    upTo(3 * (state.constantDwords + state.copiedDwords) + samples, 16), &ok);
-    if (!ok) return;
-    VertexData data(chip.commands.vertices, address);
+    DrawWriter out(ctx, FEED_PATCHES, blockDwords(list.count) + indexDwords + 5,
+                   upTo(3 * (state.constantDwords + state.copiedDwords) + samples, 16));
+    if (!out) return;
+    VertexData data(ctx);
     StreamBlock block;
     std::uint32_t entry = 0;
     for (const std::uint32_t vertex : corner) {
@@ -79,12 +77,10 @@ void drawPatches(ContextRecord* ctx, GLenum mode, std::uint32_t count, Vertices 
     block.set(entry, 1, 1, data.address());
     data.copy(program.samples, samples);
 
-    std::uint32_t* out =
-        __TavikTCLWriteStreamSetup(ctx, chip.commands.write, block.words, blockDwords(list.count), list.count);
-    *out++ = streamHeader(OP_DRAW_STREAMS, 2 + indexDwords);
-    *out++ = 0;
-    *out++ = indices << 16 | __TavikTCLprimToHwTable[GL_TRIANGLES] | FROM_INDICES;
-    commit(ctx, static_cast<std::uint32_t*>(__glTCLCopyIndicesInt(out, surface.currentIndexList, 0, indices)));
+    out.at(__TavikTCLWriteStreamSetup(ctx, out.position(), block.words, blockDwords(list.count), list.count));
+    out.startDraw().word(streamHeader(OP_DRAW_STREAMS, 2 + indexDwords)).word(0);
+    out.word(indices << 16 | __TavikTCLprimToHwTable[GL_TRIANGLES] | FROM_INDICES);
+    out.at(static_cast<std::uint32_t*>(__glTCLCopyIndicesInt(out.position(), surface.currentIndexList, 0, indices)));
   }
 }
 

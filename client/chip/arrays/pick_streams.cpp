@@ -6,7 +6,7 @@
 #include "client/context/context.h"
 #include "client/context/shaders/program_inputs.h"
 #include "client/context/state/shared_objects.h"
-#include "client/context/timmo/hooks.h"
+#include "client/context/timmo/timmo_hooks.h"
 #include "client/context/vertex/buffer_mapping.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/state/stages.h"

@@ -1,5 +1,5 @@
 // Puts the chip's own entry points into the context's dispatch table, and the generic ones back when it leaves the
-// transform path. That of glDrawElements is chosen by elementsEntry.
+// transform path. entriesNeeded says which ones the state needs.
 #include "client/chip/arrays/fast_path.h"
 #include "client/chip/arrays/format_emitters.h"
 #include "client/chip/gathered/gathered_vertices.h"
@@ -104,15 +104,11 @@ void pickBegin(ContextRecord* ctx, DispatchTable& table) {
   table.End = __glim_TavikTCLEnd;
 }
 
-decltype(DispatchTable::DrawElements) elementsEntry(const ContextRecord* ctx) {
-  return drawsSlowly(ctx)  ? __glim_TavikTCLDrawElements_Slow
-         : onFastPath(ctx) ? __glim_TavikTCLDrawElementsFastPathDoom3
-                           : __glim_TavikTCLDrawElements;
-}
-
 void pickDraws(ContextRecord* ctx, DispatchTable& table) {
   const bool slow = drawsSlowly(ctx);
-  table.DrawElements = elementsEntry(ctx);
+  table.DrawElements = slow              ? __glim_TavikTCLDrawElements_Slow
+                       : onFastPath(ctx) ? __glim_TavikTCLDrawElementsFastPathDoom3
+                                         : __glim_TavikTCLDrawElements;
   table.DrawArrays = slow ? __glim_TavikTCLDrawArrays_Slow : __glim_TavikTCLDrawArrays;
   table.DrawElementArrayZOX = slow ? __glim_TavikTCLDrawElementArrayZOX_Slow : __glim_TavikTCLDrawElementArrayZOX;
   table.DrawRangeElementArrayZOX =
@@ -140,14 +136,28 @@ void noteRecordableState(ContextRecord* ctx, bool chipDraws) {
                       !path.vertexCacheMode && !path.pnTessellation;
 }
 
-bool isGathering(const DispatchTable& table) {
-  return table.Begin == __glim_TavikTCLVcacheBegin || table.Begin == __glim_TavikTCLVcacheMeshBegin;
+// The entry points that the state needs.
+InstalledEntries entriesNeeded(const ContextRecord* ctx) {
+  const TransformPath& path = ctx->chipContext.path;
+  const bool buffers = path.gathersVertices();
+  return {.vertices = path.vertexCacheMode ? VertexEntries::buffered
+                      : path.meshMode      ? VertexEntries::bufferedStreams
+                                           : VertexEntries::chip,
+          .draws = drawsSlowly(ctx)  ? DrawEntries::slow
+                   : onFastPath(ctx) ? DrawEntries::fastPath
+                                     : DrawEntries::chip,
+          .records = records(ctx),
+          .materialColors = !buffers && colorsAreMaterial(ctx),
+          .fastPath = buffers ? ctx->dispatch.immediateDispatch.installed.fastPath : needsFastEntries(ctx),
+          .countsVertices = !buffers && path.countsVertices};
 }
 
 // The attributes stay with the processor from now on.
 void installGenericEntries(ContextRecord* ctx) {
   __TavikUpdateDeferredState(ctx);  // values in packets would come back over those that are set from now on
-  installEntries(ctx->dispatch.immediateDispatch, false);
+  DispatchTable& table = ctx->dispatch.immediateDispatch;
+  installEntries(table, false);
+  table.installed = {.fastPath = table.installed.fastPath};
 }
 
 }  // namespace
@@ -159,7 +169,9 @@ void __TavikTCLPickProcTableForVcache(ContextRecord* ctx) {
   if (!path.gathersVertices()) return __TavikTCLPickProcTable(ctx);
   __TavikInitHardwareStateMachineTCL(ctx);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
-  if (table.pickState == 1 && isGathering(table)) return install(ctx);
+  const VertexEntries before = table.installed.vertices;
+  const bool buffers = before == VertexEntries::buffered || before == VertexEntries::bufferedStreams;
+  if (table.pickState == 1 && buffers) return install(ctx);
   installGenericEntries(ctx);
   installGatheringEntries(table);
   table.Begin = table.beginNonTIMMO =
@@ -169,6 +181,7 @@ void __TavikTCLPickProcTableForVcache(ContextRecord* ctx) {
   ctx->procs.pickVertexProcs = nop;
   ctx->procs.pickVcacheProcs = __TavikTCLPickProcs;
   pickDraws(ctx, table);
+  table.installed = entriesNeeded(ctx);
   installArrayElement(ctx);
   install(ctx);
 }
@@ -187,8 +200,11 @@ void __TavikTCLPickProcTable(ContextRecord* ctx) {
   __TavikTCLILVSPickProcs(ctx);
   installArrayElement(ctx);
   installVertices(table, ctx->chipContext.path.countsVertices);
-  if (colorsAreMaterial(ctx)) installMaterialColors(table);
+  const InstalledEntries needed = entriesNeeded(ctx);
+  table.installed.materialColors = needed.materialColors;
+  if (needed.materialColors) installMaterialColors(table);
   installFastPath(ctx);
+  table.installed = needed;
   install(ctx);
 }
 
@@ -216,31 +232,25 @@ void __TavikTCLPickProcs(ContextRecord* ctx) {
   noteRecordableState(ctx, chipDraws);
   installListDraws(ctx, chipDraws);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
-  const auto draw = elementsEntry(ctx);
   path.meshMode &= ctx->chipContext.gathered != nullptr;
+  const InstalledEntries needed = entriesNeeded(ctx);
   if (path.gathersVertices()) {
     pickGatheredProcs(ctx);
-    const auto begin = path.vertexCacheMode ? __glim_TavikTCLVcacheBegin : __glim_TavikTCLVcacheMeshBegin;
-    if (table.Begin != begin || table.DrawElements != draw) {
-      table.pickState = 4;
-      __TavikTCLPickProcTableForVcache(ctx);
-    }
-    return;
-  }
-  if (isGathering(table)) table.pickState = 4;  // all entries are others
-  const bool wrongDraws = table.Begin != (records(ctx) ? __glim_TavikTCLBeginTIMMO : __glim_TavikTCLBegin) ||
-                          table.drawElementsNonTIMMO != draw ||
-                          (table.DrawElements == __glim_TavikTCLDrawElementsTIMMO) != records(ctx);
-  const bool wrongColors = (table.Color3ub == __glim_TavikTCLColorMatColor3ub) != colorsAreMaterial(ctx);
-  if (fastPathChanged(ctx)) {
+    if (table.installed == needed) return;
     table.pickState = 4;
-    return __TavikTCLPickProcTable(ctx);
+    return __TavikTCLPickProcTableForVcache(ctx);
   }
-  if (!wrongDraws && !wrongColors) return;
-  if (!wrongColors) {
+  if (table.installed == needed) return;
+  InstalledEntries withDraws = table.installed;
+  withDraws.draws = needed.draws;
+  withDraws.records = needed.records;
+  if (withDraws == needed) {  // the others stay
     pickBegin(ctx, table);
     pickDraws(ctx, table);
+    table.installed = needed;
     table.pickState |= 1;
+  } else {
+    table.pickState = 4;
   }
   __TavikTCLPickProcTable(ctx);
 }

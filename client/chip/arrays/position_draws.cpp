@@ -3,6 +3,7 @@
 
 #include "client/chip/arrays/elements.h"
 #include "client/chip/arrays/format_emitters.h"
+#include "client/chip/draw_writer.h"
 #include "client/chip/immediate/entries.h"
 #include "client/context/chip/primitives.h"
 
@@ -24,10 +25,6 @@ constexpr std::uint32_t packetsFor(Layout layout, std::uint32_t count) {
 
 std::uint32_t* open(std::uint32_t* out, GLenum mode) {
   return writeRegister(out, REG_PRIMITIVE, __TavikTCLprimToHwTable[mode]);
-}
-void close(ContextRecord* ctx, std::uint32_t* out) {
-  for (std::uint32_t i = 0; i < ctx->chipContext.primitivePadCount; i++) out = writeRegister(out, REG_PAD, 0);
-  commitDraw(ctx, writeRegister(out, REG_PRIMITIVE_END, 0));
 }
 
 struct Sources {
@@ -69,15 +66,15 @@ template <Layout layout>
 void drawElements(ContextRecord* ctx, DrawElementsEmitter self, GLenum mode, GLsizei count, GLenum type,
                   const void* indices) {
   const std::uint32_t header = headerDwords(ctx, layout, count);
-  std::uint32_t* out = roomFor(ctx, roomNeeded(layout, header, count));
-  if (!out) return __glTavikBreakDrawElements(ctx, self, header, dwordsOf(layout), mode, count, type, indices);
+  DrawWriter draw(ctx, FEED_INLINE, roomNeeded(layout, header, count));
+  if (!draw) return __glTavikBreakDrawElements(ctx, self, header, dwordsOf(layout), mode, count, type, indices);
   const Sources from(ctx->vertex.arrays);
-  out = open(out, mode);
+  std::uint32_t* out = open(draw.position(), mode);
   withIndices(type, indices, [&](const auto* index) {
     out = writeVertices<layout>(out, from, static_cast<std::uint32_t>(count),
                                 [index](std::uint32_t i) { return static_cast<std::int64_t>(index[i]); });
   });
-  close(ctx, out);
+  draw.at(closePrimitive(ctx, out));
 }
 
 }  // namespace
@@ -87,22 +84,25 @@ extern "C" {
 void __TavikTCLDrawArraysV3F(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
   constexpr Layout layout = Layout::positions;
   const std::uint32_t header = headerDwords(ctx, layout, count);
-  std::uint32_t* out = roomFor(ctx, roomNeeded(layout, header, count));
-  if (!out) return __glTavikBreakDrawArrays(ctx, __TavikTCLDrawArraysV3F, header, dwordsOf(layout), mode, first, count);
-  close(ctx, writeVertices<layout>(open(out, mode), Sources(ctx->vertex.arrays), static_cast<std::uint32_t>(count),
-                                   [first](std::uint32_t i) { return std::int64_t{first} + i; }));
+  DrawWriter draw(ctx, FEED_INLINE, roomNeeded(layout, header, count));
+  if (!draw)
+    return __glTavikBreakDrawArrays(ctx, __TavikTCLDrawArraysV3F, header, dwordsOf(layout), mode, first, count);
+  std::uint32_t* const out =
+      writeVertices<layout>(open(draw.position(), mode), Sources(ctx->vertex.arrays), static_cast<std::uint32_t>(count),
+                            [first](std::uint32_t i) { return std::int64_t{first} + i; });
+  draw.at(closePrimitive(ctx, out));
 }
 
 void __TavikTCLDrawArraysV3FN3F(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
   constexpr Layout layout = Layout::normalsAndPositions;
   const std::uint32_t header = headerDwords(ctx, layout, count, true);
-  std::uint32_t* out = roomFor(ctx, roomNeeded(layout, header, count));
-  if (!out)
+  DrawWriter draw(ctx, FEED_INLINE, roomNeeded(layout, header, count));
+  if (!draw)
     return __glTavikBreakDrawArrays(ctx, __TavikTCLDrawArraysV3FN3F, header, dwordsOf(layout), mode, first, count);
   const Sources from(ctx->vertex.arrays);
   const auto element = [first](std::uint32_t i) { return std::int64_t{first} + i; };
   const auto vertices = static_cast<std::uint32_t>(count);
-  out = open(out, mode);
+  std::uint32_t* out = open(draw.position(), mode);
   if (oneNormal(from.normal, first, std::int64_t{first} + count)) {
     *out++ = registerHeader(REG_NORMAL, 3);
     out = copyWords(out, from.normal[first], 3);
@@ -110,7 +110,7 @@ void __TavikTCLDrawArraysV3FN3F(ContextRecord* ctx, GLenum mode, GLint first, GL
   } else {
     out = writeVertices<layout>(out, from, vertices, element);
   }
-  close(ctx, out);
+  draw.at(closePrimitive(ctx, out));
 }
 
 void __TavikTCLDrawElementsV3F(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, const void* indices) {

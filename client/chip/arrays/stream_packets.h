@@ -52,11 +52,13 @@ inline std::uint32_t* writeIndexedDraw(std::uint32_t* out, GLenum mode, std::uin
 }
 constexpr std::uint32_t indexedDrawDwords = 6;
 
-// Where the next data of a draw go, for the processor and for the chip.
+// Position in the vertex buffer where a draw has reserved space, as the CPU's address and the chip's.
 class VertexData {
  public:
-  VertexData(VertexBuffer& buffer, std::uint32_t address) : buffer_(buffer), start_(buffer.write), address_(address) {}
-  std::uint32_t address() const { return address_ + 4 * static_cast<std::uint32_t>(buffer_.write - start_); }
+  explicit VertexData(ContextRecord* ctx) : buffer_(ctx->chipContext.commands.vertices) {}
+  std::uint32_t address() const {
+    return buffer_.chipAddress + 4 * static_cast<std::uint32_t>(buffer_.write - buffer_.begin);
+  }
   std::uint32_t* write() const { return buffer_.write; }
   void advance(std::uint32_t* end) { buffer_.write = end; }
   void copy(const void* words, std::uint32_t count) {
@@ -66,8 +68,6 @@ class VertexData {
 
  private:
   VertexBuffer& buffer_;
-  std::uint32_t* const start_;
-  const std::uint32_t address_;
 };
 
 // The chip reads other streams for a draw, and the context's afterwards.

@@ -5,6 +5,7 @@
 #include "client/chip/arrays/draw_split.h"
 #include "client/chip/arrays/elements.h"
 #include "client/chip/arrays/vertex_feed.h"
+#include "client/chip/draw_writer.h"
 #include "client/chip/immediate/entries.h"
 #include "client/context/chip/primitives.h"
 #include "client/context/state/setter.h"
@@ -26,12 +27,6 @@ bool prepare(ContextRecord* ctx, GLenum mode) {
   prepareEmulation(ctx, mode);
   return true;
 }
-
-std::uint32_t* closed(const ContextRecord* ctx, std::uint32_t* out) {
-  for (std::uint32_t i = 0; i < ctx->chipContext.primitivePadCount; i++) out = writeRegister(out, REG_PAD, 0);
-  return writeRegister(out, REG_PRIMITIVE_END, 0);
-}
-std::uint32_t closingDwords(const ContextRecord* ctx) { return 2 * ctx->chipContext.primitivePadCount + 2; }
 
 // Elements of three floats, one after the other; null: the array takes no part.
 const GLfloat* elementsOf(const ContextRecord* ctx, int array) {
@@ -126,10 +121,15 @@ void __glim_TavikDrawElementsTNX(GLenum mode, GLsizei count, const GLuint* verte
     const auto part = static_cast<GLsizei>(
         overlap == wholeOnly ? std::size_t(count) : std::min(most, static_cast<std::size_t>(count - done)));
     if (part <= std::max(overlap, 0) && part < count) return;  // the context has no buffer to draw with
-    __TavikTNXBeginPrimitive(ctx, mode, code, position[done]);
-    std::uint32_t* out = commands.write;
-    for (GLsizei i = done; i < done + part; ++i) out = writeVertex(out, position, normal, coordinates, i);
-    commands.write = closed(ctx, out);
+    {
+      DrawWriter draw(ctx, FEED_INLINE, std::uint64_t{perVertex} * static_cast<std::uint32_t>(part) + frame);
+      if (!draw) return;
+      __TavikTNXBeginPrimitive(ctx, mode, code, position[done]);
+      std::uint32_t* out = commands.write;
+      if (run.count) draw.continueLast();
+      for (GLsizei i = done; i < done + part; ++i) out = writeVertex(out, position, normal, coordinates, i);
+      draw.at(closePrimitive(ctx, out));
+    }
     run.count += static_cast<std::uint32_t>(part);
     std::copy_n(position[done + part - 1], 3, run.last);
     run.end = commands.write;
@@ -150,19 +150,21 @@ void __glim_TavikDrawWireTrianglesTNX(GLsizei count, const GLuint* triangles, co
   if (count < 0 || !triangles || !vertices || known <= 0) return __glSetError(GL_INVALID_VALUE);
   if (!prepare(ctx, GL_TRIANGLES)) return __glim_DrawWireTrianglesTNX(count, triangles, vertexCount, vertices);
   ChipContext& chip = ctx->chipContext;
-  CommandBuffer& commands = chip.commands;
   const std::uint32_t filled = chip.shadow[REG_POLYGON_MODE];
   const auto setMode = [&](std::uint32_t value) {
     chip.shadow[REG_POLYGON_MODE] = value;  // what a new buffer begins with, too
     if (PacketWriter out(ctx, 2); out) out.reg(REG_POLYGON_MODE, value);
   };
   setMode((filled & ~0x362u) | 0x91);  // lines on both sides
-  const std::uint32_t closing = closingDwords(ctx);
+  const std::uint32_t frame = 2 + closingDwords(ctx);
   for (GLsizei i = 0; i < count;) {
-    std::uint32_t* out = roomFor(ctx, 2 + triangleDwords + closing);
-    if (!out) break;
-    out = writeRegister(out, REG_PRIMITIVE, __TavikTCLprimToHwTable[GL_TRIANGLES]);
-    for (; i < count && out + triangleDwords + closing <= commands.hardEnd; ++i) {
+    const std::size_t room = chip.commands.roomLeft(),
+                      fitting = room > frame ? std::max<std::size_t>((room - frame) / triangleDwords, 1) : 1;
+    const auto end = static_cast<GLsizei>(std::min(static_cast<std::size_t>(count), i + fitting));
+    DrawWriter draw(ctx, FEED_INLINE, static_cast<std::uint32_t>(end - i) * triangleDwords + frame);
+    if (!draw) break;
+    std::uint32_t* out = writeRegister(draw.position(), REG_PRIMITIVE, __TavikTCLprimToHwTable[GL_TRIANGLES]);
+    for (; i < end; ++i) {
       const GLuint* const triangle = triangles + std::size_t{4} * static_cast<std::size_t>(i);
       const bool inside = std::all_of(triangle, triangle + 3, [=](GLuint v) { return v < static_cast<GLuint>(known); });
       if (triangle[3] & leftOut || !inside) continue;
@@ -172,7 +174,7 @@ void __glim_TavikDrawWireTrianglesTNX(GLsizei count, const GLuint* triangles, co
         out = copyWords(out, vertices + std::size_t{triangle[corner]} * 3, 3);
       }
     }
-    commands.write = closed(ctx, out);
+    draw.at(closePrimitive(ctx, out));
   }
   setMode(filled);
   if (PacketWriter out(ctx, 2); out) out.reg(REG_EDGE_FLAG, ctx->attribs.current.edgeFlag ? 1 : 0);

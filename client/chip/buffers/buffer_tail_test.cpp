@@ -1,7 +1,7 @@
 #include <atomic>
 #include <thread>
 
-#include "client/context/chip/drawable.h"
+#include "client/context/chip/chip_drawable.h"
 #include "client/entry/submission/fake_ring.h"
 #include "client/testing/test_context.h"
 

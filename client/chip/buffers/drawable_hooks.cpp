@@ -1,4 +1,4 @@
-#include "client/context/chip/drawable.h"
+#include "client/context/chip/chip_drawable.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"

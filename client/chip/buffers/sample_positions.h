@@ -2,7 +2,7 @@
 #pragma once
 
 #include "abi/ddx_parameter_block.h"
-#include "client/context/chip/drawable.h"
+#include "client/context/chip/chip_drawable.h"
 #include "client/context/chip/shadow.h"
 
 // The display driver may ask for positions of its own. patternCount: samples of the drawable's configured pattern.

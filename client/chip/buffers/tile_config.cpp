@@ -1,7 +1,7 @@
 // How the chip divides pictures between its pipes, and memory between banks and channels.
 #include "client/chip/clears/depth_masks.h"
+#include "client/context/chip/chip_drawable.h"
 #include "client/context/chip/device_ids.h"
-#include "client/context/chip/drawable.h"
 #include "client/context/entry/command_buffer.h"
 #include "client/context/entry/device.h"
 

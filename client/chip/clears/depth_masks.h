@@ -2,7 +2,7 @@
 // nothing else yet. Before anything but the 3D engine looks at the buffer, such blocks have to be made real.
 #pragma once
 
-#include "client/context/chip/drawable.h"
+#include "client/context/chip/chip_drawable.h"
 #include "client/context/entry/draw_buf.h"
 
 constexpr std::uint32_t maskRow =

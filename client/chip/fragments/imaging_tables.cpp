@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "client/context/context.h"
-#include "client/shaders/fragment/driver_programs/imaging_shaders.h"
+#include "client/shaders/fragment/driver_programs/imaging_back_end.h"
 
 namespace {
 

@@ -268,7 +268,8 @@ void __TavikInsertOcclusionQueryWB(ContextRecord* ctx) {
   if (!countsSamples(ctx->chipContext.occlusion)) return;
   for (OcclusionRecord* query : ctx->chipContext.occlusion.running)
     if (query && query->records + gpusOf(ctx) > recordsOfSlot) __TavikFoldOcclusionResults(ctx, *query);
-  commit(ctx, writeRecords(ctx, ctx->chipContext.commands.write));
+  std::uint32_t*& write = ctx->chipContext.commands.write;
+  write = writeRecords(ctx, write);
 }
 
 // The buffer is not going to be submitted.

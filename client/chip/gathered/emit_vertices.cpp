@@ -3,6 +3,7 @@
 #include <array>
 #include <utility>
 
+#include "client/chip/draw_writer.h"
 #include "client/chip/gathered/gathered_vertices.h"
 #include "client/chip/immediate/entries.h"
 #include "client/context/chip/primitives.h"
@@ -85,22 +86,27 @@ void emit(ContextRecord* ctx) {
   static constexpr Packets sent = packetsOf(row);
   ChipContext& chip = ctx->chipContext;
   TCLVertexCache& cache = *chip.gathered;
-  const std::uint32_t perVertex = sent.dwords + (cache.extras ? extraDwords : 0),
-                      frame = 2 * chip.primitivePadCount + 4;
+  const std::uint32_t perVertex = sent.dwords + (cache.extras ? extraDwords : 0), closing = closingDwords(ctx),
+                      frame = 2 + closing;
+  std::uint32_t most = cache.count;  // vertices that fit into an empty buffer
   for (std::uint32_t done = 0; done < cache.count;) {
-    std::uint32_t part = cache.count - done;
-    std::uint32_t* out = roomForGathered(ctx, part * perVertex + frame);
-    if (!out) {
-      // Only lists of triangles get that long, and they may be cut.
+    const std::uint32_t part = std::min(cache.count - done, most);
+    const std::uint32_t* const run = goesOn(ctx) ? cache.runEnd : nullptr;
+    DrawWriter draw(ctx, FEED_INLINE, part * perVertex + frame);
+    if (!draw) {
+      // Only lists of triangles get that long, and they may be split.
       const std::size_t room = chip.commands.roomLeft();
-      part = room > frame ? static_cast<std::uint32_t>(room - frame) / perVertex / 3 * 3 : 0;
-      if (!part || cache.primitive != GL_TRIANGLES) return;
-      out = chip.commands.write;
+      most = room > frame ? static_cast<std::uint32_t>(room - frame) / perVertex / 3 * 3 : 0;
+      if (!most || cache.primitive != GL_TRIANGLES) return;
+      continue;
     }
-    if (goesOn(ctx))
-      out -= frame - 2;
-    else
+    std::uint32_t* out = draw.position();
+    if (out == run) {
+      draw.continueLast();
+      out -= closing;
+    } else {
       out = writeRegister(out, REG_PRIMITIVE, __TavikTCLprimToHwTable[cache.primitive]);
+    }
     for (std::uint32_t i = done; i < done + part; ++i) {
       const std::uint32_t vertex = cache.order[i];
       if (cache.extras) [[unlikely]]
@@ -116,8 +122,8 @@ void emit(ContextRecord* ctx) {
       }
       (std::make_index_sequence<sent.count>{});
     }
-    for (std::uint32_t i = 0; i < chip.primitivePadCount; ++i) out = writeRegister(out, REG_PAD, 0);
-    cache.runEnd = chip.commands.write = writeRegister(out, REG_PRIMITIVE_END, 0);
+    draw.at(closePrimitive(ctx, out));
+    cache.runEnd = draw.position();
     done += part;
   }
 }

@@ -78,8 +78,6 @@ struct TCLVertexCache {
 
 // Chooses what keeps and draws the vertices in the present state.
 void pickGatheredProcs(ContextRecord* ctx);
-// Room in the command buffer while a primitive is open. Null: there is none, not even in a new buffer.
-std::uint32_t* roomForGathered(ContextRecord* ctx, std::uint32_t dwords);
 
 extern "C" {
 void __TavikTCLInitVertexCache(ContextRecord* ctx);

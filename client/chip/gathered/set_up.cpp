@@ -6,18 +6,6 @@
 #include "client/chip/gathered/gathered_vertices.h"
 #include "client/context/context.h"
 
-std::uint32_t* roomForGathered(ContextRecord* ctx, std::uint32_t dwords) {
-  const CommandBuffer& commands = ctx->chipContext.commands;
-  if (commands.roomLeft() < dwords) {
-    ctx->chipContext.gathered->runEnd = nullptr;
-    // Nothing of the primitive is written yet, or it is closed.
-    const std::uint32_t open = std::exchange(ctx->dirty.inBeginEnd, 0);
-    __glZOXSubmitBM(ctx);
-    ctx->dirty.inBeginEnd = open;
-  }
-  return commands.roomLeft() < dwords ? nullptr : commands.write;
-}
-
 extern "C" {
 
 void __TavikTCLInitVertexCache(ContextRecord* ctx) {

@@ -1,8 +1,8 @@
 // Gathered vertices as streams, which the chip fetches for one draw. They can be kept and drawn again.
 #include "client/chip/arrays/stream_packets.h"
+#include "client/chip/draw_writer.h"
 #include "client/chip/gathered/gathered_vertices.h"
 #include "client/context/chip/primitives.h"
-#include "client/context/chip/z_fill_pass.h"
 
 namespace {
 
@@ -79,11 +79,9 @@ void __TavikTCLProcessNativePrimitive(ContextRecord* ctx) {
   }
   control[state.count - 1] |= 1 << 13;  // the last one
   const OwnStreamControl streams(ctx, control, swizzle, state.count);
-  int ok = 0;
-  const std::uint32_t address =
-      __glZOXTCLGetSpaceImmediate(ctx, blockDwords(state.count) + 8, upTo(cache.streamDwords, 16), &ok);
-  if (!ok) return;
-  VertexData data(chip.commands.vertices, address);
+  DrawWriter out(ctx, FEED_STREAMS, blockDwords(state.count) + 8, upTo(cache.streamDwords, 16));
+  if (!out) return;
+  VertexData data(ctx);
   StreamBlock block;
   for (std::uint32_t i = 0; i < state.count; ++i) {
     const GatheredStream from = streamOf(ctx, state.streams[i]);
@@ -91,13 +89,9 @@ void __TavikTCLProcessNativePrimitive(ContextRecord* ctx) {
     block.set(i, from.floats, from.count == 1 ? 0 : from.floats, data.address());
     data.advance(copyElements(data.write(), from, single ? 1 : 4));
   }
-  std::uint32_t* out =
-      __TavikTCLWriteStreamSetup(ctx, chip.commands.write, block.words, blockDwords(state.count), state.count);
-  __TavikZFillPassRecordDraw(ctx, out, 3);
-  *out++ = streamHeader(OP_DRAW_STREAMS, 2);
-  *out++ = 0;
-  *out++ = cache.count << 16 | __TavikTCLprimToHwTable[cache.primitive] | FROM_STREAMS;
-  commit(ctx, out);
+  out.at(__TavikTCLWriteStreamSetup(ctx, out.position(), block.words, blockDwords(state.count), state.count));
+  out.startDraw().word(streamHeader(OP_DRAW_STREAMS, 2)).word(0);
+  out.word(cache.count << 16 | __TavikTCLprimToHwTable[cache.primitive] | FROM_STREAMS);
 }
 
 #define TEN(routine) \

@@ -1,7 +1,7 @@
 // glNormal, glTexCoord, glMultiTexCoord and glFogCoord.
 #include "client/chip/immediate/entries.h"
 #include "client/context/state/errors.h"
-#include "client/context/vertex/texture_units.h"
+#include "client/context/vertex/texture_enums.h"
 
 namespace {
 
@@ -106,8 +106,7 @@ void __glim_TavikTCLFogCoorddvEXT(const GLdouble* coordinate) { setFogCoord(stat
 
 // With its sign, which programs may read; fog takes the distance by itself.
 void __TavikTCLWriteFogCoord(ContextRecord* ctx, float coordinate) {
-  CommandBuffer& commands = ctx->chipContext.commands;
-  commands.write = writeRegister(commands.write, immediate::REG_FOG_COORD, std::bit_cast<std::uint32_t>(coordinate));
-  if (commands.write > commands.hardEnd) __TavikHandleBrokenPrimitive(ctx);
+  std::uint32_t* const packet = ctx->chipContext.commands.write;
+  immediate::advanceTo(ctx, writeRegister(packet, immediate::REG_FOG_COORD, std::bit_cast<std::uint32_t>(coordinate)));
 }
 }

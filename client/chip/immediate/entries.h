@@ -127,6 +127,13 @@ inline float normalised(Type value) {
   }
 }
 
+// Ends a primitive. `rest`: 0 complete, 1 or 2 continued in another buffer.
+inline std::uint32_t* closePrimitive(const ContextRecord* ctx, std::uint32_t* out, std::uint32_t rest = 0) {
+  for (std::uint32_t i = 0; i < ctx->chipContext.primitivePadCount; i++) out = writeRegister(out, REG_PAD, 0);
+  return writeRegister(out, REG_PRIMITIVE_END, rest);
+}
+inline std::uint32_t closingDwords(const ContextRecord* ctx) { return 2 * ctx->chipContext.primitivePadCount + 2; }
+
 // Attributes are written first and the room is looked at afterwards: behind the buffer's end there is always enough for
 // the largest.
 inline void advance(ContextRecord* ctx, std::uint32_t dwords) {
@@ -138,6 +145,13 @@ inline void advance(ContextRecord* ctx, std::uint32_t dwords) {
     __TavikHandleBrokenPrimitive(ctx);
   else
     __glZOXSubmitBM(ctx);
+}
+
+// The same for rare attributes, whose packets end at `end`.
+inline void advanceTo(ContextRecord* ctx, std::uint32_t* end) {
+  CommandBuffer& commands = ctx->chipContext.commands;
+  commands.write = end;
+  if (end > commands.hardEnd) __TavikHandleBrokenPrimitive(ctx);
 }
 
 template <std::size_t count>

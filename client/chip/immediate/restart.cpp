@@ -76,9 +76,7 @@ void reopen(CommandBuffer& commands, GLenum mode) {
 
 void close(ContextRecord* ctx, std::uint32_t value) {
   CommandBuffer& commands = ctx->chipContext.commands;
-  for (std::uint32_t i = 0; i < ctx->chipContext.primitivePadCount; i++)
-    commands.write = writeRegister(commands.write, REG_PAD, 0);
-  commands.write = writeRegister(commands.write, REG_PRIMITIVE_END, value);
+  commands.write = closePrimitive(ctx, commands.write, value);
 }
 
 // Ends the part that is written and goes on without any vertex.
@@ -203,7 +201,8 @@ VertexEnds findVertices(const ContextRecord* ctx, std::uint32_t* begin, std::uin
       found.add(packet);
     }
   }
-  const bool counted = ctx->dispatch.immediateDispatch.Vertex3fv == __glim_TavikTCLVertex3fv_vcount;
+  const bool counted =
+      ctx->dispatch.immediateDispatch.installed.countsVertices && !ctx->chipContext.path.savedVertex3fv;
   if (counted && findBackwards(found, packet, end, static_cast<std::uint32_t>(ctx->vertex.cache.count))) return found;
   for (; packet < end; packet = behind(packet))
     if (isPosition(*packet)) found.add(behind(packet));

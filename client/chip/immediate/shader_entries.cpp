@@ -2,7 +2,7 @@
 // write there then only keep their values.
 #include "client/chip/immediate/entries.h"
 #include "client/context/state/errors.h"
-#include "client/context/vertex/texture_units.h"
+#include "client/context/vertex/texture_enums.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"
 

@@ -7,12 +7,6 @@ using namespace immediate;
 
 namespace {
 
-void finish(ContextRecord* ctx, std::uint32_t* end) {
-  CommandBuffer& commands = ctx->chipContext.commands;
-  commands.write = end;
-  if (end > commands.hardEnd) __TavikHandleBrokenPrimitive(ctx);
-}
-
 template <class Type>
 void setWeights(GLint size, const Type* weights) {
   ContextRecord* ctx = currentContext();
@@ -21,7 +15,7 @@ void setWeights(GLint size, const Type* weights) {
   std::uint32_t* out = ctx->chipContext.commands.write;
   for (std::uint32_t i = 0; i < std::size(stored); i++)
     out = writeRegister(out, REG_WEIGHT + 4 * i, std::bit_cast<std::uint32_t>(stored[i]));
-  finish(ctx, out);
+  advanceTo(ctx, out);
 }
 
 template <int size, class Type>
@@ -31,7 +25,7 @@ void setStreamPosition(ContextRecord* ctx, int stream, const Type* v) {
   for (int i = 0; i < size; i++) stored[i] = static_cast<float>(v[i]);
   std::uint32_t words[4];
   std::memcpy(words, stored, sizeof words);
-  finish(ctx, writeRegisters(ctx->chipContext.commands.write, REG_STREAM_POSITION, words, size));
+  advanceTo(ctx, writeRegisters(ctx->chipContext.commands.write, REG_STREAM_POSITION, words, size));
 }
 
 template <class Type>
@@ -40,7 +34,7 @@ void setStreamNormal(ContextRecord* ctx, int stream, const Type* n) {
   for (int i = 0; i < 3; i++) stored[i] = normalised(n[i]);
   std::uint32_t words[3];
   std::memcpy(words, stored, sizeof words);
-  finish(ctx, writeRegisters(ctx->chipContext.commands.write, REG_STREAM_NORMAL, words, 3));
+  advanceTo(ctx, writeRegisters(ctx->chipContext.commands.write, REG_STREAM_NORMAL, words, 3));
 }
 
 }  // namespace

@@ -1,14 +1,12 @@
 #include "client/chip/lists/list_draws.h"
 
 #include "client/chip/arrays/vertex_feed.h"
-#include "client/chip/immediate/entries.h"
-#include "client/context/timmo/routines.h"
+#include "client/context/context.h"
 
 namespace {
 
 bool chipDraws(const ContextRecord* ctx) {
-  const auto begin = ctx->dispatch.immediateDispatch.Begin;
-  return !ctx->path.softwareTransform && (begin == __glim_TavikTCLBegin || begin == __glim_TavikTCLBeginTIMMO);
+  return !ctx->path.softwareTransform && ctx->dispatch.immediateDispatch.installed.vertices == VertexEntries::chip;
 }
 
 }  // namespace

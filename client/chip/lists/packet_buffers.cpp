@@ -11,7 +11,7 @@
 #include "client/context/chip/transform_path.h"
 #include "client/context/dlist/name_space.h"
 #include "client/context/state/errors.h"
-#include "client/context/vertex/texture_units.h"
+#include "client/context/vertex/texture_enums.h"
 
 using namespace immediate;
 

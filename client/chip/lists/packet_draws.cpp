@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr std::uint32_t REG_INNER_BUFFER = 0x730, longestInner = 0x7FFFFF, innerDwords = 5;
+constexpr std::uint32_t longestInner = 0x7FFFFF;  // dwords
 
 std::uint32_t* behind(std::uint32_t* packet) { return packet + (packet[0] >> 16 & 0x3FFF) + 2; }
 
@@ -43,12 +43,9 @@ void __TavikTCLEmitIndirectBuffer(ContextRecord* ctx, std::uint32_t address, std
     std::uint32_t part = dwords;
     if (part > longestInner)
       part = static_cast<std::uint32_t>(__TavikTCLFindPacketBoundary(packets, packets + longestInner) - packets);
-    std::uint32_t* out = reserve(ctx, innerDwords);
+    PacketWriter out(ctx, innerBufferDwords);
     if (!out) return;
-    out = writeRegisters(out, REG_INNER_BUFFER, {address, part});
-    *out++ = operationHeader(OP_NOP, 1);
-    *out++ = static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(packets));
-    commit(ctx, out);
+    out.at(writeInnerBuffer(out.position(), address, part, packets));
     address += 4 * part;
     dwords -= part;
     if (packets) packets += part;
@@ -69,7 +66,7 @@ bool drawPackets(ContextRecord* ctx, const PackedVertexBlock& block, GLenum mode
   __TavikAbortZFillPassBatching(ctx);
   const CachedVertexBuffer& buffer = block.buffer->buffer;
   const auto [offset, bytes] = packetsOf(block, first, count);
-  if (!reserve(ctx, innerDwords)) return false;
+  if (!reserve(ctx, innerBufferDwords)) return false;
   ctx->imports.stampSurface(ctx, buffer.heap->surface, ctx->chipContext.commands.tracker);
   auto* const packets = buffer.cpuAddress ? reinterpret_cast<std::uint32_t*>(buffer.cpuAddress + offset) : nullptr;
   __TavikTCLEmitIndirectBuffer(ctx, buffer.chipAddress + offset, bytes / 4, packets);

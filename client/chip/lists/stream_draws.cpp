@@ -4,9 +4,9 @@
 #include "client/chip/arrays/draw_split.h"
 #include "client/chip/arrays/stream_packets.h"
 #include "client/chip/arrays/vertex_feed.h"
+#include "client/chip/draw_writer.h"
 #include "client/chip/lists/list_draws.h"
 #include "client/context/chip/transform_path.h"
-#include "client/context/chip/z_fill_pass.h"
 #include "client/context/dlist/name_space.h"
 #include "client/state/coverage.h"
 
@@ -100,16 +100,13 @@ void __TavikTCLDrawListPrimitive(ContextRecord* ctx, GLenum mode, std::uint32_t 
       list.first = first;
       __TavikTCLUpdateAOS(ctx);
     }
-    std::uint32_t* out = reserve(ctx, indexedDrawDwords);
+    DrawWriter out(ctx, FEED_STREAMS, indexedDrawDwords);
     if (!out) return;
-    __TavikZFillPassRecordDraw(ctx, out, copy.indexBytes ? indexedDrawDwords : 2);
-    if (copy.indexBytes) {
-      out = writeIndexedDraw(out, mode, part, copy.indexBytes, copy.indexAddress() + first * copy.indexBytes);
-    } else {
-      *out++ = streamHeader(OP_DRAW_LIST, 1);
-      *out++ = part << 16 | __TavikTCLprimToHwTable[mode] | FROM_STREAMS;
-    }
-    commit(ctx, out);
+    if (copy.indexBytes)
+      out.at(
+          writeIndexedDraw(out.position(), mode, part, copy.indexBytes, copy.indexAddress() + first * copy.indexBytes));
+    else
+      out.word(streamHeader(OP_DRAW_LIST, 1)).word(part << 16 | __TavikTCLprimToHwTable[mode] | FROM_STREAMS);
     if (part == count) return;
     first += part - overlap;
     count -= part - overlap;

@@ -12,7 +12,7 @@
 #include "client/shaders/vertex/ffx.h"
 #include "client/shaders/vertex/ffx_cache.h"
 #include "client/shaders/vertex/ffx_derived.h"
-#include "client/shaders/vertex/self_check.h"
+#include "client/shaders/vertex/vertex_check.h"
 #include "client/state/stages.h"
 
 namespace {

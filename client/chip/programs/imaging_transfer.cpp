@@ -14,7 +14,7 @@
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/pixel/pixel_span.h"
-#include "client/shaders/fragment/driver_programs/imaging_shaders.h"
+#include "client/shaders/fragment/driver_programs/imaging_back_end.h"
 #include "client/shaders/fragment/driver_programs/shader_keeper.h"
 #include "client/state/fog_factor.h"
 

@@ -9,7 +9,7 @@
 #include "client/chip/buffers/drawing_context.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/entry/vmm_surface.h"
-#include "client/shaders/fragment/driver_programs/imaging_shaders.h"
+#include "client/shaders/fragment/driver_programs/imaging_back_end.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include "client/context/chip/registers.h"
 #include "client/shaders/il/text.h"
 #include "client/shaders/vertex/il_program.h"
-#include "client/shaders/vertex/lockstep.h"
+#include "client/shaders/vertex/vertex_lockstep.h"
 #include "client/testing/test_context.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include "client/context/chip/packets.h"
 #include "client/context/chip/validation.h"
 #include "client/context/state/shared_objects.h"
-#include "client/shaders/programs/objects.h"
+#include "client/shaders/programs/program_objects.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/stages.h"

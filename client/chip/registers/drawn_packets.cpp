@@ -5,8 +5,6 @@
 
 namespace {
 
-constexpr std::uint32_t REG_INNER_BUFFER = 0x730;  // lists and recorded frames
-
 bool loadsState(std::uint32_t header, std::uint32_t count) {
   if (header >> 30) {
     const std::uint32_t opcode = header >> 8 & 0xFF;

@@ -1,7 +1,7 @@
 // Drawables with several samples a pixel.
 #pragma once
 
-#include "client/context/chip/drawable.h"
+#include "client/context/chip/chip_drawable.h"
 #include "client/context/chip/shadow.h"
 
 // The place of 2, 4 and 6 samples in the tables.
@@ -28,8 +28,8 @@ std::uint32_t* __TavikUpdateMultisampleRegs(std::uint32_t* out, const GLDrawable
                                             const ColorMaskWords& masks);
 std::uint32_t* __TavikResolveMultisampledColorBuffer(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request);
 
-// The groups of samples, alpha test and blending depend on each other: each calls this, so that those that have to follow
-// run too, whichever road validates.
+// The groups of samples, alpha test and blending depend on each other: each calls this, so that those that have to
+// follow run too, whichever road validates.
 void __TavikValidateMultisample(ContextRecord* ctx);
 
 // Colour masks: a multisampled buffer that was cleared as a whole holds only marks, until it is drawn to.

@@ -2,7 +2,7 @@
 #include <utility>
 
 #include "client/chip/accum/accum_procs.h"
-#include "client/chip/buffers/depth_access.h"
+#include "client/chip/buffers/depth_words.h"
 #include "client/chip/texture_chip_state.h"
 #include "client/chip/texture_units.h"
 #include "client/context/chip/packets.h"

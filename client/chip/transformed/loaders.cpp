@@ -2,9 +2,9 @@
 #include <cstring>
 #include <utility>
 
+#include "client/chip/draw_writer.h"
 #include "client/chip/programs/aa_stipple.h"
 #include "client/chip/transformed/transformed.h"
-#include "client/context/chip/packets.h"
 
 namespace {
 
@@ -105,10 +105,9 @@ const std::uint32_t TavikvxSizeTable[loaderForms] = {ROW(0),  ROW(16), ROW(32), 
 
 bool openVertices(ContextRecord* ctx, std::uint32_t primitive, std::uint32_t count) {
   const std::uint32_t dwords = count * vertexDwords(ctx);
-  std::uint32_t* out = reserve(ctx, packetHeaderDwords + dwords);
+  DrawWriter out(ctx, FEED_INLINE, packetHeaderDwords + dwords);
   if (!out) return false;
-  *out++ = operationHeader(OP_DRAW_IMMEDIATE, 1 + dwords);
-  *out++ = count << 16 | 0x30 | primitive;
-  commit(ctx, out);
+  out.word(operationHeader(OP_DRAW_IMMEDIATE, 1 + dwords)).word(count << 16 | 0x30 | primitive);
+  out.append(dwords);
   return true;
 }

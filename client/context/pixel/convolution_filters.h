@@ -1,6 +1,6 @@
 #pragma once
 
-#include "client/context/pixel/pixel_state.h"
+#include "client/context/pixel/transfer_state.h"
 
 extern "C" {
 void __glInitConvolutionState(ContextRecord* ctx);

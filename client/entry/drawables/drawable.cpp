@@ -13,7 +13,7 @@
 #include "client/context/context.h"
 #include "client/context/entry/locks.h"
 #include "client/entry/drawables/drawable_buffers.h"
-#include "client/entry/screens/two_gpus.h"
+#include "client/entry/screens/two_gpu_frames.h"
 #include "client/entry/submission/drm_ring.h"
 #include "client/entry/submission/kernel_interface.h"
 

@@ -4,7 +4,7 @@
 #include "client/context/entry/drawable.h"
 #include "client/entry/screens/option_rows.h"
 #include "client/entry/screens/screen.h"
-#include "client/entry/screens/two_gpus.h"
+#include "client/entry/screens/two_gpu_frames.h"
 
 namespace {
 

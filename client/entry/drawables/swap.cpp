@@ -8,7 +8,7 @@
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/locks.h"
 #include "client/entry/screens/screen.h"
-#include "client/entry/screens/two_gpus.h"
+#include "client/entry/screens/two_gpu_frames.h"
 #include "client/entry/submission/drm_ring.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "client/context/chip/chip_drawable.h"
 #include "client/context/chip/device_ids.h"
-#include "client/context/chip/drawable.h"
 #include "client/context/entry/cmm_surface.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/texture/texel_format.h"

@@ -7,7 +7,7 @@
 #include "client/context/shaders/program_table.h"
 #include "client/shaders/arb/program_context.h"
 #include "client/shaders/arb/read_text.h"
-#include "client/shaders/fragment/optimiser/lockstep.h"
+#include "client/shaders/fragment/optimiser/optimiser_lockstep.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 
 #include "client/context/chip/pixel_shader_state.h"
 #include "client/context/shaders/pixel_shader.h"
-#include "client/shaders/fragment/optimiser/lockstep.h"
+#include "client/shaders/fragment/optimiser/optimiser_lockstep.h"
 #include "client/shaders/il/text.h"
 #include "client/testing/test_context.h"
 #include "platform/chip/pixel_state.h"

@@ -82,7 +82,7 @@ class TZOXCompiler : public TCompiler {
   Operand selectOp(ILRelation relation, std::uint32_t compareValue, const Operand& result, const Operand& tested,
                    const Operand& holds, const Operand& fails);
 
-  // ---- Constants (constants.cpp) ----
+  // ---- Constants (literals.cpp) ----
   void TraverseConstantNode(glslang::TIntermConstantUnion* node);
   void addConstant(const glslang::TConstUnionArray& values, const SymbolType& type);
   Operand GetConstOperand(int index);
@@ -100,7 +100,7 @@ class TZOXCompiler : public TCompiler {
   void TraverseUnaryNode(glslang::TIntermUnary* node);
   void addIncrement(glslang::TIntermUnary* node);
 
-  // ---- Parts of values (selection.cpp) ----
+  // ---- Parts of values (value_parts.cpp) ----
   Operand GetSubElement(const Operand& base, int index);
   Operand member(const Operand& structure, std::size_t index);
   Operand part(const Operand& whole, int index);  // element, column or member

@@ -1,7 +1,7 @@
 // Ordinary fragment shaders must run on every chip generation and give the same results as in the interpreter.
 #include <gtest/gtest.h>
 
-#include "client/shaders/fragment/optimiser/lockstep.h"
+#include "client/shaders/fragment/optimiser/optimiser_lockstep.h"
 #include "client/shaders/glsl/test_expressions.h"
 #include "client/shaders/glsl/test_program.h"
 #include "client/shaders/il/text.h"

@@ -9,7 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "client/shaders/glsl/emission.h"
+#include "client/shaders/glsl/emit_functions.h"
 
 namespace glsl {
 

@@ -4,7 +4,7 @@
 #include "client/shaders/glsl/test_expressions.h"
 #include "client/shaders/glsl/test_program.h"
 #include "client/shaders/il/text.h"
-#include "client/shaders/vertex/lockstep.h"
+#include "client/shaders/vertex/vertex_lockstep.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "client/context/state/errors.h"
-#include "client/shaders/programs/built_ins.h"
-#include "client/shaders/programs/objects.h"
+#include "client/shaders/programs/built_in_uniforms.h"
+#include "client/shaders/programs/program_objects.h"
 
 namespace {
 

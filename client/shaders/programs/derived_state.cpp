@@ -1,7 +1,7 @@
 // State that depends on the GLSL program in use.
 #include "client/context/state/setter.h"
 #include "client/shaders/fragment/compile/arb_program.h"
-#include "client/shaders/programs/objects.h"
+#include "client/shaders/programs/program_objects.h"
 #include "client/state/stages.h"
 
 extern "C" {

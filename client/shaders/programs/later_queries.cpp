@@ -7,7 +7,7 @@
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/shaders/programs/objects.h"
+#include "client/shaders/programs/program_objects.h"
 
 namespace {
 

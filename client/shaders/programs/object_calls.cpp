@@ -5,7 +5,7 @@
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/shaders/programs/objects.h"
+#include "client/shaders/programs/program_objects.h"
 
 void copyText(std::string_view text, GLsizei room, GLsizei* length, GLcharARB* out) {
   const std::size_t count = room > 0 ? std::min(text.size(), static_cast<std::size_t>(room - 1)) : 0;

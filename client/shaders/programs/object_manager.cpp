@@ -4,7 +4,7 @@
 
 #include "client/context/state/errors.h"
 #include "client/context/state/shared_objects.h"
-#include "client/shaders/programs/objects.h"
+#include "client/shaders/programs/program_objects.h"
 #include "client/state/program_enables.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // GL functions for uniforms, executed immediately or compiled into a display list.
 #include <cstring>
 
-#include "client/context/dlist/compile.h"
+#include "client/context/dlist/list_commands.h"
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
 #include "client/dispatch/gl_routines.h"

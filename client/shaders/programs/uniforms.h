@@ -2,7 +2,7 @@
 // can share a register, so only whole registers are uploaded.
 #pragma once
 
-#include "client/shaders/programs/objects.h"
+#include "client/shaders/programs/program_objects.h"
 
 // Size of an element.
 struct UniformShape {

@@ -16,7 +16,7 @@
 #include "client/context/chip/validation.h"
 #include "client/shaders/vertex/ffx_cache.h"
 #include "client/shaders/vertex/ffx_derived.h"
-#include "client/shaders/vertex/lockstep.h"
+#include "client/shaders/vertex/vertex_lockstep.h"
 
 namespace {
 

@@ -1,4 +1,5 @@
-// Optimisation of single programs and of random vertex-engine code. lockstep_test.cpp optimises translated IL programs.
+// Optimisation of single programs and of random vertex-engine code. vertex_lockstep_test.cpp optimises translated IL
+// programs.
 #include "client/shaders/vertex/optimizer.h"
 
 #include <gtest/gtest.h>

@@ -3,7 +3,7 @@
 
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
-#include "client/context/vertex/texture_units.h"
+#include "client/context/vertex/texture_enums.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex/shader_variant.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"

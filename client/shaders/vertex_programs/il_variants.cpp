@@ -11,7 +11,7 @@
 #include "client/core/self_check.h"
 #include "client/shaders/arb/parsed_stream.h"
 #include "client/shaders/vertex/compiled_program.h"
-#include "client/shaders/vertex/self_check.h"
+#include "client/shaders/vertex/vertex_check.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/coverage.h"
 #include "client/state/stages.h"

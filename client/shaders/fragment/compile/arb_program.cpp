@@ -7,14 +7,14 @@
 #include "client/context/chip/program_routines.h"
 #include "client/context/context.h"
 #include "client/context/shaders/check.h"
+#include "client/context/shaders/check_programs.h"
 #include "client/context/shaders/program_table.h"
-#include "client/context/shaders/self_check.h"
 #include "client/context/shaders/varying_sets.h"
 #include "client/context/state/errors.h"
 #include "client/context/state/shared_objects.h"
 #include "client/shaders/fragment/compile/constants.h"
+#include "client/shaders/fragment/fragment_check.h"
 #include "client/shaders/fragment/program.h"
-#include "client/shaders/fragment/self_check.h"
 #include "client/state/stages.h"
 
 namespace {

@@ -6,8 +6,8 @@
 #include "client/context/shaders/pixel_shader.h"
 #include "client/core/self_check.h"
 #include "client/shaders/fragment/compile/constants.h"
+#include "client/shaders/fragment/fragment_check.h"
 #include "client/shaders/fragment/program.h"
-#include "client/shaders/fragment/self_check.h"
 #include "client/state/stages.h"
 
 namespace {

@@ -6,7 +6,7 @@
 
 #include <random>
 
-#include "client/shaders/fragment/optimiser/lockstep.h"
+#include "client/shaders/fragment/optimiser/optimiser_lockstep.h"
 #include "client/shaders/il/text.h"
 #include "client/state/stages.h"
 #include "client/testing/test_context.h"

@@ -9,7 +9,7 @@
 #include <sstream>
 #include <vector>
 
-#include "client/shaders/fragment/optimiser/lockstep.h"
+#include "client/shaders/fragment/optimiser/optimiser_lockstep.h"
 #include "client/shaders/fragment/optimiser/pso2.h"
 #include "client/shaders/fragment/words/image_format.h"
 #include "client/shaders/il/text.h"

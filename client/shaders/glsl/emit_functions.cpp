@@ -1,4 +1,4 @@
-#include "client/shaders/glsl/emission.h"
+#include "client/shaders/glsl/emit_functions.h"
 
 namespace glsl {
 

@@ -43,12 +43,6 @@ bool writesNow(ContextRecord* ctx) {
   return false;
 }
 
-void finishPackets(ContextRecord* ctx, std::uint32_t* end) {
-  CommandBuffer& commands = ctx->chipContext.commands;
-  commands.write = end;
-  if (end > commands.hardEnd) __TavikHandleBrokenPrimitive(ctx);
-}
-
 struct Faces {
   MaterialRecord* record[2];
   int first, count;  // 0 is the front
@@ -65,8 +59,8 @@ void setShininess(ContextRecord* ctx, const Faces& faces, float value) {
   for (int i = 0; i < faces.count; i++) faces.record[faces.first + i]->shininess = value;
   if (writesNow(ctx)) {
     const std::uint32_t words[] = {std::bit_cast<std::uint32_t>(value), std::bit_cast<std::uint32_t>(value)};
-    finishPackets(ctx,
-                  writeRegisters(ctx->chipContext.commands.write, REG_SHININESS + 4 * faces.first, words, faces.count));
+    advanceTo(ctx,
+              writeRegisters(ctx->chipContext.commands.write, REG_SHININESS + 4 * faces.first, words, faces.count));
   }
   tellPrograms(ctx);
 }
@@ -85,7 +79,7 @@ void setColor(ContextRecord* ctx, const Faces& faces, const Component& component
     for (int i = 0; i < faces.count; i++)
       out =
           writeRegisters(out, REG_MATERIAL + faceStep * (faces.first + i) + component.offset, words, component.dwords);
-    finishPackets(ctx, out);
+    advanceTo(ctx, out);
   }
   tellPrograms(ctx);
 }

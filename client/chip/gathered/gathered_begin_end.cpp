@@ -29,8 +29,11 @@ void copyVertex(TCLVertexCache& cache, std::uint32_t from, std::uint32_t to) {
 void draw(ContextRecord* ctx) {
   TCLVertexCache& cache = *ctx->chipContext.gathered;
   cache.runEnd = nullptr;
+  // On the chip no primitive is open between draws: a submission may change the state.
+  ctx->dirty.inBeginEnd = 0;
   cache.endPrimitive[cache.primitive](ctx);
   if (cache.drawStreams) cache.drawStreams[cache.primitive](ctx);
+  ctx->dirty.inBeginEnd = 1;
 }
 
 // --- A full cache, by primitive: what becomes of it before it is drawn, and what the next one begins with ---
@@ -109,12 +112,13 @@ constexpr ContextProc TavikVcacheOverflowCarryTable[10] = {
 // --- The entry points ---
 
 // False: validation has put another routine into the table, and that has taken the call.
-bool prepare(ContextRecord* ctx, GLenum mode, VertexFeed feed, decltype(DispatchTable::Begin) self) {
+bool prepare(ContextRecord* ctx, GLenum mode, VertexFeed feed, VertexEntries self) {
   if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION), false;
   if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM), false;
   if (ctx->path.bufferDataWritten) __glZOXSubmitBM(ctx);
-  const auto& begin = ctx->dispatch.immediateDispatch.Begin;
-  if (!validateDraw(ctx, mode, feed, [&] { return begin == self; })) return begin(mode), false;
+  const DispatchTable& immediate = ctx->dispatch.immediateDispatch;
+  if (!validateDraw(ctx, mode, feed, [&] { return immediate.installed.vertices == self; }))
+    return immediate.Begin(mode), false;
   __TavikAbortZFillPassBatching(ctx);
   loadVertexFeed(ctx, feed);
   prepareEmulation(ctx, mode);
@@ -207,7 +211,7 @@ extern "C" {
 
 void __glim_TavikTCLVcacheBegin(GLenum mode) {
   ContextRecord* ctx = currentContext();
-  if (!prepare(ctx, mode, FEED_INLINE, __glim_TavikTCLVcacheBegin)) return;
+  if (!prepare(ctx, mode, FEED_INLINE, VertexEntries::buffered)) return;
   begin(ctx, mode);
   if (!ctx->chipContext.path.polygonNotFilled) return;
   if (PacketWriter out(ctx, 2); out) out.reg(immediate::REG_EDGE_FLAG, ctx->attribs.current.edgeFlag ? 1 : 0);
@@ -216,7 +220,7 @@ void __glim_TavikTCLVcacheEnd() { end(); }
 
 void __glim_TavikTCLVcacheMeshBegin(GLenum mode) {
   ContextRecord* ctx = currentContext();
-  if (prepare(ctx, mode, FEED_STREAMS, __glim_TavikTCLVcacheMeshBegin)) begin(ctx, mode);
+  if (prepare(ctx, mode, FEED_STREAMS, VertexEntries::bufferedStreams)) begin(ctx, mode);
 }
 void __glim_TavikTCLVcacheMeshEnd() { end(); }
 

@@ -1,7 +1,7 @@
 // The maker's own draws, by the calls that a program could make itself.
 #include "client/context/context.h"
 #include "client/context/current_context.h"
-#include "client/context/timmo/hooks.h"
+#include "client/context/timmo/timmo_hooks.h"
 #include "client/context/vertex/buffer_mapping.h"
 #include "client/dispatch/gl_routines.h"
 

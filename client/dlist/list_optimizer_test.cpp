@@ -1,6 +1,6 @@
 // An optimised list must draw the same elements with the same attributes, and leave the same attributes current. The
 // tests replace the immediate table by routines that record the calls.
-#include "client/dlist/optimizer.h"
+#include "client/dlist/list_optimizer.h"
 
 #include <gtest/gtest.h>
 

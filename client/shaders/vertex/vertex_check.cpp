@@ -1,4 +1,4 @@
-#include "client/shaders/vertex/self_check.h"
+#include "client/shaders/vertex/vertex_check.h"
 
 #include <string>
 

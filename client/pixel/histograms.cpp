@@ -1,5 +1,5 @@
 // glHistogram and glMinmax: what is counted of the pixels that pass.
-#include "client/pixel/statistics.h"
+#include "client/pixel/histograms.h"
 
 #include <algorithm>
 #include <bit>

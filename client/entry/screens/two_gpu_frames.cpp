@@ -1,4 +1,4 @@
-#include "client/entry/screens/two_gpus.h"
+#include "client/entry/screens/two_gpu_frames.h"
 
 #include <algorithm>
 #include <iterator>

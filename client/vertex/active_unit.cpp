@@ -1,12 +1,11 @@
 // Which texture unit later calls mean.
-#include "client/context/vertex/texture_units.h"
-
 #include <algorithm>
 
 #include "client/context/context.h"
 #include "client/context/current_context.h"
 #include "client/context/state/errors.h"
 #include "client/context/vertex/matrix_stacks.h"
+#include "client/context/vertex/texture_enums.h"
 #include "client/dispatch/gl_routines.h"
 
 namespace {

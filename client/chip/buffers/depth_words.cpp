@@ -1,6 +1,6 @@
 // The processor's way into depth and stencil buffers as the chip lays them out: words of 24 bits of depth above 8 of
 // stencil, or depths of 16 bits.
-#include "client/chip/buffers/depth_access.h"
+#include "client/chip/buffers/depth_words.h"
 
 #include "client/chip/buffers/sample_layout.h"
 #include "client/chip/buffers/tiled_address.h"

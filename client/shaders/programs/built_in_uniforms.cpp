@@ -1,4 +1,4 @@
-#include "client/shaders/programs/built_ins.h"
+#include "client/shaders/programs/built_in_uniforms.h"
 
 #include <algorithm>
 #include <bit>

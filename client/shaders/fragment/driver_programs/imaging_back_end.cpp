@@ -1,4 +1,4 @@
-#include "client/shaders/fragment/driver_programs/imaging_shaders.h"
+#include "client/shaders/fragment/driver_programs/imaging_back_end.h"
 
 #include <algorithm>
 #include <memory>

@@ -1,6 +1,6 @@
 // A table of programs, and random ones: every translation must give the results of the interpreter, which has its own
 // tests.
-#include "client/shaders/fragment/optimiser/lockstep.h"
+#include "client/shaders/fragment/optimiser/optimiser_lockstep.h"
 
 #include <gtest/gtest.h>
 

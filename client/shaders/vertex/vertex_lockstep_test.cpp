@@ -1,6 +1,6 @@
 // Runs a table of programs on every path. The interpreter must give the table's values, every other path the
 // interpreter's.
-#include "client/shaders/vertex/lockstep.h"
+#include "client/shaders/vertex/vertex_lockstep.h"
 
 #include <gtest/gtest.h>
 

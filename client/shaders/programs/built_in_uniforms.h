@@ -1,7 +1,7 @@
 // Built-in uniforms, with which shaders read GL state. They are updated before a draw.
 #pragma once
 
-#include "client/shaders/programs/objects.h"
+#include "client/shaders/programs/program_objects.h"
 
 // Collects the built-in uniforms of each stage, and counts the words that all uniforms use.
 extern "C" void __glslZOXGetUniformBindInfo(GLSLLinkInterface* link);

@@ -1,6 +1,6 @@
 // Fog blends what fragments have become with the fog colour: by a factor that vertices carry, or worked out for each
 // fragment from its distance.
-#include "client/swrast/fog.h"
+#include "client/swrast/fog_fragments.h"
 
 #include <algorithm>
 #include <cmath>

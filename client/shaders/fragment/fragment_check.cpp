@@ -1,4 +1,4 @@
-#include "client/shaders/fragment/self_check.h"
+#include "client/shaders/fragment/fragment_check.h"
 
 #include <memory>
 #include <string>

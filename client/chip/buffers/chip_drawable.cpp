@@ -1,5 +1,5 @@
 // Fits a new drawable for the chip.
-#include "client/context/chip/drawable.h"
+#include "client/context/chip/chip_drawable.h"
 
 #include <algorithm>
 

@@ -154,6 +154,21 @@ TEST_F(Contexts, BelongToOneThreadAtATime) {
   EXPECT_FALSE(glXMakeCurrent(display, window, first));
 }
 
+TEST_F(Contexts, AreReleasedWhenTheirThreadEnds) {
+  const auto use = [&](GLXContext context, auto then) {
+    std::thread([&] { EXPECT_TRUE(glXMakeCurrent(display, window, context)), then(); }).join();
+  };
+  use(second, [&] { glXDestroyContext(display, second), taken(); });
+  EXPECT_EQ(taken(), "unbind 2\ndestroy 2\n");
+  use(first, [] {});
+  EXPECT_TRUE(glXMakeCurrent(display, window, first));
+  EXPECT_TRUE(glXMakeCurrent(display, None, nullptr));
+  taken();
+  // Of a closed display nothing is left that could be released.
+  use(first, [&] { XCloseDisplay(std::exchange(display, nullptr)), taken(); });
+  EXPECT_EQ(taken(), "");
+}
+
 TEST_F(Contexts, DrawIntoPbuffersOfTheDriversOwnConfigurations) {
   int count = 0;
   const int wanted[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RENDER_TYPE, GLX_RGBA_FLOAT_BIT_ARB, 0};

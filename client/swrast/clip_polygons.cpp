@@ -1,12 +1,15 @@
 // Polygons that reach out of the view volume or of the user's planes are cut, plane by plane, and drawn as a fan.
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cmath>
 #include <utility>
 
 #include "client/context/context.h"
+#include "client/context/entry/drawable.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/clip_planes.h"
+#include "client/swrast/triangle_setup.h"
 #include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -89,6 +92,50 @@ bool clipToPlane(ContextRecord* ctx, VertexList& list, const float plane[4]) {
   return list.count >= 3;
 }
 
+// A cut is rounded to the chip's grid, as all corners are. It gets the values that the triangle has there: with its own
+// ones, textures would be drawn up to half a step aside.
+void moveToGrid(ContextRecord* ctx, SoftwareVertex* corner, SoftwareVertex* const* whole) {
+  const float grid = ctx->entry.draw ? static_cast<float>(ctx->entry.draw->chip.subpixelGrid) : 0;
+  if (!(grid > 0)) return;
+  // Homogeneous, in grid steps. Corners that have a place on the grid are there, like those of a triangle that is not
+  // clipped.
+  using Place = std::array<double, 3>;
+  const ViewportAttribs& viewport = ctx->attribs.viewport;
+  const auto place = [&](const SoftwareVertex* at) {
+    const double w = at->clip[3], x = gridPlace(ctx, at, 0, grid), y = gridPlace(ctx, at, 1, grid);
+    constexpr double farthest = 1 << 20;
+    if (w > 0 && std::fabs(x) < farthest && std::fabs(y) < farthest) return Place{x * w, y * w, w};
+    const auto exact = [&](int i) {
+      return (double{at->clip[i]} * viewport.scale[i] + viewport.centerRelative[i] * w) * grid;
+    };
+    return Place{exact(0), exact(1), w};
+  };
+  const Place corners[3] = {place(whole[0]), place(whole[1]), place(whole[2])};
+  const double x = gridPlace(ctx, corner, 0, grid), y = gridPlace(ctx, corner, 1, grid);
+  double shares[3], sum = 0;
+  for (std::size_t i = 0; i < 3; ++i) {
+    const Place &a = corners[(i + 1) % 3], &b = corners[(i + 2) % 3];
+    shares[i] = x * (a[1] * b[2] - a[2] * b[1]) + y * (a[2] * b[0] - a[0] * b[2]) + a[0] * b[1] - a[1] * b[0];
+    sum += shares[i];
+  }
+  constexpr double beside = 0.125;  // of a narrow triangle: it has no values there
+  for (double& share : shares)
+    if (!((share /= sum) > -beside)) return;
+  // From the nearest corner on, so that what two corners have in common stays as it is on the edge between them.
+  const auto nearest = static_cast<std::size_t>(std::ranges::max_element(shares) - shares);
+  const std::size_t second = (nearest + 1) % 3, third = (nearest + 2) % 3;
+  const std::uint32_t flags = corner->flags;
+  float clip[4];
+  std::ranges::copy(corner->clip, clip);
+  const auto mix = [&](std::size_t next, SoftwareVertex* from, double share) {
+    ctx->procs.clipTriangleParams(ctx, corner, whole[next], from, static_cast<float>(share));
+  };
+  mix(second, whole[nearest], shares[second] / (shares[nearest] + shares[second]));
+  mix(third, corner, shares[third]);
+  std::ranges::copy(clip, corner->clip);
+  corner->flags = flags;
+}
+
 // Rounding may not carry a vertex out of the viewport.
 void placeInWindow(const ContextRecord* ctx, SoftwareVertex* vertex) {
   setWindow(ctx, vertex);
@@ -155,6 +202,10 @@ void __glDoPolygonClip(ContextRecord* ctx, SoftwareVertex** vertices, int count,
       const float plane[4] = {volume[0], volume[1], volume[2], guardBand(ctx, i)};
       if (codes >> (clipCodeShift + i) & 1 && !clipToPlane<false>(ctx, list, plane)) return;
     }
+    const TransformState& transform = ctx->vertex.transform;
+    if (count == 3 && cutsLikeChip(ctx))
+      for (SoftwareVertex* cut = transform.clipVertices; cut != transform.clipCursor; ++cut)
+        moveToGrid(ctx, cut, vertices);
     if (ctx->procs.needs.vertex & VERTEX_WINDOW) {
       for (int i = 0; i < list.count; ++i) placeInWindow(ctx, list.vertices[i]);
       const CutArea area(ctx, list);

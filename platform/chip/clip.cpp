@@ -44,8 +44,41 @@ const Vertex* Clipper::between(const Vertex& inside, const Vertex& beyond, float
   return &vertex;
 }
 
+// A new corner is rounded to the grid, as all are. It gets the values that the triangle has there: with those of the
+// cut itself, textures would be drawn up to half a step aside.
+void Clipper::moveToGrid(Vertex& cut, const std::array<const Vertex*, 3>& whole) const {
+  if (!view.inClipSpace(0) || !view.inClipSpace(1)) return;
+  // Homogeneous, in grid steps. Corners that have a place on the grid are there, like those of a triangle that is not
+  // clipped.
+  using Place = std::array<double, 3>;
+  const auto place = [&](const Vertex& at) {
+    const double w = at.clip[3], grid = view.grid;
+    constexpr int farthest = 1 << 20;
+    if (w > 0 && std::abs(at.x) < farthest && std::abs(at.y) < farthest) return Place{at.x * w, at.y * w, w};
+    return Place{(at.clip[0] * double{view.scale[0]} + view.offset[0] * w) * grid + view.windowOffset * w,
+                 (at.clip[1] * double{view.scale[1]} + view.offset[1] * w) * grid, w};
+  };
+  const Place corners[3] = {place(*whole[0]), place(*whole[1]), place(*whole[2])};
+  double shares[3], sum = 0;
+  for (unsigned i = 0; i < 3; ++i) {
+    const Place &a = corners[(i + 1) % 3], &b = corners[(i + 2) % 3];
+    shares[i] = cut.x * (a[1] * b[2] - a[2] * b[1]) + cut.y * (a[2] * b[0] - a[0] * b[2]) + a[0] * b[1] - a[1] * b[0];
+    sum += shares[i];
+  }
+  constexpr double beside = 0.125;  // of a narrow triangle: it has no values there
+  for (double& share : shares)
+    if (!((share /= sum) > -beside)) return;
+  for (unsigned i = 0; i < values; ++i) {
+    const double first = whole[0]->values()[i];
+    cut.values()[i] = static_cast<float>(first + shares[1] * (whole[1]->values()[i] - first) +
+                                         shares[2] * (whole[2]->values()[i] - first));
+  }
+}
+
 void Clipper::polygon(std::vector<const Vertex*>& corners) {
   used = 0;
+  const bool triangle = corners.size() == 3;
+  const std::array<const Vertex*, 3> whole = {corners[0], corners[1], corners[2]};
   std::uint32_t beyond = 0;
   for (const Vertex* corner : corners) beyond |= corner->outside >> outside::sides;
   for (unsigned i = 0; i < sideCount; ++i) {
@@ -64,6 +97,7 @@ void Clipper::polygon(std::vector<const Vertex*>& corners) {
     std::swap(corners, rest);
     if (corners.size() < 3) return corners.clear();
   }
+  for (std::size_t i = 0; triangle && i < used; ++i) moveToGrid(made[i].vertex, whole);
 }
 
 bool Clipper::line(const Vertex*& a, const Vertex*& b) {

@@ -97,21 +97,25 @@ bool clipToPlane(ContextRecord* ctx, VertexList& list, const float plane[4]) {
 void moveToGrid(ContextRecord* ctx, SoftwareVertex* corner, SoftwareVertex* const* whole) {
   const float grid = ctx->entry.draw ? static_cast<float>(ctx->entry.draw->chip.subpixelGrid) : 0;
   if (!(grid > 0)) return;
-  // Homogeneous, in grid steps. Corners that have a place on the grid are there, like those of a triangle that is not
-  // clipped.
+  // Homogeneous, in grid steps. The corners lie on the grid, as they do where nothing is clipped, unless one is behind
+  // the viewer: it has no such place, and what moves the others by a step would move the near part by many.
   using Place = std::array<double, 3>;
+  const auto step = [&](const SoftwareVertex* at, int axis) { return gridPlace(ctx, at, axis, grid); };
+  const bool onGrid = std::all_of(whole, whole + 3, [&](const SoftwareVertex* at) {
+    constexpr double farthest = 1 << 20;
+    return at->clip[3] > 0 && std::fabs(step(at, 0)) < farthest && std::fabs(step(at, 1)) < farthest;
+  });
   const ViewportAttribs& viewport = ctx->attribs.viewport;
   const auto place = [&](const SoftwareVertex* at) {
-    const double w = at->clip[3], x = gridPlace(ctx, at, 0, grid), y = gridPlace(ctx, at, 1, grid);
-    constexpr double farthest = 1 << 20;
-    if (w > 0 && std::fabs(x) < farthest && std::fabs(y) < farthest) return Place{x * w, y * w, w};
-    const auto exact = [&](int i) {
-      return (double{at->clip[i]} * viewport.scale[i] + viewport.centerRelative[i] * w) * grid;
+    const double w = at->clip[3];
+    const auto axis = [&](int i) {
+      return onGrid ? step(at, i) * w
+                    : (double{at->clip[i]} * viewport.scale[i] + viewport.centerRelative[i] * w) * grid;
     };
-    return Place{exact(0), exact(1), w};
+    return Place{axis(0), axis(1), w};
   };
   const Place corners[3] = {place(whole[0]), place(whole[1]), place(whole[2])};
-  const double x = gridPlace(ctx, corner, 0, grid), y = gridPlace(ctx, corner, 1, grid);
+  const double x = step(corner, 0), y = step(corner, 1);
   double shares[3], sum = 0;
   for (std::size_t i = 0; i < 3; ++i) {
     const Place &a = corners[(i + 1) % 3], &b = corners[(i + 2) % 3];
@@ -132,7 +136,8 @@ void moveToGrid(ContextRecord* ctx, SoftwareVertex* corner, SoftwareVertex* cons
   };
   mix(second, whole[nearest], shares[second] / (shares[nearest] + shares[second]));
   mix(third, corner, shares[third]);
-  std::ranges::copy(clip, corner->clip);
+  corner->window[3] = 1 / corner->clip[3];
+  std::ranges::copy(clip, corner->clip);  // its place and depth remain
   corner->flags = flags;
 }
 
@@ -202,12 +207,12 @@ void __glDoPolygonClip(ContextRecord* ctx, SoftwareVertex** vertices, int count,
       const float plane[4] = {volume[0], volume[1], volume[2], guardBand(ctx, i)};
       if (codes >> (clipCodeShift + i) & 1 && !clipToPlane<false>(ctx, list, plane)) return;
     }
-    const TransformState& transform = ctx->vertex.transform;
-    if (count == 3 && cutsLikeChip(ctx))
-      for (SoftwareVertex* cut = transform.clipVertices; cut != transform.clipCursor; ++cut)
-        moveToGrid(ctx, cut, vertices);
     if (ctx->procs.needs.vertex & VERTEX_WINDOW) {
       for (int i = 0; i < list.count; ++i) placeInWindow(ctx, list.vertices[i]);
+      const TransformState& transform = ctx->vertex.transform;
+      if (ctx->path.softwareRaster && count == 3 && cutsLikeChip(ctx))
+        for (SoftwareVertex* cut = transform.clipVertices; cut != transform.clipCursor; ++cut)
+          moveToGrid(ctx, cut, vertices);
       const CutArea area(ctx, list);
       return drawFan(ctx, list);
     }

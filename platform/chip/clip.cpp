@@ -48,13 +48,16 @@ const Vertex* Clipper::between(const Vertex& inside, const Vertex& beyond, float
 // cut itself, textures would be drawn up to half a step aside.
 void Clipper::moveToGrid(Vertex& cut, const std::array<const Vertex*, 3>& whole) const {
   if (!view.inClipSpace(0) || !view.inClipSpace(1)) return;
-  // Homogeneous, in grid steps. Corners that have a place on the grid are there, like those of a triangle that is not
-  // clipped.
+  // Homogeneous, in grid steps. The corners lie on the grid, as they do where nothing is clipped, unless one is behind
+  // the viewer: it has no such place, and what moves the others by a step would move the near part by many.
   using Place = std::array<double, 3>;
+  const bool onGrid = std::ranges::all_of(whole, [](const Vertex* at) {
+    constexpr int farthest = 1 << 20;
+    return at->clip[3] > 0 && std::abs(at->x) < farthest && std::abs(at->y) < farthest;
+  });
   const auto place = [&](const Vertex& at) {
     const double w = at.clip[3], grid = view.grid;
-    constexpr int farthest = 1 << 20;
-    if (w > 0 && std::abs(at.x) < farthest && std::abs(at.y) < farthest) return Place{at.x * w, at.y * w, w};
+    if (onGrid) return Place{at.x * w, at.y * w, w};
     return Place{(at.clip[0] * double{view.scale[0]} + view.offset[0] * w) * grid + view.windowOffset * w,
                  (at.clip[1] * double{view.scale[1]} + view.offset[1] * w) * grid, w};
   };
@@ -68,11 +71,10 @@ void Clipper::moveToGrid(Vertex& cut, const std::array<const Vertex*, 3>& whole)
   constexpr double beside = 0.125;  // of a narrow triangle: it has no values there
   for (double& share : shares)
     if (!((share /= sum) > -beside)) return;
-  for (unsigned i = 0; i < values; ++i) {
-    const double first = whole[0]->values()[i];
-    cut.values()[i] = static_cast<float>(first + shares[1] * (whole[1]->values()[i] - first) +
-                                         shares[2] * (whole[2]->values()[i] - first));
-  }
+  const auto mix = [&](double a, double b, double c) { return a + shares[1] * (b - a) + shares[2] * (c - a); };
+  cut.oneOverW = static_cast<float>(1 / mix(whole[0]->clip[3], whole[1]->clip[3], whole[2]->clip[3]));
+  for (unsigned i = 0; i < values; ++i)
+    cut.values()[i] = static_cast<float>(mix(whole[0]->values()[i], whole[1]->values()[i], whole[2]->values()[i]));
 }
 
 void Clipper::polygon(std::vector<const Vertex*>& corners) {

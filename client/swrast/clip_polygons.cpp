@@ -92,13 +92,13 @@ bool clipToPlane(ContextRecord* ctx, VertexList& list, const float plane[4]) {
   return list.count >= 3;
 }
 
-// A cut is rounded to the chip's grid, as all corners are. It gets the values that the triangle has there: with its own
-// ones, textures would be drawn up to half a step aside.
+// Clipped corners are rounded to the chip's grid like all others, and get the values that the triangle has at that grid
+// position. With those of the exact intersection, textures would shift by up to half a step.
 void moveToGrid(ContextRecord* ctx, SoftwareVertex* corner, SoftwareVertex* const* whole) {
   const float grid = ctx->entry.draw ? static_cast<float>(ctx->entry.draw->chip.subpixelGrid) : 0;
   if (!(grid > 0)) return;
-  // Homogeneous, in grid steps. The corners lie on the grid, as they do where nothing is clipped, unless one is behind
-  // the viewer: it has no such place, and what moves the others by a step would move the near part by many.
+  // Homogeneous positions in grid steps, from the rounded corners, as for triangles that are not clipped. A corner
+  // behind the viewer has no rounded position, and rounding the others by a step would shift what is near by many.
   using Place = std::array<double, 3>;
   const auto step = [&](const SoftwareVertex* at, int axis) { return gridPlace(ctx, at, axis, grid); };
   const bool onGrid = std::all_of(whole, whole + 3, [&](const SoftwareVertex* at) {
@@ -122,10 +122,10 @@ void moveToGrid(ContextRecord* ctx, SoftwareVertex* corner, SoftwareVertex* cons
     shares[i] = x * (a[1] * b[2] - a[2] * b[1]) + y * (a[2] * b[0] - a[0] * b[2]) + a[0] * b[1] - a[1] * b[0];
     sum += shares[i];
   }
-  constexpr double beside = 0.125;  // of a narrow triangle: it has no values there
+  constexpr double beside = 0.125;  // outside a narrow triangle, where it has no values
   for (double& share : shares)
     if (!((share /= sum) > -beside)) return;
-  // From the nearest corner on, so that what two corners have in common stays as it is on the edge between them.
+  // Starts with the nearest corner: a value that two corners share is then exact on the edge between them.
   const auto nearest = static_cast<std::size_t>(std::ranges::max_element(shares) - shares);
   const std::size_t second = (nearest + 1) % 3, third = (nearest + 2) % 3;
   const std::uint32_t flags = corner->flags;
@@ -137,7 +137,7 @@ void moveToGrid(ContextRecord* ctx, SoftwareVertex* corner, SoftwareVertex* cons
   mix(second, whole[nearest], shares[second] / (shares[nearest] + shares[second]));
   mix(third, corner, shares[third]);
   corner->window[3] = 1 / corner->clip[3];
-  std::ranges::copy(clip, corner->clip);  // its place and depth remain
+  std::ranges::copy(clip, corner->clip);  // position and depth stay those of the intersection
   corner->flags = flags;
 }
 

@@ -8,8 +8,8 @@
 // nothing: none cuts these. When the answer changes, `dirtyClipPlanes` must be set.
 std::uint32_t clipPlanesInEffect(const ContextRecord* ctx);
 
-// Under a projection without an inverse the planes have no equivalent in clip space. The chip, which clips there, must
-// leave these vertices to the CPU, and `clipClipPlanes` are the planes of eye space.
+// Are planes in effect that have no equivalent in clip space, because the projection has no inverse? Then the CPU has
+// to transform, as the chip clips in clip space only, and `clipClipPlanes` has the planes of eye space.
 bool planesStayInEyeSpace(ContextRecord* ctx);
 
 // The CPU clips in clip space, by the chip's steps: a second pass must fit the first one, also where chip and CPU have

@@ -44,12 +44,12 @@ const Vertex* Clipper::between(const Vertex& inside, const Vertex& beyond, float
   return &vertex;
 }
 
-// A new corner is rounded to the grid, as all are. It gets the values that the triangle has there: with those of the
-// cut itself, textures would be drawn up to half a step aside.
+// Clipped corners are rounded to the grid like all others, and get the values that the triangle has at that grid
+// position. With those of the exact intersection, textures would shift by up to half a step.
 void Clipper::moveToGrid(Vertex& cut, const std::array<const Vertex*, 3>& whole) const {
   if (!view.inClipSpace(0) || !view.inClipSpace(1)) return;
-  // Homogeneous, in grid steps. The corners lie on the grid, as they do where nothing is clipped, unless one is behind
-  // the viewer: it has no such place, and what moves the others by a step would move the near part by many.
+  // Homogeneous positions in grid steps, from the rounded corners, as for triangles that are not clipped. A corner
+  // behind the viewer has no rounded position, and rounding the others by a step would shift what is near by many.
   using Place = std::array<double, 3>;
   const bool onGrid = std::ranges::all_of(whole, [](const Vertex* at) {
     constexpr int farthest = 1 << 20;
@@ -68,7 +68,7 @@ void Clipper::moveToGrid(Vertex& cut, const std::array<const Vertex*, 3>& whole)
     shares[i] = cut.x * (a[1] * b[2] - a[2] * b[1]) + cut.y * (a[2] * b[0] - a[0] * b[2]) + a[0] * b[1] - a[1] * b[0];
     sum += shares[i];
   }
-  constexpr double beside = 0.125;  // of a narrow triangle: it has no values there
+  constexpr double beside = 0.125;  // outside a narrow triangle, where it has no values
   for (double& share : shares)
     if (!((share /= sum) > -beside)) return;
   const auto mix = [&](double a, double b, double c) { return a + shares[1] * (b - a) + shares[2] * (c - a); };

@@ -75,8 +75,8 @@ void release(bool willRebind) {
   giveBack(old.context);
 }
 
-// A thread that ends has no current context any more, so others may use or destroy it. Not the main thread: after it
-// the process ends, and what runs at exit may still draw.
+// Releases the thread's context when the thread ends, for other threads to use or to destroy. The main thread keeps it:
+// exit handlers may still draw.
 struct ThreadEnd {
   ~ThreadEnd() {
     if (!current.context || gettid() == getpid()) return;

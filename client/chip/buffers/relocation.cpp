@@ -121,8 +121,8 @@ struct Relocation {
     *word = operationHeader(OP_NOP, 7 + 4 * clears->count);
   }
 
-  // The pattern lies on the target, where 32 pixels take all its width, and begins at its corner. It has to begin at
-  // the window's.
+  // The chip repeats the pattern every 32 pixels from the target's corner on. In a part of the screen it is shifted to
+  // start at the window's corner.
   void polygonStipple(std::uint32_t* word, const PumpRecord& record) const {
     if (!inScreen()) return;
     auto* const texels = reinterpret_cast<std::uint8_t*>(word);

@@ -79,13 +79,13 @@ StippleOrigin originOf(ContextRecord* ctx) {
   return {.y = -height & 31, .bottomUp = false};
 }
 
-// `again`: also if the command buffer has it already.
-bool sendPolygonPattern(ContextRecord* ctx, bool again) {
+// `again`: even if the command buffer has an upload of it.
+bool uploadPolygonPattern(ContextRecord* ctx, bool again) {
   PixelShaderState* const state = ctx->chipContext.pixelShader;
   StippleRecord* const record = state ? state->stipple : nullptr;
   if (!record || !record->needs.polygons || !record->texture->surface || !drawsIntoScreen(ctx)) return true;
   if (std::exchange(record->sentWith, state->buffersBegun) == state->buffersBegun && !again) return true;
-  return sendWindowPattern(ctx, record->texture, record->depth > 1 ? POLYGON_SLICE : 0);
+  return uploadWindowPattern(ctx, record->texture, record->depth > 1 ? POLYGON_SLICE : 0);
 }
 
 bool hasMode(const StippleNeeds& needs, GLenum mode) { return needs.modes[0] == mode || needs.modes[1] == mode; }
@@ -341,10 +341,10 @@ void generateCoordinates(ContextRecord* ctx, const StippleRecord& record, int ty
 
 }  // namespace
 
-void beginPolygonPatterns(ContextRecord* ctx) {
+void startBufferWithPattern(ContextRecord* ctx) {
   if (!ctx->chipContext.pixelShader) return;
   ++ctx->chipContext.pixelShader->buffersBegun;
-  sendPolygonPattern(ctx, true);
+  uploadPolygonPattern(ctx, true);
 }
 
 const StippleRecord* stippleInForce(const ContextRecord* ctx) {
@@ -456,8 +456,8 @@ int __TavikAAStippleMakeResident(ContextRecord* ctx) {
   const StippleRecord* record = stippleInForce(ctx);
   if (!record) return 1;
   const bool points = !record->ofPoints || ctx->texture.manager.makeResident(ctx, record->ofPoints->texture);
-  const bool wasThere = isReadyOnChip(record->texture);
-  return ctx->texture.manager.makeResident(ctx, record->texture) && points && sendPolygonPattern(ctx, !wasThere);
+  const bool wasResident = isReadyOnChip(record->texture);
+  return ctx->texture.manager.makeResident(ctx, record->texture) && points && uploadPolygonPattern(ctx, !wasResident);
 }
 
 void __TavikAAStippleRemoveResident(ContextRecord* ctx) {

@@ -77,7 +77,7 @@ void __TavikAAStippleFillLineSlice(const StippleSlice& slice, const StippleNeeds
   }
 }
 
-// How much of a pixel the disc covers when the pixel's centre is at the texel.
+// A texel is the disc's coverage of a pixel that has its centre there.
 void __TavikAAStippleFillPointSlice(const StippleSlice& slice, const StippleNeeds& needs, float (&scale)[2]) {
   const int across = 4 * needs.pointHalf;
   const float texel = 0.5f / static_cast<float>(needs.grid);  // in pixels

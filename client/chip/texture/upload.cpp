@@ -261,12 +261,12 @@ void __TavikCopyLevelToSystem(ContextRecord* ctx, TextureObject* texture, int in
 
 }  // namespace
 
-bool sendWindowPattern(ContextRecord* ctx, TextureObject* texture, int slice) {
+bool uploadWindowPattern(ContextRecord* ctx, TextureObject* texture, int slice) {
   TextureLevel& level = texture->levels[0];
   LevelUpload upload = describeTexels(&level, tilingOf(texture, &level), 0, 0, level.width, level.height);
   upload.image += std::ptrdiff_t{slice} * level.width * level.height;
   upload.followsWindow = true;
-  // In one piece.
+  // Submission shifts the pattern as a whole, so it must be in one packet.
   if (!reserve(ctx, 2 + headerDwords + packetHookRoom + upload.rowBytes() * std::uint32_t(upload.height) / 4))
     return false;
   const std::uint32_t start = std::exchange(level.chipAddress, __TavikCalcMipLayerOffset(ctx, texture, &level, slice));

@@ -12,7 +12,7 @@ struct LevelUpload {
   int levelHeight;
   std::uint32_t pixelBytes;
   std::uint32_t sourcePitch, pitch;  // bytes
-  bool followsWindow;                // a pattern for polygons: the submission moves it to the window's position
+  bool followsWindow;                // a polygon pattern, which submission shifts to the window's position
   std::uint32_t rowBytes() const { return std::uint32_t(width) * pixelBytes; }
   const std::uint8_t* row(int i) const {
     return image + std::size_t(y + i) * sourcePitch + std::size_t(x) * pixelBytes;
@@ -20,9 +20,9 @@ struct LevelUpload {
 };
 
 constexpr PumpKind PUMP_POLYGON_STIPPLE{34};
-// Sends a slice of the texture with the current command buffer, for whose draws it then lies where the window is when
-// the buffer is submitted. False: there is no room.
-bool sendWindowPattern(ContextRecord* ctx, TextureObject* texture, int slice);
+// Uploads a slice of the texture within the current command buffer, whose submission shifts it to the window's position
+// at that time. False: there is no room.
+bool uploadWindowPattern(ContextRecord* ctx, TextureObject* texture, int slice);
 
 extern "C" {
 // They answer 1, or 0 without room for packets.

@@ -42,8 +42,19 @@ void scaleChannels(const PixelSpanInfo* info, const void* in, void* out, const f
   expand<4>(info, in, out, scale, [](const float* c) { return Color{c[0], c[1], c[2], c[3]}; });
 }
 
-float luminance(const float* color, const float* scale) {
-  return std::min(color[0] * scale[0] + color[1] * scale[1] + color[2] * scale[2], 1.0f);
+// The sum of red, green and blue, then alpha if the format has it. They are clamped here: a negative channel takes away
+// from the sum.
+template <bool withAlpha>
+void reduceToLuminance(const ContextRecord* ctx, const PixelSpanInfo* info, const void* in, void* out) {
+  const float* const scale = inverseBufferScale(ctx);
+  const bool anyValue = takesAnyColor(ctx, *info);
+  const auto limited = [anyValue](float value) { return anyValue ? value : std::clamp(value, 0.0f, 1.0f); };
+  const auto* from = static_cast<const float*>(in);
+  auto* to = static_cast<float*>(out);
+  for (int i = 0; i < info->rowWidth; ++i, from += 4) {
+    *to++ = limited(from[0] * scale[0] + from[1] * scale[1] + from[2] * scale[2]);
+    if (withAlpha) *to++ = limited(from[3] * scale[3]);
+  }
 }
 
 }  // namespace
@@ -93,20 +104,6 @@ REDUCE(__glSpanReduceRedGreen, 0, 1)
 REDUCE(__glSpanReorderABGR, 3, 2, 1, 0)
 REDUCE(__glSpanReorderBGRA, 2, 1, 0, 3)
 
-void __glSpanReduceLuminance(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) {
-  const float* scale = inverseBufferScale(ctx);
-  const auto* from = static_cast<const float*>(in);
-  auto* to = static_cast<float*>(out);
-  for (int i = 0; i < info->rowWidth; ++i) to[i] = luminance(from + 4 * i, scale);
-}
-
-void __glSpanReduceLuminanceAlpha(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) {
-  const float* scale = inverseBufferScale(ctx);
-  const auto* from = static_cast<const float*>(in);
-  auto* to = static_cast<float*>(out);
-  for (int i = 0; i < info->rowWidth; ++i, from += 4) {
-    *to++ = luminance(from, scale);
-    *to++ = from[3] * scale[3];
-  }
-}
+SPAN(__glSpanReduceLuminance, reduceToLuminance<false>(ctx, info, in, out))
+SPAN(__glSpanReduceLuminanceAlpha, reduceToLuminance<true>(ctx, info, in, out))
 }

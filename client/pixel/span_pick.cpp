@@ -263,10 +263,8 @@ struct MemoryPick : SpanPick {
   void pickReduce() {
     const FormatProcs* format = findFormat(info->dst.format);
     if (!expand || !format) return;
-    if (scaled() && request->operation == SPAN_READ_PIXELS && format->format == GL_LUMINANCE)
-      add(__glSpanReduceLuminance);
-    else if (scaled() && request->operation == SPAN_READ_PIXELS && format->format == GL_LUMINANCE_ALPHA)
-      add(__glSpanReduceLuminanceAlpha);
+    if (scaled() && info->readsLuminance)
+      add(format->format == GL_LUMINANCE ? __glSpanReduceLuminance : __glSpanReduceLuminanceAlpha);
     else
       add(scaled() ? format->reduce : format->reduceNS);
   }
@@ -343,6 +341,7 @@ void __glPickPixelSpanProcs(ContextRecord* ctx, PixelSpanInfo* info, PixelSpanRe
   const bool toNumbers = isIndex(to) || to == GL_DEPTH_COMPONENT;
   const GLenum from = request->sourceKind == SPAN_FRAMEBUFFER && toNumbers ? to : info->src.format;
   pick.modify = wantsModify(pick, from);
+  info->readsLuminance = request->operation == SPAN_READ_PIXELS && (to == GL_LUMINANCE || to == GL_LUMINANCE_ALPHA);
   pick.imaging = pick.modify && (ctx->pixel.imagingOperations & IMAGING_SUBSET) &&
                  (isColorFormat(from) || (from == GL_COLOR_INDEX && !toNumbers));
   MemoryPick memory(pick);

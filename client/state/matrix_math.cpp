@@ -14,7 +14,7 @@ void __glMultMatrix(Matrix* result, const Matrix* a, const Matrix* b) {
     return;
   }
   const std::int32_t type = std::min(a->type, b->type);  // the product holds what either factor can hold
-  float product[16];  // the result may be one of the factors
+  float product[16];                                     // the result may be one of the factors
   for (int i = 0; i < 4; ++i) {
     for (int j = 0; j < 4; ++j) {
       double sum = 0;
@@ -106,6 +106,7 @@ void __glCopyMatrix(Matrix* destination, const Matrix* source) {
 void __glMakeIdentity(Matrix* matrix) {
   for (int i = 0; i < 16; ++i) matrix->m[i] = i % 5 == 0;
   matrix->type = MATRIX_IDENTITY;
+  matrix->invertible = 1;
 }
 
 void __glTransposeMatrix(float destination[16], const float source[16]) {

@@ -1,11 +1,14 @@
 // Polygons that reach out of the view volume or of the user's planes are cut, plane by plane, and drawn as a fan.
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cmath>
 #include <utility>
 
 #include "client/context/context.h"
+#include "client/context/entry/drawable.h"
 #include "client/context/swrast/raster_procs.h"
+#include "client/swrast/triangle_setup.h"
 #include "client/swrast/volume_planes.h"
 #include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"
@@ -89,6 +92,55 @@ bool clipToPlane(ContextRecord* ctx, VertexList& list, const float plane[4]) {
   return list.count >= 3;
 }
 
+// Clipped corners are rounded to the chip's grid like all others, and get the values that the triangle has at that grid
+// position. With those of the exact intersection, textures would shift by up to half a step.
+void moveToGrid(ContextRecord* ctx, SoftwareVertex* corner, SoftwareVertex* const* whole) {
+  const float grid = ctx->entry.draw ? static_cast<float>(ctx->entry.draw->chip.subpixelGrid) : 0;
+  if (!(grid > 0)) return;
+  // Homogeneous positions in grid steps, from the rounded corners, as for triangles that are not clipped. A corner
+  // behind the viewer has no rounded position, and rounding the others by a step would shift what is near by many.
+  using Place = std::array<double, 3>;
+  const auto step = [&](const SoftwareVertex* at, int axis) { return gridPlace(ctx, at, axis, grid); };
+  const bool onGrid = std::all_of(whole, whole + 3, [&](const SoftwareVertex* at) {
+    constexpr double farthest = 1 << 20;
+    return at->clip[3] > 0 && std::fabs(step(at, 0)) < farthest && std::fabs(step(at, 1)) < farthest;
+  });
+  const ViewportAttribs& viewport = ctx->attribs.viewport;
+  const auto place = [&](const SoftwareVertex* at) {
+    const double w = at->clip[3];
+    const auto axis = [&](int i) {
+      return onGrid ? step(at, i) * w
+                    : (double{at->clip[i]} * viewport.scale[i] + viewport.centerRelative[i] * w) * grid;
+    };
+    return Place{axis(0), axis(1), w};
+  };
+  const Place corners[3] = {place(whole[0]), place(whole[1]), place(whole[2])};
+  const double x = step(corner, 0), y = step(corner, 1);
+  double shares[3], sum = 0;
+  for (std::size_t i = 0; i < 3; ++i) {
+    const Place &a = corners[(i + 1) % 3], &b = corners[(i + 2) % 3];
+    shares[i] = x * (a[1] * b[2] - a[2] * b[1]) + y * (a[2] * b[0] - a[0] * b[2]) + a[0] * b[1] - a[1] * b[0];
+    sum += shares[i];
+  }
+  constexpr double beside = 0.125;  // outside a narrow triangle, where it has no values
+  for (double& share : shares)
+    if (!((share /= sum) > -beside)) return;
+  // Starts with the nearest corner: a value that two corners share is then exact on the edge between them.
+  const auto nearest = static_cast<std::size_t>(std::ranges::max_element(shares) - shares);
+  const std::size_t second = (nearest + 1) % 3, third = (nearest + 2) % 3;
+  const std::uint32_t flags = corner->flags;
+  float clip[4];
+  std::ranges::copy(corner->clip, clip);
+  const auto mix = [&](std::size_t next, SoftwareVertex* from, double share) {
+    ctx->procs.clipTriangleParams(ctx, corner, whole[next], from, static_cast<float>(share));
+  };
+  mix(second, whole[nearest], shares[second] / (shares[nearest] + shares[second]));
+  mix(third, corner, shares[third]);
+  corner->window[3] = 1 / corner->clip[3];
+  std::ranges::copy(clip, corner->clip);  // position and depth stay those of the intersection
+  corner->flags = flags;
+}
+
 // Rounding may not carry a vertex out of the viewport.
 void placeInWindow(const ContextRecord* ctx, SoftwareVertex* vertex) {
   setWindow(ctx, vertex);
@@ -157,6 +209,10 @@ void __glDoPolygonClip(ContextRecord* ctx, SoftwareVertex** vertices, int count,
     }
     if (ctx->procs.needs.vertex & VERTEX_WINDOW) {
       for (int i = 0; i < list.count; ++i) placeInWindow(ctx, list.vertices[i]);
+      const TransformState& transform = ctx->vertex.transform;
+      if (ctx->path.softwareRaster && count == 3 && cutsLikeChip(ctx))
+        for (SoftwareVertex* cut = transform.clipVertices; cut != transform.clipCursor; ++cut)
+          moveToGrid(ctx, cut, vertices);
       const CutArea area(ctx, list);
       return drawFan(ctx, list);
     }

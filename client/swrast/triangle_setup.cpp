@@ -21,17 +21,16 @@ class Slopes {
 
 constexpr double oneStep = 2147483648.0;  // of the 31-bit fractions
 
-// Where the chip puts a corner, in steps of its grid. Another pass that it draws must come to the same depths.
+// Also what is no number: it would come out of std::clamp as it is.
+double limited(double value, double limit) { return value > -limit ? std::min(value, limit) : -limit; }
+
+}  // namespace
+
 double gridPlace(const ContextRecord* ctx, const SoftwareVertex* vertex, int axis, float grid) {
   const ViewportAttribs& viewport = ctx->attribs.viewport;
   const float place = vertex->clip[axis] / vertex->clip[3] * viewport.scale[axis] + viewport.centerRelative[axis];
   return std::floor(place * grid + 0.5f);
 }
-
-// Also what is no number: it would come out of std::clamp as it is.
-double limited(double value, double limit) { return value > -limit ? std::min(value, limit) : -limit; }
-
-}  // namespace
 
 void __glSnapXEdge(SpanEdge& edge, double x, double slope) {
   x = limited(x, 3e7);

@@ -18,6 +18,9 @@ inline bool isNearWindow(const SoftwareVertex* vertex) {
   return std::fabs(vertex->window[0]) < farOutside && std::fabs(vertex->window[1]) < farOutside;
 }
 
+// Where the chip puts a corner, in steps of its grid. Another pass that it draws must come to the same depths.
+double gridPlace(const ContextRecord* ctx, const SoftwareVertex* vertex, int axis, float grid);
+
 // Four of the values: a group of FragmentValues.
 struct Interpolant {
   float* start;      // in the span

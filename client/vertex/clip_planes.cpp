@@ -2,6 +2,7 @@
 #include "client/vertex/clip_planes.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
@@ -13,10 +14,27 @@ std::uint32_t clipPlanesInEffect(const ContextRecord* ctx) {
   return !programmed || vertexProgramShader(ctx)->positionInvariant ? ctx->attribs.enables.clipPlaneEnables : 0;
 }
 
+bool planesStayInEyeSpace(ContextRecord* ctx) {
+  if (!clipPlanesInEffect(ctx)) return false;
+  TransformRecord* const projection = ctx->vertex.transform.projection;
+  if (std::exchange(projection->updateInverse, 0)) {
+    __glInvertTransposeMatrix(&projection->inverseTranspose, &projection->matrix);
+    ctx->procs.pickInvTransposeProcs(ctx, &projection->inverseTranspose);
+  }
+  return !projection->matrix.invertible;
+}
+
 void findPointToCut(ContextRecord* ctx, SoftwareVertex* vertex) {
+  if (!clipPlanesInEffect(ctx) || pointToCut(ctx) == &SoftwareVertex::clip) return;
   const TransformState& transform = ctx->vertex.transform;
   float(&point)[4] = vertex->eye;  // gl_ClipVertex, or nothing
-  if (std::ranges::all_of(point, [](float value) { return value == 0; })) {
+  const bool given =
+      vertexStage(ctx) == VertexStage::glsl && !std::ranges::all_of(point, [](float value) { return value == 0; });
+  if (!transform.projection->matrix.invertible) {
+    if (!given) __glXForm4(point, vertex->obj, &transform.modelview[0]->matrix);
+    return;
+  }
+  if (!given) {
     std::copy_n(vertex->clip, 4, point);
     return;
   }

@@ -8,12 +8,18 @@
 // nothing: none cuts these. When the answer changes, `dirtyClipPlanes` must be set.
 std::uint32_t clipPlanesInEffect(const ContextRecord* ctx);
 
-// The processor cuts in clip space, by the steps that the chip takes: a second pass must fit the first one, also where
-// chip and processor have transformed one each. Programs in the shading language may have another point cut
-// (gl_ClipVertex), which `eye` holds then.
+// Are planes in effect that have no equivalent in clip space, because the projection has no inverse? Then the CPU has
+// to transform, as the chip clips in clip space only, and `clipClipPlanes` has the planes of eye space.
+bool planesStayInEyeSpace(ContextRecord* ctx);
+
+// The CPU clips in clip space, by the chip's steps: a second pass must fit the first one, also where chip and CPU have
+// transformed one each. Programs in the shading language may have another point clipped (gl_ClipVertex). That one, and
+// the vertex itself where planes stay in eye space, is in `eye`.
 inline auto pointToCut(const ContextRecord* ctx) {
-  return vertexStage(ctx) == VertexStage::glsl ? &SoftwareVertex::eye : &SoftwareVertex::clip;
+  const bool inClipSpace = vertexStage(ctx) != VertexStage::glsl && ctx->vertex.transform.projection->matrix.invertible;
+  return inClipSpace ? &SoftwareVertex::clip : &SoftwareVertex::eye;
 }
+// After a vertex program: sets `eye` if that is what the planes clip.
 void findPointToCut(ContextRecord* ctx, SoftwareVertex* vertex);
 
 // The codes of the application's planes outside of which a vertex lies.

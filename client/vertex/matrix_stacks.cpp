@@ -178,7 +178,6 @@ void __glim_LoadIdentity() {
   __glMakeIdentity(&top->matrix);
   __glMakeIdentity(&top->inverseTranspose);
   top->updateInverse = 0;
-  top->matrix.invertible = 1;
   top->rescaleFactor = 1;
   ctx->procs.pickMatrixProcs(ctx, &top->matrix);
   ctx->procs.pickInvTransposeProcs(ctx, &top->inverseTranspose);

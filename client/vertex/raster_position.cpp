@@ -9,6 +9,7 @@
 #include "client/context/swrast/raster_procs.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/stages.h"
+#include "client/vertex/clip_planes.h"
 #include "client/vertex/software_lighting.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -69,6 +70,7 @@ bool transform(ContextRecord* ctx, SoftwareVertex* vertex, const float* v) {
                  : __glMultiModelXForm4MVP)(ctx, vertex->clip, v);
   vertex->flags = VERTEX_CLIP | std::uint32_t{size - 1} << VERTEX_SIZE_SHIFT;
   std::copy_n(ctx->attribs.current.weight, 4, vertex->weights);
+  if (pointToCut(ctx) == &SoftwareVertex::eye) completeVertex(ctx, vertex, VERTEX_EYE);
   return clip(ctx, vertex);
 }
 

@@ -22,7 +22,6 @@ void setIdentity(ContextRecord* ctx, TransformRecord& record) {
   ctx->procs.pickMatrixProcs(ctx, &record.matrix);
   ctx->procs.pickInvTransposeProcs(ctx, &record.inverseTranspose);
   record.updateInverse = 0;
-  record.matrix.invertible = 1;
   record.rescaleFactor = 1;
 }
 

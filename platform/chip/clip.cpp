@@ -46,8 +46,43 @@ const Vertex* Clipper::between(const Vertex& inside, const Vertex& beyond, float
   return &vertex;
 }
 
+// Clipped corners are rounded to the grid like all others, and get the values that the triangle has at that grid
+// position. With those of the exact intersection, textures would shift by up to half a step.
+void Clipper::moveToGrid(Vertex& cut, const std::array<const Vertex*, 3>& whole) const {
+  if (!view.inClipSpace(0) || !view.inClipSpace(1)) return;
+  // Homogeneous positions in grid steps, from the rounded corners, as for triangles that are not clipped. A corner
+  // behind the viewer has no rounded position, and rounding the others by a step would shift what is near by many.
+  using Place = std::array<double, 3>;
+  const bool onGrid = std::ranges::all_of(whole, [](const Vertex* at) {
+    constexpr int farthest = 1 << 20;
+    return at->clip[3] > 0 && std::abs(at->x) < farthest && std::abs(at->y) < farthest;
+  });
+  const auto place = [&](const Vertex& at) {
+    const double w = at.clip[3], grid = view.grid;
+    if (onGrid) return Place{at.x * w, at.y * w, w};
+    return Place{(at.clip[0] * double{view.scale[0]} + view.offset[0] * w) * grid + view.windowOffset * w,
+                 (at.clip[1] * double{view.scale[1]} + view.offset[1] * w) * grid, w};
+  };
+  const Place corners[3] = {place(*whole[0]), place(*whole[1]), place(*whole[2])};
+  double shares[3], sum = 0;
+  for (unsigned i = 0; i < 3; ++i) {
+    const Place &a = corners[(i + 1) % 3], &b = corners[(i + 2) % 3];
+    shares[i] = cut.x * (a[1] * b[2] - a[2] * b[1]) + cut.y * (a[2] * b[0] - a[0] * b[2]) + a[0] * b[1] - a[1] * b[0];
+    sum += shares[i];
+  }
+  constexpr double beside = 0.125;  // outside a narrow triangle, where it has no values
+  for (double& share : shares)
+    if (!((share /= sum) > -beside)) return;
+  const auto mix = [&](double a, double b, double c) { return a + shares[1] * (b - a) + shares[2] * (c - a); };
+  cut.oneOverW = static_cast<float>(1 / mix(whole[0]->clip[3], whole[1]->clip[3], whole[2]->clip[3]));
+  for (unsigned i = 0; i < values; ++i)
+    cut.values()[i] = static_cast<float>(mix(whole[0]->values()[i], whole[1]->values()[i], whole[2]->values()[i]));
+}
+
 void Clipper::polygon(std::vector<const Vertex*>& corners) {
   used = 0;
+  const bool triangle = corners.size() == 3;
+  const std::array<const Vertex*, 3> whole = {corners[0], corners[1], corners[2]};
   std::uint32_t beyond = 0;
   for (const Vertex* corner : corners) beyond |= corner->outside >> outside::sides;
   for (unsigned i = 0; i < sideCount; ++i) {
@@ -66,6 +101,7 @@ void Clipper::polygon(std::vector<const Vertex*>& corners) {
     std::swap(corners, rest);
     if (corners.size() < 3) return corners.clear();
   }
+  for (std::size_t i = 0; triangle && i < used; ++i) moveToGrid(made[i].vertex, whole);
 }
 
 bool Clipper::line(const Vertex*& a, const Vertex*& b) {

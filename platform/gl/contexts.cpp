@@ -3,6 +3,7 @@
 
 #include <GL/glx.h>
 #include <dlfcn.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <set>
@@ -20,6 +21,7 @@ struct __GLXcontextRec : GlxContextRecord {  // the driver knows the first part
   DriContextCallbacks callbacks;
   bool bound;              // in some thread
   bool destroyed;          // by the program; it goes when no thread uses it any more
+  bool displayClosed;      // while it was bound
   GLXDrawable draw, read;  // while it is bound
 };
 
@@ -73,7 +75,21 @@ void release(bool willRebind) {
   giveBack(old.context);
 }
 
+// Releases the thread's context when the thread ends, for other threads to use or to destroy. The main thread keeps it:
+// exit handlers may still draw.
+struct ThreadEnd {
+  ~ThreadEnd() {
+    if (!current.context || gettid() == getpid()) return;
+    const bool displayClosed = [] {
+      std::lock_guard lock(mutex);
+      return current.context->displayClosed;
+    }();
+    if (!displayClosed) release(false);
+  }
+};
+
 void noteCurrent(const Current& now) {
+  thread_local const ThreadEnd end;
   current = now;
   std::lock_guard lock(mutex);
   now.context->draw = now.draw;
@@ -202,7 +218,7 @@ bool destroyContexts(Display* display) {
     for (GLXContext context : all) {
       if (context->display != display) continue;
       if (context->bound)
-        allUnused = false;
+        context->displayClosed = true, allUnused = false;
       else
         unused.insert(context);
     }

@@ -155,6 +155,27 @@ TEST_F(Contexts, BelongToOneThreadAtATime) {
   EXPECT_FALSE(glXMakeCurrent(display, window, first));
 }
 
+TEST_F(Contexts, AreReleasedWhenTheirThreadEnds) {
+  const auto inThread = [](auto work) { std::thread(work).join(); };
+  const auto use = [&](GLXContext context) { EXPECT_TRUE(glXMakeCurrent(display, window, context)); };
+  inThread([&] {
+    use(second);
+    glXDestroyContext(display, second);
+    taken();
+  });
+  EXPECT_NE(taken().find("destroy"), std::string::npos);
+  inThread([&] { use(first); });
+  use(first);
+  EXPECT_TRUE(glXMakeCurrent(display, None, nullptr));
+  // Nothing can be released on a display that is closed.
+  inThread([&] {
+    use(first);
+    inThread([&] { XCloseDisplay(std::exchange(display, nullptr)); });
+    taken();
+  });
+  EXPECT_EQ(taken(), "");
+}
+
 TEST_F(Contexts, DrawIntoPbuffersOfTheDriversOwnConfigurations) {
   int count = 0;
   const int wanted[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RENDER_TYPE, GLX_RGBA_FLOAT_BIT_ARB, 0};

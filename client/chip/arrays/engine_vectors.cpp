@@ -1,5 +1,5 @@
 // Vectors in the vertex engine's memory that no program owns: the clip planes, and what points are clipped by.
-#include <algorithm>
+#include <cstring>
 
 #include "client/context/chip/packets.h"
 #include "client/context/chip/transform_path.h"
@@ -26,12 +26,9 @@ void __TavikTCLUpdateUserClipPlanes(ContextRecord* ctx) {
   TransformAttribs& planes = ctx->attribs.transform;
   TransformState& transform = ctx->vertex.transform;
   TransformRecord* projection = transform.projection;
-  if (enabled) {
-    if (projection->updateInverse) {
-      __glInvertTransposeMatrix(&projection->inverseTranspose, &projection->matrix);
-      ctx->procs.pickInvTransposeProcs(ctx, &projection->inverseTranspose);
-      projection->updateInverse = 0;
-    }
+  if (planesStayInEyeSpace(ctx)) {
+    std::memcpy(planes.clipClipPlanes, planes.eyeClipPlanes, sizeof planes.clipClipPlanes);
+  } else if (enabled) {
     Matrix correction;
     __glMakeIdentity(&correction);
     if (transform.viewportCorrected) __glInvertTransposeMatrix(&correction, &transform.viewportCorrection);
@@ -39,7 +36,6 @@ void __TavikTCLUpdateUserClipPlanes(ContextRecord* ctx) {
       float(&plane)[4] = planes.clipClipPlanes[i];
       projection->inverseTranspose.xf4(plane, planes.eyeClipPlanes[i], &projection->inverseTranspose);
       if (transform.viewportCorrected) __glXForm4(plane, plane, &correction);
-      if (!projection->matrix.invertible) std::fill_n(plane, 4, 0.0f);  // clip space has no such plane: nothing is cut
     }
   }
   RegisterShadow& shadow = ctx->chipContext.shadow;

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "client/chip/buffers/surface_words.h"
+#include "client/chip/texture/upload.h"
 #include "client/context/chip/packets.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
@@ -120,6 +121,19 @@ struct Relocation {
     *word = operationHeader(OP_NOP, 7 + 4 * clears->count);
   }
 
+  // The chip repeats the pattern every 32 pixels from the target's corner on. In a part of the screen it is shifted to
+  // start at the window's corner.
+  void polygonStipple(std::uint32_t* word, const PumpRecord& record) const {
+    if (!inScreen()) return;
+    auto* const texels = reinterpret_cast<std::uint8_t*>(word);
+    const std::size_t width = record.saved[0], height = record.saved[1];
+    const std::size_t right = static_cast<std::size_t>(x & 31) * width / 32,
+                      down = static_cast<std::size_t>(y & 31) * height / 32;
+    for (std::uint8_t* row = texels; row != texels + width * height; row += width)
+      std::rotate(row, row + (width - right), row + width);
+    std::rotate(texels, texels + width * (height - down), texels + width * height);
+  }
+
   void apply(PumpRecord& record) const {
     std::uint32_t* word = entry.commands + record.word;
     const DrawBuf* depth = entry.depth;
@@ -195,6 +209,7 @@ struct Relocation {
         maskClears(word);
         break;
       default:
+        if (record.kind == PUMP_POLYGON_STIPPLE) polygonStipple(word, record);
         break;
     }
   }

@@ -104,10 +104,9 @@ void __TavikUpdatePointState(ContextRecord* ctx) {
   const bool lowerLeft = sprite && point.spriteOrigin == GL_LOWER_LEFT;
   std::array<float, 4> coordinates = {0, lowerLeft ? 1.0f : 0.0f, 1, lowerLeft ? 0.0f : 1.0f};
   if (smooth) {
-    // One picture for all sizes that vertices bring, which have no edge added: its outer half is cut off, or the discs
-    // would be too small.
+    // One picture serves all sizes that vertices have. These include no soft edge, so it is cropped to the disc.
     const bool onePicture = varies && emulation->needs.smoothEdge && !emulation->needs.pointsOfAllSizes;
-    const float cut = onePicture ? 1 / (emulation->needs.pointSize + 2) : 0;
+    const float cut = onePicture ? 0.5f / (emulation->needs.pointSize + 1) : 0;
     for (std::size_t i = 0; i < 2; ++i) {
       coordinates[i] = cut * emulation->pointScale[i];
       coordinates[i + 2] = (1 - cut) * emulation->pointScale[i];

@@ -21,28 +21,21 @@ struct Picture {
 
 TEST(StippleSlices, PointsAreDiscsOfTheirSize) {
   constexpr int grid = 12;
-  for (const bool nicest : {false, true})
-    for (const int size : {1, 4, 9}) {
-      const int half = grid * (size + (nicest ? 2 : 1)) / 2, across = 4 * half;
-      Picture picture(512, 1024);
-      float scale[2];
-      __TavikAAStippleFillPointSlice(
-          picture.slice,
-          {.points = true, .smoothEdge = true, .nicestPoints = nicest, .pointHalf = half, .pointSize = float(size)},
-          scale);
-      EXPECT_FLOAT_EQ(scale[0], static_cast<float>(across) / 512);
-      EXPECT_FLOAT_EQ(scale[1], static_cast<float>(across) / 1024);
-      const double texelsPerPixel = 2 * grid, pixels = picture.sum() / (texelsPerPixel * texelsPerPixel);
-      const double disc = std::numbers::pi * size * size / 4;
-      EXPECT_NEAR(pixels, disc, 0.12 * disc + 0.5) << size << (nicest ? " nicest" : "");
-      EXPECT_EQ(picture.at(0, 0), 0);
-      EXPECT_EQ(picture.at(across, across / 2), 0);
-      EXPECT_GE(picture.at(across / 2, across / 2), size > 1 ? 255 : 180);
-      for (int i = 0; i < across / 2; ++i) {
-        EXPECT_LE(picture.at(i, across / 2), picture.at(i + 1, across / 2));
-        EXPECT_EQ(picture.at(i, across / 2), picture.at(across - 1 - i, across / 2 - 1));
-      }
-    }
+  for (const float size : {1.0f, 1.3f, 1.9f, 4.0f, 9.5f}) {
+    const int half = static_cast<int>(grid * (size + 1) / 2), across = 4 * half;
+    Picture picture(512, 1024);
+    float scale[2];
+    __TavikAAStippleFillPointSlice(
+        picture.slice, {.grid = grid, .points = true, .smoothEdge = true, .pointHalf = half, .pointSize = size}, scale);
+    EXPECT_FLOAT_EQ(scale[0], static_cast<float>(across) / 512);
+    EXPECT_FLOAT_EQ(scale[1], static_cast<float>(across) / 1024);
+    const double texelsPerPixel = 2 * grid, pixels = picture.sum() / (texelsPerPixel * texelsPerPixel);
+    EXPECT_NEAR(pixels, std::numbers::pi * double{size} * size / 4, 0.03 * size) << size;
+    EXPECT_EQ(picture.at(0, 0), 0);
+    EXPECT_EQ(picture.at(across, across / 2), 0);
+    for (int i = 0; i < across / 2; ++i)
+      EXPECT_EQ(picture.at(i, across / 2), picture.at(across - 1 - i, across / 2 - 1));
+  }
 }
 
 TEST(StippleSlices, LinesRepeatTheirProfileWhereThePatternHasBits) {
@@ -74,13 +67,13 @@ TEST(StippleSlices, PolygonPatternsLieStillInTheWindow) {
   needs.polygonPattern[3] = 1;
   // A window of 100 rows: its lowest one is the buffer's last.
   Picture picture(32, 64);
-  __TavikAAStippleFillPolygonSlice(picture.slice, needs, {.x = 0, .y = -100 & 31});
+  __TavikAAStippleFillPolygonSlice(picture.slice, needs, {.y = -100 & 31});
   EXPECT_EQ(picture.sum(), 4);
   EXPECT_EQ(picture.at(0, 99 % 32 * 2), 255);
   EXPECT_EQ(picture.at(31, 96 % 32 * 2 + 1), 255);
-  __TavikAAStippleFillPolygonSlice(picture.slice, needs, {.x = 5, .y = 0, .bottomUp = true});
-  EXPECT_EQ(picture.at(27, 0), 255);
-  EXPECT_EQ(picture.at(26, 6), 255);
+  __TavikAAStippleFillPolygonSlice(picture.slice, needs, {.y = 0, .bottomUp = true});
+  EXPECT_EQ(picture.at(0, 0), 255);
+  EXPECT_EQ(picture.at(31, 6), 255);
 }
 
 }  // namespace

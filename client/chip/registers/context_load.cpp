@@ -1,5 +1,6 @@
 // The whole image of the registers, into a new command buffer: another context may have had the chip in between.
 #include "client/chip/fragments/pixel_state.h"
+#include "client/chip/programs/aa_stipple.h"
 #include "client/chip/registers/register_rows.h"
 #include "client/chip/texture_units.h"
 #include "client/context/chip/register_fields.h"
@@ -168,5 +169,6 @@ extern "C" void __TavikLoadContext(ContextRecord* ctx) {
   loadPixelShader(ctx);
   loadVertexEngine(ctx);
   writeCounters(ctx);
+  startBufferWithPattern(ctx);
   __TavikTCLUpdateAOS(ctx);
 }

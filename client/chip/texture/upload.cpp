@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <utility>
 
 #include "abi/blit_registers.h"
 #include "client/chip/buffers/data_uploads.h"
@@ -10,6 +11,7 @@
 #include "client/chip/texture/level_surfaces.h"
 #include "client/chip/texture_chip_state.h"
 #include "client/chip/texture_units.h"
+#include "client/context/chip/double_pump.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/register_fields.h"
@@ -259,6 +261,20 @@ void __TavikCopyLevelToSystem(ContextRecord* ctx, TextureObject* texture, int in
 
 }  // namespace
 
+bool uploadWindowPattern(ContextRecord* ctx, TextureObject* texture, int slice) {
+  TextureLevel& level = texture->levels[0];
+  LevelUpload upload = describeTexels(&level, tilingOf(texture, &level), 0, 0, level.width, level.height);
+  upload.image += std::ptrdiff_t{slice} * level.width * level.height;
+  upload.followsWindow = true;
+  // Submission shifts the pattern as a whole, so it must be in one packet.
+  if (!reserve(ctx, 2 + headerDwords + packetHookRoom + upload.rowBytes() * std::uint32_t(upload.height) / 4))
+    return false;
+  const std::uint32_t start = std::exchange(level.chipAddress, __TavikCalcMipLayerOffset(ctx, texture, &level, slice));
+  const bool sent = __TavikLoadTextureHostBlt(ctx, texture, &level, &upload);
+  level.chipAddress = start;
+  return sent;
+}
+
 extern "C" {
 
 int __TavikLoadTexture(ContextRecord* ctx, TextureObject* texture, TextureLevel* level, int, int x, int y, int width,
@@ -278,7 +294,7 @@ int __TavikLoadTexture(ContextRecord* ctx, TextureObject* texture, TextureLevel*
 
 int __TavikLoadTextureHostBlt(ContextRecord* ctx, TextureObject* texture, TextureLevel* level,
                               const LevelUpload* upload) {
-  startOwnBuffer(ctx);
+  if (!upload->followsWindow) startOwnBuffer(ctx);
   if (PacketWriter out(ctx, 2); out)
     out.reg(REG_COLOR_CACHE, 10);
   else
@@ -299,6 +315,8 @@ int __TavikLoadTextureHostBlt(ContextRecord* ctx, TextureObject* texture, Textur
                                   std::uint32_t(rows) << 16 | std::uint32_t(upload->width)});
     out.word(portHeader(blit::hostDataToo, dwords));
     out.position()[dwords - 1] = 0;
+    if (upload->followsWindow)
+      recordWord(ctx, out.position(), PUMP_POLYGON_STIPPLE, rowBytes, static_cast<std::uint32_t>(rows));
     auto* data = reinterpret_cast<std::uint8_t*>(out.position());
     if (rowBytes == upload->sourcePitch)
       std::memcpy(data, upload->row(done), bytes);

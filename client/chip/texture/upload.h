@@ -2,6 +2,7 @@
 #pragma once
 
 #include "client/chip/texture/level_memory.h"
+#include "client/context/chip/double_pump.h"
 
 // A rectangle of a level, and the level itself, in pixels that all ways can carry: blocks and large texels are cut into
 // smaller ones.
@@ -11,11 +12,17 @@ struct LevelUpload {
   int levelHeight;
   std::uint32_t pixelBytes;
   std::uint32_t sourcePitch, pitch;  // bytes
+  bool followsWindow;                // a polygon pattern, which submission shifts to the window's position
   std::uint32_t rowBytes() const { return std::uint32_t(width) * pixelBytes; }
   const std::uint8_t* row(int i) const {
     return image + std::size_t(y + i) * sourcePitch + std::size_t(x) * pixelBytes;
   }
 };
+
+constexpr PumpKind PUMP_POLYGON_STIPPLE{34};
+// Uploads a slice of the texture within the current command buffer, whose submission shifts it to the window's position
+// at that time. False: there is no room.
+bool uploadWindowPattern(ContextRecord* ctx, TextureObject* texture, int slice);
 
 extern "C" {
 // They answer 1, or 0 without room for packets.

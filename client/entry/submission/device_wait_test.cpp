@@ -31,4 +31,16 @@ TEST(DeviceWaits, AreShortAgainSoonAfterLongOnes) {
   EXPECT_LT(least, milliseconds(2));
 }
 
+// Fails if the compiler of the checked build does not switch the self-checks on.
+TEST(DeviceWaitsDeathTest, EndTheProgramUnderTheHardwareLock) {
+  lockedWaits.locks = 1;
+  EXPECT_DEATH(assertMayWait(), "waits for the chip go before the hardware lock");
+  {
+    const LockedWait allowed;
+    assertMayWait();
+  }
+  lockedWaits.locks = 0;
+  assertMayWait();
+}
+
 }  // namespace

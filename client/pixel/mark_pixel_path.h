@@ -4,6 +4,5 @@
 #include "client/context/context.h"
 
 inline void markPixelPath(ContextRecord* ctx) {
-  markDirty(ctx, DIRTY_PIXEL);
-  ctx->dirty.set(DIRTY_PIXEL_PATH);
+  markDirty(ctx, DIRTY_PIXEL, DIRTY_PIXEL_PATH);
 }

@@ -42,8 +42,7 @@ void markClipPlanes(ContextRecord* ctx) {
 }
 
 void markPixels(ContextRecord* ctx) {
-  ctx->dirty.set(DIRTY_PIXEL_PATH);
-  markDirty(ctx, DIRTY_PIXEL);
+  markDirty(ctx, DIRTY_PIXEL, DIRTY_PIXEL_PATH);
 }
 
 void restoreAccum(ContextRecord* ctx, const AttribState& saved) { ctx->attribs.accum = saved.accum; }

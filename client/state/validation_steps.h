@@ -17,5 +17,5 @@ void leaveColorsUnclamped(ContextRecord* ctx);
 void multiplyModelviews(ContextRecord* ctx);
 
 void makeTexturesResident(ContextRecord* ctx);
-// Textures have new images. False: not all of them are on the chip, and a full pick is due.
+// Uploads new images of textures that the chip has. False: it does not have all textures in use.
 bool loadTextureImages(ContextRecord* ctx);

@@ -3,6 +3,4 @@
 
 #include "client/context/context.h"
 
-inline void markPixelPath(ContextRecord* ctx) {
-  markDirty(ctx, DIRTY_PIXEL, DIRTY_PIXEL_PATH);
-}
+inline void markPixelPath(ContextRecord* ctx) { markDirty(ctx, DIRTY_PIXEL, DIRTY_PIXEL_PATH); }

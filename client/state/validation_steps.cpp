@@ -25,6 +25,7 @@ void clearChanges(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
   dirty.changedTextureUnits = dirty.dirtyTextureUnits = 0;
   dirty.dirtyVertexProgramParts = dirty.dirtyFragmentProgramParts = 0;
+  dirty.validateNeeded = 0;  // steps of validation may have set it for groups that have been updated since
 }
 
 void deferChanges(ContextRecord* ctx) { ctx->dirty.deferred |= ctx->dirty.groups & ~groupsThat(NO_PROCS); }

@@ -15,8 +15,8 @@ template <class Feed, class GoesOn>
 bool validateDraw(ContextRecord* ctx, GLenum mode, Feed feed, GoesOn goesOn) {
   if (!validateForFeed(ctx, feed(), mode)) return true;
   if (!goesOn()) return false;
-  // The new state may be drawn from another feed, or with another emulation of smooth primitives. These have programs of
-  // their own, but change no state.
+  // The new state may be drawn from another feed, or with another emulation of smooth primitives. These have programs
+  // of their own, but change no state.
   if (!validateForFeed(ctx, feed(), mode)) return true;
   return goesOn();
 }

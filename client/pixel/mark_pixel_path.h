@@ -3,7 +3,4 @@
 
 #include "client/context/context.h"
 
-inline void markPixelPath(ContextRecord* ctx) {
-  markDirty(ctx, DIRTY_PIXEL);
-  ctx->dirty.set(DIRTY_PIXEL_PATH);
-}
+inline void markPixelPath(ContextRecord* ctx) { markDirty(ctx, DIRTY_PIXEL, DIRTY_PIXEL_PATH); }

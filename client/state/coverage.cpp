@@ -57,8 +57,7 @@ void choosePrimitive(ContextRecord* ctx, GLenum primitive) {
   const PlaceRoad before = placeRoad(ctx, last);
   last = primitive;
   if (placeRoad(ctx, primitive) == before) return;
-  ctx->dirty.set(DIRTY_FULL_PICK);
-  markDirty(ctx, DIRTY_PROCS);
+  markDirty(ctx, DIRTY_PROCS, DIRTY_FULL_PICK);
 }
 
 bool pointsHaveAllSizes(const ContextRecord* ctx) {

@@ -95,7 +95,6 @@ void setLightModel(ContextRecord* ctx, GLenum pname, const float* params) {
         delayEnable(ctx, &DelayedSet::capabilities, DELAY_TWO_SIDE);
       else
         delayDisable(ctx, &DelayedSet::capabilities, DELAY_TWO_SIDE);
-      ctx->dirty.validateNeeded = 1;
       return;
     case GL_LIGHT_MODEL_AMBIENT:
       if (!store(lighting.modelAmbient, params, 4)) return;

@@ -20,7 +20,7 @@ void __glZOXDirtyAllHWState(ContextRecord* ctx) {
 
 void __glMarkAllStateDirty(ContextRecord* ctx) {
   __glZOXDirtyAllHWState(ctx);
-  ctx->dirty.validateNeeded = 1;
+  markDirty(ctx);
 }
 
 }  // extern "C"

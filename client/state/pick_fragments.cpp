@@ -194,7 +194,7 @@ void __glGenericPickLineProcs(ContextRecord* ctx) {
     writer.add(__glMRTCopyColorLine);
   addColorSumAndFog(writer, ctx);
   if (smoothed) writer.add(__glAntiAliasLine, __glAntiAliasStippledLine);
-  if (raster[RASTER_ALPHA_TEST]) writer.add(__glAlphaTestSpan, __glAlphaTestStippledSpan);
+  if (raster[RASTER_ALPHA_TEST]) writer.add(__glAlphaTestLine, __glAlphaTestStippledLine);
   if (lateTests && !addDepthAndStencil(writer, ctx, tests)) return;
   addLineStore(writer, ctx);
 

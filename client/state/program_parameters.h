@@ -15,5 +15,5 @@ inline void refreshProgramParameters(ContextRecord* ctx) {
 // For setters that mark no group of such state, as between glBegin and glEnd.
 inline void changeProgramState(ContextRecord* ctx) {
   refreshProgramParameters(ctx);
-  if (anyStageProgrammed(ctx)) ctx->dirty.validateNeeded = 1;
+  if (anyStageProgrammed(ctx)) markDirty(ctx);
 }

@@ -5,7 +5,9 @@
 
 void runGroups(ContextRecord* ctx);  // the routines of the groups that the setters have marked
 void clearMasks(ContextRecord* ctx);
-void clearChanges(ContextRecord* ctx);  // the masks, and what texture units and programs have noted besides
+// Clears all dirty bits. Called before emission: what that marks, for instance a texture that another context has
+// evicted, is for the next validation.
+void clearChanges(ContextRecord* ctx);
 
 // The chip's passes leave the software procedures as they are. What they have seen waits for the next full pick.
 void deferChanges(ContextRecord* ctx);
@@ -17,5 +19,5 @@ void leaveColorsUnclamped(ContextRecord* ctx);
 void multiplyModelviews(ContextRecord* ctx);
 
 void makeTexturesResident(ContextRecord* ctx);
-// Textures have new images. False: not all of them are on the chip, and a full pick is due.
+// Uploads new images of textures that the chip has. False: it does not have all textures in use.
 bool loadTextureImages(ContextRecord* ctx);

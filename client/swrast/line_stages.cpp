@@ -179,6 +179,7 @@ std::uint8_t __glScissorStippledLine(ContextRecord* ctx) { return scissor<true>(
 #define TWINS(name, stage)                                                                  \
   std::uint8_t __gl##name##Line(ContextRecord* ctx) { return stage<LineWalk, false>(ctx); } \
   std::uint8_t __gl##name##StippledLine(ContextRecord* ctx) { return stage<LineWalk, true>(ctx); }
+TWINS(AlphaTest, alphaStage)
 TWINS(StencilTest, stencilStage)
 TWINS(DepthTest, depthStage)
 TWINS(DepthTestStencil, depthStencilStage)

@@ -1,5 +1,7 @@
-// Nothing calls these: validation is one routine, whatever runs in the vertex stage.
+// Nothing calls these: validation is one routine, whatever runs in the vertex stage, and loads the fragment program
+// itself.
 #include "client/context/context.h"
+#include "client/context/shaders/pixel_shader.h"
 
 #define VALIDATORS(VALIDATOR)                  \
   VALIDATOR(__TavikTCLValidate)                \
@@ -15,4 +17,6 @@ extern "C" {
   void name(ContextRecord* ctx) { __glZOXValidate(ctx); }
 VALIDATORS(VALIDATOR)
 #undef VALIDATOR
+
+void __TavikUpdateLightingState(ContextRecord* ctx) { __TavikLoadCurrentPixelShader(ctx); }
 }

@@ -5,17 +5,20 @@
 #include "client/context/chip/path_state.h"
 #include "client/core/forward.h"
 
-// Validates for primitives of this mode with vertices from this feed. False: nothing had changed.
+// Validates the state for primitives of this mode, and loads the fixed-function program for vertices from this feed.
+// False: nothing had changed.
 bool validateForFeed(ContextRecord* ctx, VertexFeed feed, GLenum mode);
 
-// Before each draw and glBegin: validates until nothing changes any more, for what validation finds out may ask for
-// another feed. `feed()` is asked before each round, `goesOn()` after it. False: it said no, because another entry
-// point has to take the call.
+// Before each draw and glBegin. `goesOn()` is asked after validation; validateDraw returns its answer, false if another
+// entry point must take the call.
 template <class Feed, class GoesOn>
 bool validateDraw(ContextRecord* ctx, GLenum mode, Feed feed, GoesOn goesOn) {
-  for (int round = 0; round < 3 && validateForFeed(ctx, feed(), mode); ++round)
-    if (!goesOn()) return false;
-  return true;
+  if (!validateForFeed(ctx, feed(), mode)) return true;
+  if (!goesOn()) return false;
+  // The new state may be drawn from another feed, or with another emulation of smooth primitives. These have programs
+  // of their own, but change no state.
+  if (!validateForFeed(ctx, feed(), mode)) return true;
+  return goesOn();
 }
 template <class GoesOn>
 bool validateDraw(ContextRecord* ctx, GLenum mode, VertexFeed feed, GoesOn goesOn) {

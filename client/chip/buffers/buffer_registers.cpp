@@ -61,9 +61,7 @@ void setOutputFormats(ContextRecord* ctx) {
                   buffer && own && !isGap(*ctx, i) ? outputOf(*buffer) : unusedOutput);
   }
   if (shadow.change(REG_COLOR_CONTROL, 0x60, separate ? 0 : extra << 5)) shadow.hwDirty |= HW_MULTISAMPLE;
-  if (extra == ctx->chipContext.extraTargets) return;
   ctx->chipContext.extraTargets = extra;
-  ctx->groups.queue(groupNumber(DIRTY_FRAGMENT_PROGRAM));
 }
 
 void setDepthRegisters(ContextRecord* ctx, const DrawBuf* buffer) {

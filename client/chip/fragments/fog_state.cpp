@@ -48,6 +48,5 @@ void __TavikUpdateFogState(ContextRecord* ctx) {
       shadow.change(REG_FOG_COLOR + 4 * i, 0x3FF, color << 2 | color >> 6);
     }
   }
-  ctx->groups.queue(groupNumber(DIRTY_FRAGMENT_PROGRAM));
 }
 }

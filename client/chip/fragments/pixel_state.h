@@ -12,7 +12,6 @@ void __TavikUpdateFragmentOpState(ContextRecord* ctx);
 void __TavikUpdateColorState(ContextRecord* ctx);
 void __TavikUpdateFogState(ContextRecord* ctx);
 void __TavikUpdateEnvColorState(ContextRecord* ctx);
-void __TavikUpdateLightingState(ContextRecord* ctx);
 void __TavikUpdateReverseHiZ(ContextRecord* ctx);
 void __TavikUpdateMultisampleState(ContextRecord* ctx);
 

@@ -145,15 +145,10 @@ void __ZOXTCLFFXValidateLighting(ContextRecord* ctx) {
   }
 }
 
-// Lit vertices may have a second colour, and one for each side, which the fragment program reads.
-void __TavikUpdateLightingState(ContextRecord* ctx) { ctx->groups.queue(groupNumber(DIRTY_FRAGMENT_PROGRAM)); }
-
 void __TavikTCLUpdateLighting(ContextRecord* ctx) {
-  if (!vertexStageProgrammed(ctx)) {
-    ffxEmitLightingControl(ctx);
-    __ZOXTCLFFXValidateLighting(ctx);
-  }
-  __TavikUpdateLightingState(ctx);
+  if (vertexStageProgrammed(ctx)) return;
+  ffxEmitLightingControl(ctx);
+  __ZOXTCLFFXValidateLighting(ctx);
 }
 
 void __TavikTCLUpdateLightingModelView(ContextRecord* ctx) {

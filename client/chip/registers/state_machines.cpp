@@ -29,15 +29,14 @@ struct GroupRoutine {
 };
 
 constexpr GroupRoutine common[] = {
-    {groupNumber(DIRTY_LINE), __TavikUpdateLineState},        // width, and the pattern's scale and beginning
-    {groupNumber(DIRTY_POLYGON), __TavikUpdatePolygonState},  // fill modes and offsets
-    {groupNumber(DIRTY_POINT), __TavikUpdatePointState},      // sizes and sprites
-    {groupNumber(DIRTY_PIXEL), __TavikUpdatePixelState},      // tables of the imaging subset
-    {groupNumber(DIRTY_FOG), __TavikUpdateFogState},          // colour, and the place of the fog coordinate
-    {groupNumber(DIRTY_TEXTURE), __TavikUpdateTextureState},  // the units' textures, filters and formats
-    {groupNumber(DIRTY_FRAGMENT_PROGRAM), __TavikLoadCurrentPixelShader},  // a program's, or that for fixed functions
-    {groupNumber(DIRTY_VIEWPORT), __TavikUpdateViewportState},             // viewport and scissor
-    {groupNumber(DIRTY_CLIP_PLANES), __TavikTCLUpdateUserClipPlanes},      // planes in the vertex engine's memory
+    {groupNumber(DIRTY_LINE), __TavikUpdateLineState},                 // width, and the pattern's scale and beginning
+    {groupNumber(DIRTY_POLYGON), __TavikUpdatePolygonState},           // fill modes and offsets
+    {groupNumber(DIRTY_POINT), __TavikUpdatePointState},               // sizes and sprites
+    {groupNumber(DIRTY_PIXEL), __TavikUpdatePixelState},               // tables of the imaging subset
+    {groupNumber(DIRTY_FOG), __TavikUpdateFogState},                   // colour, and the place of the fog coordinate
+    {groupNumber(DIRTY_TEXTURE), __TavikUpdateTextureState},           // the units' textures, filters and formats
+    {groupNumber(DIRTY_VIEWPORT), __TavikUpdateViewportState},         // viewport and scissor
+    {groupNumber(DIRTY_CLIP_PLANES), __TavikTCLUpdateUserClipPlanes},  // planes in the vertex engine's memory
     {groupNumber(DIRTY_DEPTH), __TavikUpdateDepthTestState},
     {groupNumber(DIRTY_SCISSOR), __TavikUpdateScissorState},
     {groupNumber(DIRTY_FRAGMENT_OPS), __TavikUpdateFragmentOpState},  // blending, dithering, logic operation
@@ -62,10 +61,8 @@ constexpr GroupRoutine engine[] = {
 
 // With the software transform. Its vertices bring what the missing groups would load.
 constexpr GroupRoutine software[] = {
-    {groupNumber(DIRTY_LIGHTING), __TavikUpdateLightingState},
-    {groupNumber(DIRTY_CULL), __TavikUpdateCullState},
-    {groupNumber(DIRTY_MATERIAL), nullptr},
-    {groupNumber(DIRTY_PN_TRIANGLES), nullptr},
+    {groupNumber(DIRTY_LIGHTING), nullptr}, {groupNumber(DIRTY_CULL), __TavikUpdateCullState},
+    {groupNumber(DIRTY_MATERIAL), nullptr}, {groupNumber(DIRTY_PN_TRIANGLES), nullptr},
     {groupNumber(DIRTY_CURRENT), nullptr},
 };
 

@@ -88,7 +88,7 @@ void __TavikMakeCurrent(ContextRecord* ctx) {
   takeStencilAndDepth(ctx, modes);
   takeAccum(ctx, modes);
   ctx->path.applicationFastPath = drawable->options.fastPath && ctx->options.hardwareTransform;
-  ctx->dirty.validateNeeded = 1;
+  markDirty(ctx);
   __TavikWriteZeroRegisters(ctx, REG_TEXTURE_CACHE >> 2, 1);
   __glZOXProgramNullPixelShader(ctx, clampsColors(ctx), 15);
   if (ctx->misc.sharing && chip.texCachePartitioning) __TavikCheckForTexCachePartitioning(ctx);

@@ -175,7 +175,6 @@ void __TavikUpdateTextureState(ContextRecord* ctx) {
   if (shadow.rectangleUnits != rectangles && ctx->chip.setVertexShaderConstant && vertexStageProgrammed(ctx))
     ctx->chip.setVertexShaderConstant(ctx);
   if (chip.texCachePartitioning) __TavikPartitionTexCache(ctx, chip.cachePartitionHint);
-  ctx->groups.queue(groupNumber(DIRTY_FRAGMENT_PROGRAM));
   if (chip.options.tinyTextures) shrinkTextures(ctx);
 }
 

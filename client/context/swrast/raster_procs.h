@@ -41,6 +41,8 @@
   STAGE(__glStippleLine)                          \
   STAGE(__glScissorLine)                          \
   STAGE(__glScissorStippledLine)                  \
+  STAGE(__glAlphaTestLine)                        \
+  STAGE(__glAlphaTestStippledLine)                \
   STAGE(__glStencilTestLine)                      \
   STAGE(__glStencilTestStippledLine)              \
   STAGE(__glDepthTestStencilLine)                 \

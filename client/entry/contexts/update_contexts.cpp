@@ -31,7 +31,7 @@ constexpr SharedChanges textureChanges = {
     [](ContextRecord* ctx, ContextUpdate, std::uintptr_t name) {
       if (name && !ctx->imports.node->bound) return __glUnbindTexture(ctx, static_cast<GLuint>(name), 0);
       ctx->texture.deletedElsewhere = true;
-      ctx->dirty.validateNeeded = 1;
+      markDirty(ctx);
     }};
 
 constexpr SharedChanges bufferChanges = {
@@ -44,7 +44,7 @@ constexpr SharedChanges bufferChanges = {
         return;
       }
       ctx->objects.buffersDeleted = true;
-      ctx->dirty.validateNeeded = 1;
+      markDirty(ctx);
     }};
 
 const SharedChanges* changesOf(std::uint32_t type) {

@@ -5,7 +5,7 @@
 
 namespace {
 
-// A board of which the library knows the chip and the registers.
+// Initialises the context only as far as register accesses need it.
 DolmContext& prepare(Board& board) {
   DolmContext& context = board.dolm();
   context.size = sizeof context;

@@ -39,12 +39,12 @@ TEST(Sizing, FindsChannelsAndSize) {
                                          : sizeMemory(&context, context.asic.registers, header);
     EXPECT_EQ(size, row.size << 20);
     EXPECT_EQ(context.asic.busWidth, row.width);
-    EXPECT_EQ(board.read(0x50), 0x12345678u);  // the display is as before
+    EXPECT_EQ(board.read(0x50), 0x12345678u);  // the display's register is restored
     EXPECT_FALSE(context.state & STATE_DISPLAYS_SAVED);
   }
 }
 
-// A host that can copy keeps the picture while the frame buffer moves.
+// If the host can copy memory, the picture is preserved while the frame buffer moves.
 TEST(Sizing, PictureSurvivesTheMove) {
   static std::vector<const void*> sources;
   sources.clear();
@@ -66,7 +66,7 @@ TEST(Sizing, PictureSurvivesTheMove) {
   EXPECT_NE(sources[1], sources[0]);
   EXPECT_EQ(board.allocations, 0);
 
-  // Without a place for it nothing moves.
+  // If there is no address range for it, nothing changes.
   context.ranges[0] = {2, 0, 0xFFFFFFFF, 1};
   EXPECT_EQ(place(), std::uint32_t{DOLM_RANGE_TAKEN});
   EXPECT_EQ(memoryResult(&context, 128 << 20), std::uint32_t{DOLM_RANGE_TAKEN});

@@ -7,7 +7,7 @@
 
 namespace {
 
-// Runs the set-up again on a board that is up, after one change.
+// Repeats the setup of an initialised board after one change.
 template <class Change>
 void setUpAgain(Board& board, Change change) {
   ASSERT_TRUE(board.bringUp());

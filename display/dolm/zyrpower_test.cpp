@@ -55,7 +55,7 @@ TEST(Power, NothingSavedNothingRestored) {
   for (const std::uint32_t reg : {0x2D0, 0x2D4, 0x2EC}) EXPECT_EQ(board.read(reg), 0x12345u);
 }
 
-// The oldest chips keep their clocks; their transmitter alone is stopped.
+// On the oldest chips only the transmitter is stopped, not the clocks.
 TEST(Power, TransmitterSleepsOnPaldo) {
   Board board({.deviceId = 0x5144});
   ASSERT_TRUE(board.bringUp());

@@ -74,8 +74,8 @@ TEST_F(KernelRing, ResetDropsWhatTheChipHasNotRead) {
   EXPECT_EQ(ring[48], 0x10F4u);
   EXPECT_EQ(ring[52], 0x1FFF1FFFu);
   EXPECT_EQ(control.ring.writeIndex, 64u);
-  EXPECT_EQ(system.registers[regRingWriteIndex / 4], 0u);  // the caller's to start
-  // No stamp is left that a wait for the dropped submissions could hang on.
+  EXPECT_EQ(system.registers[regRingWriteIndex / 4], 0u);  // the caller restarts the ring
+  // No wait for a dropped submission may hang.
   for (Stamp stamp : {control.completed, control.consumed, control.ring.lastIssued}) EXPECT_EQ(stamp, 9);
   EXPECT_EQ(system.registers[regConsumedLow / 4], 9u);
 }

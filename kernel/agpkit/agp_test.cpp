@@ -53,7 +53,7 @@ TEST_F(Agp, MemoryByHandle) {
   DrmAgpInfoRecord info;
   EXPECT_EQ(system.call(file, 0x33, info), 0);
   EXPECT_EQ(info.apertureSize, 64u << 20);
-  EXPECT_EQ(info.memoryAllowed, Word{0x100000} * 4096);  // more than 32 bits hold
+  EXPECT_EQ(info.memoryAllowed, Word{0x100000} * 4096);  // does not fit into 32 bits
 
   const std::uint32_t free = freePages();
   DrmAgpBufferRecord buffer{8192};

@@ -31,7 +31,7 @@ struct Buffers : testing::Test {
     EXPECT_EQ(system.call(file, 0x56, now), 0);
     return now;
   }
-  // Whether all the pools are as at the start.
+  // Are all pools as full as at the start, and has the file no buffers left?
   bool nothingHeld() {
     const BufferMemInfo now = info();
     return !std::memcmp(&now, &before, sizeof now) && file.caller->queues == nullptr;
@@ -165,13 +165,13 @@ TEST_F(Buffers, AMappedBufferOutlivesItsOwner) {
   EXPECT_EQ(release(request.handle), -EINVAL);
   BufferRequest next{0, kernelVisibleVideo, 4096};
   EXPECT_EQ(allocate(next), -ENOMEM);
-  // Once it is unmapped, the next request gets the memory.
+  // Once it is unmapped, the next allocation frees the memory and succeeds.
   map->mapCount.value = 0;
   EXPECT_EQ(allocate(next), 0);
   EXPECT_EQ(release(next.handle), 0);
   EXPECT_TRUE(nothingHeld());
 
-  // So does the end of any client.
+  // Closing any file frees it too.
   request = {0, kernelVisibleVideo, 4096};
   ASSERT_EQ(allocate(request), 0);
   map = tarnex_device.maps;

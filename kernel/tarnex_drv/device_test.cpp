@@ -122,7 +122,7 @@ TEST_F(OpenDevice, OnePermissionRule) {
       {0x01, 1, 1, 1},
       {0x2A, -EACCES, 1, 1},
       {0x11, -EACCES, -EACCES, 1},
-      {0x5A, -EACCES, -EACCES, 0},  // needs no authentication, and still an administrator
+      {0x5A, -EACCES, -EACCES, 0},  // needs an administrator, but no authentication
       {0x03, -EACCES, -EACCES, 1},
       {0x42, -EINVAL, -EINVAL, -EINVAL},
       {0x68, -EINVAL, -EINVAL, -EINVAL},

@@ -34,7 +34,7 @@ class TvBoard : public Board {
   MolenModeRegs regs{};
 };
 
-// Encoder and controller run on clocks of their own, and must end their frames at the same time.
+// Encoder and controller have separate clocks, and must end their frames at the same time.
 TEST(Tv, FramesEndTogether) {
   constexpr double ref = 29498928, rates[] = {59.94, 50, 59.94, 50, 50, 50};
   for (const int standard : {0, 1})

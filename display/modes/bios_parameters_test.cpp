@@ -93,7 +93,7 @@ TEST(BiosParameters, ReferenceClockIsNeverZero) {
   }
 }
 
-// What the machine has started from is another card's BIOS.
+// The system BIOS's copy belongs to another card.
 TEST(BiosParameters, SecondCardReadsItsOwnBios) {
   Board board;
   board.ownRom = 0xFE000000;

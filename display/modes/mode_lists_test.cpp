@@ -8,7 +8,7 @@
 
 namespace {
 
-// A screen that is about to look for its modes.
+// A screen whose modes have not been determined yet.
 class ModesBoard : public Board {
  public:
   explicit ModesBoard(std::vector<const char*> names) : names(std::move(names)) {

@@ -16,7 +16,7 @@ XMode modeOf(int width, int height, std::uint32_t flags = 0) {
   return mode;
 }
 
-// A screen that could set a mode at once.
+// A screen that is ready to set a mode.
 class ModeBoard : public Board {
  public:
   explicit ModeBoard(int family, int kind, int pixelCode = 32, const BoardSetup& setup = {}) : Board(setup) {
@@ -44,10 +44,10 @@ TEST(ModeRegisters, PanelStretchesSmallerModes) {
   XMode mode = modeOf(1024, 768, scaled);
   ASSERT_TRUE(MolenInit(&board.screen, &mode, &board.record.ModeReg));
   const MolenModeRegs& regs = board.record.ModeReg;
-  EXPECT_EQ(regs.reg028C & 0xFFFF, 2996u);  // 1024 / 1400, of 4096
+  EXPECT_EQ(regs.reg028C & 0xFFFF, 2996u);  // 1024 / 1400, in 1/4096
   EXPECT_EQ(regs.reg0290 & 0xFFF, 2996u);
   EXPECT_EQ(regs.reg028C >> 16 & 0xFF, 174u);
-  EXPECT_EQ(regs.reg0200, 127u << 16 | 163);  // the panel's blanks behind the mode's width
+  EXPECT_EQ(regs.reg0200, 127u << 16 | 163);  // the mode's width plus the panel's blanking
   EXPECT_EQ(regs.reg02A8, 0x000B01CBu);
   EXPECT_EQ(regs.reg0284 & 5, 5u);
 
@@ -137,7 +137,7 @@ TEST(Viewport, BigDesktopLiesOnBothControllers) {
   }
 }
 
-// Where the chip has no register for it, the address names the tile and the place in it.
+// On chips without a register for the position, the address contains the tile and the offset inside it.
 TEST(Viewport, TiledDesktopShowsFromAnyPixel) {
   ModeBoard board(0x2F, DISPLAY_CRT);
   board.record.tilingEnabled = 1;

@@ -1,5 +1,5 @@
-// The driver's options, by their tokens in its list, one row each. All screens share one table: a reader sees the
-// values of the screen that was pre-initialised last. docs/settings.md has the same rows.
+// Table of the driver's options. All screens share the server's option list: it contains the values of the screen that
+// was pre-initialised last. docs/settings.md has the same rows.
 #pragma once
 
 #include <climits>
@@ -7,7 +7,7 @@
 #include "display/modes/gamma.h"
 #include "xf86.h"
 
-constexpr int noDefault = INT_MIN;  // a text, or a place that is only used when it is given
+constexpr int noDefault = INT_MIN;  // strings, and positions that are only used if they are set
 
 // Token, name, type, default, effect. A token is its row's number.
 // clang-format off

@@ -48,7 +48,7 @@ TEST(ServerFiles, LogTellsTheVersionAndTheConfiguration) {
   const struct {
     const char* log;
     int version;
-    const char* configuration;  // null: it is not known
+    const char* configuration;  // null: unknown
   } cases[] = {
       {"XFree86 Version 4.3.0\n(==) Using config file: \"/etc/X11/conf\"\n", 0, "/etc/X11/conf"},
       {"XFree86 Version\t4.4.0\n", 1, nullptr},

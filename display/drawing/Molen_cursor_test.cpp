@@ -50,7 +50,7 @@ TEST(Cursor, ImageLiesBehindTheDesktop) {
   EXPECT_EQ(board.pixel(1, 0), 0u);
   EXPECT_EQ(board.pixel(2, 0), 0xFF112233u);
   EXPECT_EQ(board.pixel(3, 0), 0xFF445566u);
-  // After both colours were equal they can be set apart again.
+  // After both colours were equal, they can differ again.
   board.cursor->SetCursorColors(&board.screen, 0xFFFFFF, 0xFFFFFF);
   board.cursor->SetCursorColors(&board.screen, 0x0000FF, 0xFF0000);
   EXPECT_EQ(board.pixel(1, 0), 0u);
@@ -91,7 +91,7 @@ TEST(Cursor, IsShownWhereItPoints) {
   EXPECT_FALSE(board.read(0x50) >> 16 & 1);
 }
 
-// A big desktop of two monitors: near their border both show a part of the cursor.
+// Spanned desktop: near the border of the two monitors, both show a part of the cursor.
 TEST(Cursor, CrossesToTheOtherMonitor) {
   CursorBoard board;
   board.record.Clone = 1;

@@ -58,7 +58,7 @@ TEST(DirectRendering, HandsTheCardToItsClients) {
   EXPECT_FALSE(driver.kernel.open);
 }
 
-// The back buffer's part of a window moves with it, though source and target overlap.
+// The window's part of the back buffer moves too, even if source and destination overlap.
 TEST(DirectRendering, WindowsTakeTheirBuffersAlong) {
   DirectDriver driver({.options = {{"BufferTiling", "off"}}});
   ASSERT_TRUE(driver.run()) << logOf(driver.machine);
@@ -91,7 +91,7 @@ TEST(DirectRendering, WindowsTakeTheirBuffersAlong) {
   EXPECT_EQ(back[1024 * 112 + 220], 3u);
 }
 
-// The server goes on, and its log tells why drawing does not.
+// The server continues, and logs why drawing has failed.
 TEST(DirectRendering, OutlastsAStuckChipAndAStoppedClient) {
   DirectDriver driver;
   ASSERT_TRUE(driver.run()) << logOf(driver.machine);
@@ -111,7 +111,7 @@ TEST(DirectRendering, OutlastsAStuckChipAndAStoppedClient) {
   driver.machine.stuck = false;
 }
 
-// The second screen lies in memory of the kernel's, and both have one hardware lock.
+// The second screen is in memory of the kernel module, and both share one hardware lock.
 TEST(DirectRendering, SecondScreenSharesTheCard) {
   DirectDriver driver({.sections = 2, .options = {{"MonitorLayout", "CRT,TMDS"}}});
   driver.addDigitalDisplay(800, 600);

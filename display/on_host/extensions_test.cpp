@@ -95,7 +95,7 @@ TEST(Extensions, ToolsReachTheCard) {
   EXPECT_EQ(driver.machine.read(0x224), block.backBuffer.offset - block.fbAddr);
 }
 
-// Entry 255 is 255 / 256 of the brightest.
+// Entry 255 has 255 / 256 of the maximum brightness.
 TEST(Extensions, GammaGoesIntoThePalette) {
   ClientDriver driver;
   const auto setGamma = [&](std::uint32_t word) {
@@ -105,7 +105,7 @@ TEST(Extensions, GammaGoesIntoThePalette) {
   auto palette = setGamma(0x06419064);
   EXPECT_EQ(palette[255], 1019u << 20 | 1019 << 10 | 1019);
   EXPECT_EQ(palette[128], 512u << 20 | 512 << 10 | 512);
-  // 2.0, and two that are out of range.
+  // 2.0, and two values that are out of range.
   palette = setGamma(200u << 20 | 5 << 10 | 1020);
   EXPECT_EQ(palette[64], 512u << 20 | 256 << 10 | 256);
   EXPECT_EQ(driver.record().GammaI, 200u << 20 | 5 << 10 | 1020);
@@ -177,9 +177,9 @@ TEST(Extensions, PanelIsTakenOverAndGivenBack) {
   EXPECT_EQ(driver.machine.read(0x50) >> 8 & 15, 5u);
   EXPECT_NE(driver.machine.read(0x200), desktop[0]);
   request[7] += 0x400000;
-  EXPECT_EQ(resultOf(), 0u);  // its next frame
+  EXPECT_EQ(resultOf(), 0u);  // the next frame
   request[11] = pair(1328, 7);
-  EXPECT_EQ(resultOf(), 6u);  // which ends nothing
+  EXPECT_EQ(resultOf(), 6u);  // an error, but the client keeps control
   host.request(talma, 3, {0});
   EXPECT_EQ(registers(), desktop);
   EXPECT_EQ(driver.record().TalmaActive, 0u);

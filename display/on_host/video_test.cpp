@@ -52,9 +52,9 @@ TEST(Video, PlanesAreInterleavedForTheScaler) {
   EXPECT_EQ(driver.machine.read(0x404), 114u << 16 | 228);
   EXPECT_EQ(driver.machine.read(0x480) & 0xFFFF, 0x800u);
   EXPECT_EQ(driver.machine.read(0x420), 0x41009B00u);
-  EXPECT_EQ(driver.machine.picture(0).pixels[60 * 1024 + 110], 30u);  // the key
+  EXPECT_EQ(driver.machine.picture(0).pixels[60 * 1024 + 110], 30u);  // the key colour
 
-  // The next frame goes into the other half.
+  // The next frame uses the other buffer.
   const std::uint32_t before = driver.machine.read(0x440);
   driver.put(X_IMAGE_YV12, image, {100, 50, 128, 64});
   EXPECT_NE(driver.machine.read(0x440), before);

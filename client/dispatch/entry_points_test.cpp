@@ -14,7 +14,7 @@ using Function = void (*)();
 
 Function exported(const std::string& name) { return reinterpret_cast<Function>(dlsym(RTLD_DEFAULT, name.c_str())); }
 
-// Names of the functions that do not lead where they should.
+// Names of the functions that do not call the right routine.
 std::string astray(const std::string& prefix, Expected expected, bool onlySome = false) {
   std::string names;
   for (const EntryProbe& entry : entryProbes) {
@@ -44,7 +44,7 @@ TEST(EntryPoints, OfTheImmediateTableIgnoreTheOneInEffect) {
 }
 
 TEST(EntryPoints, DoNothingWithoutAContext) {
-  // A thread that never had one, then one that let go of its own.
+  // A thread that never had a context, then one that has released it.
   std::thread([] {
     EXPECT_EQ(astray("gl", Expected::Nothing), "");
     EXPECT_EQ(astray("glim", Expected::Nothing, true), "");

@@ -7,7 +7,7 @@
 
 namespace {
 
-int left;  // how the recording was told of the last call
+int left;  // how the recording was notified of the last call
 
 class RecordingRoutines : public testing::TestWithParam<DispatchTable* (*)(ContextRecord*)> {
  protected:

@@ -9,7 +9,7 @@
 
 namespace {
 
-// What the library was asked, and which names it takes neither way.
+// Calls of the registration functions, and the names that both reject.
 struct Registration {
   int byPlace, byFunction, wrong;
   uint32_t last;

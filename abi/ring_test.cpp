@@ -95,7 +95,7 @@ TEST(Ring, WrapFillsTheTail) {
   }
 }
 
-TEST(Ring, CommitPadsAndTellsWhetherAnythingIsNew) {
+TEST(Ring, CommitPadsAndReportsNewPackets) {
   FakeChip chip(256);
   std::uint32_t* at = ringReserve(chip, 5);
   EXPECT_FALSE(ringCommit(chip, at));
@@ -107,7 +107,7 @@ TEST(Ring, CommitPadsAndTellsWhetherAnythingIsNew) {
   EXPECT_FALSE(ringCommit(chip, nullptr));
 }
 
-TEST(Ring, RefusesWhatCannotBe) {
+TEST(Ring, RejectsInvalidSizesAndIndices) {
   FakeChip chip(256);
   EXPECT_FALSE(ringAlloc(chip, 240));  // never fits
   chip.control.ring.size = 1 << 30;    // a client may overwrite it: the mapped size is used

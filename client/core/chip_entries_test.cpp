@@ -10,7 +10,7 @@ namespace {
 
 // If the driver lacks a routine of the list, it does not link. This tests the reverse: a routine that is missing in the
 // list.
-TEST(ChipEntries, AreAllAskedFor) {
+TEST(ChipEntries, ListContainsAllRoutines) {
   constexpr const char* endings[] = {"", "InsertTIMMO", "CompareTIMMO", "InsertTIMMOEXTREME", "CompareTIMMOEXTREME"};
   struct Row {
     const char* name;

@@ -20,7 +20,7 @@ std::string_view folderOf(std::string_view path) {  // client/FOLDER/...
   return path.substr(0, path.find('/'));
 }
 
-TEST(Folders, IncludeOnlyWhatLiesBelowThem) {
+TEST(Folders, IncludeOnlyEarlierFolders) {
   int files = 0;
   for (const auto& entry : std::filesystem::recursive_directory_iterator("client")) {
     const std::string path = entry.path();

@@ -26,7 +26,7 @@ std::string astray(const std::string& prefix, Expected expected, bool onlySome =
   return names;
 }
 
-TEST(EntryPoints, LeadToTheirPlaceInTheTableInEffect) {
+TEST(EntryPoints, CallTheirSlotInTheCurrentTable) {
   TestContext test;
   DispatchTable table = probeTable();
   test->dispatch.currentDispatch = &table;
@@ -34,7 +34,7 @@ TEST(EntryPoints, LeadToTheirPlaceInTheTableInEffect) {
   EXPECT_EQ(astray("__tnx_gl", Expected::Reached), "");
 }
 
-TEST(EntryPoints, OfTheImmediateTableIgnoreTheOneInEffect) {
+TEST(EntryPoints, GlimFunctionsCallTheImmediateTable) {
   TestContext test;
   test->dispatch.immediateDispatch = probeTable();
   test->dispatch.currentDispatch = const_cast<DispatchTable*>(&__glNopDispatchState);
@@ -54,7 +54,7 @@ TEST(EntryPoints, DoNothingWithoutAContext) {
   }).join();
 }
 
-TEST(Dispatch, TellsTheLibraryOfEveryChange) {
+TEST(Dispatch, ReportsEveryChangeToTheLibrary) {
   TestContext test;
   const int before = testGlLibrary.dispatchChanges;
   __glSetCurrentDispatch(test.get(), &test->dispatch.listCompileDispatch);
@@ -67,7 +67,7 @@ TEST(Dispatch, TellsTheLibraryOfEveryChange) {
   test.makeCurrent();
 }
 
-TEST(Dispatch, KeepsEachContextsChoicesToItself) {
+TEST(Dispatch, ContextsHaveSeparateTables) {
   TestContext first, second;
   first->dispatch.immediateDispatch.DrawArrays = nullptr;
   EXPECT_EQ(second->dispatch.immediateDispatch.DrawArrays, __glImmedState.DrawArrays);

@@ -72,7 +72,7 @@ class Passes : public ::testing::Test {
 
 const std::string head = "fragment|dcl#1ff g0|dcl#1ff g1|dcl#1ff g2|";
 
-TEST_F(Passes, ComputeTogetherWhatTheProgramDoes) {
+TEST_F(Passes, HaveTheSameOutputsAsTheProgram) {
   std::mt19937 random(21);
   const auto below = [&](unsigned n) { return std::to_string(random() % n); };
   unsigned most = 0;
@@ -94,7 +94,7 @@ TEST_F(Passes, ComputeTogetherWhatTheProgramDoes) {
   EXPECT_GE(most, 3u);
 }
 
-TEST_F(Passes, AreNotMoreThanNeeded) {
+TEST_F(Passes, AreAsFewAsPossible) {
   const auto chain = ilAssemble(
       head + "mov r0, g0|mad r0, r0, c0, c1|mad r0, r0, c0, c1|mad r0, r0, c0, c1|mad r0, r0, c0, c1|mov out0, r0|end");
   MPPassList* whole = split(chain, {4});

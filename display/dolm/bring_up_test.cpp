@@ -19,7 +19,7 @@ void expectUsable(Board& board) {
   EXPECT_EQ(board.read(0x704) >> 18 & 3, 2u);
 }
 
-TEST(BringUp, ColdAndPostedBoardsBecomeAlike) {
+TEST(BringUp, ColdAndPostedBoardsReachTheSameState) {
   const BoardSetup setups[] = {{.cold = true}, {.cold = true, .sizeInMisc = false}, {}, {.sizeInMisc = false}};
   for (const BoardSetup& setup : setups) {
     SCOPED_TRACE(testing::Message() << "cold " << setup.cold << ", size in misc " << setup.sizeInMisc);
@@ -36,7 +36,7 @@ TEST(BringUp, ColdAndPostedBoardsBecomeAlike) {
   }
 }
 
-TEST(BringUp, EveryFamilyBecomesUsable) {
+TEST(BringUp, InitialisesEveryFamily) {
   for (const int id : {0x5144, 0x514C, 0x4144, 0x4150, 0x4E50, 0x4964, 0x4C64, 0x5960, 0x5C61, 0x4148, 0x3150, 0x5B60,
                        0x4A48, 0x5548, 0x564A})
     for (const bool cold : {true, false}) {
@@ -48,7 +48,7 @@ TEST(BringUp, EveryFamilyBecomesUsable) {
 }
 
 // The host's BIOS has set up the memory of an integrated chip: its addresses must not change.
-TEST(BringUp, IntegratedChipsKeepTheirPlace) {
+TEST(BringUp, IntegratedChipsKeepTheirAddresses) {
   for (const int id : {0x5834, 0x5A41, 0x5954}) {
     SCOPED_TRACE(id);
     Board board({.deviceId = static_cast<std::uint16_t>(id)});
@@ -59,7 +59,7 @@ TEST(BringUp, IntegratedChipsKeepTheirPlace) {
   }
 }
 
-TEST(BringUp, RunningMobileChipIsLeftAsItIs) {
+TEST(BringUp, RunningMobileChipIsNotInitialisedAgain) {
   Board board({.deviceId = 0x4E54});
   board.pll(0x0A) = 0x00123456;
   ASSERT_TRUE(board.bringUp());
@@ -94,13 +94,13 @@ TEST(BringUp, FrameBufferMovesToItsBusAddress) {
   EXPECT_TRUE(first < base && base < last);  // memory covers all addresses while the base of the displays changes
 }
 
-TEST(BringUp, HalfAGibibyteIsSized) {
+TEST(BringUp, DetectsHalfAGibibyte) {
   Board board({.deviceId = 0x5B60, .quarz = true, .megabytes = 512});
   ASSERT_TRUE(board.bringUp());
   EXPECT_EQ(board.read(0xF8), 512u << 20);
 }
 
-TEST(BringUp, FailingStepIsNamed) {
+TEST(BringUp, ReportsTheFailingStep) {
   const std::string adapter = "DOLMNoBiosInitializeAdpater() failed, error ";
   const struct {
     const char* name;
@@ -139,7 +139,7 @@ TEST(BringUp, FailingStepIsNamed) {
 }
 
 // All these tables are optional.
-TEST(BringUp, EmptySlotsAreAbsentTables) {
+TEST(BringUp, EmptySlotsMeanAbsentTables) {
   Board board;
   for (const std::uint32_t slot : {LEGACY_REGISTERS, LEGACY_PLLS, LEGACY_CHAINED_REGISTERS})
     board.bios.putHalf(board.bios.header() + slot, 0);
@@ -147,7 +147,7 @@ TEST(BringUp, EmptySlotsAreAbsentTables) {
   expectUsable(board);
 }
 
-TEST(BringUp, DevicesOnTheBoardAreProgrammed) {
+TEST(BringUp, ProgramsI2CDevicesOnTheBoard) {
   Board board({.cold = true});
   const auto slot = [&](std::uint32_t headerByte, std::initializer_list<int> table) {
     board.bios.putHalf(board.bios.header() + headerByte, board.bios.add(table));
@@ -198,7 +198,7 @@ TEST(BringUp, DevicesOnTheBoardAreProgrammed) {
 }
 
 // BIOS images are not trusted: whatever they contain, initialisation must end and must not read outside the image.
-TEST(BringUp, DamagedImagesDoNoHarm) {
+TEST(BringUp, SurvivesDamagedImages) {
   std::mt19937 random(13);
   int successes = 0;
   for (int run = 0; run < 400; run++) {

@@ -57,7 +57,7 @@ struct Host {
   DolmAsicInfo asic = {.size = sizeof asic};
 };
 
-TEST(EntryPoints, RefuseWhatDoesNotFit) {
+TEST(EntryPoints, RejectRecordsOfTheWrongSize) {
   Board board;
   Host host(board);
   EXPECT_EQ(DOLMInitialize(&host.context, &host.init), 5u);  // no early initialisation
@@ -85,7 +85,7 @@ TEST(EntryPoints, RefuseWhatDoesNotFit) {
   EXPECT_EQ(host.early(), 1u);
 }
 
-TEST(EntryPoints, FailingStepIsNamed) {
+TEST(EntryPoints, ReportsTheFailingStep) {
   const struct {
     const char* name;
     std::uint16_t deviceId;
@@ -109,7 +109,7 @@ TEST(EntryPoints, FailingStepIsNamed) {
   }
 }
 
-TEST(Capabilities, RowFollowsTheRevision) {
+TEST(Capabilities, RowDependsOnTheRevision) {
   const struct {
     std::uint16_t deviceId;
     std::uint32_t pciRevision, chipRevision, strap, key, ordinal;
@@ -131,7 +131,7 @@ TEST(Capabilities, RowFollowsTheRevision) {
   }
 }
 
-TEST(Settings, TakeFeaturesFromTheChip) {
+TEST(Settings, DisableFeatures) {
   Board board;
   Host host(board);
   ASSERT_EQ(host.initialise(), 0u);
@@ -157,7 +157,7 @@ TEST(Settings, TakeFeaturesFromTheChip) {
   }
 }
 
-TEST(Chipset, RateIsForcedOnlyToOneThatExists) {
+TEST(Chipset, ForcesOnlyValidAgpRates) {
   Board board;
   Host host(board);
   const std::pair<std::uint32_t, std::int32_t> cases[] = {{0xFFFFFFFF, -1}, {3, -1}, {8, 8}, {1, 1}};
@@ -170,7 +170,7 @@ TEST(Chipset, RateIsForcedOnlyToOneThatExists) {
   }
 }
 
-TEST(Chipset, FixesChangeTheBridges) {
+TEST(Chipset, FixesProgramTheBridges) {
   const struct {
     std::uint32_t bridge, revision;
     XPciTag tag;
@@ -212,7 +212,7 @@ TEST(Chipset, NorthBridgeIsTuned) {
 }
 
 // A broken device may have a capability list that loops.
-TEST(Chipset, RingOfCapabilitiesEnds) {
+TEST(Chipset, EndlessCapabilityListIsDetected) {
   Board board;
   board.setConfig(Board::north, 0x58, 0x5809, 2);
   Host host(board);
@@ -280,7 +280,7 @@ TEST(Bios, TablesAreFoundWithAndWithoutTheImage) {
   EXPECT_EQ(board.allocations, 2);
 }
 
-TEST(Names, LengthIsToldWhenTheBufferIsShort) {
+TEST(Names, ReturnsTheLengthIfTheBufferIsTooShort) {
   Board board;
   Host host(board);
   ASSERT_EQ(host.initialise(), 0u);

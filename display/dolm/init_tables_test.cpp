@@ -5,7 +5,7 @@
 
 namespace {
 
-TEST(ChosenClocks, GoIntoThePllsAndTheRefresh) {
+TEST(ChosenClocks, SetPllsAndRefresh) {
   Board board({.cold = true});
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();
@@ -27,7 +27,7 @@ TEST(ChosenClocks, GoIntoThePllsAndTheRefresh) {
   EXPECT_EQ(context.asic.memoryClock, 24750u);
 }
 
-TEST(RegisterTable, EntriesDoWhatTheirKindSays) {
+TEST(RegisterTable, ExecutesEveryKindOfEntry) {
   Board board;
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();
@@ -51,7 +51,7 @@ TEST(RegisterTable, EntriesDoWhatTheirKindSays) {
 }
 
 // Boards with one of several memory types have a list of tables for them.
-TEST(RegisterTable, MemoryTypeHasItsOwn) {
+TEST(RegisterTable, RunsTheTableOfTheMemoryType) {
   Board board({.cold = true});
   const std::uint32_t table = board.bios.add({0x30, 0x01, 9, 0, 0, 0, 0, 0});
   const std::uint32_t list =
@@ -61,7 +61,7 @@ TEST(RegisterTable, MemoryTypeHasItsOwn) {
   EXPECT_EQ(board.read(0x130), 9u);
 }
 
-TEST(I2C, LinesChooseTheirEngine) {
+TEST(I2C, LineSelectsTheEngine) {
   const struct {
     std::uint32_t line;
     int capability;
@@ -85,7 +85,7 @@ TEST(I2C, LinesChooseTheirEngine) {
   }
 }
 
-TEST(I2C, BorrowedPinsComeBack) {
+TEST(I2C, RestoresThePins) {
   Board board;
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();

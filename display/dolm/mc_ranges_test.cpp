@@ -6,7 +6,7 @@ namespace {
 
 constexpr std::uint32_t MiB = 1 << 20;
 
-TEST(AddressRanges, EachRequestFindsItsPlace) {
+TEST(AddressRanges, AllocatesRanges) {
   enum : std::uint32_t { anywhere = 0, prefer = RANGE_PREFER_START, only = RANGE_ONLY_START };
   DolmContext context{};
   const struct {
@@ -41,7 +41,7 @@ TEST(AddressRanges, EachRequestFindsItsPlace) {
   EXPECT_EQ(QueryMCAddressRange(&context, &range, 5), std::uint32_t{DOLM_TOO_SMALL});
 }
 
-TEST(AddressRanges, EmptySpaceFillsFromTheTop) {
+TEST(AddressRanges, AllocatesFromTheTop) {
   DolmContext context{};
   DolmRange range = {2, 0, 16 * MiB, MiB};
   EXPECT_EQ(ReserveMCAddressRange(&context, &range, 0), 0u);

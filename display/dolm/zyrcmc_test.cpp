@@ -45,7 +45,7 @@ TEST(Sizing, FindsChannelsAndSize) {
 }
 
 // If the host can copy memory, the picture is preserved while the frame buffer moves.
-TEST(Sizing, PictureSurvivesTheMove) {
+TEST(Sizing, PictureIsPreservedWhenTheFrameBufferMoves) {
   static std::vector<const void*> sources;
   sources.clear();
   Board board;
@@ -73,7 +73,7 @@ TEST(Sizing, PictureSurvivesTheMove) {
   EXPECT_EQ(board.read(0x148), 0xE7FFE000u);
 }
 
-TEST(Sizing, MemoryThatNeverSettlesIsGivenUp) {
+TEST(Sizing, GivesUpIfTheMemoryNeverResponds) {
   Board board;
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();
@@ -88,7 +88,7 @@ TEST(Sizing, MemoryThatNeverSettlesIsGivenUp) {
   EXPECT_LT(board.microseconds, 2'000'000u);
 }
 
-TEST(Sizing, EmptySizeRegisterCountsAsEight) {
+TEST(Sizing, EmptySizeRegisterMeansEightMegabytes) {
   Board board;
   ASSERT_TRUE(board.bringUp());
   board.write(0xF8, 0);

@@ -13,7 +13,7 @@ void runRoutines(DolmContext& context) {
                                         DolmContext* context) { return routine(context); };
 }
 
-TEST(DynamicClocks, ModesGateAndForce) {
+TEST(DynamicClocks, ModesGateOrForceClocks) {
   Board board;
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();
@@ -29,7 +29,7 @@ TEST(DynamicClocks, ModesGateAndForce) {
 }
 
 // Clocks that mode 1 gates are forced on again by mode 0, on every kind of chip.
-TEST(DynamicClocks, EveryChipComesBackToForced) {
+TEST(DynamicClocks, ModeZeroForcesClocksOnEveryChip) {
   for (const int id : {0x5144, 0x514C, 0x4964, 0x4E44, 0x4A48, 0x5A41, 0x5954}) {
     SCOPED_TRACE(id);
     Board board({.deviceId = static_cast<std::uint16_t>(id)});
@@ -45,7 +45,7 @@ TEST(DynamicClocks, EveryChipComesBackToForced) {
   }
 }
 
-TEST(EngineReset, RunsOnlyWhereTheHostCan) {
+TEST(EngineReset, RunsOnlyWithTheHostsCallback) {
   Board board;
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();
@@ -62,7 +62,7 @@ TEST(EngineReset, RunsOnlyWhereTheHostCan) {
   EXPECT_EQ(board.pll(0x0D) & 0xFF8000, 0xFF8000u);
 }
 
-TEST(FetchSize, FollowsBridgeAndChip) {
+TEST(FetchSize, DependsOnBridgeAndChip) {
   const struct {
     std::uint16_t deviceId;
     std::uint32_t vendor, device, kind, size;
@@ -108,7 +108,7 @@ TEST(Recovery, HungEngineIsReset) {
   EXPECT_FALSE(context.flags & (FLAG_NO_STATUS | FLAG_RECOVERY));
 }
 
-TEST(Recovery, CompleteResetStartsTheChipAnew) {
+TEST(Recovery, CompleteResetReinitialisesTheChip) {
   Board board({.deviceId = 0x4A4A});
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();

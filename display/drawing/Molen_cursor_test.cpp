@@ -37,7 +37,7 @@ class CursorBoard : public Board {
   XCursorLayer* cursor;
 };
 
-TEST(Cursor, ImageLiesBehindTheDesktop) {
+TEST(Cursor, ImageIsStoredAfterTheDesktop) {
   CursorBoard board;
   ASSERT_EQ(board.record.cursorOffset, 100u * 512);
   std::vector<unsigned char> bits(1024);
@@ -68,7 +68,7 @@ TEST(Cursor, ImageLiesBehindTheDesktop) {
   EXPECT_EQ(board.pixel(0, 1), 81u);
 }
 
-TEST(Cursor, IsShownWhereItPoints) {
+TEST(Cursor, AppearsAtItsPosition) {
   CursorBoard board;
   const std::uint32_t image = 0x100000 + 100 * 512;
   const struct {
@@ -112,7 +112,7 @@ TEST(Cursor, CrossesToTheOtherMonitor) {
   ShowCursor = 3;
 }
 
-TEST(Cursor, SmallerCloneFollowsIt) {
+TEST(Cursor, SmallerCloneFollowsTheCursor) {
   CursorBoard board;
   XMode mode = {.HDisplay = 128, .VDisplay = 100}, clone = {.HDisplay = 64, .VDisplay = 50};
   board.record.Clone = 1;
@@ -125,7 +125,7 @@ TEST(Cursor, SmallerCloneFollowsIt) {
   EXPECT_EQ(board.read(0x364), 0x80000000u | 63 << 16 | 10);
 }
 
-TEST(Cursor, NeedsMemory) {
+TEST(Cursor, NeedsOffscreenMemory) {
   CursorBoard board;
   while (xf86AllocateOffscreen(&board.running, 128, 1, 0)) {
   }

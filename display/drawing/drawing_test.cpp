@@ -75,7 +75,7 @@ class DrawingBoard : public Board {
 constexpr int copyRop = 3, xorRop = 6;
 constexpr unsigned allPlanes = ~0u;
 
-TEST(Drawing, RectanglesAndCopiesOnBothRoads) {
+TEST(Drawing, RectanglesAndCopiesDirectlyAndThroughTheRing) {
   for (const bool ring : {false, true}) {
     SCOPED_TRACE(ring);
     DrawingBoard board(ring);
@@ -130,7 +130,7 @@ TEST(Drawing, LinesAndPatterns) {
   EXPECT_EQ(board.count(4), 252);
 }
 
-TEST(CommandProcessor, StartsOverWhereTheChipStands) {
+TEST(CommandProcessor, RestartsAtTheReadIndex) {
   DrawingBoard board(true);
   EXPECT_EQ(board.control->ring.reserved, 0x3FFFu);
   EXPECT_EQ(board.read(0x704) & 0x3F, 15u);
@@ -194,7 +194,7 @@ TEST(Errors, HaveTheServersNames) {
   for (const auto& [code, name] : cases) EXPECT_STREQ(GetErrorName(code), name) << code;
 }
 
-TEST(Processor, TellsItsFeatures) {
+TEST(Processor, ReportsItsFeatures) {
   EXPECT_EQ(tryexcept("SSE2"), 0);
   EXPECT_EQ(TNX_get_cpuflags() & 0x1D, 0x1Du);
 }

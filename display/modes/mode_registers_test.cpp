@@ -58,7 +58,7 @@ TEST(ModeRegisters, PanelStretchesSmallerModes) {
   EXPECT_EQ(regs.reg0238, 141u << 16 | 141);  // lines above and below
 }
 
-TEST(ModeRegisters, WordsHoldOddModesToo) {
+TEST(ModeRegisters, HandlesUnusualModes) {
   ModeBoard board(0x2C, DISPLAY_CRT);
   board.record.dac6bits = 1;
   board.record.SavedReg.pll03 = 0x77, board.record.SavedReg.pll07 = 0x88;
@@ -76,14 +76,14 @@ TEST(ModeRegisters, WordsHoldOddModesToo) {
   EXPECT_EQ(regs.pll07, 0x88u);
 }
 
-TEST(ModeRegisters, UnknownDepthIsRefused) {
+TEST(ModeRegisters, RejectsUnknownDepths) {
   ModeBoard board(0x2C, DISPLAY_CRT, 12);
   XMode mode = modeOf(640, 480);
   EXPECT_FALSE(MolenInit(&board.screen, &mode, &board.record.ModeReg));
   EXPECT_TRUE(board.logged("Unsupported pixel depth (32)\n"));
 }
 
-TEST(PixelClock, OutputStaysWithinThePll) {
+TEST(PixelClock, OutputStaysWithinThePllRange) {
   constexpr PllParameters pll = {2700, 12, 12500, 35000};
   const struct {
     int kilohertz;
@@ -103,7 +103,7 @@ TEST(PixelClock, OutputStaysWithinThePll) {
   }
 }
 
-TEST(ModeRestore, PortableComputerKeepsARunningClock) {
+TEST(ModeRestore, NotebookKeepsARunningClock) {
   ModeBoard board(0x2D, DISPLAY_PANEL);
   board.record.IsMobile = 1;
   board.pll(3) = 12, board.pll(7) = 0x10074;
@@ -117,7 +117,7 @@ TEST(ModeRestore, PortableComputerKeepsARunningClock) {
   EXPECT_EQ(board.pll(7), 0x10075u);
 }
 
-TEST(Viewport, BigDesktopLiesOnBothControllers) {
+TEST(Viewport, DesktopSpansBothControllers) {
   ModeBoard board(0x2F, DISPLAY_CRT);
   board.record.Clone = 1;
   board.record.DesktopMode = DESKTOP_HORIZONTAL;
@@ -138,7 +138,7 @@ TEST(Viewport, BigDesktopLiesOnBothControllers) {
 }
 
 // On chips without a register for the position, the address contains the tile and the offset inside it.
-TEST(Viewport, TiledDesktopShowsFromAnyPixel) {
+TEST(Viewport, TiledDesktopCanStartAtAnyPixel) {
   ModeBoard board(0x2F, DISPLAY_CRT);
   board.record.tilingEnabled = 1;
   MolenAdjustFrame(0, 70, 21, 0);
@@ -146,7 +146,7 @@ TEST(Viewport, TiledDesktopShowsFromAnyPixel) {
   EXPECT_EQ(board.read(0x228) & 15, 5u);
 }
 
-TEST(Palette, DeepPixelsSpreadTheirColours) {
+TEST(Palette, IndicesDependOnTheDepth) {
   const struct {
     int depth, index;
     std::vector<int> entries;
@@ -165,7 +165,7 @@ TEST(Palette, DeepPixelsSpreadTheirColours) {
   }
 }
 
-TEST(Power, PanelClockRestsWhileThePowerGoes) {
+TEST(Power, PanelClockStopsDuringPowerDown) {
   ModeBoard board(0x2D, DISPLAY_PANEL);
   board.record.IsMobile = 1;
   board.record.PanelPwrDly = 20;
@@ -179,7 +179,7 @@ TEST(Power, PanelClockRestsWhileThePowerGoes) {
   EXPECT_EQ(board.microseconds, 20000u);
 }
 
-TEST(Stereo, AllowsNoOtherMode) {
+TEST(Stereo, RejectsModeSwitches) {
   ModeBoard board(0x2C, DISPLAY_CRT);
   board.record.QBS = 1;
   XMode mode = modeOf(640, 480);

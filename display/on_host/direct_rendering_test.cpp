@@ -23,7 +23,7 @@ struct DirectDriver : LoadedDriver {
   KernelDouble kernel;
 };
 
-TEST(DirectRendering, HandsTheCardToItsClients) {
+TEST(DirectRendering, SetsUpTheCardForClients) {
   DirectDriver driver;
   ASSERT_TRUE(driver.run()) << logOf(driver.machine);
   ASSERT_TRUE(driver.machine.logged("Direct rendering enabled\n")) << logOf(driver.machine);
@@ -59,7 +59,7 @@ TEST(DirectRendering, HandsTheCardToItsClients) {
 }
 
 // The window's part of the back buffer moves too, even if source and destination overlap.
-TEST(DirectRendering, WindowsTakeTheirBuffersAlong) {
+TEST(DirectRendering, BuffersMoveWithTheirWindows) {
   DirectDriver driver({.options = {{"BufferTiling", "off"}}});
   ASSERT_TRUE(driver.run()) << logOf(driver.machine);
   XServerScreen& running = driver.host->running();
@@ -92,7 +92,7 @@ TEST(DirectRendering, WindowsTakeTheirBuffersAlong) {
 }
 
 // The server continues, and logs why drawing has failed.
-TEST(DirectRendering, OutlastsAStuckChipAndAStoppedClient) {
+TEST(DirectRendering, SurvivesAHungChipAndAStoppedClient) {
   DirectDriver driver;
   ASSERT_TRUE(driver.run()) << logOf(driver.machine);
   XServerScreen& running = driver.host->running();
@@ -141,7 +141,7 @@ TEST(DirectRendering, StereoHasABufferForEachEye) {
   EXPECT_TRUE(driver.machine.read(0x420) >> 30 & 1);
 }
 
-TEST(DirectRendering, GoesWithoutWhatDoesNotFit) {
+TEST(DirectRendering, ScreenRunsWithoutDirectRenderingIfItsSetupFails) {
   const struct {
     const char* what;
     void (*change)(KernelDouble&);

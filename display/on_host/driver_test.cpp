@@ -22,7 +22,7 @@ std::string logOf(const Machine& machine) {
 
 const HostSetup withoutClients = {.options = {{"NoDRI", ""}}};
 
-TEST(Driver, SetsTheModeThatTheConfigurationNames) {
+TEST(Driver, SetsTheConfiguredMode) {
   LoadedDriver driver(withoutClients, integratedBoard());
   ASSERT_TRUE(driver.run()) << logOf(driver.machine);
   EXPECT_GT(driver.machine.ddc[0x68].transfers, 0);
@@ -43,7 +43,7 @@ TEST(Driver, SetsTheModeThatTheConfigurationNames) {
   EXPECT_NEAR(clock / dividers[driver.machine.pll(7) >> 16 & 7], 65, 1);
 }
 
-TEST(Driver, ShowsWhatIsInTheFrameBuffer) {
+TEST(Driver, DisplaysTheFrameBuffer) {
   LoadedDriver driver(withoutClients, integratedBoard());
   ASSERT_TRUE(driver.run()) << logOf(driver.machine);
   auto* pixels = reinterpret_cast<std::uint32_t*>(driver.record().FB);
@@ -65,7 +65,7 @@ TEST(Driver, ShowsWhatIsInTheFrameBuffer) {
   EXPECT_EQ(picture.pixels[200 * 800 + 200], 0x654321u);
 }
 
-TEST(Driver, GivesTheConsoleBack) {
+TEST(Driver, RestoresTheConsole) {
   // Registers that a mode changes and that nothing else writes.
   constexpr std::uint32_t timing[] = {0x200, 0x204, 0x208, 0x20C, 0x22C, 0x50,
                                       0x300, 0x304, 0x308, 0x30C, 0x32C, 0x2D4};
@@ -94,7 +94,7 @@ TEST(Driver, GivesTheConsoleBack) {
   EXPECT_EQ(driver.screen().driverRecord, nullptr);
 }
 
-TEST(Driver, DarkensAndWakesTheScreen) {
+TEST(Driver, BlanksAndUnblanksTheScreen) {
   LoadedDriver driver(withoutClients, integratedBoard());
   ASSERT_TRUE(driver.run());
   constexpr std::uint32_t dark = 1 << 10;
@@ -172,7 +172,7 @@ TEST(Driver, ClaimsOnlyItsOwnCards) {
 }
 
 // Errors that stop a screen, and their messages in the log.
-TEST(Driver, RefusesWhatItCannotDo) {
+TEST(Driver, RejectsInvalidSetups) {
   const struct {
     const char* name;
     HostSetup setup;

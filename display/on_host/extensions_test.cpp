@@ -25,7 +25,7 @@ struct ClientDriver : LoadedDriver {
   KernelDouble kernel;
 };
 
-TEST(Extensions, ClientDriversAskForTheirWindows) {
+TEST(Extensions, AnswerClientDrivers) {
   ClientDriver driver;
   DriverHost& host = *driver.host;
   std::vector<std::uint8_t> reply = host.request(direct, 0, {});
@@ -49,7 +49,7 @@ TEST(Extensions, ClientDriversAskForTheirWindows) {
   EXPECT_EQ(wordAt(reply, 36), 1u);
 }
 
-TEST(Extensions, RefuseWhatTheyMust) {
+TEST(Extensions, RejectInvalidRequests) {
   ClientDriver driver;
   const struct {
     const char* extension;
@@ -77,7 +77,7 @@ TEST(Extensions, RefuseWhatTheyMust) {
   EXPECT_TRUE(driver.machine.logged("[ProcTNXGetDisplaySettings] Extension ZOXTNXEXTENSION: wrong screen number\n"));
 }
 
-TEST(Extensions, ToolsReachTheCard) {
+TEST(Extensions, ToolsAccessTheCard) {
   ClientDriver driver;
   DriverHost& host = *driver.host;
   std::vector<std::uint8_t> reply = host.request(control, 0, {0});
@@ -96,7 +96,7 @@ TEST(Extensions, ToolsReachTheCard) {
 }
 
 // Entry 255 has 255 / 256 of the maximum brightness.
-TEST(Extensions, GammaGoesIntoThePalette) {
+TEST(Extensions, GammaIsWrittenToThePalette) {
   ClientDriver driver;
   const auto setGamma = [&](std::uint32_t word) {
     driver.host->request(control, 3, {0, 0, word});
@@ -117,7 +117,7 @@ TEST(Extensions, GammaGoesIntoThePalette) {
   EXPECT_EQ(driver.machine.widePalettes[0][1], 1023u << 20);
 }
 
-TEST(Extensions, TvPictureIsAdjusted) {
+TEST(Extensions, AdjustTheTvPicture) {
   ClientDriver driver;
   DriverHost& host = *driver.host;
   EXPECT_EQ(wordAt(host.request(tv, 3, {0, 31, 0, 0}), 8), 1u);
@@ -132,7 +132,7 @@ TEST(Extensions, TvPictureIsAdjusted) {
   EXPECT_EQ(wordAt(reply, 36), 30u);
 }
 
-TEST(Extensions, PanelIsTakenOverAndGivenBack) {
+TEST(Extensions, ClientControlsAndReleasesThePanel) {
   ClientDriver driver({.options = {{"EnableTALMA", ""}}});
   DriverHost& host = *driver.host;
   const auto pair = [](std::uint32_t low, std::uint32_t high) { return high << 16 | low; };
@@ -185,7 +185,7 @@ TEST(Extensions, PanelIsTakenOverAndGivenBack) {
   EXPECT_EQ(driver.record().TalmaActive, 0u);
 }
 
-TEST(DirectAccess, ClientHasTheScreenForItself) {
+TEST(DirectAccess, ClientHasExclusiveAccess) {
   ClientDriver driver;
   HostScreen& host = *driver.host->screens[0];
   XScreen& screen = driver.screen();

@@ -24,7 +24,7 @@ struct OverlayDriver : OverlayScreen {
   }
 };
 
-TEST(Overlay, TellsClientsOfItsVisuals) {
+TEST(Overlay, ReportsItsVisuals) {
   OverlayDriver driver;
   const std::vector<std::uint32_t>& words = driver.host->rootProperties["SERVER_OVERLAY_VISUALS"];
   ASSERT_EQ(words.size(), 8u);
@@ -36,7 +36,7 @@ TEST(Overlay, TellsClientsOfItsVisuals) {
   EXPECT_EQ(driver.machine.read(0x404), 767u << 16 | 1023);
 }
 
-TEST(Overlay, PictureGoesOnUnderThePlanes) {
+TEST(Overlay, PlanesDoNotClipWindowsBelow) {
   OverlayDriver driver;
   EXPECT_EQ(areaOf(driver.picture->clipList), 200 * 100 - 50 * 50);
   EXPECT_EQ(driver.visibleToClients(driver.picture), 200 * 100);
@@ -64,7 +64,7 @@ TEST(Overlay, WindowsMoveInTheirOwnLayer) {
   EXPECT_EQ(driver.pixel(640, 350), 0x3366CCu);
 }
 
-TEST(Overlay, DrawingGoesWhereItsDepthBelongs) {
+TEST(Overlay, DepthSelectsTheBuffer) {
   OverlayDriver driver;
   static const XPixmap* target;
   static constexpr XGCOps drawing = {.PolyFillRect = [](XDrawable*, XGC* gc, int, XBox* box) {

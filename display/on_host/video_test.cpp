@@ -72,7 +72,7 @@ TEST(Video, OnlyTheVisiblePartIsShown) {
   EXPECT_EQ(driver.machine.read(0x420), 1u);
 }
 
-TEST(Video, GoesOffAWhileAfterItsLastFrame) {
+TEST(Video, SwitchesOffAfterTheLastFrame) {
   VideoDriver driver;
   const std::vector<unsigned char> image(64 * 32 * 2);
   const std::size_t areas = driver.host->screens[0]->areas.size();
@@ -87,7 +87,7 @@ TEST(Video, GoesOffAWhileAfterItsLastFrame) {
   EXPECT_EQ(driver.host->screens[0]->areas.size(), areas);
 }
 
-TEST(Video, AttributesAreKeptInTheirRange) {
+TEST(Video, ClampsAttributes) {
   VideoDriver driver;
   driver.set("XV_BRIGHTNESS", 5000);
   EXPECT_EQ(driver.attribute("XV_BRIGHTNESS"), 1000);
@@ -115,7 +115,7 @@ TEST(Video, AttributesAreKeptInTheirRange) {
   }
 }
 
-TEST(Video, SurfacesShowWhatTheirClientWrites) {
+TEST(Video, DisplaysSurfacesOfClients) {
   VideoDriver driver;
   const XVideoOffscreenImage* image = driver.host->offscreenImage;
   XVideoSurface surface{};

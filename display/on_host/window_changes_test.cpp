@@ -118,7 +118,7 @@ unsigned numberFrom(const char* name, unsigned usual) {
   return text ? static_cast<unsigned>(std::atoi(text)) : usual;
 }
 
-TEST(WindowChanges, LeaveWhatPaintingAnewWouldGive) {
+TEST(WindowChanges, MatchAFullRepaint) {
   const unsigned first = numberFrom("FIRST_SEED", 0), count = numberFrom("WINDOW_CHANGES", 4);
   for (unsigned seed = first; seed < first + count; seed++) {
     ChangingScreen screen(seed);

@@ -44,7 +44,7 @@ class ServerLog {
   int before;
 };
 
-TEST(ServerFiles, LogTellsTheVersionAndTheConfiguration) {
+TEST(ServerFiles, ReadsVersionAndConfigurationFromTheLog) {
   const struct {
     const char* log;
     int version;
@@ -65,13 +65,13 @@ TEST(ServerFiles, LogTellsTheVersionAndTheConfiguration) {
   }
 }
 
-TEST(ServerFiles, LongPathIsRefused) {
+TEST(ServerFiles, RejectsLongPaths) {
   const ServerLog log("Using config file: \"" + std::string(300, 'a') + "\"");
   char path[256];
   EXPECT_EQ(getXF86ConfigFileName(path), -1);
 }
 
-TEST(ServerFiles, OneLineIsReplaced) {
+TEST(ServerFiles, ReplacesOneLine) {
   const struct {
     const char *before, *key;
     int result;

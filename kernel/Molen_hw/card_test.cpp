@@ -7,7 +7,7 @@
 
 namespace {
 
-TEST(Card, BoardsAreToldApart) {
+TEST(Card, IdentifiesBoards) {
   const struct {
     std::uint32_t chip;
     std::uint16_t vendor, subsystem;
@@ -61,7 +61,7 @@ struct KernelRing : testing::Test {
   }
 };
 
-TEST_F(KernelRing, ResetDropsWhatTheChipHasNotRead) {
+TEST_F(KernelRing, ResetDropsUnreadCommands) {
   control.readIndex = 32;
   control.ring.writeIndex = 96;
   control.ring.lastIssued = 9;
@@ -86,7 +86,7 @@ TEST_F(KernelRing, IntegratedBoardsGetNoIdlePacket) {
   EXPECT_EQ(control.ring.writeIndex, 0u);
 }
 
-TEST_F(KernelRing, ACardThatIsGoneEndsTheWait) {
+TEST_F(KernelRing, WaitEndsWhenTheCardIsRemoved) {
   for (std::uint32_t& word : system.registers) word = ~0u;
   EXPECT_LT(_lumox_WaitNotBusy(&device), 0);
   control.ring.flags = 0;

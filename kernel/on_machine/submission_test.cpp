@@ -101,7 +101,7 @@ class OnMachine : public testing::TestWithParam<std::uint32_t> {
   drmAddress screen = nullptr;
 };
 
-TEST_P(OnMachine, DrawsInsideTheWindowsRectanglesOnly) {
+TEST_P(OnMachine, ClipsToTheWindowsRectangles) {
   Program program(handles, GetParam());
   std::vector<ClipRect> window;
   for (std::uint16_t i = 0; i < 5; i++) {
@@ -120,7 +120,7 @@ TEST_P(OnMachine, DrawsInsideTheWindowsRectanglesOnly) {
   EXPECT_EQ(tarnex_PM4WaitForIdle(program.connection), 0);
 }
 
-TEST_P(OnMachine, OneProgramGoesOnWhileOthersDie) {
+TEST_P(OnMachine, ContinuesWhileOtherClientsDie) {
   Program program(handles, GetParam());
   unsigned random = 7;
   for (std::uint32_t round = 1; round <= 20; round++) {
@@ -140,7 +140,7 @@ TEST_P(OnMachine, OneProgramGoesOnWhileOthersDie) {
   EXPECT_EQ(pixel(50, 50), 0u);
 }
 
-TEST_P(OnMachine, AProgramEndsWithItsDevice) {
+TEST_P(OnMachine, ProgramExitsWhenTheDeviceDies) {
   const pid_t waiting = fork();
   if (waiting == 0) {
     Program program(handles, GetParam());

@@ -1,4 +1,4 @@
-// The registers of the 2D engine, which the client driver, the display driver and the machine all use.
+// Registers of the 2D engine, which the client driver, the display driver and the machine all use.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +12,7 @@ enum Register : std::uint32_t {
   targetWord = 0x142C,
   sourceCorner = 0x1434,
   targetCorner = 0x1438,
-  heightWidth = 0x143C,  // starts
+  heightWidth = 0x143C,  // starts the operation
   control = 0x146C,
   patternOrigin = 0x1474,
   background = 0x1478,
@@ -21,13 +21,13 @@ enum Register : std::uint32_t {
   patternHigh = 0x1484,
   sourceCornerSwapped = 0x1590,
   targetCornerSwapped = 0x1594,
-  widthHeight = 0x1598,  // starts
+  widthHeight = 0x1598,  // starts the operation
   sourceAddress = 0x15AC,
   sourcePitch = 0x15B0,
   comparison = 0x15C0,
   comparedColour = 0x15C4,
   comparedBits = 0x15CC,
-  beforeSemaphore = 0x15D0,  // two words, 0 before a pixel is stored as a semaphore
+  beforeSemaphore = 0x15D0,  // two dwords, set to 0 before a pixel is written as a semaphore
   monoForeground = 0x15D8,
   monoBackground = 0x15DC,
   lineStart = 0x1600,
@@ -40,8 +40,8 @@ enum Register : std::uint32_t {
   direction = 0x16C0,
   layout = 0x16C4,
   planeMask = 0x16CC,
-  defaultSurface = 0x16E0,  // that is meant when none is named
-  defaultLimit = 0x16E8,    // how far is drawn without a clip
+  defaultSurface = 0x16E0,  // used if no surface is specified
+  defaultLimit = 0x16E8,    // extent of drawing without a clip
   clipFirst = 0x16EC,
   clipLast = 0x16F0,
   targetTiling = 0x1700,

@@ -1,4 +1,4 @@
-// The device-private block: what the display driver tells every client driver about the screen.
+// Device-private block: describes the screen to every client driver. The display driver fills it in.
 #pragma once
 
 #include "abi/word.h"
@@ -11,7 +11,7 @@ enum TilingMode : std::uint32_t {
 };
 
 struct BufferDescriptor {
-  Word handle;  // 0: the kernel allocated nothing for it
+  Word handle;  // 0: not allocated by the kernel module
   std::uint32_t tilingMode;
   std::uint32_t bpp;
   std::uint32_t width;
@@ -84,7 +84,7 @@ struct DDXParameterBlock {
   SamplePosition FSAAMSPos[6];
   std::uint32_t reserved1[4];
   std::uint32_t zMaskOffset;
-  std::uint32_t zMaskSize;  // tiles, as hiZSize
+  std::uint32_t zMaskSize;  // in tiles, like hiZSize
   std::uint32_t hiZOffset;
   std::uint32_t hiZSize;
   Word textureAreaHandle;

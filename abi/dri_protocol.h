@@ -1,5 +1,5 @@
-// The direct-rendering requests to the X server, which the GL library sends for the driver. All return whether the
-// request succeeded. What comes back as a pointer belongs to the caller, who frees it with free().
+// Direct-rendering requests to the X server, which the GL library sends for the driver. They return non-zero on
+// success. The caller must free() the pointers that they return.
 #pragma once
 
 #include "abi/word.h"

@@ -1,6 +1,6 @@
-// The direct-rendering extension as it goes over the wire between the GL library and the X server. Both ends are ours.
-// Every request starts with a WireRequest, its length counted in 4-byte units; every answer is one 32-byte record,
-// followed by what the record announces, padded to 4 bytes and counted in `length`. The byte order is the machine's.
+// Wire protocol of the direct-rendering extension between the GL library and the X server; both are part of this
+// project. A request starts with a WireRequest, whose length is in 4-byte units. A reply is a record of 32 bytes and
+// the data that the record announces, padded to 4 bytes and counted in `length`. The byte order is the host's.
 #pragma once
 #include <cstdint>
 
@@ -9,16 +9,16 @@ inline constexpr char driExtensionName[] = "DIRECT-RENDERING";
 enum DriRequestCode : uint8_t {
   DriQueryDirectRenderingCapable,  // DriScreenRequest -> DriCapableReply
   DriOpenConnection,               // DriScreenRequest -> DriConnectionReply, bus id
-  DriCloseConnection,              // DriScreenRequest, no answer
+  DriCloseConnection,              // DriScreenRequest, no reply
   DriAuthConnection,               // DriAuthRequest -> DriResultReply, after the magic was authenticated
   DriGetClientDriverName,          // DriScreenRequest -> DriDriverNameReply, name
   DriGetDeviceInfo,                // DriScreenRequest -> DriDeviceInfoReply, device-private block
   DriCreateContext,                // DriCreateContextRequest -> DriResultReply (hardware context)
-  DriDestroyContext,               // DriIdRequest, no answer
+  DriDestroyContext,               // DriIdRequest, no reply
   DriCreateDrawable,               // DriIdRequest -> DriResultReply (hardware drawable)
-  DriDestroyDrawable,              // DriIdRequest, no answer
+  DriDestroyDrawable,              // DriIdRequest, no reply
   DriGetDrawableInfo,              // DriIdRequest -> DriDrawableInfoReply, clip rectangles, back clip rectangles
-  DriOpenFullScreen,               // DriIdRequest -> DriResultReply (1 when the drawable has the whole screen now)
+  DriOpenFullScreen,               // DriIdRequest -> DriResultReply (1: the drawable now covers the screen)
   DriCloseFullScreen,              // DriIdRequest -> DriResultReply
   DriRequestCodes
 };
@@ -51,7 +51,7 @@ struct DriCreateContextRequest {
   WireRequest head;
   uint32_t screen;
   uint32_t visual;
-  uint32_t context;  // a fresh id out of the client's own range
+  uint32_t context;  // a new id from the client's own range
 };
 
 struct WireReply {
@@ -109,7 +109,7 @@ struct DriDrawableInfoReply {
 };
 
 struct WireClip {
-  uint16_t x1, y1, x2, y2;  // the upper bounds lie outside
+  uint16_t x1, y1, x2, y2;  // x2 and y2 are exclusive
 };
 
 static_assert(sizeof(DriCapableReply) == 32 && sizeof(DriResultReply) == 32 && sizeof(DriConnectionReply) == 32);

@@ -1,4 +1,4 @@
-// One process's view of the command ring and of the indirect buffers.
+// A process's connection to the command ring and the indirect buffers.
 #pragma once
 
 #include "abi/ring_control_block.h"
@@ -37,7 +37,8 @@ struct DRMConnection {
   IndirectBufferList* buffers;
   std::int32_t skipIdle;  // integrated chipsets: an idle wait writes no packet
 
-  // What was mapped. Every client can write to the sizes in the control page, so they must not index memory.
+  // Size of the mapped ring. Every client can overwrite the sizes in the control page, so these must not be used to
+  // access memory.
   std::uint32_t ringSize;
   std::uint32_t alignmentMask;
 };

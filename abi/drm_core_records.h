@@ -1,4 +1,4 @@
-// The records of the direct-rendering core that our own code fills or answers. Their layout is the core's.
+// Records of the direct-rendering core that this project uses. The core defines their layout.
 #pragma once
 
 #include "abi/word.h"
@@ -27,7 +27,7 @@ struct DrmUniqueRecord {
   char* text;
 };
 
-// Contexts and drawables; for a drawable the second word is not there.
+// For contexts and drawables. Drawables have no `flags`.
 struct DrmContextRecord {
   std::uint32_t handle;
   std::uint32_t flags;
@@ -51,7 +51,7 @@ struct DrmAgpInfoRecord {
   std::int32_t versionMajor, versionMinor;
   Word mode;
   Word apertureBase;
-  Word apertureSize;  // bytes, as the next two
+  Word apertureSize;  // in bytes, like the next two
   Word memoryAllowed;
   Word memoryUsed;
   std::uint16_t vendorId, deviceId;

@@ -1,6 +1,6 @@
-// What the GL library and the client driver know of each other's records. The library allocates them and derives its
-// own from them; the driver fills in the callbacks. The library stores what a callback returned in the private member
-// before it makes any other call.
+// Records that the GL library and the client driver share. The library allocates them and derives its own from them;
+// the driver fills in the callbacks. The library stores the value that a callback returns in the private member before
+// it makes any other call.
 #pragma once
 
 #include "abi/glx_visual_config.h"
@@ -54,11 +54,11 @@ struct GlxDisplayRecord {
 };
 
 extern "C" {
-// The library's.
+// Exported by the library.
 GlxDisplayRecord* __glXInitialize(_XDisplay*);
 DriScreenRecord* __glXFindDRIScreen(_XDisplay*, int screen);
 
-// The driver's. Null: this screen cannot render directly.
+// Exported by the driver. Null: no direct rendering on this screen.
 void* __driCreateScreen(_XDisplay*, int screen, DriScreenRecord*, int configCount, GlxVisualConfig* configs);
 void __driRegisterExtensions();
 }

@@ -1,5 +1,5 @@
-// The GL library's per-thread services, as the driver reaches them: through a table that the library may offer, else
-// through the functions that it exports.
+// Per-thread services of the GL library. The driver calls them through a table, if the library offers one, or else
+// through exported functions.
 #pragma once
 
 #include "abi/word.h"
@@ -26,6 +26,6 @@ std::uint32_t _glapi_get_dispatch_table_size();
 int _glapi_add_entrypoint(const char* name, std::uint32_t slot);
 int _glapi_add_entrypoint2(const char* name, std::uint32_t slot, void (*function)());
 
-// The driver's side.
+// Exported by the driver.
 void __glapiInitialize(const GlapiTable* table);
 }

@@ -1,4 +1,4 @@
-// One visual as the X server and the GL library describe it: 29 words on every machine.
+// A visual, as the X server and the GL library describe it: 29 dwords on every machine.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@ enum GlxVisualFlags : std::uint32_t {
   glxVisualFloat = 2,
   glxVisualPbuffer = 4,
   glxVisualMultisampled = 8,  // the sample count is in bits 4 to 7
-  glxVisualRefused = 0x100,   // set by the client driver in the GL library's list: it draws into no such window
+  glxVisualRefused = 0x100,   // set by the client driver in the GL library's list: no windows with this visual
 };
 constexpr int glxVisualSamplesShift = 4;
 

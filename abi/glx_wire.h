@@ -1,5 +1,5 @@
-// What the GL library asks the X server's GLX extension. The numbers and layouts are GLX's public protocol, because
-// toolkits ask some of these requests themselves; everything else of GLX happens in the GL library and the driver.
+// Requests of the GL library to the X server's GLX extension. Numbers and layouts are those of the public GLX protocol,
+// as toolkits send some of these requests themselves. All other parts of GLX are in the GL library and the driver.
 #pragma once
 #include <cstdint>
 
@@ -12,7 +12,7 @@ enum GlxRequestCode : uint8_t {
   GlxGetVisualConfigs = 14,       // GlxScreenRequest -> GlxConfigsReply, per visual `count` words
   GlxQueryExtensionsString = 18,  // GlxScreenRequest -> GlxStringReply, string with its terminating zero
   GlxQueryServerString = 19,      // GlxStringRequest -> GlxStringReply, string with its terminating zero
-  GlxClientInfo = 20,             // any length, no answer
+  GlxClientInfo = 20,             // any length, no reply
   GlxGetFBConfigs = 21,           // GlxScreenRequest -> GlxConfigsReply, per configuration `count` pairs {name, value}
 };
 

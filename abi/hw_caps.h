@@ -1,4 +1,4 @@
-// What the kernel module knows of the graphics card.
+// Properties of the graphics card, as detected by the kernel module.
 #pragma once
 
 #include "abi/word.h"

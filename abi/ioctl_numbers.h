@@ -1,5 +1,5 @@
-// The ioctls of the kernel module. A number holds the direction, the size of the record, the type 'd' and the slot in
-// the module's table; only the slot decides what runs. Some are called "write" and still answer in their record.
+// Ioctls of the kernel module. A number contains the direction, the size of the record, the type 'd' and the slot in
+// the module's table, which only uses the slot. Some with the direction "write" also return data in their record.
 #pragma once
 
 #include "abi/drm_core_records.h"

@@ -1,4 +1,4 @@
-// What the drivers hand to the kernel module and get back.
+// Records of the kernel module's ioctls.
 #pragma once
 
 #include "abi/word.h"
@@ -18,7 +18,7 @@ struct BufferMemInfo {
   Word maxAvailableBlock_invisibleFB;
   Word totalSize_FB;
   Word totalSize_invisibleFB;
-  Word totalPages_AGP;  // the one count in pages
+  Word totalPages_AGP;  // the only one in pages
   Word totalTIMMOBufferSize;
 };
 
@@ -41,7 +41,7 @@ struct GartPageLockRecord {
 
 struct TextureRegistration {
   std::uint32_t id;
-  std::int32_t answer;  // positive: an owner that died; its shared objects are to be deleted
+  std::int32_t answer;  // positive: a client that has died; its shared objects must be deleted
 };
 
 struct PageLockRecord {
@@ -53,7 +53,7 @@ struct PageLockRecord {
 };
 
 struct KernelInfoRecord {
-  Word releaseLength;  // in: room in the buffer; out: length of the whole text
+  Word releaseLength;  // in: size of the buffer; out: length of the whole text
   char* release;
   Word versionCode;
   Word timerRate;
@@ -91,11 +91,11 @@ struct ModifyLdtRequest {
   std::int32_t ret;
 };
 
-// The video memory that the X screen leaves over. The visible part begins at `start`.
+// Video memory that the X screen does not use. The visible part starts at `start`.
 struct MemoryManagerRecord {
   std::uint32_t frameBufferHandle;
   std::uint32_t start;     // in the chip's address space
-  std::uint32_t busStart;  // in the bus's
+  std::uint32_t busStart;  // on the bus
   std::uint32_t visibleSize;
   std::uint32_t invisibleSize;
 };

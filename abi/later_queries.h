@@ -1,5 +1,6 @@
-// What OpenGL 2.0 asks of shaders and programs, each question for one kind of object. The dispatch table has no places
-// for these, so the GL library finds them in the driver by name.
+// Queries of OpenGL 2.0 for shaders and programs. The dispatch table has no slots for them, so the GL library finds
+// them in the driver by name.
+//   QUERY(result, name, parameters, arguments)
 #pragma once
 
 #include <cstdint>

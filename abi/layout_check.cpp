@@ -1,4 +1,4 @@
-// Peers of both word sizes rely on these layouts, so this file is compiled for both.
+// Programs of both word sizes rely on these layouts, so this file is compiled for both.
 #include "abi/ddx_parameter_block.h"
 #include "abi/dri_protocol.h"
 #include "abi/drm_connection.h"
@@ -90,7 +90,7 @@ SIZE(vavedarivuv::GetDrawableInfoReply, 32, 32);
 SIZE(vavedarivuv::GetVisualConfigPrivatesReply, 32, 32);
 AT(vavedarivuv::GetDrawableInfoReply, clipCount, 24, 24);
 
-// The GL library's.
+// The GL library's records.
 SIZE(GlxVisualConfig, 29 * 4, 29 * 4);
 SIZE(GlapiTable, 64, 32);
 SIZE(PbufferHookTable, 64, 32);

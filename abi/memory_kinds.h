@@ -1,16 +1,16 @@
-// Memory that the chip can reach goes by a different number in each record that asks for it. This is the one place that
-// knows them all.
+// Each interface has its own numbers for the kinds of memory that the chip can access. This table converts between
+// them.
 #pragma once
 
 #include <cstdint>
 
-// What the kernel's buffer requests call it.
+// Numbers in buffer requests to the kernel module.
 enum KernelMemoryKind : std::uint32_t {
   kernelSystemPages = 0,
   kernelGart = 1,  // AGP memory, or PCI Express memory where there is no AGP
   kernelVisibleVideo = 2,
-  kernelHiddenVideo = 3,  // beyond the processor's window; never mapped
-  kernelZMask = 4,        // the three kinds of memory on the chip are counted in blocks
+  kernelHiddenVideo = 3,  // outside the CPU's aperture; never mapped
+  kernelZMask = 4,        // mask memories on the chip, counted in blocks
   kernelHiZ = 5,
   kernelCMask = 6,
 };
@@ -33,7 +33,7 @@ constexpr MemoryNumbers memoryNumbers[] = {
     {4, 1, 6, -1, kernelHiddenVideo},
 };
 
-// memoryPlace(&MemoryNumbers::managedSurfacePool, 2) is gart; a number that names no place gives none.
+// memoryPlace(&MemoryNumbers::managedSurfacePool, 2) is gart. Unknown numbers return none.
 constexpr MemoryPlace memoryPlace(int MemoryNumbers::*numbering, int number) {
   if (number >= 0)
     for (int place = 0; place < 3; place++)

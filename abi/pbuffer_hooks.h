@@ -1,5 +1,5 @@
-// Pbuffers and render-to-texture: what the driver offers to the GL library beyond the callbacks of its screen. The
-// library finds it through the driver's screen record and trusts it only with the right version word.
+// Callbacks for pbuffers and render-to-texture. The GL library finds them through the driver's screen record, and only
+// uses them if the version is right.
 #pragma once
 
 #include "abi/glx_visual_config.h"

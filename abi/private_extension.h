@@ -1,4 +1,4 @@
-// The display driver's own X extension, as its three requests and replies stand on the wire.
+// Wire protocol of the display driver's own X extension.
 #pragma once
 
 #include "abi/word.h"

@@ -1,16 +1,16 @@
-// The command ring. Client drivers, the display driver and the kernel module all write into the same one, so they run
-// the same code. What differs comes with the Host:
+// The command ring. Client drivers, the display driver and the kernel module all write to the same one, so they share
+// this code. The Host contains what differs:
 //
 //   DRMConnection& connection;
-//   void flush();                                     drains the processor's write buffers
+//   void flush();                                     drains the CPU's write buffers
 //   std::uint32_t read(std::uint32_t reg);            registers by byte offset
 //   void write(std::uint32_t reg, std::uint32_t value);
-//   bool skipsIdle();                                 this chipset's engine is not to be asked whether it idles
+//   bool skipsIdle();                                 this chipset's engine must not be polled for idle
 //   bool wait();                                      one round of a wait; false: the device is gone
 //
-// The caller keeps all other writers out, from the reservation until the chip is started on the new packets. The
-// control page is open to every client, so an index is checked before it is used, and size and alignment are the
-// connection's.
+// The caller must exclude all other writers, from the reservation until the chip is started on the new packets. Every
+// client can write to the control page, so indices are checked before use, and size and alignment are taken from the
+// connection.
 #pragma once
 
 #include "abi/drm_connection.h"
@@ -29,10 +29,10 @@ constexpr std::uint32_t engineBusy = 0x80000000;
 
 constexpr std::uint32_t packetFiller = 0x80000000;
 constexpr std::uint32_t packetNop = 0xC0001000;
-constexpr std::uint32_t packetWaitIdle[2] = {0x000005C8, 0x00070000};  // until the engine idles with clean caches
+constexpr std::uint32_t packetWaitIdle[2] = {0x000005C8, 0x00070000};  // engine idle, caches clean
 constexpr std::uint32_t longestNop = 0x3FFF;                           // dwords, with its header
 
-// The chip writes a stamp one half at a time, so the high half must read the same before and after the low one.
+// The chip writes a stamp in two halves, so the high half must be the same before and after the low one is read.
 template <class High, class Low>
 Stamp joinStamp(High high, Low low) {
   for (std::uint32_t before = high();;) {
@@ -79,14 +79,14 @@ void ringStart(Host& host) {
   host.write(regRingWriteIndex, host.connection.state->writeIndex);
 }
 
-// Waits until reached(read index). False: the device is gone, or the index is none.
+// Waits until reached(read index). False: the device is gone, or the index is invalid.
 template <class Host, class Reached>
 bool ringWaitForReader(Host& host, Reached reached) {
   for (int round = 0;; round++) {
     const std::uint32_t index = ringReadIndex(host);
     if (index >= host.connection.ringSize) return false;
     if (reached(index)) return true;
-    // A writer that was killed between its commit and the start left packets that the chip does not know of.
+    // A writer may have been killed after its commit, before it started the chip on its packets.
     if (round == 1) ringStart(host);
     if (!host.wait()) return false;
   }
@@ -96,18 +96,19 @@ inline std::uint32_t ringWriteIndex(const DRMConnection& connection) {
   return __atomic_load_n(&connection.state->writeIndex, __ATOMIC_RELAXED);
 }
 
-// Dwords that n take at a write index: commits end on the alignment, and two dwords stay spare.
+// Dwords that n dwords need at a write index: commits are aligned, and two dwords stay spare.
 inline std::uint64_t ringRoom(const DRMConnection& connection, std::uint32_t write, std::uint32_t n) {
   const std::uint64_t mask = connection.alignmentMask;
   return ((std::uint64_t{write} + n + 2 + mask) & ~mask) - write;
 }
 
-// Fills the ring's tail with NOPs and goes on at its start.
+// Fills the end of the ring with NOPs and continues at its start.
 template <class Host>
 bool ringWrap(Host& host, std::uint32_t write) {
   DRMConnection& connection = host.connection;
   RingState& state = *connection.state;
-  // With the reader at 0, a write index of 0 would say that the ring is empty, and all that is pending would be lost.
+  // If the read index is 0, a write index of 0 would mean that the ring is empty, and all pending packets would be
+  // lost.
   if (!ringWaitForReader(host, [=](std::uint32_t read) { return read != 0 && read <= write; })) return false;
   std::uint32_t* nop = connection.ring + write;
   std::uint32_t left = connection.ringSize - write;
@@ -121,8 +122,8 @@ bool ringWrap(Host& host, std::uint32_t write) {
   return true;
 }
 
-// Where n dwords may be written; waits for room. Null: the ring was never started, is too small for n, or the device is
-// gone.
+// Returns space for n dwords, and waits for it if necessary. Null: the ring was never started, is too small for n, or
+// the device is gone.
 template <class Host>
 std::uint32_t* ringAlloc(Host& host, std::uint32_t n) {
   DRMConnection& connection = host.connection;
@@ -143,7 +144,7 @@ std::uint32_t* ringAlloc(Host& host, std::uint32_t n) {
   return free ? connection.ring + write : nullptr;
 }
 
-// The same, without a look at the chip while the last known room will do.
+// Like ringAlloc, but does not read the chip's index if the last known free space is sufficient.
 template <class Host>
 std::uint32_t* ringReserve(Host& host, std::uint32_t n) {
   const DRMConnection& connection = host.connection;
@@ -154,7 +155,7 @@ std::uint32_t* ringReserve(Host& host, std::uint32_t n) {
   return ringAlloc(host, n);
 }
 
-// Ends the new packets at `end`. True: the write index moved, and the chip is to be started.
+// Commits the packets up to `end`. True: the write index has changed, and the chip must be started.
 template <class Host>
 bool ringCommit(Host& host, std::uint32_t* end) {
   DRMConnection& connection = host.connection;
@@ -179,7 +180,7 @@ bool ringWaitEngine(Host& host) {
   return true;
 }
 
-// Writing the register, whatever its value, drops what the processor has read ahead of the chip's last words.
+// Any write to this register discards data that was read ahead for the CPU before the chip's last writes.
 template <class Host>
 void ringRenewHostPath(Host& host) {
   RingState& state = *host.connection.state;
@@ -190,7 +191,7 @@ void ringRenewHostPath(Host& host) {
   host.write(regHostPath, state.hostPathValue);
 }
 
-// Waits until the ring is drained and the engine idles. False: it never will.
+// Waits until the ring is empty and the engine is idle. False: the ring was never started, or the device is gone.
 template <class Host>
 bool ringWaitIdle(Host& host) {
   RingState& state = *host.connection.state;
@@ -213,10 +214,11 @@ inline bool exchangeWord(std::uint32_t* word, std::uint32_t from, std::uint32_t 
   return __atomic_compare_exchange_n(word, &from, to, false, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);
 }
 
-// Takes an indirect buffer that the chip has read to the end. Null: others hold them all.
+// Claims an indirect buffer that the chip has finished reading. Null: other clients own them all, or the device is
+// gone.
 template <class Host>
 IndirectBuffer* ringClaimBuffer(Host& host, std::uint32_t client) {
-  if (!client) return nullptr;  // it would seem to own every free buffer
+  if (!client) return nullptr;  // 0 marks free buffers
   const DRMConnection& connection = host.connection;
   const auto isRead = [&](const IndirectBuffer& buffer) {
     return ringConsumedStamp(host, connection.state->flags & ringNoStampWriteBack) >= *buffer.age;

@@ -1,5 +1,5 @@
-// The first page that the chip, the kernel, the display driver and every client share: it describes the command ring.
-// The chip writes the first three members by itself, half a stamp at a time.
+// Control page of the command ring, which the chip, the kernel module, the display driver and every client share. The
+// chip writes the first three members, and each stamp in two halves.
 #pragma once
 
 #include "abi/word.h"
@@ -9,8 +9,8 @@ constexpr std::uint32_t controlPageSize = 4096;
 
 enum RingFlags : std::uint32_t {
   ringRunning = 1,
-  ringNoReadIndexWriteBack = 4,  // ask the chip's registers for the read index and the stamps
-  ringNoStampWriteBack = 8,      // ask the registers for the consumed stamp when a buffer is claimed
+  ringNoReadIndexWriteBack = 4,  // the read index and the stamps must be read from registers
+  ringNoStampWriteBack = 8,      // the consumed stamp must be read from registers when a buffer is claimed
 };
 
 // How the chip's generation emits clip rectangles and cache flushes.
@@ -37,7 +37,7 @@ struct RingState {
   std::uint32_t alignmentMask;
   std::uint32_t freeCount;
   std::uint32_t lastDword;
-  Stamp lastCompleted;  // last one written into the ring for each of the chip's stamps
+  Stamp lastCompleted;  // last value written to the ring for each of the chip's stamps
   Stamp lastConsumed;
   Stamp lastIssued;
   std::uint32_t hostPathSaved;
@@ -46,8 +46,8 @@ struct RingState {
 };
 
 struct RingControlBlock {
-  Stamp completed;  // the drawing of this submission is done
-  Stamp consumed;   // its buffer has been read
+  Stamp completed;  // last submission that has been drawn
+  Stamp consumed;   // last submission whose buffer has been read
   std::uint32_t readIndex;
   RingState ring;
   std::uint32_t bufferOwner[maxIndirectBuffers];  // 0: free, else the id of the client that holds the buffer

@@ -8,8 +8,8 @@
 
 namespace {
 
-// A chip that reads the ring packet by packet, some at each round of a wait, and notes the body of every packet with
-// opcode 0x20. What it cannot read ends the test.
+// A fake chip that reads some packets in each round of a wait, and records the body of packets with opcode 0x20.
+// Unknown packets fail the test.
 struct FakeChip {
   std::vector<std::uint32_t> ring;
   RingControlBlock control{};
@@ -95,7 +95,7 @@ TEST(Ring, WrapFillsTheTail) {
   }
 }
 
-TEST(Ring, CommitPadsAndTellsWhetherAnythingIsNew) {
+TEST(Ring, CommitPadsAndReportsNewPackets) {
   FakeChip chip(256);
   std::uint32_t* at = ringReserve(chip, 5);
   EXPECT_FALSE(ringCommit(chip, at));
@@ -107,10 +107,10 @@ TEST(Ring, CommitPadsAndTellsWhetherAnythingIsNew) {
   EXPECT_FALSE(ringCommit(chip, nullptr));
 }
 
-TEST(Ring, RefusesWhatCannotBe) {
+TEST(Ring, RejectsInvalidSizesAndIndices) {
   FakeChip chip(256);
   EXPECT_FALSE(ringAlloc(chip, 240));  // never fits
-  chip.control.ring.size = 1 << 30;    // as a client could write it: the size from the set-up counts
+  chip.control.ring.size = 1 << 30;    // a client may overwrite it: the mapped size is used
   EXPECT_FALSE(ringAlloc(chip, 1000));
   chip.control.ring.writeIndex = 256;
   EXPECT_FALSE(ringReserve(chip, 2));
@@ -147,7 +147,7 @@ TEST(Ring, ClaimsABufferThatTheChipHasRead) {
   chip.control.bufferOwner[2] = 77;
   EXPECT_EQ(ringClaimBuffer(chip, 9), &chip.buffers->buffers[0]);
   EXPECT_EQ(chip.control.bufferOwner[0], 9u);
-  EXPECT_EQ(chip.control.bufferOwner[1], 0u);  // given back
+  EXPECT_EQ(chip.control.bufferOwner[1], 0u);  // released again
   chip.gone = true;
   EXPECT_FALSE(ringClaimBuffer(chip, 9));  // the last free one never becomes ready
   chip.control.ring.flags |= ringNoStampWriteBack;

@@ -3,18 +3,18 @@
 
 #include "abi/word.h"
 
-// The lock word keeps the context that held it last; this bit is set while it is held.
+// The lock word contains the context that held the lock last; this bit is set while it is held.
 constexpr std::uint32_t hardwareLockHeld = 0x80000000;
 constexpr int sareaDrawables = 256;
 
 struct SareaDrawable {
-  std::uint32_t stamp;  // moves whenever the window does
+  std::uint32_t stamp;  // changes whenever the window moves
   std::uint32_t flags;
 };
 
 // The display driver's own part.
 struct SareaPrivate {
-  std::uint32_t primaryContext;  // on a card's second screen
+  std::uint32_t primaryContext;  // only on a card's second screen
 };
 
 struct Sarea {

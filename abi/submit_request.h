@@ -1,11 +1,11 @@
-// One filled indirect buffer on its way to the ring.
+// Submission of a filled indirect buffer.
 #pragma once
 
 #include "abi/word.h"
 
 enum SubmitFlags : std::uint32_t {
   submitCompletedStamp = 0x1000,
-  submitReportManyRects = 0x80000000,  // answer submitHadManyRects when there are more than four
+  submitReportManyRects = 0x80000000,  // return submitHadManyRects if there are more than four
 };
 constexpr std::uint32_t submitHadManyRects = 0x8000000;
 

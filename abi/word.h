@@ -8,10 +8,10 @@
 using Word = std::uintptr_t;
 using SignedWord = std::intptr_t;
 
-// Counts submissions. Stamps compare as signed numbers.
+// Fence value: counts submissions. Stamps are compared as signed numbers.
 using Stamp = std::int64_t;
 
-// A rectangle as the X server cuts windows into: x2 and y2 lie outside.
+// A clip rectangle of the X server: x2 and y2 are exclusive.
 struct ClipRect {
   std::uint16_t x1, y1, x2, y2;
 };

@@ -1,11 +1,11 @@
-// The driver's pieces as they call one another, each under the file that it lives in. A piece has a header
-// of its own where it shares more.
+// Routines that the driver's files call of one another, listed by file. Files that share more have headers of their
+// own.
 #pragma once
 
 #include "display/screen/screen_record.h"
 
 struct MolenCrtcState {
-  int inUse;    // a mode was worked out for it
+  int inUse;    // a mode has been computed for it
   int enabled;  // its display is on
   XMode* mode;
   MolenDisplayDescriptor* display;
@@ -18,7 +18,7 @@ struct PllParameters {
 
 extern "C" {
 
-// Molen_probe: what the server's loader and its list of drivers see.
+// Molen_probe: entry points for the server's module loader.
 extern XModuleData mirvoModuleData;
 extern XDriver MIRVO;
 void* MolenSetup(void* module, void* options, int* majorError, int* minorError);
@@ -36,7 +36,7 @@ int getXF86ConfigFileName(char* path);  // room for 256 characters
 int UpdateFile(const char* path, const char* key, const char* line);
 std::uint32_t TNXCalculateCPUSpeed();
 std::uint64_t TNXQueryTickCount();
-void TNXMDelay(std::uint32_t microseconds);  // busy
+void TNXMDelay(std::uint32_t microseconds);  // busy wait
 std::uint8_t MolenGetAGPCapsLocation(XPciTag* bridge);
 int MolenCalibrateAGPLevels(XScreen* screen);
 int MolenAGPCalibrationCallback(XScreen* screen, std::uint32_t milliseconds);
@@ -124,8 +124,8 @@ int MolenMapFB(XScreen* screen);
 XPictureFormat* MolenPictureCreateDefaultFormats(XServerScreen* screen, int* count);
 void MolenBlockHandler(int index, void* blockData, void* timeout, void* readMask);
 
-// Molen_tvout: at pre-initialisation; with each mode of a TV; with each restore of a record. The second sets the pixel
-// PLL of the TV's controller too.
+// Molen_tvout: called at pre-initialisation, for each TV mode, and for each restore of a register record.
+// MolenInitTVRegisters also sets the pixel PLL of the TV's controller.
 int SORVANGetTVInfo(XScreen* screen);
 void MolenInitTVRegisters(XScreen* screen, const MolenModeRegs* console, MolenModeRegs* regs, XMode* mode,
                           const PllParameters* pll, MolenScreenPrivate* record);
@@ -135,11 +135,11 @@ void RestoreTimingCode(XScreen* screen, const MolenModeRegs* regs);
 int LoadTimingCode(XScreen* screen);
 void Tavik_Multiplex(XScreen* screen, int toTv);
 
-// Molen_cursor: by screen initialisation, once there is off-screen memory.
+// Molen_cursor: called by screen initialisation, once off-screen memory is available.
 int MolenCursorInit(XServerScreen* screen);
 
-// Molen_command_processor: set-up of the ring, given the control block's page; the command processor's program; its
-// start and stop, on every change of the terminal.
+// Molen_command_processor: sets up the ring with the page of its control block, enables the command processor, and
+// starts or stops it at each terminal switch.
 int TNXInitCP(XScreen* screen, void* controlPage);
 void TNXEnableCP(MolenScreenPrivate* record);
 void TNXStartCP(MolenScreenPrivate* record, int start);
@@ -156,7 +156,7 @@ void MolenCPAccelInitFuncs(struct XAccel* layer, int overlay);
 void MolenSelectBuffer(XScreen* screen, const BufferDescriptor* buffer);
 void WAIT_FOR_ASIC_IDLE(MolenScreenPrivate* record);
 
-// Molen_tiling: by screen initialisation, when the buffers lie.
+// Molen_tiling: called by screen initialisation, once the buffers are allocated.
 int bMolenSetTilingMode(XScreen* screen);
 void vMolenSetSurfaceInfo(XScreen* screen, const BufferDescriptor* buffer, std::uint64_t slot, std::uint32_t lower,
                           std::uint32_t upper);
@@ -165,13 +165,13 @@ void vCalcCRTCOffsetRegs(XScreen* screen, std::uint32_t base, std::uint32_t* off
 
 // Molen_error, try_except.
 const char* GetErrorName(int code);
-int tryexcept(const char* kind);  // 0: the processor runs instructions of that kind
+int tryexcept(const char* kind);  // 0: the CPU supports this kind of instruction
 
 void MolenInitVideo(XServerScreen* screen);  // Molen_video
 int MolenDGAInit(XServerScreen* screen);     // Molen_dga
 std::uint32_t TNX_get_cpuflags();            // Molen_cpu
 
-// Molen_dri: by screen initialisation before it sets the mode, and when the screen stands.
+// Molen_dri: called by screen initialisation, before the mode is set and at the end.
 int MolenDRIScreenInit(XServerScreen* screen);
 int MolenDRIFinishScreenInit(XServerScreen* screen);
 void MolenDRICloseScreen(XServerScreen* screen);
@@ -187,13 +187,13 @@ void TARNEX_OverlayBlockHandler(int index, void* blockData, void* timeout, void*
 void TARNEX_OverlayPaintWindow(XWindow* window, XRegion* region, int what);
 void TARNEX_OverlayCopyWindow(XWindow* window, XPoint oldOrigin, XRegion* source);
 void TARNEX_WindowExposures(XWindow* window, XRegion* region, XRegion* other);
-// What shows of the picture under the overlay in a window and its children. Sets `made` when the caller is to release
-// it.
+// Region below the overlay planes in which a window and its children are visible. If `made` is set, the caller must
+// free it.
 XRegion* TARNEX_OverlayCollectUnderlayRegions(XWindow* window, int* made);
-// The part of a window that clients may draw to, when it is not the window's own clip list.
+// Region of a window that clients may draw to, if it is not the window's own clip list.
 int TARNEX_OverlayGetPrivateClips(XWindow* window, const XRegion** clips);
 void TARNEX_ShowOverlay(XScreen* screen, int x, int y, int width, int height, std::uint32_t offset,
-                        int pitch);  // pixels
+                        int pitch);  // pitch: in pixels
 void TARNEX_HideOverlay(XScreen* screen);
 void TARNEX_OverlayChangeCRTC(XWindow* window);
 void TARNEX_MakeTrans(XServerScreen* screen, int count, const XBox* boxes);
@@ -202,7 +202,7 @@ void TARNEX_MakeTrans(XServerScreen* screen, int count, const XBox* boxes);
 void QBS_EnableStereo(XScreen* screen, int on);
 void QBS_EnableOverlay(XScreen* screen, int on);
 void QBS_FinishInit(XServerScreen* screen);
-void QBS_MakeTrans(XServerScreen* screen, int count, const XBox* boxes);  // shows both eyes' pictures there
+void QBS_MakeTrans(XServerScreen* screen, int count, const XBox* boxes);  // displays both eyes' buffers there
 
 // Extensions for configuration tools.
 int MIRVOAddExtension(XServerScreen* screen);

@@ -11,7 +11,7 @@ class ScreenRegisters {
 
   std::uint32_t read(std::uint32_t offset) const { return ulReadMmRegisterUlong(aperture, offset / 4); }
   void write(std::uint32_t offset, std::uint32_t value) const { vWriteMmRegisterUlong(aperture, offset / 4, value); }
-  // Keeps the bits of `keep` and sets those of `set`; answers the old value.
+  // Keeps the bits of `keep` and sets those of `set`. Returns the old value.
   std::uint32_t change(std::uint32_t offset, std::uint32_t keep, std::uint32_t set) const {
     const std::uint32_t old = read(offset);
     write(offset, (old & keep) | set);

@@ -1,4 +1,4 @@
-// A window with a shaded triangle that turns for a moment.
+// A window with a shaded triangle that rotates for a short time.
 #include <GL/gl.h>
 #include <GL/glx.h>
 #include <X11/Xlib.h>

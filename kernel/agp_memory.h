@@ -1,4 +1,4 @@
-// Blocks of AGP memory. `locked`: the caller holds the semaphore of the pools.
+// AGP memory. `locked`: the caller already holds the pools' semaphore.
 #pragma once
 
 #include "kernel/kernel_device.h"

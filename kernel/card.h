@@ -1,9 +1,9 @@
-// What the kernel objects ask of the card itself.
+// Card detection and the registers that the kernel objects access directly.
 #pragma once
 
 #include "kernel/kernel_device.h"
 
-// All answer non-zero when done.
+// All return non-zero on success.
 extern "C" {
 int _lumox_IsDeviceSupported(KernelDevice* device);
 int _lumox_CheckAGPCommand(KernelDevice* device);

@@ -1,4 +1,4 @@
-// Setting the device up and taking it down, and what both ends need of the other objects.
+// Setup and takedown of the device, and the routines of other objects that they call.
 #pragma once
 
 #include "kernel/kernel_device.h"
@@ -7,8 +7,7 @@ extern "C" {
 int tarnex_setup_dev(KernelDevice* device);
 void tarnex_takedown(KernelDevice* device);
 
-// Frees the buffers that their files gave back while some process still mapped them, as far as none does any more.
-// Answers how many.
+// Frees buffers on the dead list that no process maps any more. Returns their number.
 int tarnex_free_dead_queues(KernelDevice* device);
 
 void _tarnex_release_agp(KernelDevice* device);

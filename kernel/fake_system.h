@@ -1,4 +1,4 @@
-// The rest of the module and the system below it, small enough to look into and to let fail.
+// A fake of the OS layer and of the rest of the module: tests can inspect it and make calls fail.
 #pragma once
 
 #include <climits>
@@ -14,21 +14,21 @@ struct KeFile {
 };
 
 struct FakeSystem {
-  // What the tests set.
+  // Set by the tests.
   std::uint32_t chip = 0x4E44;
   std::uint16_t subsystemVendor = 0x1002, subsystem = 0;
   bool administrator = false;
   bool mutexes = true;
-  int allocations = INT_MAX;  // this many succeed
-  int slots = INT_MAX;        // of apertures
+  int allocations = INT_MAX;  // number of allocations that succeed
+  int slots = INT_MAX;        // number of aperture slots that can be allocated
   int mtrr = 3;
-  std::uint64_t pagesAt = 0x10003000;  // where the next system pages lie on the bus
+  std::uint64_t pagesAt = 0x10003000;  // bus address of system pages
 
-  // What they read.
+  // Read by the tests.
   std::map<void*, std::size_t> live;
   std::vector<std::string> log;
   int useCount = 0;
-  int bridge = 0;  // times acquired, less times released
+  int bridge = 0;  // acquired minus released
   int mtrrs = 0;
   std::uint64_t flushes = 0;
 
@@ -39,7 +39,7 @@ struct FakeSystem {
   ~FakeSystem();
   bool logged(const std::string& part) const;
 
-  // Results as the caller sees them.
+  // These return what the system call would.
   int open(KeFile& file);
   int close(KeFile& file) { return tarnex_release(nullptr, &file); }
   template <class Record>
@@ -48,7 +48,8 @@ struct FakeSystem {
   }
   int callBadly(KeFile& file, std::uint32_t slot) { return tarnex_ioctl(nullptr, &file, slot, 16); }
 
-  // As the X server would: memory pools of `pages` pages, registers, AGP or PCI Express.
+  // Setup that the X server does on a real system: registers and memory pools of `pages` pages; a PCI Express page
+  // table.
   void makePools(std::uint32_t pages);
   void makePcie(std::uint32_t pages);
 };

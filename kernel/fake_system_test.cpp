@@ -113,7 +113,7 @@ void FakeSystem::makePcie(std::uint32_t pages) {
 
 extern "C" {
 
-// The handlers that the kernel objects do not contain answer 1.
+// Handlers outside the kernel objects return 1.
 #define OUTSIDE(handler) \
   int handler(KeInode*, KeFile*, std::uint32_t, Word) { return 1; }
 OUTSIDE(drm_getunique)
@@ -183,7 +183,7 @@ int __ke_getdevice(KernelDriverInfo*) { return 0; }
 int __ke_capable(int) { return fake->administrator; }
 FilePrivate* __ke_get_file_priv(KeFile* file) { return file->caller; }
 
-// A caller's address below the first page is a bad one.
+// User addresses below 4096 count as invalid.
 int __ke_copy_from_user(void* to, const void* from, std::size_t size) {
   if (reinterpret_cast<Word>(from) < 4096) return 1;
   std::memcpy(to, from, size);

@@ -1,6 +1,5 @@
-// Every ioctl that the module answers: its slot, its handler, whether the file must be authenticated, whether only an
-// administrator may call it. The upper half of a command plays no part. Handlers that the kernel objects do not contain
-// are the rest of the module's.
+// Table of all ioctls: slot (the low byte of the command), handler, whether the file must be authenticated, whether
+// only administrators may call it. Handlers that are not in the kernel objects belong to the rest of the module.
 #pragma once
 
 #include "kernel/os_layer.h"
@@ -75,7 +74,7 @@
 
 constexpr std::uint32_t TARNEX_IOCTL_COUNT = 104;
 
-// `argument` is the caller's address of the record. The answer is 0 or a negative error.
+// `argument`: user address of the record. Returns 0 or a negative error.
 using IoctlHandler = int(KeInode* inode, KeFile* file, std::uint32_t command, Word argument);
 
 extern "C" {

@@ -1,12 +1,11 @@
-// The module's records: the device, one for each open file, and what hangs on them. The kernel objects and the rest of
-// the module share them.
+// Records that the kernel objects share with the rest of the module: the device, its open files and what they own.
 #pragma once
 
 #include "abi/drm_connection.h"
 #include "abi/hw_caps.h"
 #include "kernel/os_layer.h"
 
-// How the rest of the module introduces itself to tarnex_init, which fills in all but the tag.
+// The rest of the module passes this to tarnex_init, which fills in all fields except the tag.
 struct KernelDriverInfo {
   std::uint64_t interfaceTag;
   KernelDevice* device;
@@ -17,11 +16,11 @@ struct KernelDriverInfo {
 };
 constexpr std::uint64_t kernelInterfaceTag = 0x10020000;
 
-// A run of elements in an aperture.
+// An allocated range of an aperture, in elements.
 struct ApertureSlot {
   std::uint32_t first;
   std::uint32_t count;
-  Word address;  // of bound memory
+  Word address;  // bus address of bound memory
 };
 
 enum MapType : std::int32_t {
@@ -37,13 +36,13 @@ enum MapType : std::int32_t {
   _TARNEX_LFBBUF = 13,
 };
 
-// The offset is what a process gives to mmap. Offsets are multiples of the page size below 2^32, unique on the device.
+// `offset` is the one for mmap: a multiple of the page size below 2^32, unique on the device.
 struct DeviceMap {
   std::uint64_t offset;
   std::uint64_t size;
   std::int32_t type;
   std::uint32_t flags;
-  void* address;      // in the kernel
+  void* address;      // kernel address
   std::int32_t mtrr;  // negative: none
   KeAtomic mapCount;
   DeviceMap* next;
@@ -54,7 +53,7 @@ struct AgpBridgeInfo {
   std::uint64_t mode;
   std::uint64_t apertureBase;
   std::uint64_t apertureSize;   // megabytes
-  std::uint32_t memoryAllowed;  // pages, as the next
+  std::uint32_t memoryAllowed;  // in pages, like memoryUsed
   std::uint32_t memoryUsed;
 };
 
@@ -63,7 +62,7 @@ struct AgpMemoryEntry {
   void* memory;
   ApertureSlot* slot;  // null while unbound
   std::int32_t pages;
-  std::uint32_t requested;  // made by a request, which knows it by its handle; the others belong to a buffer
+  std::uint32_t requested;  // 1: allocated by an AGP ioctl and known by its handle; 0: memory of a buffer
   AgpMemoryEntry *previous, *next;
 };
 
@@ -73,14 +72,14 @@ struct AgpDeviceState {
   AgpMemoryEntry* memory;
   std::uint32_t enabled;
   std::int32_t agp_mtrr;      // -1: none
-  ApertureManager* aperture;  // one element a page
+  ApertureManager* aperture;  // one element per page
   ApertureSlot* reservedSlot;
   ApertureSlot* blitSlot;
 };
 
 struct PcieGartState {
   ApertureManager* aperture;
-  std::uint32_t device_base;  // the chip's address of the aperture's first page
+  std::uint32_t device_base;  // chip address of the aperture's first page
 };
 
 struct PcieMemoryEntry {
@@ -94,9 +93,9 @@ struct MaskRamSize {
   std::uint32_t blockAlignment;
 };
 
-enum BufferQueueKind : std::uint32_t { PCIE_MEM = 7 };  // the others are the KernelMemoryKinds
+enum BufferQueueKind : std::uint32_t { PCIE_MEM = 7 };  // other values: KernelMemoryKind
 
-// One allocation of a file.
+// A buffer that a file has allocated.
 struct BufferQueue {
   std::uint32_t kind;
   std::uint32_t flags;  // modifyBufferTimmo
@@ -109,7 +108,7 @@ struct BufferQueue {
   std::uint32_t n_units;
   DeviceMap drmmap;
   std::uint32_t hw_offset;
-  std::uint64_t busAddress;  // of the pages as they were allocated: the members above move with the alignment
+  std::uint64_t busAddress;  // of the pages as allocated; drmmap and hw_offset are aligned
   Word handle;
   std::uint32_t mapped;
   BufferQueue* next;
@@ -143,7 +142,7 @@ struct ContextSlot {
   void* pages;  // null: the slot is free
 };
 
-// The kernel's own view of the ring, filled in when the command processor is set up.
+// The kernel module's connection to the ring, filled in when the command processor is set up.
 struct KernelRingConnection : DRMConnection {
   KernelDevice* device;
 };
@@ -158,7 +157,7 @@ struct KernelDevice {
   std::uint64_t uniqueLength;
   char* deviceName;
 
-  std::uint32_t busy;  // the rest of the module keeps the device from being taken down
+  std::uint32_t busy;  // set by the rest of the module: the device must not be taken down
   std::int32_t openCount;
   KeAtomic ioctlsInFlight;
   KeAtomic counter1;
@@ -178,7 +177,7 @@ struct KernelDevice {
   std::int32_t mapCount;
   VmaEntry* vmas;
 
-  KeAtomic contextCounter;  // slots in use, counted from the first
+  KeAtomic contextCounter;  // slots of `contexts` up to the last one in use
   std::int32_t contextTableSize;
   ContextSlot* contexts;
 
@@ -187,7 +186,7 @@ struct KernelDevice {
   AgpDeviceState agp;
   AgpCapsRecord agpCaps;
 
-  BufferQueue* deadQueues;  // freed, but some process still maps them
+  BufferQueue* deadQueues;  // freed by their file, but still mapped by a process
   std::uint64_t deadCount, takedownFreedCount, allocationCount, removalCount;
 
   std::uint32_t cpInitialised;
@@ -215,7 +214,7 @@ struct KernelDevice {
   PcieGartState* pcie;  // null on AGP devices
 };
 
-// One open file. The rest of the module allocates it and may keep more behind it.
+// One open file. The rest of the module allocates it and may append fields of its own.
 struct FilePrivate {
   std::uint32_t authenticated;
   std::uint32_t mutexId;

@@ -1,14 +1,14 @@
-// The module's messages, in the forms that its readers look for.
+// The module's log messages. Their format is fixed.
 #pragma once
 
 #include "kernel/os_layer.h"
 
 inline bool debugAbove(std::uint32_t level) { return (__ke_debuglevel & 0xFFFF) > level; }
 
-// For the %lx of the messages.
+// Converts a pointer for %lx in messages.
 inline unsigned long shown(const volatile void* address) { return reinterpret_cast<unsigned long>(address); }
 
-// Messages name the function that prints. A file whose functions all speak for one defines KE_FUNCTION first.
+// Messages start with the name of the calling function. A file can define KE_FUNCTION first to print another one.
 #ifndef KE_FUNCTION
 #define KE_FUNCTION __func__
 #endif

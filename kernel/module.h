@@ -1,4 +1,4 @@
-// What the kernel objects offer to the rest of the module.
+// Interface of the kernel objects to the rest of the module.
 #pragma once
 
 #include "kernel/kernel_device.h"
@@ -7,22 +7,21 @@ extern "C" {
 
 extern KernelDevice tarnex_device;
 
-// The device file. All answer 0 or a negative error.
+// Operations of the device file. Results are 0 or a negative error.
 int tarnex_init(KernelDriverInfo* info);
 int tarnex_open(KeInode* inode, KeFile* file);
 int tarnex_release(KeInode* inode, KeFile* file);
 int tarnex_ioctl(KeInode* inode, KeFile* file, std::uint32_t command, Word argument);
 void tarnex_cleanup(KernelDriverInfo* info);
 
-// Frees a file's buffers; those that some process still maps wait on the device's dead list. For the release helper.
+// Frees a file's buffers; those that a process still maps go to the device's dead list. Called by the release helper.
 void tarnex_free_file_queues(KernelDevice* device, FilePrivate* file);
 int tarnex_free_buffer_queue(KernelDevice* device, BufferQueue* queue);
 
-// Counts the clients with stereo switched on. 0: the hardware refused.
+// Counts the clients that have enabled stereo. 0: the board has no stereo output.
 int tarnex_enable_stereo_on_device(KernelDevice* device, int on);
 
-// The ring. The caller has filled in the device's ring connection, with the ring's size and alignment as they were set
-// up.
+// Command ring. The caller must have filled in the device's ring connection, including the ring's size and alignment.
 std::uint32_t* tarnex_PM4Alloc(KernelRingConnection* connection, std::uint32_t dwords);
 int __tnxDRMPM4Queue(KernelRingConnection* connection, std::uint32_t* end);
 int tarnex_PM4WaitForIdle(KernelRingConnection* connection);

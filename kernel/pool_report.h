@@ -1,12 +1,12 @@
-// How full the memory pools are.
+// Usage of the memory pools.
 #pragma once
 
 #include "kernel/kernel_device.h"
 
-// Bytes.
+// Free bytes of each pool.
 struct FreeSizes {
   std::uint32_t gart, visible, invisible, reserved;
 };
 
-// The caller holds the semaphore of the pools.
+// The caller must hold the pools' semaphore.
 extern "C" void _tarnex_bufmeminfo(KernelDevice* device, BufferMemInfo* info, FreeSizes* free);

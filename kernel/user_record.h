@@ -1,4 +1,4 @@
-// Records of ioctls, copied from and to the caller whole.
+// Copies the records of ioctls from and to user memory.
 #pragma once
 
 #include "kernel/os_layer.h"

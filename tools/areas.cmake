@@ -1,17 +1,17 @@
-# Half of the compiling was that of the same few headers. Headers of this tree do not belong here: a change to one would
-# make everything anew.
+# Half of the compile time was spent on these few headers. Headers of this tree must not be added: a change to one would
+# rebuild everything.
 set(common_headers <algorithm> <array> <atomic> <cmath> <cstring> <functional> <map> <memory> <mutex> <optional> <span>
   <string> <thread> <vector>)
 add_library(precompiled OBJECT ${CMAKE_SOURCE_DIR}/tools/empty.cpp)
 target_precompile_headers(precompiled PRIVATE ${common_headers})
 
-# Of the checks for undefined behaviour tests and the machine under them leave out those of pointers: the address sanitizer
-# sees each wrong access, and they took a quarter of the compiling. The drivers have them all.
+# Tests and the machine are built without the pointer checks of the undefined behaviour sanitizer: the address sanitizer
+# finds every wrong access, and these checks took a quarter of the compile time. The drivers have all checks.
 if(CHECKED AND SANITIZERS MATCHES undefined)
   set(no_pointer_checks -fno-sanitize=null,alignment,object-size,pointer-overflow,vptr)
 endif()
 
-# tests(PROGRAM) is for every program of tests. Optimising would take longer than what runs once.
+# tests(PROGRAM) must be called for every test program. Optimising it would take longer than running it.
 set(test_options -O0 ${no_pointer_checks})
 if(CHECKED)
   add_library(test_headers OBJECT ${CMAKE_SOURCE_DIR}/tools/empty.cpp)
@@ -25,15 +25,15 @@ function(tests program)
   target_precompile_headers(${program} REUSE_FROM test_headers)
 endfunction()
 
-# What takes half a minute or more in one thread begins first, or all others would wait for it in the end.
+# Tests that take half a minute or more in one thread start first, as otherwise all would wait for them at the end.
 set(long_tests shaders_fragment model xserver display_on_host)
 
-# area(NAME FOLDER [LIBRARIES...]) makes, from the files of one folder, and of those in it that NAME_folders lists,
+# area(NAME FOLDER [LIBRARIES...]) creates, from the files of one folder, and of its subfolders that NAME_folders lists,
 #   area_NAME    an object library of its sources
 #   test_NAME    a test program of its *_test.cpp, linked with LIBRARIES (checked build)
-#   bench_NAME   a measuring program of its *_bench.cpp, linked with LIBRARIES (fast build)
-# NAME_headers says whose precompiled headers the area has; OFF: those that its list gives it.
-# New files are found by themselves.
+#   bench_NAME   a benchmark of its *_bench.cpp, linked with LIBRARIES (fast build)
+# NAME_headers: the target whose precompiled headers the area uses; OFF: those that its CMakeLists.txt sets.
+# New files are found automatically.
 function(area name folder)
   set(files ${folder}/*.cpp)
   foreach(inner IN LISTS ${name}_folders)

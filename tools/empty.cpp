@@ -1,1 +1,1 @@
-// Stands in for the sources of a folder that has none yet.
+// An empty source, for targets that need one.

@@ -1,5 +1,5 @@
-# glslang_front: the installed front end of the shading language, for the driver alone. Its own C interface has the same
-# names as the driver's compiler (ShCompile ...), so a copy of the library is linked in which they are others.
+# glslang_front: the installed front end of the shading language, only for the driver. Its own C interface has the same
+# names as the driver's compiler (ShCompile ...), so the driver links a copy of the library in which they are renamed.
 find_library(GLSLANG_PARSER MachineIndependent REQUIRED)
 find_library(GLSLANG_OS OSDependent REQUIRED)
 find_library(GLSLANG_COMPILER OGLCompiler REQUIRED)

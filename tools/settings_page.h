@@ -1,4 +1,4 @@
-// The tables of docs/settings.md, for the tests that hold the options' rows against them.
+// Reads the tables of docs/settings.md, with which tests compare the options' rows.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -6,7 +6,7 @@
 #include <fstream>
 #include <string>
 
-// The rows of options under a heading, as they stand there.
+// The rows of options under a heading.
 inline std::string settingsUnder(const std::string& heading) {
   std::ifstream page("docs/settings.md");
   std::string rows;

@@ -1,4 +1,4 @@
-// For tables of records that are compared byte for byte.
+// Hash function for records that are compared byte by byte.
 #pragma once
 
 #include <functional>

@@ -1,5 +1,5 @@
-// What each word in the column `chip` of gl_entries.def stands for: which of four texts a call has. A routine that the
-// column asks for must exist.
+// GL_CHIP_<value> expands to the variants of a routine that a row of gl_entries.def has in its column `chip`. These
+// routines must exist.
 #pragma once
 
 #define GL_CHIP_NONE(tcl, insert, compare, extreme)

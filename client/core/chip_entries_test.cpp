@@ -8,13 +8,13 @@
 
 namespace {
 
-// A routine that the list asks for and the driver lacks is found when the driver is put together; here the other way
-// round.
-TEST(ChipEntries, AreAllAskedFor) {
+// If the driver lacks a routine of the list, it does not link. This tests the reverse: a routine that is missing in the
+// list.
+TEST(ChipEntries, ListContainsAllRoutines) {
   constexpr const char* endings[] = {"", "InsertTIMMO", "CompareTIMMO", "InsertTIMMOEXTREME", "CompareTIMMOEXTREME"};
   struct Row {
     const char* name;
-    const char* asked;  // places in `endings`
+    const char* asked;  // indices into `endings`
   };
   static constexpr Row rows[] = {
 #define GL_ENTRY(slot, name, result, parameters, arguments, imm, list, record, direct, chip) \

@@ -1,31 +1,31 @@
-// Which path draws, what the configuration allows and how much of everything there is. Three plain records that all
-// areas read; each bit has one name here and no other.
+// Current drawing path, options and limits: three plain records that all areas read. Each bit has exactly one name
+// here.
 #pragma once
 
 #include "client/core/forward.h"
 
-// How the context draws at the moment. Kept by validation and by the chip's tests of what it can draw.
+// Current drawing path of the context, set by validation and by the chip's fallback checks.
 struct PathFlags {
-  bool softwareTransform;    // vertices go through the software pipeline
+  bool softwareTransform;    // the CPU transforms vertices
   bool transformRefused;     // the chip's vertex engine is not asked again
-  bool softwareRaster;       // pixels are drawn by the processor
+  bool softwareRaster;       // the CPU draws pixels
   bool longVertexArray;      // the vertex array's buffer holds more than 65520 vertices
   bool applicationFastPath;  // one application's call pattern has been recognised
-  bool bufferDataWritten;    // buffer objects got data: glBegin submits what is pending first
+  bool bufferDataWritten;    // buffer objects were written: glBegin first submits pending commands
   bool destroying;
 
-  // Does anything at all go through the processor? Uploads through the command stream would then arrive too late.
+  // Does the CPU do any part of the drawing? Then uploads through the command stream would be too late.
   bool software() const { return softwareTransform || transformRefused || softwareRaster; }
 };
 
-// Read once, when the context is created. The chip set-up may clear what the chip cannot do.
+// Read once, when the context is created. The chip's setup can clear options that the chip does not support.
 struct Options {
   // Paths
   bool softwareRendering;  // the GPU is not used
   bool hardwareTransform;  // the chip may transform vertices
   bool skipClears;
   bool eyePosition;  // keep the viewer's position in object space; also skips unchanged viewports
-  bool copyPixels, drawPixels, readPixels, copyTexSubImage;  // through the chip
+  bool copyPixels, drawPixels, readPixels, copyTexSubImage;  // done by the chip
   bool softwareBitmaps;
   bool preTransformStubs;  // vertex programs are not loaded
   bool ilVertexShader;     // vertex programs go through the intermediate language
@@ -33,16 +33,16 @@ struct Options {
   bool overrideVertexUnits;
   bool zFillPass;
   bool pointSprites, smoothLineEmulation;
-  bool overlayBlit;  // the flag that overlay copies hand to the blit service
+  bool overlayBlit;  // flag of the blit service for overlay copies
   bool agpTextures;
   bool programMode2;
 
   // Submission
   bool shadowCommands;      // packets are written to cached memory first
-  bool captureHangs;        // a submission that does not end is written to a file
-  bool synchronousSubmits;  // each one is waited for
+  bool captureHangs;        // a submission that hangs is written to a file
+  bool synchronousSubmits;  // waits for each submission
 
-  // Processor features that may be used
+  // CPU features that may be used
   bool allowBaseFeature, allowSSE, allowSSE2, allow3DNow;
 
   // Buffer objects
@@ -57,12 +57,12 @@ struct Options {
   bool vertexBufferObject, vertexArrayObject;
   bool curvedSurfaces, curvedTriangles;  // either one offers PN triangles
   bool ilFragmentShaderExtension;
-  bool shortExtensionString;  // cut to 100 characters, for programs that copy it into a small buffer
+  bool shortExtensionString;  // truncated to 100 characters, for programs that copy it to a small buffer
 
   // Textures
   bool textureOptimisation, anisotropy, areaAnisotropy;
-  bool forcedCompressionEndsWithPrograms;            // a fragment program gives textures back their own format
-  int compressColorTextures, compressAlphaTextures;  // forced compression, 0 off
+  bool forcedCompressionEndsWithPrograms;            // a fragment program restores the textures' own formats
+  int compressColorTextures, compressAlphaTextures;  // forced compression; 0: off
   int analyseTextures, analyseAlpha;
   int filterLevel;
   float maxAnisotropy;
@@ -70,8 +70,8 @@ struct Options {
   float lodBias;
 };
 
-// What the generic code can do; raised or lowered by the chip set-up, fixed from then on (drawBuffers follows the
-// drawable).
+// Limits of the generic code. The chip's setup raises or lowers them; afterwards only drawBuffers changes, with the
+// drawable.
 struct Limits {
   int lights = 8, clipPlanes = 6;
   int attribStack = 16, clientAttribStack = 16, nameStack = 128;
@@ -81,7 +81,7 @@ struct Limits {
   int textureUnits = 1;       // fixed function
   int textureCoords = 1;      // coordinate sets
   int textureImageUnits = 1;  // bindings
-  int textureSlots;           // units that the state arrays have room for
+  int textureSlots;           // units for which the state arrays have entries
   int textureSize = 2048, texture3DSize, cubeMapSize, rectangleSize = 2048;
   int textureLevels = 12, textureTargets;
   float textureLodBias, textureAnisotropy = 15;
@@ -93,12 +93,12 @@ struct Limits {
   int pnTessellation = 7;
   int queryCounterBits = 32, subpixelBits = 4;
 
-  int drawBuffers = 1;      // that glDrawBuffersZOX takes
-  int drawBufferSlots = 1;  // that the state arrays have in use
+  int drawBuffers = 1;      // maximum for glDrawBuffersZOX
+  int drawBufferSlots = 1;  // entries of the state arrays in use
 
   int viewportWidth, viewportHeight;
   float viewportWidthF;
-  float windowCoordinate;                          // the largest that the chip's rasteriser reaches
+  float windowCoordinate;                          // maximum of the chip's rasteriser
   int windowOffsetX = 6144, windowOffsetY = 6144;  // added to every window coordinate, so that none is negative
 
   float pointSizeMin = 1, pointSizeMax = 64, pointSizeGranularity = 0.125f;

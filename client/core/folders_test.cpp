@@ -1,5 +1,5 @@
-// Which folder of the driver may include which: each one itself and those above it in this list. So no two folders
-// include each other. What a folder offers to those above it lies in context/, in a folder of its name.
+// Include rules for the driver's folders: each may include itself and those before it in this list, so that no two
+// folders include each other. What a folder offers to those before it is in context/, in a folder of the same name.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -10,8 +10,8 @@
 namespace {
 
 constexpr std::string_view order[] = {
-    "core",     // knows no other
-    "context",  // the context's records, and what the areas below have to know of one another
+    "core",     // includes no other
+    "context",  // the context's records, and declarations that the areas share
     "dispatch", "entry", "state", "texture", "shaders", "vertex", "swrast", "dlist", "chip", "pixel", "timmo",
 };
 
@@ -20,7 +20,7 @@ std::string_view folderOf(std::string_view path) {  // client/FOLDER/...
   return path.substr(0, path.find('/'));
 }
 
-TEST(Folders, IncludeOnlyWhatLiesBelowThem) {
+TEST(Folders, IncludeOnlyEarlierFolders) {
   int files = 0;
   for (const auto& entry : std::filesystem::recursive_directory_iterator("client")) {
     const std::string path = entry.path();
@@ -33,7 +33,7 @@ TEST(Folders, IncludeOnlyWhatLiesBelowThem) {
       constexpr std::string_view start = "#include \"client/";
       if (!line.starts_with(start)) continue;
       const std::string_view folder = folderOf(std::string_view(line).substr(start.size() - 7));
-      if (folder == "testing" && path.ends_with(".h")) continue;  // a header for tests alone
+      if (folder == "testing" && path.ends_with(".h")) continue;  // a header for tests only
       const auto to = std::ranges::find(order, folder);
       EXPECT_TRUE(to <= from && to != std::end(order)) << path << " includes a file of " << folder;
     }

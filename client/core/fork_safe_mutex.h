@@ -1,5 +1,5 @@
-// A mutex that other threads do not hold while the process forks: the child, in which only the forking thread goes on,
-// finds it free and what it guards whole. Only for work that waits for nothing else meanwhile.
+// A mutex that no other thread holds while the process forks: in the child, which only has the forking thread, it is
+// free and the data that it guards are consistent. A thread that holds it must not wait for anything else.
 #pragma once
 
 #include <pthread.h>
@@ -17,7 +17,7 @@ class [[gnu::visibility("hidden")]] ForkSafeMutex : public std::mutex {
 
  private:
   static void lockAll() {
-    held = newest;  // others may be made before the end of the fork
+    held = newest;  // more may be created before the fork ends
     for (ForkSafeMutex* mutex = held; mutex; mutex = mutex->next_) mutex->lock();
   }
   static void unlockAll() {

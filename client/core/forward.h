@@ -1,4 +1,4 @@
-// Names of the records that areas hand to each other, for headers that only point at them.
+// Forward declarations of shared records, for headers that only need pointers to them.
 #pragma once
 
 #include <cstddef>

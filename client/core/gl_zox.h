@@ -1,5 +1,5 @@
-// GL as the driver speaks it: the public headers with all their prototypes, and the maker's own values, which no public
-// header has. Include this one, never <GL/gl.h>, so that the prototypes are there in every file.
+// GL headers for the driver: the public ones with all prototypes, and the constants of this maker's own extensions.
+// Include this header, never <GL/gl.h>, so that every file has the prototypes.
 #pragma once
 
 #ifndef GL_GLEXT_PROTOTYPES
@@ -36,13 +36,13 @@
 #define GL_BUMP_ENVMAP_ZOX 0x877B
 #define GL_BUMP_TARGET_ZOX 0x877C
 
-// More of texture environments: another source, and functions of three operands.
+// Texture environments: another source, and functions with three operands.
 #define GL_SECONDARY_COLOR_ZOX 0x8747
 #define GL_MODULATE_ADD_ZOX 0x8744
 #define GL_MODULATE_SIGNED_ADD_ZOX 0x8745
 #define GL_MODULATE_SUBTRACT_ZOX 0x8746
 
-// Where the result of a texture environment goes.
+// Output components of a texture environment.
 #define GL_OUTPUT_RGB_ZOX 0x8748
 #define GL_OUTPUT_ALPHA_ZOX 0x8749
 
@@ -57,7 +57,7 @@
 #define GL_RED_GREEN_FLOAT16_ZOX 0x883B
 #define GL_RED_GREEN_ZOX 0x883C
 
-// Curved triangles.
+// PN triangles.
 #define GL_PN_TRIANGLES_ZOX 0x87F0
 #define GL_MAX_PN_TRIANGLES_TESSELATION_LEVEL_ZOX 0x87F1
 #define GL_PN_TRIANGLES_POINT_MODE_ZOX 0x87F2

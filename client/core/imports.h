@@ -1,5 +1,6 @@
-// What the screen code and a context call of each other. The screen code fills one ContextImports for the process and
-// every context keeps its own copy; ContextExports is the way back. The numbers are the places in the two tables.
+// Interface between the screen code and contexts. The screen code fills in one ContextImports for the process, and
+// every context has its own copy; ContextExports is for the opposite direction. The numbers are the slots in the two
+// tables.
 #pragma once
 
 #include "client/core/forward.h"
@@ -14,7 +15,7 @@ struct SurfaceRectangle {
 };
 
 struct ContextImports {
-  // Memory; the first two give zeroed blocks, and free ignores null.
+  // Memory. The first two return zeroed blocks, and free ignores null.
   void* (*malloc)(std::size_t size);                     // 0
   void* (*calloc)(std::size_t count, std::size_t size);  // 1
   void* (*realloc)(void* block, std::size_t size);       // 2
@@ -25,7 +26,7 @@ struct ContextImports {
 
   GLDrawable* (*currentDrawable)(ContextRecord* ctx);  // 6; what the context draws to, or null
 
-  // Command and vertex buffers; those with a result answer 0 when there is none to be had.
+  // Command and vertex buffers. Functions with a result return 0 on failure.
   int (*initCommandBuffer)(ContextRecord* ctx);      // 7; binds it to the screen
   void (*destroyCommandBuffer)(ContextRecord* ctx);  // 8
   int (*allocBuffers)(ContextRecord* ctx);           // 9
@@ -34,7 +35,7 @@ struct ContextImports {
   void (*freeVertexBuffer)();                        // 12
   void (*cleanupVertexBuffer)(ContextRecord* ctx);   // 13
   void* empty14;                                     // 14
-  int (*waitForTimestamp)(ContextRecord* ctx);       // 15; until all that was submitted so far is drawn
+  int (*waitForTimestamp)(ContextRecord* ctx);       // 15; waits until all submissions have been drawn
   void (*submitIfPossible)(ContextRecord* ctx);      // 16
 
   // Managers that keep their procedures in the context.
@@ -43,12 +44,12 @@ struct ContextImports {
   void (*initFramebufferObjectManager)(ContextRecord* ctx);  // 19
   void (*initDisplayListManager)(ContextRecord* ctx);        // 20
 
-  // Copies between a multisampled colour buffer and a plain one; reverse goes back. No context: the caller holds the
-  // drawable's lock already. No rectangle: the whole drawable.
+  // Resolves a multisampled colour buffer; `reverse` copies the result back to the samples. No context: the caller
+  // already holds the drawable's lock. No rectangle: the whole drawable.
   void (*resolveMultisample)(ContextRecord* ctx, GLDrawable* drawable, DrawBuf* multisampled, DrawBuf* resolved,
                              const SurfaceRectangle* rectangle, int reverse, int fullScreen);  // 21
 
-  // Memory that several owners share. 0 is success. A null context: the screen is found from the drawable.
+  // Memory that several owners share. 0: success. A null context: the screen is found from the drawable.
   int (*lockMemory)(GLDrawable* drawable, const VmmMemoryRange* range, VmmSurfaceRecord* record);  // 22
   int (*unlockMemory)(GLDrawable* drawable, VmmSurface* surface);                                  // 23
   void* empty24;                                                                                   // 24
@@ -61,7 +62,7 @@ struct ContextImports {
   void* empty29;                                                                                        // 29
   void* empty30;                                                                                        // 30
 
-  // Managed surfaces. A lock keeps a surface where it is; the tracker tells when the chip has finished with it.
+  // Managed surfaces. A locked surface cannot be moved or evicted; the tracker is a fence for the chip's last access.
   void (*stampSurface)(ContextRecord* ctx, ManagedSurface* surface, TimeStampTracker* tracker);   // 31
   void (*lockSurface)(ContextRecord* ctx, ManagedSurface* surface);                               // 32
   void (*unlockSurface)(ContextRecord* ctx, ManagedSurface* surface, TimeStampTracker* tracker);  // 33
@@ -71,7 +72,7 @@ struct ContextImports {
   int (*unmapSurface)(ContextRecord* ctx, ManagedSurface* surface);                                // 36
   SurfaceAddresses (*surfaceAddresses)(ManagedSurface* surface);                                   // 37
   int (*surfacePool)(ManagedSurface* surface);  // 38; 0 visible, 1 hidden video memory, 2 AGP, 5 no surface
-  void (*waitSurface)(ContextRecord* ctx, ManagedSurface* surface);           // 39; until the chip has read it
+  void (*waitSurface)(ContextRecord* ctx, ManagedSurface* surface);           // 39; waits until the chip has read it
   int (*surfaceLockCount)(ManagedSurface* surface);                           // 40
   int (*surfaceQueuedForOwner)(ManagedSurface* surface, ContextRecord* ctx);  // 41; in commands not yet submitted
   int (*surfaceIsChipWritable)(ContextRecord* ctx, ManagedSurface* surface);  // 42

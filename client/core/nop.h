@@ -1,5 +1,5 @@
-// A procedure slot is never empty: one that has nothing to do holds `nop`, which fits every slot by its type, ignores the
-// arguments and returns 0.
+// Procedure slots are never null: if there is nothing to do, they contain `nop`, which fits every procedure type,
+// ignores its arguments and returns 0.
 #pragma once
 
 class Nop {

@@ -1,11 +1,11 @@
-// The tables from which every context's own ones are copied.
+// Dispatch tables, which every context copies.
 #include "client/context/dispatch/dispatch_table.h"
 #include "client/core/nop.h"
 #include "client/dispatch/gl_routines.h"
 
 namespace {
 
-// The order of the list is the order of the table.
+// The order of gl_entries.def is the order of the table.
 #define GL_ENTRY(slot, name, ...) static_assert(offsetof(DispatchTable, name) == slot * sizeof(void*));
 #include "client/core/gl_entries.def"
 #undef GL_ENTRY

@@ -17,7 +17,7 @@ constexpr int argumentWords(Result (*)(Arguments...)) {
   return words(Arguments()...);
 }
 
-// The number of functions for each size of argument list tells at once when a row has lost or changed an argument.
+// Counts functions by the size of their argument lists. A row that loses or changes an argument changes the counts.
 TEST(GlEntries, ArgumentSizesAddUp) {
   std::map<int, int> functions;
 #define GL_ENTRY(slot, name, ...) ++functions[argumentWords(decltype(DispatchTable::name)())];

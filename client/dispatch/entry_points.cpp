@@ -1,4 +1,4 @@
-// They find the context of the calling thread and go through its table, nothing else.
+// Each only calls the dispatch table of the calling thread's context.
 #include "client/dispatch/entry_points.h"
 
 #include "client/context/context.h"

@@ -1,6 +1,5 @@
-// What the driver exports for programs, for its own calls: gl<Name> goes through the table in effect, glim<Name>
-// straight to the immediate table of the current context. __tnx_ names the same functions again, for code that binds
-// them beside a GL library's.
+// GL functions that the driver exports: gl<Name> calls the current dispatch table, glim<Name> the immediate table of
+// the current context. __tnx_... are other names of the same functions, for code that also links to a GL library.
 #pragma once
 
 #include "client/core/gl_zox.h"

@@ -14,7 +14,7 @@ using Function = void (*)();
 
 Function exported(const std::string& name) { return reinterpret_cast<Function>(dlsym(RTLD_DEFAULT, name.c_str())); }
 
-// Names of the functions that do not lead where they should.
+// Names of the functions that do not call the right routine.
 std::string astray(const std::string& prefix, Expected expected, bool onlySome = false) {
   std::string names;
   for (const EntryProbe& entry : entryProbes) {
@@ -26,7 +26,7 @@ std::string astray(const std::string& prefix, Expected expected, bool onlySome =
   return names;
 }
 
-TEST(EntryPoints, LeadToTheirPlaceInTheTableInEffect) {
+TEST(EntryPoints, CallTheirSlotInTheCurrentTable) {
   TestContext test;
   DispatchTable table = probeTable();
   test->dispatch.currentDispatch = &table;
@@ -34,7 +34,7 @@ TEST(EntryPoints, LeadToTheirPlaceInTheTableInEffect) {
   EXPECT_EQ(astray("__tnx_gl", Expected::Reached), "");
 }
 
-TEST(EntryPoints, OfTheImmediateTableIgnoreTheOneInEffect) {
+TEST(EntryPoints, GlimFunctionsCallTheImmediateTable) {
   TestContext test;
   test->dispatch.immediateDispatch = probeTable();
   test->dispatch.currentDispatch = const_cast<DispatchTable*>(&__glNopDispatchState);
@@ -44,7 +44,7 @@ TEST(EntryPoints, OfTheImmediateTableIgnoreTheOneInEffect) {
 }
 
 TEST(EntryPoints, DoNothingWithoutAContext) {
-  // A thread that never had one, then one that let go of its own.
+  // A thread that never had a context, then one that has released it.
   std::thread([] {
     EXPECT_EQ(astray("gl", Expected::Nothing), "");
     EXPECT_EQ(astray("glim", Expected::Nothing, true), "");
@@ -54,7 +54,7 @@ TEST(EntryPoints, DoNothingWithoutAContext) {
   }).join();
 }
 
-TEST(Dispatch, TellsTheLibraryOfEveryChange) {
+TEST(Dispatch, ReportsEveryChangeToTheLibrary) {
   TestContext test;
   const int before = testGlLibrary.dispatchChanges;
   __glSetCurrentDispatch(test.get(), &test->dispatch.listCompileDispatch);
@@ -67,7 +67,7 @@ TEST(Dispatch, TellsTheLibraryOfEveryChange) {
   test.makeCurrent();
 }
 
-TEST(Dispatch, KeepsEachContextsChoicesToItself) {
+TEST(Dispatch, ContextsHaveSeparateTables) {
   TestContext first, second;
   first->dispatch.immediateDispatch.DrawArrays = nullptr;
   EXPECT_EQ(second->dispatch.immediateDispatch.DrawArrays, __glImmedState.DrawArrays);

@@ -5,7 +5,7 @@
 
 #include "client/core/gl_zox.h"
 
-// These five have no __glim_ routine of their name: the vertex cache gathers the vertices.
+// These five have no __glim_ routine of their name: the vertex cache buffers the vertices.
 #define GL_VC_Begin __glim_VertexCacheBegin
 #define GL_VC_End __glim_VertexCacheEnd
 #define GL_VC_Vertex2fv __glim_VertexCache2fv_c
@@ -19,7 +19,7 @@
 #define GL_IMMEDIATE_FORWARD(name) __glim_##name
 #define GL_IMMEDIATE(imm, name) GL_IMMEDIATE_##imm(name)
 
-// What happens to the call while a display list is compiled: GL_LISTED(list, imm, name).
+// The routine for a call while a display list is compiled: GL_LISTED(list, imm, name).
 #define GL_LISTED_LC(imm, name) __gllc_##name
 #define GL_LISTED_IMM(imm, name) GL_IMMEDIATE(imm, name)
 #define GL_LISTED(list, imm, name) GL_LISTED_##list(imm, name)

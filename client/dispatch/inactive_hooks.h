@@ -1,17 +1,17 @@
-// Services of other platforms that the driver still calls. Here each has one fixed answer.
+// Functions of other platforms that the driver still calls. Here each has a fixed result.
 #pragma once
 
 #include "client/core/forward.h"
 
 extern "C" {
-// A second compiler of shaders: its handle stays as it was, and it writes no program.
+// A second shader compiler, which never returns a program. Its handle stays unchanged.
 void __glscCreate(void** handle, int quisk);
 void __glscDestroy(void* handle);
 int __glscTavikCompilePS(ContextRecord* ctx, struct FSScanState* scan, struct FSTranslateState* work,
                          const struct FSTranslateRequest* request, void** handle);
 int __glscTavikCompileVS(ContextRecord* ctx, struct ILVertexProgram* program, void** handle);
 
-// What the surface-script parser reports.
+// Callbacks of the surface script parser.
 void PushConstant(int value);
 void PushFloat(double value);
 void PushIdentifier(const char* name);
@@ -22,7 +22,7 @@ void SSBeginIf();
 void SSBeginElse();
 void SSEndIf();
 void ss_error(const char* message);
-int ss_yywrap();  // 1: there is no further input
+int ss_yywrap();  // 1: no further input
 
 void __glZOXSpecialSwap();
 }

@@ -9,7 +9,7 @@ bool stepAside(ContextRecord* ctx, RecordingRule rule) {
   return true;
 }
 
-// The recording has routines of its own for these.
+// The recording has its own routines for these.
 #define ROUTINE_OUT_OWN(result, name, parameters, arguments, record)
 #define ROUTINE(result, name, parameters, arguments, record)                                            \
   result __glim_##name##InsertTIMMO parameters{                                                         \
@@ -42,7 +42,8 @@ constinit const DispatchTable __glCompareStateTIMMO = {
 };
 }
 
-// Each context writes the routines that suit its vertices into tables of its own: another thread may be recording too.
+// Each context has its own tables, to which it writes the routines for its vertex format: other threads may be
+// recording too.
 static DispatchTable* prepared(DispatchTable* own, const DispatchTable& model) {
   if (!own->header) *own = model;
   return own;

@@ -1,5 +1,5 @@
-// While a frame's geometry is recorded or replayed, most GL calls are none of the recording's business. Each such call
-// has a routine that tells the recording, then runs the call as ever.
+// While a frame is recorded or replayed (TIMMO), most GL calls are not part of the recording. Each of these has a
+// routine that notifies the recording and then executes the call.
 #pragma once
 
 #include "client/context/context.h"
@@ -14,15 +14,15 @@ extern "C" {
 #undef GL_ENTRY
 }
 
-// What the list says of a call, and the way in which the recording is told of it.
+// How a call affects the recording, from its row in gl_entries.def.
 struct RecordingRule {
   bool insideBeginEnd;  // GL allows the call there
-  int leave;            // 0: the recording is not told, 1: it is left, 2: it begins a new group
+  int leave;            // 0: not notified, 1: the recording ends, 2: it begins a new group
 };
 constexpr RecordingRule OUT_END = {false, 1}, IN_END = {true, 1}, OUT_KEEP = {false, 2}, IN_KEEP = {true, 2},
                         OUT_PLAIN = {false, 0}, OUT_OWN = OUT_END;
 
-// False when the call is an error at this place.
+// Notifies the recording. False: the call is an error between glBegin and glEnd.
 bool stepAside(ContextRecord* ctx, RecordingRule rule);
 
 template <class Result>

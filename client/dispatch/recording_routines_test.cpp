@@ -7,7 +7,7 @@
 
 namespace {
 
-int left;  // how the recording was told of the last call
+int left;  // how the recording was notified of the last call
 
 class RecordingRoutines : public testing::TestWithParam<DispatchTable* (*)(ContextRecord*)> {
  protected:
@@ -22,7 +22,7 @@ class RecordingRoutines : public testing::TestWithParam<DispatchTable* (*)(Conte
   TestContext test;
 };
 
-TEST_P(RecordingRoutines, RunEveryCallAfterTheRecordingStepsAside) {
+TEST_P(RecordingRoutines, NotifyTheRecordingBeforeEveryCall) {
   int count[3] = {};
   for (const EntryProbe& entry : entryProbes) {
     left = 0;
@@ -33,7 +33,7 @@ TEST_P(RecordingRoutines, RunEveryCallAfterTheRecordingStepsAside) {
   EXPECT_EQ(count[2], 32);
 }
 
-TEST_P(RecordingRoutines, RefuseBetweenBeginAndEndWhatGLForbidsThere) {
+TEST_P(RecordingRoutines, RejectInvalidCallsBetweenBeginAndEnd) {
   test->dirty.inBeginEnd = 1;
   int refused = 0;
   for (const EntryProbe& entry : entryProbes) {
@@ -49,7 +49,7 @@ TEST_P(RecordingRoutines, RefuseBetweenBeginAndEndWhatGLForbidsThere) {
 
 INSTANTIATE_TEST_SUITE_P(Both, RecordingRoutines, testing::Values(recordingTable, replayTable));
 
-TEST(RecordingTables, AreEachContextsOwn) {
+TEST(RecordingTables, AreSeparateForEachContext) {
   TestContext first, second;
   recordingTable(first.get())->ArrayElement = nullptr;
   EXPECT_EQ(recordingTable(first.get())->ArrayElement, nullptr);

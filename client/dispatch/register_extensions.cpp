@@ -1,5 +1,5 @@
-// The GL library has places of its own for the first functions only. The driver's later ones get theirs when the
-// library loads it: by name and place, so that both count the table alike.
+// The GL library has fixed slots for the first functions only. The driver registers its other functions when the
+// library loads it, with name and slot, so that both have the same table layout.
 #include <unistd.h>
 
 #include <cstdlib>
@@ -30,7 +30,7 @@ extern "C" void __driRegisterExtensions() {
   for (uint32_t offset = glFixedEntryCount; offset < glEntryCount; ++offset) {
     const EntryPoint& entry = entryPoints[offset];
     if (tnx_glapi.addEntrypoint(entry.name, offset)) continue;
-    // A name that the library does not know: it gets our own function for it.
+    // The library does not know the name: it gets the driver's own function.
     if (tnx_glapi.addEntrypoint2(entry.name, offset, entry.twin)) continue;
     const std::string message =
         "[mirvo] API ERROR: could not register entrypoint for " + std::string(entry.name + 2) + "\n";
@@ -38,6 +38,6 @@ extern "C" void __driRegisterExtensions() {
     }
     failed = true;
   }
-  // With tables that disagree every call would reach some other function.
+  // With different table layouts, calls would reach wrong functions.
   if (failed) std::exit(-1);
 }

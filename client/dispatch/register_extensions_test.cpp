@@ -9,7 +9,7 @@
 
 namespace {
 
-// What the library was asked, and which names it takes neither way.
+// Calls of the registration functions, and the names that both reject.
 struct Registration {
   int byPlace, byFunction, wrong;
   uint32_t last;
@@ -30,7 +30,7 @@ class RegisterExtensions : public testing::Test {
 
 int refuse(const char*, uint32_t) { return 0; }
 
-TEST_F(RegisterExtensions, NamesEachPlaceOnce) {
+TEST_F(RegisterExtensions, RegistersEachSlotOnce) {
   tnx_glapi.addEntrypoint = [](const char* name, uint32_t offset) {
     ++seen.byPlace;
     seen.wrong += offset != glFixedEntryCount - 1u + uint32_t(seen.byPlace);
@@ -44,7 +44,7 @@ TEST_F(RegisterExtensions, NamesEachPlaceOnce) {
   EXPECT_EQ(seen.wrong, 0);
 }
 
-TEST_F(RegisterExtensions, OffersItsOwnFunctionForAnUnknownName) {
+TEST_F(RegisterExtensions, RegistersItsOwnFunctionForAnUnknownName) {
   tnx_glapi.addEntrypoint = refuse;
   tnx_glapi.addEntrypoint2 = [](const char* name, uint32_t, void (*function)()) {
     ++seen.byFunction;
@@ -56,7 +56,7 @@ TEST_F(RegisterExtensions, OffersItsOwnFunctionForAnUnknownName) {
   EXPECT_EQ(seen.wrong, 0);
 }
 
-TEST_F(RegisterExtensions, NamesAllThatFailedAndEndsTheProcess) {
+TEST_F(RegisterExtensions, ReportsAllFailuresAndEndsTheProcess) {
   tnx_glapi.addEntrypoint = refuse;
   tnx_glapi.addEntrypoint2 = [](const char* name, uint32_t, void (*)()) {
     return int(std::strcmp(name, "glClientActiveVertexStreamZOX") && std::strcmp(name, "glGenerateMipmapEXT"));

@@ -1,4 +1,4 @@
-// Which table is in effect.
+// Selects the current dispatch table.
 #include "client/context/context.h"
 #include "client/context/current_context.h"
 #include "client/context/entry/gl_library.h"

@@ -1,5 +1,5 @@
-// Extensions of other makers that have a place in the dispatch table but not in this driver. Their functions refuse the
-// call; those that only renamed functions which GL has today pass it on.
+// Functions of extensions that have a slot in the dispatch table, but are not supported by this driver: they set an
+// error. Those that GL now has under another name call that function.
 #include "client/context/context.h"
 #include "client/context/current_context.h"
 #include "client/context/state/errors.h"

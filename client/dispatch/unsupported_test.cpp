@@ -13,7 +13,7 @@ TEST(Unsupported, FunctionsRaiseAnErrorAndDoNothing) {
   EXPECT_EQ(test->misc.error, GLenum(GL_INVALID_OPERATION));
 }
 
-TEST(Unsupported, OtherNamesOfFunctionsReachTheCore) {
+TEST(Unsupported, AliasesCallTheCoreFunctions) {
   TestContext test;
   static GLenum asked;
   test->dispatch.immediateDispatch.GetColorTableParameteriv = [](GLenum target, GLenum, GLint* value) {

@@ -21,7 +21,7 @@ uint64_t bits(T value) {
   return result;
 }
 
-// A value that shows when it was cut, widened the wrong way or swapped with its neighbour.
+// A value that reveals truncation, wrong extension and swapped arguments.
 template <class T>
 T sample(int number) {
   if constexpr (std::is_pointer_v<T>)
@@ -60,7 +60,7 @@ bool call(int slot, Result (*function)(Arguments...), Expected expected) {
   return call(slot, function, expected, std::index_sequence_for<Arguments...>());
 }
 
-// One for each type of function: making it for each function would take the compiler half a minute.
+// Instantiated for each type of function: for each function it would take half a minute to compile.
 template <class Function>
 bool check(int slot, void (*function)(), Expected expected) {
   return call(slot, reinterpret_cast<Function>(function), expected);

@@ -1,5 +1,6 @@
-// Tells whether a GL function leads where it should: to its own place in the table, with every argument and the result
-// unharmed. A probe table notes how its routines are called; `check` calls a function and looks at what was noted.
+// Checks that a GL function calls its own slot of the dispatch table, and passes all arguments and the result
+// unchanged. The routines of a probe table record how they are called; `check` calls a function and compares the
+// record.
 #pragma once
 
 #include "client/context/dispatch/dispatch_table.h"
@@ -10,7 +11,7 @@ enum class Expected {
 };
 
 struct EntryProbe {
-  const char* name;  // with its gl
+  const char* name;  // with the prefix gl
   int slot;
   bool (*ofItsType)(int slot, void (*function)(), Expected);
   bool check(void (*function)(), Expected expected) const { return ofItsType(slot, function, expected); }

@@ -5,7 +5,7 @@
 #include <cerrno>
 #include <cstdarg>
 
-// Stands before the C library's for the whole test program, the driver included.
+// Replaces the C library's ioctl in the whole test program, including the driver.
 extern "C" int ioctl(int fd, unsigned long number, ...) {
   va_list arguments;
   va_start(arguments, number);

@@ -29,7 +29,7 @@ ContextImports testImports() {
 }
 
 constexpr std::size_t bufferDwords = 16384;
-constexpr std::size_t closingDwords = 256;  // behind the hard end
+constexpr std::size_t closingDwords = 256;  // after hardEnd
 
 // As the constructor and the chip set them.
 Limits testLimits() {

@@ -1,10 +1,10 @@
-// What the driver's tests stand on: a GL library of a few lines, and contexts without a screen. A TestContext is
-// current in its thread from its creation on:
+// Test fixtures of the driver: a minimal GL library, and contexts without a screen. A TestContext is current in its
+// thread from its creation:
 //
 //   TestContext test;
 //   glDepthFunc(GL_LESS);               // as a program calls it
 //   EXPECT_EQ(glGetError(), GL_NO_ERROR);
-//   EXPECT_EQ(test->attribs..., ...);   // what it did
+//   EXPECT_EQ(test->attribs..., ...);   // resulting state
 #pragma once
 
 #include <span>
@@ -23,7 +23,7 @@ class TestContext {
   ContextRecord* get() const { return record_; }
   void makeCurrent() const;
 
-  // The packets that lie in the command buffer, which is plain memory.
+  // The packets in the command buffer, which is plain memory.
   std::span<const std::uint32_t> packets() const;
 
  private:
@@ -34,17 +34,17 @@ class TestContext {
   Stamp age_ = 0;
 };
 
-// With everything that a program's context has, save a drawable.
+// A context that is initialised like a program's, but has no drawable.
 struct WholeContext : TestContext {
   WholeContext();
   ~WholeContext();
-  GLenum error() const;  // and none from then on
+  GLenum error() const;  // returns and clears the error
 };
 
-// What the driver told the stand-in GL library in this thread.
+// What the driver has passed to the test's GL library in this thread.
 struct TestGlLibrary {
   void* context;
-  void* dispatch;  // as the library gets it: one word behind the beginning of a DispatchTable
+  void* dispatch;  // as the library gets it: one word after the start of a DispatchTable
   int dispatchChanges;
   int multithreadChecks;
 };

@@ -1,4 +1,4 @@
-// The services that the driver takes from the GL library. It knows every extension function.
+// Services of the GL library for the driver. It accepts every extension function.
 #include "abi/glapi.h"
 #include "client/testing/test_context.h"
 

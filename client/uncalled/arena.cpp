@@ -1,4 +1,4 @@
-// Memory that is given back all at once. Exported for tools: the driver does not call it.
+// Arena allocator: all memory is freed at once. Exported for tools; the driver does not call it.
 #include <algorithm>
 #include <cstdint>
 
@@ -55,7 +55,7 @@ Arena* __glNewArena(ContextRecord* ctx) {
   return arena;
 }
 
-// Null, with the arena as it was, when there is no memory.
+// Null: out of memory; the arena is unchanged.
 void* __glArenaAlloc(ContextRecord* ctx, Arena* arena, std::size_t size) {
   const std::size_t rounded = (size & ~std::size_t{7}) + 8;
   if (rounded < size) return nullptr;

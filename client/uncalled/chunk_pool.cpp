@@ -1,4 +1,4 @@
-// Records of one size out of large blocks. Exported for tools: the driver does not call it.
+// Allocates records of one size from large blocks. Exported for tools; the driver does not call it.
 #include <algorithm>
 #include <bit>
 
@@ -7,12 +7,12 @@
 
 namespace {
 
-// A free chunk's last word leads to the next.
+// The last word of a free chunk points to the next one.
 void*& nextFree(const ChunkPool* pool, void* chunk) {
   return *reinterpret_cast<void**>(static_cast<std::uint8_t*>(chunk) + pool->chunkSize - sizeof(void*));
 }
 
-// The block's own record lies behind its chunks.
+// The record of a block is stored after its chunks.
 ChunkBlock* recordOf(const ChunkPool* pool, void* memory) {
   return reinterpret_cast<ChunkBlock*>(static_cast<std::uint8_t*>(memory) +
                                        std::size_t{pool->chunksPerBlock} * pool->chunkSize);

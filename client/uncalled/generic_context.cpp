@@ -1,4 +1,4 @@
-// A context with nothing of a chip in it, and what else fills a place where there is nothing to do.
+// A context without chip-specific parts, and the routine for unimplemented extensions.
 #include <new>
 
 #include "client/context/context.h"
@@ -16,7 +16,7 @@ int __glCoreDestroyContext(ContextRecord* ctx) {
 }
 
 ContextRecord* __glCoreCreateContext(const ContextImports* imports, const GLModes* modes) {
-  // The allocator knows nothing of the record's alignment.
+  // The allocator does not guarantee the record's alignment.
   constexpr std::size_t alignment = alignof(ContextRecord);
   void* allocation = imports->calloc(1, sizeof(ContextRecord) + alignment);
   if (!allocation) return nullptr;

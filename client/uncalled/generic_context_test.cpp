@@ -7,7 +7,7 @@
 
 namespace {
 
-TEST(GenericContext, IsMadeAndGoes) {
+TEST(GenericContext, CanBeCreatedAndDestroyed) {
   TestContext test;
   GLModes modes{};
   modes.colorIndexMode = 1;

@@ -1,4 +1,4 @@
-// The optimiser for programs that are in the chip's words already. Nothing in the driver calls it.
+// Optimiser for fragment programs that are already microcode. Nothing in the driver calls it.
 #include <algorithm>
 #include <new>
 #include <vector>
@@ -108,8 +108,8 @@ class ImageOptimiser {
     }
   }
 
-  // Levels of what is left, counted from the program's end: a new one begins before each group of texture instructions.
-  // Empty when there are too many.
+  // Assigns the remaining instructions to levels, counted from the program's end: a new one begins before each group of
+  // texture instructions. Empty: too many levels.
   std::vector<std::uint8_t> assignLevels(const DependGraph& graph) const {
     std::vector<std::uint8_t> result(graph.count);
     std::uint8_t level = Format::levels - 1, group = 0;
@@ -127,7 +127,7 @@ class ImageOptimiser {
     return result;
   }
 
-  // The next pair's presubtract unit reads what this one has not finished.
+  // Does the next pair's presubtract unit read a result that this pair has not finished?
   static bool mustWait(const DependGraph& graph, std::uint32_t i) {
     if (i + 1 == graph.count || graph.records[i + 1].recordKind != DEPEND_ALU) return false;
     const DependRecord& next = graph.records[i + 1];
@@ -152,7 +152,7 @@ class ImageOptimiser {
       }
       ImageLevel& now = level[levels[i]];
       if (!now.pairs && !now.textures) {
-        // One without pairs has an idle one.
+        // A level without ALU pairs needs an idle one.
         if (first < Format::levels && !level[levels[i] - 1].pairs) ++pairs;
         first = std::min<std::uint32_t>(first, levels[i]);
         now.firstPair = pairs;

@@ -1,4 +1,4 @@
-// Packs a program into the words of the extended format. Nothing in the driver calls it.
+// Converts a program from the extended format to the normal one. Nothing in the driver calls it.
 #include <algorithm>
 #include <initializer_list>
 #include <iterator>
@@ -7,9 +7,9 @@
 
 namespace {
 
-constexpr std::uint32_t textureFlagBit = 13;  // behind the register bits; its meaning is not known
+constexpr std::uint32_t textureFlagBit = 13;  // after the register bits; unknown meaning
 
-// Temporaries and constants alike.
+// For temporaries and constants.
 bool fits(std::uint16_t reg) { return (reg & ~neutralConstant) < TavikWords::registers; }
 
 bool fits(const NeutralAlu& p) {

@@ -1,4 +1,4 @@
-// Vertex entries that make a square of each point: four corners in the vertex cache, as large as the point is drawn.
+// Vertex entries that turn each point into a quad of the point's size, with four vertices in the vertex cache.
 // Exported, but in no table: the driver does not call them.
 #include <algorithm>
 
@@ -54,7 +54,7 @@ void __glVCachePointQuad(ContextRecord* ctx, SoftwareVertex* point, std::uint32_
     SoftwareVertex* vertex = cache->vertices + cache->count;
     cache->count += cache->step;
     cache->saveProc(ctx, vertex);
-    // The corner has the point's place for lights and planes.
+    // Lighting and clip planes use the point's own position.
     std::copy_n(point->obj, 4, vertex->obj);
     for (int i = 0; i < 2; ++i) vertex->clip[i] = corner[i] ? clip[i] + reach[i] : clip[i] - reach[i];
     vertex->clip[2] = clip[2];

@@ -1,5 +1,5 @@
-// Cuts a long program into passes that the caller's judge accepts. Every pass but the last writes one value into a
-// buffer, and later passes sample it at their own position. Nothing in the driver calls it.
+// Splits a long program into passes that the caller's validation accepts. Every pass except the last writes one value
+// to a buffer, and later passes sample it at their own position. Nothing in the driver calls it.
 #include <algorithm>
 #include <bitset>
 #include <cassert>
@@ -32,7 +32,7 @@ bool copyOut(const std::vector<T>& from, T*& to, std::int32_t& count) {
   return to;
 }
 
-// What the numbers of a pass stand for, as keys in the order of the numbers.
+// Keys of the constants, samplers and interpolators of a pass, in the order of their numbers in the pass.
 class ILMPProgramMap {
  public:
   enum Table { Constants, Samplers, Interpolators };
@@ -41,7 +41,7 @@ class ILMPProgramMap {
     bool declared = false;  // in the pass
   };
 
-  // The program's own keep their numbers.
+  // The program's own ones keep their numbers.
   bool SetupFixedMapping(std::uint32_t constants, std::uint32_t samplers, std::uint32_t interpolators) {
     const std::uint32_t counts[] = {constants, samplers, interpolators};
     constexpr std::uint32_t marks[] = {constantKey, 0, interpolatorKey};
@@ -50,7 +50,7 @@ class ILMPProgramMap {
         if (!AddMapping(table, i | marks[table])) return false;
     return true;
   }
-  // Null when the table is full.
+  // Null: the table is full.
   Slot* AddMapping(Table table, std::uint32_t key) {
     constexpr std::size_t limits[] = {32, 16, 16};
     const std::int32_t known = Remap(table, key);
@@ -61,7 +61,7 @@ class ILMPProgramMap {
     }
     return &slots_[table].emplace_back(Slot{key});
   }
-  // The number that a key has, or -1.
+  // Number of a key in the pass; -1: none.
   std::int32_t Remap(Table table, std::uint32_t key) const {
     const auto slot = std::ranges::find(slots_[table], key, &Slot::key);
     return slot == slots_[table].end() ? -1 : static_cast<std::int32_t>(slot - slots_[table].begin());
@@ -83,11 +83,11 @@ struct Pass {
 
 struct TreeNode {
   std::size_t instruction;
-  TreeNode *next = nullptr, *child = nullptr;  // the other ones below the same, and the first one below this
+  TreeNode *next = nullptr, *child = nullptr;  // next sibling, first child
   bool pruned = false;
 };
 
-// Results with several readers, each below the last instruction through which all of them are reached.
+// Dominator tree: each result with several readers is below the instruction that dominates them all.
 class Tree {
  public:
   TreeNode* AddNode(TreeNode* parent, std::size_t instruction) {
@@ -100,7 +100,7 @@ class Tree {
     while (among && among->instruction != instruction) among = among->next;
     return among;
   }
-  // Marks the nodes that have a single child: the search for cuts passes them by.
+  // Marks the nodes that have a single child: the search for splits skips them.
   void PruneCheck() {
     for (TreeNode& node : nodes_) node.pruned = &node != &nodes_.front() && node.child && !node.child->next;
   }
@@ -110,8 +110,8 @@ class Tree {
   std::deque<TreeNode> nodes_;
 };
 
-// The instructions as a graph: each leads to those whose results it reads. Its root stands for all that the program
-// shows.
+// Dependency graph of the instructions: each leads to those whose results it reads. The root represents all outputs of
+// the program.
 class Splitter {
  public:
   Splitter(ILMPProgram program, MPValidateShaderFn validate, void** user)
@@ -119,7 +119,7 @@ class Splitter {
 
   bool BuildDAG() {
     if (!moveOutputsToEnd()) return false;
-    std::vector<ILMPInstruction>& code = program_.instructions;  // stays as long as it is from here on
+    std::vector<ILMPInstruction>& code = program_.instructions;  // its size does not change from here on
     root_ = code.size();
     nodes_.resize(root_ + 1);
     struct Writer {
@@ -159,13 +159,14 @@ class Splitter {
 
   bool MarkPasses() {
     SubDivide(BuildPDT());
-    // Cutting one pass can change what another one holds.
+    // Splitting one pass can change the contents of another one.
     for (int attempt = 0; attempt < 11; ++attempt)
       if (AllShadersValid()) return true;
     return MPError(MP_PASS);
   }
 
-  // All passes, each behind those that it reads, or only those that the one of `n` reads; that one comes last.
+  // Lists all passes, each after those that it reads; `local`: only those that the pass of `n` reads. That pass is
+  // always the last.
   std::vector<std::size_t> CreatePassInformation(bool local, std::size_t n) {
     ClearPassNumbers();
     if (local) markRegion(n);
@@ -176,7 +177,7 @@ class Splitter {
   }
   std::vector<std::size_t> allPasses() { return CreatePassInformation(false, root_); }
 
-  // `occupants` says which pass's result each buffer has; without it, every pass that is read has its own.
+  // `occupants`: the pass whose result is in each buffer. Null: every pass that is read has its own buffer.
   std::optional<Pass> ConvertDAGToLinearProgram(std::size_t root, const std::vector<std::size_t>* occupants) {
     const std::vector<std::size_t> passes = CreatePassInformation(true, root);
     const std::size_t inputs = passes.size() - 1;
@@ -206,22 +207,22 @@ class Splitter {
     TreeNode* place = nullptr;
     bool boundary = false;  // computed in a pass of its own
     bool shows = false;     // writes an output or discards: belongs to the last pass
-    bool settled = false;   // nothing more can be cut off below it
+    bool settled = false;   // nothing more can be split off below it
     std::size_t pass = 0;   // its number in the last list of passes
     // In the pass that is being written
     bool visited = false, emitted = false;
-    unsigned uses = 0;  // that are still to come
+    unsigned uses = 0;  // remaining readers
     std::uint32_t temporary = 0;
   };
 
-  // The pass that is being written.
+  // The pass that is currently being written.
   struct Written {
     ILMPProgram program;
     ILMPProgramMap map;
     std::size_t toFetch = 0;            // results of other passes
     std::vector<std::uint32_t> buffer;  // of each of them
     std::bitset<128> taken;             // temporaries
-    std::uint32_t position = 0;         // the one with the place in the buffers
+    std::uint32_t position = 0;         // the one with the position in the buffers
   };
 
   Node& nodeOf(std::int32_t instruction) { return nodes_[static_cast<std::size_t>(instruction)]; }
@@ -238,7 +239,7 @@ class Splitter {
     return isPixelProgram() ? type == IL_REG_GENERIC || type == IL_REG_WINDOW_POS : type == IL_REG_INPUT;
   }
 
-  // Outputs are written by moves at the end, so that every value can be made in another pass.
+  // Writes outputs with moves at the end, so that every value can be computed in another pass.
   bool moveOutputsToEnd() {
     std::vector<ILMPInstruction>& code = program_.instructions;
     std::uint32_t next = program_.FindTemporaryRegions();
@@ -261,7 +262,7 @@ class Splitter {
     code.pop_back();
     for (const auto& [reg, output] : outputs) {
       const std::uint32_t mask = ilWriteMask(output.mask);
-      // Only what was written: the others have no value to read.
+      // Only components that were written: the others have no value.
       std::uint32_t select = 0, any = static_cast<std::uint32_t>(__builtin_ctz(output.mask));
       for (unsigned c = 0; c < 4; ++c) select |= (output.mask >> c & 1 ? c : any) << 4 * c;
       code.push_back(ilmpMake(IL_MOV, 0, ilDestination(static_cast<ILRegisterType>(reg >> 16), reg & 0xFFFF, mask),
@@ -276,7 +277,7 @@ class Splitter {
     outputs_.push_back(n);
   }
 
-  // Highest numbers of what the program reads.
+  // Finds the highest numbers of the registers that the program reads.
   bool CountResources() {
     std::uint32_t constants = 0, samplers = 0, interpolators = 0;
     for (const ILMPInstruction& i : program_.instructions) {
@@ -289,7 +290,7 @@ class Splitter {
     return resources_.SetupFixedMapping(constants, samplers, interpolators);
   }
 
-  // What holds for the graph, and for the tree over it.
+  // Invariants of the graph and of the tree.
   void DebugDAG() const {
     for (std::size_t n = 0; n < root_; ++n) DebugDAGPrint(n);
   }
@@ -323,7 +324,7 @@ class Splitter {
       node.uses = 0;
     }
   }
-  // Marks everything that the pass of `root` holds, results that it fetches from others included.
+  // Marks all instructions of the pass of `root`, and the results that it fetches from other passes.
   void markRegion(std::size_t root) {
     ClearResourceMarkers();
     nodes_[root].visited = true;
@@ -350,7 +351,7 @@ class Splitter {
     return t;
   }
 
-  // The program's own declaration of something, under the number that it has in the pass.
+  // Copies a declaration of the program, with the number that the register has in the pass.
   void FindAddDeclaration(ILOpcode opcode, std::uint32_t what, std::uint32_t number) {
     for (const ILMPInstruction& i : program_.instructions) {
       if (i.opcode() != opcode || (opcode == IL_DCLSAMPLER ? samplerOf(i) : ilmpRegister(i.dst)) != what) continue;
@@ -369,7 +370,7 @@ class Splitter {
     return slot;
   }
 
-  // Declares what the pass reads, and counts the readers of each result.
+  // Declares the registers that the pass reads, and counts the readers of each result.
   bool WalkAddResources(std::size_t root) {
     bool readsPosition = written_.toFetch;
     for (std::size_t n = 0; n < root_; ++n) {
@@ -398,7 +399,7 @@ class Splitter {
     return written_.map.AddMapping(ILMPProgramMap::Interpolators, positionKey);
   }
 
-  // Where a pass reads the results of others: at its own position, scaled to their buffers.
+  // Computes where a pass reads the results of others: at its own position, scaled to their buffers.
   bool addPosition() {
     if (!written_.map.AddMapping(ILMPProgramMap::Constants, positionKey)) return false;
     for (const std::uint32_t buffer : written_.buffer) {
@@ -441,7 +442,7 @@ class Splitter {
     return true;
   }
 
-  // Numbers of the program become those of the pass.
+  // Replaces the numbers of the program by those of the pass.
   void MapToHardware(ILMPInstruction& i) {
     const auto map = [this](ILMPProgramMap::Table table, std::uint32_t key) {
       return static_cast<std::uint32_t>(written_.map.Remap(table, key));
@@ -460,7 +461,7 @@ class Splitter {
     if (isSample(i)) setSampler(i, map(ILMPProgramMap::Samplers, samplerOf(i)));
   }
 
-  // Everything that the instruction needs, and then itself.
+  // Emits everything that the instruction depends on, and then the instruction itself.
   bool AddInstructionFromDAG(std::size_t n) {
     std::vector<std::pair<std::size_t, unsigned>> open = {{n, 0}};
     while (!open.empty()) {
@@ -488,15 +489,15 @@ class Splitter {
     Node& node = nodes_[n];
     const bool partly = i.previousWriter != ilmpNobody;
     std::optional<std::uint32_t> to;
-    // The register is taken before those of the sources are freed: the components that the instruction leaves alone may
-    // have to be copied to it first.
+    // The register is allocated before those of the sources are freed: the components that the instruction does not
+    // write may have to be copied to it first.
     if (partly && !(to = allocateTemporary())) return false;
     MapToHardware(i);
     for (const ILMPSource& source : i.sources())
       if (source.producer != ilmpNobody) useOnce(nodeOf(source.producer));
     if (partly) {
       Node& writer = nodeOf(i.previousWriter);
-      if (writer.uses == 1) {  // no other instruction reads the others
+      if (writer.uses == 1) {  // no other instruction reads that register
         written_.taken[*to] = false;
         to = writer.temporary;
         writer.uses = 0;
@@ -517,7 +518,7 @@ class Splitter {
 
   // ---- Where to cut ------------------------------------------------------------------------------------------------
 
-  // The last instruction through which both are reached from the root.
+  // Nearest common dominator of two instructions.
   std::size_t FindDominator(std::size_t a, std::size_t b) const {
     while (a != b) (a < b ? a : b) = nodes_[std::min(a, b)].dominator;
     return a;
@@ -553,14 +554,14 @@ class Splitter {
     return pass && !validate_(user_, pass->tokens.data(), static_cast<unsigned>(pass->tokens.size()));
   }
 
-  // Depth first: a part that is good in itself need not be looked into.
+  // Depth first: a part that is valid as a whole is not split further.
   void SubDivide(const TreeNode* node) {
     if (!node->pruned && IsSubregionValid(node->instruction)) return;
     for (const TreeNode* below = node->child; below; below = below->next) SubDivide(below);
     if (!node->pruned) ApplyGreedyMerge(node->instruction);
   }
 
-  // A place for the rule by which a cheap result is computed again instead of fetched. There is none.
+  // Hook for a heuristic that computes cheap results again instead of fetching them. There is none.
   void CalculateRecomputeHeuristicAndBreak(std::size_t) {}
 
   void ApplyGreedyMerge(std::size_t n) {
@@ -568,7 +569,7 @@ class Splitter {
     CalculateRecomputeHeuristicAndBreak(n);
     std::vector<std::size_t> children;
     for (const std::size_t child : childrenOf(n)) {
-      // The last pass's own moves cannot be cut off, but what they move can.
+      // The output moves of the last pass cannot be split off, but the values that they move can.
       if (!nodes_[child].shows)
         children.push_back(child);
       else
@@ -582,7 +583,7 @@ class Splitter {
     const auto cut = [&](std::uint32_t which) {
       for (std::size_t i = 0; i < children.size(); ++i) nodes_[children[i]].boundary = i >= 32 || which >> i & 1;
     };
-    // As few cuts as will do, up to where trying them all would take too long.
+    // Tries the fewest splits first, unless there are too many combinations.
     if (children.size() <= 3) {
       for (unsigned cuts = 1; cuts < children.size(); ++cuts)
         for (std::uint32_t which = 1; which < 1u << children.size(); ++which) {
@@ -629,7 +630,7 @@ bool OutputFromDAG(Splitter& splitter, MPPassList& list) {
   list.passes = static_cast<MPPassInfo*>(std::calloc(passes.size(), sizeof(MPPassInfo)));
   list.buffers = static_cast<std::int32_t*>(std::calloc(passLimit, sizeof(std::int32_t)));
   if (!list.passes || !list.buffers) return false;
-  std::vector<std::vector<std::size_t>> reads;  // with the pass itself
+  std::vector<std::vector<std::size_t>> reads;  // including the pass itself
   for (const std::size_t root : passes) reads.push_back(splitter.CreatePassInformation(true, root));
 
   constexpr std::size_t free = SIZE_MAX;

@@ -1,4 +1,4 @@
-// The passes of a program, run one after the other, must show what the program shows.
+// The passes of a program, executed in order, must have the same outputs as the program.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -72,7 +72,7 @@ class Passes : public ::testing::Test {
 
 const std::string head = "fragment|dcl#1ff g0|dcl#1ff g1|dcl#1ff g2|";
 
-TEST_F(Passes, ComputeTogetherWhatTheProgramDoes) {
+TEST_F(Passes, HaveTheSameOutputsAsTheProgram) {
   std::mt19937 random(21);
   const auto below = [&](unsigned n) { return std::to_string(random() % n); };
   unsigned most = 0;
@@ -86,7 +86,7 @@ TEST_F(Passes, ComputeTogetherWhatTheProgramDoes) {
     const auto program = ilAssemble(text);
     const FragmentResult expected = interpret(context.get(), program, inputs);
     MPPassList* list = split(program, {4});
-    if (!list) continue;  // partly written registers can hang together for longer
+    if (!list) continue;  // partly written registers can make a part too long to split
     most = std::max(most, static_cast<unsigned>(list->passCount));
     EXPECT_EQ(difference(expected, this->run(*list), 1e-4), "") << text;
     MPFreePassInstructions(list);
@@ -94,7 +94,7 @@ TEST_F(Passes, ComputeTogetherWhatTheProgramDoes) {
   EXPECT_GE(most, 3u);
 }
 
-TEST_F(Passes, AreNotMoreThanNeeded) {
+TEST_F(Passes, AreAsFewAsPossible) {
   const auto chain = ilAssemble(
       head + "mov r0, g0|mad r0, r0, c0, c1|mad r0, r0, c0, c1|mad r0, r0, c0, c1|mad r0, r0, c0, c1|mov out0, r0|end");
   MPPassList* whole = split(chain, {4});
@@ -102,13 +102,13 @@ TEST_F(Passes, AreNotMoreThanNeeded) {
   EXPECT_EQ(whole->passCount, 1);
   EXPECT_EQ(whole->bufferCount, 0);
   MPFreePassInstructions(whole);
-  // Each pass reads only the one before, so two buffers take turns.
+  // Each pass reads only the previous one, so two buffers are used in turn.
   MPPassList* cut = split(chain, {1});
   ASSERT_TRUE(cut);
   EXPECT_GE(cut->passCount, 4);
   EXPECT_EQ(cut->bufferCount, 2);
   MPFreePassInstructions(cut);
-  // Nothing can be cut finely enough for a judge that refuses everything.
+  // Splitting fails if the validation rejects everything.
   const auto refuse = [](void**, unsigned*, unsigned) { return 1u; };
   EXPECT_FALSE(MPMultipassILStream(chain.data(), refuse, nullptr));
 }

@@ -4,8 +4,8 @@
 //   texture[0].source = s; k.constant[3] = {1, 2.5, -3, x};
 //   if width < 64 apply k; else { destination s; }
 //
-// The parser hands every construct to the action routines, operands first, as to a machine with a stack. Nothing in the
-// driver calls it.
+// The parser calls an action routine for every construct, operands first, as for a stack machine. Nothing in the driver
+// calls it.
 #pragma once
 
 #include <cstdio>
@@ -56,7 +56,7 @@ enum ScriptToken : int {
 union ScriptValue {
   int integer;
   double real;
-  char* text;  // the code that takes the token frees it
+  char* text;  // freed by the code that consumes the token
 };
 
 // The parser's actions. Texts are valid during the call.
@@ -73,16 +73,16 @@ struct ScriptActions {
   void (*error)(const char* message);
 };
 
-// 0: a whole script; 1: a syntax error; 2: nested too deeply.
+// 0: a complete script; 1: a syntax error; 2: nested too deeply.
 int parseScript(const ScriptActions& actions);
-void dropScript();  // what is left of the input after an error
+void dropScript();  // discards the rest of the input after an error
 
 extern "C" {
-extern FILE *ss_yyin, *ss_yyout;  // standard input and output when the first token is asked for and they are not set
+extern FILE *ss_yyin, *ss_yyout;  // if not set before the first token is read: standard input and output
 extern int ss_yylineno, ss_yyleng;
 extern const char* ss_yytext;  // of the last token
 extern ScriptValue ss_lval;
-extern int ss_char;  // the token that comes next, -2: not read yet
+extern int ss_char;  // the next token; -2: not read yet
 extern int ss_nerrs;
 
 int ss_lex();

@@ -1,5 +1,5 @@
-// Tokens to actions. The stack holds what is still to come: tokens, constructs to be expanded by the next token, and
-// actions for when everything before them has been read.
+// The parser. Its stack contains what is expected next: tokens, constructs that the next token expands, and actions to
+// call once everything before them has been read.
 #include <cstdlib>
 #include <initializer_list>
 #include <utility>
@@ -38,7 +38,7 @@ enum Symbol : int {
   BEGIN_ELSE,
   END_IF,
 };
-constexpr int COMMAND = 2000;  // and its code: the action for a command
+constexpr int COMMAND = 2000;  // plus a command's code: the action for that command
 
 enum Command : int {
   SET_SOURCE = 1,
@@ -94,7 +94,7 @@ class Parser {
   }
   void expect(std::initializer_list<int> symbols) { pending_.insert(pending_.end(), rbegin(symbols), rend(symbols)); }
 
-  // Takes the next token, if it is the one. Names are kept until they are asked for.
+  // Consumes the next token, if it is this one. Names are stored until they are used.
   bool accept(int token) {
     if (next() != token) return false;
     if (token == SS_IDENTIFIER) std::free(std::exchange(saved_, ss_lval.text));
@@ -153,7 +153,7 @@ class Parser {
       case ELSE_BRANCH:
         if (token == SS_ELSE) expect({SS_ELSE, BEGIN_ELSE, STATEMENT});
         return true;
-      // From the loosest binding to the tightest. A sign takes a whole product.
+      // In order of increasing precedence. A sign applies to a whole product.
       case COMPARISON:
         expect({SUM, MORE_COMPARISONS});
         return true;

@@ -1,4 +1,4 @@
-// Text to tokens. The longest one wins; what begins none goes to the output as it is.
+// The scanner. The longest token wins; characters that begin no token are copied to the output.
 #include <algorithm>
 #include <cctype>
 #include <cstdlib>
@@ -35,7 +35,7 @@ constexpr Word keywords[] = {
     {"load_texture", SS_LOAD_TEXTURE},
     {"trunc", SS_TRUNC},
 };
-// Longer ones before those that they begin with.
+// Longer tokens come before their prefixes.
 constexpr Word signs[] = {
     {".source", SS_SOURCE},
     {".constant", SS_CONSTANT},
@@ -70,7 +70,7 @@ bool started;
 bool isDigit(char c) { return c >= '0' && c <= '9'; }
 bool isLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_'; }
 
-// How many characters from `from` on are of a kind.
+// Number of consecutive characters of a kind, starting at `from`.
 template <class Kind>
 std::size_t run(std::string_view text, std::size_t from, Kind kind) {
   std::size_t end = from;
@@ -97,7 +97,7 @@ int take(std::size_t length, ScriptToken token) {
   return token;
 }
 
-// The token at the start of `rest`, or SS_END: there is none.
+// The token at the start of `rest`; SS_END: there is none.
 int scan(std::string_view rest) {
   if (isLetter(rest[0])) {
     const std::size_t length = run(rest, 0, [](char c) { return isLetter(c) || isDigit(c); });
@@ -131,7 +131,7 @@ extern "C" int ss_lex() {
   if (!std::exchange(started, true)) readAll();
   for (;;) {
     if (at == input.size()) {
-      // The next call begins with whatever the input is then.
+      // The next call starts with the input that is set then.
       dropScript();
       if (ss_yywrap()) return SS_END;
       started = true;

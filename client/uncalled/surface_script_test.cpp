@@ -41,7 +41,7 @@ Parsed parse(std::string script) {
   return parsed;
 }
 
-TEST(SurfaceScript, ReportsEachConstructOperandsFirst) {
+TEST(SurfaceScript, CallsActionsWithOperandsFirst) {
   const struct {
     const char *script, *actions;
   } cases[] = {
@@ -63,7 +63,7 @@ TEST(SurfaceScript, ReportsEachConstructOperandsFirst) {
   }
 }
 
-TEST(SurfaceScript, RefusesWhatIsNoScript) {
+TEST(SurfaceScript, RejectsSyntaxErrors) {
   for (const char* script :
        {"x = 1", ";", "{ }", "x = ;", "apply 3;", "x = (1;", "texture[0].constant = 1;", "}", "\"a"}) {
     EXPECT_EQ(parse(script).result, 1) << script;
@@ -75,7 +75,7 @@ TEST(SurfaceScript, RefusesWhatIsNoScript) {
   EXPECT_EQ(parse("x = " + std::string(9000, '(') + "1" + std::string(9000, ')') + ";").result, 0);
 }
 
-TEST(SurfaceScript, WhatBeginsNoTokenGoesToTheOutput) {
+TEST(SurfaceScript, CopiesUnknownCharactersToTheOutput) {
   const Parsed parsed = parse("x & = 1;\n!\ty = 2 ? ;");
   EXPECT_EQ(parsed.result, 0);
   EXPECT_EQ(parsed.echoed, "&\n!?");

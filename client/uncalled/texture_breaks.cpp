@@ -1,5 +1,5 @@
-// Long runs of arithmetic behind few samples leave the texture units idle. An empty texture instruction in the middle
-// of such a run begins a new level there, so that the next fragments' samples can start earlier. Nothing in the driver
+// Long runs of arithmetic after few samples leave the texture units idle. An empty texture instruction in the middle of
+// such a run begins a new level there, so that the next fragments' samples can start earlier. Nothing in the driver
 // calls it.
 #include <algorithm>
 #include <cstdlib>
@@ -11,7 +11,7 @@ extern "C" NeutralInstruction* PatchShaderTexNOP(NeutralInstruction* program) {
   constexpr std::uint16_t mostLevels = 3, shortRun = 2;
   const NeutralHeader& header = program->header;
   if (!header.texCount || header.indirections > mostLevels) return program;
-  // One more slot for each level that can still begin.
+  // Each level that can still begin needs one more slot.
   if (header.count + mostLevels + 1u >= capacity) return program;
   auto* patched = static_cast<NeutralInstruction*>(std::calloc(capacity, sizeof(NeutralInstruction)));
   if (!patched) return program;

@@ -1,4 +1,4 @@
-// How long something took, counted in bins of one clock. Exported for tools that measure: the driver does not call it.
+// Histogram of measured times, with one bin per clock. Exported for tools that measure: the driver does not call it.
 #pragma once
 
 #include <cstdio>
@@ -8,7 +8,7 @@
 struct TimingHistogram {
   std::uint32_t* bins;
   std::uint32_t binCount;
-  std::uint32_t latency;  // of the measurement itself, taken off each sample
+  std::uint32_t latency;  // of the measurement itself, subtracted from each sample
   float mean;
   std::uint32_t mode;
   std::uint32_t totalSamples, acceptedSamples;

@@ -1,4 +1,4 @@
-// The server's side of direct rendering: its set-up before the screen stands, its last steps after, and its end.
+// The X server's side of direct rendering: setup before and after the screen is initialised, and shutdown.
 #include "display/direct/Molen_dri.h"
 
 #include <xf86drm.h>
@@ -23,7 +23,7 @@ struct SetUp {
   MolenEntityPrivate* card;
 
   void say(XMessage kind, const char* text) const { xf86DrvMsg(screen->index, kind, "%s", text); }
-  // Undoes what was done so far.
+  // Undoes all previous steps.
   int fail(const char* message = nullptr) const {
     if (message) say(X_ERROR, message);
     MolenDRICloseScreen(running);
@@ -110,7 +110,7 @@ bool openDevice(const SetUp& to) {
   if (!info) return false;
   describe(to, info);
   to.say(X_INFO, "doing DRIScreenInit\n");
-  // Device files of an earlier start may have other numbers. libdrm makes the folder anew.
+  // Device files of an earlier start may have other device numbers. libdrm creates the folder again.
   if (!record->IsSecondary) std::remove("/dev/dri");
   if (!DRIScreenInit(to.running, info, &record->drmFD)) {
     to.say(X_ERROR, "DRIScreenInit failed!\n");
@@ -125,7 +125,7 @@ bool openDevice(const SetUp& to) {
   return true;
 }
 
-// Both screens of a card have one hardware lock, the first one's.
+// Both screens of a card use the hardware lock of the first one.
 void showPrimarysLock(const SetUp& to) {
   const std::uint32_t context = DRIGetContext(to.card->pPrimaryScrn->running);
   to.record->pSAREA->hardwareLock = context | hardwareLockHeld;

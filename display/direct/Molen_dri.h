@@ -1,9 +1,9 @@
-// Direct rendering: the steps of a screen's set-up. Each says in the log why it fails.
+// Steps that set up direct rendering for a screen. Each logs why it has failed.
 #pragma once
 
 #include "display/pieces.h"
 
-struct VisualPrivate {  // of each GL visual, for clients that ask
+struct VisualPrivate {  // data of each GL visual, which clients can query
   std::uint32_t reserved, samples;
 };
 
@@ -19,7 +19,7 @@ int MolenDRIInitZoxGart(XScreen* screen);
 
 int MolenInitVisualConfigs(XServerScreen* running);
 
-// Callbacks of the server's module.
+// Callbacks for the server's direct-rendering module.
 int MolenCreateContext(XServerScreen* running, XVisual* visual, std::uint32_t context, void* privates, int type);
 void MolenDestroyContext(XServerScreen* running, std::uint32_t context, void* privates, int type);
 void MolenDRIInitBuffers(XWindow* window, XRegion* region, std::uint32_t index);
@@ -30,7 +30,7 @@ enum class BusResult { ready, failed, failedAndClose };
 BusResult startPciExpress(XScreen* screen);
 bool startMemoryManager(XScreen* screen, unsigned long frameBufferHandle);
 
-// Null, or what the log is to say.
+// Returns null, or an error message for the log.
 const char* allocateScreenBuffers(XScreen* screen);
 void allocateMultisampleBuffers(XScreen* screen);
 void releaseScreenBuffers(XScreen* screen);

@@ -1,4 +1,4 @@
-// VAVEDARIVUV: what the client driver asks beyond the server's own direct-rendering extension.
+// VAVEDARIVUV: X extension for requests of the client driver that the server's own direct-rendering extension lacks.
 #include "display/direct/Molen_dri.h"
 #include "display/pieces.h"
 #include "display/screen/extension_requests.h"

@@ -2,5 +2,5 @@
 
 #include "xf86screen.h"
 
-// Hands the window procedures to the direct-rendering module, which installs them.
+// Passes the window procedures to the direct-rendering module, which installs them.
 void wrapWindowProcedures(XServerScreen* running);

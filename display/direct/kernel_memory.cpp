@@ -1,5 +1,5 @@
-// The card's memory goes to the kernel module, and the chip gets its way to the system's: AGP, or a page table of its
-// own on PCI Express. Ring and buffers come from there.
+// Hands the card's memory to the kernel module, and gives the chip access to system memory: over AGP, or with its own
+// page table on PCI Express. Ring and command buffers are allocated there.
 #include <xf86drm.h>
 
 #include <algorithm>
@@ -43,7 +43,7 @@ bool addTableMap(XScreen* screen) {
   return true;
 }
 
-// Only the fastest rate may stay; bit 8 switches the bus on. Rate bits mean other rates in each version of AGP.
+// Keeps only the fastest rate and sets bit 8, which enables the bus. In AGP 3 the rate bits have other meanings.
 unsigned long chooseRate(unsigned long mode, const MolenEntityPrivate* card) {
   constexpr unsigned long version3 = 8, on = 0x100, slow = 1, middle = 2, fast = 4;
   if (mode & version3) {
@@ -92,7 +92,7 @@ bool chooseBuffers(XScreen* screen) {
   return right;
 }
 
-// A kernel buffer; 0: there is none.
+// Allocates a kernel buffer; 0: failed.
 Word allocate(XScreen* screen, std::uint32_t kind, Word size, std::uint32_t* offset) {
   const Word handle = tarnex_AllocMemBuffer(screenRecord(screen)->drmFD, kind, size, 0, offset);
   return isBufferHandle(handle) ? handle : 0;
@@ -258,7 +258,7 @@ int InitDRMConnection(XScreen* screen) {
   return 1;
 }
 
-// The registers of the chip's own page table lie behind an index.
+// The registers of the chip's own page table are accessed through an index register.
 void MolenEnableZoxGart(XServerScreen* running) {
   enum : std::uint32_t { regIndex = 0x30, regData = 0x34, control = 0x10, clears = 0x100, on = 1 };
   XScreen* screen = running->driver;

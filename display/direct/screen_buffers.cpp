@@ -47,7 +47,7 @@ bool allocateColour(const Buffers& all, BufferDescriptor& buffer) {
   buffer.memoryKind = kernelVisibleVideo;
   return allocate(all, buffer);
 }
-// Depth buffers keep away from what is allocated later.
+// Depth buffers are allocated from the top of the pool, away from later allocations.
 bool allocateDepth(const Buffers& all, BufferDescriptor& buffer, std::uint32_t alignment = 0) {
   return allocate(all, buffer, kernelVisibleVideo, alignment, tarnex_AllocMemBufferFromTop);
 }
@@ -69,7 +69,7 @@ bool makeFront(const Buffers& all) {
   front = desktop;
   front.handle = 0;
   if (!all.record->IsSecondary) return true;
-  // The second screen's desktop lies in the memory that the first one has given to the kernel.
+  // The second screen's desktop is allocated from the memory that the first one has handed to the kernel module.
   BufferDescriptor whole = front;
   whole.size = static_cast<std::uint32_t>(all.record->FbMapSize);
   if (!allocateColour(all, whole)) return false;
@@ -79,7 +79,7 @@ bool makeFront(const Buffers& all) {
   return true;
 }
 
-// Memory on the chip for compressed depth; without it the depth buffer works all the same.
+// Mask memory on the chip for compressed depth. The depth buffer also works without it.
 void makeDepthCaches(const Buffers& all) {
   DDXParameterBlock& block = all.block;
   const std::uint32_t tiles = block.depthBuffer.pitch * 8 / 32 / 4 * (block.depthBuffer.alignedHeight / 4);
@@ -93,7 +93,7 @@ void makeDepthCaches(const Buffers& all) {
   make(kernelHiZ, all.record->hiZHandle, block.hiZSize, block.hiZOffset);
 }
 
-// Without the chip's surfaces the processor finds only what lies in rows.
+// If tiling is off, the CPU sees buffers as they are stored: they must be linear.
 std::uint32_t depthTiling(const Buffers& all) {
   if (!all.record->tilingEnabled) return tilingLinear;
   return isNewer(all.record->ChipFamily) ? tilingDepth : tilingOlderDepth;
@@ -126,7 +126,7 @@ const char* makeOverlays(const Buffers& all) {
   return nullptr;
 }
 
-// Answers the buffer that found no room, or null.
+// Returns null, or the name of the buffer that could not be allocated.
 const char* makeSamples(const Buffers& all, std::uint32_t samples) {
   constexpr std::uint32_t alignment = 0x2000;
   DDXParameterBlock& block = all.block;
@@ -206,7 +206,7 @@ void allocateMultisampleBuffers(XScreen* screen) {
 void releaseScreenBuffers(XScreen* screen) {
   MolenScreenPrivate* record = screenRecord(screen);
   DDXParameterBlock& block = record->ddxParameters;
-  record->frontBuffer.handle = 0;  // the same as the block's
+  record->frontBuffer.handle = 0;  // shared with the block
   for (Word* handle :
        {&block.frontBuffer.handle, &block.backBuffer.handle, &block.frontRightBuffer.handle,
         &block.backRightBuffer.handle, &block.depthBuffer.handle, &record->zMaskHandle, &record->hiZHandle,

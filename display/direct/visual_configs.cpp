@@ -5,7 +5,7 @@
 
 namespace {
 
-// As GLX names them.
+// Constants of GLX.
 enum : int { slowVisual = 0x8001, nothingSpecial = 0x8000, transparentIndex = 0x8009 };
 
 // Fills the lists one visual after the other.

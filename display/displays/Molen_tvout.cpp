@@ -1,4 +1,4 @@
-// The TV encoder: what a mode needs of it, and its way into the chip.
+// TV encoder: computes its registers for a mode, and writes them to the chip.
 #include <algorithm>
 #include <cstring>
 #include <iterator>
@@ -28,7 +28,7 @@ constexpr std::int64_t RefClkPrecise[4] = {29498928, 28636360, 14318181, 2700000
 constexpr std::int64_t SLOPE_limit[] = {6, 5, 4, 3, 2}, SLOPE_value[] = {1, 2, 2, 4, 8};
 constexpr std::uint32_t YCOEF_value[] = {2, 2, 0, 4, 0}, YCOEF_EN_value[] = {1, 1, 0, 1, 0};
 
-// What looks right for each mode of the TV table, before the user's adjustments.
+// Default geometry and colour for each mode of the TV table, before the user's adjustments.
 struct Defaults {
   int hStart, hSize, hPosition, vSize, vPosition, colour;
 };
@@ -93,7 +93,7 @@ void chooseDefaults(MolenTVState& tv, const XMode* mode) {
   t[14] += down, t[15] -= down;
 }
 
-// The encoder makes fewer lines of the picture, and smooths what is left of it.
+// Sets the encoder's vertical scaler, which reduces the number of lines, and its smoothing filter.
 void setScaler(MolenModeRegs* regs, std::int64_t ratio) {
   std::int64_t limit = (ratio + 5000) / 10000, filter;
   std::size_t index = 3;
@@ -136,7 +136,7 @@ void setEncoderWords(const MolenModeRegs* console, MolenModeRegs* regs, const Mo
   regs->reg08AC = 200;
 }
 
-// One mode on the encoder and on the display controller before it.
+// Setup of the TV encoder, and of the display controller that feeds it, for one mode.
 struct TvSetUp {
   MolenTVState& tv;
   const XMode* mode;
@@ -147,7 +147,7 @@ struct TvSetUp {
   TvClockResult encoder{};
   TvCrtcResult controller{};
 
-  // False: no clock makes such a mode.
+  // False: no clock fits the mode.
   bool chooseClocks() {
     const bool pal = tv.tvStandard == PAL;
     const TvClockRequest encoderClock = {.ref = ref,
@@ -191,7 +191,7 @@ struct TvSetUp {
     return controller.m != 0;
   }
 
-  // Where both stand when a frame begins, and how the lines of one become those of the other.
+  // Sets the position of encoder and controller at the start of a frame, and the scaling between their lines.
   void startFrames() const {
     const std::int64_t fields = hasFieldsOfNtsc(tv.tvStandard) ? t[17] : 2 * t[17];
     regs->reg082C = word(fields - 1);
@@ -268,7 +268,7 @@ struct TvSetUp {
     }
   }
 
-  // For the controller's registers: the sync pulses keep their share of the new blanks.
+  // Timing for the controller's registers: the sync pulses keep their relative position in the new blanking.
   void keepTiming() const {
     const std::int64_t lines = controller.vTotal, columns = controller.hTotal;
     const auto shifted = [](std::int64_t offset, std::int64_t room, std::int64_t ownRoom) {
@@ -357,7 +357,7 @@ void MolenRestoreTVRegisters(XScreen* screen, const MolenModeRegs* regs) {
   io.write(regControl, regs->reg0800);
 }
 
-// Some boards have one socket for the TV signal and another one.
+// Some boards use one connector for TV and another signal.
 void Tavik_Multiplex(XScreen* screen, int toTv) {
   const MolenScreenPrivate* record = screenRecord(screen);
   const int family = record->ChipFamily;

@@ -1,5 +1,4 @@
-// Finds the displays of a board of its own: its BIOS says which connectors there are, and the displays say what they
-// are.
+// Detects the displays of a graphics card: the BIOS lists the connectors, and DDC identifies the displays.
 #include <utility>
 
 #include "display/displays/detection.h"
@@ -26,7 +25,8 @@ int ddcOfRegister(std::uint32_t offset) {
   }
 }
 
-// The BIOS has a list of devices, each with its connector, DAC and I2C line. Devices of one line share a connector.
+// The BIOS has a list of devices, each with its connector, DAC and I2C line. Devices with the same line share a
+// connector.
 void readDeviceTable(XScreen* screen, Heads& heads) {
   constexpr int deviceCount = 9, digital = 3, secondDigital = 7;
   constexpr int connectors[16] = {CONNECTOR_UNSUPPORTED, CONNECTOR_VGA,     CONNECTOR_DVI_I,    CONNECTOR_DVI_D,
@@ -109,7 +109,7 @@ void makeTv(MolenDisplayDescriptor& head, int kind) {
   head = {DDC_NONE, DAC_SECOND, TMDS_NONE, kind + 1, kind, nullptr};
 }
 
-// A TV and a CRT that the configuration names: the TV has the second DAC.
+// If the configuration names a TV and a CRT, the TV uses the second DAC.
 void placeNamedTv(const MolenScreenPrivate* record, Heads& heads) {
   if (heads[1].MonitorType != DISPLAY_CRT || !isTv(heads[0].MonitorType)) return;
   const bool tuner = record->IsVantrel;

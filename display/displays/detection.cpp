@@ -40,7 +40,7 @@ void takeLayout(XScreen* screen, const std::string& field, bool noTv, const char
   xf86DrvMsg(screen->index, X_WARNING, "Invalid Monitor type specified for %s port \n", port);
 }
 
-// What kind of display has sent this.
+// Kind of the display that has sent this EDID.
 int kindOf(XScreen* screen, const XEdid* data, int line) {
   int kind = DISPLAY_NONE;
   if (data) {
@@ -53,7 +53,7 @@ int kindOf(XScreen* screen, const XEdid* data, int line) {
   return kind;
 }
 
-// The two wires of a DDC line: a wire is driven low, or let go.
+// The two wires of a DDC line. Each is driven low or released.
 class Wires {
  public:
   explicit Wires(XScreen* screen) : io(screen), reg(screenRecord(screen)->DDCReg) { io.change(reg, ~3u, 0); }
@@ -61,7 +61,7 @@ class Wires {
   void data(bool high) const { drive(1 << 16, high); }
   bool clockIsHigh() const { return io.read(reg) >> 9 & 1; }
   static void rest() { xf86usleep(15000); }
-  // A display may hold the clock until it is ready.
+  // A display may hold the clock low until it is ready.
   bool waitForClock(int looks) const {
     while (looks--) {
       rest();
@@ -76,7 +76,7 @@ class Wires {
   std::uint32_t reg;
 };
 
-// Old displays listen only after a start condition and an end that they can follow.
+// Old displays need a slow start condition before the EDID is read, and a slow stop condition after it.
 XEdid* askOnLine(XScreen* screen) {
   constexpr int attempts = 3;
   const Wires wires(screen);

@@ -1,4 +1,4 @@
-// What the two ways of finding the displays share.
+// Shared by the detection on graphics cards and on integrated chipsets.
 #pragma once
 
 #include "display/screen/screen_record.h"
@@ -33,14 +33,14 @@ struct DdcGpio {
   std::uint8_t clockBit, dataBit;
 };
 
-// Forgets what an earlier detection has found.
+// Resets the results of an earlier detection.
 void forgetDisplays(MolenDisplayDescriptor (&heads)[2]);
-// Takes what the configuration says of the heads; a name that is none leaves its head to detection.
+// Reads the kinds of displays from the MonitorLayout option. Heads with an invalid name are detected.
 void readMonitorLayout(XScreen* screen, const char* layout, bool noTv, MolenDisplayDescriptor (&heads)[2]);
 void logConnector(XScreen* screen, int number, const MolenDisplayDescriptor& head);
 void logHeads(XScreen* screen, const MolenDisplayDescriptor (&heads)[2]);
 void finishEdid(XScreen* screen, bool ignore, MolenDisplayDescriptor (&heads)[2]);
-// A portable computer's BIOS notes its panel here.
+// Has a notebook's BIOS found a panel? Then it has set `bit` of a scratch register.
 bool biosSawPanel(XScreen* screen, std::uint32_t bit);
 
 extern "C" {

@@ -27,7 +27,7 @@ void prepare(Board& board, int family) {
 }
 
 // A board with a DVI connector on its first line and a VGA one on the other.
-TEST(Displays, AreFoundOnTheirLines) {
+TEST(Displays, DetectsDisplaysOnTheirDdcLines) {
   constexpr std::uint32_t dvi = 0x64, vga = 0x60;
   const struct {
     const char* name;
@@ -63,7 +63,7 @@ TEST(Displays, AreFoundOnTheirLines) {
   }
 }
 
-TEST(Displays, DeviceTableSharesConnectors) {
+TEST(Displays, DevicesWithTheSameLineShareAConnector) {
   for (const bool sameLine : {false, true}) {
     SCOPED_TRACE(sameLine);
     Board board({.deviceId = 0x5B60, .quarz = true});

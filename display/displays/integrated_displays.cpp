@@ -1,4 +1,4 @@
-// Finds the displays of an integrated chipset, whose boards may drive a display's DDC line through any pins.
+// Detects the displays of an integrated chipset, whose boards can connect a DDC line to any pins.
 #include <vector>
 
 #include "display/displays/detection.h"
@@ -9,7 +9,7 @@
 namespace {
 
 struct Connector {
-  MolenDisplayDescriptor display;  // its MonitorType: what its DDC line says
+  MolenDisplayDescriptor display;  // MonitorType: as detected by DDC
   DdcGpio gpio;
   bool hasGpio, taken;
 };
@@ -86,7 +86,8 @@ void give(Connector& connector, MolenDisplayDescriptor& head) {
   connector.taken = true;
 }
 
-// The configuration says what hangs there; a connector of the right shape goes before one with an answer.
+// For a display that the configuration names. A connector of the matching type takes precedence over one on which DDC
+// has found such a display.
 void placeNamed(std::vector<Connector>& connectors, MolenDisplayDescriptor& head) {
   const int kind = head.MonitorType;
   if (Connector* answering =
@@ -118,7 +119,7 @@ void detect(XScreen* screen, std::vector<Connector>& connectors, bool (&panelsSe
   if (!take(DISPLAY_DIGITAL)) take(DISPLAY_CRT);
 }
 
-// One chip drives two displays only with these drive strengths.
+// One chip needs these drive strengths for two displays.
 void strengthenOutputs(XScreen* screen) {
   constexpr struct {
     std::uint32_t offset, mobile, desktop;

@@ -1,5 +1,5 @@
-// Finds analogue displays by the load that they put on an output: the output gets a test level, and a comparator tells.
-// Every register is put back as it was.
+// Detects analogue displays by the load on an output: the output gets a test level, which a comparator measures. The
+// registers are restored afterwards.
 #include <vector>
 
 #include "display/modes/Molen_dolm.h"
@@ -11,9 +11,9 @@ namespace {
 
 bool hasNewEncoder(int family) { return isNewer(family); }
 
-constexpr std::uint32_t clockGates = 0xC0;  // of PLL 8 and 0x2D: an idle output has no clock
+constexpr std::uint32_t clockGates = 0xC0;  // bits of PLL registers 8 and 0x2D: idle outputs have no clock
 
-// The level that a DAC forces out, and in which way.
+// Test level for a DAC.
 std::uint32_t forcedLevel(int family) { return isOneOf(family, {0x19, 0x2F, 0x31}) ? 0x1B600 : 0x1AC00; }
 
 int primaryDacHasLoad(const ScreenRegisters& io, int family) {
@@ -37,7 +37,7 @@ int secondDacHasLoad(const ScreenRegisters& io, int family) {
   const std::uint32_t reg800 = io.change(0x800, ~0x40000000u, 0);
   const std::uint32_t reg7C = io.change(0x7C, ~0u, 2);
   const std::uint32_t regD64 = io.change(0xD64, ~0xCu, 0);
-  io.change(0x3F8, ~0u, 0x80);  // stays
+  io.change(0x3F8, ~0u, 0x80);  // not restored
   const std::uint32_t reg888 = io.change(0x888, 0, hasNewEncoder(family) ? 0x01806667 : 0x01F56667);
   const std::uint32_t saved = io.change(regTest, 0, testOn);
   TNXMDelay(50000);
@@ -63,7 +63,7 @@ int secondDacHasLoad(const ScreenRegisters& io, int family) {
   return loaded;
 }
 
-// Registers and clocks that a probe may change as it likes; they come back in this order.
+// Saves registers, and restores them in the same order at the end of the scope.
 class Kept {
  public:
   Kept(const ScreenRegisters& io, std::initializer_list<std::uint32_t> registers,
@@ -92,7 +92,7 @@ void pause(const ScreenRegisters& io, int reads) {
   while (reads--) io.read(0x08);
 }
 
-// What the comparators say while the encoder drives a test level.
+// Result of the comparators while the encoder outputs a test level.
 std::uint32_t tvResult(const ScreenRegisters& io, std::uint32_t probe) {
   io.write(regTvTest, probe);
   pause(io, 49);
@@ -101,7 +101,7 @@ std::uint32_t tvResult(const ScreenRegisters& io, std::uint32_t probe) {
   return io.read(regTvTest);
 }
 
-// The encoder's output and its comparator.
+// Starts the encoder's output and its comparator.
 void startEncoder(const ScreenRegisters& io, int family) {
   io.change(0x800, ~0x40000000u, 0x80000000);
   io.change(0x7C, ~2u, isOneOf(family, {0x2F, 0x31}) ? 0 : 2);

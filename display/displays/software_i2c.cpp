@@ -1,4 +1,4 @@
-// An I2C master in software: three registers say what a pin is to show, whether it shows it, and what it has.
+// Software I2C master. Three registers contain the output levels, the output enables and the input levels of the pins.
 #include <bit>
 #include <cstring>
 #include <vector>
@@ -14,7 +14,7 @@ std::uint32_t gI2CStatus[2];
 
 namespace {
 
-constexpr std::uint32_t regPins = 0xE0;  // reading it takes time and changes nothing
+constexpr std::uint32_t regPins = 0xE0;  // only read to cause a delay
 constexpr std::uint8_t edidAddress = 0xA0;
 
 std::uint32_t read(std::uint32_t offset) { return ulReadMmRegisterUlong(MolenMMIO, offset / 4); }
@@ -131,7 +131,7 @@ void SW_I2C_WriteByte(std::uint8_t byte) {
     SW_I2C_Delay();
   }
 }
-// 0: the other end has acknowledged.
+// 0: acknowledged.
 std::uint32_t SW_I2C_Ack() {
   SW_I2C_WriteEnable(ENABLE_DATA, 0);
   SW_I2C_Delay();
@@ -203,7 +203,7 @@ static void usePins(const DdcGpio* gpio) {
   SW_I2C_ConfigRegs(first + 4, first, first + 8, clock, clock, clock, data, data, data);
 }
 
-// One byte for each start condition: some displays lose their place in longer reads.
+// Reads only one byte after each start condition: some displays lose their position in longer reads.
 static std::uint8_t readOneByte() {
   SW_I2C_Start();
   SW_I2C_WriteByte(edidAddress | 1);
@@ -243,7 +243,7 @@ std::uint8_t* IGP_DDCRead_DDC2(int, const DdcGpio* gpio, int start, int length) 
   return nullptr;
 }
 
-// Further blocks of timings, each read at the same start.
+// Further blocks of timings (VDIF). All are read at the same address.
 static std::uint8_t* readVdif(int index, const DdcGpio* gpio, int start) {
   constexpr int blockSize = 64, useful = blockSize - 1;
   std::uint8_t* first = IGP_DDCRead_DDC2(index, gpio, start, blockSize);

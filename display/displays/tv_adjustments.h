@@ -1,4 +1,4 @@
-// What a person may change of a television's picture, by options of the configuration or by a program's requests.
+// Adjustments of the TV picture by the user, with options or with requests of the extension.
 #pragma once
 
 #include "display/screen/options.h"

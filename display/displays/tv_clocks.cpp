@@ -73,12 +73,12 @@ int SetCrtMN(const TvCrtcRequest* request, TvCrtcResult* result) {
   return 0;
 }
 
-// Where the controller must stand when the encoder begins its frame.
+// Position of the display controller when the encoder starts a frame.
 int VTMaster(const TvMasterRequest* request, TvMasterResult* result) {
   if (!request || !result) return 0;
   const TvMasterRequest& r = *request;
   const std::uint64_t tvClock = r.tvN * r.ref / (r.tvP * r.tvM), pixelClock = r.ref * r.pixN / (r.pixM * r.pixP * 3);
-  // The scaler's steps through the lines below the picture, in 14 bits of fraction.
+  // Steps of the scaler through the lines below the picture, with 14 fractional bits.
   constexpr std::uint64_t start = 16 << 8;
   std::uint64_t at = start, count = 0, lastLine = 0, fraction = 0;
   for (std::uint64_t line = r.vDisplay - 1 + 18; line < r.vTotal - 2; line++) {

@@ -1,4 +1,4 @@
-// Clocks of the TV encoder and of the display controller in front of it, which must finish their frames together.
+// Clocks of the TV encoder and of the display controller that feeds it. Both must finish their frames together.
 #pragma once
 
 #include <cstdint>
@@ -42,6 +42,6 @@ struct TvMasterResult {
 
 extern "C" {
 int SetClk(const TvClockRequest* request, TvClockResult* result);
-int SetCrtMN(const TvCrtcRequest* request, TvCrtcResult* result);  // 0: what it found is not within the tolerance
+int SetCrtMN(const TvCrtcRequest* request, TvCrtcResult* result);  // 0: no result within the tolerance
 int VTMaster(const TvMasterRequest* request, TvMasterResult* result);
 }

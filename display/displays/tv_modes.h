@@ -1,4 +1,4 @@
-// The modes that a TV can show.
+// Modes for TV output.
 #pragma once
 
 constexpr int tvStandardCount = 6;
@@ -16,4 +16,4 @@ struct TvMode {
 constexpr int tvModeCount = 14;
 extern const TvMode tvModes[tvModeCount];
 
-int findTvMode(int width, int height);  // its row, -1: none
+int findTvMode(int width, int height);  // returns its row; -1: none

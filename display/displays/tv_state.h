@@ -1,4 +1,4 @@
-// What a screen knows of its TV output.
+// State of a screen's TV output.
 #pragma once
 
 #include <cstdint>

@@ -34,7 +34,7 @@ class TvBoard : public Board {
   MolenModeRegs regs{};
 };
 
-// Encoder and controller run on clocks of their own, and must end their frames at the same time.
+// Encoder and controller have separate clocks, and must end their frames at the same time.
 TEST(Tv, FramesEndTogether) {
   constexpr double ref = 29498928, rates[] = {59.94, 50, 59.94, 50, 50, 50};
   for (const int standard : {0, 1})
@@ -52,7 +52,7 @@ TEST(Tv, FramesEndTogether) {
     }
 }
 
-TEST(Tv, ColourStaysInItsByte) {
+TEST(Tv, ClampsTheColour) {
   TvBoard board;
   board.record.tv.tvColorAdj = 250;
   board.setMode(7, 0);
@@ -75,7 +75,7 @@ TEST(Tv, RegistersAreWrittenForTheNewerEncoder) {
   EXPECT_TRUE(board.writes.empty());
 }
 
-TEST(TvTimingCode, DrawsTheStandard) {
+TEST(TvTimingCode, EncodesTheTimingOfTheStandard) {
   TvBoard board;
   board.record.tv.tvTiming = {
       {2730, 200, 28, 37, 108, 200, 2280, 50, 2230, 6, 12, 18, 18, 42, 26, 434, 525, 2, 525, 6, 0}};

@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::int64_t unset = -1;
 
-// What holds up to a position, from the boundary before on.
+// The codes apply from the preceding boundary up to this position.
 struct Boundary {
   std::int64_t pos, code, pulseA = unset, pulseB = unset;
 };
@@ -40,7 +40,7 @@ struct Boundaries {
     std::copy(list + at + 1, list + count, list + at);
     count--;
   }
-  // Those of one position keep their order.
+  // Boundaries at the same position keep their order.
   void sort() {
     for (int i = 1; i < count; i++)
       for (int j = i; j > 0 && list[j - 1].pos > list[j].pos; j--) std::swap(list[j - 1], list[j]);
@@ -71,7 +71,7 @@ bool store(TvCodeList& list, std::int64_t (*encode)(const Boundary& one, std::in
   return true;
 }
 
-// A line, in encoder clocks.
+// Timing of a line, in encoder clocks.
 int makeHorizontal(const std::int64_t* t) {
   constexpr std::int64_t shortest = 4, longest = 511;
   const std::int64_t half = t[0] / 2, sync = t[1] - t[2], burst = sync + t[5];
@@ -127,7 +127,7 @@ int makeHorizontal(const std::int64_t* t) {
   return fits ? 0 : -2;
 }
 
-// A frame of two fields, in half lines.
+// Timing of a frame with two fields, in half lines.
 int makeVertical(const std::int64_t* t) {
   constexpr std::int64_t longest = 1023;
   const std::int64_t field = t[13] + t[14] + t[15] + 4;
@@ -186,7 +186,7 @@ enum : std::uint32_t {
 constexpr std::uint32_t lastWord = 0x1FF, consoleStart = 0x191;
 constexpr std::uint32_t runsProgram = 1u << 31;
 
-// The encoder rests while its program is read or written.
+// Stops the encoder while its timing memory is read or written.
 class TimingMemory {
  public:
   explicit TimingMemory(XScreen* screen, bool starts = true) : io(screen) {

@@ -1,4 +1,4 @@
-// The TV encoder draws its lines and frames by a small program, which is made from the standard's timing.
+// The TV encoder executes a small program for lines and frames, which is generated from the standard's timing.
 #pragma once
 
 #include "display/displays/tv_state.h"
@@ -12,6 +12,6 @@ struct TvCode {
 };
 extern "C" {
 extern TvCode ct_box;
-int CalcTime(const TvTiming* timing);  // fills ct_box; negative: such a timing cannot be
+int CalcTime(const TvTiming* timing);  // fills ct_box; negative: impossible timing
 void Write_FIFO_Values(struct XScreen* screen);
 }

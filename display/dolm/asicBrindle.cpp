@@ -1,4 +1,4 @@
-// Some boards carry an AGP chip behind a PCI Express bridge of their own, which then has the AGP registers.
+// Some boards have an AGP chip behind a PCI Express bridge of their own. The AGP registers are then in that bridge.
 #include "display/dolm/dolmsteps.h"
 
 extern "C" {

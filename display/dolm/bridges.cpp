@@ -1,11 +1,11 @@
-// The host's bridges above the chip, and what AGP they offer.
+// The host's bridges above the chip, and their AGP capabilities.
 #include "display/dolm/bridges.h"
 
 namespace {
 
 constexpr std::uint32_t noSlot = ~0u;
 
-// Calls `found(slot, header)` for each bridge of this kind on bus 0 until it answers true.
+// Calls `found(slot, header)` for each bridge of this kind on bus 0 until it returns true.
 template <class Found>
 void eachBridge(DolmContext* context, std::uint8_t subClass, Found found) {
   constexpr std::uint8_t bridge = 6;

@@ -1,4 +1,5 @@
-// The host's bridges above the chip, and what AGP they offer: the chip is the master, a bridge the target.
+// The host's bridges above the chip, and their AGP capabilities: the chip is the AGP master, a bridge the target. North
+// bridges are identified by `vendor | device << 16`, as returned by north().
 #pragma once
 
 #include "display/dolm/pci_space.h"
@@ -9,7 +10,7 @@ constexpr bool isAnyOf(std::uint32_t bridge, std::initializer_list<std::uint32_t
     if (one == bridge) return true;
   return false;
 }
-// The chip vendor's own integrated chipsets, which have a calibration of their own.
+// Is it an integrated chipset of the chip's own vendor? These have a calibration of their own.
 constexpr bool isOwnNorthBridge(std::uint32_t bridge) {
   const std::uint32_t device = bridge >> 16;
   return (bridge & 0xFFFF) == 0x1002 &&
@@ -21,7 +22,7 @@ extern "C" {
 void DolmSetAgpTargetInfo(DolmContext* context, std::uint32_t slot, std::uint32_t offset, std::uint32_t force);
 std::uint32_t DolmGetMasterOffsetToAgpCaps(DolmContext* context);
 std::uint32_t DolmGetTargetOffsetToAgpCaps(DolmContext* context);
-std::uint32_t dolmAgpMasterStatus(DolmContext* context);  // 0 without AGP
+std::uint32_t dolmAgpMasterStatus(DolmContext* context);  // 0: no AGP
 std::uint32_t dolmAgpTargetStatus(DolmContext* context);
 std::uint32_t DolmIsAGPMasterEnabled(DolmContext* context);
 std::uint32_t DolmIsAGPMasterFastWriteSupported(DolmContext* context);

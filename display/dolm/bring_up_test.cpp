@@ -1,4 +1,4 @@
-// Whole boards brought up by the display driver's one call.
+// Initialises complete boards as the display driver does.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -19,7 +19,7 @@ void expectUsable(Board& board) {
   EXPECT_EQ(board.read(0x704) >> 18 & 3, 2u);
 }
 
-TEST(BringUp, ColdAndPostedBoardsBecomeAlike) {
+TEST(BringUp, ColdAndPostedBoardsReachTheSameState) {
   const BoardSetup setups[] = {{.cold = true}, {.cold = true, .sizeInMisc = false}, {}, {.sizeInMisc = false}};
   for (const BoardSetup& setup : setups) {
     SCOPED_TRACE(testing::Message() << "cold " << setup.cold << ", size in misc " << setup.sizeInMisc);
@@ -31,12 +31,12 @@ TEST(BringUp, ColdAndPostedBoardsBecomeAlike) {
     EXPECT_EQ(board.read(0x42C8), 3u);
     EXPECT_EQ(board.read(0x2080), 0x240455u);
     EXPECT_EQ(board.read(0x120), 0x11u);  // the first register table
-    EXPECT_EQ(board.read(0x124), 5u);     // the table behind the PLLs
+    EXPECT_EQ(board.read(0x124), 5u);     // the register table after the PLLs
     EXPECT_EQ(board.allocations, 0);
   }
 }
 
-TEST(BringUp, EveryFamilyBecomesUsable) {
+TEST(BringUp, InitialisesEveryFamily) {
   for (const int id : {0x5144, 0x514C, 0x4144, 0x4150, 0x4E50, 0x4964, 0x4C64, 0x5960, 0x5C61, 0x4148, 0x3150, 0x5B60,
                        0x4A48, 0x5548, 0x564A})
     for (const bool cold : {true, false}) {
@@ -47,8 +47,8 @@ TEST(BringUp, EveryFamilyBecomesUsable) {
     }
 }
 
-// The host's BIOS gives an integrated chip its memory: nothing moves.
-TEST(BringUp, IntegratedChipsKeepTheirPlace) {
+// The host's BIOS has set up the memory of an integrated chip: its addresses must not change.
+TEST(BringUp, IntegratedChipsKeepTheirAddresses) {
   for (const int id : {0x5834, 0x5A41, 0x5954}) {
     SCOPED_TRACE(id);
     Board board({.deviceId = static_cast<std::uint16_t>(id)});
@@ -59,7 +59,7 @@ TEST(BringUp, IntegratedChipsKeepTheirPlace) {
   }
 }
 
-TEST(BringUp, RunningMobileChipIsLeftAsItIs) {
+TEST(BringUp, RunningMobileChipIsNotInitialisedAgain) {
   Board board({.deviceId = 0x4E54});
   board.pll(0x0A) = 0x00123456;
   ASSERT_TRUE(board.bringUp());
@@ -79,8 +79,8 @@ TEST(BringUp, RunningBoardWithCommandTables) {
   ASSERT_TRUE(board.bringUp());
   expectUsable(board);
   EXPECT_EQ(board.getConfig(Board::chipTag, 0x60), 0x100u);
-  EXPECT_EQ(board.read(0x30) & 0xFFFFFF00, 0u);  // an index there, not the bus control
-  EXPECT_EQ(board.allocations, 2);               // the image and the pool stay
+  EXPECT_EQ(board.read(0x30) & 0xFFFFFF00, 0u);  // an index on this chip, not the bus control
+  EXPECT_EQ(board.allocations, 2);               // the BIOS image and the pool stay allocated
 }
 
 TEST(BringUp, FrameBufferMovesToItsBusAddress) {
@@ -91,16 +91,16 @@ TEST(BringUp, FrameBufferMovesToItsBusAddress) {
   expectUsable(board);
   const auto first = std::ranges::find(board.writes, 0x148u), base = std::ranges::find(board.writes, 0x23Cu);
   const auto last = std::find(board.writes.rbegin(), board.writes.rend(), 0x148u).base() - 1;
-  EXPECT_TRUE(first < base && base < last);  // all addresses are memory while the displays' base changes
+  EXPECT_TRUE(first < base && base < last);  // memory covers all addresses while the base of the displays changes
 }
 
-TEST(BringUp, HalfAGibibyteIsSized) {
+TEST(BringUp, DetectsHalfAGibibyte) {
   Board board({.deviceId = 0x5B60, .quarz = true, .megabytes = 512});
   ASSERT_TRUE(board.bringUp());
   EXPECT_EQ(board.read(0xF8), 512u << 20);
 }
 
-TEST(BringUp, FailingStepIsNamed) {
+TEST(BringUp, ReportsTheFailingStep) {
   const std::string adapter = "DOLMNoBiosInitializeAdpater() failed, error ";
   const struct {
     const char* name;
@@ -113,7 +113,7 @@ TEST(BringUp, FailingStepIsNamed) {
        {},
        [](Board& b) {
          b.bios.bytes[b.bios.slot(LEGACY_PLLS) - 1] = 3;
-         b.bios.putHalf(b.bios.slot(LEGACY_REGISTERS), 0x20);  // changes a register that must come back
+         b.bios.putHalf(b.bios.slot(LEGACY_REGISTERS), 0x20);  // changes a register that must be restored
        },
        "1"},
       {"stopped clocks and no PLL table",
@@ -134,12 +134,12 @@ TEST(BringUp, FailingStepIsNamed) {
     EXPECT_TRUE(board.logged(adapter + row.message)) << testing::PrintToString(board.log);
     for (const std::uint32_t reg : {0x20, 0x24, 0x50}) EXPECT_EQ(board.read(reg), 0x1230000 + reg);
     EXPECT_LT(board.microseconds, 10'000'000u);
-    EXPECT_FALSE(board.dolm().disabled & 0x8);  // the next attempt skips nothing
+    EXPECT_FALSE(board.dolm().disabled & 0x8);  // the next attempt must not skip steps
   }
 }
 
-// A board needs none of these tables.
-TEST(BringUp, EmptySlotsAreAbsentTables) {
+// All these tables are optional.
+TEST(BringUp, EmptySlotsMeanAbsentTables) {
   Board board;
   for (const std::uint32_t slot : {LEGACY_REGISTERS, LEGACY_PLLS, LEGACY_CHAINED_REGISTERS})
     board.bios.putHalf(board.bios.header() + slot, 0);
@@ -147,7 +147,7 @@ TEST(BringUp, EmptySlotsAreAbsentTables) {
   expectUsable(board);
 }
 
-TEST(BringUp, DevicesOnTheBoardAreProgrammed) {
+TEST(BringUp, ProgramsI2CDevicesOnTheBoard) {
   Board board({.cold = true});
   const auto slot = [&](std::uint32_t headerByte, std::initializer_list<int> table) {
     board.bios.putHalf(board.bios.header() + headerByte, board.bios.add(table));
@@ -158,7 +158,7 @@ TEST(BringUp, DevicesOnTheBoardAreProgrammed) {
                      0, 0, 0x70, 5, 0, 0x80, 0x08, 0xC0, 0x35, 0xFF, 0xFF});
   slot(LEGACY_FAN, {1, 0, 0x72, 5, 0x09, 0xC0, 0x36, 0x28, 0x01, 7, 0, 0, 0, 0xFF, 0xFF});
   const std::uint32_t spread =
-      board.bios.add({2, 0, 2, 0x0D, 5, 0, 0, 0, 0, 0, 0, 0, 0, 0x70, 6, 0x81, 5});  // and a stump
+      board.bios.add({2, 0, 2, 0x0D, 5, 0, 0, 0, 0, 0, 0, 0, 0, 0x70, 6, 0x81, 5});  // the last entry is truncated
   slot(LEGACY_SPREAD_SPECTRUM, {8,
                                 30,
                                 0,
@@ -193,12 +193,12 @@ TEST(BringUp, DevicesOnTheBoardAreProgrammed) {
   std::vector<std::vector<std::uint8_t>> sent;
   for (const Transfer& transfer : board.transfers) sent.push_back(transfer.sent);
   EXPECT_EQ(sent, (std::vector<std::vector<std::uint8_t>>{{0x70, 6, 0x81}, {0x70, 8, 0x35}, {0x72, 9, 0x36}}));
-  EXPECT_EQ(board.read(0x128), 7u);  // behind the fan's silent device
+  EXPECT_EQ(board.read(0x128), 7u);  // the fan table's register write, after its I2C write
   EXPECT_LT(board.microseconds, 300'000u);
 }
 
-// Nothing in an image may be trusted: whatever it holds, the call ends and stays within the image.
-TEST(BringUp, DamagedImagesDoNoHarm) {
+// BIOS images are not trusted: whatever they contain, initialisation must end and must not read outside the image.
+TEST(BringUp, SurvivesDamagedImages) {
   std::mt19937 random(13);
   int successes = 0;
   for (int run = 0; run < 400; run++) {

@@ -1,4 +1,4 @@
-// What is found out about the chip and its board when the library starts.
+// Detects properties of the chip and its board when the library is initialised.
 #include <algorithm>
 #include <cstring>
 
@@ -7,7 +7,8 @@
 
 namespace {
 
-// Boards of these ids are workstation boards when their PCI revision is 0x80 and a strap is set.
+// Boards with these device ids are workstation boards if their PCI revision is 0x80 and a strap is set; `always`: in
+// any case.
 struct WorkstationId {
   std::uint16_t deviceId;
   enum Kind : std::uint8_t { plain, listed, listedBySubsystem, always } kind;
@@ -43,13 +44,13 @@ constexpr WorkstationId workstationIds[] = {
     {0x5D49, WorkstationId::plain},
 };
 
-// A clock of the chip's PLLs: `select` is the divider's code.
+// Output clock of a PLL in 10 kHz. `select`: the divider's register value.
 std::uint32_t dividedClock(std::uint32_t select, std::uint32_t multiplier, std::uint32_t reference) {
   const std::uint32_t divider = reference << (select - 1);
   return divider ? multiplier * 5400 / divider : 0;
 }
 
-// Memory of the host, which frees it with the context.
+// Allocates the pool from the host, which frees it with the context.
 std::uint32_t takePool(DolmContext* context) {
   constexpr std::uint32_t poolSize = 8192, poolKind = 1;
   void* memory = nullptr;
@@ -129,7 +130,7 @@ void SorvanCheckPowerSupply(DolmContext* context) {
   io.write(0x288, saved);
 }
 
-// On a board that has not been initialised the engine clock is far too low.
+// Fails if the engine clock is far too low: then the board has not been initialised.
 std::uint32_t SorvanCheckAdapterClockStatus(DolmContext* context) {
   constexpr std::uint32_t lowest = 23500, tolerance = 200, unselected = 6600;
   const DolmRegisters io(context);

@@ -1,4 +1,4 @@
-// Which of the chip's bus features the host's chipset can stand.
+// Disables bus features of the chip that the host's chipset does not support.
 #include "display/dolm/bridges.h"
 
 namespace {
@@ -9,7 +9,7 @@ void keepIf(DolmContext* context, int capability, bool keep) {
   if (!keep) DolmUnSetCaps(&context->asic, capability);
 }
 
-// Some bridges of this vendor show the id of another bridge until bit 0 of byte 252 is clear.
+// Some bridges of this vendor report the id of another bridge until bit 0 of byte 252 is clear.
 void unmaskNorthBridge(DolmContext* context) {
   const PciSpace bridge(context, context->northSlot);
   if (context->north.vendor != 0x1106 || bridge.get<std::uint16_t>(2) == bridge.get<std::uint16_t>(254)) return;
@@ -37,7 +37,8 @@ void checkRates(DolmContext* context) {
   }
 }
 
-// The north bridge's control registers lie in the memory of a device that shows only while a bit is set.
+// The north bridge's control registers are in the memory of a PCI device that is hidden unless bit 1 of byte 244 is
+// set.
 void findHiddenFunction(DolmContext* context) {
   if (north(context) != hiddenBridge) return;
   constexpr std::uint16_t hiddenDevice = 0x2576;
@@ -99,7 +100,8 @@ std::uint32_t checkCalibration(DolmContext* context) {
   return DOLM_SUCCESS;
 }
 
-// Reads the two words that hold the hidden function's state, and changes it. `before` and `after` may be null.
+// Sets the hidden function to `value` 0 or 1; any other value only reads its state, which two words encode. `before`
+// and `after` receive the state and may be null.
 std::uint32_t accessHiddenFunction(DolmContext* context, std::uint32_t value, std::uint32_t* before,
                                    std::uint32_t* after) {
   constexpr std::uint32_t page = 4096, place = 2090;
@@ -130,7 +132,7 @@ std::uint32_t accessHiddenFunction(DolmContext* context, std::uint32_t value, st
 
 extern "C" {
 
-// Two chipsets lose their configuration when the chip sleeps.
+// Two chipsets lose their configuration when the chip is suspended.
 void DolmCheckSavePCIConfig(DolmContext* context) {
   if (isAnyOf(north(context), {0x03051106, 0x71908086}))
     context->enabled |= ENABLE_SAVE_NORTH;
@@ -195,7 +197,7 @@ std::uint32_t DolmSetOptimalNB(DolmContext* context) {
   return value == leave ? std::uint32_t{DOLM_SUCCESS} : DOLM_TuneNorthBridge(context, value, nullptr, nullptr);
 }
 
-// Sets bits that a host may need by hand; the bring-up leaves them as they are.
+// Not called by the initialisation: for hosts that need these bits.
 std::uint32_t SetViaReadWriteBurst(DolmContext* context) {
   const PciSpace bridge(context, context->vgaSlot);
   return bridge.change<std::uint32_t>(0x40, ~0x20u, 0x100) ? DOLM_SUCCESS : DOLM_FAILURE;

@@ -1,11 +1,11 @@
-// Host chipsets that need a change before the chip may use AGP.
+// Workarounds for host chipsets, applied before the chip uses AGP.
 #include "display/dolm/bridges.h"
 
 namespace {
 
 constexpr std::int32_t unforced = -1;
 
-// What a fix works on. Each answers false when an access failed.
+// Arguments of a fix. Fixes return false if they fail.
 struct Host {
   DolmContext* context;
   PciSpace north, vga, target;

@@ -1,4 +1,4 @@
-// A video BIOS of the legacy layout: a header whose slots hold the offsets of the blocks.
+// Reads a video BIOS with the legacy layout: a header whose slots contain the offsets of the data blocks.
 #include <algorithm>
 #include <cstring>
 

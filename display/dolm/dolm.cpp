@@ -1,4 +1,4 @@
-// The library's entry points. Each checks its records and hands the work to the steps of dolmsteps.h.
+// The library's entry points. Each checks its arguments and calls the steps of dolmsteps.h.
 #include "display/dolm/dolm.h"
 
 #include <algorithm>
@@ -11,7 +11,7 @@ namespace {
 constexpr std::uint32_t asicInfoLeast = 8;
 constexpr char banner[] = "ASIC initialisation library 8.13.4";
 
-// The caller's record may be shorter than ours: what does not fit is left out.
+// The caller's record may be shorter than DolmAsicInfo: only the fields that fit are written.
 template <class Fill>
 void fillInfo(DolmAsicInfo* info, Fill fill) {
   const std::uint32_t size = std::min<std::uint32_t>(info->size, sizeof *info);
@@ -21,7 +21,7 @@ void fillInfo(DolmAsicInfo* info, Fill fill) {
   std::memcpy(info, &whole, size);
 }
 
-// A chip that stops answering during a step fails it.
+// Runs a step, which also fails if the chip stops responding meanwhile.
 template <class Step>
 std::uint32_t whileAnswering(DolmContext* context, Step step) {
   const bool answered = !(context->flags & FLAG_NO_STATUS);
@@ -56,13 +56,13 @@ void fillRegulator(DolmContext* context) {
 
 std::uint32_t findBiosInfo(DolmContext* context) {
   if (!DolmCapsEnabled(&context->asic, CAP_QUARZ)) return COM_CheckVBIOSInfo(context, &context->asic);
-  QUARZ_CheckVBIOSInfo(context);  // what a missing table would tell stays as it is
+  QUARZ_CheckVBIOSInfo(context);  // values of missing tables stay unchanged
   return DOLM_SUCCESS;
 }
 
 bool isReady(const DolmContext* context) { return context && context->asic.registers; }
 
-// The values that a host may store and ask for, by kind.
+// Values that a host can set and query, by kind.
 struct Addition {
   std::uint32_t kind, offset, size;
 };
@@ -200,7 +200,7 @@ std::uint32_t DOLMNoBiosInitializeAdapter(DolmContext* context, volatile std::ui
 std::uint32_t DOLM_ASICSetup(DolmContext* context) {
   if (!isReady(context)) return DOLM_FAILURE;
   return whileAnswering(context, [&] {
-    DOLM_Sorvan_SetupASIC(context, context->asic.registers);  // a chipset that refuses its tuning is no failure
+    DOLM_Sorvan_SetupASIC(context, context->asic.registers);  // failed chipset tuning is not an error
     return DOLM_SUCCESS;
   });
 }
@@ -294,7 +294,7 @@ std::uint64_t DOLM_QueryAdditionInfo(DolmContext* context, std::uint32_t kind) {
 
 std::uint32_t DOLMInitPowerManagementStream() { return DOLM_SUCCESS; }
 
-// Not offered to the host: only the library itself runs tables of the BIOS.
+// Not available to hosts: only the library itself runs tables of the BIOS.
 std::uint32_t DOLM_ExecuteBIOSTable(DolmContext*, DolmTableRequest*) { return DOLM_FAILURE; }
 std::uint32_t DOLM_QueryTableRevision(DolmContext*, DolmTableRequest*) { return DOLM_FAILURE; }
 }

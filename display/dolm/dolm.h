@@ -1,7 +1,7 @@
-// The library that brings a chip up: finds out what it is, what memory and clocks it has, and sets it up for its host.
-// It asks the host for everything through callbacks and knows no operating system.
+// ASIC initialisation library: identifies the chip, detects its memory and clocks, and initialises it. It accesses the
+// system only through callbacks of its host and is independent of the operating system.
 //
-// The host owns the context and reads some of its fields by their place, so the layout is fixed.
+// The host owns the context and reads some of its fields by their offsets, so the layout is fixed.
 #pragma once
 
 #include <cstddef>
@@ -27,7 +27,7 @@ enum DolmResult : std::uint32_t {
   DOLM_RANGE_ABSENT = 122,
 };
 
-// What the host does for the library. Null: it cannot.
+// Callbacks into the host. Null: not supported.
 struct DolmHostRoutines {
   std::uint32_t (*readPci)(std::uint32_t bus, std::uint32_t slot, std::uint32_t reg, void* buffer, std::uint32_t count,
                            std::uint32_t* done);
@@ -62,7 +62,7 @@ struct DolmCallbacks {
 };
 
 struct DolmInitInfo {
-  std::uint32_t size, flags;  // flags: all that this library knows, initFlags
+  std::uint32_t size, flags;  // flags: must be dolmInitFlags
   void* host;
   std::uint32_t deviceId;
   std::uint64_t romBase;
@@ -112,7 +112,7 @@ struct DolmTableRequest {
   std::uint32_t fill;
 };
 
-// The first bytes of a device's PCI configuration space.
+// The start of a device's PCI configuration space.
 struct PciHeader {
   std::uint16_t vendor, device, command, status;
   std::uint8_t revision, interface, subClass, baseClass;
@@ -167,10 +167,10 @@ struct DolmContext {
   std::uint32_t vgaSlot;
   DolmAsicRecord asic;
   DolmRange ranges[5];
-  std::uint32_t disabled, enabled;  // settings
+  std::uint32_t disabled, enabled;  // DISABLE_... and ENABLE_... bits, from settings
   std::uint32_t controls[9];
   std::uint32_t gap580[5];
-  std::uint32_t saved[114];  // zyrpower.h
+  std::uint32_t saved[114];  // saved registers: zyrpower.h
   std::uint32_t state, quirk, powerState, previousPowerState, flags, systemFlags;
   std::uint32_t gap1080[4];
   DolmRegulator regulator;
@@ -184,7 +184,7 @@ struct DolmContext {
   std::uint32_t rest[15];
 };
 
-// A second screen on the card reads from a copy.
+// A second screen on the card uses a copy.
 static_assert(std::is_trivially_copyable_v<DolmContext>);
 static_assert(sizeof(DolmContext) == 1424 && sizeof(DolmAsicRecord) == 232 && sizeof(DolmCallbacks) == 224);
 static_assert(sizeof(DolmInitInfo) == 88 && sizeof(DolmAsicInfo) == 160 && sizeof(DolmSystemInfo) == 64);
@@ -214,16 +214,16 @@ AT(ownNorthSlot, 1360);
 
 enum DolmState : std::uint32_t {  // DolmContext::state
   STATE_DISPLAYS_SAVED = 0x1,
-  STATE_IMAGE = 0x2,  // the BIOS is held in memory
+  STATE_IMAGE = 0x2,  // the BIOS image is cached in memory
   STATE_INITIALISED = 0x4,
   STATE_HALF_SPEED_OFF = 0x10,
   STATE_SKIPPED = 0x20,
   STATE_IDLE_CLOCKS_ZERO = 0x40,
 };
 enum DolmFlag : std::uint32_t {  // DolmContext::flags
-  FLAG_MAY_SKIP = 0x1,           // the host: a running chip need not be initialised
+  FLAG_MAY_SKIP = 0x1,           // set by the host: skip the initialisation of a running chip
   FLAG_NOT_RUNNING = 0x2,
-  FLAG_NO_STATUS = 0x4,  // the engine does not answer: waits end at once
+  FLAG_NO_STATUS = 0x4,  // the engine does not respond: waits end at once
   FLAG_RECOVERY = 0x8,
   FLAG_BOARD_VARIANT = 0x10,
 };
@@ -250,7 +250,7 @@ std::uint32_t DOLMResetAndInitializeGUI(DolmContext* context);
 
 std::uint32_t DOLM_AsicShutDown(DolmContext* context, std::uint32_t flags);
 std::uint32_t DOLM_GetGuiStatus(DolmContext* context);
-std::uint32_t DOLM_WaitForIdle(DolmContext* context);  // 0 too when the engine stays busy
+std::uint32_t DOLM_WaitForIdle(DolmContext* context);  // 1: idle; 0: still busy
 std::uint32_t DOLM_WaitForMCIdle(DolmContext* context);
 std::uint32_t Dolm_Powerup(DolmContext* context);
 std::uint32_t Dolm_Powerdown(DolmContext* context, std::uint32_t state);

@@ -1,4 +1,4 @@
-// The library's entry points, and what it finds out about chip, host and BIOS.
+// The library's entry points, and its detection of chip, chipset and BIOS.
 #include "display/dolm/dolm.h"
 
 #include <gtest/gtest.h>
@@ -19,7 +19,7 @@ std::uint32_t readSetting(DolmContext*, const char* name, std::uint32_t defaultV
   return 0;
 }
 
-// A host with settings of its own.
+// A host whose settings come from `settings`.
 struct Host {
   explicit Host(Board& board)
       : context(board.dolm()),
@@ -57,7 +57,7 @@ struct Host {
   DolmAsicInfo asic = {.size = sizeof asic};
 };
 
-TEST(EntryPoints, RefuseWhatDoesNotFit) {
+TEST(EntryPoints, RejectRecordsOfTheWrongSize) {
   Board board;
   Host host(board);
   EXPECT_EQ(DOLMInitialize(&host.context, &host.init), 5u);  // no early initialisation
@@ -67,7 +67,7 @@ TEST(EntryPoints, RefuseWhatDoesNotFit) {
   host.callbacks.size++;
   EXPECT_EQ(DOLMEarlyASICInit(&host.context, nullptr, &host.callbacks), 5u);
 
-  // A short record gets what fits in it.
+  // A short record receives the fields that fit.
   host.asic.size = 108;
   std::memset(&host.asic.capabilities, 0xEE, sizeof host.asic.capabilities);
   EXPECT_EQ(host.early(), 0u);
@@ -85,7 +85,7 @@ TEST(EntryPoints, RefuseWhatDoesNotFit) {
   EXPECT_EQ(host.early(), 1u);
 }
 
-TEST(EntryPoints, FailingStepIsNamed) {
+TEST(EntryPoints, ReportsTheFailingStep) {
   const struct {
     const char* name;
     std::uint16_t deviceId;
@@ -109,14 +109,14 @@ TEST(EntryPoints, FailingStepIsNamed) {
   }
 }
 
-TEST(Capabilities, RowFollowsTheRevision) {
+TEST(Capabilities, RowDependsOnTheRevision) {
   const struct {
     std::uint16_t deviceId;
     std::uint32_t pciRevision, chipRevision, strap, key, ordinal;
   } cases[] = {
       {0x4E54, 0, 0, 0, 0, 1},
-      {0x4E54, 0x80, 12, 0x50, 0x8077, 4},  // the strap makes revision 119 of 12
-      {0x4E54, 0x80, 12, 0xC0, 0x800C, 4},  // no row of its own: the latest
+      {0x4E54, 0x80, 12, 0x50, 0x8077, 4},  // the strap turns revision 12 into 119
+      {0x4E54, 0x80, 12, 0xC0, 0x800C, 4},  // no row for this revision: the latest one
       {0x4154, 0x80, 0, 0, 0x8000, 1},
   };
   for (const auto& row : cases) {
@@ -131,7 +131,7 @@ TEST(Capabilities, RowFollowsTheRevision) {
   }
 }
 
-TEST(Settings, TakeFeaturesFromTheChip) {
+TEST(Settings, DisableFeatures) {
   Board board;
   Host host(board);
   ASSERT_EQ(host.initialise(), 0u);
@@ -157,20 +157,20 @@ TEST(Settings, TakeFeaturesFromTheChip) {
   }
 }
 
-TEST(Chipset, RateIsForcedOnlyToOneThatExists) {
+TEST(Chipset, ForcesOnlyValidAgpRates) {
   Board board;
   Host host(board);
   const std::pair<std::uint32_t, std::int32_t> cases[] = {{0xFFFFFFFF, -1}, {3, -1}, {8, 8}, {1, 1}};
   for (const auto& [level, rate] : cases) {
     settings = {{"AgpLevel", level}, {"DisableChipsetFixs", 1}};
-    board.setConfig(Board::north, 0, 0x25008086), board.setConfig(Board::north, 8, 1, 1);  // would be refused
+    board.setConfig(Board::north, 0, 0x25008086), board.setConfig(Board::north, 8, 1, 1);  // the fixes would reject it
     ASSERT_EQ(host.initialise(), 0u);
     EXPECT_EQ(DOLMFixChipsetBugs(&host.context), 0u);
     EXPECT_EQ(host.context.asic.forcedAgpRate, rate) << level;
   }
 }
 
-TEST(Chipset, FixesChangeTheBridges) {
+TEST(Chipset, FixesProgramTheBridges) {
   const struct {
     std::uint32_t bridge, revision;
     XPciTag tag;
@@ -211,8 +211,8 @@ TEST(Chipset, NorthBridgeIsTuned) {
   EXPECT_EQ(DOLM_TuneNorthBridge(&host.context, 0, &before, &after), 0u);
 }
 
-// A list of capabilities that leads back to itself, as a device in trouble may show.
-TEST(Chipset, RingOfCapabilitiesEnds) {
+// A broken device may have a capability list that loops.
+TEST(Chipset, EndlessCapabilityListIsDetected) {
   Board board;
   board.setConfig(Board::north, 0x58, 0x5809, 2);
   Host host(board);
@@ -248,7 +248,7 @@ TEST(Bios, TablesAreFoundWithAndWithoutTheImage) {
   const std::uint32_t header = board.bios.header();
   std::reverse(&board.bios.bytes[header + 4], &board.bios.bytes[header + 8]);
   board.bios.bytes[board.bios.half(board.bios.commandEntry(COMMAND_FAN)) + 2] = 4;
-  board.bios.putHalf(board.bios.dataEntry(DATA_PANEL), 0xFFFE);  // leads out of the image
+  board.bios.putHalf(board.bios.dataEntry(DATA_PANEL), 0xFFFE);  // outside the image
   Host host(board);
   ASSERT_EQ(host.initialise(), 0u);
   EXPECT_EQ(host.context.asic.engineClock, 25000u);
@@ -264,7 +264,7 @@ TEST(Bios, TablesAreFoundWithAndWithoutTheImage) {
   EXPECT_EQ(QUARZ_QueryTableRevision(&host.context, &request), 1u);
 
   const struct {
-    std::uint32_t list, index, size;  // 0: there is none
+    std::uint32_t list, index, size;  // 0: no such table
   } tables[] = {{QUARZ_DATA, 4, 84}, {QUARZ_COMMANDS, 58, 6}, {QUARZ_HEADER, 0, 64},      {QUARZ_DATA, 6, 0},
                 {QUARZ_DATA, 3, 0},  {QUARZ_DATA, 24, 0},     {QUARZ_DATA, 0x80000000, 0}};
   for (const bool inMemory : {true, false}) {
@@ -280,7 +280,7 @@ TEST(Bios, TablesAreFoundWithAndWithoutTheImage) {
   EXPECT_EQ(board.allocations, 2);
 }
 
-TEST(Names, LengthIsToldWhenTheBufferIsShort) {
+TEST(Names, ReturnsTheLengthIfTheBufferIsTooShort) {
   Board board;
   Host host(board);
   ASSERT_EQ(host.initialise(), 0u);
@@ -295,7 +295,7 @@ TEST(Names, LengthIsToldWhenTheBufferIsShort) {
   EXPECT_EQ(length, 0u);
 }
 
-// The server maps the registers anew for each of its generations.
+// The X server maps the registers again in each of its generations.
 TEST(ShutDown, UsesTheNewMapping) {
   Board board;
   ASSERT_TRUE(board.bringUp());

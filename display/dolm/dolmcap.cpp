@@ -1,4 +1,4 @@
-// Which chips there are, and what each of them can do.
+// Table of all chips and their capabilities.
 #include "display/dolm/dolmcap.h"
 
 #include <algorithm>
@@ -13,14 +13,14 @@ using Bitmap = std::array<std::uint32_t, 8>;
 
 enum : unsigned { AGP = 0, EXPRESS = 1, MOBILE = 2 };
 
-// The device ids of one family that have a name and all their traits in common. Where a board has a second function,
-// its device id differs in the bits of `alternateMask`.
+// A range of device ids with the same family, name and capabilities. The device id of a board's second PCI function
+// differs in the bits of `alternateMask`.
 struct Group {
   std::uint16_t family, first, last;
   unsigned bus;
   std::uint16_t name, alternateMask;
   std::uint32_t revisionKey = 0, ordinal = 1;
-  int trait = 0;  // one more capability
+  int trait = 0;  // an additional capability
 };
 constexpr Group groups[] = {
     {5, 0x5144, 0x5144, AGP, 1, 0},
@@ -228,7 +228,7 @@ std::uint32_t Dolm_PreInit_AsicCaps(DolmContext*, DolmAsicRecord* record) {
   return DOLM_SUCCESS;
 }
 
-// Some chips tell their revision only by a strap or by a register bit that does not stick.
+// Some chips reveal their revision only by a strap, or by a register bit that cannot be set.
 std::uint32_t Sorvan_FindAsicRevID(DolmContext* context) {
   constexpr std::uint32_t otherStrap = 119, bitLost = 136, sticky = 1 << 13;
   const DolmRegisters io(context);

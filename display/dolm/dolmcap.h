@@ -1,20 +1,21 @@
-// What the chips can do, and the settings that change it.
+// Capabilities of the chips, and the settings that change them.
 #pragma once
 
 #include <initializer_list>
 
 #include "display/dolm/dolm.h"
 
-// What the chips can do, and how their registers differ. A trait of which only one register is known is named for that.
+// Features of the chips and differences between their registers. Capabilities with an unknown meaning are named for the
+// register that they affect.
 enum DolmCapability : int {
   CAP_AGP = 1,
   CAP_SECOND_CONTROLLER = 2,
-  CAP_AGP_TRAIT_4 = 4,  // set with AGP, and asked nowhere here; so the next two, 66 and 136
+  CAP_AGP_TRAIT_4 = 4,  // set on AGP chips, not used here; likewise the next two, 66 and 136
   CAP_AGP_TRAIT_5 = 5,
   CAP_AGP_TRAIT_6 = 6,
-  CAP_AGP_WRITE_2 = 7,  // some bridges cannot stand it, though they stand CAP_AGP_WRITE
+  CAP_AGP_WRITE_2 = 7,  // some bridges do not support this, only CAP_AGP_WRITE
   CAP_PCI_EXPRESS = 8,
-  CAP_BRIDGE = 9,  // the chip sits behind a PCI Express to AGP bridge
+  CAP_BRIDGE = 9,  // the chip is behind a PCI Express to AGP bridge
   CAP_AGP_1X = 24,
   CAP_AGP_2X = 25,
   CAP_AGP_4X = 26,
@@ -26,83 +27,83 @@ enum DolmCapability : int {
   CAP_MOBILE = 60,
   CAP_TABLE_2 = 65,
   CAP_AGP_TRAIT_66 = 66,
-  CAP_STARTS_DISPLAY = 68,  // the first controller runs after the bring-up
+  CAP_STARTS_DISPLAY = 68,  // the initialisation enables the first controller
   CAP_AGP_CAPABILITY = 74,
-  CAP_MEMORY_CODE_4 = 78,  // the memory control register has an arrangement 4
+  CAP_MEMORY_CODE_4 = 78,  // the memory control register has the channel code 4
   CAP_NO_TRANSFORM = 81,   // no vertex engine
   CAP_3250_BIT_27 = 82,
   CAP_INTEGRATED = 83,
   CAP_MOLEN_MEMORY = 85,      // memory controller of the Molen generation
-  CAP_OLD_POWER_STATES = 87,  // power states with values of their own
-  CAP_POWER_VALUES = 88,      // registers come back as power management needs them, not as they were
+  CAP_OLD_POWER_STATES = 87,  // power states with register values of their own
+  CAP_POWER_VALUES = 88,      // fixed values are saved for power-up, not the current ones
   CAP_FAST_WRITE = 93,
   CAP_PLL_35 = 94,      // PLL register 0x35, which Tavik chips always have
-  CAP_GATES_35_9 = 95,  // may stop this clock: bit 9 of PLL register 0x35; so the others of this form
+  CAP_GATES_35_9 = 95,  // clock gate at bit 9 of PLL register 0x35; likewise the other CAP_GATES_
   CAP_GATES_15_20 = 96,
   CAP_D3HOT = 97,
-  CAP_MEMORY_SYNC = 98,        // the synchronisers of the memory are set for a power state
+  CAP_MEMORY_SYNC = 98,        // power states change the memory's synchronisers
   CAP_COMPANION = 99,          // may have a companion chip
   CAP_STRONG_PADS = 101,       // AGP pads that need less correction
-  CAP_AGP_174_17 = 102,        // wants bits 17 to 19 of reg 0x174
-  CAP_AGP_CALIBRATION = 104,   // AGP 3 wants a value in reg 0x168; no PLL register 0x34
+  CAP_AGP_174_17 = 102,        // needs bits 17 to 19 of register 0x174
+  CAP_AGP_CALIBRATION = 104,   // AGP 3 needs a value in register 0x168; no PLL register 0x34
   CAP_TRANSFORM_SLEEPS = 106,  // the vertex engine is switched off before a power state
   CAP_HALF_SPEED = 107,
   CAP_GATES_35_10 = 109,
-  CAP_26AC_SET = 114,          // bits 4 and 8 of reg 0x26AC are set, not cleared
-  CAP_PLL_READ_SETTLES = 115,  // a read of a PLL register is followed by an idle one
+  CAP_26AC_SET = 114,          // bits 4 and 8 of register 0x26AC are set, not cleared
+  CAP_PLL_READ_SETTLES = 115,  // a read of a PLL register is followed by a dummy read
   CAP_NO_RX = 116,
   CAP_GATES_0D_16 = 117,
   CAP_GATES_35_8 = 118,
-  CAP_PLL_READ_TWICE = 119,  // the first read of a PLL register gives the last one's value
+  CAP_PLL_READ_TWICE = 119,  // the first read of a PLL register returns the previous value
   CAP_MOLEN_HOST = 121,      // host interface of the Molen generation
   CAP_STAGED_RESET = 122,    // the engine's reset depends on the unit that hangs
-  CAP_1608_RESETS = 123,     // reg 0x1608 is set anew after a reset
+  CAP_1608_RESETS = 123,     // register 0x1608 is written again after a reset
   CAP_CLOCK_CHECK = 125,
   CAP_TAVIK_MEMORY = 127,
   CAP_TRANSMITTER_LOW = 128,    // the transmitter's PLL runs while its bit 0 is clear
-  CAP_AGP_CALIBRATION_2 = 130,  // as CAP_AGP_CALIBRATION
+  CAP_AGP_CALIBRATION_2 = 130,  // like CAP_AGP_CALIBRATION
   CAP_TAVIK = 131,
   CAP_QUARZ = 132,        // the BIOS has command and data tables
-  CAP_PANEL_FIRST = 133,  // the panel goes off before its voltage
+  CAP_PANEL_FIRST = 133,  // the panel is switched off before its supply voltage
   CAP_CALIBRATION_FIX = 134,
   CAP_AGP_TRAIT_136 = 136,
-  CAP_PLL_WRITE_SETTLES = 138,  // idle reads go around a write to a PLL register
-  CAP_HOST_PATH = 139,          // the host path can do without translation
+  CAP_PLL_WRITE_SETTLES = 138,  // dummy reads before and after a write of a PLL register
+  CAP_HOST_PATH = 139,          // address translation of the host path can be switched off
   CAP_I2C_PINS = 140,           // I2C over any two pins
   CAP_GATES_0D_23 = 141,
   CAP_LONG_I2C_ADDRESS = 142,  // the I2C engine counts address bytes in four bits
   CAP_NORTH_CALIBRATION = 143,
-  CAP_AA0_CLEARS = 144,        // wants bits of AGP register 0xAA0 clear
-  CAP_MOLEN_INTEGRATED = 145,  // a Molen memory controller on the host's memory
+  CAP_AA0_CLEARS = 144,        // needs bits of AGP register 0xAA0 cleared
+  CAP_MOLEN_INTEGRATED = 145,  // a Molen memory controller that uses host memory
   CAP_ALIGNED_MEMORY = 147,    // the frame buffer is aligned to its size
-  CAP_I2C_LINES = 148,         // two bits choose the line of the I2C engine
-  CAP_16AC_PULSE = 149,        // a hung chip wants a pulse on bit 0 of reg 0x16AC
+  CAP_I2C_LINES = 148,         // two bits select the line of the I2C engine
+  CAP_16AC_PULSE = 149,        // recovery needs a pulse on bit 0 of register 0x16AC
   CAP_AUXWIN = 150,
   CAP_SHORT_MEMORY_SIZE = 151,  // the memory size register has five bits
-  CAP_26AC = 152,               // reg 0x26AC
+  CAP_26AC = 152,               // has register 0x26AC
   CAP_FERRON = 154,
   CAP_TUNING = 155,
   CAP_TAMIR = 156,  // an integrated chipset that checks coherency
   CAP_ALT_TILING = 157,
   CAP_GATES_0D_21 = 159,
   CAP_CONFIG_RESET = 160,
-  CAP_KEEPS_1F_14 = 161,         // this clock may not stop
-  CAP_EXPRESS_A0_16 = 162,       // wants bit 16 of PCI Express register 0xA0
-  CAP_RESET_NEEDS_CLOCKS = 163,  // a reset of the pixel half needs its clocks forced
+  CAP_KEEPS_1F_14 = 161,         // this clock must not be stopped
+  CAP_EXPRESS_A0_16 = 162,       // needs bit 16 of PCI Express register 0xA0
+  CAP_RESET_NEEDS_CLOCKS = 163,  // the clocks must be forced on to reset the pixel half
   CAP_NEEDS_PIXEL_TYPE = 164,    // the first controller must have a pixel type
-  CAP_NO_SET_UP_RESET = 165,     // the set-up does not reset the pixel half
+  CAP_NO_SET_UP_RESET = 165,     // the setup does not reset the pixel half
   CAP_RESET_LOSES_ENGINE = 167,  // a reset loses the 2D engine's default surface
   CAP_READS_BACK = 168,          // a write to the memory controller is followed by a read
   CAP_WIDE_GART = 169,           // a page table with 64-bit addresses
   CAP_WIDE_BARS = 170,
   CAP_WORKSTATION_LISTED = 171,
   CAP_HEMLO = 173,           // another integrated chipset
-  CAP_SHORT_RESET = 176,     // the reset may leave an idle unit out
-  CAP_KEEPS_PLL_08 = 177,    // power states leave PLL register 8 alone
-  CAP_EXPRESS_PLL_01 = 178,  // on PCI Express: wants bit 20 of PLL register 1
+  CAP_SHORT_RESET = 176,     // the reset can leave out an idle unit
+  CAP_KEEPS_PLL_08 = 177,    // power states do not change PLL register 8
+  CAP_EXPRESS_PLL_01 = 178,  // needs bit 20 of PLL register 1 on PCI Express
   CAP_DELAYS = 181,          // programmable delays
-  CAP_GATES_0D_26 = 182,     // and bit 27
-  CAP_AGP_PADS = 183,        // AGP pads that can be set
+  CAP_GATES_0D_26 = 182,     // gates bits 26 and 27
+  CAP_AGP_PADS = 183,        // adjustable AGP pads
 };
 
 // DolmContext::disabled and enabled
@@ -156,7 +157,7 @@ struct DolmRow {
   std::uint64_t name, alternateMask;
 };
 
-std::uint32_t north(const DolmContext* context);  // vendor OR device << 16
+std::uint32_t north(const DolmContext* context);  // vendor | device << 16
 bool hasAny(const DolmContext* context, std::initializer_list<int> capabilities);
 inline bool isDisabled(const DolmContext* context, DolmDisable bit) { return context->disabled & bit; }
 

@@ -24,7 +24,7 @@ enum : std::uint32_t {
 };
 constexpr std::uint32_t pllWrite = 0x80, pllKept = 0xFFFFFF40, pllNumber = 0x3F;
 
-// Some chips lose the next access to the window without this.
+// Dummy read of a PLL register. Without it, some chips lose the next access through the PLL index.
 void readNothing(const DolmRegisters& io) {
   const std::uint32_t index = io.read(regPllIndex);
   io.write(regPllIndex, index & pllKept);
@@ -32,7 +32,8 @@ void readNothing(const DolmRegisters& io) {
   io.write(regPllIndex, index);
 }
 
-// Gives up after dolmPatience looks. FLAG_NO_STATUS then ends all further waits at once.
+// Polls up to dolmPatience times and returns 1 if idle. A timeout sets FLAG_NO_STATUS, which ends all further waits at
+// once.
 template <class Idle>
 std::uint32_t waitUntil(DolmContext* context, Idle idle) {
   if (context->flags & FLAG_NO_STATUS) return 0;
@@ -146,7 +147,7 @@ void Sorvan_WriteFBData(DolmContext* context, std::uint32_t offset, std::uint32_
   DolmWriteZOXRegister(context, regFrameBufferData / 4, value);
 }
 
-// The names under which a host reaches these.
+// The same routines under the names that a host uses.
 std::uint32_t DolmReadPLL(DolmContext* context, std::uint32_t reg) { return DolmLumoPllReadUlong(context, reg); }
 void DolmWritePLL(DolmContext* context, std::uint32_t reg, std::uint32_t value) {
   DolmLumoPllWriteUlong(context, reg, value);
@@ -189,7 +190,7 @@ std::uint32_t DolmWritePCIConfigData(DolmContext* context, std::uint32_t reg, st
                                        : DOLM_FAILURE;
 }
 
-// What a failed read leaves must not be taken for offsets or register values.
+// Clears the buffer first: after a failed read, old data must not be taken for offsets or register values.
 std::uint32_t dolmReadRomImage(DolmContext* context, void* buffer, std::uint32_t offset, std::uint32_t size) {
   constexpr std::uint32_t largestImage = 0x10000;
   std::fill_n(static_cast<std::uint8_t*>(buffer), size, std::uint8_t{0});
@@ -247,7 +248,7 @@ constexpr std::uint32_t I2C_DONE = 1, I2C_NO_ANSWER = 2, I2C_HALTED = 4, I2C_STA
 struct Transaction {
   std::uint32_t address, length;
   bool withAddress, start, stop;
-  const std::uint8_t* out;  // one of the two
+  const std::uint8_t* out;  // either `out` or `in` is set
   std::uint8_t* in;
 };
 
@@ -300,7 +301,7 @@ std::uint32_t runRequest(DolmContext* context, const DolmI2CRequest& request) {
 std::uint32_t Dolm_Sorvan_WriteReadI2C(DolmContext* context, DolmI2CRequest* request) {
   if (!context->asic.registers) return DOLM_FAILURE;
   if (request->mode != 1 && request->mode != 4) return 103;
-  // These devices are the host's own.
+  // Addresses 0xC0 to 0xC7 are reserved for the host's own devices.
   const std::uint32_t address = request->operation == 1 ? request->readAddress : request->writeAddress;
   if (request->mode == 1 && address >= 0xC0 && address <= 0xC7 && (address & 1) == (request->operation == 1))
     return 102;

@@ -1,10 +1,9 @@
-// Every access to the hardware. Registers are numbered by byte offset here and by word in the routines with a name of
-// the library's own.
+// All hardware accesses. DolmRegisters takes byte offsets of registers, the C functions take dword indices.
 #pragma once
 
 #include "display/dolm/dolmcap.h"
 
-constexpr std::uint32_t dolmPatience = 2000000;  // reads of a status register before the chip counts as dead
+constexpr std::uint32_t dolmPatience = 2000000;  // polls of a status register until the chip counts as hung
 
 class DolmRegisters {
  public:
@@ -25,7 +24,7 @@ class DolmRegisters {
     setPll(reg, (pll(reg) & keep) | set);
   }
 
-  std::uint32_t agp(std::uint32_t offset) const;  // the bridge's register where the chip sits behind one
+  std::uint32_t agp(std::uint32_t offset) const;  // the bridge's register if the chip is behind one
   void setAgp(std::uint32_t offset, std::uint32_t value) const;
   void changeAgp(std::uint32_t offset, std::uint32_t keep, std::uint32_t set) const {
     setAgp(offset, (agp(offset) & keep) | set);
@@ -41,7 +40,7 @@ class DolmRegisters {
   volatile std::uint32_t* registers;
 };
 
-// The field of the I2C engine's register 0x94 that counts address bytes.
+// Mask of the address byte count in register 0x94 of the I2C engine.
 inline std::uint32_t i2cAddressField(const DolmRegisters& io) { return io.has(CAP_LONG_I2C_ADDRESS) ? 0xF00 : 0x70; }
 
 extern "C" {

@@ -5,7 +5,7 @@
 
 namespace {
 
-// A board of which the library knows the chip and the registers.
+// Initialises the context only as far as register accesses need it.
 DolmContext& prepare(Board& board) {
   DolmContext& context = board.dolm();
   context.size = sizeof context;
@@ -16,7 +16,7 @@ DolmContext& prepare(Board& board) {
   return context;
 }
 
-TEST(Registers, PllAccessLeavesTheIndexAsItWas) {
+TEST(Registers, PllAccessPreservesTheIndex) {
   Board board;
   DolmContext& context = prepare(board);
   board.write(0x08, 0x345);
@@ -28,7 +28,7 @@ TEST(Registers, PllAccessLeavesTheIndexAsItWas) {
   EXPECT_EQ(board.read(0x08), 0x345u);
 }
 
-TEST(I2C, RequestsEndWithTheirCode) {
+TEST(I2C, RequestsReturnTheirResultCode) {
   const struct {
     const char* name;
     DolmI2CRequest request;
@@ -65,7 +65,7 @@ TEST(I2C, RequestsEndWithTheirCode) {
   }
 }
 
-TEST(I2C, LongReadsGoInBlocks) {
+TEST(I2C, LongReadsAreSplitIntoBlocks) {
   Board board;
   DolmContext& context = prepare(board);
   const std::uint8_t selected = 5;

@@ -1,12 +1,12 @@
-// The steps of the library's entry points, each in the file of its subject. All take the register aperture that the
-// host mapped; they answer with a DolmResult unless it says otherwise.
+// Steps of the library's entry points. They use the register aperture that the host has mapped, and return a DolmResult
+// unless noted otherwise.
 #pragma once
 
 #include "display/dolm/dolmio.h"
 #include "display/dolm/vbios.h"
 
 extern "C" {
-// Set-up for the host, and its end.
+// Setup for the host, and shutdown.
 std::uint32_t DOLM_Sorvan_SetupASIC(DolmContext* context, volatile std::uint32_t* registers);
 std::uint32_t Dolm_Sorvan_AsicShutDown(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t flags);
 std::uint32_t Dolm_Sorvan_QueryGUIStatus(DolmContext* context, volatile std::uint32_t* registers);  // 1: busy
@@ -17,7 +17,7 @@ void TurnON_HalfSpeed(DolmContext* context, volatile std::uint32_t* registers, s
 std::uint32_t LumodolmNoBiosInitializeAdapter(DolmContext* context, volatile std::uint32_t* registers);
 std::uint32_t QUARZ_NoBiosInitializeAdapter(DolmContext* context, volatile std::uint32_t* registers);
 
-// Memory. Sizing answers the size, 0 when there is none.
+// Memory. The sizing routine returns the size; 0: no memory found.
 std::uint32_t TavikQuarz_ulNoBiosMemoryConfigAndSize(DolmContext* context, volatile std::uint32_t* registers);
 std::uint32_t ReserveMCAddressRange(DolmContext* context, DolmRange* request, std::uint32_t flags);
 std::uint32_t QueryMCAddressRange(DolmContext* context, DolmRange* request, std::uint32_t id);
@@ -30,7 +30,7 @@ std::uint32_t DOLM_DornaRecoveryEnd(DolmContext* context, volatile std::uint32_t
 std::uint32_t Dolm_Sorvan_Powerdown(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t* saved);
 std::uint32_t Dolm_Sorvan_Powerup(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t* saved);
 
-// The video BIOS. Tables are found by list and index, and the caller returns each with QUARZ_ReleaseTable.
+// The video BIOS. Tables are identified by list and index. The caller must release each with QUARZ_ReleaseTable.
 std::uint32_t QUARZ_CheckQuarzBiosSupport(DolmContext* context);  // 1: the BIOS has such tables
 void DolmCheckRomlength_HeaderOffset(DolmContext* context, DolmAsicRecord* asic);
 std::uint32_t QUARZ_Load_RomImage(DolmContext* context, DolmAsicRecord* asic);

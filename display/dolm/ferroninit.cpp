@@ -1,4 +1,4 @@
-// What only the chips of the Ferron kind need in their set-up.
+// Setup that only Ferron chips need.
 #include "display/dolm/zyr.h"
 
 void setUpFerron(const DolmRegisters& io, DolmContext* context, volatile std::uint32_t* registers) {

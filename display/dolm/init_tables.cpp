@@ -5,7 +5,7 @@ namespace {
 constexpr std::uint32_t regMemoryStatus = 0x150;
 constexpr std::uint32_t mobilePause = 5000;
 
-// A chip that has been given up once gets little time.
+// After an earlier timeout it polls only a few times.
 std::uint32_t waitForMemory(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t most,
                             std::uint32_t pause) {
   constexpr std::uint32_t few = 100;
@@ -53,7 +53,7 @@ void runPllOperation(const DolmRegisters& io, std::uint32_t operation) {
   }
 }
 
-// What the table says, with the fields that a chosen clock decides.
+// The table's value, with the fields that depend on a chosen clock replaced.
 std::uint32_t withChosen(std::uint32_t reg, std::uint32_t value, const ChosenClocks& clocks) {
   struct Override {
     std::uint32_t reg, field, value;
@@ -110,7 +110,7 @@ std::uint32_t Sorvandolm_ulREV3_5Decoder(DolmContext* context, volatile std::uin
       io.wait(biosHalf(entry + 2));
       return 4;
     default: {
-      // The register is a number here, or that times four.
+      // The word contains the operation's number, or four times that.
       const std::uint32_t which = word & 0x1FFF;
       bool done = true;
       if (which == 8 || which == 0x20) done = Sorvandolm_boolWaitForMcStatus(context, registers);
@@ -155,7 +155,8 @@ std::uint32_t Lumodolm_ulWalkTable(DolmContext* context, std::uint32_t table) {
   return 0;
 }
 
-// Boards that come with one of several memory types have a table of tables: a kind and an offset each, to kind 0.
+// Boards with one of several memory types have a list of tables: entries with a kind and an offset, terminated by kind
+// 0.
 std::uint32_t Sorvandolm_usMultiMemTypeBIOSSuppport(DolmContext* context, const LegacyHeader& header,
                                                     std::uint32_t kind) {
   constexpr std::uint32_t mark = 0xA5, oldestRevision = 3, mostEntries = 32, entrySize = 3;
@@ -178,7 +179,7 @@ void LumodolmGetInitTables(DolmContext* context, const LegacyHeader& header, Ini
     tables->afterMemory = bios.half(misc + 3);
     tables->beforeMemory = bios.half(misc + 5);
   } else if (context->asic.family != 43) {
-    // The tables lie one behind the other, in front of the PLL table.
+    // The tables follow one another, and end before the PLL table.
     const std::uint32_t first = legacyTable(header, LEGACY_CHAINED_REGISTERS), plls = legacyTable(header, LEGACY_PLLS);
     const auto next = [&](std::uint32_t table) {
       const std::uint32_t behind = table ? Lumodolm_ulWalkTable(context, table) : 0;

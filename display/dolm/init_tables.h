@@ -1,15 +1,15 @@
-// The tables with which a legacy BIOS would initialise its board, carried out here. They come from outside: every entry
-// is read within bounds, and every walk ends.
+// Executes the initialisation tables of a legacy BIOS. The tables are not trusted: every entry is read within the
+// image's bounds, and every loop has a limit.
 #pragma once
 
 #include "display/dolm/zyr.h"
 
-// A register table's entry begins with a word: what it does, and to which register.
+// Entries of a register table begin with a 16-bit word: operation and register.
 constexpr std::uint32_t longestEntry = 10;
 constexpr std::uint32_t entryKind(std::uint32_t word) { return word >> 13; }
 constexpr std::uint32_t entryRegister(std::uint32_t word) { return word & 0x1FFC; }
 
-// The tables that run around the sizing of the memory; offsets in the image, 0: none.
+// Tables that run before and after the memory is sized. Offsets in the image; 0: none.
 struct InitTables {
   std::uint32_t memoryType = 0, beforeMemory = 0, afterMemory = 0;
 };
@@ -25,13 +25,14 @@ struct SgramTable {
 };
 
 extern "C" {
-// Runs one entry. Its length, 0 at the table's end; `result` tells of a wait that ran out.
+// Executes one entry and returns its length; 0: end of the table. `result` is DOLM_FAILURE if a wait has timed out.
 std::uint32_t Sorvandolm_ulREV3_5Decoder(DolmContext* context, volatile std::uint32_t* registers,
                                          const std::uint8_t* entry, std::uint32_t* result);
-// A forced table runs on a chip that is already set up, too, and may wait for the memory.
+// `force` runs the table even if register initialisation is disabled, and without the checks of its revision and
+// entries.
 std::uint32_t LumodolmNoBiosExtendedRegisterInitialization(DolmContext* context, volatile std::uint32_t* registers,
                                                            std::uint32_t table, std::uint32_t force);
-std::uint32_t Lumodolm_ulWalkTable(DolmContext* context, std::uint32_t table);  // the offset behind it; 0: endless
+std::uint32_t Lumodolm_ulWalkTable(DolmContext* context, std::uint32_t table);  // the offset after it; 0: no end found
 void LumodolmGetInitTables(DolmContext* context, const LegacyHeader& header, InitTables* tables);
 std::uint32_t Sorvandolm_usMultiMemTypeBIOSSuppport(DolmContext* context, const LegacyHeader& header,
                                                     std::uint32_t kind);
@@ -61,7 +62,7 @@ std::uint32_t Dolm_InitFanCntl(DolmContext* context, volatile std::uint32_t* reg
 std::uint32_t Dolm_InitBridget(DolmContext* context, const LegacyHeader& header);
 std::uint32_t Lumodolm_ulNoBiosBridgetRegisterInitializationInterpreter(DolmContext* context, std::uint32_t table);
 
-// The memory.
+// Memory.
 std::uint32_t Sorvandolm_boolReadSgramResetTable(DolmContext* context, const LegacyHeader& header, SgramTable* table);
 void Lumodolm_vResetSGRAM(DolmContext* context, volatile std::uint32_t* registers, const SgramTable* table);
 void Molendolm_vGetMemSync(volatile std::uint32_t* registers, std::uint32_t fields[2]);
@@ -69,5 +70,5 @@ void Molendolm_vSetMemSync(volatile std::uint32_t* registers, const std::uint32_
 }
 
 bool clockStopped(const DolmRegisters& io);
-// By the routine for the chip's memory. The size, 0 when there is none.
+// Calls the sizing routine for the chip's memory controller. Returns the size; 0: no memory found.
 std::uint32_t sizeMemory(DolmContext* context, volatile std::uint32_t* registers, const LegacyHeader& header);

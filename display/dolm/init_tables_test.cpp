@@ -5,7 +5,7 @@
 
 namespace {
 
-TEST(ChosenClocks, GoIntoThePllsAndTheRefresh) {
+TEST(ChosenClocks, SetPllsAndRefresh) {
   Board board({.cold = true});
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();
@@ -17,24 +17,24 @@ TEST(ChosenClocks, GoIntoThePllsAndTheRefresh) {
                       0x12, 0x11, 0x22, 0x33, 0x44, 0x0A, 0x0C, 1, 2,    0x55, 0, 0,    0, 0, 0, 0});
   const std::uint32_t block = board.bios.slot(LEGACY_PLL_BLOCK);
   ASSERT_TRUE(Lumodolm_boolNoBiosInitializePLL(&context, context.asic.registers, plls + 1, block));
-  EXPECT_EQ(board.pll(0x0C), 0x3800u);      // an oscillator at 30000 is fast
+  EXPECT_EQ(board.pll(0x0C), 0x3800u);      // 300 MHz and more: the oscillator's fast range
   EXPECT_EQ(board.pll(0x0D), 0x8002u);      // divided by 2
-  EXPECT_EQ(board.pll(0x0E), 1u);           // the table leaves this field alone
-  EXPECT_EQ(board.pll(0x12), 0x44330101u);  // this memory's inner clock is a step faster
-  EXPECT_EQ(board.pll(0x0A), 0x5542370Cu);  // 66 and 55 times the reference's part
+  EXPECT_EQ(board.pll(0x0E), 1u);           // the table has 0 in this field: not replaced
+  EXPECT_EQ(board.pll(0x12), 0x44330101u);  // this memory's inner clock has a smaller divider
+  EXPECT_EQ(board.pll(0x0A), 0x5542370Cu);  // feedback dividers 66 and 55
   EXPECT_EQ(board.read(0x178), 24750u * 1562 / 1280000);
   EXPECT_EQ(context.asic.engineClock, 15000u);
   EXPECT_EQ(context.asic.memoryClock, 24750u);
 }
 
-TEST(RegisterTable, EntriesDoWhatTheirKindSays) {
+TEST(RegisterTable, ExecutesEveryKindOfEntry) {
   Board board;
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();
   board.write(0x180, 0x12345678);
   const std::uint32_t table = board.bios.add({0x50, 0,    1,    2, 3,    4,                       // both displays
-                                              0x80, 0x41, 0xFF, 0, 0xFF, 0,    0, 0xAA, 0, 0xBB,  // keep, then set
-                                              0x09, 0xA0, 0,    0, 0x20, 0xA0, 0, 0,  // both of memory's waits
+                                              0x80, 0x41, 0xFF, 0, 0xFF, 0,    0, 0xAA, 0, 0xBB,  // mask, then new bits
+                                              0x09, 0xA0, 0,    0, 0x20, 0xA0, 0, 0,  // both waits for the memory
                                               0x10, 0x80, 0x64, 0, 0x01, 0xC0, 0, 0,    0, 0,    0, 0, 0, 0, 0, 0});
   const std::uint64_t before = board.microseconds;
   EXPECT_EQ(LumodolmNoBiosExtendedRegisterInitialization(&context, context.asic.registers, table, 1), 0u);
@@ -43,7 +43,7 @@ TEST(RegisterTable, EntriesDoWhatTheirKindSays) {
   EXPECT_EQ(board.read(0x180), 0xBB34AA78u);
   EXPECT_EQ(board.microseconds - before, 100u);
 
-  // A wait that runs out fails the table, and a table without an end does too.
+  // The table fails if a wait times out, or if it has no end.
   board.stuck = true;
   EXPECT_EQ(LumodolmNoBiosExtendedRegisterInitialization(&context, context.asic.registers, table, 1), 1u);
   for (std::uint32_t at = 0x1000; at < 0x4000; at += 6) board.bios.putHalf(at, 0x124);
@@ -51,7 +51,7 @@ TEST(RegisterTable, EntriesDoWhatTheirKindSays) {
 }
 
 // Boards with one of several memory types have a list of tables for them.
-TEST(RegisterTable, MemoryTypeHasItsOwn) {
+TEST(RegisterTable, RunsTheTableOfTheMemoryType) {
   Board board({.cold = true});
   const std::uint32_t table = board.bios.add({0x30, 0x01, 9, 0, 0, 0, 0, 0});
   const std::uint32_t list =
@@ -61,7 +61,7 @@ TEST(RegisterTable, MemoryTypeHasItsOwn) {
   EXPECT_EQ(board.read(0x130), 9u);
 }
 
-TEST(I2C, LinesChooseTheirEngine) {
+TEST(I2C, LineSelectsTheEngine) {
   const struct {
     std::uint32_t line;
     int capability;
@@ -85,7 +85,7 @@ TEST(I2C, LinesChooseTheirEngine) {
   }
 }
 
-TEST(I2C, BorrowedPinsComeBack) {
+TEST(I2C, RestoresThePins) {
   Board board;
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();

@@ -1,5 +1,5 @@
-// Who has which part of the memory controller's 32-bit address space. The slots are sorted from the highest range down;
-// one of size 0 ends them.
+// Allocation of the memory controller's 32-bit address space. The ranges are sorted from the highest address down; one
+// of size 0 ends them.
 #include <algorithm>
 
 #include "display/dolm/memory_sizing.h"
@@ -28,7 +28,7 @@ bool fitsAsGiven(DolmContext* context, const DolmRange& wanted, std::uint64_t al
   });
 }
 
-// From the top down: above each range, then below the lowest. False when there is no room.
+// Searches from the top down: above each range, then below the lowest. False: no space.
 bool findRoom(DolmContext* context, DolmRange& wanted, std::uint64_t alignment) {
   std::uint64_t top = spaceEnd;
   for (const DolmRange* range = context->ranges; range != endOfSlots(context); range++) {
@@ -81,7 +81,7 @@ std::uint32_t RemapFBAddressRange(DolmContext* context, std::uint32_t size, cons
   if (const DolmRange* const range = findRange(context, RANGE_FRAME_BUFFER)) return range->start;
   const bool alignedToSize = DolmCapsEnabled(&context->asic, CAP_ALIGNED_MEMORY);
   DolmRange range = {RANGE_FRAME_BUFFER, frameBuffer[0], size, alignedToSize ? size : mebibyte};
-  // The processor's address serves the chip too, when the chip can reach it.
+  // The chip should use the CPU's address of the frame buffer too, if that is below 4 GiB.
   const std::uint32_t flags = frameBuffer[1] == 0 ? std::uint32_t{RANGE_PREFER_START} : 0;
   return ReserveMCAddressRange(context, &range, flags) ? none : range.start;
 }

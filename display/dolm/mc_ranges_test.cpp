@@ -6,7 +6,7 @@ namespace {
 
 constexpr std::uint32_t MiB = 1 << 20;
 
-TEST(AddressRanges, EachRequestFindsItsPlace) {
+TEST(AddressRanges, AllocatesRanges) {
   enum : std::uint32_t { anywhere = 0, prefer = RANGE_PREFER_START, only = RANGE_ONLY_START };
   DolmContext context{};
   const struct {
@@ -20,10 +20,10 @@ TEST(AddressRanges, EachRequestFindsItsPlace) {
       {{2, 0, 16 * MiB, MiB}, anywhere, 0, 0xE8000000},          // above the frame buffer
       {{3, 0xE7000000, 16 * MiB, MiB}, only, DOLM_RANGE_TAKEN},  // overlaps
       {{3, 0x10000800, MiB, MiB}, only, DOLM_RANGE_TAKEN},       // not aligned
-      {{3, 0xFFF00000, 2 * MiB, MiB}, only, DOLM_RANGE_TAKEN},   // passes the end
-      {{3, 0xE0000000, 400 * MiB, MiB}, prefer, 0, 0xC7000000},  // fits nowhere above
+      {{3, 0xFFF00000, 2 * MiB, MiB}, only, DOLM_RANGE_TAKEN},   // beyond the end
+      {{3, 0xE0000000, 400 * MiB, MiB}, prefer, 0, 0xC7000000},  // no space above
       {{4, 0xFFF00000, MiB, 0}, prefer, 0, 0xFFF00000},          // up to the very end, no alignment
-      {{0, 0, 0xF0000000, 1}, anywhere, DOLM_FAILURE},           // no such room
+      {{0, 0, 0xF0000000, 1}, anywhere, DOLM_FAILURE},           // too large
   };
   for (const auto& step : steps) {
     SCOPED_TRACE(&step - steps);
@@ -41,7 +41,7 @@ TEST(AddressRanges, EachRequestFindsItsPlace) {
   EXPECT_EQ(QueryMCAddressRange(&context, &range, 5), std::uint32_t{DOLM_TOO_SMALL});
 }
 
-TEST(AddressRanges, EmptySpaceFillsFromTheTop) {
+TEST(AddressRanges, AllocatesFromTheTop) {
   DolmContext context{};
   DolmRange range = {2, 0, 16 * MiB, MiB};
   EXPECT_EQ(ReserveMCAddressRange(&context, &range, 0), 0u);

@@ -1,13 +1,13 @@
-// How much memory the board has, in which channels, and the tests that find out.
+// Detection of the board's memory: its size, its channels, and the tests for both.
 #pragma once
 
 #include "display/dolm/init_tables.h"
 
 struct MemorySize {
-  std::uint32_t units, bytes, configuration;  // what the memory control register says of a channel of this size
+  std::uint32_t units, bytes, configuration;  // configuration: a channel's byte in the memory control register
 };
 
-// The sizes that the board may have, largest first.
+// Memory sizes that the board can have, largest first.
 class MemorySizes {
  public:
   MemorySizes() = default;
@@ -44,7 +44,7 @@ std::uint32_t Sulodolm_boolMemPresentDetect(DolmContext* context, volatile std::
                                             std::uint32_t pattern);
 std::uint32_t Sorvandolm_boolMemMappingTest(volatile std::uint32_t* registers, std::uint32_t size,
                                             std::uint32_t pattern);
-// `shift` is the place of the channel's configuration byte.
+// `shift`: bit position of the channel's configuration byte.
 std::uint32_t Lumodolm_ulMemMappingDetect(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t shift,
                                           std::uint32_t pattern, const MemoryTables* tables);
 
@@ -69,7 +69,7 @@ std::uint32_t Sulodolm_ulNoBiosMemoryConfigAndSize(DolmContext* context, volatil
 std::uint32_t Bexadolm_ulNoBiosMemoryConfigAndSize(DolmContext* context, volatile std::uint32_t* registers);
 
 void InsertMCAddressRange(DolmContext* context, const DolmRange* request);
-// Where the frame buffer starts for the chip; all ones: nowhere.
+// The frame buffer's start in the chip's address space; all ones: no space.
 std::uint32_t RemapFBAddressRange(DolmContext* context, std::uint32_t size, const std::uint32_t frameBuffer[2]);
 std::uint32_t ReadAsicConfigMemsize(DolmContext* context, volatile std::uint32_t* registers);
 std::uint32_t SorvandolmVidMemSizeUpdate(DolmContext* context, std::uint32_t size);

@@ -1,4 +1,4 @@
-// Finds out which memory answers. All of it is reached through the chip's window on its frame buffer.
+// Tests for memory, through the chip's index and data registers for the frame buffer.
 #include "display/dolm/memory_sizing.h"
 
 namespace {
@@ -22,7 +22,7 @@ struct FrameBuffer {
   }
 };
 
-// Where the strobe of a channel is chosen: by the place of its configuration byte, 12 or 28.
+// Registers that select the data strobe of a channel. `channel` is 12 or 28.
 struct Strobe {
   std::uint32_t clock, field, mode;
 };
@@ -45,7 +45,7 @@ extern "C" {
 
 std::uint32_t Lumodolm_boolMemPresentDetect(volatile std::uint32_t* registers, std::uint32_t pattern) {
   const FrameBuffer memory{registers};
-  memory.keeps(0, 0xA5A55A5A);  // what an empty bus still holds must not pass for the pattern
+  memory.keeps(0, 0xA5A55A5A);  // overwrites old data, which an empty bus could still return
   return memory.keeps(0, pattern) && memory.keeps(0, ~pattern);
 }
 
@@ -130,7 +130,7 @@ void Lumodolm_vResetSGRAM(DolmContext* context, volatile std::uint32_t* register
   const DolmRegisters io(context, registers);
   const std::uint32_t first = table->bytes[0] ? 2 : 0;
   const bool newFormat = table->bytes[0] && table->bytes[1] == registerFormat;
-  // False: the memory did not answer in time, and all begins anew.
+  // False: the memory did not respond in time, and the table must run again.
   const auto run = [&] {
     for (std::uint32_t at = first; at + longestEntry <= sgramTableSize;) {
       const std::uint8_t* const entry = table->bytes + at;

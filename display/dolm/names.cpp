@@ -1,4 +1,4 @@
-// What a chip is called.
+// Names of chips and boards.
 #include <cstdio>
 #include <cstring>
 
@@ -19,7 +19,7 @@ extern "C" {
 
 const char* Sorvandolm_GetDeviceDescription(DolmContext* context) { return dolmRowName(context->asic.row); }
 
-// Boards have no names beyond their chips'.
+// Boards have no names of their own.
 const char* Sorvandolm_GetAdapterString(DolmContext*) { return nullptr; }
 
 // Writes "NAME AGP (0x4E44)"; the second function of a board has an id of its own.

@@ -24,15 +24,15 @@ class PciSpace {
   bool put(std::uint32_t reg, T value) const {
     return write(reg, sizeof value, &value);
   }
-  // Keeps the bits of `keep` and sets those of `set`. False when an access failed.
+  // Keeps the bits of `keep` and sets those of `set`. False: an access has failed.
   template <class T>
   bool change(std::uint32_t reg, T keep, T set) const {
     const std::optional<T> old = get<T>(reg);
     return old && put<T>(reg, static_cast<T>((*old & keep) | set));
   }
 
-  // Calls `visit(id, offset)` for each entry of the capability list until it answers true. The list of a device that
-  // has gone, or a ring, ends too.
+  // Calls `visit(id, offset)` for each entry of the capability list until it returns true. Also ends if the device has
+  // gone or its list loops.
   template <class Visit>
   void eachCapability(Visit visit) const {
     constexpr std::uint16_t hasList = 0x10;
@@ -45,7 +45,7 @@ class PciSpace {
       offset = *head >> 8 & ~3u;
     }
   }
-  std::uint32_t capability(std::uint32_t id) const;  // its offset, 0 when the device has none
+  std::uint32_t capability(std::uint32_t id) const;  // offset; 0: not present
 
  private:
   static constexpr std::uint32_t ownSpace = ~0u;

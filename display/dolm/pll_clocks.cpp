@@ -1,11 +1,11 @@
-// The PLL values that make a chosen clock. Clocks are in units of 10 kHz.
+// Computes the PLL values for a chosen clock. Clocks are in units of 10 kHz.
 #include "display/dolm/init_tables.h"
 
 namespace {
 
 constexpr std::uint32_t tagOfSteppedMemory = 0x31444744;
 
-// A board that leaves its reference out has the usual crystal.
+// The feedback divider. If the BIOS has no reference clock, the usual crystal is assumed.
 std::uint32_t feedback(DolmContext* context, std::uint32_t block, std::uint32_t clock, std::uint32_t post) {
   constexpr std::uint32_t referenceAt = 14, dividerAt = 16, usualReference = 2950, usualDivider = 65;
   const BiosReader bios(context);
@@ -18,7 +18,7 @@ std::uint32_t feedback(DolmContext* context, std::uint32_t block, std::uint32_t 
 
 extern "C" {
 
-// The exponent of the post divider; its code in the registers is one more.
+// Exponent of the post divider; the register value is one more.
 std::uint32_t Sorvandolm_usCalculatePostDiv(std::uint32_t clock) {
   constexpr std::uint32_t slowest = 20000;
   std::uint32_t post = 0;
@@ -26,7 +26,7 @@ std::uint32_t Sorvandolm_usCalculatePostDiv(std::uint32_t clock) {
   return post;
 }
 
-// The oscillator's range, in bits 11 to 13 of the PLL's control register.
+// Range of the oscillator, for bits 11 to 13 of the PLL's control register.
 std::uint32_t Sorvandolm_ulCalculatePllCntl(std::uint32_t clock, std::uint32_t post) {
   constexpr std::uint32_t fast = 30000;
   const std::uint64_t oscillator = post == 4 ? std::uint64_t{clock} * 12 : std::uint64_t{clock} << post;

@@ -13,7 +13,7 @@ BiosReader imageOf(const DolmAsicRecord& asic) {
   return BiosReader(std::span<const std::uint8_t>(asic.image, std::min(asic.romSize, biosLargestImage)));
 }
 
-// From the host's memory, returned by QUARZ_ReleaseTable.
+// Reads a table into memory of the host, which QUARZ_ReleaseTable frees.
 std::uint8_t* readTable(DolmContext* context, std::uint32_t offset, std::uint32_t size, std::uint32_t bytes) {
   constexpr std::uint32_t tableKind = 2;
   void* memory = nullptr;
@@ -25,14 +25,14 @@ std::uint8_t* readTable(DolmContext* context, std::uint32_t offset, std::uint32_
   return nullptr;
 }
 
-// Where a table lies in the image, 0 when the list has none at this index.
+// A table's offset in the image; 0: the list has no such entry.
 std::uint32_t tableOffset(const BiosReader& bios, std::uint32_t header, std::uint32_t list, std::uint32_t index) {
   const std::uint32_t offset = bios.half(header + (list == QUARZ_DATA ? 32 : 30));
   const std::uint32_t entry = commonHeader + 2 * index;
   return offset && index < biosLargestImage && entry + 2 <= bios.half(offset) ? bios.half(offset + entry) : 0;
 }
 
-// A table for the time of one look at it.
+// Gets a table and releases it at the end of the scope.
 class Table {
  public:
   Table(DolmContext* context, std::uint32_t list, std::uint32_t index, std::uint32_t maximumRevision)
@@ -53,7 +53,7 @@ std::uint32_t execute(DolmContext* context, std::uint32_t index, void* parameter
   return QUARZ_ExecuteBIOSTable(context, &request);
 }
 
-// The system BIOS has run the board's own initialisation when this register tells a screen mode.
+// Has the system BIOS initialised the board? Then this register contains a video mode.
 bool isRunning(DolmContext* context) {
   const std::uint32_t scratch = DolmRegisters(context).read(0x200);
   return scratch != 0 && scratch != 0xFF;
@@ -117,7 +117,7 @@ void QUARZ_ReleaseTable(DolmContext* context, std::uint8_t* table) {
   if (table && !(context->state & STATE_IMAGE) && context->routines.release) context->routines.release(context, table);
 }
 
-// The table's size; 0 when it is newer than the caller knows.
+// Returns the table's size; 0: unreadable, or newer than the caller supports.
 std::uint32_t QUARZ_CheckVBIOSTableRevision(DolmContext* context, std::uint32_t offset, std::uint32_t maximumRevision) {
   std::uint8_t head[commonHeader];
   if (dolmReadRomImage(context, head, offset, sizeof head)) return 0;
@@ -140,7 +140,7 @@ std::uint32_t QUARZ_ExecuteBIOSTable(DolmContext* context, DolmTableRequest* req
   if (!request || !(context->state & STATE_IMAGE)) return DOLM_BAD_ARGUMENT;
   if (request->size < sizeof *request) return DOLM_TOO_SMALL;
   if (const std::uint32_t result = QUARZ_QueryTableRevision(context, request)) return result;
-  return DOLM_FAILURE;  // nothing was done
+  return DOLM_FAILURE;  // the library cannot run commands
 }
 
 void QUARZ_Check_BIOSReserveFB_BLOCK(DolmContext* context) {
@@ -171,7 +171,7 @@ std::uint32_t QUARZ_CheckVBIOSInfo(DolmContext* context) {
   if (!last) return DOLM_FAILURE;
   asic.lastClock = last.read().half(4);
 
-  // The memory's name is the third of the board's texts.
+  // The memory's name is the third string of the board's texts.
   char texts[60];
   if (dolmReadRomImage(context, texts, BIOS_TEXT, sizeof texts)) return DOLM_FAILURE;
   const char *text = texts, *const end = texts + sizeof texts;

@@ -1,5 +1,5 @@
-// The two accesses that all others are made of, apart from them: a host that reaches its registers in another way links
-// its own.
+// The two functions on which all register accesses are based. They are in a file of their own, so that a host with
+// another kind of access can link its own.
 #include "display/dolm/dolmio.h"
 
 extern "C" {

@@ -1,4 +1,4 @@
-// The named settings of the host. Each has a default, and the display driver answers with that.
+// Named settings, which the host can override. The display driver's host always returns the default.
 #include "display/dolm/dolmcap.h"
 
 namespace {
@@ -51,7 +51,7 @@ constexpr Setting controlSettings[] = {
     {"CPMaxFetchReadRequest", CONTROL_FETCH, 2},
 };
 
-// What each setting takes from the chip.
+// Capabilities that settings remove.
 constexpr struct {
   std::uint32_t bit;
   int capability;
@@ -75,7 +75,7 @@ std::uint32_t dolmSetting(DolmContext* context, const char* name, std::uint32_t 
   return read && read(context, name, defaultValue, &value) == DOLM_SUCCESS ? value : defaultValue;
 }
 
-// The host may take capabilities away and give others, whatever was found out.
+// The host can remove and add capabilities, whatever has been detected.
 void DolmUpdateCurrentAsicCAPS(DolmContext* context) {
   std::uint32_t words[8];
   const auto read = context->routines.getSettingWords;
@@ -88,7 +88,7 @@ void DolmUpdateCurrentAsicCAPS(DolmContext* context) {
 
 void DolmReadinRegistrySetting(DolmContext* context, const DolmInitInfo* info) {
   DolmAsicRecord& asic = context->asic;
-  // Earlier steps have set bits in both words.
+  // Earlier steps have set bits in both fields.
   for (const Setting& row : disableSettings)
     if (dolmSetting(context, row.name, row.defaultValue)) context->disabled |= row.bit;
   for (const Setting& row : enableSettings)

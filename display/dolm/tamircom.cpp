@@ -1,4 +1,4 @@
-// The integrated chipsets gate their clocks in their own way, check coherency with the host, and limit a fetch.
+// Integrated chipsets: clock gating, coherency checks with the host, and the maximum fetch size.
 #include "display/dolm/dolmsteps.h"
 
 extern "C" {
@@ -24,7 +24,7 @@ std::uint32_t SetTamirDynamicClock(DolmContext* context, volatile std::uint32_t*
   return DOLM_SUCCESS;
 }
 
-// The checker takes part of the set-up for the host's accesses.
+// While these bits are set, accesses of the host are not checked for coherency.
 std::uint32_t DisableTamirCoherencyChecking(volatile std::uint32_t* registers) {
   vWriteMmRegisterUlong(registers, 0x34 / 4, ulReadMmRegisterUlong(registers, 0x34 / 4) | 0x400);
   vWriteMmRegisterUlong(registers, 0x180C / 4, ulReadMmRegisterUlong(registers, 0x180C / 4) | 2);

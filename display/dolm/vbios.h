@@ -1,5 +1,5 @@
-// The board's video BIOS, in both its layouts. The image comes from outside: every offset and length in it may be
-// wrong, so all of it is read through one reader that serves nothing beyond the image.
+// The board's video BIOS, in either of its layouts. Offsets and lengths in the image are not trusted: all accesses go
+// through BiosReader, which reads nothing outside the image.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +17,7 @@ enum : std::uint32_t {
   BIOS_TEXT = 0x94,
 };
 
-// Slots of the legacy header: each has the offset of a table, 0 when the board has none.
+// Slots of the legacy header. Each contains the offset of a table; 0: the board has none.
 enum LegacySlot : std::uint32_t {
   LEGACY_REGISTERS = 12,
   LEGACY_MEMORY_BLOCK = 20,
@@ -37,7 +37,7 @@ enum LegacySlot : std::uint32_t {
 constexpr std::uint32_t legacyHeaderSize = 116;
 using LegacyHeader = std::uint8_t[legacyHeaderSize];
 
-// The tables of the other layout. Its header has this signature at byte 4, in either order of bytes.
+// The other layout has data and command tables. Its header has this signature at byte 4, in either byte order.
 constexpr std::uint8_t quarzSignature[4] = {'Q', 'R', 'Z', 'T'};
 constexpr std::uint32_t quarzHeaderSize = 36;
 enum QuarzList : std::uint32_t { QUARZ_DATA = 0, QUARZ_COMMANDS = 1, QUARZ_HEADER = 2 };
@@ -54,15 +54,15 @@ enum QuarzTable : std::uint32_t {
   COMMAND_POWER = 58,
 };
 
-// Reads from a copy in memory, or through the host of a context. What lies beyond the image reads as 0, and reads()
-// tells.
+// Reads a copy in memory, or the ROM through the host of a context. Data outside the image reads as 0; reads() then
+// returns false.
 class BiosReader {
  public:
   explicit BiosReader(std::span<const std::uint8_t> image) : image(image) {}
   explicit BiosReader(DolmContext* context);
 
   bool reads(std::uint32_t offset, void* buffer,
-             std::uint32_t size) const;  // false: not all of it, the buffer is cleared
+             std::uint32_t size) const;  // false: incomplete, the buffer is cleared
   std::uint8_t byte(std::uint32_t offset) const { return static_cast<std::uint8_t>(number(offset, 1)); }
   std::uint16_t half(std::uint32_t offset) const { return static_cast<std::uint16_t>(number(offset, 2)); }
   std::uint32_t word(std::uint32_t offset) const { return number(offset, 4); }
@@ -81,10 +81,10 @@ inline std::uint32_t biosWord(const std::uint8_t* bytes) {
   return biosHalf(bytes) | std::uint32_t{biosHalf(bytes + 2)} << 16;
 }
 
-// Every such table begins with its size, which bounds what is read of it.
+// These tables begin with their size, which limits the reader.
 inline BiosReader quarzTable(const std::uint8_t* table) { return BiosReader({table, biosHalf(table)}); }
 
-// The offset in a slot, 0 when it is empty or beyond the header's length: the board has no such table.
+// A table's offset from its slot; 0: the slot is empty or beyond the length of the header.
 std::uint32_t legacyTable(const LegacyHeader& header, std::uint32_t slot);
-// False when the BIOS cannot be read.
+// False: the BIOS cannot be read.
 bool readLegacyHeader(DolmContext* context, LegacyHeader& header);

@@ -1,4 +1,4 @@
-// What the files of the chips' code use of each other.
+// Routines that the files of the chip families share.
 #pragma once
 
 #include "display/dolm/dolmsteps.h"
@@ -7,7 +7,7 @@ inline bool engineBusy(volatile std::uint32_t* registers) {
   constexpr std::uint32_t regEngineStatus = 0xE40;
   return ulReadMmRegisterUlong(registers, regEngineStatus / 4) >> 31;
 }
-// The clock gates of the newest chips differ from those of all others.
+// Does the chip have the clock gates of the newest generations?
 inline bool hasNewClocks(const DolmContext* context) {
   return hasAny(context, {CAP_STAGED_RESET, CAP_I2C_LINES, CAP_FERRON});
 }
@@ -17,7 +17,8 @@ inline std::uint32_t initialiseAdapter(DolmContext* context, volatile std::uint3
                                                     : LumodolmNoBiosInitializeAdapter(context, registers);
 }
 
-// What the adapter's initialisation answers after the sizing: the size may be 0, or the frame buffer have no place.
+// Result of the initialisation after the memory has been sized. Fails if the size is 0 or the frame buffer has no
+// address.
 std::uint32_t memoryResult(DolmContext* context, std::uint32_t size);
 
 void setUpFerron(const DolmRegisters& io, DolmContext* context, volatile std::uint32_t* registers);

@@ -1,4 +1,4 @@
-// Sizes the board's memory, programs the memory controller for it and places the frame buffer.
+// Detects the size of the board's memory, programs the memory controller and assigns the frame buffer's address.
 #include <algorithm>
 #include <numeric>
 #include <optional>
@@ -23,7 +23,7 @@ constexpr std::uint32_t mebibyte = 1 << 20, pattern = 0xAAAAAAAA;
 
 enum class Memory { paldo, sulo, molen, tavik };
 
-// The bytes behind each channel; 0: nothing there.
+// Memory of each channel in bytes; 0: none.
 struct Channels {
   std::uint32_t bytes[4] = {};
   std::uint32_t total() const { return std::accumulate(std::begin(bytes), std::end(bytes), 0u); }
@@ -32,7 +32,7 @@ struct Channels {
   }
 };
 
-// The arrangement of the channels in the memory control register.
+// Channels in use for each code of the memory control register.
 struct Arrangement {
   std::uint32_t code;
   bool used[4];
@@ -64,14 +64,14 @@ void writeArrangement(const DolmRegisters& io, Memory kind, const Channels& chan
       io.change(regMemoryControl, ~arrangementMask(kind), one.code);
 }
 
-// The host may want fewer channels than there are.
+// The host can request fewer channels than the board has.
 void keepChosenChannels(DolmContext* context, Memory kind, Channels& channels) {
   const std::uint32_t chosen = context->controls[CONTROL_CHANNELS];
   if ((chosen == 1 || (chosen == 2 && kind == Memory::tavik)) && channels.bytes[0])
     std::fill(channels.bytes + chosen, std::end(channels.bytes), 0);
 }
 
-// No display reads the memory while it is programmed.
+// Blanks the displays as long as it lives: they must not read memory while it is being programmed.
 class BlankDisplays {
  public:
   BlankDisplays(DolmContext* context, const DolmRegisters& io, Memory kind) : context(context), io(io), kind(kind) {
@@ -106,7 +106,7 @@ class BlankDisplays {
   std::uint32_t display1 = 0, display2 = 0, more = 0;
 };
 
-// The BIOS knows the size when the board comes with one only.
+// Reads the size from the BIOS, which contains it if the board comes with one size only.
 bool readRecordedSize(DolmContext* context, const DolmRegisters& io, Memory kind, const LegacyHeader& header,
                       Channels& channels) {
   const BiosReader bios(context);
@@ -119,7 +119,7 @@ bool readRecordedSize(DolmContext* context, const DolmRegisters& io, Memory kind
   return true;
 }
 
-// One channel alone. Its configuration byte lies in the register's byte 1 or 3.
+// Detects the memory of one channel. Its configuration is byte 1 or 3 of the memory control register.
 std::uint32_t probeChannel(DolmContext* context, volatile std::uint32_t* registers, Memory kind, std::uint32_t channel,
                            const MemoryTables& tables) {
   constexpr std::uint32_t doubleRateTags[] = {0x31444744, 0x31444753, 0x314E4744};
@@ -152,7 +152,7 @@ std::uint32_t probeChannel(DolmContext* context, volatile std::uint32_t* registe
   return 0;
 }
 
-// What the memory control register of a running chip says of its channels.
+// Does the memory control register of a running chip have this configuration?
 bool isConfigured(const DolmRegisters& io, const MemorySize& entry) {
   const std::uint32_t control = io.read(regMemoryControl);
   const bool inByte3 = (io.has(CAP_MEMORY_CODE_4) || io.has(CAP_TAVIK_MEMORY)) && (control & 3) == 2;
@@ -199,8 +199,8 @@ std::uint32_t configureMemory(DolmContext* context, volatile std::uint32_t* regi
   return context->asic.memorySize;
 }
 
-// The first part of the frame buffer, kept while its place in the chip's address space changes. A host that cannot copy
-// it loses it.
+// Saves the start of the frame buffer while its address in the chip's address space changes. If the host cannot copy
+// memory, the contents are lost.
 class KeptPicture {
  public:
   KeptPicture(DolmContext* context) : context(context), host(context->routines) {
@@ -217,7 +217,7 @@ class KeptPicture {
 
  private:
   static constexpr std::uint32_t size = 256 << 10;
-  void* frameBuffer() const {  // as the processor sees it, which does not change
+  void* frameBuffer() const {  // CPU address, which does not change
     const std::uint32_t* const pair = context->asic.frameBuffer;
     return reinterpret_cast<void*>(static_cast<std::uintptr_t>(pair[0] | std::uint64_t{pair[1]} << 32));
   }
@@ -253,7 +253,7 @@ MemorySize MemorySizes::read(DolmContext* context, std::uint32_t at) const {
 
 extern "C" {
 
-// The size of each channel of a chip that the BIOS has set up.
+// Channel sizes of a chip that the BIOS has initialised.
 std::uint32_t Lumodolm_boolQueryVgaEnabledMemorySize(DolmContext* context, volatile std::uint32_t* registers,
                                                      const MemorySizes* sizes, std::uint32_t channels[4]) {
   const DolmRegisters io(context, registers);
@@ -264,7 +264,7 @@ std::uint32_t Lumodolm_boolQueryVgaEnabledMemorySize(DolmContext* context, volat
   return size != 0;
 }
 
-// Here the table's sizes are those of all channels together, in units of 2 MiB.
+// Here the table contains the total size of all channels, in units of 2 MiB.
 std::uint32_t Tavikdolm_boolQueryVgaEnabledMemorySize(DolmContext* context, volatile std::uint32_t* registers,
                                                       const MemorySizes* sizes, std::uint32_t channels[4]) {
   const DolmRegisters io(context, registers);
@@ -302,7 +302,7 @@ std::uint32_t Sulodolm_ulNoBiosMemoryConfigAndSize(DolmContext* context, volatil
   return configureMemory(context, registers, header, Memory::sulo);
 }
 
-// Integrated chips have a part of the host's memory, which the host's own BIOS has set aside.
+// Integrated chips use a part of the host's memory that the host's BIOS has reserved.
 std::uint32_t Bexadolm_ulNoBiosMemoryConfigAndSize(DolmContext* context, volatile std::uint32_t* registers) {
   const DolmRegisters io(context, registers);
   DolmRange range;
@@ -319,7 +319,7 @@ std::uint32_t Bexadolm_ulNoBiosMemoryConfigAndSize(DolmContext* context, volatil
   return context->asic.memorySize;
 }
 
-// The command tables have set the channels up.
+// The BIOS's command tables have already configured the channels.
 std::uint32_t TavikQuarz_ulNoBiosMemoryConfigAndSize(DolmContext* context, volatile std::uint32_t* registers) {
   const DolmRegisters io(context, registers);
   const std::uint32_t code = io.read(regMemoryControl) & 3;
@@ -376,7 +376,7 @@ std::uint32_t Sorvan_dolm_PostVidMemSizeDetection(DolmContext* context, volatile
   };
   std::optional<KeptPicture> kept;
   if (range.start != oldStart) kept.emplace(context);
-  // While the window moves, all addresses are the frame buffer's: the displays never read anything else.
+  // While the frame buffer moves, it covers all addresses, so that the displays never read anything else.
   place(everything);
   io.write(regDisplayBase1, range.start);
   if (io.has(CAP_SECOND_CONTROLLER)) io.write(regDisplayBase2, range.start);

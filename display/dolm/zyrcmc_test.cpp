@@ -39,13 +39,13 @@ TEST(Sizing, FindsChannelsAndSize) {
                                          : sizeMemory(&context, context.asic.registers, header);
     EXPECT_EQ(size, row.size << 20);
     EXPECT_EQ(context.asic.busWidth, row.width);
-    EXPECT_EQ(board.read(0x50), 0x12345678u);  // the display is as before
+    EXPECT_EQ(board.read(0x50), 0x12345678u);  // the display's register is restored
     EXPECT_FALSE(context.state & STATE_DISPLAYS_SAVED);
   }
 }
 
-// A host that can copy keeps the picture while the frame buffer moves.
-TEST(Sizing, PictureSurvivesTheMove) {
+// If the host can copy memory, the picture is preserved while the frame buffer moves.
+TEST(Sizing, PictureIsPreservedWhenTheFrameBufferMoves) {
   static std::vector<const void*> sources;
   sources.clear();
   Board board;
@@ -66,14 +66,14 @@ TEST(Sizing, PictureSurvivesTheMove) {
   EXPECT_NE(sources[1], sources[0]);
   EXPECT_EQ(board.allocations, 0);
 
-  // Without a place for it nothing moves.
+  // If there is no address range for it, nothing changes.
   context.ranges[0] = {2, 0, 0xFFFFFFFF, 1};
   EXPECT_EQ(place(), std::uint32_t{DOLM_RANGE_TAKEN});
   EXPECT_EQ(memoryResult(&context, 128 << 20), std::uint32_t{DOLM_RANGE_TAKEN});
   EXPECT_EQ(board.read(0x148), 0xE7FFE000u);
 }
 
-TEST(Sizing, MemoryThatNeverSettlesIsGivenUp) {
+TEST(Sizing, GivesUpIfTheMemoryNeverResponds) {
   Board board;
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();
@@ -88,7 +88,7 @@ TEST(Sizing, MemoryThatNeverSettlesIsGivenUp) {
   EXPECT_LT(board.microseconds, 2'000'000u);
 }
 
-TEST(Sizing, EmptySizeRegisterCountsAsEight) {
+TEST(Sizing, EmptySizeRegisterMeansEightMegabytes) {
   Board board;
   ASSERT_TRUE(board.bringUp());
   board.write(0xF8, 0);

@@ -1,4 +1,4 @@
-// The devices on the board that a legacy BIOS sets up: over I2C, by tables of their own.
+// Initialises devices on the board over I2C, from tables of a legacy BIOS.
 #include <algorithm>
 #include <optional>
 
@@ -14,7 +14,7 @@ struct Device {
   std::uint32_t line, address;
 };
 
-// Sends bytes over two pins of the board's choice: they become the engine's while this lives.
+// Connects two pins, which the board's tables select, to the I2C engine as long as it lives.
 class BorrowedPins {
  public:
   BorrowedPins(const DolmRegisters& io, std::uint32_t pins) : io(io) {
@@ -34,7 +34,7 @@ class BorrowedPins {
   std::uint32_t before[4];
 };
 
-// Runs commands until 0xFFFF. The offset behind them; 0 when the walk cannot go on.
+// Executes commands up to the end word 0xFFFF. Returns the offset after it; 0: invalid or unreadable command.
 std::uint32_t runCommands(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t at, Device device,
                           bool enabled) {
   constexpr std::uint32_t endWord = 0xFFFF, lengths[8] = {6, 0, 10, 0, 4, 10, 3, 0};
@@ -62,7 +62,7 @@ std::uint32_t runCommands(DolmContext* context, volatile std::uint32_t* register
       case 5:
         io.changePll(word & 0x3F, biosWord(entry + 2), biosWord(entry + 6));
         break;
-      // A device that does not answer may not be fitted.
+      // Errors are ignored: the device may not be fitted.
       default:
         Dolm_ProgramI2C(context, registers, device.line, 0, 0, device.address, pair, sizeof pair);
     }
@@ -161,7 +161,7 @@ std::uint32_t Dolm_InitFanCntl(DolmContext* context, volatile std::uint32_t* reg
   return DOLM_SUCCESS;
 }
 
-// The companion chip has an aperture of its own.
+// Writes the registers of the companion chip, which has an aperture of its own.
 std::uint32_t Lumodolm_ulNoBiosBridgetRegisterInitializationInterpreter(DolmContext* context, std::uint32_t table) {
   constexpr std::uint32_t masked = 0x4000;
   const BiosReader bios(context);

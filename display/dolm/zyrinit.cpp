@@ -1,5 +1,5 @@
-// Sets a chip up for the host that it sits in: bus interface, engine and AGP or PCI Express settings. Nothing here can
-// fail but the chipset's configuration; an engine that stays busy shows in FLAG_NO_STATUS.
+// Sets up the chip for its host: bus interface, engine, and AGP or PCI Express. Only the configuration of the chipset
+// can fail; an engine that stays busy sets FLAG_NO_STATUS.
 #include "display/dolm/bridges.h"
 #include "display/dolm/zyr.h"
 
@@ -7,7 +7,7 @@ namespace {
 
 constexpr std::uint32_t memoryTagsWithPlainLines[] = {0x31444744, 0x31444753, 0x314E4744};
 
-// The AGP registers of a board behind the bridge chip are the bridge's own.
+// Is the board on PCI Express, directly or through a bridge chip? A bridge chip has its own AGP registers.
 bool behindExpress(const DolmRegisters& io) { return io.has(CAP_PCI_EXPRESS) || io.has(CAP_BRIDGE); }
 
 void setLatencies(DolmContext* context, const DolmRegisters& io) {
@@ -95,7 +95,7 @@ void Setup_Tavik_ASIC(DolmContext* context, volatile std::uint32_t* registers) {
     io.write(0x42C8, io.has(CAP_NO_RX) ? 1 : 3);
     io.write(regTiling, io.has(CAP_NO_RX) ? 0x10011 : 0x10017);
   }
-  // The engine loses its tiling with the reset.
+  // The reset clears the engine's tiling register.
   const std::uint32_t tiling = io.read(regTiling);
   if (!io.has(CAP_NO_SET_UP_RESET)) Sorvan_GaSoftReset(context, registers, 0x400);
   Dolm_Sorvan_WaitForIdle(context, registers);
@@ -150,7 +150,7 @@ void Setup_Sorvan_ASIC(DolmContext* context, volatile std::uint32_t* registers) 
   struct Bits {
     std::uint32_t keep, set;
   };
-  // By quirk word, then by CAP_MOLEN_HOST.
+  // Indexed by DolmContext::quirk and CAP_MOLEN_HOST.
   constexpr Bits hostBits[3][2] = {
       {{~0x8C000000u, 0}, {~0xC080u, 0}},
       {{~0xFC000000u, 0x08000000}, {~0xE0004080u, 0x8000}},
@@ -183,7 +183,7 @@ std::uint32_t DOLM_Sorvan_SetupASIC(DolmContext* context, volatile std::uint32_t
   return DolmSetOptimalNB(context);
 }
 
-// The engine runs at full speed while the chip is being set up.
+// The engine must run at full speed while the chip is set up.
 void TurnOff_HalfSpeed(DolmContext* context) {
   const DolmRegisters io(context);
   if (!io.has(CAP_PLL_35) || !(io.pll(0x35) & 0x10000)) return;

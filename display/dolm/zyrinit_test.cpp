@@ -7,7 +7,7 @@
 
 namespace {
 
-// Runs the set-up again on a board that is up, after one change.
+// Repeats the setup of an initialised board after one change.
 template <class Change>
 void setUpAgain(Board& board, Change change) {
   ASSERT_TRUE(board.bringUp());
@@ -24,7 +24,7 @@ TEST(SetUp, ExpressChipHasNoAgpRegisters) {
     EXPECT_FALSE(wrote(board, reg)) << reg;
 }
 
-TEST(SetUp, TransformUnitCanBeLeftOff) {
+TEST(SetUp, TransformUnitCanBeDisabled) {
   for (const int id : {0x4E44, 0x4964}) {
     Board board({.deviceId = static_cast<std::uint16_t>(id)});
     setUpAgain(board, [](DolmContext&) {});
@@ -34,7 +34,7 @@ TEST(SetUp, TransformUnitCanBeLeftOff) {
   }
 }
 
-TEST(SetUp, FerronKnowsItsPipes) {
+TEST(SetUp, DetectsThePipesOfFerron) {
   Board board({.deviceId = 0x4A48});
   ASSERT_EQ(board.read(0x402C) >> 12 & 3, 3u);
   setUpAgain(board, [](DolmContext& context) { DolmSetCaps(&context.asic, CAP_ALT_TILING); });
@@ -63,7 +63,7 @@ TEST(SetUp, HostQuirksChangeTheBusRegister) {
   }
 }
 
-TEST(SetUp, HalfSpeedComesBack) {
+TEST(SetUp, RestoresHalfSpeed) {
   Board board({.deviceId = 0x4964});
   setUpAgain(board, [&](DolmContext& context) {
     DolmSetCaps(&context.asic, CAP_PLL_35);
@@ -77,7 +77,7 @@ TEST(SetUp, HalfSpeedComesBack) {
   EXPECT_FALSE(board.dolm().state & STATE_HALF_SPEED_OFF);
 }
 
-TEST(SetUp, DeadEngineIsWaitedForOnce) {
+TEST(SetUp, WaitsOnlyOnceForAHungEngine) {
   Board board;
   ASSERT_TRUE(board.bringUp());
   board.stuck = true;

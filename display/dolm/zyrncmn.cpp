@@ -1,11 +1,11 @@
-// Brings a board with a legacy BIOS up without running that BIOS, by the tables in its image.
+// Initialises a board with a legacy BIOS from the tables in its image, without running the BIOS.
 #include "display/dolm/memory_sizing.h"
 
 namespace {
 
 constexpr std::uint32_t regDisplay = 0x50, regAperture = 0xE4, regHorizontalTotal = 0x200;
 
-// From here on a failure puts the registers back that the steps change first.
+// If this fails, the caller restores the registers that the first steps change.
 std::uint32_t runTables(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t scratch,
                         const LegacyHeader& header) {
   constexpr std::uint32_t regScratch = 0x24, syncPause = 5000;
@@ -16,7 +16,7 @@ std::uint32_t runTables(DolmContext* context, volatile std::uint32_t* registers,
   };
   if (const std::uint32_t result = run(legacyTable(header, LEGACY_REGISTERS), false)) return result;
 
-  // The memory's synchronisers must not follow the clocks while these change.
+  // The memory's synchronisers must be off while the clocks change.
   constexpr std::uint32_t unsynchronised[2] = {1, 1};
   std::uint32_t sync[2] = {};
   const bool synchronised = context->asic.family == 42;
@@ -72,7 +72,7 @@ std::uint32_t LumodolmNoBiosPreInitializeAdapter(DolmContext* context, volatile 
   const DolmRegisters io(context, registers);
   const bool maySkip = context->flags & FLAG_MAY_SKIP;
   if (isDisabled(context, DISABLE_MULTI_ADAPTER) && !maySkip) return DOLM_FAILURE;
-  // A chip with a display mode has been brought up already.
+  // A chip with a display mode has already been initialised.
   const std::uint32_t total = io.read(regHorizontalTotal);
   const bool running = total != 0 && total != 0xFF;
   context->flags = running ? context->flags & ~FLAG_NOT_RUNNING : context->flags | FLAG_NOT_RUNNING;
@@ -91,7 +91,7 @@ std::uint32_t LumodolmNoBiosPreInitializeAdapter(DolmContext* context, volatile 
   return DOLM_SUCCESS;
 }
 
-// Where all of the memory shows in the aperture, the host path need not translate.
+// If the aperture covers all memory, the host path needs no address translation.
 void Sorvandolm_AssertHdpApertureMode(DolmContext* context, volatile std::uint32_t* registers) {
   constexpr std::uint32_t mebibyte = 1 << 20, sizes[4] = {128, 256, 64, 32};
   const DolmRegisters io(context, registers);
@@ -123,7 +123,7 @@ std::uint32_t LumodolmNoBiosInitializeAdapter(DolmContext* context, volatile std
     if (!result && !hadNoStatus && context->flags & FLAG_NO_STATUS) result = DOLM_FAILURE;
     for (int i = 0; result && i < 3; i++) io.write(changed[i], before[i]);
   }
-  // What the pre-step skips is skipped this time only.
+  // A failed attempt must not make the next one skip steps.
   if (result && !chosen) context->disabled &= ~DISABLE_FULL_INIT;
   if (!result) LumodolmNoBiosPostInitializeAdapter(context, registers);
   return result;

@@ -1,4 +1,4 @@
-// Takes the chip into a lower power state and back. The order of the steps is the hardware's.
+// Puts the chip into a lower power state and wakes it up. The hardware requires this order of steps.
 #include "display/dolm/zyrpower.h"
 
 namespace {
@@ -17,13 +17,13 @@ enum : std::uint32_t {
 };
 constexpr std::uint32_t engineScratches = 6, biosScratches = 8, deepest = 16;
 
-// Whether the values of this flag are to be saved now.
+// Marks the values of this flag as saved. True: they must be saved now.
 bool first(std::uint32_t* saved, DolmSavedFlag flag) {
   const bool saves = !(saved[SAVED_FLAGS] & flag);
   saved[SAVED_FLAGS] |= flag;
   return saves;
 }
-// Whether there are such values to restore.
+// Marks the values of this flag as restored. True: they must be restored now.
 bool take(std::uint32_t* saved, DolmSavedFlag flag) {
   const bool restores = saved[SAVED_FLAGS] & flag;
   saved[SAVED_FLAGS] &= ~flag;
@@ -56,7 +56,7 @@ void D3PowerDownTMDS(DolmContext* context) {
   io.clearBits(regTransmitter, 4);
 }
 
-// The panel goes dark before its voltage is cut.
+// The panel is switched off before its supply voltage.
 void DOLM_Set_Register(DolmContext* context) {
   const DolmRegisters io(context);
   if (io.has(CAP_PANEL_FIRST)) {
@@ -157,7 +157,8 @@ void DOLM_ForceMemoryClocks(DolmContext* context, std::uint32_t* saved) {
   io.changePll(0x1F, ~0x4000u, 0);
 }
 
-// With CAP_POWER_VALUES the registers come back as power management needs them, not as they were.
+// With CAP_POWER_VALUES, the values that power management needs are written before the registers are saved, so that
+// power-up restores those.
 void DOLM_EnableSystemPwrMgmt(DolmContext* context, std::uint32_t* saved) {
   const DolmRegisters io(context);
   if (!first(saved, POWER_SYSTEM)) return;
@@ -187,7 +188,7 @@ void DOLM_SetMiscRegisters(DolmContext* context, std::uint32_t* saved) {
     saved[SAVED_FLAGS] |= POWER_PLL_01_CLEARED | POWER_PLL_1F_SET;
   }
   saved[SAVED_PLL_01] = io.pll(0x01);
-  // The memory clock's gate has been forced by now; it was saved before.
+  // The memory clock's gate has already been forced: its original value was saved then.
   const std::uint32_t gate = saved[SAVED_FLAGS] & POWER_MEMORY_CLOCKS ? saved[SAVED_PLL_1F] & 0x4000 : 0;
   saved[SAVED_PLL_1F] = io.pll(0x1F) | gate;
 }
@@ -320,7 +321,7 @@ void Dolm_Save_GUI_Scratch_Register(DolmContext* context, std::uint32_t* saved) 
   saved[SAVED_SCRATCH_ADDRESS] = io.read(regScratchAddress);
   saved[SAVED_SCRATCH_MASK] = io.read(regScratchMask);
 }
-// The chip copies these registers to memory as they are written; the address must be there first.
+// The chip copies these registers to memory when they are written. That must stay off until the address is restored.
 void Dolm_Restore_GUI_Scratch_Register(DolmContext* context, std::uint32_t* saved) {
   const DolmRegisters io(context);
   if (!take(saved, POWER_ENGINE_SCRATCH)) return;

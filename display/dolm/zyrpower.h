@@ -1,5 +1,5 @@
-// What the lower power states and the complete reset lose is kept in DolmContext::saved. Each value belongs to a flag:
-// saved while it is set, the first time only, so that a second power-down does not save what the first one changed.
+// DolmContext::saved contains the registers that lower power states and the complete reset lose. Each value belongs to
+// a flag, which is set while the value is saved: a second power-down must not save what the first one has changed.
 #pragma once
 
 #include "display/dolm/zyr.h"

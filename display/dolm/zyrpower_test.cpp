@@ -15,7 +15,7 @@ std::vector<std::uint32_t> stateOf(Board& board) {
   return state;
 }
 
-TEST(Power, DeepSleepLosesNothing) {
+TEST(Power, DeepSleepPreservesRegisters) {
   Board board;
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();
@@ -36,7 +36,7 @@ TEST(Power, DeepSleepLosesNothing) {
   EXPECT_EQ(context.powerState, 1u);
 }
 
-TEST(Power, LightSleepLeavesTheClocks) {
+TEST(Power, LightSleepKeepsTheClocks) {
   Board board;
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();
@@ -47,7 +47,7 @@ TEST(Power, LightSleepLeavesTheClocks) {
   EXPECT_FALSE(context.saved[SAVED_FLAGS] & (POWER_CORE_CLOCKS | POWER_DISPLAY_CLOCKS));
 }
 
-TEST(Power, NothingSavedNothingRestored) {
+TEST(Power, RestoresOnlyWhatWasSaved) {
   Board board;
   ASSERT_TRUE(board.bringUp());
   for (const std::uint32_t reg : {0x2D0, 0x2D4, 0x2EC}) board.write(reg, 0x12345);
@@ -55,8 +55,8 @@ TEST(Power, NothingSavedNothingRestored) {
   for (const std::uint32_t reg : {0x2D0, 0x2D4, 0x2EC}) EXPECT_EQ(board.read(reg), 0x12345u);
 }
 
-// The oldest chips keep their clocks; their transmitter alone is stopped.
-TEST(Power, TransmitterSleepsOnPaldo) {
+// On the oldest chips only the transmitter is stopped, not the clocks.
+TEST(Power, OnlyTheTransmitterStopsOnPaldo) {
   Board board({.deviceId = 0x5144});
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();
@@ -72,7 +72,7 @@ TEST(Power, TransmitterSleepsOnPaldo) {
 }
 
 // The library does not run the command tables that would start such a board again.
-TEST(Power, ColdBoardWithCommandTablesStaysDown) {
+TEST(Power, ColdBoardWithCommandTablesCannotPowerUp) {
   Board board({.deviceId = 0x5B60, .quarz = true});
   ASSERT_TRUE(board.bringUp());
   Dolm_Powerdown(&board.dolm(), 16);

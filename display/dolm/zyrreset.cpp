@@ -1,10 +1,10 @@
-// Clock gating, the resets of engine and chip, and what brings a hung chip back.
+// Clock gating, resets of the engine and the chip, and recovery of a hung chip.
 #include "display/dolm/zyrpower.h"
 
 namespace {
 
 enum : std::uint32_t {
-  regMarks = 0x1C,  // survives every reset
+  regMarks = 0x1C,  // preserved by every reset
   regSoftReset = 0xF0,
   regCommandMode = 0x740,
   regEngineStatus = 0xE40,
@@ -83,7 +83,7 @@ std::uint32_t gateClocks(DolmContext* context, volatile std::uint32_t* registers
                displaysGated2,
                {0x2D, ~0u, 0xFFEC0},
                {0x1F, ~0x8000u, io.has(CAP_KEEPS_1F_14) ? 0u : 0x4000u}});
-    // Which memory clocks may stop depends on the channels in use.
+    // Which memory clocks can be stopped depends on the channels in use.
     constexpr std::uint32_t regMemoryControl = 0x140;
     std::uint32_t memory = (io.pll(0x12) & 0xFFE0FFFF) | 0x30000;
     if ((memory & 0x600000) == 0x600000) {
@@ -110,7 +110,7 @@ std::uint32_t gateClocksDeeper(const DolmRegisters& io, std::uint32_t mode) {
   return DOLM_SUCCESS;
 }
 
-// What the engine's reset or the change of clocks loses.
+// Registers that are lost when the engine is reset or the clocks change.
 struct ExtraRegisters {
   std::uint32_t pll0D = 0, pll35 = 0, reg26AC = 0;
   bool engineSaved = false;
@@ -120,7 +120,8 @@ constexpr std::uint32_t lostWithEngine[4] = {0x16E0, 0x16E8, 0x16F8, 0x16DC};
 
 bool keepsHalfSpeed(const DolmRegisters& io) { return !io.has(CAP_TAVIK) && io.has(CAP_PLL_35); }
 
-// The host runs it where no interrupt handler uses the engine; one that cannot leaves the engine as it is.
+// The host runs the routine while no interrupt handler uses the engine. Without such a callback the engine is not
+// reset.
 void runSynchronised(DolmContext* context, std::uint32_t (*routine)(DolmContext*)) {
   if (context->routines.runSynchronised) context->routines.runSynchronised(context->host, 1, routine, context);
 }
@@ -135,11 +136,11 @@ void stopCommands(const DolmRegisters& io) {
   io.read(regCommandMode);
 }
 
-// Both functions' configuration spaces, one behind the other.
+// Configuration spaces are saved for both functions, one after the other.
 constexpr std::uint32_t configurationSize = 256, configurationReset = 0x7C;
 
 std::uint32_t restoreConfiguration(DolmContext* context, const std::uint8_t* saved) {
-  // All but the register that resets the chip.
+  // All registers except the one that resets the chip.
   constexpr std::uint32_t behind = configurationReset + 4;
   if (const std::uint32_t result = DolmWritePCIConfigData(context, 0, configurationReset, saved)) return result;
   return DolmWritePCIConfigData(context, behind, configurationSize - behind, saved + behind);
@@ -249,7 +250,7 @@ std::uint32_t DOLM_Sorvan_ResetAndInitGUI(DolmContext* context, volatile std::ui
   return DOLM_SUCCESS;
 }
 
-// Afterwards the chip is as after power-on: cold.
+// Afterwards the chip is in its power-on state and must be initialised.
 std::uint32_t Dolm_CompleteASICReset(DolmContext* context, volatile std::uint32_t* registers, std::uint8_t* buffer) {
   const DolmRegisters io(context, registers);
   const DolmHostRoutines& host = context->routines;
@@ -298,7 +299,7 @@ std::uint32_t DOLM_DornaRecoveryBegin(DolmContext* context, volatile std::uint32
   context->flags |= FLAG_NO_STATUS | FLAG_RECOVERY;
   io.setBits(regMarks, recoveryMark);
   DOLM_SetDynamicClock(context, registers, 0);
-  // Not on a board whose BIOS has command tables: after the complete reset it would need them, and the library does not
+  // Not if the BIOS has command tables: after the complete reset the board would need them, and the library does not
   // run them.
   const bool reset = io.has(CAP_CONFIG_RESET) && !io.has(CAP_QUARZ) && !resetWholeChip(context, registers);
   for (std::uint32_t attempt = 0; !reset && attempt < attempts && engineBusy(registers); attempt++) {

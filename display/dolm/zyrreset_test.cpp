@@ -7,13 +7,13 @@
 
 namespace {
 
-// A host that can keep its interrupt handler away.
+// A host that can exclude its interrupt handler.
 void runRoutines(DolmContext& context) {
   context.routines.runSynchronised = [](void*, std::uint32_t, std::uint32_t (*routine)(DolmContext*),
                                         DolmContext* context) { return routine(context); };
 }
 
-TEST(DynamicClocks, ModesGateAndForce) {
+TEST(DynamicClocks, ModesGateOrForceClocks) {
   Board board;
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();
@@ -28,8 +28,8 @@ TEST(DynamicClocks, ModesGateAndForce) {
   EXPECT_EQ(DOLMSetDynamicClock(&context, 6), 0u);
 }
 
-// What is gated in mode 1 is forced on again in mode 0, on every kind of chip.
-TEST(DynamicClocks, EveryChipComesBackToForced) {
+// Clocks that mode 1 gates are forced on again by mode 0, on every kind of chip.
+TEST(DynamicClocks, ModeZeroForcesClocksOnEveryChip) {
   for (const int id : {0x5144, 0x514C, 0x4964, 0x4E44, 0x4A48, 0x5A41, 0x5954}) {
     SCOPED_TRACE(id);
     Board board({.deviceId = static_cast<std::uint16_t>(id)});
@@ -45,7 +45,7 @@ TEST(DynamicClocks, EveryChipComesBackToForced) {
   }
 }
 
-TEST(EngineReset, RunsOnlyWhereTheHostCan) {
+TEST(EngineReset, RunsOnlyWithTheHostsCallback) {
   Board board;
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();
@@ -62,7 +62,7 @@ TEST(EngineReset, RunsOnlyWhereTheHostCan) {
   EXPECT_EQ(board.pll(0x0D) & 0xFF8000, 0xFF8000u);
 }
 
-TEST(FetchSize, FollowsBridgeAndChip) {
+TEST(FetchSize, DependsOnBridgeAndChip) {
   const struct {
     std::uint16_t deviceId;
     std::uint32_t vendor, device, kind, size;
@@ -93,7 +93,7 @@ TEST(Recovery, HungEngineIsReset) {
   EXPECT_EQ(DOLMDornaRecoveryEnd(&context, 0), 0u);
   EXPECT_TRUE(context.flags & FLAG_NO_STATUS);
   board.stuck = false;
-  EXPECT_EQ(Dolm_Powerup(&context), 0u);  // the chip may have come round by itself
+  EXPECT_EQ(Dolm_Powerup(&context), 0u);  // the chip may have recovered by itself
   board.stuck = true;
 
   context.routines.runSynchronised = [](void*, std::uint32_t, std::uint32_t (*routine)(DolmContext*),
@@ -108,7 +108,7 @@ TEST(Recovery, HungEngineIsReset) {
   EXPECT_FALSE(context.flags & (FLAG_NO_STATUS | FLAG_RECOVERY));
 }
 
-TEST(Recovery, CompleteResetStartsTheChipAnew) {
+TEST(Recovery, CompleteResetReinitialisesTheChip) {
   Board board({.deviceId = 0x4A4A});
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();
@@ -124,7 +124,7 @@ TEST(Recovery, CompleteResetStartsTheChipAnew) {
   EXPECT_EQ(board.config.at(Board::chipTag), before);
   EXPECT_EQ(board.allocations, 0);
 
-  // A board with command tables would stay cold.
+  // A board with command tables would stay uninitialised.
   Board express({.deviceId = 0x5B60, .quarz = true});
   ASSERT_TRUE(express.bringUp());
   DolmSetCaps(&express.dolm().asic, CAP_CONFIG_RESET);

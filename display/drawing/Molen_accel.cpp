@@ -1,4 +1,4 @@
-// The 2D engine: its start and reset, waits for it, and the record through which the server draws with it.
+// 2D engine: initialisation, reset, waits, and the acceleration record for the X server.
 #include <algorithm>
 #include <utility>
 
@@ -27,7 +27,8 @@ void waitUntilIdle(int screen, const ScreenRegisters& io) {
       screen, "the 2D engine", [&] { return isIdle(io); }, enginePatience);
 }
 
-// An engine that does not get there is reset. One that never does is left alone: drawing is lost then, not the server.
+// Resets an engine that does not become ready. If that does not help, it gives up: drawing is lost, but the server
+// continues.
 template <class Done>
 void waitOrReset(XScreen* screen, const char* message, Done done) {
   for (int resets = 0; !waitUntil(screen->index, "the 2D engine", done, enginePatience); resets++) {
@@ -53,7 +54,7 @@ std::uint32_t pixelType(const MolenScreenPrivate* record) {
   return code;
 }
 
-// Where the chip's memory and its displays' begin. Nothing may be fetched while that moves.
+// Sets the base addresses of the chip's memory and of the displays. Nothing may be fetched while they change.
 void placeMemory(XScreen* screen) {
   enum : std::uint32_t { regAperture = 0x108, regMemory = 0x148, regFirstDisplay = 0x23C, regSecondDisplay = 0x33C };
   constexpr std::uint32_t settle = 5;  // microseconds
@@ -122,7 +123,7 @@ void WAIT_FOR_ASIC_IDLE(MolenScreenPrivate* record) {
     }
     return;
   }
-  // On these chips the engine can stay busy with an empty ring. It is reset then.
+  // On these chips the engine can stay busy although the ring is empty. It must be reset then.
   constexpr int mostStalls = 100, mostRests = 1000;  // one minute in which the ring does not move
   constexpr std::uint32_t hangs = 0x20000;
   constexpr unsigned long pause = 60'000, recovery = 4'000'000;  // microseconds

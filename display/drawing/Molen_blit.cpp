@@ -1,5 +1,5 @@
-// Images between the processor's memory and the screen are left to the server, which draws them itself. These hooks say
-// so when they are reached all the same.
+// Images are transferred between system memory and the screen by the X server itself. These hooks log an error if they
+// are called nevertheless.
 #include "display/drawing/Molen_blit.h"
 
 namespace {

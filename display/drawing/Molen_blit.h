@@ -3,7 +3,7 @@
 #include "xf86.h"
 
 extern "C" {
-// Each has an Overlay twin.
+// Each has a variant for the overlay planes.
 void MolenCPWriteBitmap(XScreen* screen, int x, int y, int w, int h, unsigned char* source, int pitch, int skipLeft,
                         int fg, int bg, int rop, unsigned planes);
 void MolenCPWritePixmap(XScreen* screen, int x, int y, int w, int h, unsigned char* source, int pitch, int rop,

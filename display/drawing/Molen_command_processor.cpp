@@ -1,4 +1,4 @@
-// The command processor, which fetches packets from the ring: this driver sets it up for all clients.
+// Sets up the command processor, which fetches packets from the ring, for all clients.
 #include <algorithm>
 #include <bit>
 
@@ -28,7 +28,7 @@ enum : std::uint32_t {
   regMicrocodeHigh = 0x7DC,
   regMicrocodeLow = 0x7E0,
 };
-constexpr std::uint32_t noReadIndexWriteBack = 1 << 27;  // of the ring's control register
+constexpr std::uint32_t noReadIndexWriteBack = 1 << 27;  // bit of the ring's control register
 
 constexpr RingChipWords olderWords = {0x09BC, 0x10000000, 0x70000000, 0x76000000, 0,     0x0736,
                                       0x7FF,  16,         0,          {1, 3},     0x0C97},
@@ -37,7 +37,7 @@ constexpr RingChipWords olderWords = {0x09BC, 0x10000000, 0x70000000, 0x76000000
 
 bool isOlder(int family) { return isOneOf(family, {0x08, 0x19, 0x2F, 0x31}); }
 
-// The chip needs no microcode, but it starts only after all entries were written.
+// The chip needs no microcode, but it only starts after all entries have been written.
 struct MicrocodeEntry {
   std::uint64_t low, high;
 };
@@ -158,7 +158,7 @@ void TNXStartCP(MolenScreenPrivate* record, int start) {
     control.ring.flags &= ~ringRunning;
     return;
   }
-  // What was queued before a stop is not drawn any more.
+  // Commands that were queued before the stop are dropped.
   if (isOneOf(record->ChipFamily, {0x1A, 0x1B})) io.write(regProcessorMode, 0);
   control.ring.freeCount = 0;
   const std::uint32_t index = io.read(regRingReadIndex);

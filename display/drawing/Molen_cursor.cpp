@@ -1,5 +1,5 @@
-// The cursor that the display controllers lay over the picture: 64 x 64 pixels with an alpha channel, in off-screen
-// memory.
+// Hardware cursor: the display controllers overlay an image of 64 x 64 pixels with an alpha channel, which is in
+// off-screen memory.
 #include <algorithm>
 #include <iterator>
 
@@ -9,7 +9,7 @@
 #include "xf86cursor.h"
 
 extern "C" {
-int ShowCursor = 3;  // on a big desktop: bit 0, the first controller shows it; bit 1, the second one
+int ShowCursor = 3;  // on a spanned desktop: bit 0, the first controller shows it; bit 1, the second one
 std::uint32_t mono_cursor_color[4] = {0, 0, 0xFFFFFFFF, 0xFF000000};
 }
 
@@ -19,7 +19,7 @@ constexpr int side = 64;
 constexpr std::uint32_t imageBytes = side * side * 4;
 constexpr std::uint32_t cursorOn = 1 << 16, formatBits = 3 << 20, formatARGB = 2 << 20;
 
-// A controller's registers.
+// Cursor registers of a controller.
 struct Controller {
   std::uint32_t control, address, position, clipping;
 };
@@ -69,12 +69,13 @@ void paintImage(XScreen* screen, std::uint32_t background, std::uint32_t foregro
   record->cursorFg = foreground;
 }
 
-// A mode switch sets the format back too.
+// Also sets the format, which a mode switch resets.
 void show(const ScreenRegisters& io, const Controller& controller, bool on) {
   io.change(controller.control, ~(formatBits | cursorOn), formatARGB | (on ? cursorOn : 0));
 }
 
-// What lies left of or above the picture is clipped off the image. The chip skips 16 bytes for each row.
+// Clips the part of the image that is left of or above the screen: the image address moves by 16 bytes for each clipped
+// row.
 struct Place {
   int x, y, clippedColumns, clippedRows;
   Place(int x, int y)
@@ -97,7 +98,7 @@ struct Coordinates {
   int x, y;
 };
 
-// Along the axis where the desktop is split, its parts may share a strip, in which both controllers show the cursor.
+// The halves of a spanned desktop can overlap. In the overlap and near the border both controllers show the cursor.
 void placeOnBigDesktop(XScreen* screen, const Coordinates& desktop, Coordinates& own, Coordinates& other) {
   const MolenScreenPrivate* record = screenRecord(screen);
   const bool across = record->DesktopMode == DESKTOP_HORIZONTAL;
@@ -119,7 +120,7 @@ void placeOnBigDesktop(XScreen* screen, const Coordinates& desktop, Coordinates&
   show(io, second, onSecond);
 }
 
-// Moves the origin so that the place lies inside, and answers the place from there.
+// Moves the origin until `place` is visible, and returns its position relative to the origin.
 int follow(int place, int& origin, int extent) {
   if (place >= origin + extent) {
     origin = place - extent;
@@ -129,7 +130,7 @@ int follow(int place, int& origin, int extent) {
   return place - origin;
 }
 
-// The clone controller shows the same part of the desktop, or as much of it as it can, around the cursor.
+// The clone controller shows the same part of the desktop. If its mode is smaller, it follows the cursor.
 Coordinates placeOnClone(XScreen* screen, Coordinates desktop, const Coordinates& own) {
   MolenScreenPrivate* record = screenRecord(screen);
   const XMode *mode = screen->currentMode, *clone = record->CurrentCloneMode;

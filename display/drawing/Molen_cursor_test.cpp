@@ -37,7 +37,7 @@ class CursorBoard : public Board {
   XCursorLayer* cursor;
 };
 
-TEST(Cursor, ImageLiesBehindTheDesktop) {
+TEST(Cursor, ImageIsStoredAfterTheDesktop) {
   CursorBoard board;
   ASSERT_EQ(board.record.cursorOffset, 100u * 512);
   std::vector<unsigned char> bits(1024);
@@ -50,7 +50,7 @@ TEST(Cursor, ImageLiesBehindTheDesktop) {
   EXPECT_EQ(board.pixel(1, 0), 0u);
   EXPECT_EQ(board.pixel(2, 0), 0xFF112233u);
   EXPECT_EQ(board.pixel(3, 0), 0xFF445566u);
-  // After both colours were equal they can be set apart again.
+  // After both colours were equal, they can differ again.
   board.cursor->SetCursorColors(&board.screen, 0xFFFFFF, 0xFFFFFF);
   board.cursor->SetCursorColors(&board.screen, 0x0000FF, 0xFF0000);
   EXPECT_EQ(board.pixel(1, 0), 0u);
@@ -68,7 +68,7 @@ TEST(Cursor, ImageLiesBehindTheDesktop) {
   EXPECT_EQ(board.pixel(0, 1), 81u);
 }
 
-TEST(Cursor, IsShownWhereItPoints) {
+TEST(Cursor, AppearsAtItsPosition) {
   CursorBoard board;
   const std::uint32_t image = 0x100000 + 100 * 512;
   const struct {
@@ -91,7 +91,7 @@ TEST(Cursor, IsShownWhereItPoints) {
   EXPECT_FALSE(board.read(0x50) >> 16 & 1);
 }
 
-// A big desktop of two monitors: near their border both show a part of the cursor.
+// Spanned desktop: near the border of the two monitors, both show a part of the cursor.
 TEST(Cursor, CrossesToTheOtherMonitor) {
   CursorBoard board;
   board.record.Clone = 1;
@@ -112,7 +112,7 @@ TEST(Cursor, CrossesToTheOtherMonitor) {
   ShowCursor = 3;
 }
 
-TEST(Cursor, SmallerCloneFollowsIt) {
+TEST(Cursor, SmallerCloneFollowsTheCursor) {
   CursorBoard board;
   XMode mode = {.HDisplay = 128, .VDisplay = 100}, clone = {.HDisplay = 64, .VDisplay = 50};
   board.record.Clone = 1;
@@ -125,7 +125,7 @@ TEST(Cursor, SmallerCloneFollowsIt) {
   EXPECT_EQ(board.read(0x364), 0x80000000u | 63 << 16 | 10);
 }
 
-TEST(Cursor, NeedsMemory) {
+TEST(Cursor, NeedsOffscreenMemory) {
   CursorBoard board;
   while (xf86AllocateOffscreen(&board.running, 128, 1, 0)) {
   }

@@ -1,4 +1,4 @@
-// Direct access to the frame buffer for one client, with modes of its own.
+// DGA: direct access to the frame buffer for one client, with its own modes.
 #include <cstring>
 
 #include "abi/ring.h"
@@ -20,7 +20,7 @@ bool copies(const XAccel* draw) {
   return draw && draw->SetupForScreenToScreenCopy && draw->SubsequentScreenToScreenCopy;
 }
 
-// Without direct rendering only the desktop's own record is filled.
+// Without direct rendering only the desktop's own record is filled in.
 const BufferDescriptor& frontOf(const MolenScreenPrivate* record) {
   const BufferDescriptor& shared = record->ddxParameters.frontBuffer;
   return shared.size ? shared : record->frontBuffer;
@@ -38,7 +38,7 @@ int flagsFor(const MolenScreenPrivate* record, const XMode* mode, bool pixmap) {
   return flags;
 }
 
-// What darkens each controller.
+// Blanks or unblanks the displays of each controller.
 void blank(XScreen* screen, bool dark) {
   const MolenScreenPrivate* record = screenRecord(screen);
   const ScreenRegisters io(screen);
@@ -62,7 +62,7 @@ void useLayout(MolenScreenPrivate* record, const XDgaMode* mode) {
   layout.pixel_code = mode->bitsPerPixel == 16 ? mode->depth : mode->bitsPerPixel;
 }
 
-// The engine finds the new layout with the ring at rest.
+// Initialises the engine for the new layout. The ring must be stopped meanwhile.
 void restartEngine(XScreen* screen) {
   MolenScreenPrivate* record = screenRecord(screen);
   const bool ring = record->directRenderingInited && !record->IsSecondary;

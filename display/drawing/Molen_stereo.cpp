@@ -1,5 +1,5 @@
-// Stereo: the overlay scaler shows the front buffer itself where a window is painted in the key colour, and the display
-// controller tells the glasses which eye's picture it shows.
+// Quad-buffer stereo: the overlay scaler displays the front buffer where a window is painted in the key colour, and the
+// display controller signals to the glasses which eye's buffer it displays.
 #include "display/drawing/engine_packets.h"
 #include "display/pieces.h"
 #include "xf86xaa.h"

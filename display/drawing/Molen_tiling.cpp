@@ -1,4 +1,4 @@
-// Tiled buffers: the chip's surfaces let the processor, the engines and the displays agree on how each one lies.
+// Tiled buffers: surfaces let the CPU access them as linear memory, and the display controllers need their layout.
 #include <iterator>
 
 #include "abi/blit_registers.h"
@@ -21,7 +21,7 @@ enum : std::uint32_t {
 constexpr std::uint32_t untiled = 0x100;
 constexpr std::uint32_t tileCodeBits = 3u << 30;
 
-// A surface's mode by a buffer's tiling mode, -1: the chip has none like it.
+// Surface mode for each tiling mode of a buffer; -1: not supported.
 constexpr int newerModes[] = {-1, 0, 1, 2, 3, -1, -1, 6, 7}, olderModes[] = {-1, 0, 1, 2, 3, 5, 4, -1, -1};
 
 std::uint32_t modeOf(const BufferDescriptor* buffer, bool newer) {
@@ -42,7 +42,7 @@ void addSurface(XScreen* screen, const BufferDescriptor* buffer, std::uint32_t s
   vMolenSetSurfaceInfo(screen, buffer, card->surfaceCount++, lower, lower + size - lastTile);
 }
 
-// The bits of the display controller's layout that say how the picture lies.
+// Sets the bits for the tiling of the front buffer in the display controller's layout register.
 void tellController(XScreen* screen, std::uint32_t mode) {
   const MolenScreenPrivate* record = screenRecord(screen);
   const ScreenRegisters io(screen);
@@ -69,7 +69,7 @@ void vMolenSetSurfaceInfo(XScreen* screen, const BufferDescriptor* buffer, std::
   const MolenScreenPrivate* record = screenRecord(screen);
   const bool newer = isNewer(record->ChipFamily);
   const std::uint32_t mode = modeOf(buffer, newer) << 16, pitch = pitchOf(screen);
-  if (slot >= surfaces || !record->MMIO) return;  // further buffers are seen as they lie
+  if (slot >= surfaces || !record->MMIO) return;  // no surface left: the CPU sees the tiles
   const std::uint32_t at = surfaceStep * static_cast<std::uint32_t>(slot);
   const std::uint32_t pitchBits = newer ? 0x1FFF : 0x3FF;
   const ScreenRegisters io(screen);
@@ -104,7 +104,7 @@ int bMolenSetTilingMode(XScreen* screen) {
   const std::uint32_t mode = front.tilingMode;
   record->tilingActive = mode >= 2 && mode <= 4;
   record->frontTileCode = record->tilingActive ? static_cast<int>(mode) - 1 : 0;
-  // All that X manages is laid out like the desktop.
+  // All memory that the X server manages has the layout of the desktop.
   const auto line = static_cast<unsigned long>(record->CurrentLayout.pixel_bytes * screen->displayWidth);
   addSurface(screen, &front, front.pitch * static_cast<std::uint32_t>(record->FbMapSize / line));
   if (record->directRenderingEnabled) {

@@ -1,5 +1,5 @@
-// The order in which the boxes of a region can be copied without one writing where a later one still reads: bands go
-// from the bottom when all moves down, and the boxes of each band from the right when they move there.
+// Sorts the boxes of a region so that no copy overwrites the source of a later one: if the region moves down, bands are
+// copied from the bottom up; if it moves right, the boxes of each band from right to left.
 #pragma once
 
 #include <algorithm>

@@ -12,7 +12,7 @@ namespace {
 constexpr std::uint32_t rightAndDown = 3;
 constexpr int noColour = -1;
 
-// By the server's raster operation: between source and destination, and between pattern and destination.
+// Codes for the server's raster operations: with a source, and with a pattern.
 constexpr struct {
   std::uint8_t source, pattern;
 } Molen_ROP[16] = {{0x00, 0x00}, {0x88, 0xA0}, {0x44, 0x50}, {0xCC, 0xF0}, {0x22, 0x0A}, {0xAA, 0xAA},
@@ -24,7 +24,7 @@ std::uint32_t patternCode(int rop) { return static_cast<std::uint32_t>(Molen_ROP
 std::uint32_t word(int value) { return static_cast<std::uint32_t>(value); }
 std::uint32_t pair(int high, int low) { return word(high) << 16 | (word(low) & 0xFFFF); }
 
-// Where the hooks draw. A tiled front buffer is named in each set-up, as the engine's default surface has no tiles.
+// Target of the hooks. Each setup must specify a tiled front buffer, as the engine's default surface is linear.
 struct Target {
   explicit Target(XScreen* screen)
       : record(screenRecord(screen)),
@@ -35,7 +35,7 @@ struct Target {
   bool tiled;
   std::uint32_t tile, pitch;
 
-  // The engine's control word, which the driver remembers.
+  // Returns the engine's control dword, and stores it in the driver's record.
   std::uint32_t control(std::uint32_t bits) const { return record->engineControlShadow = bits; }
   std::uint32_t normalControl(std::uint32_t bits, std::uint32_t tiledBits) const {
     return control(record->engineDataType | bits | (tiled ? tiledBits : 0));
@@ -85,7 +85,7 @@ void setUpCopy(XScreen* screen, int xdir, int ydir, int rop, unsigned planes, in
   out(blit::comparison, 0x01000004);
 }
 
-// Directions that are not the usual ones start from the other edge.
+// If a direction is reversed, the copy starts at the opposite edge.
 template <class Writes>
 void copy(XScreen* screen, int x1, int y1, int x2, int y2, int w, int h) {
   const MolenScreenPrivate* record = screenRecord(screen);
@@ -98,12 +98,12 @@ void copy(XScreen* screen, int x1, int y1, int x2, int y2, int w, int h) {
 
 // ---- lines
 
-// The engine's coordinates end here; longer lines are cut as the server would draw them.
+// Limit of the engine's coordinates. Longer lines are clipped so that the server's pixels are drawn.
 constexpr int edge = 8192;
 
 struct CutLine {
   XLine line;
-  int moved = 0;  // pixels that its start lost
+  int moved = 0;  // pixels clipped off its start
   bool visible = true;
 
   CutLine(XScreen* screen, int x1, int y1, int x2, int y2) : line{x1, y1, x2, y2} {
@@ -119,7 +119,7 @@ struct CutLine {
   }
 };
 
-// The engine leaves a line's last pixel out: a piece of one pixel draws it.
+// The engine omits the last pixel of a line: another line of one pixel draws it.
 void drawLastPixel(RingWrites& out, const XLine& line) { out(blit::lineEnd, pair(line.y2, line.x2 - 1)); }
 
 std::uint32_t dashWord(const unsigned char* pattern, int length) {
@@ -159,7 +159,7 @@ void MolenCPSubsequentSolidFillRect(XScreen* screen, int x, int y, int w, int h)
 
 namespace {
 
-// A list of rectangles goes to the ring together: starting the chip costs more than any of them.
+// Writes many rectangles to the ring at once: starting the chip costs more than drawing one.
 template <auto setUp>
 void fillSolidRects(XScreen* screen, int colour, int rop, unsigned planes, int count, const XBox* boxes) {
   constexpr int most = 256;  // at a time
@@ -295,7 +295,7 @@ void MolenCPSetupForScreenToScreenCopyOverlay(XScreen* screen, int xdir, int ydi
 void MolenCPSubsequentScreenToScreenCopyOverlay(XScreen* screen, int x1, int y1, int x2, int y2, int w, int h) {
   copy<RingWrites>(screen, x1, y1, x2, y2, w, h);
 }
-// Within the 16-bit buffer that the overlay scaler shows.
+// Copies within the 16-bit buffer that the overlay scaler displays.
 void MolenCPSetupForScreenToScreenCopyVideo(XScreen* screen, int xdir, int ydir, int rop, unsigned, int) {
   const Target to(screen);
   RingWrites out(screen, 4);

@@ -9,7 +9,7 @@
 
 namespace {
 
-// A screen of 256 x 256 pixels whose engine draws, directly or through a ring in the chip's own memory.
+// A screen of 256 x 256 pixels with a working 2D engine, which is accessed directly or through a ring in video memory.
 class DrawingBoard : public Board {
  public:
   explicit DrawingBoard(bool ring) : Board({.pictureMegabytes = 2}) {
@@ -41,7 +41,7 @@ class DrawingBoard : public Board {
     entity.ringControlOffset = 0xE0000000 + controlPlace;
     record.drmFD = -1;
     EXPECT_FALSE(TNXInitCP(&screen, control));
-    EXPECT_TRUE(logged("[CP] tarnex_InitCP failed!"));  // there is no kernel: all before it is done
+    EXPECT_TRUE(logged("[CP] tarnex_InitCP failed!"));  // there is no kernel module; the earlier steps have succeeded
     connection = {.fd = -1,
                   .registers = registers.data(),
                   .state = &control->ring,
@@ -75,7 +75,7 @@ class DrawingBoard : public Board {
 constexpr int copyRop = 3, xorRop = 6;
 constexpr unsigned allPlanes = ~0u;
 
-TEST(Drawing, RectanglesAndCopiesOnBothRoads) {
+TEST(Drawing, RectanglesAndCopiesDirectlyAndThroughTheRing) {
   for (const bool ring : {false, true}) {
     SCOPED_TRACE(ring);
     DrawingBoard board(ring);
@@ -90,7 +90,7 @@ TEST(Drawing, RectanglesAndCopiesOnBothRoads) {
     board.draw->SubsequentSolidFillRect(screen, 10, 20, 1, 1);
     EXPECT_EQ(board.pixel(10, 20), 0xFF00FFu);
 
-    // Over itself, one pixel to the right.
+    // Copies over itself, one pixel to the right.
     board.draw->SetupForScreenToScreenCopy(screen, -1, 1, copyRop, allPlanes, -1);
     board.draw->SubsequentScreenToScreenCopy(screen, 10, 20, 11, 20, 30, 1);
     EXPECT_EQ(board.pixel(11, 20), 0xFF00FFu);
@@ -120,7 +120,7 @@ TEST(Drawing, LinesAndPatterns) {
   board.draw->SetupForDashedLine(screen, 2, -1, copyRop, allPlanes, 4, dashes);
   board.draw->SubsequentDashedTwoPointLine(screen, 0, 20, 8, 20, X_OMIT_LAST, 0);
   EXPECT_EQ(board.count(2), 4);
-  // 809 pixels of it are cut off, so the pattern goes on in its second pixel.
+  // 809 pixels are clipped off its start, so the pattern continues with its second pixel.
   board.draw->SubsequentDashedTwoPointLine(screen, -9000, 21, 8, 21, X_OMIT_LAST, 0);
   for (int x = 0; x < 8; x++) EXPECT_EQ(board.pixel(x, 21) == 2, (9000 + x) % 4 < 2) << x;
 
@@ -130,7 +130,7 @@ TEST(Drawing, LinesAndPatterns) {
   EXPECT_EQ(board.count(4), 252);
 }
 
-TEST(CommandProcessor, StartsOverWhereTheChipStands) {
+TEST(CommandProcessor, RestartsAtTheReadIndex) {
   DrawingBoard board(true);
   EXPECT_EQ(board.control->ring.reserved, 0x3FFFu);
   EXPECT_EQ(board.read(0x704) & 0x3F, 15u);
@@ -173,7 +173,7 @@ TEST(Tiling, SurfacesCoverAllSharedBuffers) {
   EXPECT_EQ(board.read(0x16E0) >> 30, 1u);
   EXPECT_EQ(board.read(0x228) >> 8 & 0x8E, 0x8Eu);
 
-  // The engine draws in tiles, and the processor finds them in rows.
+  // The engine draws to tiles, which the CPU sees as linear memory.
   board.draw->SetupForSolidFill(&board.screen, 9, copyRop, allPlanes);
   board.draw->SubsequentSolidFillRect(&board.screen, 0, 1, 1, 1);
   EXPECT_EQ(board.read(0x1700), 1u);
@@ -194,7 +194,7 @@ TEST(Errors, HaveTheServersNames) {
   for (const auto& [code, name] : cases) EXPECT_STREQ(GetErrorName(code), name) << code;
 }
 
-TEST(Processor, TellsItsFeatures) {
+TEST(Processor, ReportsItsFeatures) {
   EXPECT_EQ(tryexcept("SSE2"), 0);
   EXPECT_EQ(TNX_get_cpuflags() & 0x1D, 0x1Du);
 }

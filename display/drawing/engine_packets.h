@@ -1,7 +1,7 @@
-// Fills and copies between any of a screen's buffers, as packets of the command ring. Buffers are given by their pitch
-// and offset words, and the control word has the pixels' type and what is done with them.
+// Fills buffers of a screen, and copies between them, with packets in the command ring. Buffers are specified by their
+// pitch and offset dword. The control dword contains the pixel type and the raster operation.
 //   { EnginePackets out(record, 2 * EnginePackets::fillWords); out.fill(...); out.fill(...); }
-// draws when the braces close.
+// submits the packets at the end of the scope.
 #pragma once
 
 #include <algorithm>

@@ -1,6 +1,6 @@
-// How the 2D engine's registers are written: through the command ring when it runs, else directly. Both are used alike:
+// Writes registers of the 2D engine, through the command ring or directly. Both classes are used alike:
 //   { Writes out(screen, 2); out(reg, value); out(reg, value); }
-// draws when the braces close. The second argument is the greatest number of registers.
+// The second argument is the maximum number of writes. RingWrites submits them at the end of the scope.
 #pragma once
 
 #include "abi/ring.h"
@@ -9,7 +9,7 @@
 #include "display/pieces.h"
 #include "display/registers.h"
 
-// Where so many dwords may be written into the ring; null when it does not run.
+// Reserves dwords in the command ring. Null: the ring is not running.
 inline std::uint32_t* reserveCommands(DRMConnection* connection, std::uint32_t dwords) {
   const RingState& ring = *connection->state;
   const std::uint32_t write = ringWriteIndex(*connection);
@@ -42,7 +42,7 @@ class RingWrites {
   std::uint32_t* next;
 };
 
-// The engine takes writes through a queue; asking for its free places costs more than a write.
+// The engine queues writes. Reading the number of free slots costs more than a write, so the driver counts them.
 class DirectWrites {
  public:
   DirectWrites(XScreen* screen, int registers) : io(screen) {

@@ -1,4 +1,4 @@
-// Which pixel formats the Render extension offers on this card. The server's own list has some that the chip cannot
+// Pixel formats of the Render extension on this card. The server's default list contains some that the chip cannot
 // draw.
 #include <algorithm>
 #include <bit>
@@ -18,7 +18,7 @@ constexpr std::uint32_t code(std::uint32_t bitsPerPixel, Order order, std::uint3
 struct Format {
   std::uint32_t code;
   int depth;
-  std::uint32_t visual;  // indexed ones
+  std::uint32_t visual;  // for indexed formats
 };
 
 void add(std::vector<Format>& formats, const Format& format) {

@@ -1,4 +1,5 @@
-// The processor writes an image of its own among tiled buffers: while this lives, it sees memory as it lies.
+// Lets the CPU access memory as it is stored, without surfaces, as long as it lives: for linear images next to tiled
+// buffers.
 #pragma once
 
 #include "display/registers.h"

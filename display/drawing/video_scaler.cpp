@@ -17,7 +17,7 @@ bool hasWideTransform(int family) { return isOneOf(family, {0x08, 0x1A, 0x1B, 0x
 
 std::uint32_t word(std::int64_t value) { return static_cast<std::uint32_t>(value); }
 
-// On a big desktop the scaler belongs to the controller under the picture.
+// On a spanned desktop, assigns the scaler to the controller that displays the video.
 void chooseController(XScreen* screen, XBox& box) {
   MolenScreenPrivate* record = screenRecord(screen);
   if (record->DesktopMode <= DESKTOP_CLONE) return;

@@ -1,4 +1,4 @@
-// The overlay scaler as the video adaptor uses it: it shows a packed YUV picture where the screen has the key colour.
+// Overlay scaler for the video adaptor: it displays a packed YUV image where the screen has the key colour.
 #pragma once
 
 #include "display/screen/screen_record.h"
@@ -6,9 +6,9 @@
 
 struct VideoPicture {
   std::uint32_t id;
-  std::uint32_t offset;  // bytes, of its first visible line
+  std::uint32_t offset;  // in bytes, of the first visible line
   int pitch;             // bytes
-  std::int64_t x1, y1;   // of its visible part, in 65536ths of a pixel
+  std::int64_t x1, y1;   // start of the visible part, in 1/65536 pixels
   XBox box;              // on the display
   int sourceWidth, sourceHeight, drawableWidth, drawableHeight;
 };
@@ -16,7 +16,7 @@ void MolenDisplayVideo(XScreen* screen, const VideoPicture& picture);
 void MolenResetVideo(XScreen* screen, std::uint32_t colorKey);
 void stopScaler(XScreen* screen);
 void setVideoKey(XScreen* screen, std::uint32_t key);
-int clockDividerFor(const MolenScreenPrivate* record);  // its code
+int clockDividerFor(const MolenScreenPrivate* record);  // returns a register code
 void setClockDivider(XScreen* screen, int code);
 
 struct VideoColours {

@@ -1,13 +1,13 @@
-// The display driver's side of the ASIC initialisation library.
+// The display driver's interface to the ASIC initialisation library.
 #pragma once
 
 #include "display/pieces.h"
 
 extern "C" {
-// 1 when the chip is up. Says in the log which step failed.
+// Returns 1 if the chip is initialised. Otherwise the log names the step that failed.
 int MolenLinuxDolmInitDolm(XScreen* screen);
 
-// The library's host routines.
+// Callbacks for the library.
 std::uint32_t CbDolmReadPciCfg(std::uint32_t bus, std::uint32_t slot, std::uint32_t reg, void* buffer,
                                std::uint32_t count, std::uint32_t* done);
 std::uint32_t CbDolmWritePciCfg(std::uint32_t bus, std::uint32_t slot, std::uint32_t reg, const void* data,
@@ -29,7 +29,7 @@ std::uint32_t CbDolmAllocateMemory(DolmContext* context, std::uint32_t size, voi
 std::uint32_t CbDolmReleaseMemory(DolmContext* context, void* memory);
 std::uint32_t CbDolmMapIoSpace(void* host, std::uint64_t base, std::uint32_t size, void** mapping);
 std::uint32_t CbDolmUnmapIoSpace(void* host, void* mapping, std::uint32_t size);
-// Not in the table of host routines.
+// Not in the table of callbacks.
 std::uint32_t CbDolmZOXDebugPost(void* host, std::uint32_t code);
 std::uint32_t GetASICMarketingName(void* host, char* name);
 }

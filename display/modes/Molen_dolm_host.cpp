@@ -1,4 +1,4 @@
-// What the ASIC initialisation library asks of its host, answered by the X server. A result of 1 is a failure.
+// Callbacks of the ASIC initialisation library, implemented with services of the X server. They return 1 on failure.
 #include <cstring>
 
 #include "display/modes/Molen_dolm.h"
@@ -7,7 +7,7 @@ namespace {
 
 constexpr std::uint32_t longestAccess = 256;
 
-// Counts 1, 2 and 4 are one access of that width, any other that many bytes.
+// A count of 1, 2 or 4 is a single access of that width, any other is a series of byte accesses.
 std::uint32_t readConfig(XPciTag tag, std::uint32_t reg, void* buffer, std::uint32_t count, std::uint32_t* done) {
   if (count > longestAccess) return 1;
   const int first = static_cast<int>(reg);
@@ -67,7 +67,7 @@ std::uint32_t CbDolmSetPciBusData(void* host, const void* data, std::uint32_t re
   return host ? writeConfig(ownTag(host), reg, data, count, done) : 1;
 }
 
-// Offsets and register values come out of the image: a short read must not leave chance in the buffer.
+// Clears the buffer first: after a short read, old data must not be taken for offsets or register values.
 std::uint32_t CbDolmReadRomImage(DolmContext* context, void* buffer, std::uint32_t offset, std::uint32_t size) {
   constexpr std::uint32_t imageSize = 0x10000;
   std::memset(buffer, 0, size);
@@ -87,7 +87,7 @@ std::uint32_t CbDolmGetRegistrykey(DolmContext*, const char*, std::uint32_t defa
   return 0;
 }
 
-// The server has no such services.
+// The server has no services for these.
 std::uint32_t CbDolmSetRegistrykey(DolmContext*, const char*, std::uint32_t) { return 1; }
 std::uint32_t CbDolmGetRegistryDWORDArray(DolmContext*, const char*, std::uint32_t*, std::uint32_t) { return 1; }
 std::uint32_t CbDolmSyncExecution(void*, std::uint32_t, std::uint32_t (*)(DolmContext*), DolmContext*) { return 1; }

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr unsigned long systemBios = 0xC0000;  // where the system BIOS copies that of the card it starts from
+constexpr unsigned long systemBios = 0xC0000;  // the system BIOS's copy of the primary card's BIOS
 
 BiosReader biosOf(const MolenScreenPrivate* record) { return BiosReader({record->VBIOS, biosLargestImage}); }
 bool hasTables(const MolenScreenPrivate* record) { return DolmCapsEnabled(&record->dolm.asic, CAP_QUARZ); }
@@ -28,7 +28,7 @@ bool isForChip(const MolenScreenPrivate* record) {
   return pciData && bios.half(pciData + 4) == maker && bios.half(pciData + 6) == record->Chipset;
 }
 
-// A second card's BIOS is not the one that the machine has started from.
+// The system BIOS's copy may belong to another card. Then the card's own ROM is used.
 bool findImage(MolenScreenPrivate* record) {
   const unsigned long own = record->BIOSAddr;
   if (record->configuredBIOSAddr) {
@@ -87,7 +87,7 @@ bool arrangeDesktop(XScreen* screen) {
   return true;
 }
 
-// Which display this screen drives, and which one shows a copy.
+// Selects the display that this screen drives, and the one that shows a copy.
 bool chooseDisplays(XScreen* screen) {
   MolenScreenPrivate* record = screenRecord(screen);
   MolenEntityPrivate* entity = entityRecord(screen);
@@ -188,7 +188,7 @@ void readPanel(XScreen* screen) {
   xf86DrvMsg(screen->index, X_INFO, "No Panel Info Table found in BIOS!\n");
 }
 
-// The transmitter's PLL settings by dot clock.
+// PLL settings of the transmitter, by maximum dot clock.
 constexpr std::uint32_t noLimit = 0xFFFFFFFF;
 constexpr struct {
   int families[3];
@@ -219,7 +219,7 @@ int MolenGetBIOSParameters(XScreen* screen) {
   record->BIOSCodeRevision[1] = bios.byte(bios.half(BIOS_PCI_DATA) + 0x12u);
 
   if (record->IsSecondary) {
-    // Its image, pool and host stay the primary's: this copy is for reading.
+    // Only for reading: image, pool and host belong to the primary screen.
     record->dolm = screenRecord(entityRecord(screen)->pPrimaryScrn)->dolm;
   } else {
     if (!MolenLinuxDolmInitDolm(screen)) return 0;
@@ -246,7 +246,7 @@ int MolenGetPLLParameters(XScreen* screen) {
   if (!record->VBIOS) {
     xf86DrvMsg(screen->index, X_WARNING, "Video BIOS not detected, using default PLL parameters!\n");
   } else {
-    // A BIOS without these values would have the PLL search divide by 0.
+    // Values that are missing in the BIOS must not overwrite the defaults: the PLL search would divide by 0.
     if (const auto found = static_cast<std::uint16_t>(record->dolm.asic.referenceClock)) record->RefFreq = found;
     const BiosReader bios = biosOf(record);
     const std::uint32_t block = bios.half(static_cast<std::uint32_t>(record->BIOSInfoOffset) + LEGACY_PLL_BLOCK);

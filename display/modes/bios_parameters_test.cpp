@@ -8,7 +8,7 @@
 
 namespace {
 
-TEST(BiosParameters, DesktopLiesOnTheDisplaysThereAre) {
+TEST(BiosParameters, DesktopUsesTheAvailableDisplays) {
   const struct {
     const char* name;
     int setup;  // -1: no option
@@ -52,7 +52,7 @@ void expectPanel(const MolenScreenPrivate& record) {
   EXPECT_EQ(std::vector(std::begin(timing), std::end(timing)), (std::vector{1024, 768, 320, 38, 24, 3, 136, 6, 65000}));
 }
 
-TEST(BiosParameters, PanelTimingComesFromEitherBios) {
+TEST(BiosParameters, ReadsPanelTimingFromEitherBios) {
   for (const bool quarz : {false, true}) {
     SCOPED_TRACE(quarz);
     Board board({.deviceId = static_cast<std::uint16_t>(quarz ? 0x5B60 : 0x4E54), .quarz = quarz, .panel = true});
@@ -93,7 +93,7 @@ TEST(BiosParameters, ReferenceClockIsNeverZero) {
   }
 }
 
-// What the machine has started from is another card's BIOS.
+// The system BIOS's copy belongs to another card.
 TEST(BiosParameters, SecondCardReadsItsOwnBios) {
   Board board;
   board.ownRom = 0xFE000000;
@@ -103,7 +103,7 @@ TEST(BiosParameters, SecondCardReadsItsOwnBios) {
   EXPECT_EQ(board.record.BIOSAddr, board.ownRom);
 }
 
-TEST(LoadDetection, LeavesTheRegistersAsTheyWere) {
+TEST(LoadDetection, RestoresTheRegisters) {
   constexpr std::uint32_t touched[] = {0x54, 0x58, 0x7C, 0x198, 0x1A0, 0x280, 0x800, 0x888, 0x88C, 0xD64};
   const struct {
     int family;

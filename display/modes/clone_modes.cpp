@@ -1,5 +1,5 @@
-// The modes of a second controller that shows a copy of the screen. Its display has options of its own, so the
-// monitor's record is lent to it for a while.
+// Modes of the second controller when it shows a copy of the screen. Its display has its own options, which replace
+// those in the monitor's record while modes are validated.
 #include <algorithm>
 #include <string>
 #include <vector>

@@ -1,4 +1,5 @@
-// The console's registers: taken once, before the first mode, and given back whenever the server leaves the terminal.
+// The console's registers: saved once, before the first mode is set, and restored whenever the server leaves its
+// terminal.
 #include "display/modes/mode_words.h"
 #include "display/pieces.h"
 #include "display/screen/life.h"

@@ -1,4 +1,5 @@
-// The two display controllers' registers for a mode, and how the displays hang on them. Nothing here touches the chip.
+// Computes the registers of both display controllers for a mode, and the routing of displays to controllers. Does not
+// write to the chip.
 #include "display/modes/mode_lists.h"
 #include "display/pieces.h"
 #include "display/screen/families.h"
@@ -32,7 +33,7 @@ std::uint32_t scanBits(const XMode* mode) {
   return (mode->Flags & X_MODE_DOUBLE_SCAN ? 1u : 0u) | (mode->Flags & X_MODE_INTERLACE ? 2u : 0u);
 }
 
-// The TV encoder decides how long a line and a field are.
+// The TV encoder determines the length of lines and fields.
 void takeTvTiming(XMode* mode, const MolenModeRegs* regs, const MolenTVState& tv) {
   mode->CrtcHTotal = static_cast<int>(regs->reg080C);
   mode->CrtcVTotal = static_cast<int>(regs->reg0820);
@@ -53,7 +54,7 @@ void takePanelTiming(XMode* mode, const MolenScreenPrivate* record) {
   mode->Flags = (record->SavedModeFlags & ~modeScaled) | modeScaled;
 }
 
-// What a controller set-up works on.
+// Arguments of the functions that set up a controller.
 struct Routing {
   XScreen* screen;
   MolenModeRegs* regs;
@@ -119,7 +120,7 @@ void routeFirstTv(const Routing& to) {
   }
 }
 
-// The BIOS of a portable computer reads here which displays are on.
+// A notebook's BIOS reads the active displays from these scratch registers.
 void noteDisplays(const Routing& to) {
   const int other = shownOn(gCRTC2);
   MolenModeRegs& regs = *to.regs;
@@ -231,7 +232,7 @@ int MolenInitCrtcRegisters(XScreen* screen, MolenModeRegs* regs, XMode* mode, Mo
     regs->reg020C = words.vSync;
   }
   regs->reg0224 = regs->reg0228 = 0;
-  // With stereo the right eye's pitch stands in the upper half.
+  // For stereo, the upper half contains the pitch of the right eye's buffer.
   regs->reg022C = record->QBS ? record->frontBuffer.pitch >> 5 | record->ddxParameters.frontRightBuffer.pitch << 11
                               : pitchWord(screen);
   regs->pll08 = console.pll08 | 3;

@@ -1,4 +1,4 @@
-// Modes and ranges out of what a display says of itself.
+// Derives modes and sync ranges from a display's EDID.
 #include <cstdlib>
 
 #include "display/modes/mode_lists.h"
@@ -6,7 +6,7 @@
 
 namespace {
 
-// In the order of their bits, the second byte's lowest first.
+// In the order of their bits, starting with the lowest bit of the second byte.
 constexpr XEdidStandard establishedTimings[16] = {{1280, 1024, 75}, {1024, 768, 75}, {1024, 768, 70}, {1024, 768, 60},
                                                   {1024, 768, 87},  {832, 624, 75},  {800, 600, 75},  {800, 600, 72},
                                                   {800, 600, 60},   {800, 600, 56},  {640, 480, 75},  {640, 480, 72},
@@ -63,7 +63,8 @@ void unlinkInto(XMode* old, XMode* mode, XMode** first, XMode** last) {
 
 extern "C" {
 
-// The list begins with its largest mode; of two modes of a size the faster one stays.
+// Inserts a mode into a list that begins with the largest one. Of two modes of the same size, the one with the higher
+// clock is kept.
 int SortModes(XMode* newMode, XMode** first, XMode** last) {
   XMode* before = *last;
   for (; before; before = before->prev) {
@@ -153,7 +154,7 @@ void MolenSetSyncRangeFromEdid(XScreen* screen, int horizontal) {
     count = 1;
     return;
   }
-  // Frequencies of the established timings, with the bits of the two bytes that ask for them.
+  // Frequencies of the established timings, with the bits of the two bytes that require them.
   constexpr struct {
     float value;
     std::uint8_t first, second;

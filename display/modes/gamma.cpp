@@ -1,4 +1,4 @@
-// Gamma of the display controllers, at ten bits a part.
+// Gamma tables of the display controllers, with 10 bits per component.
 #include "display/modes/gamma.h"
 
 #include <cmath>
@@ -37,7 +37,7 @@ class GammaTable {
   ScreenRegisters io;
 };
 
-// Hundredths in ten bits.
+// An option's 10 bits contain gamma in hundredths.
 double exponentOf(std::uint32_t word, int shift) {
   double gamma = (word >> shift & 0x3FF) / 100.0;
   if (gamma < 0.1 || gamma > 10.0) gamma = 1;

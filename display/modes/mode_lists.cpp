@@ -1,5 +1,4 @@
-// A screen's modes: from what its display says of itself, from its panel's native timing, or from the table of TV
-// modes.
+// The modes of a screen: from its display's EDID, from its panel's native timing, or from the table of TV modes.
 #include "display/modes/mode_lists.h"
 
 #include <algorithm>
@@ -23,10 +22,10 @@ int roundedToTvPitch(int width, int depth) {
 }
 
 struct TvMessages {
-  const char *badName, *found;  // the end and the start of a line
+  const char *badName, *found;  // end and start of a log line
 };
 
-// Null: there is no such mode, and the log says so.
+// Null: no such mode, which is logged.
 XMode* makeTvMode(XScreen* screen, const char* name, const TvMessages& messages) {
   ModeSize size;
   if (!parseSize(name, size)) {
@@ -62,7 +61,7 @@ XMode* makeTvMode(XScreen* screen, const char* name, const TvMessages& messages)
   return mode;
 }
 
-// A mode of the panel's own timing that the chip scales or centres.
+// A mode with the panel's own timing, which the chip scales or centres.
 XMode* makeScaledMode(XScreen* screen, const char* name, ModeSize size) {
   const MolenScreenPrivate* record = screenRecord(screen);
   XMode* mode = makeMode(name, X_MODE_FROM_USER);
@@ -103,7 +102,7 @@ int findScaledModes(XScreen* screen, const char* const* names) {
   return count;
 }
 
-// Marks the display's modes that the configuration names, and answers how many it found.
+// Marks the modes that the configuration names, and returns how many it has found.
 int markWantedModes(XScreen* screen, int count, const char* const* names) {
   int matched = 0;
   XMode* mode = screen->modes;
@@ -234,7 +233,7 @@ int MolenValidateDDCModes(XScreen* screen, const char* const* modeNames, int for
   if (asDisplaySays) {
     count = AddAllDDCModes(screen);
     const int matched = markWantedModes(screen, count, modeNames);
-    // The server finds modes for a CRT that lacks one of those wanted.
+    // If a CRT lacks one of the configured modes, the server selects the modes.
     if (crt && countNames(modeNames) != matched) count = 0;
   }
   if (!asDisplaySays || (!count && !crt)) count = findScaledModes(screen, modeNames);

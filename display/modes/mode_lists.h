@@ -1,4 +1,4 @@
-// Building a screen's list of modes.
+// Helpers for building mode lists.
 #pragma once
 
 #include <cstdio>
@@ -28,10 +28,10 @@ struct ModeList {
   }
 };
 
-// In a mode's flags: how a panel shows it that is larger.
+// Mode flags for a panel that is larger than the mode: centred or scaled.
 constexpr std::uint32_t modeCentred = 1u << 30, modeScaled = 1u << 31;
 
-// The virtual width as the controllers need it.
+// Rounds the virtual width up to a pitch that the controllers support.
 int roundedToPitch(int width, int depth);
 void growVirtual(XScreen* screen, const XMode* mode);
 void growConfiguredVirtual(XScreen* screen, const XMode* mode);

@@ -8,7 +8,7 @@
 
 namespace {
 
-// A screen that is about to look for its modes.
+// A screen whose modes have not been determined yet.
 class ModesBoard : public Board {
  public:
   explicit ModesBoard(std::vector<const char*> names) : names(std::move(names)) {
@@ -62,7 +62,7 @@ class ModesBoard : public Board {
   EdidDisplay source;
 };
 
-TEST(Modes, TvTakesThoseOfItsTable) {
+TEST(Modes, TvModesComeFromTheTable) {
   {
     ModesBoard unnamed({});
     EXPECT_EQ(MolenValidateTVModes(&unnamed.screen), 1);
@@ -80,7 +80,7 @@ TEST(Modes, TvTakesThoseOfItsTable) {
   EXPECT_TRUE(board.logged("Mode 1600x1200 is not a valid TV mode.\n"));
 }
 
-TEST(Modes, PanelScalesWhatFitsIntoIt) {
+TEST(Modes, PanelScalesSmallerModes) {
   ModesBoard board({"1280x1024", "300x200", "800x600"});
   board.givePanel();
   EXPECT_EQ(MolenValidateDDCModes(&board.screen, board.display.modes, 0), 1);
@@ -94,7 +94,7 @@ TEST(Modes, PanelScalesWhatFitsIntoIt) {
   EXPECT_TRUE(board.logged("Mode 300x200 is out of range."));
 }
 
-TEST(Modes, PanelWithoutNamedOnesShowsItsOwn) {
+TEST(Modes, PanelDefaultsToItsNativeMode) {
   ModesBoard unnamed({});
   unnamed.givePanel();
   EXPECT_EQ(MolenValidateDDCModes(&unnamed.screen, unnamed.display.modes, 0), 1);
@@ -102,7 +102,7 @@ TEST(Modes, PanelWithoutNamedOnesShowsItsOwn) {
   EXPECT_EQ(unnamed.screen.displayWidth, 1024);
 }
 
-TEST(Modes, DisplaySaysWhichItTakes) {
+TEST(Modes, UsesTheModesOfTheDisplay) {
   const struct {
     const char* name;
     int kind;
@@ -124,7 +124,7 @@ TEST(Modes, DisplaySaysWhichItTakes) {
   }
 }
 
-TEST(Modes, FasterOfTwoModesStays) {
+TEST(Modes, KeepsTheFasterOfTwoModes) {
   ModesBoard board({});
   XMode *first = nullptr, *last = nullptr;
   const struct {

@@ -1,4 +1,4 @@
-// Works a mode out into its registers.
+// Computes the registers for a mode.
 #include "display/modes/pixel_clock.h"
 #include "display/pieces.h"
 #include "display/registers.h"
@@ -32,7 +32,7 @@ void setFirstClock(const MolenScreenPrivate* record, MolenModeRegs* regs, const 
     return;
   }
   regs->pll09 = 0;
-  // The BIOS knows the dividers that the panel needs.
+  // The BIOS contains the dividers that the panel needs.
   if (record->PanelRefDiv && record->PanelFbDiv > 3) {
     regs->pll03 = static_cast<std::uint32_t>(record->PanelRefDiv);
     regs->pll07 = static_cast<std::uint32_t>(record->PanelFbDiv | record->PanelPostDiv << 16);
@@ -47,7 +47,7 @@ void setFirstClock(const MolenScreenPrivate* record, MolenModeRegs* regs, const 
   regs->pll07 = clock.dividerWord();
 }
 
-// What a controller must know of the layout of the buffer that it shows, by tiling modes 2, 3 and 4.
+// Register bits for the tiling of the displayed buffer: `bits` has those for tiling modes 2, 3 and 4.
 std::uint32_t layoutBits(std::uint32_t tilingMode, const std::uint32_t (&bits)[3], std::uint32_t others) {
   return tilingMode >= 2 && tilingMode <= 4 ? bits[tilingMode - 2] : others;
 }

@@ -16,7 +16,7 @@ XMode modeOf(int width, int height, std::uint32_t flags = 0) {
   return mode;
 }
 
-// A screen that could set a mode at once.
+// A screen that is ready to set a mode.
 class ModeBoard : public Board {
  public:
   explicit ModeBoard(int family, int kind, int pixelCode = 32, const BoardSetup& setup = {}) : Board(setup) {
@@ -44,10 +44,10 @@ TEST(ModeRegisters, PanelStretchesSmallerModes) {
   XMode mode = modeOf(1024, 768, scaled);
   ASSERT_TRUE(MolenInit(&board.screen, &mode, &board.record.ModeReg));
   const MolenModeRegs& regs = board.record.ModeReg;
-  EXPECT_EQ(regs.reg028C & 0xFFFF, 2996u);  // 1024 / 1400, of 4096
+  EXPECT_EQ(regs.reg028C & 0xFFFF, 2996u);  // 1024 / 1400, in 1/4096
   EXPECT_EQ(regs.reg0290 & 0xFFF, 2996u);
   EXPECT_EQ(regs.reg028C >> 16 & 0xFF, 174u);
-  EXPECT_EQ(regs.reg0200, 127u << 16 | 163);  // the panel's blanks behind the mode's width
+  EXPECT_EQ(regs.reg0200, 127u << 16 | 163);  // the mode's width plus the panel's blanking
   EXPECT_EQ(regs.reg02A8, 0x000B01CBu);
   EXPECT_EQ(regs.reg0284 & 5, 5u);
 
@@ -58,7 +58,7 @@ TEST(ModeRegisters, PanelStretchesSmallerModes) {
   EXPECT_EQ(regs.reg0238, 141u << 16 | 141);  // lines above and below
 }
 
-TEST(ModeRegisters, WordsHoldOddModesToo) {
+TEST(ModeRegisters, HandlesUnusualModes) {
   ModeBoard board(0x2C, DISPLAY_CRT);
   board.record.dac6bits = 1;
   board.record.SavedReg.pll03 = 0x77, board.record.SavedReg.pll07 = 0x88;
@@ -76,14 +76,14 @@ TEST(ModeRegisters, WordsHoldOddModesToo) {
   EXPECT_EQ(regs.pll07, 0x88u);
 }
 
-TEST(ModeRegisters, UnknownDepthIsRefused) {
+TEST(ModeRegisters, RejectsUnknownDepths) {
   ModeBoard board(0x2C, DISPLAY_CRT, 12);
   XMode mode = modeOf(640, 480);
   EXPECT_FALSE(MolenInit(&board.screen, &mode, &board.record.ModeReg));
   EXPECT_TRUE(board.logged("Unsupported pixel depth (32)\n"));
 }
 
-TEST(PixelClock, OutputStaysWithinThePll) {
+TEST(PixelClock, OutputStaysWithinThePllRange) {
   constexpr PllParameters pll = {2700, 12, 12500, 35000};
   const struct {
     int kilohertz;
@@ -103,7 +103,7 @@ TEST(PixelClock, OutputStaysWithinThePll) {
   }
 }
 
-TEST(ModeRestore, PortableComputerKeepsARunningClock) {
+TEST(ModeRestore, NotebookKeepsARunningClock) {
   ModeBoard board(0x2D, DISPLAY_PANEL);
   board.record.IsMobile = 1;
   board.pll(3) = 12, board.pll(7) = 0x10074;
@@ -117,7 +117,7 @@ TEST(ModeRestore, PortableComputerKeepsARunningClock) {
   EXPECT_EQ(board.pll(7), 0x10075u);
 }
 
-TEST(Viewport, BigDesktopLiesOnBothControllers) {
+TEST(Viewport, DesktopSpansBothControllers) {
   ModeBoard board(0x2F, DISPLAY_CRT);
   board.record.Clone = 1;
   board.record.DesktopMode = DESKTOP_HORIZONTAL;
@@ -137,8 +137,8 @@ TEST(Viewport, BigDesktopLiesOnBothControllers) {
   }
 }
 
-// Where the chip has no register for it, the address names the tile and the place in it.
-TEST(Viewport, TiledDesktopShowsFromAnyPixel) {
+// On chips without a register for the position, the address contains the tile and the offset inside it.
+TEST(Viewport, TiledDesktopCanStartAtAnyPixel) {
   ModeBoard board(0x2F, DISPLAY_CRT);
   board.record.tilingEnabled = 1;
   MolenAdjustFrame(0, 70, 21, 0);
@@ -146,7 +146,7 @@ TEST(Viewport, TiledDesktopShowsFromAnyPixel) {
   EXPECT_EQ(board.read(0x228) & 15, 5u);
 }
 
-TEST(Palette, DeepPixelsSpreadTheirColours) {
+TEST(Palette, IndicesDependOnTheDepth) {
   const struct {
     int depth, index;
     std::vector<int> entries;
@@ -165,7 +165,7 @@ TEST(Palette, DeepPixelsSpreadTheirColours) {
   }
 }
 
-TEST(Power, PanelClockRestsWhileThePowerGoes) {
+TEST(Power, PanelClockStopsDuringPowerDown) {
   ModeBoard board(0x2D, DISPLAY_PANEL);
   board.record.IsMobile = 1;
   board.record.PanelPwrDly = 20;
@@ -179,7 +179,7 @@ TEST(Power, PanelClockRestsWhileThePowerGoes) {
   EXPECT_EQ(board.microseconds, 20000u);
 }
 
-TEST(Stereo, AllowsNoOtherMode) {
+TEST(Stereo, RejectsModeSwitches) {
   ModeBoard board(0x2C, DISPLAY_CRT);
   board.record.QBS = 1;
   XMode mode = modeOf(640, 480);

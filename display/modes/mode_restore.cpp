@@ -1,4 +1,4 @@
-// Writes a record of registers into the chip, in the order that the chip needs.
+// Writes the register record of a mode to the chip, in the order that the chip requires.
 #include "display/modes/mode_words.h"
 #include "display/pieces.h"
 #include "display/screen/families.h"
@@ -84,7 +84,7 @@ void waitForUpdate(const ScreenRegisters& io, std::uint32_t pll) {
   }
 }
 
-// The new dividers take effect together.
+// Makes the new dividers take effect at the same time.
 void takeDividers(const ScreenRegisters& io, std::uint32_t pll) {
   waitForUpdate(io, pll);
   io.changePll(pll, ~0u, 0x8000);
@@ -157,7 +157,7 @@ void MolenRestoreFPRegisters(XScreen* screen, const MolenModeRegs* regs) {
   if (record->IsMobile) writeWords(io, *regs, notes);
   if (record->DisplayType == DISPLAY_DIGITAL) return;
 
-  // The panel's light goes before its signal, and comes after it.
+  // When the panel is switched off, its signal stops first and its backlight after a delay.
   constexpr std::uint32_t regPower = 0x2D0, signal = 1, light = 1 << 19, both = signal | light;
   if ((io.read(regPower) ^ regs->reg02D0) & both) {
     if (!(regs->reg02D0 & both)) io.write(regPower, regs->reg02D0 | light);
@@ -208,7 +208,7 @@ void MolenEnableDisplay(XScreen* screen, MolenCrtcState* crtc, int on) {
   MolenScreenPrivate* record = screenRecord(screen);
   const MolenDisplayDescriptor& display = *crtc->display;
   const ScreenRegisters io(screen);
-  // In the chip and in the record of the current mode.
+  // Changes a register in the chip and in the record of the current mode.
   const auto change = [&](std::uint32_t offset, std::uint32_t R::*field, std::uint32_t clear, std::uint32_t set) {
     io.change(offset, ~clear, set);
     record->ModeReg.*field = (record->ModeReg.*field & ~clear) | set;
@@ -217,7 +217,7 @@ void MolenEnableDisplay(XScreen* screen, MolenCrtcState* crtc, int on) {
     change(offset, field, on ? 0 : bits, on ? bits : 0);
   };
   const int kind = display.MonitorType;
-  const bool unknown = !on && kind == DISPLAY_NONE;  // whatever may hang there goes off
+  const bool unknown = !on && kind == DISPLAY_NONE;  // switches off whatever may be connected
   if (kind == DISPLAY_CRT || unknown) {
     if (display.DACType == 0)
       turn(0x54, &R::reg0054, 0x8000);

@@ -1,11 +1,11 @@
-// Registers by their fields in the record of a display mode, read or written one after the other.
+// Tables of registers and their fields in the record of a mode, to read or write them in a loop.
 #pragma once
 
 #include "display/modes/mode_regs.h"
 #include "display/registers.h"
 
 struct ModeWord {
-  std::uint32_t offset;  // of a register, or a PLL register's number
+  std::uint32_t offset;  // offset of a register, or number of a PLL register
   std::uint32_t MolenModeRegs::*field;
 };
 

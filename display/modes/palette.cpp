@@ -1,4 +1,4 @@
-// The controllers' colour tables, behind one port: reg 0x7C says whose.
+// Colour tables of the controllers. They share one port; register 0x7C selects the table.
 #include "display/modes/gamma.h"
 #include "display/pieces.h"
 #include "display/registers.h"

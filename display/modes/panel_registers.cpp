@@ -1,4 +1,4 @@
-// Flat panels show only their own size: smaller modes are scaled up to it, or shown in its middle.
+// Flat panels only display their native size: smaller modes are scaled up or centred.
 #include <algorithm>
 
 #include "display/modes/mode_lists.h"
@@ -18,7 +18,7 @@ struct Panel {
 
 std::uint32_t word(int value) { return static_cast<std::uint32_t>(value); }
 
-// The ratio is a fraction of 12 bits.
+// The scaling ratio has 12 fractional bits.
 void setScaler(const Panel& to) {
   const MolenScreenPrivate* record = to.record;
   const bool inMiddle = to.mode->Flags & modeCentred, stretches = to.mode->Flags & modeScaled;
@@ -97,7 +97,7 @@ void setPanel(const Panel& to) {
     regs.reg02D0 |= 0x80001;
   }
   if (!record->Clone || record->DesktopMode != DESKTOP_SINGLE || record->DesktopOrder != 1) return;
-  // Only the other display is to show anything.
+  // Only the other display shows the desktop.
   if (digital)
     regs.reg0284 &= ~5u;
   else

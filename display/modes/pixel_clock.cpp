@@ -3,7 +3,7 @@
 #include "display/pieces.h"
 
 namespace {
-// In the order in which they are tried.
+// Post dividers and their codes, in the order in which they are tried.
 constexpr PostDivider first[] = {{1, 0}, {2, 1}, {4, 2}, {8, 3}, {3, 4}, {16, 5}, {6, 6}, {12, 7}};
 constexpr PostDivider second[] = {{1, 0}, {2, 1}, {4, 2}, {8, 3}, {3, 4}, {6, 6}, {12, 7}};
 constexpr PostDivider panel[] = {{2, 1}, {4, 2}, {8, 3}, {6, 6}, {12, 7}, {16, 5}};
@@ -15,7 +15,7 @@ PixelClock findPixelClock(int kilohertz, std::span<const PostDivider> table, con
   auto frequency = static_cast<std::uint64_t>(kilohertz / 1000.0 * 100.0);
   if (frequency > pll.maximum) frequency = pll.maximum;
   if (frequency * 12 < pll.minimum) frequency = pll.minimum / 12;
-  // Without a divider that fits, the output is the clock itself.
+  // If no post divider fits, the output is the clock itself.
   PixelClock clock = {static_cast<std::uint32_t>(frequency), static_cast<std::uint32_t>(frequency), 0, 1, 0};
   for (const PostDivider& row : table) {
     const std::uint64_t output = row.divider * frequency;

@@ -1,4 +1,4 @@
-// Dark screens and sleeping displays.
+// Screen blanking, and power management of the displays.
 #include "display/pieces.h"
 #include "display/registers.h"
 
@@ -40,7 +40,7 @@ void blank(XScreen* screen, bool dark) {
 
 void turnEncoder(const ScreenRegisters& io, bool on) { io.change(regTvEncoder, 0x7FFFFFFC, on ? 0x80000000 : 3); }
 
-// The output of the second controller, on a screen of its own or as a clone.
+// Switches the output of the second controller, which drives a screen of its own or a clone.
 void turnSecondOutput(const ScreenRegisters& io, int display, bool on) {
   if (display == DISPLAY_DIGITAL) {
     io.change(regSecondTransmitter, 0xFDFFFFF9, on ? 0x2000004 : 2);
@@ -50,7 +50,8 @@ void turnSecondOutput(const ScreenRegisters& io, int display, bool on) {
   }
 }
 
-// The panel's light needs a moment, and on a portable computer its clock must rest while the power goes.
+// Switching on needs a delay between the two power bits. On notebooks the panel's clock stops while the power is
+// switched off.
 void turnPanel(XScreen* screen, bool on) {
   const MolenScreenPrivate* record = screenRecord(screen);
   const ScreenRegisters io(screen);
@@ -93,7 +94,7 @@ int MolenSaveScreen(XServerScreen* screen, int mode) {
 }
 
 void MolenDisplayPowerManagementSet(XScreen* screen, int level, int) {
-  // How the controllers hold back their sync signals: on, standby, suspend, off.
+  // Codes that disable the sync signals: on, standby, suspend, off.
   constexpr std::uint32_t secondCodes[4] = {0, 0x10800000, 0x20800000, 0x30800000}, firstCodes[4] = {0, 5, 6, 7};
   if (level < 0 || level > 3) return;
   const MolenScreenPrivate* record = screenRecord(screen);

@@ -1,4 +1,4 @@
-// Which part of the desktop each controller shows.
+// Selects the part of the desktop that each controller displays.
 #include <algorithm>
 
 #include "display/pieces.h"
@@ -9,12 +9,12 @@ namespace {
 
 std::uint32_t word(int value) { return static_cast<std::uint32_t>(value); }
 
-// A controller's registers for the start of its picture.
+// Registers of a controller for the start of the displayed part.
 struct Scan {
   std::uint32_t address, layout, origin;
 };
 constexpr Scan first = {0x224, 0x228, 0x350}, second = {0x324, 0x328, 0x358};
-constexpr std::uint32_t namesPlace = 1 << 9;  // of the layout: the start stands in the origin register
+constexpr std::uint32_t namesPlace = 1 << 9;  // in `layout`: the origin register contains the start position
 
 std::uint32_t addressOf(const XScreen* screen, int x, int y, bool tiled) {
   const int bytes = screen->bitsPerPixel / 8;
@@ -30,7 +30,7 @@ std::uint32_t addressOf(const XScreen* screen, int x, int y, bool tiled) {
   return address + static_cast<std::uint32_t>(screen->fbOffset);
 }
 
-// Answers the address that the controller starts from.
+// Returns the controller's start address.
 std::uint32_t showFrom(XScreen* screen, const Scan& scan, int x, int y, bool surfaces) {
   const ScreenRegisters io(screen);
   const bool tiled = screenRecord(screen)->tilingEnabled;
@@ -48,7 +48,7 @@ std::uint32_t showFrom(XScreen* screen, const Scan& scan, int x, int y, bool sur
   return address;
 }
 
-// With stereo the right eye's picture starts elsewhere.
+// For stereo, the right eye's buffer has a start of its own.
 void showStereoFrom(XScreen* screen, int x, int y, bool surfaces) {
   const MolenScreenPrivate* record = screenRecord(screen);
   const DDXParameterBlock& block = record->ddxParameters;
@@ -69,7 +69,7 @@ void showStereoFrom(XScreen* screen, int x, int y, bool surfaces) {
   io.write(0x220, toRight + address);
 }
 
-// The scaler that shows the overlay planes follows.
+// Moves the scaler of the overlay planes to the same part of the desktop.
 void moveOverlay(XScreen* screen, int x, int y) {
   const MolenScreenPrivate* record = screenRecord(screen);
   if (!hasOverlayPlanes(screen) || !record->overlayShown) return;
@@ -88,7 +88,7 @@ void moveOverlay(XScreen* screen, int x, int y) {
   io.write(0x424, ((height << 16) / shown) << 4);
 }
 
-// Where the half of a big desktop begins that follows a mode of this size.
+// Start of one half of a spanned desktop. The second half begins after a mode of this size, minus the overlap.
 struct Origin {
   int x, y;
 };

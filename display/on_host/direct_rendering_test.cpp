@@ -23,7 +23,7 @@ struct DirectDriver : LoadedDriver {
   KernelDouble kernel;
 };
 
-TEST(DirectRendering, HandsTheCardToItsClients) {
+TEST(DirectRendering, SetsUpTheCardForClients) {
   DirectDriver driver;
   ASSERT_TRUE(driver.run()) << logOf(driver.machine);
   ASSERT_TRUE(driver.machine.logged("Direct rendering enabled\n")) << logOf(driver.machine);
@@ -58,8 +58,8 @@ TEST(DirectRendering, HandsTheCardToItsClients) {
   EXPECT_FALSE(driver.kernel.open);
 }
 
-// The back buffer's part of a window moves with it, though source and target overlap.
-TEST(DirectRendering, WindowsTakeTheirBuffersAlong) {
+// The window's part of the back buffer moves too, even if source and destination overlap.
+TEST(DirectRendering, BuffersMoveWithTheirWindows) {
   DirectDriver driver({.options = {{"BufferTiling", "off"}}});
   ASSERT_TRUE(driver.run()) << logOf(driver.machine);
   XServerScreen& running = driver.host->running();
@@ -91,8 +91,8 @@ TEST(DirectRendering, WindowsTakeTheirBuffersAlong) {
   EXPECT_EQ(back[1024 * 112 + 220], 3u);
 }
 
-// The server goes on, and its log tells why drawing does not.
-TEST(DirectRendering, OutlastsAStuckChipAndAStoppedClient) {
+// The server continues, and logs why drawing has failed.
+TEST(DirectRendering, SurvivesAHungChipAndAStoppedClient) {
   DirectDriver driver;
   ASSERT_TRUE(driver.run()) << logOf(driver.machine);
   XServerScreen& running = driver.host->running();
@@ -111,7 +111,7 @@ TEST(DirectRendering, OutlastsAStuckChipAndAStoppedClient) {
   driver.machine.stuck = false;
 }
 
-// The second screen lies in memory of the kernel's, and both have one hardware lock.
+// The second screen is in memory of the kernel module, and both share one hardware lock.
 TEST(DirectRendering, SecondScreenSharesTheCard) {
   DirectDriver driver({.sections = 2, .options = {{"MonitorLayout", "CRT,TMDS"}}});
   driver.addDigitalDisplay(800, 600);
@@ -141,7 +141,7 @@ TEST(DirectRendering, StereoHasABufferForEachEye) {
   EXPECT_TRUE(driver.machine.read(0x420) >> 30 & 1);
 }
 
-TEST(DirectRendering, GoesWithoutWhatDoesNotFit) {
+TEST(DirectRendering, ScreenRunsWithoutDirectRenderingIfItsSetupFails) {
   const struct {
     const char* what;
     void (*change)(KernelDouble&);

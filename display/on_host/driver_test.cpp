@@ -22,14 +22,14 @@ std::string logOf(const Machine& machine) {
 
 const HostSetup withoutClients = {.options = {{"NoDRI", ""}}};
 
-TEST(Driver, SetsTheModeThatTheConfigurationNames) {
+TEST(Driver, SetsTheConfiguredMode) {
   LoadedDriver driver(withoutClients, integratedBoard());
   ASSERT_TRUE(driver.run()) << logOf(driver.machine);
   EXPECT_GT(driver.machine.ddc[0x68].transfers, 0);
   EXPECT_EQ(driver.record().DisplayType, DISPLAY_CRT);
   EXPECT_EQ(driver.record().frontBuffer.pitch, 4096u);
 
-  // Total and shown, in characters of 8 pixels, and in lines; 32 bits a pixel; 128 characters from line to line.
+  // Total and visible size, in characters of 8 pixels and in lines; 32 bits per pixel; a pitch of 128 characters.
   expectWords(driver.machine, {{0x200, 127 << 16 | 167},
                                {0x204, 0x800000 | 17 << 16 | 1040},
                                {0x208, 767 << 16 | 805},
@@ -43,7 +43,7 @@ TEST(Driver, SetsTheModeThatTheConfigurationNames) {
   EXPECT_NEAR(clock / dividers[driver.machine.pll(7) >> 16 & 7], 65, 1);
 }
 
-TEST(Driver, ShowsWhatIsInTheFrameBuffer) {
+TEST(Driver, DisplaysTheFrameBuffer) {
   LoadedDriver driver(withoutClients, integratedBoard());
   ASSERT_TRUE(driver.run()) << logOf(driver.machine);
   auto* pixels = reinterpret_cast<std::uint32_t*>(driver.record().FB);
@@ -65,7 +65,7 @@ TEST(Driver, ShowsWhatIsInTheFrameBuffer) {
   EXPECT_EQ(picture.pixels[200 * 800 + 200], 0x654321u);
 }
 
-TEST(Driver, GivesTheConsoleBack) {
+TEST(Driver, RestoresTheConsole) {
   // Registers that a mode changes and that nothing else writes.
   constexpr std::uint32_t timing[] = {0x200, 0x204, 0x208, 0x20C, 0x22C, 0x50,
                                       0x300, 0x304, 0x308, 0x30C, 0x32C, 0x2D4};
@@ -94,12 +94,12 @@ TEST(Driver, GivesTheConsoleBack) {
   EXPECT_EQ(driver.screen().driverRecord, nullptr);
 }
 
-TEST(Driver, DarkensAndWakesTheScreen) {
+TEST(Driver, BlanksAndUnblanksTheScreen) {
   LoadedDriver driver(withoutClients, integratedBoard());
   ASSERT_TRUE(driver.run());
   constexpr std::uint32_t dark = 1 << 10;
   XServerScreen& running = driver.host->running();
-  EXPECT_TRUE(driver.machine.read(0x54) & dark);  // until the server shows something
+  EXPECT_TRUE(driver.machine.read(0x54) & dark);  // until the server unblanks it
   running.SaveScreen(&running, 1);
   EXPECT_FALSE(driver.machine.read(0x54) & dark);
   XPowerSet* setPower = driver.host->screens[0]->setPower;
@@ -112,7 +112,7 @@ TEST(Driver, DarkensAndWakesTheScreen) {
   EXPECT_EQ(driver.machine.read(0x54) >> 8 & 7, 0u);
 }
 
-// With the server's own layers: a rectangle on the desktop, and the cursor's image behind it.
+// Through the server's own layers: a rectangle on the desktop, and the cursor's image after it.
 TEST(Driver, DrawsWithTheEngine) {
   LoadedDriver driver(withoutClients, integratedBoard());
   ASSERT_TRUE(driver.run()) << logOf(driver.machine);
@@ -171,8 +171,8 @@ TEST(Driver, ClaimsOnlyItsOwnCards) {
   }
 }
 
-// What stops a screen, and what the log says of it.
-TEST(Driver, RefusesWhatItCannotDo) {
+// Errors that stop a screen, and their messages in the log.
+TEST(Driver, RejectsInvalidSetups) {
   const struct {
     const char* name;
     HostSetup setup;
@@ -229,7 +229,7 @@ TEST(Driver, ReadsItsOptions) {
   EXPECT_TRUE(driver.machine.logged("QBS Sync Mode is 1\n"));
 }
 
-// Without its kernel module the screen runs, and only 3D is missing.
+// Without its kernel module the screen still works; only 3D is missing.
 TEST(Driver, RunsWithoutDirectRendering) {
   LoadedDriver driver({}, integratedBoard());
   ASSERT_TRUE(driver.run()) << logOf(driver.machine);

@@ -25,7 +25,7 @@ struct ClientDriver : LoadedDriver {
   KernelDouble kernel;
 };
 
-TEST(Extensions, ClientDriversAskForTheirWindows) {
+TEST(Extensions, AnswerClientDrivers) {
   ClientDriver driver;
   DriverHost& host = *driver.host;
   std::vector<std::uint8_t> reply = host.request(direct, 0, {});
@@ -49,7 +49,7 @@ TEST(Extensions, ClientDriversAskForTheirWindows) {
   EXPECT_EQ(wordAt(reply, 36), 1u);
 }
 
-TEST(Extensions, RefuseWhatTheyMust) {
+TEST(Extensions, RejectInvalidRequests) {
   ClientDriver driver;
   const struct {
     const char* extension;
@@ -77,7 +77,7 @@ TEST(Extensions, RefuseWhatTheyMust) {
   EXPECT_TRUE(driver.machine.logged("[ProcTNXGetDisplaySettings] Extension ZOXTNXEXTENSION: wrong screen number\n"));
 }
 
-TEST(Extensions, ToolsReachTheCard) {
+TEST(Extensions, ToolsAccessTheCard) {
   ClientDriver driver;
   DriverHost& host = *driver.host;
   std::vector<std::uint8_t> reply = host.request(control, 0, {0});
@@ -95,8 +95,8 @@ TEST(Extensions, ToolsReachTheCard) {
   EXPECT_EQ(driver.machine.read(0x224), block.backBuffer.offset - block.fbAddr);
 }
 
-// Entry 255 is 255 / 256 of the brightest.
-TEST(Extensions, GammaGoesIntoThePalette) {
+// Entry 255 has 255 / 256 of the maximum brightness.
+TEST(Extensions, GammaIsWrittenToThePalette) {
   ClientDriver driver;
   const auto setGamma = [&](std::uint32_t word) {
     driver.host->request(control, 3, {0, 0, word});
@@ -105,7 +105,7 @@ TEST(Extensions, GammaGoesIntoThePalette) {
   auto palette = setGamma(0x06419064);
   EXPECT_EQ(palette[255], 1019u << 20 | 1019 << 10 | 1019);
   EXPECT_EQ(palette[128], 512u << 20 | 512 << 10 | 512);
-  // 2.0, and two that are out of range.
+  // 2.0, and two values that are out of range.
   palette = setGamma(200u << 20 | 5 << 10 | 1020);
   EXPECT_EQ(palette[64], 512u << 20 | 256 << 10 | 256);
   EXPECT_EQ(driver.record().GammaI, 200u << 20 | 5 << 10 | 1020);
@@ -117,7 +117,7 @@ TEST(Extensions, GammaGoesIntoThePalette) {
   EXPECT_EQ(driver.machine.widePalettes[0][1], 1023u << 20);
 }
 
-TEST(Extensions, TvPictureIsAdjusted) {
+TEST(Extensions, AdjustTheTvPicture) {
   ClientDriver driver;
   DriverHost& host = *driver.host;
   EXPECT_EQ(wordAt(host.request(tv, 3, {0, 31, 0, 0}), 8), 1u);
@@ -132,7 +132,7 @@ TEST(Extensions, TvPictureIsAdjusted) {
   EXPECT_EQ(wordAt(reply, 36), 30u);
 }
 
-TEST(Extensions, PanelIsTakenOverAndGivenBack) {
+TEST(Extensions, ClientControlsAndReleasesThePanel) {
   ClientDriver driver({.options = {{"EnableTALMA", ""}}});
   DriverHost& host = *driver.host;
   const auto pair = [](std::uint32_t low, std::uint32_t high) { return high << 16 | low; };
@@ -177,15 +177,15 @@ TEST(Extensions, PanelIsTakenOverAndGivenBack) {
   EXPECT_EQ(driver.machine.read(0x50) >> 8 & 15, 5u);
   EXPECT_NE(driver.machine.read(0x200), desktop[0]);
   request[7] += 0x400000;
-  EXPECT_EQ(resultOf(), 0u);  // its next frame
+  EXPECT_EQ(resultOf(), 0u);  // the next frame
   request[11] = pair(1328, 7);
-  EXPECT_EQ(resultOf(), 6u);  // which ends nothing
+  EXPECT_EQ(resultOf(), 6u);  // an error, but the client keeps control
   host.request(talma, 3, {0});
   EXPECT_EQ(registers(), desktop);
   EXPECT_EQ(driver.record().TalmaActive, 0u);
 }
 
-TEST(DirectAccess, ClientHasTheScreenForItself) {
+TEST(DirectAccess, ClientHasExclusiveAccess) {
   ClientDriver driver;
   HostScreen& host = *driver.host->screens[0];
   XScreen& screen = driver.screen();

@@ -52,7 +52,7 @@ struct RingHost {
   std::uint32_t read(std::uint32_t reg) { return Machine::now().read(reg); }
   void write(std::uint32_t reg, std::uint32_t value) { Machine::now().write(reg, value); }
   bool skipsIdle() { return connection.skipIdle; }
-  bool wait() { return ++rounds < 4; }  // the chip runs while it is written to
+  bool wait() { return ++rounds < 4; }  // the chip model runs during register writes
 };
 
 template <class Result>

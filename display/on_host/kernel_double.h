@@ -1,5 +1,5 @@
-// The kernel module as the display driver sees it, in the test's own process: it gives out the chip's memory and an AGP
-// aperture, and its calls take the place of the real ones while it lives. The command ring is the real one.
+// Replaces the kernel module in tests of the display driver, in the test's own process: it allocates the chip's memory
+// and an AGP aperture, and receives all calls as long as it lives. The command ring is the real one.
 #pragma once
 
 #include <map>
@@ -36,7 +36,7 @@ class KernelDouble {
   std::uint32_t contexts = 0;
   bool open = false;
 
-  // What a test may change.
+  // Tests can change these.
   std::string name = "mirvo";
   int patch = 4;
   Word pageSize = 4096, boardCode = 0x88000064;

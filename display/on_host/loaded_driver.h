@@ -1,4 +1,4 @@
-// The driver as a server has it: the module is loaded from its file, and fresh for each test.
+// Loads the driver module from its file, as a server does, and again for each test.
 #pragma once
 
 #include "display/screen/screen_record.h"
@@ -13,8 +13,8 @@ class LoadedDriver {
   int probe(int flags = 0) { return host->load(module(), flags); }
   bool preInit(int index = 0) { return host->preInit(index); }
   bool start(int index = 0) { return host->start(index); }
-  void addDigitalDisplay(int width, int height);  // on a second connector, whose DDC line is pins
-  // All three, for each screen.
+  void addDigitalDisplay(int width, int height);  // on a second connector, whose DDC line uses GPIO pins
+  // All three steps, for each screen.
   bool run();
 
   XModuleData& module() const { return *symbol<XModuleData>("mirvoModuleData"); }
@@ -33,5 +33,5 @@ class LoadedDriver {
   void* library;
 };
 
-// An integrated chip with a CRT on its VGA connector, which the BIOS knows.
+// An integrated chip with a CRT on its VGA connector, which the BIOS lists.
 BoardSetup integratedBoard(std::uint16_t deviceId = 0x5A41);

@@ -1,4 +1,4 @@
-// A screen with overlay planes, and windows in and under them.
+// A screen with overlay planes, and windows in the planes and below.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -42,7 +42,7 @@ struct OverlayScreen : LoadedDriver {
     const BufferDescriptor& buffer = record().ddxParameters.frontOverlayBuffer;
     return record().overlayFrontMap[y * static_cast<int>(buffer.pitch) + x];
   }
-  // Of what the scaler lays over the picture.
+  // Pixel of the buffer that the scaler displays.
   int shown(int x, int y) {
     const BufferDescriptor& buffer = record().ddxParameters.videoOverlayBuffer;
     const std::byte* memory = &machine.chipMemory[buffer.offset - 0xE0000000];

@@ -11,7 +11,7 @@ int areaOf(const XRegion& region) {
   return area;
 }
 
-// A window of the picture, and one of the planes over its upper left corner.
+// A normal window, and one in the planes over its upper left corner.
 struct OverlayDriver : OverlayScreen {
   XWindow* picture = add(root, 24, {100, 100, 300, 200}, 0x3366CC);
   XWindow* planes = add(root, 8, {50, 50, 150, 150}, 5);
@@ -24,7 +24,7 @@ struct OverlayDriver : OverlayScreen {
   }
 };
 
-TEST(Overlay, TellsClientsOfItsVisuals) {
+TEST(Overlay, ReportsItsVisuals) {
   OverlayDriver driver;
   const std::vector<std::uint32_t>& words = driver.host->rootProperties["SERVER_OVERLAY_VISUALS"];
   ASSERT_EQ(words.size(), 8u);
@@ -36,7 +36,7 @@ TEST(Overlay, TellsClientsOfItsVisuals) {
   EXPECT_EQ(driver.machine.read(0x404), 767u << 16 | 1023);
 }
 
-TEST(Overlay, PictureGoesOnUnderThePlanes) {
+TEST(Overlay, PlanesDoNotClipWindowsBelow) {
   OverlayDriver driver;
   EXPECT_EQ(areaOf(driver.picture->clipList), 200 * 100 - 50 * 50);
   EXPECT_EQ(driver.visibleToClients(driver.picture), 200 * 100);
@@ -64,7 +64,7 @@ TEST(Overlay, WindowsMoveInTheirOwnLayer) {
   EXPECT_EQ(driver.pixel(640, 350), 0x3366CCu);
 }
 
-TEST(Overlay, DrawingGoesWhereItsDepthBelongs) {
+TEST(Overlay, DepthSelectsTheBuffer) {
   OverlayDriver driver;
   static const XPixmap* target;
   static constexpr XGCOps drawing = {.PolyFillRect = [](XDrawable*, XGC* gc, int, XBox* box) {
@@ -87,7 +87,7 @@ TEST(Overlay, DrawingGoesWhereItsDepthBelongs) {
   driver.running().StoreColors(&map, 1, &red);
   driver.add(driver.root, 8, {400, 400, 450, 450}, 9);
   driver.running().BlockHandler(0, nullptr, nullptr, nullptr);
-  EXPECT_EQ(driver.shown(420, 420), 0xF800);  // its background alone
+  EXPECT_EQ(driver.shown(420, 420), 0xF800);  // only its background
 
   for (const int depth : {8, 24}) {
     XGC gc = {.screen = &driver.running(), .depth = depth, .funcs = &functions, .ops = &drawing};
@@ -100,7 +100,7 @@ TEST(Overlay, DrawingGoesWhereItsDepthBelongs) {
   EXPECT_EQ(driver.inPlanes(130, 130), 9);
   EXPECT_EQ(driver.pixel(130, 130), 0xABCDEFu);
 
-  // Patterns, too, wherever the server drew last.
+  // Patterns too, wherever the server drew last.
   for (XWindow* window : {driver.planes, driver.picture, driver.planes}) {
     window->background = X_BACKGROUND_PIXMAP;
     window->backgroundPixel = window == driver.planes ? 7 : 0x778899;
@@ -112,7 +112,7 @@ TEST(Overlay, DrawingGoesWhereItsDepthBelongs) {
   EXPECT_EQ(driver.pixel(141, 140), 0x778899u);
   driver.running().BlockHandler(0, nullptr, nullptr, nullptr);
   EXPECT_EQ(driver.shown(130, 130), 0xF800);
-  EXPECT_EQ(driver.shown(500, 500), 0xF81F);  // clear
+  EXPECT_EQ(driver.shown(500, 500), 0xF81F);  // transparent
   driver.running().DestroyColormap(&map);
 }
 

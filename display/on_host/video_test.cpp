@@ -52,9 +52,9 @@ TEST(Video, PlanesAreInterleavedForTheScaler) {
   EXPECT_EQ(driver.machine.read(0x404), 114u << 16 | 228);
   EXPECT_EQ(driver.machine.read(0x480) & 0xFFFF, 0x800u);
   EXPECT_EQ(driver.machine.read(0x420), 0x41009B00u);
-  EXPECT_EQ(driver.machine.picture(0).pixels[60 * 1024 + 110], 30u);  // the key
+  EXPECT_EQ(driver.machine.picture(0).pixels[60 * 1024 + 110], 30u);  // the key colour
 
-  // The next frame goes into the other half.
+  // The next frame uses the other buffer.
   const std::uint32_t before = driver.machine.read(0x440);
   driver.put(X_IMAGE_YV12, image, {100, 50, 128, 64});
   EXPECT_NE(driver.machine.read(0x440), before);
@@ -72,7 +72,7 @@ TEST(Video, OnlyTheVisiblePartIsShown) {
   EXPECT_EQ(driver.machine.read(0x420), 1u);
 }
 
-TEST(Video, GoesOffAWhileAfterItsLastFrame) {
+TEST(Video, SwitchesOffAfterTheLastFrame) {
   VideoDriver driver;
   const std::vector<unsigned char> image(64 * 32 * 2);
   const std::size_t areas = driver.host->screens[0]->areas.size();
@@ -87,7 +87,7 @@ TEST(Video, GoesOffAWhileAfterItsLastFrame) {
   EXPECT_EQ(driver.host->screens[0]->areas.size(), areas);
 }
 
-TEST(Video, AttributesAreKeptInTheirRange) {
+TEST(Video, ClampsAttributes) {
   VideoDriver driver;
   driver.set("XV_BRIGHTNESS", 5000);
   EXPECT_EQ(driver.attribute("XV_BRIGHTNESS"), 1000);
@@ -115,7 +115,7 @@ TEST(Video, AttributesAreKeptInTheirRange) {
   }
 }
 
-TEST(Video, SurfacesShowWhatTheirClientWrites) {
+TEST(Video, DisplaysSurfacesOfClients) {
   VideoDriver driver;
   const XVideoOffscreenImage* image = driver.host->offscreenImage;
   XVideoSurface surface{};

@@ -1,6 +1,6 @@
-// Random windows on a screen with overlay planes. After each change the screen must be what painting all windows
-// anew would give: in the picture, in the planes above it, and in the clips that clients draw by. WINDOW_CHANGES=200
-// follows so many screens instead of a few, FIRST_SEED=9 begins with another one.
+// Random changes of windows on a screen with overlay planes. After each change the frame buffer, the planes and the
+// clients' clips must be the same as after repainting all windows. WINDOW_CHANGES=200 tests that many screens instead
+// of a few; FIRST_SEED=9 starts with another seed.
 #include <algorithm>
 #include <cstdlib>
 #include <random>
@@ -15,7 +15,7 @@ class ChangingScreen : public OverlayScreen {
  public:
   explicit ChangingScreen(unsigned seed) : OverlayScreen("640x480"), dice(seed) {}
 
-  // Answers what was done, or nothing.
+  // Makes a random change and returns its description; empty: no change.
   std::string change() {
     const int kind = pick(8);
     if (kind <= 1) return windows.size() < 12 ? create() : "";
@@ -46,7 +46,7 @@ class ChangingScreen : public OverlayScreen {
     return "";
   }
 
-  // What is wrong, or nothing.
+  // Returns a description of the first error; empty: none.
   std::string check() {
     paintAll();
     const auto screenPixels = machine.picture(0).pixels;
@@ -89,7 +89,7 @@ class ChangingScreen : public OverlayScreen {
            std::to_string(parent->id) + " at " + pair(x, y) + " with the size " + pair(w, h);
   }
 
-  // Which window every pixel shows, with the planes' windows and without them.
+  // Determines the topmost window at every pixel, with the planes' windows and without them.
   void paintAll() {
     under.assign(pixels(), 0);
     above.assign(pixels(), 0);
@@ -118,7 +118,7 @@ unsigned numberFrom(const char* name, unsigned usual) {
   return text ? static_cast<unsigned>(std::atoi(text)) : usual;
 }
 
-TEST(WindowChanges, LeaveWhatPaintingAnewWouldGive) {
+TEST(WindowChanges, MatchAFullRepaint) {
   const unsigned first = numberFrom("FIRST_SEED", 0), count = numberFrom("WINDOW_CHANGES", 4);
   for (unsigned seed = first; seed < first + count; seed++) {
     ChangingScreen screen(seed);

@@ -1,5 +1,5 @@
-// The colormap layer of screens with overlay planes, on which two colormaps are live at once: the overlay's, and that
-// of the picture under it. It keeps the colours of every colormap as they look behind the monitor's gamma.
+// Colormap layer for screens with overlay planes. These use two colormaps at once: one for the planes, one for the
+// windows below. The layer stores the colours of every colormap with the monitor's gamma applied.
 #pragma once
 
 #include "xf86colormap.h"

@@ -60,7 +60,7 @@ class LayerBoard : public Board {
   XColormap overlay{};
 };
 
-TEST(ColormapLayer, ColoursGoThroughTheMonitorsGamma) {
+TEST(ColormapLayer, AppliesTheMonitorsGamma) {
   LayerBoard board;
   ASSERT_EQ(loads.size(), 1u);
   EXPECT_EQ(loads[0].count, 256);
@@ -78,7 +78,7 @@ TEST(ColormapLayer, ColoursGoThroughTheMonitorsGamma) {
   EXPECT_EQ(CMapChangeGamma(3, {1, 1, 1}), 17);
 }
 
-TEST(ColormapLayer, BothColormapsComeBackWithTheTerminal) {
+TEST(ColormapLayer, EnteringTheTerminalRestoresBothColormaps) {
   LayerBoard board;
   board.running.InstallColormap(&board.overlay);
   board.screen.vtSema = 0;

@@ -1,5 +1,5 @@
 // Drawing on a screen with overlay planes. The server has one pixmap for all windows: before each operation it is
-// pointed at the planes or at the picture under them, by the depth of the graphics context.
+// pointed to the planes or to the frame buffer below, depending on the depth of the graphics context.
 #include "display/overlay/overlay_drawing.h"
 
 #include <algorithm>
@@ -27,7 +27,7 @@ WrappedGC* wrappedOf(XGC* gc) { return static_cast<WrappedGC*>(gc->privates[Over
 extern const XGCFuncs OverlayGCFuncs;
 extern const XGCOps OverlayGCOps;
 
-// The context as the server made it, for one call.
+// Unwraps a graphics context for one call.
 class Unwrapped {
  public:
   explicit Unwrapped(XGC* gc) : gc(gc), own(wrappedOf(gc)) {
@@ -66,7 +66,7 @@ void pointPixmap(XServerScreen* running, bool planes) {
                         running->driver->bitsPerPixel};
 }
 
-// No other pixmap is ever changed.
+// Points the screen's pixmap to the right buffer. Other pixmaps are never changed.
 void VALIDATE_DRAWABLE(const XGC* gc, const XDrawable* drawable) {
   XServerScreen* running = gc->screen;
   if (!drawable->window && drawable->pixmap != running->pixmap) return;
@@ -197,12 +197,12 @@ void syncEngine(XScreen* screen) {
   draw->NeedToSync = 0;
 }
 
-// In the planes, clients' second buffer moves too.
+// In the planes, the clients' back buffer moves too.
 void doBitBlt(XScreen* screen, const XRegion& region, int dx, int dy, bool planes) {
   std::vector<XBox> boxes(region.boxes, region.boxes + region.count);
   orderForCopy(
       boxes, [](const XBox& box) { return box.y1; }, dy < 0, dx < 0);
-  // The hooks of the planes stay out of the server's record: it may be set up for either.
+  // Uses its own set of hooks: the server's record may be set up for either buffer.
   XAccel hooks{};
   installRingHooks(&hooks, planes);
   const unsigned all = planes ? 0xFF : 0xFFFFFF;
@@ -230,7 +230,7 @@ void TARNEX_ClipNotify(XWindow* window, int dx, int dy) {
     if (one->screen->ClipNotify) one->screen->ClipNotify(one, by->dx, by->dy);
     return X_WALK_CHILDREN;
   };
-  // What a window of the planes covers changes with it.
+  // A window in the planes also affects the windows that it covers.
   if (isInPlanes(window))
     xf86TraverseTree(window->parent, notify, &notice);
   else
@@ -299,7 +299,7 @@ void TARNEX_OverlayPaintWindow(XWindow* window, XRegion* region, int what) {
     draw->NeedToSync = 1;
     return;
   }
-  // Patterns are the server's to draw, in the right buffer.
+  // The server draws patterns itself: its pixmap must refer to the right buffer.
   if (screen->vtSema && draw) {
     switchEngine(screenRecord(screen), planes ? planesDepth : pictureDepth);
     pointPixmap(running, planes);
@@ -322,7 +322,7 @@ void TARNEX_OverlayCopyWindow(XWindow* window, XPoint oldOrigin, XRegion* source
   xf86RegionTranslate(source, -dx, -dy);
   OwnRegion target;
   xf86RegionIntersect(&target, clip, source);
-  // The planes' pixels go with all that shows of a window: its own, those of its children, and the clear ones.
+  // In the planes, all visible pixels of the window move: its own, those of its children, and transparent ones.
   const bool planes = !record->copyUnderlay;
   if (target.count) {
     doBitBlt(screen, target, dx, dy, planes);

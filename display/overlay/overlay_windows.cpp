@@ -1,5 +1,5 @@
-// How windows are configured on a screen with overlay planes. What lies in the planes and what lies under them is
-// marked, copied and exposed apart.
+// Configuration of windows on a screen with overlay planes. Contents in the planes and below them are marked, copied
+// and exposed separately.
 #include "display/overlay/overlay_windows.h"
 
 #include <algorithm>
@@ -13,7 +13,7 @@ namespace {
 MolenScreenPrivate* recordOf(const XWindow* window) { return screenRecord(window->screen->driver); }
 XPoint placeOf(int x, int y) { return {static_cast<std::int16_t>(x), static_cast<std::int16_t>(y)}; }
 
-// The saved procedure stands in the screen's slot while it runs.
+// Calls a wrapped procedure, which is put back into the screen's slot meanwhile.
 template <auto slot, auto saved>
 int callSaved(XWindow* window) {
   XServerScreen* running = window->screen;
@@ -56,7 +56,7 @@ void mark(XWindow* window, XWindow* first) { window->screen->MarkOverlappedWindo
 void copyContents(XWindow* window, XPoint from, XRegion* region, bool underlay) {
   if (!region->count) return;
   recordOf(window)->copyUnderlay = underlay;
-  OwnRegion moving(*region);  // the screen's procedure moves what it is given
+  OwnRegion moving(*region);  // CopyWindow moves the region that it is given
   window->screen->CopyWindow(window, from, &moving);
 }
 void finish(XWindow* parent, XWindow* child, int kind) {
@@ -95,7 +95,7 @@ void TARNEX_OverlayMoveWindow(XWindow* window, int x, int y, XWindow* nextSiblin
   TARNEX_OverlayChangeCRTC(window);
 }
 
-// What shows of a window's border, for the validation to compare with.
+// Visible part of a window's border, with which the validation compares the new one.
 XRegion* borderOf(const XRegion& clip, const XWindow* window, bool withoutInside) {
   auto* border = static_cast<XRegion*>(xf86NeverFail(sizeof(XRegion)));
   if (withoutInside)
@@ -115,14 +115,14 @@ void keepBorder(XWindow* window, bool resized) {
     node->valData->oldVisibleBorder = borderOf(node->borderClip, window, true);
 }
 
-// The contents of a resized window, by the gravity that carries them. The parts of a kind: in the planes, or under
-// them.
+// Contents of a resized window, by the gravity with which they move. There is one such record for the planes and one
+// for the windows below.
 constexpr int gravities = 11;
 struct Carried {
   OwnRegion gravity[gravities];
-  OwnRegion old;    // what of the window nothing has been copied over
-  OwnRegion clip;   // what the window itself showed
-  OwnRegion moved;  // where contents have arrived
+  OwnRegion old;    // part of the window that no copy has overwritten
+  OwnRegion clip;   // visible part of the window itself
+  OwnRegion moved;  // parts to which contents have been copied
 };
 
 struct Resizing {
@@ -131,7 +131,8 @@ struct Resizing {
   int dw, dh;
   XPoint carriedTo(int gravity) const { return xf86GravityTranslate(to, from, dw, dh, gravity); }
 
-  // The window's own contents go with its bit gravity; those of children with a stronger one are theirs.
+  // The window's own contents move with its bit gravity, except for those that belong to children with a higher
+  // gravity.
   void addOwn(Carried& part, const XRegion& newClip) const {
     const int own = window->bitGravity;
     const XPoint place = carriedTo(own);
@@ -156,7 +157,7 @@ struct Resizing {
     xf86RegionTranslate(&taken, source.x - to.x, source.y - to.y);
     cut(region, &taken);
   }
-  // Moves the contents of this gravity to their new place, where they are not exposed.
+  // Moves the contents with this gravity to their new position, where they need no exposure.
   void carry(Carried& over, Carried& under, int gravity) const {
     const XPoint carried = carriedTo(gravity);
     const XPoint source = placeOf(from.x + to.x - carried.x, from.y + to.y - carried.y);
@@ -176,7 +177,7 @@ struct Resizing {
   }
 };
 
-// Children move by their gravity; those without one are unmapped.
+// Collects the contents of all children by their gravity. Children without one are unmapped.
 void gatherContents(XWindow* window, Carried& over, Carried& under) {
   copyRegion(&over.old, &window->winSize);
   copyRegion(&under.old, &window->winSize);
@@ -195,7 +196,7 @@ void gatherContents(XWindow* window, Carried& over, Carried& under) {
   if (const UnderlayTreeNode* node = nodeOf(window)) copyRegion(&under.clip, &node->clipList);
 }
 
-// The borders that showed before a change of size, for the validation; null where they did not.
+// Borders that were visible before a window is resized, for the validation; null: not visible.
 struct OldBorders {
   XRegion *own = nullptr, *node = nullptr;
 };
@@ -298,7 +299,7 @@ void TARNEX_OverlayChangeBorderWidth(XWindow* window, int width) {
   xf86WindowsRestructured(window->screen);
 }
 
-// While the server may not draw, nothing of the root shows.
+// While the server must not draw, the root's clips are empty.
 void TARNEX_OverlaySetRootClip(XServerScreen* running, int enable) {
   XWindow* root = running->root;
   UnderlayTreeNode* node = root ? nodeOf(root) : nullptr;

@@ -4,4 +4,4 @@
 
 void installWindowProcedures(XServerScreen* running);
 void installAccessSwitch(XScreen* screen);
-extern "C" int miRegionBreak(XRegion* region);  // empty, until it is worked out anew
+extern "C" int miRegionBreak(XRegion* region);  // empties it until it is computed again

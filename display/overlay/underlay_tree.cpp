@@ -11,7 +11,7 @@ namespace {
 
 MolenScreenPrivate* recordOf(const XWindow* window) { return screenRecord(window->screen->driver); }
 
-// Its background is the parent's, so a move shows other parts of it.
+// Is the border painted with the parent's background? Then a move changes its contents.
 bool borderFollowsParent(const XWindow* window) {
   return !window->borderIsPixel && window->background == X_PARENT_RELATIVE;
 }
@@ -76,7 +76,7 @@ void releaseValidation(UnderlayTreeNode* node) {
   xf86free(data->oldVisibleBorder);
   xf86free(data);
 }
-// Of a window that is no longer mapped.
+// Frees the regions of a window that is no longer mapped.
 void hide(UnderlayTreeNode* node) {
   xf86RegionRelease(&node->clipList);
   xf86RegionRelease(&node->borderClip);
@@ -165,8 +165,8 @@ class OverlapMarking {
     for (; first; first = first->nextSibling) visit(first);
     if (any && window->parent) MarkWindow(window->parent);
   }
-  // Marks the nodes above those that were met on the way through the windows. That way ends at a window in the planes,
-  // but nodes go on beyond it.
+  // Marks the nodes after the last one that visit() has reached: the traversal can end at a window in the planes,
+  // although more nodes follow.
   void markUnderlay() {
     if (!underlay) return;
     UnderlayTreeNode* node = last ? last : nodeOf(window) ? nodeOf(window) : lastNodeBelow(window);
@@ -225,7 +225,7 @@ int TARNEX_OverlayMarkOverlappedWindows(XWindow* window, XWindow* first, XWindow
 void TARNEX_OverlayMarkUnrealizedWindow(XWindow* child, XWindow* window, int fromConfigure) {
   if (child == window && !fromConfigure) return;
   xf86RegionRelease(&child->clipList);
-  // Clients that draw into it have to learn that it is gone.
+  // Clients that draw to it must learn that it is gone.
   if (const auto notify = child->screen->ClipNotify) notify(child, 0, 0);
   xf86RegionRelease(&child->borderClip);
   UnderlayTreeNode* node = nodeOf(child);
@@ -247,7 +247,7 @@ NodeVisibility visibilityIn(const XWindow* window, const XRegion& universe) {
   return !hidden.count ? NODE_VISIBLE : universe.count && touches(universe, box) ? NODE_PARTLY : NODE_HIDDEN;
 }
 
-// A window that moves with all that shows of it keeps its clips' shapes.
+// If the visible part of a window moves with it, the clips only need to be translated.
 void moveClips(UnderlayTreeNode* node, int dx, int dy) {
   XWindow* window = node->window;
   if (!window->viewable) return;
@@ -374,7 +374,7 @@ void exposeNodes(UnderlayTreeNode* node) {
   for (UnderlayTreeNode* child = node->firstChild; child; child = child->next) exposeNodes(child);
 }
 
-// What is new of a window under the planes must show through them.
+// Newly visible parts of windows below the planes must become transparent in the planes.
 void exposeWindows(XWindow* window) {
   XValidation* data = window->validation;
   if (!data) return;
@@ -407,7 +407,7 @@ void TARNEX_OverlayHandleExposures(XWindow* window) {
   exposeWindows(window);
 }
 
-// Many small exposures are told as one.
+// Many small exposures are combined into one.
 void sendExposures(XWindow* window, XRegion* region, const XRegion* clip, const XRegion* other) {
   constexpr int mostBoxes = 25, background = 0;
   OwnRegion exposures;

@@ -1,5 +1,5 @@
-// Windows under the overlay planes see through them: each has clips of its own, as if windows in the planes were not
-// there. Windows of depth 8 lie in the planes and have no node here, except a root.
+// Tree of the windows below the overlay planes. Windows in the planes do not clip them, so each has clips of its own.
+// Windows of depth 8 are in the planes and have no node here, except for a root.
 #pragma once
 
 #include "xf86window.h"
@@ -14,10 +14,10 @@ inline UnderlayValData* const nodeUnmapping = reinterpret_cast<UnderlayValData*>
 enum NodeVisibility : int { NODE_VISIBLE, NODE_PARTLY, NODE_HIDDEN, NODE_NOT_VIEWABLE };
 struct UnderlayTreeNode {
   XWindow* window;
-  UnderlayTreeNode *parent, *firstChild, *lastChild, *previous, *next;  // in the windows' order
+  UnderlayTreeNode *parent, *firstChild, *lastChild, *previous, *next;  // in stacking order, like the windows
   XRegion borderClip, clipList;
   int visibility;            // NodeVisibility
-  UnderlayValData* valData;  // null: nothing changes; nodeUnmapping
+  UnderlayValData* valData;  // null: no change; or nodeUnmapping
 };
 
 extern int OverlayWindowIndex;
@@ -25,7 +25,7 @@ inline UnderlayTreeNode*& nodeOf(XWindow* window) {
   return reinterpret_cast<UnderlayTreeNode*&>(window->privates[OverlayWindowIndex]);
 }
 
-// The nodes below a window that no other node below it contains. Stops when `visit` answers true.
+// Visits the topmost nodes below a window. Stops when `visit` returns true.
 template <class Visit>
 bool eachTopNode(XWindow* window, Visit visit) {
   for (XWindow* child = window->firstChild; child; child = child->nextSibling)
@@ -40,10 +40,10 @@ void MarkUnderlayWindow(XWindow* window);
 inline bool isInPlanes(const XWindow* window) { return window->parent && window->depth == 8; }
 inline bool hasBorder(const XWindow* window) { return window->borderWidth || window->boundingShape; }
 
-// A visitor of windows whose contents were moved, in the planes and under them: that much of them is not new.
+// Visits windows whose contents have moved: these regions, in the planes and below, need no exposure.
 struct MovedRegions {
   const XRegion *over, *under;
 };
 int TARNEX_OverlayRecomputeExposures(XWindow* window, void* moved);
 
-void installUnderlayTree(XServerScreen* running);  // its procedures in place of the screen's
+void installUnderlayTree(XServerScreen* running);  // replaces the screen's procedures

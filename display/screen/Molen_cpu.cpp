@@ -1,4 +1,4 @@
-// What the processor can do, as the client drivers are told, and how fast it is.
+// CPU features, as reported to the client drivers, and CPU speed.
 #include <cpuid.h>
 
 #include <cstdio>

@@ -1,4 +1,4 @@
-// ZOXTNXEXTENSION: a configuration tool's way to the card and to the driver's settings.
+// ZOXTNXEXTENSION: X extension with which a configuration tool accesses the card and the driver's settings.
 #include <cstdio>
 
 #include "abi/ring_control_block.h"
@@ -9,7 +9,7 @@
 
 namespace {
 
-// Serves `request` on the screen that the client names. A wrong one is only logged.
+// Handles `request` on the screen that the client names. A wrong screen number is only logged.
 template <class Request>
 int onScreen(XClient* client, const char* name, Request request) {
   XScreen* screen = requestedScreen(client);
@@ -55,7 +55,7 @@ int ProcTNXGetDisplaySettings(XClient* client) {
   });
 }
 
-// Read at the server's next start.
+// Takes effect at the server's next start.
 int ProcTNXSetDisplaySettings(XClient* client) {
   return onScreen(client, __func__, [&](XScreen* screen, const MolenScreenPrivate*) {
     keepHexOption(screen, "DesktopSetup", "    Option \"DesktopSetup\"               \"0x%08x\" \n",
@@ -83,7 +83,7 @@ int ProcTNXVidModeSetGammaRamp(XClient* client) {
     for (std::uint32_t i = 0; i < 256; i++)
       for (std::uint32_t part = 0; part < 3; part++)
         ramp[i][part] = static_cast<std::uint16_t>(requestHalf(client, 12 + 512 * part + 2 * i) << 6);
-    // No client's commands may run while the colours change.
+    // No client's commands may run while the gamma ramp changes.
     if (record->directRenderingInited) DRILock(screen->running, 0);
     Murk6SetGamma16Correction(screen, static_cast<int>(requestWord(client, 8)), ramp);
     const int status = Reply(client).send();
@@ -142,7 +142,7 @@ int ProcTNXSetPLLValue(XClient* client) {
   });
 }
 
-// Shows one of the buffers, to check them by eye.
+// Displays one of the buffers, for visual checks.
 int ProcTNXCheckBuffers(XClient* client) {
   return onScreen(client, __func__, [&](XScreen* screen, const MolenScreenPrivate* record) {
     const std::uint32_t selector = requestWord(client, 8);

@@ -1,4 +1,4 @@
-// What the server's loader finds in the module, and how a card gets its screens.
+// Entry points for the server's module loader, and the probe, which assigns screens to cards.
 #include "display/pieces.h"
 
 int gMolenEntityIndex = -1;
@@ -93,7 +93,7 @@ void* MolenSetup(void* module, void*, int* majorError, int* minorError) {
   return &done;
 }
 
-// A card whose BIOS has not run may not write to memory yet.
+// Also enables bus mastering, which is still off on a card whose BIOS has not run.
 void MolenIdentify(int) {
   xf86PrintChipsets("Zox Sorvan/Tarnex", "The following chipsets are supported", MolenChipsets);
   constexpr int mostDevices = 64, regCommand = 4;

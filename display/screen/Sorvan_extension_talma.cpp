@@ -1,4 +1,4 @@
-// ZOXTALMA: takes a digital panel over, and gives it back.
+// ZOXTALMA: X extension with which a client takes control of a digital panel, and releases it.
 #include "display/pieces.h"
 #include "display/screen/Sorvan_talma.h"
 #include "display/screen/extension_requests.h"
@@ -38,7 +38,7 @@ int ProcZOXTALMATMDSTransmit(XClient* client) {
   return Reply(client).put(resultPlace, WEMBLINUX_AdapterTMDSTransmit(screen, &timing)).send();
 }
 
-// The client has put the screen right by itself.
+// Ends the client's control of the panel. The screen must have been restored already.
 int endTakeOver(XClient* client) {
   XScreen* screen = requestedScreen(client);
   if (!screen) return X_SUCCESS;

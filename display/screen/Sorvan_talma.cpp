@@ -65,14 +65,15 @@ constexpr struct {
                         {regHBorder, &MolenScreenPrivate::TalmaSavedHBorder},
                         {regVBorder, &MolenScreenPrivate::TalmaSavedVBorder}};
 
-// Later frames find the client's own values there.
+// Only the first call saves: afterwards the registers contain the client's values.
 void saveDesktop(XScreen* screen) {
   MolenScreenPrivate* record = screenRecord(screen);
   if (std::exchange(record->TalmaSaved, 1)) return;
   for (const auto& [reg, saved] : desktopRegisters) record->*saved = ScreenRegisters(screen).read(reg);
 }
 
-// This screen alone changes: a second one on the card sets no mode that the first would have to wait for.
+// Sets the mode of this screen only. SwitchingMode makes the first head write its registers without waiting for the
+// second one.
 void setModeAlone(XScreen* screen, XMode* mode) {
   MolenScreenPrivate* record = screenRecord(screen);
   const auto before = std::exchange(record->SwitchingMode, std::uint8_t{1});
@@ -82,7 +83,7 @@ void setModeAlone(XScreen* screen, XMode* mode) {
 
 void pause(std::uint32_t milliseconds) { TNXMDelay(milliseconds * 1000); }
 
-// The frame counter runs round: a number that it has passed does not come again, so no wait outlasts a few frames.
+// Limits the number of polls: the frame counter wraps around, so a value that was missed does not come back.
 template <class Reached>
 void waitForFrame(std::uint32_t step, Reached reached) {
   constexpr int mostLooks = 100;
@@ -161,7 +162,7 @@ std::uint32_t WEMBLINUX_AdapterTMDSTransmit(XScreen* screen, const TalmaTiming* 
   XMode mode = modeOf(t);
   saveDesktop(screen);
   setModeAlone(screen, &mode);
-  record->CurrentLayout.mode = screen->currentMode;  // the other one ends here
+  record->CurrentLayout.mode = screen->currentMode;  // `mode` is local
 
   const ScreenRegisters io(screen);
   const std::uint32_t pitch = t.pitch / 8;

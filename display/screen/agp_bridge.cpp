@@ -1,10 +1,10 @@
-// The AGP bridge of the machine, and how its signals are kept in tune.
+// The host's AGP bridge, and the calibration of its signal levels.
 #include "client/entry/submission/drm_ring.h"
 #include "display/pieces.h"
 
 extern "C" {
 
-// Where the AGP registers of the machine's bridge begin in its configuration space; 0: none that may be used.
+// Returns the offset of the AGP registers in the configuration space of the host's bridge; 0: none, or not usable.
 std::uint8_t MolenGetAGPCapsLocation(XPciTag* bridge) {
   constexpr int mostDevices = 64, mostCapabilities = 48;
   constexpr std::uint32_t bridgeClass = 6, agp = 2;
@@ -30,7 +30,7 @@ std::uint8_t MolenGetAGPCapsLocation(XPciTag* bridge) {
   return 0;
 }
 
-// One bridge lets its levels drift at eight times the AGP clock: its calibration starts anew when bit 9 rises.
+// The signal levels of one bridge drift at AGP 8x. Its calibration restarts when bit 9 is set.
 int MolenCalibrateAGPLevels(XScreen* screen) {
   constexpr int regControl = 0x70;
   constexpr std::uint32_t calibrates = 1 << 9, drifting = 0x25528086;
@@ -64,7 +64,7 @@ int MolenAGPCalibrationCallback(XScreen* screen, std::uint32_t milliseconds) {
   if (milliseconds - record->AGPLastCalibration <= period) return 1;
   DRMConnection* ring = record->drmConnection;
   if (!ring || !ring->state->flags) return 1;
-  // The levels change between two packets.
+  // The levels must change between two packets.
   std::uint32_t* packet = reserveRing(ring, 1);
   if (!packet) return 0;
   *packet = 0x80000000;

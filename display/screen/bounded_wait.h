@@ -1,12 +1,12 @@
-// Waits for the chip or for another process. A chip that is stuck or a client that does not answer may not hang the
-// server: each wait ends, and a line in the log tells what it was for.
+// Waits for the chip or for another process. Each wait has a timeout, which is logged: a hung chip or client must not
+// hang the server.
 #pragma once
 
 #include "xf86.h"
 
-constexpr std::uint32_t enginePatience = 10'000;  // milliseconds: drawing may take its time
+constexpr std::uint32_t enginePatience = 10'000;  // milliseconds: drawing can take long
 
-// Answers whether it came true. The first looks follow at once; most waits end with them.
+// Returns whether `done` became true. The first polls have no pause between them, which is enough for most waits.
 template <class Done>
 bool waitUntil(int screen, const char* what, Done done, std::uint32_t milliseconds = 2000) {
   constexpr int looksAtOnce = 1000;

@@ -1,4 +1,4 @@
-// Which chip a screen runs on, and where its registers, its memory and its BIOS lie.
+// Identifies the chip of a screen, and finds its registers, its memory and its BIOS.
 #include <algorithm>
 #include <cstring>
 
@@ -12,7 +12,7 @@ struct IdRange {
   int first, last;
 };
 struct Kind {
-  IdRange ids[12];  // the first empty one ends them
+  IdRange ids[12];  // terminated by an empty one
   int family;
   bool pciExpress, mobile;
 };
@@ -92,7 +92,7 @@ bool findChipset(XScreen* screen) {
   return true;
 }
 
-// Where something of the card lies: as its configuration space says, unless the configuration file knows better.
+// Address of a part of the card: from PCI configuration space, unless the configuration file overrides it.
 struct Place {
   unsigned long address;
   XMessage source;
@@ -148,7 +148,7 @@ void identify(XScreen* screen) {
   chipRev2string(device, revision, record->ChipRevName);
 }
 
-// An integrated chip uses a part of the machine's memory. All that names its start must agree.
+// An integrated chip uses a part of host memory. All registers that contain its start must agree.
 void placeSharedMemory(XScreen* screen) {
   constexpr int patience = 1000;
   MolenScreenPrivate* record = screenRecord(screen);
@@ -164,11 +164,11 @@ void placeSharedMemory(XScreen* screen) {
 }
 
 void measureMemory(XScreen* screen) {
-  constexpr int window = 128 << 10;  // KiB that the processor sees
+  constexpr int window = 128 << 10;  // KiB that the CPU can access
   MolenScreenPrivate* record = screenRecord(screen);
   MolenEntityPrivate* card = entityRecord(screen);
   const ScreenRegisters io(screen);
-  // The second screen finds the addresses as the first has left them.
+  // The second screen uses the address that the first one has stored.
   if (!record->IsSecondary) card->FbPhysAddr = static_cast<unsigned long>(card->FbAddr);
   if (record->FBDev)
     screen->videoRam = static_cast<int>(fbdevHWGetVidmem(screen) / 1024);

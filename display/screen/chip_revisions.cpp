@@ -1,4 +1,4 @@
-// What a chip's two revision registers mean depends on the chip.
+// The meaning of a chip's two revision registers depends on the chip.
 #include <cstring>
 #include <span>
 
@@ -15,7 +15,7 @@ struct Ids {
       : first(static_cast<std::uint16_t>(first)), last(static_cast<std::uint16_t>(last)) {}
 };
 
-enum External { ANY, ZERO, ZERO_OR_80 };  // which external revision a chip must have
+enum External { ANY, ZERO, ZERO_OR_80 };  // required external revision
 
 using Rule = std::uint32_t (*)(std::uint32_t external, std::uint32_t internal);
 
@@ -48,7 +48,7 @@ constexpr Names laterNames[] = {{2, "A11"}, {3, "A12"}, {4, "A13"}};
 struct Row {
   Ids ids[20];
   Rule rule;
-  std::span<const Names> names;  // empty: it has none
+  std::span<const Names> names;  // empty: no names
 };
 constexpr Row rows[] = {
     {{{0x3150, 0x3154}, 0x3156, {0x3170, 0x3173}, {0x3E50, 0x3E57}, {0x3E70, 0x3E73}},

@@ -1,4 +1,4 @@
-// The value of an option, its row's default where none is set, with what the log calls its source.
+// The value of an option, or its default if it is not set, and the source that the log reports.
 #pragma once
 
 #include "display/screen/screen_record.h"

@@ -1,6 +1,6 @@
 #include "display/pieces.h"
 
-// Registers settle within microseconds, too short for a sleep.
+// Busy waiting: registers settle within microseconds, which is too short for a sleep.
 void TNXMDelay(std::uint32_t microseconds) {
   const std::uint64_t ticks = std::uint64_t{microseconds} * gulCPUSpeedMHz, start = TNXQueryTickCount();
   while (TNXQueryTickCount() - start < ticks) __builtin_ia32_pause();

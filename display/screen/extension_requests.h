@@ -1,4 +1,4 @@
-// Requests of the driver's own extensions. Only clients with the processor's byte order are served.
+// Requests of the driver's own X extensions. Only clients with the server's byte order are supported.
 #pragma once
 
 #include <cstring>
@@ -20,10 +20,10 @@ inline std::uint16_t requestHalf(const XClient* client, std::uint32_t offset) {
 
 struct RequestKind {
   int (*serve)(XClient* client);
-  std::uint32_t bytes;  // that it must have
+  std::uint32_t bytes;  // required length; a minimum unless `exact`
   bool exact, localOnly;
 };
-// Serves the request by its minor number, or answers the X error.
+// Calls the handler for the request's minor opcode, or returns an X error.
 template <std::size_t N>
 int serveRequest(XClient* client, const RequestKind (&kinds)[N]) {
   const std::uint8_t minor = client->request[1];
@@ -34,7 +34,7 @@ int serveRequest(XClient* client, const RequestKind (&kinds)[N]) {
   return kind.serve(client);
 }
 
-// The screen that the request names; null: there is none.
+// The screen that the request names; null: no such screen.
 XScreen* requestedScreen(const XClient* client);
 
 class Reply {
@@ -59,6 +59,7 @@ class Reply {
   std::vector<std::uint8_t> bytes;
 };
 
-// Puts an option's new line into the server's configuration, for its next start. Not 0: it is not there now.
+// Replaces an option's line in the server's configuration file, for the next start. Not 0: the line was not found or
+// not written.
 int keepOption(const XScreen* screen, const char* key, const char* line);
 void logKeptOption(const XScreen* screen, int result);

@@ -1,4 +1,4 @@
-// Chip families that are alike for the display driver.
+// Groups of chip families with common features.
 #pragma once
 
 #include <cstdint>
@@ -11,12 +11,12 @@ constexpr bool isOneOf(int family, std::initializer_list<int> families) {
 }
 constexpr bool isIntegrated(int family) { return family >= 0x19 && family <= 0x1B; }
 constexpr bool isNewer(int family) { return isOneOf(family, {0x1A, 0x1B, 0x2C, 0x2D, 0x34, 0x36, 0x38, 0x3A}); }
-// These route their displays through reg 0xD64.
+// Are the displays routed by register 0xD64?
 constexpr bool hasRouting(int family) { return family == 8 || isNewer(family); }
-// These name the start of a tiled picture by its place, in a register of its own.
+// Do the controllers have a register for the position at which a tiled frame buffer starts?
 constexpr bool hasSurfaces(int family) { return isOneOf(family, {0x1A, 0x1B, 0x2C, 0x2D, 0x34, 0x38}); }
 
-// Colours of that many bits, as the controllers and the 2D engine name them; 0: none.
+// Register code of a colour depth, for the controllers and the 2D engine; 0: not supported.
 constexpr std::uint32_t depthCode(int pixelCode) {
   switch (pixelCode) {
     case 4:

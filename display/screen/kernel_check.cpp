@@ -1,4 +1,4 @@
-// Only the kernel module that belongs to this driver may drive the card.
+// Checks that the kernel module is the one that belongs to this driver.
 #include <xf86drm.h>
 
 #include <cstring>

@@ -1,12 +1,12 @@
-// What the routines of a screen's life share.
+// Routines that the files for starting and closing screens share.
 #pragma once
 
 #include "display/screen/screen_record.h"
 
-// Frees a screen's record with what hangs on it; the mappings have gone by then.
+// Frees a screen's record and what it owns. The mappings must already be gone.
 void releaseScreenRecord(XScreen* screen);
 
-// Both ends of the AGP bus, which must run at the same rate. Nothing happens where there is no such bus.
+// Saves and restores the AGP settings of the bridge and the chip, which must have the same rate. No effect without AGP.
 void saveBridge(XScreen* screen, MolenModeRegs& regs);
 void restoreBridge(XScreen* screen, const MolenModeRegs& regs);
 

@@ -1,5 +1,4 @@
-// The processor's mappings of the card. To map one twice, or to unmap what is not mapped, is a fault in the driver, and
-// ends the server.
+// CPU mappings of the card. Mapping twice, or unmapping what is not mapped, is a bug in the driver and ends the server.
 #include <xf86drm.h>
 
 #include "display/pieces.h"

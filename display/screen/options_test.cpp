@@ -11,7 +11,7 @@ std::string valueText(const XOption& option) {
   return std::to_string(value);
 }
 
-TEST(Options, AreThoseOfTheSettingsPage) {
+TEST(Options, MatchTheSettingsPage) {
   std::string wanted;
   for (const XOption* option = MolenOptions; option->token >= 0; ++option)
     wanted += settingsRow(option->name, valueText(*option), molenOptionRows[option->token].effect);

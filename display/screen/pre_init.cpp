@@ -1,4 +1,4 @@
-// What a screen does before any screen starts: it finds out all that it needs to know, and sets no mode.
+// Pre-initialisation of a screen: reads its configuration and detects the hardware, but sets no mode.
 #include <unistd.h>
 
 #include <cstdlib>
@@ -14,7 +14,7 @@ namespace {
 
 constexpr char self[] = "MolenPreInit";
 
-// What the server's loader must keep, or find once the module is there.
+// Symbols that the server's loader must resolve, some of them only once their module is loaded.
 using Symbols = const char* const[];
 constexpr Symbols vgaSymbols = {"vgaHWGetHWRec", "vgaHWFreeHWRec", "vgaHWLock", "vgaHWUnlock",
                                 "vgaHWSave",     "vgaHWRestore",   nullptr};
@@ -96,7 +96,7 @@ int fail(XScreen* screen) {
   return 0;
 }
 
-// Which of the card's screens this is. False: it may not start.
+// Registers the screen as the first or second one of its card. False: it cannot start.
 bool takePlaceOnCard(XScreen* screen) {
   if (!xf86IsEntityShared(screen->entity)) return true;
   MolenScreenPrivate* record = screenRecord(screen);
@@ -198,7 +198,7 @@ void readTiling(XScreen* screen) {
   xf86DrvMsg(screen->index, chosen.source, "Buffer Tiling is %s\n", name());
 }
 
-// Null, or what went wrong.
+// Returns null or an error message.
 const char* useFrameBufferDevice(XScreen* screen) {
   if (!xf86LoadSubModule(screen, "fbdevhw")) return "LoadSubModule fbdevhw failed\n";
   xf86RequestSymbols(fbdevSymbols);
@@ -234,7 +234,7 @@ void openDdcBus(XScreen* screen) {
   record->DDC2 = xf86I2CBusInit(bus) != 0;
 }
 
-// A client that has taken the panel over may die without giving it back.
+// Restores the desktop if the client that controls the panel has died.
 int SorvanTALMACheckCallback(XScreen* screen, std::uint32_t milliseconds) {
   constexpr std::uint32_t period = 10000;
   MolenScreenPrivate* record = screenRecord(screen);
@@ -257,7 +257,7 @@ bool loadCursor(XScreen* screen) {
   return xf86LoadSubModule(screen, "ramdac") != nullptr;
 }
 
-// All that follows the screen's place on its card. Null, or what went wrong.
+// Pre-initialises the screen once its card is known. Returns null or an error message.
 const char* findOutEverything(XScreen* screen) {
   MolenScreenPrivate* record = screenRecord(screen);
   record->PciInfo = record->pEnt->pci;
@@ -336,7 +336,7 @@ int MolenPreInit(XScreen* screen, int flags) {
   record->SwitchingMode = record->IsSecondary = record->Clone = 0;
   record->CloneModes = record->CurrentCloneMode = nullptr;
 
-  xf86free(record->pEnt);  // of an earlier look
+  xf86free(record->pEnt);  // from an earlier call
   record->pEnt = xf86GetEntityInfo(screen->entity);
   if (record->pEnt->busType != X_BUS_PCI) {
     xf86DrvMsg(screen->index, X_INFO, "Error (location type) [%s]\n", self);
@@ -370,7 +370,7 @@ int MolenPreInit(XScreen* screen, int flags) {
   return 1;
 }
 
-// Modes are chosen in pre-initialisation.
+// Pre-initialisation has already selected the modes.
 int MolenValidMode(int, XMode*, int, int) { return X_MODE_VALID; }
 
 int MolenMinBits(std::uint32_t value) {
@@ -379,7 +379,7 @@ int MolenMinBits(std::uint32_t value) {
   return bits;
 }
 
-// A DDC line is driven low by its output enable, and let go otherwise.
+// The output enable of a DDC line drives it low; otherwise the line is released.
 void MolenI2CGetBits(XI2CBus* bus, int* clock, int* data) {
   XScreen* screen = xf86ScreenAt(bus->screen);
   const std::uint32_t lines = ScreenRegisters(screen).read(screenRecord(screen)->DDCReg);

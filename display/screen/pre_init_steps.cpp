@@ -1,4 +1,4 @@
-// The options that decide what a screen offers: modes, acceleration, direct rendering, overlays, stereo, antialiasing.
+// Evaluates the options for modes, acceleration, direct rendering, overlays, stereo and antialiasing.
 #include <algorithm>
 #include <initializer_list>
 #include <vector>
@@ -17,7 +17,7 @@ void setFlag(MolenScreenPrivate* record, DDXFlags flag, bool on) {
   flags = on ? flags | flag : flags & ~Word{flag};
 }
 
-// A line must begin where both the engine and the controllers can start.
+// The pitch must be valid for both the 2D engine and the display controllers.
 int roundedWidth(int width, int depth) {
   return roundedToPitch(width, depth / 8 * 8);  // 15 bits count as 8 here
 }
@@ -53,7 +53,7 @@ int findDisplayModes(XScreen* screen) {
   return isTv(record->DisplayType) ? MolenValidateTVModes(screen) : 0;
 }
 
-// What the server makes of the monitor section.
+// Modes that the server derives from the monitor section.
 int findServerModes(XScreen* screen) {
   MolenScreenPrivate* record = screenRecord(screen);
   const bool crt = record->DisplayType == DISPLAY_CRT;
@@ -114,7 +114,7 @@ XMode* firstWantedMode(const XScreen* screen) {
   return screen->modes;
 }
 
-// What the card's first screen decides for both.
+// Options that the card's first screen sets for both.
 bool readRingOptions(XScreen* screen) {
   constexpr unsigned long mostBuffers = 127;
   const MolenScreenPrivate* record = screenRecord(screen);
@@ -164,7 +164,7 @@ bool readRingOptions(XScreen* screen) {
     xf86DrvMsg(screen->index, X_CONFIG, "KernelModuleParm: \"%s\"\n", text);
   }
   if (record->IsPCIE) {
-    // The last piece of video memory holds the page table.
+    // The end of video memory contains the page table.
     constexpr std::uint32_t tableSize = 0x10000;
     card->FbSize -= tableSize;
     card->FbSizeTotal -= tableSize;
@@ -221,7 +221,7 @@ bool readDirectRendering(XScreen* screen) {
   return readRingOptions(screen);
 }
 
-// A kind of overlay planes: what the log says of it.
+// Log messages for one kind of overlay planes.
 struct OverlayNames {
   const char *onSecond, *on, *stereoOff;
 };

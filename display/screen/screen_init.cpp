@@ -1,4 +1,4 @@
-// Brings a prepared screen to life, and takes it down again.
+// Starts a pre-initialised screen, and closes it.
 #include <algorithm>
 
 #include "abi/blit_registers.h"
@@ -62,8 +62,8 @@ bool describeFrontBuffer(const Starting& to) {
   return true;
 }
 
-// Without direct rendering X has all the memory. The second screen's begins behind the first one's, for the processor
-// as for the controller.
+// Without direct rendering the X server uses all video memory. The second screen's part follows the first one's, in the
+// CPU's addresses and in the controller's.
 void placeWithoutClients(const Starting& to) {
   MolenScreenPrivate* record = to.record;
   record->FbMapSize = static_cast<unsigned long>(to.screen->videoRam) * 1024;
@@ -103,8 +103,8 @@ bool wantsVideo(const Starting& to) {
   return !to.screen->overlayFlags && !to.record->QBS && chooseFlag(to.screen, OPTION_VIDEO_OVERLAY).value;
 }
 
-// X keeps its front buffer and more than 2 MiB behind it, in whole pages; the kernel gives the rest to the clients.
-// With the video adaptor there is room for two frames of 1920x1080 as well, or one of the largest that it takes.
+// The X server keeps its front buffer and more than 2 MiB after it, in whole pages; the kernel module gives the rest to
+// the clients. The video adaptor needs space for two frames of 1920x1080 as well, or for one of the maximum size.
 void placeWithClients(const Starting& to) {
   constexpr std::uint32_t page = 4096, frames = 8 << 20;
   const std::uint32_t pixmaps = (2 << 20) + page + (wantsVideo(to) ? frames : 0);
@@ -162,8 +162,8 @@ void placeBuffers(const Starting& to) {
              record->FbMapSize);
   if (plain) {
     const ScreenRegisters io(to.screen);
-    io.change(blit::defaultSurface, 0x3FFFFFFF, 0);  // the engine's default surface has no tiles
-    io.change(0xB00, ~0u, 0x100);                    // and the processor sees none
+    io.change(blit::defaultSurface, 0x3FFFFFFF, 0);  // the engine's default surface is linear
+    io.change(0xB00, ~0u, 0x100);                    // and so is the CPU's view
   } else {
     bMolenSetTilingMode(to.screen);
   }
@@ -240,7 +240,7 @@ bool startOffscreenMemory(const Starting& to) {
   xf86DrvMsg(index, X_INFO, "FBMM initialized for area (%d,%d)-(%d,%d)\n", 0, 0, width, lines);
   xf86DrvMsg(index, X_INFO, "FBMM auto alloc for area (%d,%d)-(%d,%d) (front color buffer - assumption)\n", 0, 0, width,
              screen->virtualY);
-  // The last row of tiles belongs to the desktop whole.
+  // The last row of tiles is reserved for the desktop as a whole.
   const int rest = to.record->tilingEnabled ? static_cast<int>(front.alignedHeight) - screen->virtualY : 0;
   if (rest) xf86AllocateOffscreen(to.running, width, rest, 16);
   return true;

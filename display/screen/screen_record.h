@@ -1,5 +1,5 @@
-// What the display driver keeps for each screen, and for the card that two screens may share. A field belongs to the
-// file that its block names; a new piece of the driver puts its block beside the others.
+// State of the display driver: one record for each screen, and one for the card, which two screens can share. Each
+// block of fields belongs to the file that its comment names.
 #pragma once
 
 #include <cstdint>
@@ -19,7 +19,7 @@
 #include "xf86screen.h"
 
 enum DisplayKind : int {
-  DISPLAY_AUTO = -1,  // only while detection runs
+  DISPLAY_AUTO = -1,  // only during detection
   DISPLAY_NONE = 0,
   DISPLAY_CRT = 1,
   DISPLAY_PANEL = 2,
@@ -60,21 +60,21 @@ struct MolenScreenPrivate {
   int Chipset;  // PCI device id
   int FBDev;
   std::uint32_t FbLocation;          // of the X frame buffer, in the chip's address space
-  unsigned long BIOSAddr;            // the card's own ROM at first, then where its BIOS was found
-  unsigned long configuredBIOSAddr;  // by the configuration file, 0: nothing
-  volatile std::uint32_t* MMIO;      // through ScreenRegisters (registers.h) alone
+  unsigned long BIOSAddr;            // first the card's own ROM, then the BIOS image in use
+  unsigned long configuredBIOSAddr;  // from the configuration file; 0: not set
+  volatile std::uint32_t* MMIO;      // accessed only through ScreenRegisters (registers.h)
   std::uint8_t* FB;
   std::uint8_t* VBIOS;  // 64 KiB
   std::uint32_t BusCntl;
   unsigned long FbMapSize;
   std::uint32_t SavedModeFlags;
 
-  // Which displays show what.
+  // Displays of the screen and of its copy (clone).
   int DisplayType;
   std::uint8_t HasCRTC2, IsMobile, IsSecondary, SwitchingMode, Clone;
   std::uint8_t IsVantrel;  // a TV-tuner board
   int CloneType;
-  XMode *CloneModes, *CurrentCloneMode;  // a list that ends
+  XMode *CloneModes, *CurrentCloneMode;  // null-terminated, not circular
   int CloneFrameX0, CloneFrameY0;
   int OverlayOnCRTC2;
 
@@ -88,7 +88,7 @@ struct MolenScreenPrivate {
   int DotClock;     // kHz
   int PanelRefDiv, PanelFbDiv, PanelPostDiv;
 
-  std::uint8_t DDC1, DDCBios, DDC2;  // the last: the bus is ready
+  std::uint8_t DDC1, DDCBios, DDC2;  // DDC2: the bus is ready
   XI2CBus* pI2CBus;
   std::uint32_t DDCReg;
 
@@ -110,7 +110,7 @@ struct MolenScreenPrivate {
   std::uint64_t cursorOffset;
   int cursorShown, cursorARGB;
   std::uint32_t cursorFg, cursorBg;
-  std::uint8_t cursorBits[1024];  // the two-coloured image, whose colours may change
+  std::uint8_t cursorBits[1024];  // two-colour image; its colours can change
 
   int pix24bpp, dac6bits;
 
@@ -147,11 +147,11 @@ struct MolenScreenPrivate {
 
   int DesktopMode;  // DesktopKind
   unsigned long DesktopOrder, ScreenOverlap;
-  XMode currentModeCopy, cloneModeCopy;  // as the controllers were set
+  XMode currentModeCopy, cloneModeCopy;  // modes that the controllers are set to
   char ChipRevName[16];
   std::uint8_t BIOSCodeRevision[2];
   std::uint32_t GammaI, GammaII;
-  int tilingEnabled;  // the option; tilingActive (Molen_tiling): the front buffer is tiled right now
+  int tilingEnabled;  // option; tilingActive (Molen_tiling): the front buffer is currently tiled
   int tilingActive;
   int frontTileCode;  // tilingMode - 1 of the front buffer
 
@@ -167,7 +167,7 @@ struct MolenScreenPrivate {
   std::uint32_t overlayDirty, overlayAccelDepth, underlayMarked, copyUnderlay;
   std::uint32_t* overlayVisualsData;
   std::uint32_t overlayShown, overlayBaseOffset;
-  // The server's procedures behind the layer's.
+  // Procedures of the server that the overlay layer wraps.
   int (*savedCreateGC)(XGC* gc);
   int (*savedCreateColormap)(XColormap* map);
   void (*savedStoreColors)(XColormap* map, int count, XColorItem* items);
@@ -180,7 +180,7 @@ struct MolenScreenPrivate {
   void (*savedMarkWindow)(XWindow* window);
   void (*savedEnableDisableFBAccess)(int index, int enable);
 
-  // Words that tell the 2D engine where a buffer lies: pitch / 64 << 22 | offset >> 10.
+  // Pitch and offset of buffers for the 2D engine: pitch / 64 << 22 | offset >> 10.
   std::uint32_t backPitchOffset, videoOverlayPitchOffset, overlayFrontPitchOffset, overlayBackPitchOffset;
   std::uint32_t videoOverlayOffset, overlayFrontOffset, overlayBackOffset;
 
@@ -206,7 +206,7 @@ struct MolenScreenPrivate {
   int TalmaEnabled;
   std::uint32_t TalmaLastCheck;  // ms
   std::uint32_t TalmaActive, TalmaNextFrame, TalmaSkipWait, TalmaClientMagic, TalmaWatchClient;
-  int TalmaSaved;  // the desktop's registers, from the first frame of a take-over to its end
+  int TalmaSaved;  // the desktop's registers are saved, as a client controls the panel
   std::uint32_t TalmaSavedOffset, TalmaSavedOffsetCntl, TalmaSavedPitch, TalmaSavedOffsetRight, TalmaSavedHBorder,
       TalmaSavedVBorder;
 
@@ -258,7 +258,7 @@ struct MolenEntityPrivate {
 
   MolenDisplayDescriptor displays[2];  // first and second head
 
-  // The first head's registers wait here until the second head has set its own.
+  // Registers of the first head, held back until the second head has set its own.
   MolenModeRegs pendingRegs;
   bool firstHeadPending, secondHeadDone;
 };
@@ -271,7 +271,7 @@ inline MolenEntityPrivate* entityRecord(XScreen* screen) {
   return static_cast<MolenEntityPrivate*>(xf86GetEntityPrivate(screen->entity, gMolenEntityIndex));
 }
 
-// Overlay planes show on the first head alone, above 32-bit pixels.
+// Only the first head has overlay planes, above 32-bit pixels.
 inline bool hasOverlayPlanes(XScreen* screen) {
   return !screenRecord(screen)->IsSecondary && screen->overlayFlags && screen->bitsPerPixel == 32;
 }

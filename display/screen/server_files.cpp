@@ -1,4 +1,4 @@
-// The server's log, and the configuration file that it names.
+// Reads the server's log, and updates the configuration file that the log names.
 #include <unistd.h>
 
 #include <cctype>
@@ -40,7 +40,7 @@ int readNumber(const char*& at) {
 
 extern "C" {
 
-// 0: the version that the driver is made for, 1: another, negative: it is not known.
+// 0: the supported server version; 1: another one; negative: unknown.
 int checkXF86Version() {
   constexpr char mark[] = "XFree86 Version";
   std::string log;
@@ -74,8 +74,8 @@ int getXF86ConfigFileName(char* path) {
   return 0;
 }
 
-// Puts `line` in the place of the first line that has `key` in it. All other bytes stay as they are, and the file is
-// only cut to its new length when all of it is written.
+// Replaces the first line that contains `key`. All other bytes are preserved. The file is only truncated after
+// everything has been written.
 int UpdateFile(const char* path, const char* key, const char* line) {
   const File file = openFile(path, "r+b");
   if (!file || std::fseek(file.get(), 0, SEEK_END)) return -1;

@@ -44,11 +44,11 @@ class ServerLog {
   int before;
 };
 
-TEST(ServerFiles, LogTellsTheVersionAndTheConfiguration) {
+TEST(ServerFiles, ReadsVersionAndConfigurationFromTheLog) {
   const struct {
     const char* log;
     int version;
-    const char* configuration;  // null: it is not known
+    const char* configuration;  // null: unknown
   } cases[] = {
       {"XFree86 Version 4.3.0\n(==) Using config file: \"/etc/X11/conf\"\n", 0, "/etc/X11/conf"},
       {"XFree86 Version\t4.4.0\n", 1, nullptr},
@@ -65,13 +65,13 @@ TEST(ServerFiles, LogTellsTheVersionAndTheConfiguration) {
   }
 }
 
-TEST(ServerFiles, LongPathIsRefused) {
+TEST(ServerFiles, RejectsLongPaths) {
   const ServerLog log("Using config file: \"" + std::string(300, 'a') + "\"");
   char path[256];
   EXPECT_EQ(getXF86ConfigFileName(path), -1);
 }
 
-TEST(ServerFiles, OneLineIsReplaced) {
+TEST(ServerFiles, ReplacesOneLine) {
   const struct {
     const char *before, *key;
     int result;

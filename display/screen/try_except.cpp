@@ -1,4 +1,4 @@
-// Whether the processor and the kernel under the server let a kind of instruction run.
+// Do the CPU and the kernel support a kind of instruction? 0: yes.
 #include <csetjmp>
 #include <csignal>
 #include <cstring>

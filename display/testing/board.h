@@ -1,4 +1,4 @@
-// A board whose screen a test drives itself, without the steps that the driver takes before.
+// A board with a screen that the driver has not initialised: tests call its routines themselves.
 #pragma once
 
 #include "display/modes/Molen_dolm.h"
@@ -6,7 +6,7 @@
 #include "display/testing/machine.h"
 #include "platform/driver_host/driver_host.h"
 
-// The driver's option table, as a test fills it.
+// The driver's option table, filled in by a test.
 class BoardOptions {
  public:
   BoardOptions();

@@ -10,9 +10,10 @@ Machine* Machine::current = nullptr;
 
 namespace {
 
-constexpr std::uint64_t mostAccesses = 40'000'000;  // a run that takes more would never end
+constexpr std::uint64_t mostAccesses = 40'000'000;  // more count as an endless loop
 
-// The model lacks the oldest chips; what the library does to them are plain register accesses.
+// The chip model does not support the oldest chips. Another one takes their place, as the library only accesses
+// registers.
 std::uint16_t modelOf(std::uint16_t deviceId) {
   switch (deviceId >> 4) {
     case 0x4E4 ... 0x4E5:
@@ -114,7 +115,7 @@ void Machine::write(std::uint32_t offset, std::uint32_t value) {
   if (std::uint32_t* cell = memoryCell(index & 0x7FFFFFFF)) *cell = value;
 }
 
-// Memory lies in channels; the memory control register says which of them the window shows.
+// Memory is divided into channels. The memory control register selects those that can be accessed.
 std::uint32_t* Machine::memoryCell(std::uint32_t offset) {
   const bool manyChannels = modelOf(setup.deviceId) == setup.deviceId;
   const std::uint32_t selected = chip->readRegister(0x140) & 7;
@@ -145,7 +146,7 @@ bool Machine::logged(const std::string& text) const {
   return false;
 }
 
-// What the board's program calls.
+// Functions that the code under test calls.
 
 extern "C" {
 

@@ -1,5 +1,5 @@
-// A mainboard for tests of the display driver, and the machine under the driver's host. Its memory may be larger than
-// what the chip's model has of it, it notes what is done to it, and time only counts. One exists at a time.
+// A mainboard for tests of the display driver, also under the driver's host. Its video memory can be larger than the
+// chip model's, it logs accesses, and time is simulated. Only one can exist at a time.
 #pragma once
 
 #include <map>
@@ -22,15 +22,15 @@ struct BoardSetup {
   int channels = 2;
   bool sizeInMisc = true;
   bool panel = false;
-  std::uint32_t pictureMegabytes = 1;  // of its memory that the chip's model has
+  std::uint32_t pictureMegabytes = 1;  // part of its memory that the chip model has
 };
 
-// What xf86Exit throws.
+// Thrown by xf86Exit.
 struct ServerEnded {
   int code;
 };
 
-// The memory that the chip's model has; it is there before the chip.
+// The chip model's memory, which must exist before the chip.
 struct PictureMemory {
   chip::FreshMemory chipMemory;
 };
@@ -42,20 +42,20 @@ class Machine : public PictureMemory, public Mainboard {
   Machine(const Machine&) = delete;
   static Machine& now() { return *current; }
 
-  // The registers as a program sees them. Through a mapping that has gone, the test fails.
+  // Register accesses as the driver makes them. An old mapping fails the test.
   std::uint32_t read(std::uint32_t offset);
   void write(std::uint32_t offset, std::uint32_t value);
   std::uint32_t readAperture(volatile std::uint32_t* aperture, std::uint32_t index);
   void writeAperture(volatile std::uint32_t* aperture, std::uint32_t index, std::uint32_t value);
-  volatile std::uint32_t* mapRegisters();  // anew, at another address
+  volatile std::uint32_t* mapRegisters();  // again, at another address
 
   void unmap(void* mapping);
   void* map(bool registers, unsigned long base, unsigned long size);
-  // What its controllers show.
+  // Image that a display controller reads.
   chip::ScreenPicture picture(unsigned controller) const {
     return chip::scanOut(chip->registers, chip->memory, controller);
   }
-  // What a person sees at the first display.
+  // Image on the first display, with palette and overlay.
   chip::ScreenPicture shown() {
     return displayOutput(chip->registers, chip->memory, {.colours = palettes[0], .scalerClock = pll(8)}, 0);
   }
@@ -63,18 +63,18 @@ class Machine : public PictureMemory, public Mainboard {
 
   const BoardSetup setup;
 
-  // Its BIOS lies at 0xC0000, or in its own ROM when that of another card lies there.
+  // Its BIOS is at 0xC0000, or in its own ROM if another card's BIOS is there.
   unsigned long ownRom = 0;
   std::optional<BiosImage> systemBios;
 
-  // What may be wrong with it.
+  // Faults that tests can set.
   bool stuck = false;  // the engine stays busy, and the memory controller too
   bool memoryAnswers = true;
   int biosBytesServed = 0x10000;
 
   std::vector<std::string> log;
   std::vector<std::uint32_t> writes;  // offsets, in order
-  int allocations = 0;                // open ones
+  int allocations = 0;                // not freed yet
   std::uint64_t microseconds = 0, accesses = 0;
 
  private:

@@ -7,7 +7,7 @@
 
 namespace {
 
-TEST(Card, BoardsAreToldApart) {
+TEST(Card, IdentifiesBoards) {
   const struct {
     std::uint32_t chip;
     std::uint16_t vendor, subsystem;
@@ -61,7 +61,7 @@ struct KernelRing : testing::Test {
   }
 };
 
-TEST_F(KernelRing, ResetDropsWhatTheChipHasNotRead) {
+TEST_F(KernelRing, ResetDropsUnreadCommands) {
   control.readIndex = 32;
   control.ring.writeIndex = 96;
   control.ring.lastIssued = 9;
@@ -74,8 +74,8 @@ TEST_F(KernelRing, ResetDropsWhatTheChipHasNotRead) {
   EXPECT_EQ(ring[48], 0x10F4u);
   EXPECT_EQ(ring[52], 0x1FFF1FFFu);
   EXPECT_EQ(control.ring.writeIndex, 64u);
-  EXPECT_EQ(system.registers[regRingWriteIndex / 4], 0u);  // the caller's to start
-  // No stamp is left that a wait for the dropped submissions could hang on.
+  EXPECT_EQ(system.registers[regRingWriteIndex / 4], 0u);  // the caller restarts the ring
+  // No wait for a dropped submission may hang.
   for (Stamp stamp : {control.completed, control.consumed, control.ring.lastIssued}) EXPECT_EQ(stamp, 9);
   EXPECT_EQ(system.registers[regConsumedLow / 4], 9u);
 }
@@ -86,7 +86,7 @@ TEST_F(KernelRing, IntegratedBoardsGetNoIdlePacket) {
   EXPECT_EQ(control.ring.writeIndex, 0u);
 }
 
-TEST_F(KernelRing, ACardThatIsGoneEndsTheWait) {
+TEST_F(KernelRing, WaitEndsWhenTheCardIsRemoved) {
   for (std::uint32_t& word : system.registers) word = ~0u;
   EXPECT_LT(_lumox_WaitNotBusy(&device), 0);
   control.ring.flags = 0;

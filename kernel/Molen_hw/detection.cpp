@@ -1,4 +1,4 @@
-// Finds the graphics card. The first device of the list that the bus knows is the one.
+// Finds the graphics card: the first device of the list that is on the PCI bus.
 #include "kernel/card.h"
 #include "kernel/messages.h"
 
@@ -10,7 +10,7 @@ struct Ids {
   std::uint16_t first, last;
 };
 
-// Boards that the chip's vendor has built have codes of their own. A maskram of 0 leaves it undetected.
+// A board's code says whether the chip's maker or another vendor has built it. maskram 0: not detected.
 struct Board {
   std::uint32_t makersCode, othersCode;
   std::uint32_t caps;
@@ -64,7 +64,7 @@ constexpr Board boards[] = {
       {0x5E55, 0x5E55}}},
 };
 
-// The vendor's boards that only their subsystem ids tell apart.
+// Boards of the chip's maker that only differ in their subsystem id.
 struct NamedBoard {
   Ids ids;
   std::uint16_t subsystem;
@@ -102,7 +102,7 @@ void readCaps(KernelDevice* device, std::uint32_t chip, const Board& board) {
       device->maskram_type = named.maskram;
     }
 
-  // Boards that name another subsystem vendor and are treated as the chip vendor's.
+  // Boards with another subsystem vendor that are treated as the chip maker's.
   const bool always = board.makersCode == 0x91001001;
   if (always || (board.makersCode == 0x85000004 && caps.subsystemVendorId == 0x0E11)) caps.subsystemVendorId = maker;
 }

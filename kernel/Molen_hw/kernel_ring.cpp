@@ -1,4 +1,4 @@
-// The module's own use of the command ring. The caller keeps all other writers out.
+// The kernel module's own access to the command ring. The caller must exclude all other writers.
 #include <initializer_list>
 
 #include "abi/ring.h"
@@ -19,7 +19,7 @@ struct KernelRing {
     const std::uint32_t board = connection.device->caps.dwTarnex_ID;
     return board == boardIntegrated1 || board == boardIntegrated2;
   }
-  // A card that left the bus reads as all ones.
+  // False: the card has left the bus, where all registers read as ones.
   bool wait() {
     __builtin_ia32_pause();
     return ++rounds % 1024 || read(regEngineStatus) != ~0u;
@@ -56,7 +56,7 @@ int _lumox_WaitNotBusy(KernelDevice* device) {
   return ringWaitEngine(ring) ? 0 : -__ke_error_code(keNoDevice);
 }
 
-// Writes a few dwords and commits them. False: there is no ring to write into.
+// Writes a few dwords and commits them. False: the ring is not running, or the device is gone.
 template <class... Dwords>
 static bool put(KernelRing& ring, Dwords... dwords) {
   std::uint32_t* at = ringReserve(ring, sizeof...(dwords));
@@ -89,8 +89,8 @@ void _lumox_resetPM4(KernelDevice* device) {
   state.freeCount = 0;
   if (!put(ring, packetWaitIdle[0], packetWaitIdle[1])) return;
 
-  // What the chip had not read is dropped, so all that was issued counts as done: nothing may wait for it, and no stamp
-  // may be issued twice.
+  // Unread commands are dropped, so all issued fences count as completed: no wait may hang, and no fence value may be
+  // used twice.
   Stamp stamp = readStamp(control.completed);
   for (Stamp other : {readStamp(control.consumed), readStamp(state.lastIssued)}) stamp = other > stamp ? other : stamp;
   control.completed = control.consumed = state.lastCompleted = state.lastConsumed = state.lastIssued = stamp;

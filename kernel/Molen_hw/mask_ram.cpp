@@ -1,4 +1,4 @@
-// The memories on the chip that keep a summary of depth and colour buffers.
+// Sizes of the mask memories on the chip, which summarise depth and colour buffers.
 #include "kernel/messages.h"
 #include "kernel/module.h"
 

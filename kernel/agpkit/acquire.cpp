@@ -1,4 +1,4 @@
-// Taking the AGP bridge from the system, and giving it back.
+// Acquires the AGP bridge from the system and releases it.
 #include "kernel/agpkit/entries.h"
 #include "kernel/device_life.h"
 #include "kernel/ioctl_handlers.h"
@@ -54,7 +54,7 @@ int addMtrr(AgpDeviceState& agp) {
   return 0;
 }
 
-// The chip's own first page and a range for blits are never given to clients.
+// Reserves the aperture's first page and a range for blits: clients never get them.
 int reserveSlots(KernelDevice* device) {
   AgpDeviceState& agp = device->agp;
   agp.reservedSlot = tarnex_aperture_alloc_offset(device, agp.aperture, 1, 0);

@@ -25,7 +25,7 @@ struct Agp : testing::Test {
   std::uint32_t freePages() { return tarnex_aperture_free_size(&tarnex_device, tarnex_device.agp.aperture); }
 };
 
-TEST_F(Agp, AFailedAcquisitionGivesTheBridgeBack) {
+TEST_F(Agp, FailedAcquisitionReleasesTheBridge) {
   for (std::uint32_t slot : {0x32, 0x33, 0x34, 0x35, 0x36, 0x37, 0x52})
     EXPECT_EQ(system.call(file, slot, DrmAgpInfoRecord{}), -ENODEV);
   for (int slots = 0; slots < 2; slots++) {
@@ -45,7 +45,7 @@ TEST_F(Agp, AFailedAcquisitionGivesTheBridgeBack) {
   EXPECT_EQ(freePages(), 64 * 256 - 1 - 2048u);
 }
 
-TEST_F(Agp, MemoryByHandle) {
+TEST_F(Agp, AllocatesAndBindsMemoryByHandle) {
   ASSERT_EQ(system.call(file, 0x30, 0u), 0);
   EXPECT_EQ(system.call(file, 0x52, AgpCapsRecord{}), -ENODEV);  // not enabled yet
   EXPECT_EQ(system.call(file, 0x32, DrmAgpModeRecord{0x104}), 0);
@@ -53,7 +53,7 @@ TEST_F(Agp, MemoryByHandle) {
   DrmAgpInfoRecord info;
   EXPECT_EQ(system.call(file, 0x33, info), 0);
   EXPECT_EQ(info.apertureSize, 64u << 20);
-  EXPECT_EQ(info.memoryAllowed, Word{0x100000} * 4096);  // more than 32 bits hold
+  EXPECT_EQ(info.memoryAllowed, Word{0x100000} * 4096);  // does not fit into 32 bits
 
   const std::uint32_t free = freePages();
   DrmAgpBufferRecord buffer{8192};
@@ -70,7 +70,7 @@ TEST_F(Agp, MemoryByHandle) {
   for (Word size : {Word{0}, ~Word{0}}) EXPECT_EQ(system.call(file, 0x34, DrmAgpBufferRecord{size}), -ENOMEM);
 }
 
-TEST_F(Agp, ABuffersMemoryIsNotToBeFreedUnderIt) {
+TEST_F(Agp, MemoryOfABufferCannotBeFreedByHandle) {
   ASSERT_EQ(system.call(file, 0x30, 0u), 0);
   BufferRequest request{0, kernelGart, 4096};
   ASSERT_EQ(system.call(file, 0x40, request), 0);

@@ -2,7 +2,8 @@
 
 #include "kernel/kernel_device.h"
 
-// Holds the semaphore of the pools, which guards the bridge and the list of its memory, unless the caller does.
+// Holds the pools' semaphore, which guards the bridge and the list of AGP memory. `locked`: the caller already holds
+// it.
 class PoolsLock {
  public:
   explicit PoolsLock(KernelDevice* device, int locked = 0) : os(locked ? nullptr : device->os) {
@@ -17,5 +18,5 @@ class PoolsLock {
   KernelDriverInfo* os;
 };
 
-// The entry stays good only as long as the caller holds the lock.
+// The entry is valid only while the caller holds the lock.
 AgpMemoryEntry* drm_agp_lookup_entry(KernelDevice* device, Word handle);

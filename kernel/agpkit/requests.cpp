@@ -1,4 +1,4 @@
-// The AGP requests of the direct-rendering core, and two of our own.
+// The AGP ioctls of the direct-rendering core, and two of this module.
 #include "kernel/agp_memory.h"
 #include "kernel/agpkit/entries.h"
 #include "kernel/card.h"
@@ -32,7 +32,7 @@ int drm_agp_info(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   if (!agp.acquired) return fail(keNoDevice);
   const AgpBridgeInfo& bridge = agp.bridge;
   DrmAgpInfoRecord info;
-  __ke_memset(&info, 0, sizeof(info));  // the fill goes to the caller too
+  __ke_memset(&info, 0, sizeof(info));  // padding is copied to the caller too
   info.versionMajor = bridge.versionMajor;
   info.versionMinor = bridge.versionMinor;
   info.mode = bridge.mode;
@@ -140,7 +140,7 @@ int tarnex_agpsup_getcaps(KeInode*, KeFile* file, std::uint32_t, Word argument) 
   return store(device->agpCaps, argument) ? 0 : fail(keBadAddress);
 }
 
-// Only the chip's own page table can take pages of a process.
+// Only the chip's own page table can map pages of a process, and AGP cards have none.
 int tarnex_agp_lock_pages(KeInode* inode, KeFile* file, std::uint32_t command, Word argument) {
   if (!deviceOf(file)->pcie) return fail(keOutOfMemory);
   if (tarnex_pcie_lock_pages(inode, file, command, argument) >= 0) return 0;

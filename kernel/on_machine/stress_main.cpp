@@ -1,5 +1,5 @@
-// Sends the device what no sensible program would, from several processes at once, and kills some of them on the way.
-// Afterwards all memory must be back and a well-behaved program must find the device as it was.
+// Stress test: several processes send random ioctls to the device, and some of them are killed. Afterwards all memory
+// must be free again and a well-behaved client must work.
 //   kernel_stress [SEED [SECONDS]]
 #include <fcntl.h>
 #include <signal.h>
@@ -18,9 +18,9 @@ using namespace machine;
 
 namespace {
 
-// A record as the device expects it, field by field:
-//   h word that an earlier call gave    p address of memory    l length    i id of a client or context
-//   n small number    s size    a alignment    c pages of the p and l before it    0 nothing    w anything
+// Fields of an ioctl's record, in order:
+//   h value that an earlier call returned    p address of memory    l length    i id of a client or context
+//   n small number    s size    a alignment    c pages that the preceding p and l span    0 zero    w any value
 // h, p and l are pointer-sized.
 struct Shape {
   std::uint32_t slot;
@@ -46,7 +46,7 @@ constexpr Shape administratorCalls[] = {
 
 class Attacker {
  public:
-  // An administrator also writes into what all clients share with the kernel and the chip.
+  // An administrator also overwrites memory that clients share with the kernel and the chip.
   Attacker(unsigned seed, bool administrator, const RingHandles& handles)
       : random(seed), administrator(administrator), handles(handles) {
     file = open("/dev/dri/card0", O_RDWR | O_CLOEXEC);
@@ -77,7 +77,7 @@ class Attacker {
 
   std::uint32_t below(std::size_t n) { return static_cast<std::uint32_t>(random() % n); }
 
-  // An address that is no memory of ours. It must not be the sanitizer's either, which lies from 0x7FFF7000 on.
+  // An invalid address. None may be in the sanitizer's shadow memory, which starts at 0x7FFF7000.
   Word nowhere() {
     const Word values[] = {0, ~Word{0}, 16, 0xFFFF880000000000, reinterpret_cast<Word>(arena) + arenaSize - below(64)};
     return values[below(std::size(values))];
@@ -133,7 +133,7 @@ class Attacker {
       std::memcpy(&given[below(std::size(given))], record, sizeof(Word));
   }
 
-  // Memory for programs comes without what others wrote into it.
+  // False: a new buffer cannot be mapped or contains data of another client. Only video memory is not cleared.
   bool useBuffer() {
     const std::uint32_t kind = below(3);
     BufferRequest buffer{0, kind, static_cast<std::int32_t>(1 + below(1 << 16))};
@@ -180,7 +180,7 @@ void require(bool good, const std::string& what) {
   if (!good) throw Failure{what};
 }
 
-// What the X server holds while the others come and go.
+// The X server's connection to the device, open while clients come and go.
 struct Server {
   int file;
   RingHandles handles{};
@@ -214,7 +214,7 @@ struct Server {
 
 int attackersSent;
 
-// Keeps four attackers going for a while.
+// Runs four attackers at a time, for `seconds`.
 void attack(std::mt19937& random, double seconds, bool administrators, const RingHandles& handles) {
   using namespace std::chrono;
   const auto end = steady_clock::now() + duration<double>(seconds);
@@ -228,7 +228,7 @@ void attack(std::mt19937& random, double seconds, bool administrators, const Rin
       }
     usleep(random() % 30'000);
     for (int i = 0; i < 4; i++) {
-      // The last ones may wait for a lock that their own nonsense keeps.
+      // The others may block on a lock that their own random calls hold: they are killed after 100 ms.
       if (i % 2 == 0) kill(attackers[i], SIGKILL);
       int status = 0;
       for (int wait = 0; waitpid(attackers[i], &status, WNOHANG) == 0; wait++) {
@@ -260,7 +260,7 @@ void stress(const char* card, std::mt19937& random, double seconds) {
       server.serveClient();
       attack(random, seconds / 2, true, server.handles);
     }
-    // What administrators break lasts until the last one closes the device.
+    // State that administrators have corrupted lasts until the device's last close.
     usleep(100'000);
     Server server(pciExpress);
     const BufferMemInfo now = server.memory();

@@ -1,4 +1,4 @@
-// What a client pays to reach the chip.
+// Measures the cost of a submission.
 #include <benchmark/benchmark.h>
 
 #include "client/entry/submission/drm_ring.h"
@@ -48,7 +48,7 @@ void measure(benchmark::State& state, void (*call)(Client&)) {
   for (auto _ : state) call(client);
 }
 
-// No handler has this number.
+// Measures an ioctl without a handler.
 void bareCall(benchmark::State& state) {
   measure(state, [](Client& client) { ioctl(client.file, ioctls::bare(0x42)); });
 }

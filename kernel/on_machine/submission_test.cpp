@@ -1,4 +1,4 @@
-// Submissions by the driver's own code, on the whole machine: the picture shows what the chip made of them.
+// Submits with the client driver's own code on the complete machine and checks the pixels that the chip draws.
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/wait.h>
@@ -17,7 +17,7 @@ namespace {
 
 constexpr int screenWidth = 1024;
 
-// A program as far as its connection to the ring. The hardware lock is borrowed from the machine's own test client.
+// A client with a connection to the ring. The hardware lock comes from the machine's test client.
 struct Program {
   int file = open("/dev/dri/card0", O_RDWR | O_CLOEXEC);
   TestRing lock;
@@ -43,7 +43,7 @@ struct Program {
     drmUnmap(registers, registersSize);
   }
 
-  // Fills the screen's upper part as far as the window's rectangles let it.
+  // Fills the top 200 rows of the screen, clipped to the window's rectangles.
   Stamp fill(std::uint32_t colour, const std::vector<ClipRect>& window) {
     IndirectBuffer* buffer = tarnex_DRMPoll(connection, qs.clientId);
     const std::uint32_t surface = videoStart / 1024 | (screenWidth * 4 / 64) << 22;
@@ -101,7 +101,7 @@ class OnMachine : public testing::TestWithParam<std::uint32_t> {
   drmAddress screen = nullptr;
 };
 
-TEST_P(OnMachine, DrawsInsideTheWindowsRectanglesOnly) {
+TEST_P(OnMachine, ClipsToTheWindowsRectangles) {
   Program program(handles, GetParam());
   std::vector<ClipRect> window;
   for (std::uint16_t i = 0; i < 5; i++) {
@@ -120,7 +120,7 @@ TEST_P(OnMachine, DrawsInsideTheWindowsRectanglesOnly) {
   EXPECT_EQ(tarnex_PM4WaitForIdle(program.connection), 0);
 }
 
-TEST_P(OnMachine, OneProgramGoesOnWhileOthersDie) {
+TEST_P(OnMachine, ContinuesWhileOtherClientsDie) {
   Program program(handles, GetParam());
   unsigned random = 7;
   for (std::uint32_t round = 1; round <= 20; round++) {
@@ -140,7 +140,7 @@ TEST_P(OnMachine, OneProgramGoesOnWhileOthersDie) {
   EXPECT_EQ(pixel(50, 50), 0u);
 }
 
-TEST_P(OnMachine, AProgramEndsWithItsDevice) {
+TEST_P(OnMachine, ProgramExitsWhenTheDeviceDies) {
   const pid_t waiting = fork();
   if (waiting == 0) {
     Program program(handles, GetParam());

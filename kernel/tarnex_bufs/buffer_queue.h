@@ -5,7 +5,7 @@
 
 constexpr std::uint32_t pageSize = 4096;
 
-// The request's kinds 4 to 6: memories on the chip, counted in blocks.
+// Kinds 4 to 6 of a BufferRequest: the mask memories on the chip, allocated in blocks.
 struct CachePool {
   ApertureManager* KernelDevice::*aperture;
   MaskRamSize KernelDevice::*size;
@@ -15,7 +15,7 @@ constexpr CachePool cachePools[] = {{&KernelDevice::zMaskAperture, &KernelDevice
                                     {&KernelDevice::hiZAperture, &KernelDevice::hiZSize, "HiZ"},
                                     {&KernelDevice::cMaskAperture, &KernelDevice::cMaskSize, "CMask"}};
 
-// Both answer 0 or a negative error, and leave nothing behind when they fail.
+// Both return 0 or a negative error. If they fail, everything is freed again.
 int create_buffer_queue(FilePrivate* caller, std::uint64_t pages, std::uint32_t pageAlignment, std::uint32_t kind,
                         bool fromTop, BufferQueue** out);
 int alloc_cache_ram(FilePrivate* caller, std::uint64_t blocks, std::uint32_t kind, bool fromTop, BufferQueue** out);

@@ -31,7 +31,7 @@ struct Buffers : testing::Test {
     EXPECT_EQ(system.call(file, 0x56, now), 0);
     return now;
   }
-  // Whether all the pools are as at the start.
+  // Are all pools as full as at the start, and has the file no buffers left?
   bool nothingHeld() {
     const BufferMemInfo now = info();
     return !std::memcmp(&now, &before, sizeof now) && file.caller->queues == nullptr;
@@ -40,7 +40,7 @@ struct Buffers : testing::Test {
   int release(Word handle) { return system.call(file, 0x41, BufferRequest{handle}); }
 };
 
-TEST_F(Buffers, EveryKindIsGivenAndTakenBack) {
+TEST_F(Buffers, AllocatesAndFreesEveryKind) {
   const struct {
     std::uint32_t kind;
     std::int32_t size, sizeOut;
@@ -71,14 +71,14 @@ TEST_F(Buffers, EveryKindIsGivenAndTakenBack) {
   }
 }
 
-TEST_F(Buffers, SystemPagesComeEmpty) {
+TEST_F(Buffers, SystemPagesAreCleared) {
   BufferRequest request{0, kernelSystemPages, 8192};
   ASSERT_EQ(allocate(request), 0);
   const auto* bytes = static_cast<const std::uint8_t*>(tarnex_device.maps->address);
   for (int i = 0; i < 8192; i++) ASSERT_EQ(bytes[i], 0);
 }
 
-TEST_F(Buffers, AlignmentMovesChipAndProcessorAlike) {
+TEST_F(Buffers, AlignmentMovesChipAddressAndMapOffset) {
   for (std::uint32_t kind : {kernelSystemPages, kernelGart, kernelVisibleVideo}) {
     BufferRequest first{0, kind, 4096}, request{0, kind, 8192, 0, 0x10000};
     ASSERT_EQ(allocate(first), 0);
@@ -98,7 +98,7 @@ TEST_F(Buffers, AlignmentMovesChipAndProcessorAlike) {
   EXPECT_TRUE(nothingHeld());
 }
 
-TEST_F(Buffers, WhatCannotBeIsRefused) {
+TEST_F(Buffers, RejectsInvalidRequests) {
   const struct {
     BufferRequest request;
     int client, administrator;
@@ -141,7 +141,7 @@ TEST_F(Buffers, HiddenMemoryFallsBackToVisible) {
   EXPECT_EQ(tarnex_device.maps->type, _TARNEX_LFBBUF);
 }
 
-TEST_F(Buffers, AFailureAtAnyPointLeavesNothing) {
+TEST_F(Buffers, FailuresLeakNothing) {
   for (std::uint32_t kind = 0; kind <= kernelCMask; kind++)
     for (int room = 0; room < 4; room++)
       for (int* limit : {&system.allocations, &system.slots}) {
@@ -156,7 +156,7 @@ TEST_F(Buffers, AFailureAtAnyPointLeavesNothing) {
       }
 }
 
-TEST_F(Buffers, AMappedBufferOutlivesItsOwner) {
+TEST_F(Buffers, MappedBufferIsFreedAfterItsUnmap) {
   BufferRequest request{0, kernelVisibleVideo, pool * 4096};
   ASSERT_EQ(allocate(request), 0);
   DeviceMap* map = tarnex_device.maps;
@@ -165,13 +165,13 @@ TEST_F(Buffers, AMappedBufferOutlivesItsOwner) {
   EXPECT_EQ(release(request.handle), -EINVAL);
   BufferRequest next{0, kernelVisibleVideo, 4096};
   EXPECT_EQ(allocate(next), -ENOMEM);
-  // Once it is unmapped, the next request gets the memory.
+  // Once it is unmapped, the next allocation frees the memory and succeeds.
   map->mapCount.value = 0;
   EXPECT_EQ(allocate(next), 0);
   EXPECT_EQ(release(next.handle), 0);
   EXPECT_TRUE(nothingHeld());
 
-  // So does the end of any client.
+  // Closing any file frees it too.
   request = {0, kernelVisibleVideo, 4096};
   ASSERT_EQ(allocate(request), 0);
   map = tarnex_device.maps;
@@ -194,7 +194,7 @@ TEST_F(Buffers, TimmoBuffersCountOnce) {
   EXPECT_EQ(info().totalTIMMOBufferSize, 0u);
 }
 
-TEST_F(Buffers, AFileKnowsOnlyItsOwn) {
+TEST_F(Buffers, CannotFreeBuffersOfAnotherFile) {
   KeFile other{};
   ASSERT_EQ(system.open(other), 0);
   BufferRequest request{0, kernelGart, 8192};

@@ -1,4 +1,4 @@
-// Each kind of memory comes from its own pool; what they have in common is made here.
+// Creates buffers. Each kind of memory is allocated from its own pool.
 #include "kernel/agp_memory.h"
 #include "kernel/ioctl_handlers.h"
 #include "kernel/messages.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-// Sizes and addresses of buffers are 32-bit in the records of the callers, sizes with a sign.
+// The records of the ioctls have 32-bit addresses and signed 32-bit sizes.
 constexpr std::uint64_t memoryLimit = std::uint64_t{1} << 31;
 
 BufferQueue* newQueue(KernelDevice* device, std::uint32_t kind, std::uint32_t units) {
@@ -125,7 +125,8 @@ void showMapping([[maybe_unused]] const BufferQueue* queue) {
            static_cast<long>(queue->drmmap.size));
 }
 
-// The spare pages make room for it. The processor's view moves by the same distance as the chip's.
+// Moves the start of the buffer to the alignment, within the extra pages that were allocated for it: the chip address,
+// the map offset and the kernel address change by the same distance.
 void align(BufferQueue* queue, std::uint32_t alignment) {
   showMapping(queue);
   KE_DEBUG("alignment_mask 0x%08lx alignment_offset=%ld\n", -static_cast<unsigned long>(alignment),
@@ -210,7 +211,7 @@ int alloc_cache_ram(FilePrivate* caller, std::uint64_t blocks, std::uint32_t kin
   KE_DEBUG("cache aperture block_index %d\n", queue->slot->first);
   queue->hw_offset = queue->slot->first;
   queue->drmmap.size = 0;
-  // Never a multiple of the page size, so it cannot be taken for a buffer that is mapped.
+  // Never a multiple of the page size, unlike the handles of buffers that can be mapped.
   queue->handle = std::uint64_t{queue->slot->first} * pageSize + kind;
   KE_DEBUG("aperture slot=0x%08lx (block_offset=0x%08lx)\n", shown(queue->slot),
            static_cast<unsigned long>(queue->hw_offset));

@@ -1,4 +1,4 @@
-// Buffers belong to the file that asked for them, and go by their handle in it.
+// Buffer ioctls. A buffer belongs to the file that allocated it, and its handle is only valid there.
 #include "kernel/device_life.h"
 #include "kernel/ioctl_handlers.h"
 #include "kernel/messages.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-// Memory that its owner has freed may still wait for the last process to unmap it.
+// If out of memory, frees buffers on the dead list that are no longer mapped, and tries again.
 template <class Make>
 int makeWithRetry(KernelDevice* device, Make make) {
   const int error = make();
@@ -54,7 +54,7 @@ void modify_buffer(KernelDevice* device, BufferQueue* queue, std::uint32_t flags
   queue->flags |= modifyBufferTimmo;
 }
 
-// A buffer whose map is still in use waits on the device's list.
+// Frees a buffer, or moves it to the device's dead list if a process still maps it.
 int freeOrBury(KernelDevice* device, BufferQueue* queue) {
   const int error = tarnex_free_buffer_queue(device, queue);
   if (!error) return 0;
@@ -67,7 +67,7 @@ int freeOrBury(KernelDevice* device, BufferQueue* queue) {
   return error;
 }
 
-// The request's kinds 0 to 3. `size` takes what can be mapped.
+// Allocates memory of kinds 0 to 3. `size` is the absolute value of request.size.
 int allocMemory(FilePrivate* caller, const BufferRequest& request, std::uint64_t size, BufferQueue** out) {
   KernelDevice* device = caller->device;
   std::uint32_t kind = request.kind;
@@ -124,7 +124,7 @@ int tarnex_alloc_bufs(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   KernelDevice* device = caller->device;
   BufferRequest request;
   if (!fetch(request, argument)) return fail(keBadAddress);
-  // The top of the pools and the flags of maps are the X server's.
+  // Only the X server may allocate from the top of a pool (negative size) or set the flags of the map.
   if (!request.size || ((request.size < 0 || request.flags) && !__ke_capable(0))) return fail(keInvalidArgument);
   if (request.kind > kernelCMask) {
     KE_ERROR("Invalid buffer type!\n");

@@ -6,7 +6,7 @@
 
 namespace {
 
-TEST(Module, LoadsOnlyWhereItFits) {
+TEST(Module, RejectsAnUnknownInterfaceTag) {
   FakeSystem system;
   EXPECT_EQ(tarnex_init(&system.info), 0);
   EXPECT_STREQ(system.info.name, "mirvo");
@@ -30,7 +30,7 @@ struct Device : testing::Test {
   }
 };
 
-TEST_F(Device, AFailedOpenLeavesNothing) {
+TEST_F(Device, FailedOpenLeaksNothing) {
   KeFile file{};
   for (int allocations = 0; allocations < 2; allocations++) {
     system.allocations = allocations;
@@ -48,7 +48,7 @@ TEST_F(Device, AFailedOpenLeavesNothing) {
   EXPECT_EQ(system.close(file), 0);
 }
 
-TEST_F(Device, LastCloseGivesEverythingBack) {
+TEST_F(Device, LastCloseFreesEverything) {
   KeFile first{}, second{};
   ASSERT_EQ(system.open(first), 0);
   ASSERT_EQ(system.open(second), 0);
@@ -80,7 +80,7 @@ TEST_F(Device, LastCloseGivesEverythingBack) {
   EXPECT_EQ(device.registers, nullptr);
 }
 
-TEST_F(Device, BusyAtTheLastCloseIsTakenDownByTheNextOpen) {
+TEST_F(Device, DeviceThatWasBusyIsTakenDownByTheNextOpen) {
   KeFile file{};
   ASSERT_EQ(system.open(file), 0);
   system.makePools(16);
@@ -108,7 +108,7 @@ struct OpenDevice : Device {
   }
 };
 
-TEST_F(OpenDevice, OnePermissionRule) {
+TEST_F(OpenDevice, ChecksPermissions) {
   std::uint32_t word = 0;
   const auto answer = [&](bool administrator, bool authenticated, std::uint32_t command) {
     system.administrator = administrator;
@@ -122,7 +122,7 @@ TEST_F(OpenDevice, OnePermissionRule) {
       {0x01, 1, 1, 1},
       {0x2A, -EACCES, 1, 1},
       {0x11, -EACCES, -EACCES, 1},
-      {0x5A, -EACCES, -EACCES, 0},  // needs no authentication, and still an administrator
+      {0x5A, -EACCES, -EACCES, 0},  // needs an administrator, but no authentication
       {0x03, -EACCES, -EACCES, 1},
       {0x42, -EINVAL, -EINVAL, -EINVAL},
       {0x68, -EINVAL, -EINVAL, -EINVAL},
@@ -136,13 +136,13 @@ TEST_F(OpenDevice, OnePermissionRule) {
   }
 }
 
-TEST_F(OpenDevice, EveryRecordMayBeABadAddress) {
+TEST_F(OpenDevice, RejectsInvalidAddresses) {
   system.administrator = true;
   for (std::uint32_t slot : {0x00, 0x40, 0x41, 0x50, 0x51, 0x54, 0x55, 0x56, 0x5A, 0x60, 0x62, 0x63})
     EXPECT_EQ(system.callBadly(file, slot), -EFAULT) << std::hex << slot;
 }
 
-TEST_F(OpenDevice, TextsFillTheRoomThatThereIs) {
+TEST_F(OpenDevice, StringsAreTruncatedToTheCallersBuffer) {
   DrmVersionRecord version{};
   EXPECT_EQ(system.call(file, 0x00, version), 0);
   EXPECT_EQ(version.nameLength, 5u);
@@ -163,13 +163,13 @@ TEST_F(OpenDevice, TextsFillTheRoomThatThereIs) {
   EXPECT_EQ(info.boardCode, 0x97000000u);
 }
 
-TEST_F(OpenDevice, AreaCheckKnowsTwoModes) {
+TEST_F(OpenDevice, AreaCheckHasTwoModes) {
   EXPECT_EQ(system.call(file, 0x51, VerifyAreaRequest{0x10000, 1, 1}), 0);
   EXPECT_EQ(system.call(file, 0x51, VerifyAreaRequest{1, 1, 0}), -EFAULT);
   EXPECT_EQ(system.call(file, 0x51, VerifyAreaRequest{0x10000, 1, 2}), -EFAULT);
 }
 
-TEST_F(OpenDevice, StereoIsOnWhileAnyClientWantsIt) {
+TEST_F(OpenDevice, StereoIsOnUntilTheLastClientDisablesIt) {
   KeFile other{};
   ASSERT_EQ(system.open(other), 0);
   const auto isOn = [&] { return system.registers[0x228 / 4] == 0x00120000; };

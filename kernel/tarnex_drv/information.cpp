@@ -1,4 +1,5 @@
-// What a caller may ask of the module, the kernel and the card, and the two calls that the kernel makes for the caller.
+// Queries about the module, the kernel and the card, and two services of the kernel for the caller: address check and
+// LDT.
 #include "kernel/ioctl_handlers.h"
 #include "kernel/kernel_device.h"
 #include "kernel/messages.h"
@@ -6,7 +7,7 @@
 
 namespace {
 
-// `length` holds the caller's room and takes the whole length. The text ends without a zero.
+// `length`: size of `buffer` on entry, full length of the text on return. The copy has no terminating zero.
 bool putText(const char* text, Word& length, char* buffer) {
   const Word whole = __ke_strlen(text), part = length < whole ? length : whole;
   length = whole;

@@ -7,7 +7,7 @@ namespace {
 
 bool isBusy(KernelDevice* device) { return __ke_atomic_read(&device->ioctlsInFlight) || device->busy; }
 
-// So does a last release leave the device that finds it busy.
+// The device is also still set up after a last close that found it busy.
 bool isSetUp(const KernelDevice* device) { return device->lockQueue || device->irqQueue; }
 
 }  // namespace
@@ -78,7 +78,7 @@ int tarnex_release(KeInode* inode, KeFile* file) {
   }
   __ke_mod_dec_use_count();
   __ke_atomic_inc(&device->closes);
-  // The X server keeps the device open for days, so a last release is too late for what this file has unmapped.
+  // The X server keeps the device open for days: buffers that this file has unmapped must not wait for the last close.
   tarnex_free_dead_queues(device);
 
   __ke_spin_lock(device->os, keLockOpenCount);

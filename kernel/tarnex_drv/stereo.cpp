@@ -1,4 +1,4 @@
-// The stereo output is on while any client wants it.
+// The stereo output is on while at least one client has enabled it.
 #include "kernel/card.h"
 #include "kernel/ioctl_handlers.h"
 #include "kernel/messages.h"

@@ -1,4 +1,4 @@
-// The last close gives back all that the device holds, in an order in which nothing is used after it is gone.
+// Takedown: the last close frees everything that the device holds, in an order that avoids any use after free.
 #define KE_FUNCTION "tarnex_takedown"
 
 #include "kernel/card.h"
@@ -77,7 +77,7 @@ void unmapFromKernel(KernelDevice* device, DeviceMap* map) {
 void freeMap(KernelDevice* device, DeviceMap* map) {
   KE_DEBUG("map 0x%08lx, type=%d, map_count=%d\n", shown(map), map->type, __ke_atomic_read(&map->mapCount));
   const char* name = nullptr;
-  bool ours = true;  // the others belong to buffer queues and contexts
+  bool ours = true;  // false: the map belongs to a buffer queue or context
   switch (map->type) {
     case _DRM_FRAME_BUFFER:
       name = "_DRM_FRAME_BUFFER";

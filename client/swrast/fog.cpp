@@ -1,4 +1,4 @@
-// Fog blends what fragments have become with the fog colour: by a factor that vertices carry, or worked out for each
+// Blends fragments with the fog colour. The fog factor is interpolated between vertices, or computed for each
 // fragment from its distance.
 #include "client/swrast/fog.h"
 

@@ -1,4 +1,4 @@
-// The accumulation buffer on the processor: four signed 16-bit numbers a pixel, of which the largest stands for 1.
+// The accumulation buffer in software.
 #include <algorithm>
 
 #include "client/context/entry/locks.h"
@@ -18,7 +18,7 @@ void eachComponent(ContextRecord* ctx, const AccumBufferRecord* record, auto cha
   });
 }
 
-// combine(old value, the colour's) with what the read buffer shows.
+// Replaces each component in the clip box by combine(old value, read buffer's colour times `value`).
 void readInto(ContextRecord* ctx, const AccumBufferRecord* record, float value, auto combine) {
   ColorBufferRecord* const source = ctx->procs.readBufferRecord;
   if (!source || !source->readSpan) return;
@@ -26,7 +26,7 @@ void readInto(ContextRecord* ctx, const AccumBufferRecord* record, float value, 
   for (int c = 0; c < 4; ++c) factors[c] = value * accumOne * source->inverseScale[c];
   float(*const colors)[4] = ctx->soft.span.colorArray;
   const int room = ctx->soft.span.arrayLength, x0 = ctx->vertex.transform.clipBox.x0;
-  // Another window than the one drawn to may end earlier, and both have their lowest row in common.
+  // The read window can have another size than the draw window; their bottom rows correspond.
   const PixelWindow from = readWindow(ctx);
   const int down = from.yInverted ? from.height - drawWindow(ctx).height : 0;
   eachAccumRow(ctx, record, [&](AccumPixel* row, int y, int whole) {

@@ -6,9 +6,9 @@
 
 namespace {
 
-// What a term is multiplied by. `c` is the channel that it stands in.
+// Blend factors. `c` is the channel that is multiplied.
 struct Factors {
-  float inverse[4], constant[4];  // copies: the terms that are written could lie over the records
+  float inverse[4], constant[4];  // copies: the compiler must assume that `term` aliases the records
 
   Factors(const ContextRecord* ctx, const ColorBufferRecord* buffer) {
     std::copy_n(buffer->inverseScale, 4, inverse);
@@ -38,7 +38,8 @@ void weigh(ContextRecord* ctx, ColorBufferRecord* buffer, const float (*value)[4
       term[i][c] = (complement ? 1 - f : f) * value[i][c];
     }
 }
-// Each weighs the alphas of a row's values, or all their channels: a factor of colours has for alpha what its twin has.
+// Multiply all channels of a row's colours by a blend factor, or only alpha. For alpha, a colour factor equals the
+// corresponding alpha factor.
 constexpr BlendFactorProc __glBlendFactorZero = weigh<&Factors::zero, false, 0, 4>,
                           __glBlendFactorOne = weigh<&Factors::one, false, 0, 4>,
                           __glBlendFactorSrcColor = weigh<&Factors::sourceColor, false, 0, 4>,
@@ -124,7 +125,7 @@ constexpr struct {
     {GL_FUNC_SUBTRACT, __glBlendEquationSubtract, __glBlendAlphaEquationSubtract},
     {GL_FUNC_REVERSE_SUBTRACT, __glBlendEquationReverseSubtract, __glBlendAlphaEquationReverseSubtract}};
 
-// The smaller or the larger colour is that of the colours themselves.
+// GL_MIN and GL_MAX compare the colours without factors.
 bool ignoresFactors(GLenum mode) { return mode == GL_MIN || mode == GL_MAX; }
 
 }  // namespace
@@ -157,7 +158,7 @@ void __glBlendFragment(ContextRecord* ctx, ColorBufferRecord* buffer, FragmentRe
   ctx->procs.blendColor(ctx, buffer, source, destination, result, 1);
 }
 
-// What lies in the buffer does not matter, and is not read.
+// The destination has no effect and is not read.
 void __glBlendFragmentNoDst(ContextRecord* ctx, ColorBufferRecord* buffer, FragmentRecord*, const float (*source)[4],
                             float (*result)[4]) {
   ctx->procs.blendSourceRGB(ctx, buffer, source, source, source, result, 1);

@@ -1,4 +1,4 @@
-// Clears of depth and stencil buffers: their pixels share words, so that a clear may replace only some of the bits.
+// Clears of depth and stencil buffers. The two can share a pixel's word, so a clear replaces only its own bits.
 #pragma once
 
 #include <cstdint>
@@ -17,8 +17,8 @@ void replaceBits(std::uint8_t* row, int count, Word bits, Word value) {
   }
 }
 
-// Gives every pixel of the clip box what `store(x, y, value)` puts into one. Which bits that are is seen from the first
-// pixel of a row, so that the layout has no other owner than `store`.
+// Stores `value` in all pixels of the clip box. Only `store(x, y, value)` knows the layout: which bits it writes is
+// found by storing 0 and ~0 in the first pixel of a row.
 template <class Word>
 void clearWords(ContextRecord* ctx, DrawBuf* surface, std::uint32_t value, auto address, auto store) {
   const auto& clip = ctx->vertex.transform.clipBox;

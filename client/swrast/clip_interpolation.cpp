@@ -1,4 +1,4 @@
-// Where clipping cuts an edge, the new vertex gets what the present state reads of vertices, and nothing else.
+// Interpolates the attributes of vertices that clipping adds to an edge: only those that the current state uses.
 #include <algorithm>
 #include <array>
 #include <utility>
@@ -12,7 +12,7 @@ namespace {
 struct Edge {
   SoftwareVertex* cut;
   const SoftwareVertex *outside, *inside;
-  float t;  // from the inside end
+  float t;  // 0: at `inside`, 1: at `outside`
 
   void mix(float& to, float from, float target) const { to = from + t * (target - from); }
   template <std::size_t size>
@@ -58,7 +58,7 @@ constexpr auto table(std::index_sequence<index...>) {
   return std::array<InterpolateProc, sizeof...(index)>{
       interpolate<int{index / perSets}, (index % perSets >= variants), int{index % variants}>...};
 }
-// 10 for each texture set, then 5 with fog, then the colours.
+// Index: 10 for each texture set, plus 5 with fog, plus the value of Colors.
 constexpr auto __glParameterClipProcs = table(std::make_index_sequence<(maxTextureCoords + 1) * perSets>());
 
 }  // namespace
@@ -71,7 +71,7 @@ void __glClipInterpAll(ContextRecord* ctx, SoftwareVertex* cut, SoftwareVertex* 
   if (ctx->path.softwareRaster) {
     interpolate<0, true, ALL_COLORS>(ctx, cut, outside, inside, t);
   } else {
-    // Colours are clamped before they are mixed. The chip would clamp only the mixed colour.
+    // Colours are clamped before interpolation. The chip would only clamp the result.
     interpolate<0, true, NO_COLOR>(ctx, cut, outside, inside, t);
     for (const auto color : {&SoftwareVertex::frontColor, &SoftwareVertex::backColor, &SoftwareVertex::secondaryColor,
                              &SoftwareVertex::backSecondaryColor})
@@ -84,7 +84,7 @@ void __glClipInterpAll(ContextRecord* ctx, SoftwareVertex* cut, SoftwareVertex* 
 
 void __glGenericPickParameterClipProcs(ContextRecord* ctx) {
   ContextProcTable& procs = ctx->procs;
-  // Feedback answers with more than the state draws with, and the chip may find other values in texture sets.
+  // Feedback returns attributes that drawing does not use, and the chip can take other values from texture sets.
   if (ctx->fragmentPrograms.softwareShader || pointSizesVary(ctx) || ctx->misc.renderMode == GL_FEEDBACK ||
       !ctx->path.softwareRaster) {
     procs.clipLineParams = procs.clipTriangleParams = __glClipInterpAll;

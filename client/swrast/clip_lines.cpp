@@ -1,4 +1,4 @@
-// Lines on their way to the rasteriser: drawn, cut or thrown away.
+// Line clipping: lines are drawn, clipped or rejected.
 #include <algorithm>
 
 #include "client/context/context.h"
@@ -11,12 +11,12 @@ namespace {
 
 constexpr std::uint32_t litColor = VERTEX_FRONT_COLOR | VERTEX_NORMAL | VERTEX_EYE;
 
-// The line between the two ends as the planes leave it. Each end has one vertex of its own for the cuts.
+// The part of a line that clipping has left. Each end has its own vertex for the intersection with a plane.
 class ClippedLine {
  public:
   ClippedLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) : ctx_(ctx), ends{a, b} {}
 
-  // False: all of it lies outside.
+  // False: the whole line is outside.
   template <bool user>
   bool clipTo(const float plane[4]) {
     float distance[2];
@@ -28,7 +28,7 @@ class ClippedLine {
       const SoftwareVertex* const inside = ends[1 - i];
       SoftwareVertex* const outside = ends[i];
       const float t = distance[1 - i] / (distance[1 - i] - distance[i]);
-      // The outside end may be an earlier cut, in the same place.
+      // If an earlier plane has clipped this end, `outside` is the vertex that clipLineParams overwrites.
       const float eye[4] = {outside->eye[0], outside->eye[1], outside->eye[2], outside->eye[3]};
       SoftwareVertex* const cut = &cuts_[i];
       ctx_->procs.clipLineParams(ctx_, cut, outside, ends[1 - i], t);
@@ -83,7 +83,7 @@ void __glClipLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) {
   setWindow(ctx, last);
   const bool flat = ctx->attribs.lighting.shadeModel == GL_FLAT;
   if (flat) {
-    // The colour is that of the vertex as it was passed, not of the cut.
+    // Flat shading uses the colour of the original vertex, not of the clipped end.
     completeVertex(ctx, b, needs & litColor);
     last->color = b->frontColor;
     needs &= ~litColor;

@@ -1,4 +1,4 @@
-// Colour buffers in software: one pixel at a time, in every format that a drawable can have.
+// Colour buffers in software: reads and writes pixels in all formats that a drawable can have.
 #include "client/swrast/color_buffer.h"
 
 #include <emmintrin.h>
@@ -20,7 +20,7 @@ void fetchColor(ContextRecord* ctx, ColorBufferRecord* record, int x, int y, flo
     Format::fetch(record, pixelAddress(ctx, record, x, y), color);
 }
 
-// The other samples of a multisampled pixel take the same value.
+// Copies the pixel to the other samples of a multisampled buffer.
 void replicate(ContextRecord* ctx, DrawBuf* surface, int x, int y, void* pixel) {
   GLDrawable* drawable = ctx->entry.draw;
   if (surface->multisampled && drawable->multisampled() && ctx->chip.replicateColorSample)
@@ -56,7 +56,7 @@ constexpr FormatProcs procsOf() {
   return {storeColor<Format>, fetchColor<Format>};
 }
 
-// Null for sizes that no buffer has.
+// Null: no buffer has this size.
 FormatProcs formatProcs(const ColorBufferRecord* record, int bitsPerPixel) {
   switch (bitsPerPixel) {
     case 8:
@@ -95,7 +95,7 @@ void pickMasks(ContextRecord* ctx, ColorBufferRecord* record) {
 
 constexpr std::int32_t redFirstShifts[] = {0, 8, 16}, blueFirstShifts[] = {16, 8, 0};
 
-// Pixels of four bytes, each a whole channel.
+// Does each channel have a byte of its own in 32-bit pixels, in the order RGBA or BGRA? Alpha can be absent.
 bool hasUsualWords(const ColorBufferRecord* record) {
   return record->bitsPerPixel == 32 && record->maximum[RED] == 255 && record->maximum[GREEN] == 255 &&
          record->maximum[BLUE] == 255 &&
@@ -132,7 +132,7 @@ void __glReadSpan(ContextRecord* ctx, ColorBufferRecord* record, int x, int y, f
   for (int i = 0; i < count; ++i) record->fetch(ctx, record, x + i, y, colors[i]);
 }
 
-// Fragment by fragment through `store`; the stippled form leaves out the dead ones.
+// Stores a span fragment by fragment with `store`; the masked variant skips discarded fragments.
 template <bool stippled, StoreProc store>
 std::uint8_t storeSpan(ContextRecord* ctx) {
   const SpanRecord& span = ctx->soft.span;
@@ -148,7 +148,7 @@ std::uint8_t storeSpan(ContextRecord* ctx) {
   return 0;
 }
 
-// For spans that replace every channel of their pixels.
+// For spans that replace all channels of their pixels.
 template <class Format, bool dithers>
 std::uint8_t storeWholePixels(ContextRecord* ctx) {
   const SpanRecord& span = ctx->soft.span;
@@ -168,7 +168,7 @@ std::uint8_t storeWholePixels(ContextRecord* ctx) {
 constexpr auto __glStoreColorSpan = storeSpan<false, __glDoStore>;
 constexpr auto __glStoreStippledColorSpan = storeSpan<true, __glDoStore>;
 
-// As pack makes them. Reads whole groups of four colours.
+// Packs colours as `pack` does, four at a time. With less than four colours it also reads the elements after them.
 template <bool blueFirst>
 void writeWords(std::uint8_t* to, std::uint32_t bits, const float (*colors)[4], int count) {
   const auto channels = [colors](int i) {
@@ -182,10 +182,10 @@ void writeWords(std::uint8_t* to, std::uint32_t bits, const float (*colors)[4], 
     storeFirst(to + 4 * i, _mm_and_si128(_mm_packus_epi16(low, high), kept), count);
   };
   for (int i = 0; i < count - 4; i += 4) write(i);
-  write(std::max(count - 4, 0));  // some of them once more
+  write(std::max(count - 4, 0));  // the last four, of which some can be stored already
 }
 
-// The same for pixels that keep a part of what they were.
+// Like writeWords, but with blending or a colour mask, which need the old pixels.
 void mixWords(ContextRecord* ctx, ColorBufferRecord* record, std::uint8_t* to, const float (*colors)[4], int count,
               decltype(&writeWords<true>) write) {
   const bool blends = ctx->procs.raster[RASTER_BLEND];
@@ -208,7 +208,7 @@ void mixWords(ContextRecord* ctx, ColorBufferRecord* record, std::uint8_t* to, c
   }
 }
 
-// Calls `store(first, count)` for the living fragments of a mask word that lie side by side.
+// Calls `store(first, count)` for each run of live fragments in a mask word.
 void eachRun(std::uint32_t mask, int count, auto store) {
   std::uint32_t alive = mask & ~0u << (32 - count);
   for (int i = 0; alive;) {
@@ -228,7 +228,7 @@ void writeRows(const ColorBufferRecord* record, const ColorRow* rows, int count)
     });
 }
 
-// Spans whose pixels lie side by side in the usual order of bytes.
+// Stores a span of 32-bit pixels as one row, or fragment by fragment if the pixels are no plain row.
 template <bool stippled, bool mixes>
 std::uint8_t storeWords(ContextRecord* ctx) {
   const SpanRecord& span = ctx->soft.span;

@@ -36,7 +36,7 @@ constexpr Layout layouts[] = {
 
 constexpr int width = 72, height = 4;
 
-// A buffer of 72 x 4 pixels in plain memory, drawn to alone.
+// A context whose only draw buffer has 72 x 4 pixels, in ordinary memory.
 struct Canvas {
   TestContext test;
   std::vector<std::uint8_t> memory;
@@ -135,7 +135,7 @@ TEST(ColorBuffer, ClearStaysInItsBox) {
   }
 }
 
-// A span that replaces whole pixels takes a faster road, which rounds a tie to the even value.
+// Spans that replace whole 16-bit or 24-bit pixels have a faster path, which rounds ties to even.
 TEST(Spans, StoreLikeFragments) {
   for (const Layout& layout : {layouts[1], layouts[2], layouts[3]}) {
     for (const bool masked : {false, true}) {
@@ -161,7 +161,7 @@ TEST(Spans, StoreLikeFragments) {
   }
 }
 
-// Rows that are blended or masked at once get what their fragments get one by one.
+// Blending and masking a whole row gives the same pixels as fragment by fragment.
 TEST(Spans, MixLikeFragments) {
   constexpr GLenum factors[] = {GL_ZERO,
                                 GL_ONE,

@@ -1,4 +1,4 @@
-// How colours lie in the pixels of each kind of buffer.
+// Pixel formats of colour buffers.
 #pragma once
 
 #include <algorithm>
@@ -13,7 +13,7 @@ inline constexpr std::int8_t __glDitherTable[16] = {0, 8, 2, 10, 12, 4, 14, 6, 3
 
 inline int ditherValue(int x, int y) { return __glDitherTable[(x & 3) + 4 * (y & 3)]; }
 
-// The same between -15/32 and 15/32, for values that are rounded to the nearest afterwards.
+// Dither offsets from -15/32 to 15/32, for values that are rounded to the nearest afterwards.
 inline constexpr auto __glFloatDitherTable = [] {
   std::array<float, 16> table;
   for (std::size_t i = 0; i < table.size(); ++i) table[i] = (__glDitherTable[i] - 7.5f) / 16;
@@ -68,7 +68,7 @@ inline std::uint32_t logicOp(GLenum op, std::uint32_t s, std::uint32_t p) {
 
 inline std::uint32_t toChannel(float value) { return value > 0 ? std::uint32_t(std::min(value, 4294967040.0f)) : 0; }
 
-// The colour's channels in their places; `add` rounds or dithers.
+// Packs the colour into a pixel; `add` is the rounding or dither offset.
 inline std::uint32_t pack(const ColorBufferRecord* record, const float color[4], float add, bool withAlpha) {
   std::uint32_t word = 0;
   for (int c = 0; c < (withAlpha ? 4 : 3); ++c)
@@ -81,7 +81,7 @@ inline void unpack(const ColorBufferRecord* record, std::uint32_t word, float co
     color[c] = c < 3 || withAlpha ? float((word & record->mask[c]) >> record->shift[c]) : record->scale[c];
 }
 
-// Whole pixels: every channel is written, and nothing is blended with what was there. A tie goes to the even value.
+// Packs pixels that are replaced completely: no colour mask, no blending, no alpha. Rounds ties to even.
 inline std::uint32_t packNearest(const ColorBufferRecord* record, const float color[4], float add) {
   std::uint32_t word = 0;
   for (int c = 0; c < 3; ++c)
@@ -89,7 +89,7 @@ inline std::uint32_t packNearest(const ColorBufferRecord* record, const float co
   return word;
 }
 
-// Formats of one word: how it lies in memory, whether alpha is kept, whether dithering shows.
+// Formats that store a pixel in one word. `withAlpha`: alpha is stored, `dithers`: dithering has an effect.
 template <class Word, bool withAlpha, bool dithers>
 struct PackedFormat {
   static std::uint32_t load(const std::uint8_t* address) {
@@ -142,7 +142,7 @@ struct Format24 {
   }
 };
 
-// Wide formats hold blue, green, red, alpha, each under its own bit of the colour mask.
+// Wide formats store blue, green, red, alpha. The colour mask applies to whole channels.
 inline constexpr int wideOrder[4] = {BLUE, GREEN, RED, ALPHA};
 
 inline float halfToFloat(std::uint16_t half) {

@@ -1,15 +1,16 @@
-// Depths on their way into the depth buffer. A polygon offset or an extrapolated start can lead out of the range, and
-// the next fragment back into it: values are kept as they are and clamped for each fragment.
+// Fixed-point depths of fragments. With a polygon offset or an extrapolated start value a depth can be out of range
+// while the next fragment's is in range again: so the values are kept unclamped, and clamped for each fragment.
 #pragma once
 
 #include <algorithm>
 
 #include "client/context/context.h"
 
-// Below a depth's word: what a row of a thousand fragments adds up must fit what the chip computes for each of them.
+// Fraction bits: enough that after a thousand steps a depth still equals the one that the chip computes there.
 constexpr int depthFraction = 24;
 
-// Far out of the range, but not where the steps of a span could overflow: fragments lie in the range, or near it.
+// Converts to fixed point; NaN becomes 0. The limit is far beyond the depth of any fragment, but low enough that the
+// steps of a span cannot overflow.
 inline std::int64_t wideDepth(double depth, double most = 0x1p38) {
   constexpr double one = 1 << depthFraction;
   return depth == depth ? static_cast<std::int64_t>(std::clamp(depth, -most, most) * one) : 0;

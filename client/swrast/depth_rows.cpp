@@ -9,15 +9,15 @@
 
 namespace {
 
-// The fragments' bits in a mask word.
+// Bit of each fragment in a mask word.
 constexpr auto fragmentBits = [] {
   std::array<std::uint32_t, 32> bits;
   for (std::size_t i = 0; i < bits.size(); ++i) bits[i] = 0x80000000u >> i;
   return bits;
 }();
 
-// Tests `count` pixels, the depths of which `depthAt` gives. Without branches, so that the compiler makes vectors of
-// it.
+// Tests `count` pixels against the depths that `depthAt(i)` returns, and returns a mask of those that pass. Without
+// branches, so that the compiler can vectorise it.
 template <class Word, GLenum func, bool writes>
 std::uint32_t testWords(std::uint8_t* pixels, std::uint32_t depthMask, int shift, int count, auto depthAt) {
   std::uint32_t passed = 0;
@@ -39,11 +39,11 @@ typedef std::uint32_t Four __attribute__((vector_size(16)));
 typedef std::uint64_t Two __attribute__((vector_size(16)));
 constexpr std::uint32_t lanes[] = {~0u, ~0u, ~0u, ~0u, 0, 0, 0, 0};
 
-// The same for words of 32 bits in rows that live whole. Depths are compared where they lie in their words.
+// The same for rows of 32-bit words without discarded fragments. Depths are compared in their position within the word.
 template <GLenum func, bool writes>
 class WordRows {
  public:
-  // Of the step and of the first depth the upper half is the word, the lower one its fraction.
+  // The step and the first depth have the depth in the upper 32 bits and its fraction in the lower ones.
   WordRows(std::uint32_t depthMask, int toPlace, std::uint64_t step)
       : mask_(Four{} + depthMask),
         steps_{{0, step}, {2 * step, 3 * step}},
@@ -62,7 +62,7 @@ class WordRows {
       std::memcpy(&ours, lanes + 4 - std::min(count - i, 4), sizeof ours);
       const Four passes = reinterpret_cast<Four>(passesDepth<func>(depth, stored)) & ours;
       if constexpr (writes) storeFirst(pixels, reinterpret_cast<__m128i>(old ^ ((stored ^ depth) & passes)), room - i);
-      // The first fragment has a mask word's highest bit.
+      // The first fragment is the highest bit of a mask word.
       const __m128i reversed = _mm_shuffle_epi32(reinterpret_cast<__m128i>(passes), _MM_SHUFFLE(0, 1, 2, 3));
       passed |= static_cast<std::uint32_t>(_mm_movemask_ps(_mm_castsi128_ps(reversed))) << (28 - i);
     }
@@ -87,7 +87,7 @@ void testDepthRows(const DepthBufferRecord* record, DepthRow* rows, int rowCount
     const int count = row->count;
     std::int64_t z = row->z;
     const std::int64_t last = z + (count - 1) * step;
-    // The usual row lives whole, and its depths need not be clamped.
+    // The usual row has no discarded fragments, and its depths need no clamping.
     if (~row->mask >> (32 - count) == 0 && std::min(z, last) >= 0 && std::max(z, last) >> depthFraction <= most) {
       if constexpr (sizeof(Word) == 4)
         row->mask = words.test(row->pixels, count, row->room, static_cast<std::uint64_t>(z) << toHalf);

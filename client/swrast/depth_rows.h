@@ -1,12 +1,12 @@
-// Depth tests of pixels that lie side by side.
+// Depth tests for rows of consecutive pixels.
 #pragma once
 
 #include "client/context/entry/buffer_record.h"
 
 using DepthRowsProc = decltype(DepthBufferRecord::testRows);
 
-// Where depths of 24 bits lie in their words; the stencil value has the rest.
+// Position of 24-bit depths in their words; the stencil value has the remaining byte.
 enum class DepthBits { lower, upper };
 
-// By function; 8 further on without writes, 16 further on for words of 32 bits.
+// `index`: function - GL_NEVER, plus 8 without depth writes, plus 16 for 32-bit words.
 DepthRowsProc depthRowsProc(int index, DepthBits bits);

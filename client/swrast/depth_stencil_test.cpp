@@ -1,4 +1,4 @@
-// Depth and stencil buffers in software, in plain memory.
+// Depth and stencil buffers of the software rasteriser, in ordinary memory.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -15,7 +15,7 @@ namespace {
 
 constexpr int width = 80, height = 2;
 
-// One word a pixel: depth in the lower bits, stencil in the top byte.
+// One word per pixel: depth in the lower bits, stencil in the top byte.
 struct Words {
   TestContext test;
   std::vector<std::uint32_t> memory = std::vector<std::uint32_t>(width * height);
@@ -106,7 +106,7 @@ TEST(StencilBuffer, EachFaceHasItsTest) {
   EXPECT_TRUE(words.stencil.test(words.test.get(), &words.stencil, 0, 0, 0));
 }
 
-// What the stages of spans do to a row at once, they do to each of its pixels.
+// Span stages must give the same results for a row at once as pixel by pixel.
 TEST(DepthAndStencil, RowsAreTestedLikePixels) {
   constexpr GLenum operations[] = {GL_KEEP, GL_ZERO, GL_REPLACE, GL_INVERT, GL_INCR, GL_DECR_WRAP};
   std::mt19937 random(3);
@@ -132,7 +132,7 @@ TEST(DepthAndStencil, RowsAreTestedLikePixels) {
     span.maskWords = mask;
     span.x = 1, span.y = 1, span.length = static_cast<int>(1 + random() % (width - 2));
     span.facing = random() % 2;
-    // Some rows leave the range of depths.
+    // Some rows exceed the depth range.
     span.zStart = wideDepth(random()) - wideDepth(random() % 4 ? 0 : 1e9) + random() % 1000;
     span.zXStep = depthStep(random() % 80000000 - 4e7) + random() % 1000;
     const bool stippled = random() % 2;
@@ -143,7 +143,7 @@ TEST(DepthAndStencil, RowsAreTestedLikePixels) {
     for (const auto& stage : stages) {
       std::vector<std::uint32_t> results[2];
       for (const bool plain : {true, false}) {
-        words.surface.multisampled = !plain;  // such pixels are asked for one by one
+        words.surface.multisampled = !plain;  // multisampled pixels are accessed one by one
         words.memory = before;
         words.surface.cpuAddress = reinterpret_cast<std::uint8_t*>(words.memory.data());
         std::ranges::copy(given, mask);
@@ -160,7 +160,7 @@ TEST(DepthAndStencil, RowsAreTestedLikePixels) {
   }
 }
 
-// Where the window owns more pixels, whole vectors are written.
+// If the window also owns the pixels after a row, whole vectors are written.
 TEST(DepthBuffer, RowsLeaveThePixelsBehindThem) {
   std::mt19937 random(4);
   Words words;

@@ -1,4 +1,4 @@
-// Depth tests of single pixels, for every way in which depths lie in memory.
+// Depth tests of single pixels, for all memory layouts.
 #pragma once
 
 #include <algorithm>
@@ -8,10 +8,10 @@
 #include "client/state/counted_samples.h"
 #include "client/swrast/ownership.h"
 
-// Fragments carry their depth as the upper bits of a word; a buffer holds as many of them as it has.
+// Fragment depths fill the upper bits of a 32-bit word; a buffer stores as many of these as it has.
 constexpr int depthShift(int bits) { return bits <= 16 ? 16 : bits <= 24 ? 8 : 0; }
 
-// For one depth, or for each of a vector.
+// `Depth` is a single depth or a vector.
 template <GLenum func, class Depth>
 constexpr auto passesDepth(Depth z, Depth stored) {
   switch (func) {
@@ -39,7 +39,7 @@ inline void countSample(ContextRecord* ctx) {
   if (countsFragments(ctx->attribs.enables.flags) && samples != ~0u) ++samples;
 }
 
-// A layout has the Word of a pixel, depthOf(record, word), put(record, word, depth), and what follows a store.
+// A Layout defines the Word of a pixel, depthOf(record, word), put(record, word, depth) and afterStore.
 template <class Layout, GLenum func, bool writes>
 int testDepth(ContextRecord* ctx, DepthBufferRecord* record, int x, int y, std::uint32_t z) {
   if (func == GL_NEVER || isForeignPixel(drawWindow(ctx), x, y)) return 0;

@@ -1,4 +1,4 @@
-// Fog blends what fragments have become with the fog colour: by a factor that vertices carry, or worked out for each
+// Blends fragments with the fog colour. The fog factor is interpolated between vertices, or computed for each
 // fragment from its distance.
 #include "client/swrast/fog_fragments.h"
 
@@ -13,7 +13,7 @@ namespace {
 
 float clamp01(float value) { return value > 0 ? std::min(value, 1.0f) : 0; }
 
-// The fog colour in a buffer's scale.
+// Fog colour, scaled to the buffer.
 class Fog {
  public:
   Fog(const ContextRecord* ctx, const ColorBufferRecord* buffer)
@@ -103,8 +103,8 @@ float __glFogVertex(ContextRecord* ctx, SoftwareVertex* vertex) {
 float __glFogVertexLinear(ContextRecord* ctx, SoftwareVertex* vertex) { return __glFogVertex(ctx, vertex); }
 
 float __glGetFogValue(ContextRecord* ctx, const SoftwareVertex* vertex, int distanceWanted) {
-  // Where each fragment is fogged by itself, the vertex has its distance there: a new corner of a clipped polygon would
-  // find another one in its eye position.
+  // With per-fragment fog, `fog` is the vertex's distance. For vertices that clipping has added, the eye position would
+  // give another one.
   return distanceWanted && !fogsEachFragment(ctx) ? fogDistance(ctx, *vertex) : vertex->fog;
 }
 

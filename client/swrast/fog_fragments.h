@@ -7,11 +7,11 @@
 GLenum fogMode(ContextRecord* ctx);
 
 extern "C" {
-// What a fragment's fog is worked out from: the vertex's factor, or a distance when that is wanted or each fragment is
-// fogged by itself.
+// The value from which a fragment's fog is computed: the vertex's fog factor; its distance if `distanceWanted` is set
+// or fog is computed per fragment.
 float __glGetFogValue(ContextRecord* ctx, const SoftwareVertex* vertex, int distanceWanted);
 int __glFogNeedsAbs(ContextRecord* ctx);
-// Fogs the fragment of a point by its vertex. Where a clipped polygon has got new corners, their factors are
-// interpolated ones.
+// Applies fog to a fragment of a point. The vertex's own fog factor is used if it has one: in corners that clipping has
+// added it is interpolated.
 void __glFogPoint(ContextRecord* ctx, const SoftwareVertex* vertex, FragmentRecord* fragment, float distance);
 }

@@ -1,4 +1,5 @@
-// Rows of words, four at a time. Those behind the last one are not touched: they may be another window's pixels.
+// Access to rows of 32-bit words, four at a time. Words after the row are not touched: they can be pixels of another
+// window.
 #pragma once
 
 #include <emmintrin.h>
@@ -6,7 +7,7 @@
 #include <cstdint>
 #include <cstring>
 
-// `count` of them, if there are less than four; the others are 0.
+// Loads min(count, 4) words; the others are 0.
 inline __m128i loadFirst(const std::uint8_t* from, int count) {
   if (count >= 4) return _mm_loadu_si128(reinterpret_cast<const __m128i*>(from));
   const auto word = [from](int i) {

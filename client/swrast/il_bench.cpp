@@ -1,4 +1,4 @@
-// The interpreter beside the same arithmetic written out in C++. It must not be slower than twenty times.
+// The interpreter compared with the same arithmetic in C++. It should take at most twenty times as long.
 #include <benchmark/benchmark.h>
 
 #include <bit>

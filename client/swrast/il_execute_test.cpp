@@ -13,7 +13,7 @@ namespace {
 
 constexpr float largest = 3.4028235e38f, large = 3.8942226e34f, nan = NAN;
 
-// c0 = (1, 2, 3, 4), c1 = (-3, 0, NaN, -4), c2 = (0.75, 0.5, -2.5, 6), c3 = 0; r0 is looked at.
+// c0 = (1, 2, 3, 4), c1 = (-3, 0, NaN, -4), c2 = (0.75, 0.5, -2.5, 6), c3 = 0; `result` is expected in r0.
 struct Case {
   const char* body;
   float result[4];
@@ -49,7 +49,7 @@ const Case cases[] = {
     {"mov r0, c1.-x-y-x-w^abs", {-3, -0.0f, -3, -4}},
     {"mov r0.xy^x2^sat, c2", {1, 1, 0, 0}},
     {"mov a0, -c2|mov r0, c0[a0.z]", {0.75f, 0.5f, -2.5f, 6}},
-    {"mov a0, c1|mov r0, c0[a0.x]", {1, 2, 3, 4}},  // outside the file: the register itself
+    {"mov a0, c1|mov r0, c0[a0.x]", {1, 2, 3, 4}},  // index out of range: the register itself
 
     {"default#e4 r0|mov r1, r0|mov r0, r9", {0, 0, 1, 1}},
     {"def i0, 3, 10, -4, 0|indexrange r0, r12|loop i0|mov r0[loop], c0|endloop|add r0, r10, r6|add r0, r0, r2",
@@ -90,7 +90,7 @@ TEST(Interpreter, SpecialValuesAndFlow) {
   }
 }
 
-// Noise has no values to compare with, but it is smooth, small and the same everywhere.
+// Noise has no specified values, but it must be smooth and bounded.
 TEST(Interpreter, NoiseIsSmooth) {
   TestContext context;
   ILVirtualMachine* m = nullptr;
@@ -117,7 +117,7 @@ TEST(Interpreter, NoiseIsSmooth) {
   __glFreeILVM(context.get(), &m);
 }
 
-// Tokens as an application could hand them over: refused, or run within the machine's own memory.
+// Tokens that an application could pass: they are rejected, or run without access outside the machine's memory.
 TEST(Interpreter, SurvivesAnyTokens) {
   TestContext context;
   ILVirtualMachine* m = nullptr;

@@ -20,7 +20,7 @@ std::uint32_t depthResult(const ContextRecord* context, const ILVirtualMachine* 
                    ilClamp01(std::bit_cast<float>(m->depthOutput.registers[0].word[0])));
 }
 
-// What draw buffer i gets of a finished program, in that buffer's scale.
+// Result of a finished program for draw buffer i, scaled to that buffer.
 void colorResult(const ContextRecord* context, const ILVirtualMachine* m, unsigned i, float (&color)[4]) {
   const ColorBufferRecord* const buffer = context->procs.drawBufferRecord[i];
   const ILRegister& from = m->colourOutputs.registers[m->multipleOutputs ? i : 0];
@@ -35,8 +35,8 @@ void storeResults(const ContextRecord* context, const ILVirtualMachine* m, float
     if (hasOutput(context, int(i))) colorResult(context, m, i, colors[i]);
 }
 
-// A span walks in x, so the neighbour that derivatives needed is its next fragment, whose program has run already, all
-// but the end. The next fragment of a line or point is another one, even if it stands there.
+// Finishes the x neighbour, which was started for derivatives, and caches its results: in a span it is the next
+// fragment. For lines and points the next fragment is another one, even at the same position.
 void keepNeighbour(ContextRecord* context, ILVirtualMachine* m) {
   ILVirtualMachine* const n = m->xNeighbour;
   if (!n || !n->started || m->runMode != IL_RUN_SPAN) return;
@@ -95,7 +95,7 @@ void ilLoadFragmentInputs(ContextRecord* context, ILVirtualMachine* m, const Fra
     m->colours.registers[0].word[c] = word(f.colour[c] * scale);
     m->secondaryColours.registers[0].word[c] = word(f.secondaryColour[c] * scale);
   }
-  // Spans and lines deliver everything multiplied by 1/w.
+  // In spans and lines, the following values are multiplied by 1/w.
   const float k = m->runMode == IL_RUN_SPAN || m->runMode == IL_RUN_LINE ? 1 / f.w : 1;
   m->fog.registers[0].word[0] = word(k * f.fog);
   const auto load = [k](const float(&v)[4]) {
@@ -139,7 +139,7 @@ void __glRunILFragmentShaderProgram(ContextRecord* context, FragmentRecord* f, I
 
   __glRunILProgram(m, -1, false);
 
-  // A killed fragment gets its results as well; the caller drops it.
+  // Discarded fragments get results as well; the caller drops them.
   if (m->depthWritten) f->z = depthResult(context, m);
   storeResults(context, m, f->outputColour);
   keepNeighbour(context, m);
@@ -163,7 +163,7 @@ void __glTestRunILFragmentShaderProgram(ContextRecord* context) {
           ilNoteRead(m, instruction.dst.type(), instruction.dst.number());
         break;
       case IL_INDEXRANGE:
-        // Any register of the range may be meant.
+        // Any register of the range can be read.
         if (instruction.src[0].type() == IL_REG_TEXCOORD)
           for (std::uint32_t i = instruction.src[0].number(); i <= instruction.src[1].number(); ++i)
             ilNoteRead(m, IL_REG_TEXCOORD, i);

@@ -1,16 +1,17 @@
-// Between the fragment run and its neighbour machines.
+// Shared by the fragment interpreter and the neighbour machines that it needs for derivatives.
 #pragma once
 
 #include "client/context/entry/buffer_record.h"
 #include "client/swrast/il_operands.h"
 
-// Texture coordinate sets that the context interpolates.
+// Number of texture coordinate sets that are interpolated.
 unsigned ilTextureSets(const ContextRecord* context);
-// The first draw buffer that exists; null when nothing is drawn to.
+// The first draw buffer in use; null: none.
 const ColorBufferRecord* ilFirstBuffer(const ContextRecord* context);
-// Loads what the program reads of the fragment, all but its window x and y. `colorFactor` goes into the colours.
+// Loads the program's inputs from the fragment, except for window x and y and the face. Colours are multiplied by
+// `colorFactor`.
 void ilLoadFragmentInputs(ContextRecord* context, ILVirtualMachine* machine, const FragmentRecord& fragment,
                           float colorFactor);
 
-// One instruction, wherever the machine stands.
+// Executes the instruction at `pc`.
 void ilExecuteStep(ILVirtualMachine* machine);

@@ -1,4 +1,4 @@
-// Fragment programs: what they read and write, differences between neighbours, and levels of detail.
+// Fragment programs: inputs and results, derivatives, and levels of detail.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -70,9 +70,9 @@ TEST_F(FragmentProgram, ReadsAndWritesTheFragment) {
   EXPECT_FLOAT_EQ(f.outputColour[0][1], 255);
   EXPECT_FLOAT_EQ(f.outputColour[0][2], 255 * 3.5f / 8);
   EXPECT_FLOAT_EQ(f.outputColour[0][3], 255 * 7.5f / 8);
-  EXPECT_EQ(f.z, 0xFFFFFFu);  // 2.0 is cut to 1.0
+  EXPECT_EQ(f.z, 0xFFFFFFu);  // 2.0 is clamped to 1.0
 
-  // Every buffer has a scale of its own, and there need not be a first one.
+  // Each buffer has its own scale, and draw buffer 0 can be absent.
   ColorBufferRecord second = {};
   for (float& scale : second.scale) scale = 31;
   for (float& scale : second.inverseScale) scale = 1 / 31.0f;
@@ -100,7 +100,7 @@ TEST_F(FragmentProgram, DifferencesBetweenNeighbours) {
   };
   const Case cases[] = {
       {"fragment|dsx r0, t0|mov out0, r0|end", {1 / 64.0f, 0, 0, 0}},
-      // Also the first one, whose neighbour in x nothing has asked for yet.
+      // A DSY first: the x neighbour has not been started yet.
       {"fragment|dsy r0, t0|dsy r1, c0|dsx r1, c0|mov out0, r0|end", {0, -1 / 32.0f, 0, 0}},
       {"fragment|dsy out0, wpos0|end", {0, 1, 0, 0}},
       {"fragment|dsy r0, t0|mov out0, r0|end", {0, -1 / 32.0f, 0, 0}},
@@ -110,7 +110,7 @@ TEST_F(FragmentProgram, DifferencesBetweenNeighbours) {
       // One fragment takes the branch and its neighbour does not.
       {"fragment|def c1, 0.05, 0, 0, 0|mov r0, c1|ifc.lt t0, c1|mov r0, t0|endif|dsx out0, r0|end",
        {0.05f - 3 / 64.0f, -7 / 32.0f, 0, -1}},
-      // The second pass has a difference of its own: r0 grows from s to 2s and 3s.
+      // Each iteration has its own derivative: r0 grows from s to 2s and 3s.
       {"fragment|def i0, 3, 0, 0, 0|mov r0, c0.0|mov r1, c0.0|loop i0|add r0, r0, t0|dsx r2, r0|add r1, r1, r2|endloop|"
        "mov out0, r1|end",
        {6 / 64.0f, 0, 0, 0}},
@@ -124,7 +124,7 @@ TEST_F(FragmentProgram, DifferencesBetweenNeighbours) {
   }
 }
 
-// The neighbour's finished run serves as the next fragment: a span must look as if each fragment had been run alone.
+// The neighbour's results are reused for the next fragment; they must equal those of a separate run.
 TEST_F(FragmentProgram, SpanEqualsSingleFragments) {
   bind("fragment|dsx r0, t0|add r1, r0, col0|kill -wpos0.z|mov depth0, r1.x|mov out0, r1|end");
   for (int x = 0; x < 16; ++x) {
@@ -144,7 +144,7 @@ TEST_F(FragmentProgram, SpanEqualsSingleFragments) {
     m->cachedDepth = before.cachedDepth;
     std::copy_n(&before.cachedColour[0][0], 16, &m->cachedColour[0][0]);
   }
-  // Points and pixels have no next fragment that is known.
+  // For points the next fragment is unknown, so nothing is cached.
   run(at(0));
   run(at(1), IL_RUN_POINT);
   run(at(2), IL_RUN_POINT);
@@ -178,7 +178,7 @@ TEST_F(FragmentProgram, LevelsOfDetail) {
     run(at(8), mode);
     return sampledAt;
   };
-  EXPECT_FLOAT_EQ(levelOf("fragment|dclsampler#3|tex#3 out0, t0|end"), 0);  // one texel a pixel
+  EXPECT_FLOAT_EQ(levelOf("fragment|dclsampler#3|tex#3 out0, t0|end"), 0);  // one texel per pixel
   EXPECT_FLOAT_EQ(levelOf("fragment|dclsampler#3|mov r0^x8, t0|tex#3 out0, r0|end"), 3);
   EXPECT_FLOAT_EQ(levelOf("fragment|dclsampler#3|mov r0^x8, t0|tex#3 out0, r0|end", IL_RUN_POINT), 0);
   SoftwareVertex ends[2] = {};
@@ -195,11 +195,11 @@ TEST_F(FragmentProgram, LevelsOfDetail) {
   EXPECT_EQ(texture.parameters.compareMode, static_cast<GLenum>(GL_COMPARE_R_TO_TEXTURE));
   EXPECT_EQ(context->attribs.texture.activeUnit, 1);
 
-  // An instruction asks for the level that a sample would use.
+  // LOD returns the level that a sample would use.
   EXPECT_FLOAT_EQ(levelOf("fragment|dclsampler#3|mov r0^x4, t0|lod#3 out0^d8, r0|tex#3 r1, r0|end"), 2);
   EXPECT_FLOAT_EQ(run(at(9)).outputColour[0][0], 255 * 2 / 8.0f);
 
-  // Without its images a texture is none.
+  // Incomplete textures read as (0, 0, 0, 1).
   texture.minFilter = nullptr;
   bind("fragment|dclsampler#3|tex#3 out0, t0|end");
   EXPECT_FLOAT_EQ(run(at(8)).outputColour[0][3], 255);
@@ -210,7 +210,7 @@ void sampleFace(ContextRecord*, TextureObject* texture, float, float, float, flo
   texel[0] = texture->levels->innerWidthF / 255;
 }
 
-// Row 7 looks at the fifth face, and the next one at the third.
+// In row 7 the coordinates select the fifth face, in row 8 the third.
 TEST_F(FragmentProgram, FacesOfCubeMaps) {
   TextureObject texture = {};
   TextureLevel faces[6] = {};

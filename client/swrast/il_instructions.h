@@ -1,11 +1,11 @@
-// Parts of the instruction set that have files of their own.
+// IL instructions that have files of their own.
 #pragma once
 
 #include "client/swrast/il_operands.h"
 
-// ln(value) / ln(base); for 0 what the zero-result mode says, for negative values 0.
+// ln(value) / ln(base); 0 for negative values. For 0 `zeroMode` selects the result.
 double __glILLogBase(double value, double base, std::uint32_t zeroMode);
-// Bits 16-17 of the opcode token: what stands for an infinite result.
+// What replaces an infinite result; selected by bits 16-17 of the opcode token.
 constexpr double ilZeroResult(std::uint32_t token) {
   const std::uint32_t mode = token >> 16 & 3;
   return mode == IL_ZERO_LARGEST ? 3.4028234663852886e38 : mode == IL_ZERO_ZERO ? 0.0 : 0x1.Ep114;

@@ -1,4 +1,4 @@
-// The machine's memory: register files that grow as programs need them, constants, and the bound program.
+// Memory of the interpreter: register files that grow on demand, constants, and the bound program.
 #include "client/context/swrast/il_machine.h"
 
 #include <algorithm>
@@ -41,7 +41,7 @@ constexpr FileSize firstSizes[] = {
 };
 constexpr std::int32_t callCapacity = 64;
 
-// Makes the block hold `needed` elements. False leaves it as it was.
+// Grows the block to at least `needed` elements. False: out of memory, it is unchanged.
 template <class T, class Count>
 bool __glGrowILArray(ContextRecord* context, T*& block, Count& count, std::int64_t needed) {
   if (needed <= static_cast<std::int64_t>(count)) return true;
@@ -57,7 +57,7 @@ bool __glGrowILArray(ContextRecord* context, T*& block, Count& count, std::int64
   return true;
 }
 
-// Register numbers come from programs and from uniform locations; none is larger.
+// Limit for register numbers, which come from programs and uniform locations.
 constexpr std::int64_t maxRegisters = 1 << 17;
 
 bool __glGrowILRegisterFile(ContextRecord* context, ILRegisterFile& file, std::int64_t number) {
@@ -212,7 +212,7 @@ ILFault __glBindILProgram(ILVirtualMachine* machine, std::span<const std::uint32
   std::vector<ILJump> jumps;
   if (const ILFault fault = ilCheckProgram(program, &jumps)) return fault;
 
-  // Where each instruction came to stand, by token; things that never do anything have no step of their own.
+  // Step index of each instruction, by token. Comments, NOPs and declarations have no step of their own.
   std::vector<std::uint32_t> stepAt(program.size() + 1);
   ILInstruction instruction;
   std::uint32_t count = 0;

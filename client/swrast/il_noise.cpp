@@ -20,7 +20,7 @@ constexpr std::uint8_t permutation[256] = {
     67,  29,  24,  72,  243, 141, 128, 195, 78,  66,  215, 61,  156, 180,
 };
 
-// Index sums may pass 255 once: the table repeats.
+// Sums of indices can exceed 255: the table repeats.
 constexpr unsigned p(unsigned i) { return permutation[i & 255]; }
 
 struct Axis {
@@ -31,7 +31,7 @@ struct Axis {
 Axis axis(double t) {
   const double cell = std::floor(t);
   const double f = t - cell;
-  // Far out a double has no fraction, and what is no number has no cell.
+  // The cell modulo 256. NaN and infinities have none and use cell 0.
   const double inside = cell - 256 * std::floor(cell / 256);
   return {inside >= 0 && inside < 256 ? static_cast<unsigned>(inside) : 0, f, f * f * f * (f * (6 * f - 15) + 10)};
 }
@@ -110,6 +110,6 @@ ILValue ilNoise(const ILValue& at, unsigned dimension) {
         return 0.0;
     }
   };
-  // One lattice for all four results: the others stand a few cells further.
+  // All four results use the same lattice, some cells apart.
   return {noise(0), noise(26), noise(197), noise(62)};
 }

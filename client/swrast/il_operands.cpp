@@ -4,7 +4,8 @@
 
 namespace {
 
-// Sources of the files that the application's counters may run over; -1, -1 when the program declared nothing.
+// Registers that loop-relative addressing may reach; null: no declared range applies. -1, -1: the program declared
+// none.
 const ILIndexRange* declaredRange(const ILVirtualMachine* machine, std::uint32_t type, bool isSource) {
   switch (type) {
     case IL_REG_TEXCOORD:
@@ -21,7 +22,7 @@ const ILIndexRange* declaredRange(const ILVirtualMachine* machine, std::uint32_t
 std::int32_t boundingCount(const ILVirtualMachine* machine, std::uint32_t type, bool isSource) {
   if (type == IL_REG_TEMP) return machine->temporaries.count;
   if (isSource) {
-    // A constant read must not depend on how far an earlier program let the file grow.
+    // Reads of constants must not depend on how far earlier programs have grown the file.
     if (type == IL_REG_CONST || type == IL_REG_CONST0) return std::max(machine->floatConstants.count, 256);
     if (type == IL_REG_TEXCOORD) return machine->texcoords.count;
   }

@@ -1,4 +1,4 @@
-// How a running program reads and writes its registers.
+// Register access of the interpreter.
 #pragma once
 
 #include <bit>
@@ -6,21 +6,21 @@
 #include "client/swrast/il_numbers.h"
 #include "client/swrast/il_step.h"
 
-// Between a read and a write everything is computed in double and rounded once, when a register is written.
+// Operands and results of an instruction. They are double, and rounded only when they are written to a register.
 struct ILValue {
   double x, y, z, w;
 };
 
 inline ILValue ilReplicated(double value) { return {value, value, value, value}; }
 
-// Grows the file when needed; without memory the reader gets zeros and the writer a place that is never read.
+// Grows the file if needed. Out of memory: returns a spare register, which is 0.
 ILRegister* ilGrowForRegister(ILVirtualMachine* machine, ILRegisterFile& file, std::int64_t number);
 
-// A shader may read no temporary before it has written it. In the checked build each vertex and fragment finds other
-// values there than the last one, so that a shader that does draws another picture each time, and tests see it.
+// Shaders must not read a temporary before writing it. The checked build fills the temporaries with other values for
+// each vertex and fragment, so that such a shader draws a different image each time and tests notice.
 void ilSpoilTemporaries(ILVirtualMachine* machine);
 
-// Makes room for one more running loop; false without memory.
+// Allocates one more nested loop; false: out of memory.
 bool ilGrowLoops(ILVirtualMachine* machine);
 
 inline ILRegister* ilRegisterAt(ILVirtualMachine* machine, ILRegisterFile& file, std::int64_t number) {
@@ -62,7 +62,7 @@ inline ILValue __glFetchILSource(ILVirtualMachine* machine, const ILStepSource& 
   return value;
 }
 
-// `controls` is the destination's own, or what the instruction made of it.
+// `controls`: the destination's write controls, or what the instruction has made of them.
 inline void __glWriteILDestination(ILVirtualMachine* machine, const ILStepDestination& destination, ILValue value,
                                    std::uint32_t controls, std::int32_t extra = 0) {
   if (!destination.file) [[unlikely]]

@@ -1,5 +1,4 @@
-// The interpreter's own form of a program: decoded once when it is bound, so that a run only fetches, computes and
-// stores.
+// IL programs as the interpreter runs them: decoded once when they are bound.
 #pragma once
 
 #include <cstdint>
@@ -13,9 +12,9 @@ struct ILStepSource {
   ILFile file;  // null: reads zeros
   std::uint16_t number;
   std::uint8_t type;
-  bool plain;                // the register as it is
+  bool plain;                // no swizzle or other modifiers
   std::uint8_t select[4];    // 0-3 components, 4 zero, 5 one
-  std::uint8_t negate;       // bit a component
+  std::uint8_t negate;       // one bit per component
   std::uint32_t arithmetic;  // bits 16-23 of the modifier; 0: select and negate only
   std::uint32_t relative;    // valid when isRelative
   bool isRelative;
@@ -25,8 +24,8 @@ struct ILStepDestination {
   ILFile file;  // null: nothing is written
   std::uint16_t number;
   std::uint8_t type;
-  bool plain;             // all four components, as they are
-  std::uint8_t controls;  // ILWriteControl, two bits a component
+  bool plain;             // neither scaled nor saturated
+  std::uint8_t controls;  // ILWriteControl, two bits per component
   bool saturate, isRelative;
   float scale;
   std::uint32_t relative;
@@ -34,12 +33,12 @@ struct ILStepDestination {
 
 struct ILStep {
   std::uint32_t token;   // opcode and controls
-  std::uint32_t target;  // of flow control: where it continues when it does not go on; see ilCheckProgram
+  std::uint32_t target;  // flow control: where a taken jump continues, see ilCheckProgram
   ILStepDestination dst;
   ILStepSource src[3];
   std::uint32_t literal[4];
 };
 
-// Files that can be read or written as operands, by register type.
+// Register file for source or destination operands of a type; null: none.
 ILFile ilReadableFile(std::uint32_t type);
 ILFile ilWritableFile(std::uint32_t type);

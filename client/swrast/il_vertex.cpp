@@ -61,7 +61,7 @@ void __glRunILVertexShaderProgram(ContextRecord* context, SoftwareVertex* vertex
   for (std::int32_t i = 0; i < m->bindingCount; ++i)
     loadAttribute(*ilRegisterAt(m, m->inputs, m->bindings[i].inputRegister), *vertex, m->bindings[i].kind);
   const unsigned sets = std::clamp<int>(context->limits.textureCoords, 0, softwareVertexSets);
-  // A set that the program leaves out reads as one texel, as it does on the chip, and not as nothing.
+  // Sets that the program does not write are (0, 0, 0, 1), as on the chip.
   std::fill_n(m->texcoords.registers, sets, ILRegister{{0, 0, 0, std::bit_cast<std::uint32_t>(1.0f)}});
   m->clipVertex.registers[0] = {};  // not that of an earlier program
   ilSpoilTemporaries(m);

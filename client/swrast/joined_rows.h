@@ -1,5 +1,5 @@
-// The rows of a small triangle are drawn together: each by itself is too short for what a stage asks first. They wait
-// until the triangle ends. Then all are tested, those of which something is seen are shaded, textured and stored.
+// Draws the rows of a small triangle together: the setup of each stage would cost too much for single short rows. Rows
+// are buffered, at most until the triangle ends. Then all are tested, and the visible ones shaded, textured and stored.
 #pragma once
 
 #include <emmintrin.h>
@@ -9,19 +9,19 @@
 
 class JoinedRows {
  public:
-  // Before a triangle's first row, when the changes from pixel to pixel are known.
+  // Create it when the triangle's gradients have been set up.
   explicit JoinedRows(ContextRecord* ctx);
   ~JoinedRows() { finish(); }
   JoinedRows(const JoinedRows&) = delete;
   JoinedRows& operator=(const JoinedRows&) = delete;
 
-  // Draws the pixels from `x` on, whose values the span's record has, or lets them wait.
+  // Draws or buffers a row that begins at `x`. The span record has its start values.
   void draw(int x, int y, int length);
 
  private:
   static constexpr int mostRows = 64, mostFragments = 256;
-  static constexpr int longest = 32;  // the fragments of a mask word
-  // What the span's record says of a row, and where its colours begin.
+  static constexpr int longest = 32;  // fragments in a mask word
+  // A row's values from the span record, and the index of its first colour.
   struct Row {
     int x, y, length, first;
     std::uint32_t mask;
@@ -31,7 +31,7 @@ class JoinedRows {
 
   void finish();
   void setSpan(const Row& row);
-  // These work on the rows whose numbers stand in `living_`.
+  // testDepths and runTests put the indices of visible rows into `living_`; the others process these.
   void testDepths();
   void runTests();
   void shade();
@@ -41,13 +41,13 @@ class JoinedRows {
 
   ContextRecord* ctx_;
   SpanRecord& span_;
-  int shadeStage_, textureStage_ = -1;   // -1: every row is drawn by itself
-  int unit_;                             // -1: there is no texture
-  int left_, right_;                     // rows that reach out of there are drawn by themselves
-  bool testsDepthsAlone_, storesAlone_;  // there are no other stages before the shading and behind the texture
+  int shadeStage_, textureStage_ = -1;   // -1: every row is drawn separately
+  int unit_;                             // -1: no texture
+  int left_, right_;                     // rows that reach beyond them are drawn separately
+  bool testsDepthsAlone_, storesAlone_;  // only a depth test before shading; only a store after texturing
   int rowCount_ = 0, fragmentCount_ = 0, livingCount_;
   int living_[mostRows];
-  DepthRow depths_[mostRows];  // where they are tested alone
+  DepthRow depths_[mostRows];  // with testsDepthsAlone_
   Row rows_[mostRows];
   float coordinates_[mostFragments + 4][4];
 };

@@ -1,16 +1,16 @@
-// What aliased and smooth lines have in common.
+// Setup that aliased and smooth lines share.
 #pragma once
 
 #include "client/context/context.h"
 
-// The span's values at `offset` from the first end, and their change from pixel to pixel, on a line of that length
-// along its longer axis.
+// Sets the span's start values, at `offset` from vertex a, and their steps per pixel. Both lengths are along the major
+// axis.
 void setUpLineValues(ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVertex* b, float length, float offset);
 
-// The way from pixel to pixel: along the longer axis, and aside by `slope` pixels each.
+// Sets the first pixel and the steps to the next ones: `along` on the major axis, and `slope` pixels on the minor axis.
 void startWalk(LineRecord& line, int start, double minor, double slope, int along, int aside);
 
-// Where a line or strip begins, its pattern does.
+// Restarts the stipple pattern if a new line or strip begins.
 void startPattern(LineRecord& line);
 
 extern "C" {

@@ -1,5 +1,4 @@
-// What the fragments of a line go through. Wide lines are copies of one line side by side, smooth ones rows of it: the
-// stages from there on are repeated.
+// Stages of lines. Wide lines are parallel copies of one line: the stages from `repeatStart` on run once for each.
 #include "client/context/swrast/outputs.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/color_buffer.h"
@@ -41,7 +40,8 @@ class SavedMask {
 
 void stepAside(LineRecord& line) { ++(line.yMajor ? line.startX : line.startY); }
 
-// visit(buffer record, address, fragment, x, y) for what is stored without questions.
+// Calls `visit(record, address, colours, fragment, x, y)` for each live fragment in each draw buffer, without any
+// tests.
 template <bool stippled>
 void storePixels(ContextRecord* ctx, auto visit) {
   for (int b = 0; b < 4; ++b) {
@@ -91,7 +91,7 @@ bool inside(const ContextRecord* ctx, std::int64_t x, std::int64_t y) {
   return x >= clip.x0 && x < clip.x1 && y >= clip.y0 && y < clip.y1;
 }
 
-// A line runs one way only, so its ends tell for all of it.
+// Lines are monotonic, so it suffices to test the ends.
 bool wholeLineInside(const ContextRecord* ctx) {
   const LineRecord& line = ctx->soft.line;
   if (!inside(ctx, line.startX, line.startY)) return false;
@@ -125,7 +125,7 @@ std::uint8_t __glProcessLine(ContextRecord* ctx) {
   return (stippled ? list.stippledNext : list.next)(ctx);
 }
 
-// Three stages and nothing behind them.
+// For lines with exactly three stages that are not wide.
 std::uint8_t __glProcessLine3NW(ContextRecord* ctx) {
   ctx->soft.span.done = 0;
   bool stippled = false;
@@ -143,7 +143,7 @@ std::uint8_t __glWideLineRep(ContextRecord* ctx) {
   return 0;
 }
 
-// Every copy has the same holes.
+// All copies have the same mask.
 std::uint8_t __glWideStippleLineRep(ContextRecord* ctx) {
   const LineStageList& list = ctx->procs.line;
   LineRecord& line = ctx->soft.line;
@@ -159,7 +159,7 @@ std::uint8_t __glWideStippleLineRep(ContextRecord* ctx) {
   return 0;
 }
 
-// The pattern goes on from line to line of a strip.
+// The stipple pattern continues from line to line of a strip.
 std::uint8_t __glStippleLine(ContextRecord* ctx) {
   LineRecord& line = ctx->soft.line;
   const LineAttribs& state = ctx->attribs.line;

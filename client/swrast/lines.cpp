@@ -1,4 +1,4 @@
-// Aliased lines: the pixels whose diamonds a line leaves, and the values that change along it.
+// Aliased lines: the diamond-exit rule, and the values that are interpolated along a line.
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -9,13 +9,13 @@
 
 namespace {
 
-// Along the longer axis u and the other one v, from the first end to the last; biased by half a pixel.
+// The two ends of a line. u is the major axis, v the minor one, both biased by half a pixel.
 struct Ends {
   float u0, v0, u1, v1;
 };
 
-// The first pixel of a line that starts there, and the one before which it ends: its own, unless the place lies beyond
-// that pixel's diamond, seen in the direction of travel.
+// First pixel of a line that starts at (u, v), or the pixel after the last one of a line that ends there: the pixel
+// around that point, or the next one if the point has already left the pixel's diamond.
 int pixelAt(float u, float v, bool forward) {
   const float pixel = std::floor(u - 0.5f), along = u - 1 - pixel, aside = std::fabs(v - 1 - std::floor(v - 0.5f));
   const bool beyond = std::fabs(along) + aside > 0.5f && (along > 0) == forward;
@@ -62,7 +62,7 @@ void setUpLineValues(ContextRecord* ctx, const SoftwareVertex* a, const Software
           b->texture[softwareVertexSets + i][c] * w1);
 
   const ColorBufferRecord* const buffer = ctx->procs.drawBufferRecord[0];
-  constexpr int secondary = 8;  // floats behind the primary colour of the same face
+  constexpr int secondary = 8;  // offset in floats from the primary colour of the same face
   for (int c = 0; c < 4; ++c) {
     const float scale = buffer ? buffer->scale[c] : 1;
     if (raster[RASTER_SMOOTH]) {

@@ -1,10 +1,11 @@
-// Pixels of a buffer that other windows share belong to the drawable only where it shows.
+// Buffers can be shared between windows: a drawable owns only the pixels where it is visible.
 #pragma once
 
 #include "client/context/entry/pixel_window.h"
 #include "client/context/swrast/span_record.h"
 
-// Does a row of pixels lie in one piece, and does the window own all of it? And do those below it?
+// Are the pixels of a row consecutive in memory, and does the window own all of them, also in the `rows` - 1 rows
+// below?
 inline bool isPlainRow(ContextRecord* ctx, const DrawBuf* surface, int x, int y, int count, int rows = 1) {
   if (!surface || surface->mapped || surface->multisampled || (surface->tileFlags && !surface->screenBuffer))
     return false;
@@ -12,7 +13,8 @@ inline bool isPlainRow(ContextRecord* ctx, const DrawBuf* surface, int x, int y,
   return !window.shared || window.ownsRow(x, y, count, rows);
 }
 
-// Where the span's pixels begin in the buffer; null: they are no plain row. `address` gives the place of any pixel.
+// Address of the span's first pixel; null: the pixels are no plain row. `address(x, y)` returns the address of any
+// pixel.
 inline std::uint8_t* plainRow(ContextRecord* ctx, DrawBuf* surface, const PlainPixels& known, auto address) {
   const SpanRecord& span = ctx->soft.span;
   if (known.corner && span.x >= known.x && span.x + span.length <= known.end)

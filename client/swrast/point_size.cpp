@@ -17,7 +17,7 @@ float __glCalcSmoothPointSize(ContextRecord* ctx, float size) {
   const PointAttribs& point = ctx->attribs.point;
   const Limits& limits = ctx->limits;
   const float clamped = std::min(std::max(size, point.sizeMin), point.sizeMax);
-  // Beyond the largest size only the limit counts, and the count of steps would not fit an int.
+  // Sizes beyond the maximum need no rounding, and their number of steps could overflow an int.
   if (!(clamped < limits.pointSizeMax)) return limits.pointSizeMax;
   const float step = limits.pointSizeGranularity;
   return std::max(step * float(int(clamped / step + 0.5f)), limits.pointSizeMin);

@@ -13,7 +13,7 @@
 
 namespace {
 
-// What all fragments of a point have in common.
+// Values that all fragments of a point share.
 class Point {
  public:
   Point(ContextRecord* ctx, const SoftwareVertex* vertex)
@@ -22,7 +22,7 @@ class Point {
         buffer_(ctx->procs.drawBufferRecord[0]),
         program_(ctx->fragmentPrograms.softwareShader && ctx->soft.il.fragment),
         distance_(fogDistance(ctx, *vertex)) {
-    constexpr int secondary = 8;  // floats behind the primary colour of the same face
+    constexpr int secondary = 8;  // offset in floats from the primary colour of the same face
     for (int c = 0; c < 4; ++c) {
       const float scale = buffer_ ? buffer_->scale[c] : 1;
       color_[c] = vertex->color[c] * scale;
@@ -35,7 +35,8 @@ class Point {
     if (program_) takeProgramInputs();
   }
 
-  // Textures cover the whole point with one texel; a sprite gives each fragment its own, and shows each texture whole.
+  // Applies the textures; for programs, sets only the coordinates. All fragments of a point have the same ones, while
+  // those of a sprite cover the whole texture.
   void texture(const float* spriteCoordinates = nullptr, int spriteSize = 0) {
     std::copy_n(color_, 4, fragment_.colour);
     std::copy_n(secondary_, 4, fragment_.secondaryColour);
@@ -80,7 +81,7 @@ class Point {
         fragment_.colour[c] = std::min(fragment_.colour[c] + secondary_[c], buffer_ ? buffer_->scale[c] : 1);
   }
 
-  // `finish` changes the colours of the finished fragment.
+  // `finish` is called for each output colour, before the fragment is stored.
   void store(int x, int y, auto finish) {
     fragment_.x = x;
     fragment_.y = y;
@@ -129,7 +130,7 @@ float smoothSize(ContextRecord* ctx, SoftwareVertex* vertex) {
   return __glCalcSmoothPointSize(ctx, __glCalcAttenuatedPointSize(ctx, vertex));
 }
 
-// visit(x, y, cover) for the pixels that a disc reaches.
+// Calls `visit(x, y, cover)` for each pixel that the disc touches.
 void eachCovered(const SoftwareVertex* vertex, float size, auto visit) {
   const float x = vertex->window[0], y = vertex->window[1], radius = size / 2;
   for (int py = whole(y - radius); py <= whole(y + radius); ++py)
@@ -144,7 +145,7 @@ void eachCovered(const SoftwareVertex* vertex, float size, auto visit) {
 
 extern "C" {
 
-// Of 16 places in the pixel, those inside the disc.
+// Share of the pixel's 16 sample points that are inside the disc.
 float __glPointCover(float dx, float dy, float radiusSquared) {
   int covered = 0;
   for (int i = 0; i < 4; ++i) {

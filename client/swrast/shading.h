@@ -1,5 +1,4 @@
-// Colours of fragments side by side, from the values at the first one. These are sums and no products, whose rounding
-// would differ.
+// Colours of consecutive fragments. They are computed with repeated additions: products would be rounded differently.
 #pragma once
 
 #include <emmintrin.h>
@@ -8,12 +7,12 @@
 
 class Shading {
  public:
-  // Changes from fragment to fragment, of colours that are multiplied by 1/w, and of 1/w.
+  // Steps from fragment to fragment: of colour * 1/w, and of 1/w.
   Shading(const ColorBufferRecord* buffer, const float (&step)[4], float wStep)
       : most_(buffer ? _mm_loadu_ps(buffer->scale) : _mm_set1_ps(1)), step_(_mm_loadu_ps(step)), wStep_(wStep) {}
   void shade(__m128 value, float w, int count, float (*colors)[4]) const {
     for (int i = 0; i < count; ++i, value = _mm_add_ps(value, step_), w += wStep_) {
-      const __m128 color = _mm_max_ps(_mm_div_ps(value, _mm_set1_ps(w)), _mm_setzero_ps());  // nor is a NaN above 0
+      const __m128 color = _mm_max_ps(_mm_div_ps(value, _mm_set1_ps(w)), _mm_setzero_ps());  // NaN becomes 0
       _mm_storeu_ps(colors[i], _mm_min_ps(color, most_));
     }
   }

@@ -1,4 +1,4 @@
-// Smooth lines: rows of pixels along the longer axis, each covered as far as the line's rectangle reaches into it.
+// Smooth lines: rows of pixels along the major axis, weighted by how much of each pixel the line's rectangle covers.
 #include <algorithm>
 #include <cmath>
 
@@ -11,10 +11,10 @@
 
 namespace {
 
-constexpr float leastReach = 1.0f / 512;  // nearer to the border a pixel is not touched, and keeps its depth too
+constexpr float leastReach = 1.0f / 512;  // pixels covered by less are not touched, not even their depth
 
-// How much a pixel has of what lies behind a straight edge, its centre lying so far inside: its share of the area, or
-// with the finest quality that of a filter twice as wide.
+// Coverage of a pixel by the area behind a straight edge, with the pixel's centre `inside` pixels behind it: its share
+// of the area, or with GL_NICEST that of a filter twice as wide.
 float behindEdge(float inside, bool nicest) {
   const float reach = nicest ? 1 : 0.5f;
   if (inside + reach <= leastReach) return 0;
@@ -28,7 +28,7 @@ bool nicestLines(const ContextRecord* ctx) {
   return ctx->attribs.hints.lineSmooth == GL_NICEST && !ctx->soft.line.sharp;
 }
 
-// How much of the pattern shows at a place: between two bits it goes over from one to the other.
+// The stipple pattern at a position along the line, interpolated between two bits.
 float stippleAt(const ContextRecord* ctx, float place) {
   const LineRecord& line = ctx->soft.line;
   const float whole = std::floor(place), part = place - whole;
@@ -49,7 +49,7 @@ float coverAt(const ContextRecord* ctx, float along, float across) {
   }
   const bool nicest = nicestLines(ctx);
   float cover = std::max(behindEdge(half + across, nicest) + behindEdge(half - across, nicest) - 1, 0.0f);
-  // At a joint each pixel belongs to one of the two lines: two soft ends would let through what lies behind.
+  // At a joint each pixel belongs to one of the two lines: with two soft ends the background would show through.
   if ((line.joinedBefore && along < -leastReach) || (line.joinedAfter && along >= line.lineLength - leastReach))
     return 0;
   if (along < 0.5f)
@@ -61,7 +61,7 @@ float coverAt(const ContextRecord* ctx, float along, float across) {
   return cover;
 }
 
-// The pixel walk, with the distances along the line and aside of it.
+// Position on the pixel walk, and its distances along the line and across it.
 struct Place {
   int x, y;
   std::uint32_t fraction;
@@ -85,7 +85,7 @@ std::uint8_t coverStage(ContextRecord* ctx) {
   const SpanRecord& span = ctx->soft.span;
   const LineRecord& line = ctx->soft.line;
   const bool index = ctx->misc.visual.colorIndexMode > 0;
-  // Every fragment takes a step, the dead ones too.
+  // Discarded fragments are steps of the walk too.
   Place place = {0, 0, static_cast<std::uint32_t>(line.fraction), line.rowAlong, line.rowAcross};
   int at = 0;
   return testFragments<SpanWalk, stippled>(ctx, [&](int i, int, int) {
@@ -107,7 +107,7 @@ std::uint8_t coverStage(ContextRecord* ctx) {
 
 extern "C" {
 
-// The low four bits tell how much of the pixel is covered.
+// The low four bits of a colour index are the coverage.
 float __glBuildAntiAliasIndex(float index, float cover) {
   return static_cast<float>((__glFloatToInt(index) & ~15) | static_cast<int>(cover * 15 + 0.5f));
 }
@@ -169,7 +169,7 @@ void __glRenderAntiAliasLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVert
   Place row = {line.startX, line.startY, static_cast<std::uint32_t>(line.fraction), ex * line.dirX + ey * line.dirY,
                ex * line.normalX + ey * line.normalY};
   for (int i = 0; i < line.rowCount; ++i) {
-    // From the first pixel whose centre lies less than half a pixel before the line.
+    // A row begins at the first pixel whose centre is less than half a pixel before the line.
     while (row.along > -0.5f) row.step(line, true);
     while (row.along <= -0.5f) row.step(line, false);
     line.startX = row.x;
@@ -177,7 +177,7 @@ void __glRenderAntiAliasLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVert
     line.fraction = static_cast<std::int32_t>(row.fraction);
     line.rowAlong = row.along;
     line.rowAcross = row.across;
-    // Values are the same across the line, wherever its rows begin.
+    // Values are constant across the line, wherever its rows begin.
     setUpLineValues(ctx, a, b, line.majorDelta, row.along * line.majorDelta / line.lineLength);
     ctx->soft.span.length = std::min(line.pixelCount, ctx->soft.span.arrayLength);
     ctx->procs.line.run(ctx);
@@ -187,7 +187,7 @@ void __glRenderAntiAliasLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVert
   }
 
   if (!stippled) return;
-  // Curves are made of lines shorter than a pixel.
+  // Kept as a fraction: curves consist of lines shorter than a pixel.
   line.patternStart += line.lineLength / pattern;
   line.patternStart -= std::floor(line.patternStart);
 }

@@ -1,5 +1,5 @@
-// Smooth triangles: the pixels along the edges are measured on a grid of samples and stored one by one, what lies
-// between them goes the way of all spans.
+// Smooth triangles: the coverage of pixels at the edges is sampled, and these are stored one by one. The pixels between
+// them are drawn as spans.
 #include <algorithm>
 #include <cmath>
 
@@ -18,7 +18,8 @@ struct SamplePoint {
   float x, y;
 };
 
-// 0 on the edge. Triangles that share it direct it alike, so a sample on it belongs to just one of them.
+// Line equation of an edge, 0 on the edge. Triangles that share the edge have the same equation, so a sample on it
+// belongs to only one of them.
 struct AAEdge {
   float a, b, c;
   bool insideSign;
@@ -39,7 +40,7 @@ struct AASampleGrid {
   float step;
 };
 
-// The covered part of the pixel around `centre`, which moves into the middle of that part.
+// Coverage of the pixel around `centre`, which moves to the middle of the covered part.
 float __glSampleAAPixel(const AAEdge (&edges)[3], SamplePoint& centre, const AASampleGrid& grid) {
   const int side = grid.samplesPerSide;
   const float firstOffset = grid.step / 2 - 0.5f;
@@ -72,7 +73,7 @@ class SmoothTriangle {
     grid_ = {side, 1.0f / static_cast<float>(side)};
   }
 
-  // Between samples its corners lie on one line: no side of an edge is the inner one.
+  // Are the corners on one line, when rounded to the sample grid? Then an edge has no inner side.
   bool coversNothing() const { return flat_; }
 
   void __glFillAntiAliasedTrapezoid(int first, int end) {
@@ -90,7 +91,7 @@ class SmoothTriangle {
  private:
   static float snap(double value) { return static_cast<float>(std::trunc(value * 16) / 16); }
 
-  // Outwards from both edges until a pixel is not touched, inwards until one is covered.
+  // Draws edge pixels outwards from both edges until one is not covered, and inwards until one is covered completely.
   void fillRow(int row, int left, int right) {
     const auto& clip = ctx_->vertex.transform.clipBox;
     for (int x = left; x >= clip.x0 - 1 && fringe(x, row) > 0; --x) {
@@ -142,7 +143,7 @@ class SmoothTriangle {
     return !(ctx_->misc.raster.stippleWords[pattern & 31] >> (31 - (x & 31)) & 1);
   }
 
-  // One fragment as a span of its own would compute it, at the middle of what is covered.
+  // Stores a fragment with the values that a span of its own would have, taken at the middle of the covered part.
   void storeFragment(int x, int row, SamplePoint at, float cover) {
     const SpanStart start(values_);
     const auto dx = static_cast<float>(at.x + 0.5 - values_.x(0)), dy = static_cast<float>(at.y + 0.5 - values_.y(0));
@@ -171,7 +172,8 @@ class SmoothTriangle {
     (ctx_->procs.store == ctx_->procs.storeNext ? __glDoStore : ctx_->procs.store)(ctx_, &fragment);
   }
 
-  // The stages of a span that make colours, and none that tests. False: the program has killed the fragment.
+  // Runs the span stages that compute colours, without the tests. False: the fragment program has discarded the
+  // fragment.
   bool shade(FragmentRecord& fragment) {
     const RasterFlags& raster = ctx_->procs.raster;
     const bool smooth = raster[RASTER_SMOOTH], sum = raster[RASTER_COLOR_SUM];

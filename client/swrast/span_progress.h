@@ -1,11 +1,11 @@
-// Runs the stages of a span: each until one has killed fragments, from then on the stippled twins.
+// Runs the stages of a span. After the first one that discards fragments, the masked variants run.
 #pragma once
 
 #include "client/context/context.h"
 
 struct SpanProgress {
   int stage;      // the next one
-  bool stippled;  // look at the mask
+  bool stippled;  // run the masked variants
   bool over;
 };
 

@@ -1,4 +1,4 @@
-// What the fragments of a span go through, from the interpolated values to the colours that are stored.
+// Stages of spans, from the interpolated values to the colours that are stored.
 #include <emmintrin.h>
 
 #include "client/context/entry/drawable.h"
@@ -26,7 +26,7 @@ void fill(const SpanRecord& span, const float (&color)[4], float (*colors)[4]) {
   for (int i = 0; i < span.length; ++i) std::copy_n(color, 4, colors[i]);
 }
 
-// The pattern's row with the span's first fragment in bit 31. Row 0 lies at the window's lower edge.
+// Row of the stipple pattern, rotated: bit 31 is the span's first fragment. Row 0 is at the window's bottom.
 std::uint32_t stippleOf(const ContextRecord* ctx) {
   const SpanRecord& span = ctx->soft.span;
   const int row = ctx->entry.yInverted ? int(ctx->entry.originY) + ctx->entry.drawHeight - 1 - span.y : span.y;
@@ -42,7 +42,7 @@ std::uint8_t __glProcessSpan(ContextRecord* ctx) {
   return 0;
 }
 
-// The left part is cut by the mask: the start values belong to the span's first fragment.
+// Fragments left of the clip box are masked and not cut off: the start values belong to the span's first fragment.
 std::uint8_t __glClipSpan(ContextRecord* ctx) {
   SpanRecord& span = ctx->soft.span;
   const auto& clip = ctx->vertex.transform.clipBox;

@@ -1,5 +1,5 @@
-// Single fragments: of points, lines, bitmaps and soft edges. Each goes through the tests that are on and then into the
-// colour buffers.
+// Stores single fragments of points, lines, bitmaps and smooth edges: runs the enabled tests and then writes the colour
+// buffers.
 #include <algorithm>
 #include <array>
 #include <utility>
@@ -78,7 +78,7 @@ void __glGenericPickStoreProcs(ContextRecord* ctx) {
     procs.storeNext = storeInDrawBuffers;
   } else {
     procs.storeNext = buffer->storeFragment;
-    if (!tests) procs.store = buffer->storeFragment;  // producers have clipped already
+    if (!tests) procs.store = buffer->storeFragment;  // the callers have clipped already
   }
 }
 

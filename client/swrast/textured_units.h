@@ -1,4 +1,4 @@
-// Which units the software rasteriser has to texture with.
+// Texture units that the software rasteriser uses.
 #pragma once
 
 #include <emmintrin.h>
@@ -7,9 +7,9 @@
 
 #include "client/context/state/procs.h"
 
-// A bit for each.
+// One bit per unit.
 inline std::uint32_t texturedUnits(const RasterFlags& raster) {
-  // The flag becomes a word's sign, and the signs of sixteen words sixteen bits.
+  // Shifts the flag into the sign bit of each word, and packs the signs of sixteen words into sixteen bits.
   constexpr int toSign = std::countl_zero(std::uint32_t{RASTER_TEXTURED});
   const auto four = [&raster](int first) {
     return _mm_slli_epi32(_mm_loadu_si128(reinterpret_cast<const __m128i*>(raster.unit + first)), toSign);

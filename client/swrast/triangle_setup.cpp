@@ -6,12 +6,12 @@
 
 namespace {
 
-// How values change over a triangle, from their differences to the bottom corner.
+// Gradients of values over a triangle, from their differences to the bottom corner.
 class Slopes {
  public:
   Slopes(const double (&x)[3], const double (&y)[3], double inverse)
       : inverse_(inverse), xTop_(x[0] - x[2]), xMiddle_(x[1] - x[2]), yTop_(y[0] - y[2]), yMiddle_(y[1] - y[2]) {}
-  // Of a double or of two.
+  // For a double or a vector of two.
   auto inX(auto top, auto middle) const { return inverse_ * (yMiddle_ * top - yTop_ * middle); }
   auto inY(auto top, auto middle) const { return inverse_ * (xTop_ * middle - xMiddle_ * top); }
 
@@ -37,7 +37,7 @@ void __glSnapXEdge(SpanEdge& edge, double x, double slope) {
   const double whole = std::floor(x);
   edge.x = static_cast<std::int32_t>(whole);
   edge.fraction = static_cast<std::int32_t>(std::min((x - whole) * oneStep, oneStep - 1));
-  // A nearly level edge crosses all of the window in one row.
+  // A nearly horizontal edge crosses the whole window in one row.
   slope = limited(slope, 2 * farOutside);
   const double base = std::trunc(slope);
   edge.baseStep = static_cast<std::int32_t>(base);
@@ -88,7 +88,7 @@ Interpolants::Interpolants(ContextRecord* ctx, SoftwareVertex* const (&from)[3])
   };
   add(span, &span.start.w, wAndFog(0), wAndFog(1), wAndFog(2));
   addColors(ctx, corners);
-  // Everything but depth is interpolated as a product with 1/w.
+  // Everything but the depth is interpolated multiplied by 1/w.
   const auto addSet = [&](float(&start)[4], unsigned set) {
     const auto at = [&](int i) { return _mm_loadu_ps(corners[i]->texture[set]) * w_[i]; };
     add(span, start, at(0), at(1), at(2));
@@ -111,7 +111,7 @@ void Interpolants::setUpDepths(SpanRecord& span, const Corner (&corners)[3], dou
   zXStep_ = d1 * ((c.y - a.y) * scale) + d2 * ((a.y - b.y) * scale);
   zYStep_ = d1 * ((a.x - c.x) * scale) + d2 * ((b.x - a.x) * scale);
   const double column = std::floor(a.x / grid) + 0.5, row = std::floor(a.y / grid) + 0.5;
-  const double margin = most * 0x1p-44;  // whole steps stay so, however the sums round
+  const double margin = most * 0x1p-44;  // rounding errors must not take a depth below its integer value
   z_ = a.z * most + zXStep_ * (column - a.x / grid) + zYStep_ * (row - a.y / grid) + margin;
   zPlace_[0] = column + entry.originX;
   zPlace_[1] = row + entry.originY;
@@ -151,7 +151,7 @@ void Interpolants::addColors(ContextRecord* ctx, SoftwareVertex* const (&corners
   SpanRecord& span = ctx->soft.span;
   const ColorBufferRecord* const buffer = ctx->procs.drawBufferRecord[0];
   const __m128 scale = buffer ? _mm_loadu_ps(buffer->scale) : _mm_set1_ps(1);
-  const auto hold = [&span](float* start, __m128 value) {  // one for the whole triangle
+  const auto hold = [&span](float* start, __m128 value) {  // constant over the triangle
     const auto place = start - &span.start.w;
     _mm_storeu_ps(start, value);
     for (FragmentValues* steps : {&span.xStep, &span.yStep}) _mm_storeu_ps(&steps->w + place, _mm_setzero_ps());
@@ -162,7 +162,7 @@ void Interpolants::addColors(ContextRecord* ctx, SoftwareVertex* const (&corners
       return add(span, start, color(corners[0]) * w_[0], color(corners[1]) * w_[1], color(corners[2]) * w_[2]);
     hold(start, color(ctx->vertex.provoking));
   };
-  constexpr int secondary = 8;  // floats behind the primary colour of the same face
+  constexpr int secondary = 8;  // offset in floats from the primary colour of the same face
   addColor(span.start.colour, 0);
   if (ctx->procs.raster[RASTER_COLOR_SUM])
     addColor(span.start.secondaryColour, secondary);
@@ -206,7 +206,7 @@ float polygonOffset(const ContextRecord* ctx, const SoftwareVertex* a, const Sof
   const float area = dxa * dyb - dxb * dya;
   const float slope =
       area != 0 ? std::max(std::fabs((dyb * dza - dya * dzb) / area), std::fabs((dxa * dzb - dxb * dza) / area)) : 0;
-  // The smallest depth difference that a buffer of this size can tell for sure.
+  // The smallest depth difference that a buffer of this size always resolves.
   const int bits = ctx->entry.buffers.depth.bits;
   const float unit = bits == 16   ? std::bit_cast<float>(0x37800080u)
                      : bits == 24 ? std::bit_cast<float>(0x33800001u)

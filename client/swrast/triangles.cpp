@@ -1,4 +1,4 @@
-// Triangles in software: which face is seen and in which colours, and then the rows of pixels between the edges.
+// Triangles in software: selects the visible face and its colours, and fills the rows between the edges.
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/joined_rows.h"
 #include "client/swrast/ownership.h"
@@ -17,7 +17,7 @@ void __glFillTrapezoid(ContextRecord* ctx, JoinedRows& rows, const Interpolants&
     const int from = std::max(span.left.x, clip.x0), to = std::min(span.right.x, clip.x1);
     if (from == span.left.x && to - from <= span.arrayLength) {
       if (from < to) draw(from, row, to - from);
-    } else if (from < to) {  // in as many spans as the arrays ask for
+    } else if (from < to) {  // split into spans that fit the arrays
       const SpanStart start(values);
       if (from != span.left.x) values.advance(from - span.left.x);
       for (int x = from; x < to; x += span.arrayLength) {
@@ -30,7 +30,7 @@ void __glFillTrapezoid(ContextRecord* ctx, JoinedRows& rows, const Interpolants&
   }
 }
 
-// The buffers' pixels around a triangle, for as long as it is drawn: its rows need not ask for them one by one.
+// While it lives, the span has direct access to the buffers' pixels around a triangle: no need to look up each row.
 class PlainBuffers {
  public:
   PlainBuffers(ContextRecord* ctx, SoftwareVertex* const (&corners)[3]) : ctx_(ctx), span_(ctx->soft.span) {
@@ -42,10 +42,10 @@ class PlainBuffers {
     const auto [top, bottom] = range(1);
     x_ = std::max(static_cast<int>(left) - 1, clip.x0);
     y_ = std::max(static_cast<int>(top) - 1, clip.y0);
-    constexpr int behind = 3;  // so that depth tests may take whole vectors
+    constexpr int behind = 3;  // so that depth tests can access whole vectors
     width_ = std::min(static_cast<int>(right) + 2 + behind, clip.x1) - x_;
     height_ = std::min(static_cast<int>(bottom) + 2, clip.y1) - y_;
-    if (width_ <= 0 || height_ < 6) return;  // it would not pay
+    if (width_ <= 0 || height_ < 6) return;  // not worth the setup
     const BufferRecords& buffers = ctx->entry.buffers;
     if (ctx->procs.raster[RASTER_DEPTH_TEST]) span_.depths = around(buffers.depth.surface, ctx->chip.depthAddress);
     if (span_.depths.corner) fetchAhead(span_.depths, buffers.depth.surface->bytesPerPixel);
@@ -60,7 +60,7 @@ class PlainBuffers {
   PlainBuffers& operator=(const PlainBuffers&) = delete;
 
  private:
-  // Each row of a small triangle lies in a part of memory of its own, which is on its way while the triangle is set up.
+  // Prefetches a small triangle's rows, each of which is in another cache line, while the triangle is set up.
   void fetchAhead(const PlainPixels& pixels, std::uint32_t bytesPerPixel) const {
     if (width_ > 32) return;
     const std::uint8_t* middle = pixels.corner + static_cast<std::uint32_t>(width_) / 2 * bytesPerPixel;
@@ -133,7 +133,7 @@ void __glRenderTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b
   }
 }
 
-// Called after a wait for the chip, so the edges are drawn without another one.
+// The caller has waited for the chip, so the edges are drawn with lineProc, which does not wait.
 void __glRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
   ctx->soft.line.joinedBefore = ctx->soft.line.joinedAfter = true;
   if (a->flags & VERTEX_EDGE) ctx->procs.lineProc(ctx, a, b);

@@ -1,18 +1,19 @@
-// The planes of the view volume, in clip coordinates: a vertex with a negative product lies outside.
+// Planes of the view volume, in clip coordinates. Vertices with a negative distance are outside.
 #pragma once
 
 #include "client/context/context.h"
 
 inline constexpr float __gl_frustumClipPlanes[6][4] = {{1, 0, 0, 1},  {-1, 0, 0, 1}, {0, 1, 0, 1},
                                                        {0, -1, 0, 1}, {0, 0, 1, 1},  {0, 0, -1, 1}};
-inline constexpr int clipCodeShift = 16;  // the frustum's codes, then the user planes'
+inline constexpr int clipCodeShift = 16;  // first outcode of the frustum; those of user planes follow
 inline constexpr int userCodeShift = 22;
 
 inline float planeDistance(const float plane[4], const float v[4]) {
   return plane[0] * v[0] + plane[1] * v[1] + plane[2] * v[2] + plane[3] * v[3];
 }
 
-// Rounding may leave a cut outside of the plane that made it, where the chip would drop its point.
+// Moves a new vertex exactly into the plane that clipped it. Rounding can leave it outside, where the chip would reject
+// its point.
 inline void placeInPlane(const float plane[4], float clip[4]) {
   for (int i = 0; i < 3; ++i)
     if (plane[i] != 0) clip[i] = -plane[i] * clip[3];

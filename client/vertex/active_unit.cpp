@@ -17,7 +17,7 @@ bool isUnit(GLuint unit, int count) {
   return false;
 }
 
-// Image units beyond the coordinates have no matrix.
+// Image units without coordinate sets have no matrix.
 void selectMatrixUnit(ContextRecord* ctx, GLuint unit) {
   ctx->attribs.texture.matrixUnit = static_cast<std::int32_t>(unit);
   if (ctx->attribs.transform.matrixMode == GL_TEXTURE && unit < static_cast<GLuint>(ctx->limits.textureCoords))
@@ -33,7 +33,7 @@ void __glim_ActiveTextureARB(GLenum target) {
   const GLuint unit = textureUnitOf(target);
   if (!isUnit(unit, ctx->limits.textureImageUnits)) return;
   ctx->attribs.texture.activeUnit = static_cast<std::int32_t>(unit);
-  // Validation looks no further than the highest unit that was ever selected.
+  // Validation only processes units up to the highest one that was ever selected.
   noteTextureUnit(ctx->misc.enables, static_cast<int>(unit));
   selectMatrixUnit(ctx, unit);
 }

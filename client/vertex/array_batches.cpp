@@ -1,4 +1,4 @@
-// Ranges of the client arrays, element by element into the vertices of the array cache.
+// Copies ranges of the client arrays to the vertices of the array cache, element by element.
 #include <algorithm>
 #include <cstring>
 
@@ -9,7 +9,7 @@
 
 namespace {
 
-// A number: an array that is off has no elements, and they are not read.
+// An integer: for disabled arrays the address is computed, but not read.
 std::uintptr_t elementAt(const VertexArrayDescriptor& array, int index) {
   return reinterpret_cast<std::uintptr_t>(array.address) +
          static_cast<std::uintptr_t>(std::max(index, 0)) * static_cast<std::uintptr_t>(array.stride);

@@ -1,4 +1,5 @@
-// glArrayElement and its kin hand elements to the functions that a program would call itself.
+// Call tables for immediate mode: glArrayElement and replayed draws pass each element to the function that a program
+// would call itself.
 #include "client/vertex/array_calls.h"
 
 #include "client/dispatch/entry_points.h"

@@ -22,7 +22,7 @@ inline constexpr GLenum componentType<GLuint> = GL_UNSIGNED_INT;
 template <>
 inline constexpr GLenum componentType<GLfloat> = GL_FLOAT;
 
-// Each function is called with the arguments of its own prototype.
+// Adapts a GL function to ArrayCallProc, with the argument types of its own prototype.
 template <auto function>
 struct Call;
 template <class Component, void (*function)(const Component*)>

@@ -1,4 +1,4 @@
-// Elements of client arrays as the floats of a software vertex.
+// Converts elements of client arrays to the floats of a software vertex.
 #include <cstring>
 
 #include "client/context/context.h"
@@ -17,12 +17,12 @@ float convert(Component component) {
     return normalized(component);
 }
 
-// `size` components are given, `width` floats written; the others become 0, 0, 1.
+// Reads `size` components and writes `width` floats; missing components are 0, 0, 1.
 template <class Component, int size, int width, Rule rule>
 void fetch(ContextRecord* ctx, const void* element, float* field) {
   constexpr float missing[4] = {0, 0, 0, 1};
   Component components[size];
-  std::memcpy(components, element, sizeof components);  // programs align their arrays as they like
+  std::memcpy(components, element, sizeof components);  // client arrays can be unaligned
   for (int i = 0; i < size; ++i) field[i] = convert<Component, rule>(components[i]);
   for (int i = size; i < width; ++i) field[i] = missing[i];
   if constexpr (rule == Rule::clamped && sizeof(Component) > 1) __glClampColorf(ctx, field, field);

@@ -1,4 +1,4 @@
-// Pointer setters, and draws that go through the calls that a program could make itself.
+// Pointer calls, and draws that are replayed as immediate-mode calls.
 #include <gtest/gtest.h>
 
 #include "client/dispatch/entry_points.h"
@@ -8,7 +8,7 @@ namespace {
 
 std::string calls;
 
-// What a draw makes of its arrays, as text.
+// Records the calls that a draw makes, as text.
 class ArrayDraws : public testing::Test {
  protected:
   ArrayDraws() {

@@ -1,4 +1,4 @@
-// The life of the client arrays, which buffers they read, and glLockArrays.
+// Initialises and frees client arrays, sets their buffer objects, and implements glLockArrays.
 #include <cstddef>
 #include <memory>
 
@@ -11,7 +11,7 @@
 
 namespace {
 
-// How an array starts. The values of a disabled one are read from `current`.
+// Initial state of an array.
 struct ArrayDefault {
   int index;
   int size;
@@ -74,7 +74,7 @@ void resetArrays(ContextRecord* ctx) {
   ctx->vertex.arrays.indexArray.type = GL_FLOAT;
 }
 
-// Room for the vertices and the indices that one curved triangle is cut into.
+// Allocates the vertices and indices of one tessellated PN triangle.
 void allocateTessellation(ContextRecord* ctx) {
   VertexArrayState& arrays = ctx->vertex.arrays;
   const int level = ctx->limits.pnTessellation;
@@ -103,7 +103,7 @@ void __glZOXUseObjectBufferForArray(ContextRecord* ctx, VertexArrayDescriptor* a
   array->buffer = buffer;
   array->bufferName = buffer ? buffer->name : 0;
   if (mayHaveVideoMemory(previous) || mayHaveVideoMemory(buffer)) {
-    const HardwareLockGuard lock(ctx);  // the surfaces must not go meanwhile
+    const HardwareLockGuard lock(ctx);  // the surfaces must not be freed meanwhile
     ctx->imports.switchSurfaceLocks(ctx, previous ? previous->storage.video : nullptr,
                                     ctx->chipContext.commands.tracker, buffer ? buffer->storage.video : nullptr);
   }
@@ -135,7 +135,7 @@ void __glFreeVertexArrayState(ContextRecord* ctx) {
   arrays.arrayCache.capacity = 0;
 }
 
-// The locked arrays were transformed with the old matrix.
+// After a change of matrices, the transformed vertices of locked arrays are out of date.
 void __glUpdateLockedVertexArray(ContextRecord* ctx) {
   std::uint32_t& flags = ctx->vertex.arrays.lockFlags;
   if (flags & ARRAYS_LOCKED && !(flags & ARRAYS_COMPILE)) flags |= ARRAYS_NO_CACHE;

@@ -1,6 +1,6 @@
-// The many forms of the vertex attribute functions, for code that answers all of them in one way: a type with a static
-// call(v), or call(which, v) where a texture unit, a stream or an attribute comes first. `prefix` is __glim_ or
-// __gllc_, `tail` what follows the letter of the type.
+// Defines all type variants of a vertex attribute function. The last argument is a type that handles them in a static
+// call(v), or call(which, v) if the first argument is a texture unit, stream or attribute. `prefix` is __glim_ or
+// __gllc_, `tail` is what follows the type letter.
 //
 //   TYPES_SIFD(__glim_, FORM_2, TexCoord2, , SetTexCoord<2>)    // glTexCoord2s, glTexCoord2sv, glTexCoord2i, ...
 #pragma once

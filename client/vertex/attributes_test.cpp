@@ -59,7 +59,7 @@ TEST_F(Attributes, ComeFromElementsOfAnyFormat) {
   const GLfloat floats[] = {1.5f, -0.25f};
   const GLuint words[] = {4294967295, 0, 0, 1};
   EXPECT_EQ(fetch(GL_UNSIGNED_SHORT, 3, false, shorts), (Value{65535, 1, 2, 1}));
-  EXPECT_EQ(fetch(GL_FLOAT, 2, true, floats), (Value{1.5f, -0.25f, 0, 1}));  // only integers become fractions
+  EXPECT_EQ(fetch(GL_FLOAT, 2, true, floats), (Value{1.5f, -0.25f, 0, 1}));  // only integers are normalised
   EXPECT_EQ(fetch(GL_FLOAT, 2, false, floats), (Value{1.5f, -0.25f, 0, 1}));
   EXPECT_EQ(fetch(GL_UNSIGNED_INT, 4, false, words), (Value{4294967296.0f, 0, 0, 1}));
   EXPECT_EQ(fetch(GL_BYTE, 1, true, GLbyte{-128}), (Value{-1, 0, 0, 1}));
@@ -166,7 +166,7 @@ TEST_F(Attributes, HaveWeightsThatMaySumToOne) {
   EXPECT_EQ(after(2), (std::array{0.25f, 0.5f, 0.25f, 0.0f}));
   EXPECT_EQ(after(1), (std::array{0.25f, 0.75f, 0.0f, 0.0f}));
   EXPECT_EQ(ctx->vertex.transform.vertexUnitMask, 3u);
-  glWeightfvARB(4, quarter);  // the last one follows from the others
+  glWeightfvARB(4, quarter);  // the last weight is computed from the others
   EXPECT_EQ(ctx.error(), GLenum{GL_INVALID_VALUE});
   glVertexBlendARB(5);
   EXPECT_EQ(ctx.error(), GLenum{GL_INVALID_VALUE});

@@ -2,7 +2,7 @@
 
 namespace {
 
-// From `count` polynomials to one more.
+// From `count` Bernstein polynomials to the `count` + 1 ones of the next degree.
 void raiseDegree(int count, float t, float* basis) {
   float carry = 0;
   for (int j = 0; j < count; ++j) {

@@ -1,11 +1,11 @@
-// The polynomials behind the evaluators' curves and surfaces.
+// Bernstein polynomials, with which evaluators weight control points.
 #pragma once
 
 constexpr int maxBernsteinOrder = 40;
 
 extern "C" {
-// All n of degree n - 1 at t.
+// Values at t of the n polynomials of degree n - 1.
 void __glComputeBernstein(int n, float t, float* basis);
-// With their derivatives over the degree: enough for a direction.
+// Also computes the derivatives, divided by the degree: only their direction matters.
 void __glComputeBernsteinDerivs(int n, float t, float* basis, float* derivatives);
 }

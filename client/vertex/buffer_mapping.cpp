@@ -8,7 +8,7 @@
 
 namespace {
 
-// A buffer serves several arrays of one draw: mapped by the first, unmapped by the last to let go.
+// Calls `visit` for each enabled array that reads a buffer object. Several arrays can share a buffer.
 template <class Visit>
 void forEnabledBuffers(ContextRecord* ctx, Visit visit) {
   VertexArrayState& arrays = ctx->vertex.arrays;
@@ -16,7 +16,8 @@ void forEnabledBuffers(ContextRecord* ctx, Visit visit) {
     if (isArrayOn(arrays, i) && arrays.arrays[i].buffer) visit(arrays.arrays[i]);
 }
 
-// The program's own kind of access is left alone; reading gives the chip nothing new to load.
+// Maps read-only, so that nothing has to be uploaded afterwards. The access that the program has requested stays as it
+// is.
 const std::uint8_t* mapForReading(ContextRecord* ctx, ObjectBuffer* buffer) {
   const GLenum access = std::exchange(buffer->access, GL_READ_ONLY);
   const void* const data = __glMapObjectBuffer(ctx, buffer);

@@ -1,5 +1,5 @@
-// Ranges of the client arrays go into the vertex cache as a whole. Vertices that a draw names by index are transformed
-// once, however many triangles they belong to.
+// Draws from client arrays whose ranges are copied to the vertex cache as a whole. In indexed draws each vertex is
+// transformed once, however many triangles share it.
 #include "client/vertex/cached_arrays.h"
 
 #include <algorithm>
@@ -16,8 +16,8 @@
 
 namespace {
 
-// Floats are copied as they are, and append clamps them. Signed shorts and integers are rare and have no procedure
-// here.
+// Floats are copied unclamped, and `append` clamps them. Null: signed shorts and integers, which are rare, take another
+// path.
 ArrayFetchProc colorProc(const VertexArrayDescriptor& array) {
   if (array.type == GL_SHORT || array.type == GL_INT) return nullptr;
   const bool real = array.type == GL_FLOAT || array.type == GL_DOUBLE;
@@ -26,7 +26,7 @@ ArrayFetchProc colorProc(const VertexArrayDescriptor& array) {
 
 bool isColor(int index) { return index == ARRAY_COLOR || index == ARRAY_SECONDARY_COLOR; }
 
-// The formats that most programs use.
+// Does the array have the format that most programs use?
 bool isUsual(const VertexArrayDescriptor& array, int index) {
   return index == ARRAY_COLOR ? array.type == GL_UNSIGNED_BYTE && array.size == 4
                               : array.type == GL_FLOAT && array.size == (index == ARRAY_VERTEX ? 3 : 2);
@@ -42,7 +42,7 @@ void fetch(ContextRecord* ctx, int index) {
   if (isUsual(array, index)) arrays.fastFormatMask |= 1u << index;
 }
 
-// Every element of the range, in every array that is read.
+// Can the whole range be read from all arrays?
 bool canRead(const VertexArrayState& arrays, GLint first, GLint last) {
   return std::all_of(arrays.fetchList, arrays.fetchList + arrays.fetchCount, [&](int index) {
     const VertexArrayDescriptor& array = arrays.arrays[index];
@@ -50,7 +50,7 @@ bool canRead(const VertexArrayState& arrays, GLint first, GLint last) {
   });
 }
 
-// Limits colours as glColor does. The chip limits them itself, and programs want them as they are.
+// Clamps colours where glColor does. The chip clamps them itself, and vertex programs read them unclamped.
 void limitColors(ContextRecord* ctx, SoftwareVertex* vertices, int count) {
   const VertexArrayState& arrays = ctx->vertex.arrays;
   const auto limit = [&](int index, bool wanted, float(SoftwareVertex::*color)[4]) {
@@ -64,7 +64,7 @@ void limitColors(ContextRecord* ctx, SoftwareVertex* vertices, int count) {
         &SoftwareVertex::secondaryColor);
 }
 
-// Converts elements into the cache from `slot` on, as far as glVertex would.
+// Copies elements to the cache, starting at `slot`, and transforms them to clip coordinates.
 void append(ContextRecord* ctx, VertexCacheRecord* cache, int slot, GLint first, int count) {
   VertexArrayState& arrays = ctx->vertex.arrays;
   SoftwareVertex* const own = std::exchange(arrays.arrayCache.vertices, cache->vertices);
@@ -79,14 +79,14 @@ void append(ContextRecord* ctx, VertexCacheRecord* cache, int slot, GLint first,
   cache->start = start;
 }
 
-// Other code that takes single vertices prepares them itself.
+// Do vertices go through the cache of fixed-function drawing? All other paths need them one by one.
 bool takesRanges(const ContextRecord* ctx) {
   return ctx->path.softwareTransform && !ctx->dirty.validateNeeded && ctx->misc.renderMode == GL_RENDER &&
          ctx->misc.visual.colorIndexMode <= 0 &&
          ctx->dispatch.immediateDispatch.installed.vertices == VertexEntries::software;
 }
 
-// Draws between glBegin and glEnd, if the arrays allow it.
+// Calls `draw` between glBegin and glEnd. False: the cache cannot take these arrays.
 template <class Draw>
 bool drawRange(ContextRecord* ctx, GLenum mode, GLint first, GLint last, Draw draw) {
   if (!takesRanges(ctx)) return false;
@@ -113,7 +113,7 @@ bool drawRange(ContextRecord* ctx, GLenum mode, GLint first, GLint last, Draw dr
 template <class Index>
 bool drawIndexed(ContextRecord* ctx, GLenum mode, GLsizei count, const Index* indices) {
   if (!takesRanges(ctx) || ctx->attribs.polygon.drawsOutlines())
-    return false;  // a vertex says of one edge whether it is shown
+    return false;  // a vertex has the edge flag of only one edge
   const auto [least, most] = std::minmax_element(indices, indices + count);
   const std::uint32_t first = *least, range = *most - first;
   if (range >= mostSharedVertices || range >= static_cast<std::uint32_t>(count) || *most > INT32_MAX) return false;
@@ -131,7 +131,7 @@ bool drawIndexed(ContextRecord* ctx, GLenum mode, GLsizei count, const Index* in
     cache.clipAnd = cache.userClipAnd = ~0u;
     append(ctx, &cache, 0, static_cast<GLint>(first), cache.total);
     const SharedObjects shared(ctx);
-    const std::int32_t locked = std::exchange(ctx->vertex.arrays.lockFirst, 0);  // the drawers count from there
+    const std::int32_t locked = std::exchange(ctx->vertex.arrays.lockFirst, 0);  // here the indices start at 0
     drawTransformed(ctx, &cache, count, places.get());
     ctx->vertex.arrays.lockFirst = locked;
   });
@@ -143,7 +143,7 @@ bool drawCachedArrays(ContextRecord* ctx, GLenum mode, GLint first, GLsizei coun
   if (count > INT32_MAX - first) return false;
   return drawRange(ctx, mode, first, first + count - 1, [&] {
     VertexCacheRecord* const cache = &ctx->vertex.cache;
-    if (cache->capacity < vertexBatch) return;  // there was no memory for it
+    if (cache->capacity < vertexBatch) return;  // out of memory
     for (GLsizei done = 0; done < count;) {
       if (cache->count >= vertexBatch) flushVertexBatch(ctx, cache);
       const int part = std::min(vertexBatch - cache->count, count - done);
@@ -160,7 +160,7 @@ bool drawCachedElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum t
 
 extern "C" {
 
-// What a vertex takes from the arrays and from the current values: the same as glVertex does.
+// Selects the attributes that vertices copy from arrays or current values: the same ones as for glVertex.
 void __glGenericPickVertexArrayProcs(ContextRecord* ctx) {
   VertexArrayState& arrays = ctx->vertex.arrays;
   const EnableFlags& enabled = ctx->attribs.enables.flags;

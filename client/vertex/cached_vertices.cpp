@@ -1,5 +1,5 @@
-// glBegin, glVertex and glEnd while the processor transforms. Vertices wait in a cache, and everything but their place
-// in the view volume is worked out for a whole batch.
+// glBegin, glVertex and glEnd in the software transform. Vertices are collected in a cache. glVertex only computes
+// their clip coordinates, everything else is computed for a whole batch.
 #include <algorithm>
 
 #include "client/context/entry/command_buffer.h"
@@ -20,7 +20,7 @@ namespace {
 
 enum class Transform { fixed, blended, programmed };
 
-// Corners of curved triangles stay as they are: the other stages, and programs, run on what is made of them.
+// Are these the corners of PN triangles? The other stages, and vertex programs, then run for the tessellated vertices.
 bool isCurved(ContextRecord* ctx, const VertexCacheRecord* cache) {
   return cache->primitive >= GL_TRIANGLES && cache->primitive <= GL_TRIANGLE_FAN && curvesTriangles(ctx);
 }
@@ -43,11 +43,11 @@ void processVertices(ContextRecord* ctx, VertexCacheRecord* cache, int start, in
   if (start >= end) return;
   cache->start = start;
   cache->processCount = end - start;
-  cache->userClipAnd = 0;  // otherwise the stages would skip a batch that lies outside of one plane
+  cache->userClipAnd = 0;  // otherwise the stages would skip a batch that is outside of one plane
   runStages(ctx, cache);
 }
 
-// Vertices that the next batch draws again must be complete, even if nothing of this one could be seen.
+// Computes the vertices that the next batch reuses. They must be complete even if this batch is invisible.
 void completeKeptVertices(ContextRecord* ctx, VertexCacheRecord* cache) {
   if (!ctx->procs.needs.vertex) return;
   const int start = cache->start;
@@ -55,7 +55,7 @@ void completeKeptVertices(ContextRecord* ctx, VertexCacheRecord* cache) {
   processVertices(ctx, cache, std::max(start, cache->total - 2), cache->total);
 }
 
-// The chip draws smooth and stippled primitives in ways of their own.
+// Lets the chip's code prepare the emulation of smooth and stippled primitives and of point sprites.
 void prepareEmulation(ContextRecord* ctx, GLenum mode) {
   const bool chipDraws = !ctx->path.softwareRaster && ctx->chip.stippleValidatePrim;
   if (chipDraws && (ctx->chipContext.stippleKind || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]))
@@ -73,7 +73,7 @@ void begin(GLenum mode) {
     ctx->procs.validate(ctx);
     checkProgramsInUse(ctx);
     checkValidation(ctx, mode, prepareEmulation);
-    // Other procedures may have taken over the current colours.
+    // Validation can have installed other procedures for the current colours.
     if (ctx->path.softwareTransform) {
       ctx->procs.applyColor(ctx);
       ctx->procs.applySecondary(ctx);
@@ -93,7 +93,7 @@ void begin(GLenum mode) {
   cache->clipOr = cache->userClipOr = 0;
   cache->clipAnd = cache->userClipAnd = ~0u;
   cache->start = cache->base = 0;
-  ctx->soft.line.stippleStarted = 0;  // here, because a batch of which nothing is seen is not drawn
+  ctx->soft.line.stippleStarted = 0;  // here, because invisible batches are not drawn
   ctx->dirty.inBeginEnd = 1;
 }
 
@@ -127,7 +127,7 @@ void vertex(const GLfloat* v) {
   ContextRecord* ctx = currentContext();
   VertexCacheRecord* cache = &ctx->vertex.cache;
   if (cache->count >= vertexBatch) flushVertexBatch(ctx, cache);
-  if (static_cast<std::uint32_t>(cache->count) >= cache->capacity) return;  // there was no memory for the cache
+  if (static_cast<std::uint32_t>(cache->count) >= cache->capacity) return;  // out of memory
   cache->sizeMask |= 1u << (size - 2);
   SoftwareVertex* out = cache->vertices + cache->count;
   cache->count += cache->step;

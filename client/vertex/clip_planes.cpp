@@ -66,8 +66,8 @@ extern "C" void __glim_ClipPlane(GLenum plane, const GLdouble* equation) {
     return;
   }
   float p[4] = {float(equation[0]), float(equation[1]), float(equation[2]), float(equation[3])};
-  // Applications clip at a mirror in the plane y = 0. It is moved a little, so that it does not cut into objects that
-  // stand on it.
+  // Applications use this plane for reflections. It is moved a little, so that it does not clip objects that stand on
+  // it.
   if (p[0] == 0 && p[1] == -1 && p[2] == 0 && p[3] == 0) p[3] = 0.0007f;
 
   planeToEye(ctx, ctx->attribs.transform.eyeClipPlanes[index], p);

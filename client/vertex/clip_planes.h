@@ -1,11 +1,11 @@
-// Which of the application's clip planes cut what is drawn now.
+// User clip planes in the software transform.
 #pragma once
 
 #include "client/context/context.h"
 #include "client/state/stages.h"
 
-// A bit for each plane. Planes lie in eye space, of which an ARB program that places its vertices by itself says
-// nothing: none cuts these. When the answer changes, `dirtyClipPlanes` must be set.
+// The enabled planes that have an effect, one bit each. They are in eye space, which is unknown for ARB programs that
+// compute their own positions: these are not clipped. When the result changes, `dirtyClipPlanes` must be set.
 std::uint32_t clipPlanesInEffect(const ContextRecord* ctx);
 
 // Are planes in effect that have no equivalent in clip space, because the projection has no inverse? Then the CPU has
@@ -22,5 +22,5 @@ inline auto pointToCut(const ContextRecord* ctx) {
 // After a vertex program: sets `eye` if that is what the planes clip.
 void findPointToCut(ContextRecord* ctx, SoftwareVertex* vertex);
 
-// The codes of the application's planes outside of which a vertex lies.
+// Outcodes of a vertex for the user planes.
 std::uint32_t userPlaneCodes(const ContextRecord* ctx, const SoftwareVertex* vertex);

@@ -1,4 +1,4 @@
-// Colours between the application's numbers and the floats that the core keeps.
+// Clamps colours, and converts them between integers and floats.
 #include <algorithm>
 #include <cmath>
 

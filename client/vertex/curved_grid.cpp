@@ -8,7 +8,7 @@ namespace {
 
 using Weights = std::array<float, 3>;  // of the three corners
 
-// On an edge the larger weight is what the smaller one leaves, so that neighbouring patches meet exactly.
+// On an edge the larger weight is 1 minus the smaller one, so that adjacent patches meet exactly.
 Weights weightsAt(int segments, int j, int l) {
   const int k = segments - j - l, half = segments / 2;
   const float step = 1.0f / static_cast<float>(segments);
@@ -42,7 +42,7 @@ void* allocate(ContextRecord* ctx, int words) {
   return ctx->imports.calloc(static_cast<std::size_t>(words), sizeof(std::uint32_t));
 }
 
-// Null: no memory.
+// Null: out of memory.
 float* __glZOXTCLHosAllocSampleGrid(ContextRecord* ctx, const HosControl& control) {
   return static_cast<float*>(allocate(ctx, control.vertexCount * 4 * control.stride()));
 }

@@ -1,5 +1,5 @@
-// Curved triangles while the processor transforms. A triangle is the patch that its corners and their normals span: a
-// grid of new vertices, which go through the stages of all others, and the small triangles between them.
+// PN triangles in the software transform. Each is tessellated: a grid of new vertices on the patch that its corners and
+// normals define goes through the same stages as other vertices.
 #include <algorithm>
 #include <cmath>
 
@@ -19,13 +19,13 @@ void normalize(Point v) {
     for (int i = 0; i < 3; ++i) v[i] /= length;
 }
 
-// Of the corners.
+// Barycentric weights of the corners.
 struct Weights {
   float w[3];
 };
 
-// The points of a net lie in rows that grow from the second corner at the top; the first one is at the lower left, the
-// third at the lower right.
+// Control points are stored in rows, from a single one at the second corner to the row between the first corner, on the
+// left, and the third one.
 constexpr int rowStart(int row) { return row * (row + 1) / 2; }
 
 template <int degree>
@@ -44,7 +44,7 @@ struct Corner {
   const float *p, *n;
 };
 
-// A third of the way to the next corner, in the plane of the normal here.
+// Control point on an edge: a third of the way to the next corner, projected to the tangent plane at this one.
 void edgePoint(const Corner& from, const Corner& to, Point out) {
   constexpr float third = 0.3333f;
   Point edge;
@@ -53,7 +53,8 @@ void edgePoint(const Corner& from, const Corner& to, Point out) {
   for (int i = 0; i < 3; ++i) out[i] = from.p[i] + third * (edge[i] - height * from.n[i]);
 }
 
-// Both normals mirrored in the plane across the edge, so that curves with a turning point are lit as such.
+// Normal at the middle of an edge: the sum of both normals, mirrored at the plane perpendicular to the edge, so that
+// inflections are visible in the lighting.
 void edgeNormal(const Corner& a, const Corner& b, Point out) {
   Point edge;
   for (int i = 0; i < 3; ++i) edge[i] = b.p[i] - a.p[i], out[i] = a.n[i] + b.n[i];
@@ -82,7 +83,7 @@ struct Patch {
   }
 };
 
-// A vertex that has been lit keeps its normal and its material's colour in its generic attributes, which only programs
+// Vertices that have been lit keep their original normal and material colour in generic attributes, which only programs
 // use.
 float* savedNormal(SoftwareVertex* vertex) { return vertex->attrib[0]; }
 float (&savedColor(SoftwareVertex* vertex))[4] { return vertex->attrib[1]; }
@@ -128,8 +129,9 @@ void blendAttributes(const ContextRecord* ctx, SoftwareVertex* const corners[3],
   if (colorsAreMaterials(ctx)) blend([](SoftwareVertex* v) { return +savedColor(v); }, 4);
 }
 
-// Material that changes inside of a primitive has lit some corners already; then all are, and their colours blend.
-// Where it is the vertices' colour, that one does, and the new vertices are lit with it.
+// If the material changes inside a primitive, some corners are already lit: then the others are lit too, and the
+// colours interpolated. With GL_COLOR_MATERIAL the material colour is interpolated instead, and the new vertices are
+// lit with it.
 std::uint32_t finishColors(ContextRecord* ctx, SoftwareVertex* const corners[3]) {
   constexpr std::uint32_t colors = VERTEX_FRONT_COLOR | VERTEX_BACK_COLOR;
   if (colorsAreMaterials(ctx)) {
@@ -179,7 +181,7 @@ void __glPNTriangleSubdivide(int level, SoftwareVertex* corners[3], SoftwareVert
   std::uint32_t* index = outIndices;
   for (int row = 0; row < segments; ++row) {
     auto upper = static_cast<std::uint32_t>(rowStart(row)), lower = static_cast<std::uint32_t>(rowStart(row + 1));
-    // The last vertex has the colour of a flat triangle, and is the same when the chip's vertex engine draws.
+    // The order matters for flat shading: the last vertex is the provoking one, as on the chip.
     for (int k = 0; k < 2 * row + 1; ++k) {
       if (k % 2)
         *index++ = upper, *index++ = ++upper, *index++ = lower;
@@ -244,7 +246,7 @@ void __glDrawPNTriangles(ContextRecord* ctx, SoftwareVertex* vertices, std::uint
 
 void drawCurvedTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
   VertexArrayState& arrays = ctx->vertex.arrays;
-  if (!arrays.pnVertexBuffer || !arrays.pnIndexBuffer) return;  // there was no memory for them
+  if (!arrays.pnVertexBuffer || !arrays.pnIndexBuffer) return;  // out of memory
   SoftwareVertex* corners[] = {a, b, c};
   const std::uint32_t lit = finishColors(ctx, corners);
   int vertices = 0, triangles = 0;

@@ -1,4 +1,4 @@
-// What lighting can work out before a vertex comes: from the lights, the materials and the modelview matrix.
+// Precomputes what lighting needs for every vertex, from the lights, the materials and the modelview matrix.
 #include <algorithm>
 #include <cmath>
 #include <cstring>

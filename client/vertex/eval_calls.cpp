@@ -7,7 +7,7 @@
 
 namespace {
 
-// Point i of n steps from first to last, which it meets exactly.
+// Point i of n steps from `first` to `last`. The last point is exactly `last`.
 float gridPoint(float first, float last, std::int32_t n, std::int64_t i) {
   return i == n ? last : first + (last - first) / static_cast<float>(n) * static_cast<float>(i);
 }
@@ -32,14 +32,14 @@ ContextRecord* beginMesh() {
   return ctx;
 }
 
-// Outside the recording of frames, which could not repeat what evaluators make.
+// Not recorded by TIMMO, which could not replay the calls that evaluators make.
 void __glZOXBeginNonTIMMO(ContextRecord* ctx, GLenum mode) {
   const DispatchTable& gl = evaluatedCalls(ctx);
   (gl.beginNonTIMMO ? gl.beginNonTIMMO : gl.Begin)(mode);
 }
 void endPrimitive(ContextRecord* ctx) { evaluatedCalls(ctx).End(); }
 
-// Without a map of positions a mesh makes nothing, whatever its size.
+// Without a position map a mesh has no vertices, whatever its size.
 constexpr std::uint32_t positionMaps = 1u << EVAL_VERTEX_3 | 1u << EVAL_VERTEX_4;
 
 void evalMesh1(ContextRecord* ctx, GLenum primitive, GLint first, GLint last) {
@@ -51,14 +51,14 @@ void evalMesh1(ContextRecord* ctx, GLenum primitive, GLint first, GLint last) {
   endPrimitive(ctx);
 }
 
-// The points of a surface's row that the next row begins with.
+// Caches a row of a surface's points, with which the next row of triangles begins.
 class Row {
  public:
   Row(ContextRecord* ctx, std::int64_t firstColumn) : ctx_(ctx), first_(firstColumn) {}
 
-  // Makes the vertex and keeps it.
+  // Evaluates the vertex and caches it.
   void evaluate(std::int64_t i, std::int64_t j) { __glEvalMaps2(ctx_, uAt(ctx_, i), vAt(ctx_, j), slot(j)); }
-  // The vertex of the row before.
+  // Repeats the vertex of the previous row, if `known`.
   void repeat(std::int64_t i, std::int64_t j, bool known) {
     EvalVertexRecord* const kept = slot(j);
     if (known && kept)
@@ -105,7 +105,7 @@ void __glEvalMesh2Fill(ContextRecord* ctx, GLint i1, GLint j1, GLint i2, GLint j
   }
 }
 
-// Each cell gives the two edges at its first corner; the last row's far edge closes the mesh.
+// Draws the two edges of each cell that meet in its first corner, and then the outer edge of the last row.
 void __glEvalMesh2Line(ContextRecord* ctx, GLint i1, GLint j1, GLint i2, GLint j2) {
   for (std::int64_t i = i1; i < i2; ++i)
     for (std::int64_t j = j1; j <= j2; ++j) {

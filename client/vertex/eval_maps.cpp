@@ -25,7 +25,7 @@ GLenum mapTargetError(const ContextRecord* ctx, GLenum target, GLenum first) {
   return target < first || target >= first + evalMapCount ? GL_INVALID_ENUM : GL_NO_ERROR;
 }
 
-// Room for `count` values in place of the old ones. False: none, and nothing has changed.
+// Reallocates `points` for `count` values. False: out of memory, nothing has changed.
 bool resize(ContextRecord* ctx, float*& points, std::int32_t count) {
   void* const memory = ctx->imports.realloc(points, static_cast<std::size_t>(count) * sizeof(float));
   if (memory)
@@ -117,13 +117,13 @@ void __gllei_Map1f(ContextRecord* ctx, GLenum target, GLfloat u1, GLfloat u2, GL
                    const GLfloat* points) {
   const std::int32_t k = __icd_glEvalComputeK(target);
   if (stride < k) return __glSetError(GL_INVALID_VALUE);
-  defineMap1(ctx, target, u1, u2, k, order, points);  // a record has the points without gaps
+  defineMap1(ctx, target, u1, u2, k, order, points);  // display lists store the points without gaps
 }
 void __gllei_Map2f(ContextRecord* ctx, GLenum target, GLfloat u1, GLfloat u2, GLint uStride, GLint uOrder, GLfloat v1,
                    GLfloat v2, GLint vStride, GLint vOrder, const GLfloat* points) {
   const std::int32_t k = __icd_glEvalComputeK(target);
   if (uStride < k || vStride < k) return __glSetError(GL_INVALID_VALUE);
-  // The number of rows is looked at before their length can overflow.
+  // vOrder is clamped, so that the stride cannot overflow; defineMap2 rejects invalid orders.
   defineMap2(ctx, target, u1, u2, k * std::clamp(vOrder, 1, maxOrder), uOrder, v1, v2, k, vOrder, points);
 }
 

@@ -8,7 +8,7 @@
 
 namespace {
 
-// Maps of one order share a basis at one point.
+// Bernstein basis at one parameter, computed once for all maps of the same order.
 struct Basis {
   int order = 0;
   bool derived = false;
@@ -40,7 +40,7 @@ void __glEvaluate1(const EvaluatorState& eval, int index, Basis& basis, float u,
     for (int c = 0; c < map.k; ++c) out[c] += point[c] * basis.values[j];
 }
 
-// Sums up a surface's points, weighed in both directions.
+// Weighted sum of a surface's control points.
 void weigh(const EvalMap2Desc& map, const float* points, const float* uWeights, const float* vWeights, float* out) {
   std::fill_n(out, map.k, 0.0f);
   for (int i = 0; i < map.uOrder; ++i) {
@@ -77,7 +77,7 @@ struct SurfacePoint {
   }
 };
 
-// With automatic normals: square to the surface. Of homogeneous positions the division by w is taken into account.
+// GL_AUTO_NORMAL: perpendicular to the surface. For homogeneous positions this takes the division by w into account.
 void surfaceNormal(const float* position, const float* alongU, const float* alongV, bool homogeneous, float* normal) {
   float u[3], v[3];
   for (int c = 0; c < 3; ++c) {
@@ -93,7 +93,7 @@ void callTexCoord(const DispatchTable& gl, int coordinates, const float* v) {
   calls[coordinates - 1](v);
 }
 
-// The richest map of those that are on; 0: none.
+// The enabled map with the most components; 0: none.
 int texCoordMap(std::uint32_t enabled) {
   for (int map = EVAL_TEXCOORD_4; map >= EVAL_TEXCOORD_1; --map)
     if (enabled >> map & 1) return map;
@@ -102,8 +102,8 @@ int texCoordMap(std::uint32_t enabled) {
 
 }  // namespace
 
-// While a list is compiled and executed at once, it records the evaluator's own call. The calls made here are only
-// executed.
+// With GL_COMPILE_AND_EXECUTE, the display list records the evaluator call itself. The calls that result from it are
+// only executed.
 const DispatchTable& evaluatedCalls(const ContextRecord* ctx) {
   const DispatchState& dispatch = ctx->dispatch;
   return dispatch.currentDispatch == &dispatch.listCompileDispatch ? dispatch.immediateDispatch

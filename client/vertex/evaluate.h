@@ -1,20 +1,20 @@
-// One point of the enabled maps, as the calls that a program would make for it.
+// Evaluates a point of the enabled maps, and makes the GL calls that set its attributes.
 #pragma once
 
 #include "client/context/context.h"
 
-// What a point of a surface was, for the neighbour that needs it again.
+// Attributes of an evaluated point, for reuse by the next row.
 struct EvalVertexRecord {
   enum : std::uint32_t { COLOR = 1, NORMAL = 2, TEXCOORD = 4, VERTEX_3 = 8, VERTEX_4 = 16 };
   std::uint32_t has;
-  int coordinates;  // of the texture coordinate
+  int coordinates;  // components of texCoord
   float color[4], normal[4], texCoord[4], position[4];
 };
 
-// The table that evaluated values go through.
+// Dispatch table for calls with evaluated values.
 const DispatchTable& evaluatedCalls(const ContextRecord* ctx);
 
-// Evaluating leaves the current colour, normal and texture coordinate as they were.
+// Restores the current colour, normal and texture coordinate after evaluators have changed them.
 class KeepCurrentValues {
  public:
   explicit KeepCurrentValues(ContextRecord* ctx);
@@ -29,7 +29,7 @@ class KeepCurrentValues {
 
 extern "C" {
 void __glEvalMaps1(ContextRecord* ctx, float u);
-// `record` may be null.
+// `record` receives the attributes; can be null.
 void __glEvalMaps2(ContextRecord* ctx, float u, float v, EvalVertexRecord* record);
 }
 void replayEvaluated(ContextRecord* ctx, const EvalVertexRecord& record);

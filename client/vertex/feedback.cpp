@@ -1,4 +1,4 @@
-// GL_FEEDBACK: what would be drawn is written into the application's buffer, value by value until it is full.
+// GL_FEEDBACK: writes primitives to the application's buffer instead of drawing them, until the buffer is full.
 #include <algorithm>
 
 #include "client/context/state/color_indexes.h"
@@ -87,7 +87,7 @@ void __glFeedbackTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex*
   }
 }
 
-// At the raster position, whose coordinates are complete.
+// `vertex` is the raster position, whose coordinates have been computed.
 void __glFeedbackBitmap(ContextRecord* ctx, SoftwareVertex* vertex) {
   __glFeedbackTag(ctx, GL_BITMAP_TOKEN);
   __glFeedbackVertex(ctx, vertex);

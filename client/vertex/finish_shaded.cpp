@@ -1,4 +1,4 @@
-// Computes what later stages need of a vertex that a program has shaded: its fog.
+// Finishes a vertex after its vertex program: sets its fog.
 #include <algorithm>
 
 #include "client/context/shaders/program_inputs.h"
@@ -9,7 +9,7 @@
 
 namespace {
 
-// The chip interpolates texture sets alone: what else a fragment program reads lies in those that are free.
+// The chip only interpolates texture coordinate sets: other inputs of a fragment program are copied to free ones.
 void fillSets(ContextRecord* ctx, SoftwareVertex& vertex) {
   const auto fill = [&](int set, const float(&values)[4]) {
     if (set >= 0) std::ranges::copy(values, vertex.texture[set]);
@@ -26,13 +26,13 @@ void fillSets(ContextRecord* ctx, SoftwareVertex& vertex) {
 
 }  // namespace
 
-// Under the lock.
+// The caller holds the lock of the shared objects.
 extern "C" int __glVertexShaderPostRun(ContextRecord* ctx, SoftwareVertex* vertex) {
   const auto& enabled = ctx->attribs.enables.flags;
   if (!ctx->path.softwareRaster) fillSets(ctx, *vertex);
   const bool fixed = enabled[ENABLE_FOG] && !fragmentStageReplaced(ctx);
   vertex->fog = fixed ? fogFactor(ctx->attribs.fog, ctx->attribs.fog.mode, vertex->fogCoord) : vertex->fogCoord;
-  // Where the chip goes on, the fog travels with the secondary colour, in the place of its alpha.
+  // The chip gets `fog` in place of the secondary colour's alpha. If fog is passed elsewhere, it must be that alpha.
   if (!ctx->path.softwareRaster && fragmentStageReplaced(ctx) && !varyingRouting(ctx).fogInSecondary())
     vertex->fog = vertex->secondaryColor[3];
   vertex->flags |= VERTEX_FOG;

@@ -1,4 +1,4 @@
-// Generic vertex attributes: their current values, their arrays, and the queries. Attribute 0 is the vertex itself.
+// Generic vertex attributes: current values, arrays and queries. Attribute 0 is the vertex position.
 #include <algorithm>
 
 #include "client/context/entry/device.h"
@@ -74,7 +74,7 @@ void switchArray(GLuint index, bool on) {
   markArrays(ctx);
 }
 
-// How many values there are; 0 after an error.
+// Number of values; 0: GL error.
 int getAttribute(GLuint index, GLenum pname, float (&values)[4]) {
   const ContextRecord* ctx = contextFor(index);
   if (!ctx) return 0;

@@ -1,5 +1,5 @@
-// The colour that lights give a vertex. Lights far away, for a viewer far away, have one direction for all vertices and
-// take a short way; if the normals need no other care they are not even brought into eye space.
+// Software lighting. Directional lights, seen by an infinitely distant viewer, have the same directions for all
+// vertices and use a faster path; if normals need no scaling, lighting even runs in object space.
 #include <algorithm>
 #include <bit>
 #include <cfloat>
@@ -15,25 +15,25 @@ float dot(const float* a, const float* b) { return a[0] * b[0] + a[1] * b[1] + a
 
 float clamp01(float value) { return value > 0 ? std::min(value, 1.0f) : 0; }
 
-// The power from the table; only dot products above 1 need the function itself.
+// The specular power, from the table. Only dot products above 1 need the function itself.
 float specularFactor(const MaterialDerivedRecord& face, float x) {
   const float index = (x - face.threshold) * face.scale + 0.5f;
   if (index < 256) return face.table[static_cast<int>(index)];
   return std::min(static_cast<float>(std::pow(double{x}, double{face.exponent})), FLT_MAX);
 }
 
-// Its length is the distance, unless one of the two is infinitely far.
+// Vector from the vertex to the light. Its length is the distance, unless one of them is at infinity.
 void vertexToLight(float out[3], const float v[4], const float l[4]) {
   for (int i = 0; i < 3; ++i)
     out[i] = v[3] != 0 ? l[3] != 0 ? l[i] / l[3] - v[i] / v[3] : l[i] : l[3] != 0 ? -v[i] : l[i] - v[i];
 }
 
 struct Reflection {
-  float attenuation, diffuse, specular;  // how much of the light arrives, and of it is thrown back
+  float attenuation, diffuse, specular;  // attenuation of the light, and the reflected shares of it
 };
 
 struct Vertex {
-  const float* eye;  // null: all lights are simple
+  const float* eye;  // only read with Lights::any
   float normal[3];
   const MaterialDerivedRecord& face;
   bool localViewer;
@@ -59,7 +59,7 @@ float spotFactor(const LightDerivedRecord& light, const float* toLight) {
   if (!light.spot) return 1;
   const float cosine = -dot(toLight, light.spotDirection);
   if (!(cosine >= light.cosCutoff) || !light.spotTable) return 0;
-  // The table leaves out what is too little to see, but a normal longer than 1 can give a highlight many times as
+  // The table omits values that are too small to see, but with normals longer than 1 a highlight can be many times as
   // bright.
   if (!(cosine >= light.spotThreshold)) return cosine > 0 ? std::pow(cosine, light.spotLUT->exponent) : 0;
   const float index = (cosine - light.spotThreshold) * light.spotScale + 0.5f;
@@ -136,7 +136,7 @@ bool affineModelview(const ContextRecord* ctx) {
 
 template <bool separate>
 void lightInObjectSpace(ContextRecord* ctx, int face, SoftwareVertex* vertex) {
-  // Either the normal is in eye space already, or it has to be brought there.
+  // Not if the normal is already in eye space, or must be transformed to it.
   if (!(vertex->flags & VERTEX_NORMAL) && affineModelview(ctx) && !ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND])
     return lightRGB<Lights::objectSpace, separate>(ctx, face, vertex);
   completeVertex(ctx, vertex, VERTEX_NORMAL);

@@ -30,7 +30,7 @@ struct MatrixStacks : testing::Test {
   GLenum error() { return std::exchange(test->misc.error, 0); }
 };
 
-// Whatever the type allows to leave out, the point must come out the same.
+// Transforms that skip elements because of the matrix type must give the same results as the general one.
 TEST_F(MatrixStacks, TypesFollowTheProductAndNeverChangeIt) {
   struct Case {
     const char* what;
@@ -92,7 +92,7 @@ TEST_F(MatrixStacks, OverflowAndUnderflow) {
   EXPECT_EQ(error(), GLenum(GL_INVALID_OPERATION));
 }
 
-// The capability may be switched on after the matrix was last looked at.
+// The capability can be enabled after the matrix has been processed.
 TEST_F(MatrixStacks, KnowTheScaleOfNormalsWhateverIsEnabled) {
   glScalef(0.5f, 3, 0.25f);
   TransformRecord* const modelview = test->vertex.transform.modelview[0];
@@ -100,7 +100,7 @@ TEST_F(MatrixStacks, KnowTheScaleOfNormalsWhateverIsEnabled) {
   EXPECT_FLOAT_EQ(modelview->rescaleFactor, 0.25f);
 }
 
-// Material that changes inside of a primitive has some vertices lit before the others of their batch.
+// If the material changes inside a primitive, some vertices are lit before the others of their batch.
 TEST_F(MatrixStacks, TakeNormalsAlongOneByOneAsInBatches) {
   const GLfloat projective[16] = {1, 0, 0, 0.3f, 0, 1, 0, 0.2f, 0, 0, 1, 0.4f, 0, 0, 0, 1};
   glLoadMatrixf(projective);

@@ -1,4 +1,4 @@
-// Which routines the software pipeline is made of in the present state.
+// Selects the routines of the software transform for the current state.
 #include "client/context/state/shared_objects.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/fog_factor.h"
@@ -66,7 +66,7 @@ void pick(ContextRecord* ctx, const EntryPoints& entries, bool blended) {
   procs.transform = blended ? __glMultiXformVCacheProcs_c : __glXformVCacheProcs_c;
   const bool curved = curvesTriangles(ctx);
   procs.validate = __glValidateVCacheProcs;
-  // Without a chip behind it the pipeline draws everything itself.
+  // Except for PN triangles, drawing routines that the chip's code has installed are kept.
   if (curved) {
     procs.draw = procs.drawClipped = __glDrawPNCachedProcs;
     procs.drawIndexed = procs.drawIndexedClipped = __glDrawPNIndexedProcs;
@@ -77,10 +77,10 @@ void pick(ContextRecord* ctx, const EntryPoints& entries, bool blended) {
   __glPickVCacheSaveProc(ctx, &ctx->vertex.cache);
 }
 
-constexpr int setZero = saveForms, bothSets = 2 * saveForms;  // added to a form: which texture sets it copies too
+constexpr int setZero = saveForms, bothSets = 2 * saveForms;  // added to a form: also copies set 0, or sets 0 and 1
 
 void saveForProgram(ContextRecord* ctx, VertexCacheRecord* cache) {
-  // Whatever the program may read.
+  // Everything that a program can read.
   cache->saveForm = 11;
   cache->unitCount = ctx->limits.textureCoords;
   for (int i = 0; i < cache->unitCount; ++i) cache->units[i] = i;
@@ -140,7 +140,7 @@ void __glPickVCacheFogProc(ContextRecord* ctx) {
 void __glPickVCacheSaveProc(ContextRecord* ctx, VertexCacheRecord* cache) {
   if (vertexStageProgrammed(ctx)) return saveForProgram(ctx, cache);
   if (ctx->misc.renderMode != GL_FEEDBACK) return saveForFixedFunction(ctx, cache);
-  cache->saveForm = 11 + setZero;  // feedback answers with all of it
+  cache->saveForm = 11 + setZero;  // feedback returns all of these
   cache->saveProc = ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND] ? __glVCSaveWeights : RGBSaveProcs[cache->saveForm];
 }
 

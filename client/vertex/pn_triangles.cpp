@@ -8,7 +8,7 @@ namespace {
 
 enum : std::uint32_t { LEVEL_CHANGED = 1, POINT_MODE_CHANGED = 2, NORMAL_MODE_CHANGED = 4 };
 
-// One of two modes whose names follow each other. A fraction is cut off.
+// Sets one of two modes, which are consecutive enums. Fractions are truncated. False: invalid value.
 bool setMode(GLenum& mode, float value, GLenum first) {
   const auto lowest = static_cast<float>(first);
   if (!(value >= lowest && value < lowest + 2)) return false;

@@ -1,11 +1,11 @@
-// Points through matrices. A family for each type of matrix, so that no transform multiplies by what must be 0 or 1.
+// Transforms points by matrices. Each matrix type has its own routines, which skip the elements that must be 0 or 1.
 #include "client/context/context.h"
 
 namespace {
 
 enum class Family { general, affine, affine2D, scaled };
 
-// `size` components are given; the others count as 0, 0, 1. The products with w are left out when it is exactly 1.
+// `size` components are given, the others are 0, 0, 1. If w is exactly 1, the products with w are skipped.
 template <Family family, int size>
 void transform(float r[4], const float* v, const Matrix* matrix) {
   const float* m = matrix->m;
@@ -43,7 +43,7 @@ POINT_TRANSFORMS(_2DW, affine2D)
 POINT_TRANSFORMS(_2DNRW, scaled)
 #undef POINT_TRANSFORMS
 
-// By the transpose.
+// Transforms by the transpose.
 void __glXForm4_PreMultiply(float r[4], const float* v, const Matrix* matrix) {
   const float* m = matrix->m;
   const float x = v[0], y = v[1], z = v[2], w = v[3];
@@ -62,7 +62,7 @@ void __glGenericPickMatrixProcs(ContextRecord*, Matrix* matrix) {
   matrix->xf2 = row[0], matrix->xf3 = row[1], matrix->xf4 = row[2];
 }
 
-// An inverse transpose has its translation in the last row, so only directions are cheaper to transform.
+// An inverse transpose has its translation in the last row, so only directions (xf3) can use the faster routines.
 void __glGenericPickInvTransposeProcs(ContextRecord*, Matrix* matrix) {
   static constexpr TransformProc procs[] = {__glXForm4, __glXForm3_W, __glXForm3_2DW, __glXForm3_2DNRW,
                                             __glXForm3_2DNRW};

@@ -1,4 +1,4 @@
-// glRasterPos: one vertex goes through the software pipeline, and what comes out stays.
+// glRasterPos: transforms and lights a vertex in software, and keeps the result.
 #include "client/vertex/raster_position.h"
 
 #include <algorithm>
@@ -25,8 +25,8 @@ void validate(ContextRecord* ctx) {
   if (std::exchange(dirty.validateNeeded, 0)) ctx->procs.validate(ctx);
 }
 
-// While the chip transforms, neither the pipeline's procedures nor the derived materials are kept up to date. Both are
-// brought up to date here.
+// While the chip transforms, neither the procedures of the software transform nor the derived materials are updated.
+// Both are updated here.
 void pickProcedures(ContextRecord* ctx) {
   constexpr int everything = ~0;
   if (ctx->attribs.enables.flags[ENABLE_LIGHTING]) __glValidateMaterial(ctx, everything, everything);
@@ -35,7 +35,7 @@ void pickProcedures(ContextRecord* ctx) {
   __glGenericPickCalcTextureProcs(ctx);
 }
 
-// False: it lies outside, and only that is remembered.
+// False: the position is outside of the view volume, and only becomes invalid.
 bool clip(ContextRecord* ctx, SoftwareVertex* vertex) {
   const auto codes = static_cast<std::uint32_t>(ctx->procs.clipCheck(ctx, vertex));
   return ctx->attribs.current.rasterPositionValid = !(codes & (VERTEX_CLIP_CODES | VERTEX_NEVER_UNCLIPPED));
@@ -44,7 +44,7 @@ bool clip(ContextRecord* ctx, SoftwareVertex* vertex) {
 bool runProgram(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t size) {
   ctx->chip.updateDeferredState(ctx);
   if (!prepareVertexProgram(ctx)) return false;
-  SoftwareVertex input = *vertex;  // inputs and outputs share their fields, and a clipped position keeps the old ones
+  SoftwareVertex input = *vertex;  // inputs and outputs share fields; if it is clipped, the old position stays
   takeCurrentAttributes(ctx, &input);
   runVertexProgram(ctx, &input);
   input.flags = size | VERTEX_CLIP | VERTEX_SHADED;
@@ -90,7 +90,7 @@ void light(ContextRecord* ctx, SoftwareVertex* vertex) {
   std::copy_n(current.appliedColor, 4, vertex->frontColor);
   std::copy_n(current.secondaryColor, 4, vertex->secondaryColor);
   completeVertex(ctx, vertex, VERTEX_FRONT_COLOR | VERTEX_NORMAL | VERTEX_EYE | VERTEX_WINDOW);
-  takeTexCoords(ctx, vertex);  // they may be generated from the eye's place and the normal
+  takeTexCoords(ctx, vertex);  // can be generated from the eye position and the normal
   vertex->fogCoord = rasterDistance(ctx, vertex->eye[2]);
 }
 

@@ -1,9 +1,9 @@
-// What both ways to the raster position share.
+// Shared by glRasterPos and glWindowPos.
 #pragma once
 
 #include "client/core/forward.h"
 
-// Brings the state up to date. False, with GL's error: the programs in use cannot be drawn with.
+// Validates the state. False: the current programs are invalid, which raises a GL error.
 bool readyForRasterPosition(ContextRecord* ctx);
-// What stays of the fog's distance, whatever its source is later.
+// Fog distance of the raster position. It stays, even if the source of fog coordinates changes.
 float rasterDistance(const ContextRecord* ctx, float eyeZ);

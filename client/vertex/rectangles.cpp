@@ -1,4 +1,4 @@
-// glRect: a primitive of its own, made with the calls that a program could make.
+// glRect: draws a quad with immediate-mode calls.
 #include "client/context/state/setter.h"
 #include "client/context/vertex/evaluator.h"
 #include "client/dispatch/gl_routines.h"

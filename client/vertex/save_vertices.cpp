@@ -1,5 +1,4 @@
-// A new vertex takes those of the current attributes that will be read: which ones is settled at validation, so
-// that no vertex has to ask.
+// Copies current attributes to a new vertex. Validation selects a routine that copies only those that will be read.
 #include <algorithm>
 
 #include "client/context/context.h"
@@ -15,7 +14,7 @@ void save(ContextRecord* ctx, SoftwareVertex* vertex) {
   if constexpr (form & (SAVED_COLOR | SAVED_BOTH_COLORS)) std::copy_n(current.appliedColor, 4, vertex->frontColor);
   if constexpr (form & SAVED_BOTH_COLORS) {
     std::copy_n(current.appliedSecondaryColor, 3, vertex->secondaryColor);
-    vertex->secondaryColor[3] = 1;  // as on every road
+    vertex->secondaryColor[3] = 1;  // as on all paths
   }
   for (int set = 0; set < sets; ++set) std::copy_n(current.texCoord[set], 4, vertex->texture[set]);
 }

@@ -31,7 +31,7 @@ void __glim_Scissor(GLint x, GLint y, GLsizei width, GLsizei height) {
   ctx->procs.applyScissor(ctx);
 }
 
-// Entry of the fast path, for an application that changes the scissor box for every light.
+// Fast path, for an application that changes the scissor box for every light.
 void __glim_ScissorFastPathDoom3(GLint x, GLint y, GLsizei width, GLsizei height) {
   ContextRecord* ctx = currentContext();
   if (ctx->dirty.inBeginEnd || width < 0 || height < 0) return __glim_Scissor(x, y, width, height);

@@ -1,4 +1,4 @@
-// GL_SELECT: which names are hit, and how deep.
+// GL_SELECT: writes hit records, with the name stack and the depth range of what would be drawn.
 #include <algorithm>
 
 #include "client/context/state/setter.h"
@@ -37,7 +37,7 @@ void openHit(SelectionState& selection, std::uint32_t depth) {
   for (const std::uint32_t* name = selection.nameStack; name != selection.nameStackTop; ++name) write(selection, *name);
 }
 
-// The state, in selection mode outside glBegin; else null.
+// Null: not in selection mode, or inside glBegin.
 SelectionState* selecting() {
   ContextRecord* ctx = contextOutsideBegin();
   return ctx && ctx->misc.renderMode == GL_SELECT ? &ctx->vertex.selection : nullptr;
@@ -64,7 +64,7 @@ void __glSelectLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) {
   __glSelectHit(ctx, b->window[2]);
 }
 
-// However the polygon would be drawn.
+// The polygon mode makes no difference.
 void __glSelectTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c, std::uint8_t) {
   if (TriangleFace(ctx, a, b, c).culled()) return;
   for (const SoftwareVertex* vertex : {a, b, c}) __glSelectHit(ctx, vertex->window[2]);

@@ -1,4 +1,4 @@
-// Lighting of software vertices: derived once for the state, then a procedure for each vertex.
+// Software lighting: values derived from the state, and the procedures that light a vertex.
 #pragma once
 
 #include "client/context/vertex/derived_lighting.h"
@@ -7,7 +7,7 @@ using LightVertexProc = void (*)(ContextRecord* ctx, int face, SoftwareVertex* v
 
 extern "C" {
 SpecularLUT* __glFindSpecLUT(ContextRecord* ctx, float exponent, int* index);
-SpecularLUT* __glCreateSpecLUT(ContextRecord* ctx, float exponent);  // with a reference; null: out of memory
+SpecularLUT* __glCreateSpecLUT(ContextRecord* ctx, float exponent);  // adds a reference; null: out of memory
 
 void __glValidateLightSources(ContextRecord* ctx);
 void __glPickCalcColorProcs(ContextRecord* ctx);

@@ -1,5 +1,5 @@
-// Powers between 0 and 1, as tables: specular highlights and spot lights need one for every vertex. Tables of the same
-// exponent are shared, and those that are not in use make room for others.
+// Tables of powers, for specular highlights and spot lights. Tables with the same exponent are shared; unused ones stay
+// in the cache until it is full.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -55,7 +55,7 @@ void fill(SpecularLUT* lut, float exponent) {
 
 extern "C" {
 
-// The table, or null and where it belongs.
+// Null: there is no such table; `index` is the position at which to insert it.
 SpecularLUT* __glFindSpecLUT(ContextRecord* ctx, float exponent, int* index) {
   const LUTCache& cache = *ctx->vertex.lighting.lutCache;
   LUTCache::Entry* const end = cache.entries + cache.count;

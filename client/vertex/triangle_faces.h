@@ -1,4 +1,4 @@
-// Which face of a triangle is seen, and the colours that it shows there.
+// The visible face of a triangle, and its colours.
 #pragma once
 
 #include <cmath>
@@ -29,14 +29,14 @@ class TriangleFace {
   int index_;
 };
 
-// Whether a polygon that is drawn as points shows this vertex. Where a plane has cut a diagonal the outline goes on
-// along the plane, but the polygon has no corner.
+// Is this vertex visible if the polygon is drawn as points? Not where clipping has crossed a diagonal: the outline
+// continues along the plane, but the polygon has no corner there.
 inline bool showsCorner(const SoftwareVertex* vertex) {
   return (vertex->flags & (VERTEX_EDGE | VERTEX_DIAGONAL)) == VERTEX_EDGE;
 }
 
-// Gives the vertices the colours of the face that is seen, or of its provoking vertex, and everything that the state
-// needs; takes the colours back at the end.
+// While it lives, the vertices have the colours of the visible face (with flat shading, those of the provoking vertex)
+// and all attributes that the state needs.
 class FaceColors {
  public:
   FaceColors(ContextRecord* ctx, const TriangleFace& face, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c)

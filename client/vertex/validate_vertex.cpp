@@ -1,4 +1,4 @@
-// Software vertices, computed piece by piece: a stage asks for what it needs, and only what is missing is worked out.
+// Computes attributes of single software vertices on demand: only those that are needed and have not been computed yet.
 #include <algorithm>
 #include <optional>
 
@@ -42,7 +42,7 @@ void eyeNormal(ContextRecord* ctx, SoftwareVertex* vertex) {
     __glScaleVector(normal, modelview->rescaleFactor, eye);
   else
     std::copy_n(eye, 4, normal);
-  vertex->flags |= VERTEX_NORMAL;  // lighting looks at it
+  vertex->flags |= VERTEX_NORMAL;  // lighting reads this flag
 }
 
 template <int size, bool blended>
@@ -125,7 +125,7 @@ void __glMultiModelXFormNormal(ContextRecord* ctx, SoftwareVertex* vertex) {
     const Matrix& inverse = modelview->inverseTranspose;
     float n[4];
     std::copy_n(ctx->vertex.transform.vertexUnitStream[unit] ? vertex->normal1 : vertex->normal, 4, n);
-    if (flags[ENABLE_RESCALE_NORMAL] && !flags[ENABLE_NORMALIZE])  // the chip has this one factor
+    if (flags[ENABLE_RESCALE_NORMAL] && !flags[ENABLE_NORMALIZE])  // the chip has only one factor
       __glScaleVector(n, ctx->vertex.transform.modelview[0]->rescaleFactor, n);
     n[3] = planeConstant(inverse, positionFor(ctx, vertex, unit), n);
     inverse.xf3(eye, n, &inverse);

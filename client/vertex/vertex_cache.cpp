@@ -1,4 +1,4 @@
-// The vertices that wait to be drawn: their memory, and which of them a primitive needs again after a batch.
+// Vertex caches: their memory, and the vertices that a primitive reuses in the next batch.
 #include "client/context/vertex/vertex_cache.h"
 
 #include <algorithm>
@@ -26,7 +26,8 @@ void forget(VertexCacheRecord* cache) {
   cache->start = cache->materialMark = cache->count = cache->processCount = cache->total = 0;
 }
 
-// Copies a vertex. Each place in the cache keeps its own extra block, into which the other one's contents are copied.
+// Copies a vertex. Each slot of the cache keeps its own `extra` block, to which the contents of the other one are
+// copied.
 void copyVertex(ContextRecord* ctx, SoftwareVertex* to, const SoftwareVertex* from) {
   if (to == from) return;
   void* const extra = to->extra;
@@ -38,7 +39,8 @@ void copyVertex(ContextRecord* ctx, SoftwareVertex* to, const SoftwareVertex* fr
   if (extra && from->extra) ctx->procs.copyMemory(extra, from->extra, std::min(size, from->extraSize));
 }
 
-// Keeps the last vertices, behind the first one for primitives that turn around it.
+// Keeps the last vertices of a batch for the next one; for fans, polygons and line loops, also the first one in front
+// of them.
 template <int last, bool first>
 void keep(ContextRecord* ctx, VertexCacheRecord* cache) {
   constexpr int kept = last + first;
@@ -76,7 +78,7 @@ const VertexStageProc __glFlushCachedProcs[primitiveCount] = {
     __glFlushCachedTriangles, __glFlushCachedTriangleStrip, __glFlushCachedTriangleFan, __glFlushCachedQuads,
     __glFlushCachedQuadStrip, __glFlushCachedPolygon};
 
-// What the cache holds is lost when it grows.
+// If the cache must grow, its contents are lost.
 int __glAllocVertexCache(ContextRecord* ctx, VertexCacheRecord* cache, std::uint32_t count) {
   if (count <= cache->capacity) return 1;
   freeVertices(ctx, cache);
@@ -104,11 +106,11 @@ void __glInitVertexCacheState(ContextRecord* ctx) {
 
 void __glFreeVertexCacheState(ContextRecord* ctx) { freeVertices(ctx, &ctx->vertex.cache); }
 
-// Inside a primitive: the vertices that wait are lit before the material changes.
+// Called before the material changes inside a primitive: lights the buffered vertices.
 void __glMatValidateVcache(ContextRecord* ctx) {
   VertexCacheRecord& cache = ctx->vertex.cache;
   if (!ctx->procs.needs.material || !ctx->path.softwareTransform || !cache.vertices)
-    return;  // nothing waits here to be lit by the processor
+    return;  // nothing to light in software
   // Lighting also needs these vertices' eye coordinates and normals.
   const std::uint32_t needs = ctx->procs.needs.material | (ctx->procs.needs.vertex & (VERTEX_EYE | VERTEX_NORMAL));
   for (int i = cache.materialMark; i < cache.count; ++i) {

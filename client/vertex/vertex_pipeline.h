@@ -1,5 +1,4 @@
-// The routines that the software pipeline is put together from. Which of them are in effect follows from the state:
-// pick_vertex_cache.cpp.
+// Routines of the software transform. pick_vertex_cache.cpp selects them for the current state.
 #pragma once
 
 #include <cmath>
@@ -19,19 +18,20 @@
   DRAWER(QuadStrip)            \
   DRAWER(Polygon)
 
-// What a vertex takes, in VertexCacheRecord::saveForm; how many texture sets go along is counted in steps of saveForms.
+// Attributes that a new vertex copies, in VertexCacheRecord::saveForm. Each texture set that it also copies adds
+// saveForms.
 enum : int { SAVED_NORMAL = 1, SAVED_FOG = 2, SAVED_COLOR = 4, SAVED_BOTH_COLORS = 8 };
 constexpr int saveForms = 12;
 
 extern "C" {
-// By size mask
+// Indexed by size mask:
 extern const VertexStageProc __glValidateVCacheProcs[8], __glValidateVCacheEyeOnlyProcs[8];
 extern const VertexStageProc __glXformVCacheProcs_c[8], __glMultiXformVCacheProcs_c[8];
 
-// By primitive. The NFM ones draw polygons whose edges matter.
+// Indexed by primitive. The NFM variants set edge flags, for polygons that are not filled.
 extern const VertexStageProc __glDrawCachedProcs[primitiveCount], __glDrawNFMCachedProcs[primitiveCount];
 extern const IndexedDrawProc __glDrawIndexedProcs[primitiveCount], __glDrawNFMIndexedProcs[primitiveCount];
-// While triangles are curved
+// For PN triangles:
 extern const VertexStageProc __glDrawPNCachedProcs[primitiveCount];
 extern const IndexedDrawProc __glDrawPNIndexedProcs[primitiveCount];
 #define DRAWER(name)                                                       \
@@ -40,7 +40,7 @@ extern const IndexedDrawProc __glDrawPNIndexedProcs[primitiveCount];
 CACHED_DRAWERS(DRAWER)
 #undef DRAWER
 
-// How a new vertex takes the current attributes
+// Copy the current attributes to a new vertex:
 extern void (*const RGBSaveProcs[36])(ContextRecord* ctx, SoftwareVertex* vertex);
 void __glVCSaveTextures(ContextRecord* ctx, SoftwareVertex* vertex);
 void __glVCSaveWeights(ContextRecord* ctx, SoftwareVertex* vertex);
@@ -49,7 +49,7 @@ void __glVCSaveVertexShader(ContextRecord* ctx, SoftwareVertex* vertex);
 void __glVCSaveVertexShaderWeights(ContextRecord* ctx, SoftwareVertex* vertex);
 void __glVCSaveILVertexShader(ContextRecord* ctx, SoftwareVertex* vertex);
 
-// Stages
+// Stages:
 #define STAGE(name) void name(ContextRecord* ctx, VertexCacheRecord* cache);
 STAGE(__glVCacheXformToEye2_c)
 STAGE(__glVCacheXformToEye3_c)
@@ -74,11 +74,11 @@ STAGE(__glVCacheFogCoordExp2)
 STAGE(__glVCacheFogCopy)
 STAGE(__glVCacheFogCoordCopy)
 STAGE(__glVCacheFogNop)
-// Runs the program of the application on the vertices that have not seen it yet.
+// Runs the application's vertex program for the vertices for which it has not run yet.
 STAGE(__glVertexShaderTransform)
 #undef STAGE
 void __glVCacheCalcColor(ContextRecord* ctx, VertexCacheRecord* cache, int face);
-// Four corners in place of a point whose clip coordinates are known.
+// Replaces a point, whose clip coordinates are known, by four corners.
 void __glVCachePointQuad(ContextRecord* ctx, SoftwareVertex* point, std::uint32_t flags);
 float __glCalcAttenuatedPointSize(ContextRecord* ctx, SoftwareVertex* vertex);
 
@@ -92,15 +92,15 @@ VALIDATE(__glMultiValidateVertex4)
 #undef VALIDATE
 std::int32_t __glClipCheckFrustum(ContextRecord* ctx, SoftwareVertex* vertex);
 std::int32_t __glClipCheckAll(ContextRecord* ctx, SoftwareVertex* vertex);
-void __glXformToWindow(ContextRecord* ctx, SoftwareVertex* vertex);  // unless it must be clipped
+void __glXformToWindow(ContextRecord* ctx, SoftwareVertex* vertex);  // not for clipped vertices
 void __glMultiModelXFormNormal(ContextRecord* ctx, SoftwareVertex* vertex);
 void __glMultiModelXForm2MVP(ContextRecord* ctx, float result[4], const float v[2]);
 void __glMultiModelXForm3MVP(ContextRecord* ctx, float result[4], const float v[3]);
 void __glMultiModelXForm4MVP(ContextRecord* ctx, float result[4], const float v[4]);
 
-// Can what is in use be drawn with? Under the lock of the shared objects.
+// Are the current programs valid?
 int __glCurrentProgramsValid(ContextRecord* ctx);
-// The same for rectangles of pixels, which have no vertices.
+// The same without vertex programs, for pixel rectangles.
 int __glCurrentFragmentProgramValid(ContextRecord* ctx);
 
 void __glMultiPickVcacheProcs(ContextRecord* ctx);
@@ -109,42 +109,41 @@ void __glPickVCacheFogProc(ContextRecord* ctx);
 void __glPickVCacheSaveProc(ContextRecord* ctx, VertexCacheRecord* cache);
 }
 
-// The procedures that work on single vertices.
+// Selects the procedures that process single vertices.
 void pickVertexValidation(ContextRecord* ctx);
 
-// Programs of the application on single vertices. The inputs lie where a saved vertex has them, the outputs where the
-// rasteriser looks. prepareVertexProgram: false when there is none to run.
+// Run the application's vertex program for a single vertex. Its inputs are in the fields in which vertices are saved,
+// its outputs in those that the rasteriser reads. prepareVertexProgram returns false if there is no program.
 bool prepareVertexProgram(ContextRecord* ctx);
 void runVertexProgram(ContextRecord* ctx, SoftwareVertex* vertex);
 void takeCurrentAttributes(ContextRecord* ctx, SoftwareVertex* vertex);
 
-// Of vertices that several indices share: 20 MB.
+// Limit for indexed draws that transform each vertex once: 20 MB of vertices.
 constexpr std::uint32_t mostSharedVertices = 16384;
 
-// Draws vertices that have clip coordinates: all that lie in the cache, or those that the indices name. False: nothing
-// of them can be seen.
+// Draws vertices that have clip coordinates: the whole cache, or those that the indices name. False: none is visible.
 bool drawTransformed(ContextRecord* ctx, VertexCacheRecord* cache, int count = 0,
                      const std::uint32_t* indices = nullptr);
-// Draws what waits, and keeps what the primitive needs again.
+// Draws the buffered vertices, and keeps those that the primitive reuses.
 void flushVertexBatch(ContextRecord* ctx, VertexCacheRecord* cache);
 
-// Does it read GL's own attributes alone? The vertices that are made of a curved triangle have no others.
+// Does the vertex program read only conventional attributes? Vertices of tessellated PN triangles have no others.
 bool programTakesPatches(ContextRecord* ctx);
-// Are triangles curved? Level 0 leaves them as they are.
+// Are PN triangles drawn? Level 0 leaves triangles flat.
 inline bool curvesTriangles(ContextRecord* ctx) {
   return ctx->attribs.enables.flags[ENABLE_PN_TRIANGLES] && ctx->vertex.pnTriangles.tessellationLevel >= 1 &&
          (!vertexStageProgrammed(ctx) || programTakesPatches(ctx));
 }
-// Draws the patch that a triangle stands for.
+// Tessellates a PN triangle and draws the result.
 void drawCurvedTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c);
-// Before a waiting vertex is lit, which takes its normal into eye space and leaves nothing of its material.
+// Call it before a buffered vertex is lit: saves the normal and the material colour, which lighting overwrites.
 void keepForPatch(const ContextRecord* ctx, SoftwareVertex* vertex);
 
-// For GL_COLOR_MATERIAL: the colour that the material has now, and lighting of one vertex with another colour.
+// For GL_COLOR_MATERIAL: the material's current colour, and lighting of a single vertex with another one.
 const float* followedColor(const ContextRecord* ctx);
 void lightWithMaterial(ContextRecord* ctx, const float (&color)[4], SoftwareVertex* vertex, std::uint32_t needs);
 
-// How far outside each plane of the view volume: strictly.
+// Outcodes for the planes of the view volume. Vertices on a plane are inside.
 inline std::uint32_t frustumCodes(const float clip[4]) {
   const float x = clip[0], y = clip[1], z = clip[2], w = clip[3];
   return (x < -w ? VERTEX_OUTSIDE_LEFT : 0u) | (x > w ? VERTEX_OUTSIDE_RIGHT : 0u) |
@@ -152,7 +151,7 @@ inline std::uint32_t frustumCodes(const float clip[4]) {
          (z < -w ? VERTEX_OUTSIDE_NEAR : 0u) | (z > w ? VERTEX_OUTSIDE_FAR : 0u);
 }
 
-// Divided, scaled and moved by the steps that the chip takes, so that both find the same places.
+// Perspective division and viewport transform, in the chip's order of operations, so that both give the same positions.
 inline void setWindow(const ContextRecord* ctx, SoftwareVertex* vertex) {
   const ViewportAttribs& viewport = ctx->attribs.viewport;
   const float* clip = vertex->clip;
@@ -163,7 +162,7 @@ inline void setWindow(const ContextRecord* ctx, SoftwareVertex* vertex) {
   vertex->window[3] = 1 / w;
 }
 
-// The fourth word of a normal, for matrices that are not affine: then it is transformed as a plane through the vertex.
+// Fourth component of a normal. If the matrix is not affine, the normal is transformed as a plane through the vertex.
 inline float planeConstant(const Matrix& inverse, const float p[4], const float n[3]) {
   if (inverse.type != MATRIX_GENERAL || p[3] == 0) return 0;
   const float distance = -(p[0] * n[0] + p[1] * n[1] + p[2] * n[2]);

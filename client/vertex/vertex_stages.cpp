@@ -1,5 +1,5 @@
-// What the software pipeline computes for the vertices of a batch, one quantity after the other. Each stage marks what
-// it has done; some quantities are computed in place and must not be computed twice.
+// Stages of the software transform. Each computes one attribute for all vertices of a batch, and sets its flag: some
+// attributes are computed in place, and must not be computed twice.
 #include <algorithm>
 #include <cmath>
 #include <span>
@@ -73,7 +73,7 @@ void blendToClip(ContextRecord* ctx, VertexCacheRecord* cache) {
   }
 }
 
-// Positions in eye space and their user planes. False: all lie outside one of these, and nothing else is needed.
+// Computes eye positions, and the outcodes for user planes. False: all vertices are outside of one of these planes.
 template <int size>
 bool findEye(ContextRecord* ctx, VertexCacheRecord* cache) {
   const VertexCacheProcs& procs = ctx->vertex.cacheProcs;
@@ -132,7 +132,7 @@ void fog(ContextRecord* ctx, VertexCacheRecord* cache) {
   }
 }
 
-// Where the fragment stage finds the distance; -1: nowhere.
+// Texture coordinate set in which the fragment stage reads the fog distance; -1: none.
 int fogSet(ContextRecord* ctx) {
   if (const int fixed = ctx->vertexPrograms.fixedFogSet; fixed >= 0) return fixed;
   const SharedObjects shared(ctx);
@@ -168,7 +168,7 @@ BY_SIZE(__glValidateVCache, , runStages)
 BY_SIZE(__glValidateVCacheEyeOnly, , runEyeStages)
 #undef BY_SIZE
 
-// The largest size in a batch serves the smaller ones as well.
+// The routine for the largest position size in a batch also handles the smaller ones.
 #define BY_SIZE_MASK(name, suffix)                                                                                 \
   {                                                                                                                \
     nullptr, name##2##suffix, name##3##suffix, name##3##suffix, name##4##suffix, name##4##suffix, name##4##suffix, \
@@ -189,7 +189,7 @@ void __glVCacheClipCheckUser_c(ContextRecord* ctx, VertexCacheRecord* cache) {
   }
 }
 
-// What has to be clipped gets its place in the window from the clipper.
+// The clipper computes the window positions of clipped vertices.
 void __glVCacheCalcWindow_c(ContextRecord* ctx, VertexCacheRecord* cache) {
   for (SoftwareVertex& vertex : batch(cache)) __glXformToWindow(ctx, &vertex);
 }

@@ -1,4 +1,4 @@
-// Viewport and depth range: from clip coordinates to window coordinates, whose y runs downwards.
+// Viewport and depth range: from clip coordinates to window coordinates.
 
 #include <algorithm>
 
@@ -14,8 +14,8 @@ struct Box {
   int x, y, width, height;
 };
 
-// The rasteriser has a limited range. A larger viewport is cut to it, and a matrix behind the projection puts every
-// vertex where the whole viewport would have it. False: the viewport needs none.
+// The rasteriser's coordinates have a limited range. A larger viewport is clipped to it, and `correction`, a matrix
+// applied after the projection, keeps all vertices in their positions. False: no correction.
 bool cutViewport(const ContextRecord* ctx, Box& box, Matrix& correction) {
   const float reach = ctx->limits.windowCoordinate;
   const int limit = int(reach);
@@ -40,7 +40,8 @@ bool cutViewport(const ContextRecord* ctx, Box& box, Matrix& correction) {
   return true;
 }
 
-// The part of the viewport that is drawn to. Whatever has set the viewport, the matrices follow from here.
+// The viewport, clipped to the rasteriser's range. If the correction matrix changes, all that depends on it becomes
+// dirty.
 Box takeReachablePart(ContextRecord* ctx) {
   const ViewportAttribs& viewport = ctx->attribs.viewport;
   TransformState& transform = ctx->vertex.transform;
@@ -58,7 +59,7 @@ Box takeReachablePart(ContextRecord* ctx) {
   return box;
 }
 
-// Counted from the drawable's other end, when its rows run downwards.
+// Mirrors y if the drawable's rows run downwards.
 float turned(const ContextRecord* ctx, float y) {
   return ctx->entry.yInverted ? float(ctx->entry.drawHeight) - ctx->misc.windowEpsilon - y : y;
 }
@@ -108,7 +109,7 @@ void __glUpdateViewport(ContextRecord* ctx) {
   const Box box = takeReachablePart(ctx);
   const EntryState& entry = ctx->entry;
   const float reach = ctx->limits.windowCoordinate;
-  // A side that ends within one pixel of what the rasteriser reaches ends there exactly.
+  // A side that ends within one pixel of the rasteriser's limit is set to end there exactly.
   const auto half = [reach](int start, int size) {
     const float end = float(start) + float(size);
     return end > reach - 1 && end < reach + 1 ? (reach - float(start)) / 2 : float(size) / 2;

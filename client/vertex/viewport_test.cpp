@@ -45,7 +45,7 @@ struct Viewport : testing::Test {
     drawable.width = test->entry.drawWidth = width;
     drawable.height = test->entry.drawHeight = height;
   }
-  // Where a point of the view volume comes out, across and from the top.
+  // Window position of a point in clip coordinates; y is counted from the top.
   std::pair<float, float> window(float x, float y) {
     multiplyModelviews(test.get());
     const Matrix& mvp = stacks[0].mvp;

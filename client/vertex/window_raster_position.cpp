@@ -1,4 +1,4 @@
-// The raster position, given in window coordinates: no transform, no lighting, no clipping.
+// glWindowPos: sets the raster position in window coordinates, without transform, lighting or clipping.
 #include <algorithm>
 
 #include "client/context/context.h"

@@ -1,5 +1,5 @@
-// Every GL function by every road that a program can take to it: this library's own function, the one that it hands out
-// by name, and the driver's.
+// Every GL function in each way that a program can get it: linked to this library, from glXGetProcAddress, and exported
+// by the driver.
 #include <gtest/gtest.h>
 // X defines None, which googletest needs for itself.
 #include <GL/glx.h>
@@ -23,7 +23,7 @@ Function inDriver(const char* name) {
   return reinterpret_cast<Function>(dlsym(dlopen("mirvo_dri.so", RTLD_LAZY), name));
 }
 
-// Entry points that exist, but stand in no extension string.
+// Entry points of an extension that is not advertised: glXGetProcAddress does not return them.
 constexpr const char* keptBack[] = {
 #define FRAMEBUFFER(core) "gl" #core "EXT",
 #include "platform/gl/framebuffer_names.def"

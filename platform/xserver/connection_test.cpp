@@ -20,7 +20,7 @@ TEST(Displays, AreNeverGivenToTwoServers) {
       const int number = xserver::listenAt(-1);
       char end;
       (void)!write(answers[1], &number, sizeof(number));
-      (void)!read(ends[0], &end, 1);  // until all have theirs
+      (void)!read(ends[0], &end, 1);  // until all servers have started
       xserver::stopListening();
       _exit(0);
     }

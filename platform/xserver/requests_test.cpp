@@ -1,4 +1,4 @@
-// No request may harm the server or another client, whatever it says.
+// Invalid requests must not harm the server or other clients.
 #include <random>
 
 #include "platform/xserver/test_server.h"
@@ -86,7 +86,7 @@ TEST(Requests, AClientThatDiesLeavesNothing) {
     client.send(X_GrabServer, 0, {});
     client.send(X_GrabPointer, 0, {mine, 0 | GrabModeAsync << 16, 0, 0, 0});
     ASSERT_EQ(client.error(), 0);
-    client.send(X_MapWindow, 0, {mine, mine, mine}, 9);  // dies in the middle of a request
+    client.send(X_MapWindow, 0, {mine, mine, mine}, 9);  // disconnects in the middle of a request
   }
   watcher.send(X_GetGeometry, 0, {mine});
   EXPECT_EQ(watcher.receive()[1], BadDrawable);
@@ -101,7 +101,7 @@ struct Good {
   std::vector<uint32_t> body;
 };
 
-// Requests that all succeed in this order, and reach most of what the server can do.
+// Requests that succeed in this order and cover most of the server's features.
 std::vector<Good> goodRequests(uint32_t base) {
   uint32_t w1 = base + 1, w2 = base + 2, pixmap = base + 3, bitmap = base + 4, gc = base + 5, gc1 = base + 6;
   uint32_t font = base + 7, cursor = base + 8, colours = base + 9, child = base + 10;
@@ -184,7 +184,7 @@ std::vector<Good> goodRequests(uint32_t base) {
   };
 }
 
-// More of it: REQUEST_SEED=n REQUEST_ROUNDS=n.
+// REQUEST_SEED=n sets other random changes, REQUEST_ROUNDS=n more of them.
 TEST(Requests, SlightlyWrongOnesDoNoHarm) {
   TestServer server;
   WireClient client(server.display);
@@ -235,13 +235,13 @@ TEST(Requests, LongOnesNeedTheExtension) {
   client.send(extension.major_opcode, 0, {});
   uint32_t longest = client.receiveAs<xGenericReply>().data00;
   EXPECT_GT(longest, 0xFFFFu);
-  // A property of 100,000 words: the length follows the head, which says 0.
+  // A property of 100,000 dwords: the length field is 0, and a 32-bit length follows it.
   std::vector<uint32_t> body{100007, root, 39, 31, 32, 100000};
   body.resize(100006, 7);
   client.send(X_ChangeProperty, PropModeReplace, body, 0);
   client.send(X_GetProperty, 0, {root, 39, 0, 99999, 1});
   EXPECT_EQ(client.receiveAs<xGetPropertyReply>().nItems, 1u);
-  // Beyond the limit there is no way back into step.
+  // The server cannot skip a request above the limit, so it disconnects the client.
   client.send(X_NoOperation, 0, {longest + 1}, 0);
   EXPECT_TRUE(client.receive().empty());
   EXPECT_EQ(WireClient(server.display).error(), 0);

@@ -44,14 +44,14 @@ class Roads : public testing::TestWithParam<Function (*)(const char*)> {
   }
 };
 
-TEST_P(Roads, LeadToTheContextsTable) {
+TEST_P(Roads, CallTheContextsDispatchTable) {
   TestContext test;
   DispatchTable table = probeTable();
   __glSetCurrentDispatch(test.get(), &table);
   EXPECT_EQ(astray(Expected::Reached), "");
 }
 
-TEST_P(Roads, LeadNowhereWithoutAContext) {
+TEST_P(Roads, DoNothingWithoutAContext) {
   std::thread([&] {
     EXPECT_EQ(astray(Expected::Nothing), "");
     { TestContext test; }
@@ -61,7 +61,7 @@ TEST_P(Roads, LeadNowhereWithoutAContext) {
 
 INSTANTIATE_TEST_SUITE_P(All, Roads, testing::Values(byLink, byName, inDriver));
 
-TEST(Functions, OfTheCoreShareTheirExtensionsPlace) {
+TEST(Functions, CoreNamesCallTheExtensionsFunctions) {
   TestContext test;
   DispatchTable table = probeTable();
   __glSetCurrentDispatch(test.get(), &table);
@@ -80,7 +80,7 @@ TEST(Functions, OfTheCoreShareTheirExtensionsPlace) {
 #undef FRAMEBUFFER
 }
 
-TEST(Threads, NeverSeeEachOthersTable) {
+TEST(Threads, HaveSeparateDispatchTables) {
   std::atomic<int> strays = 0;
   auto render = [&](DispatchTable& table, GLuint answer) {
     TestContext test;

@@ -9,7 +9,7 @@
 
 namespace {
 
-TEST(Displays, AreNeverGivenToTwoServers) {
+TEST(Displays, AreUniqueForConcurrentServers) {
   constexpr int rounds = 20, servers = 16;
   for (int round = 0; round < rounds; ++round) {
     int answers[2], ends[2];

@@ -133,7 +133,7 @@ class Direct : public testing::TestWithParam<const char*> {
   std::unique_ptr<machine::Machine> board;
 };
 
-TEST_P(Direct, WhatAClientDrawsShowsInThePicture) {
+TEST_P(Direct, ClientDrawingIsVisible) {
   DirectClient client(board->display());
   client.connect();
   client.fill(client.block.frontBuffer, 20, 30, 40, 10, 0x00FF8000);
@@ -148,7 +148,7 @@ TEST_P(Direct, WhatAClientDrawsShowsInThePicture) {
   EXPECT_EQ(std::count(picture.pixels.begin(), picture.pixels.end(), 0xFFFF8000u), 400);
 }
 
-TEST_P(Direct, ClientsLearnWhatOfTheirWindowsShows) {
+TEST_P(Direct, ClipListsFollowWindowChanges) {
   DirectClient client(board->display());
   client.connect();
   uint32_t window = client.window(10, 20, 100, 50);
@@ -187,7 +187,7 @@ TEST_P(Direct, ClientsLearnWhatOfTheirWindowsShows) {
   EXPECT_EQ(client.receive()[1], BadValue);
 }
 
-TEST_P(Direct, MoreWindowsThanStampsTakeTurns) {
+TEST_P(Direct, StampsAreReusedWhenTheyRunOut) {
   DirectClient client(board->display());
   client.connect();
   std::map<uint32_t, DirectClient::Place> places;
@@ -200,7 +200,7 @@ TEST_P(Direct, MoreWindowsThanStampsTakeTurns) {
 }
 
 // The client is killed, killed while a child process has its files open, or stopped.
-TEST_P(Direct, AClientThatEndsOrStopsWithBothLocksHoldsUpNoOther) {
+TEST_P(Direct, LocksOfKilledOrStoppedClientsAreReleased) {
   struct Victim {
     pid_t client, child;
   };

@@ -137,7 +137,7 @@ void drawAnything(const Screen& to, std::mt19937& dice) {
   }
 }
 
-TEST(OnDisplayDriver, TheEngineDrawsWhatTheServerWould) {
+TEST(OnDisplayDriver, AcceleratedDrawingMatchesSoftware) {
   CardScreen card;
   TestServer memory({"--no-device", "--size", "304x200"});
   Screen other(memory.display);
@@ -221,7 +221,7 @@ class Windows {
   std::vector<size_t> planes, parents;
 };
 
-TEST(OnDisplayDriver, WindowsUnderPlanesShowWhatTheServerWould) {
+TEST(OnDisplayDriver, WindowsWithOverlayPlanesMatchSoftware) {
   Terminal terminal;
   CardScreen card({terminal.pipe()}, {"PseudoColorVisuals=on"});
   TestServer memory({"--no-device", "--size", "304x200"});
@@ -239,7 +239,7 @@ TEST(OnDisplayDriver, WindowsUnderPlanesShowWhatTheServerWould) {
   }
 }
 
-TEST(OnDisplayDriver, ThePointerLiesOverThePicture) {
+TEST(OnDisplayDriver, PointerIsShownOverTheWindow) {
   CardScreen card;
   const Screen& screen = card.screen;
   const char bits[8] = {-1, -1, -1, -1, -1, -1, -1, -1};
@@ -268,7 +268,7 @@ INSTANTIATE_TEST_SUITE_P(, Console,
                          testing::Values(std::vector<std::string>{},
                                          std::vector<std::string>{"PseudoColorVisuals=on"}));
 
-TEST_P(Console, HasTheCardForAWhile) {
+TEST_P(Console, SwitchingBackRestoresScreenAndGamma) {
   Terminal terminal;
   CardScreen card({terminal.pipe()}, GetParam());
   const Screen& screen = card.screen;

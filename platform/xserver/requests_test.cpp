@@ -15,7 +15,7 @@ struct Wrong {
   uint8_t error;
 };
 
-TEST(Requests, WrongOnesGetTheirErrorAndNothingElse) {
+TEST(Requests, InvalidOnesReturnErrors) {
   TestServer server;
   WireClient victim(server.display), client(server.display);
   uint32_t mine = client.idBase + 1, gc = client.idBase + 2, bitmap = client.idBase + 3, others = victim.idBase + 1;
@@ -73,7 +73,7 @@ TEST(Requests, WrongOnesGetTheirErrorAndNothingElse) {
   EXPECT_EQ(victim.receive()[0], 1);
 }
 
-TEST(Requests, AClientThatDiesLeavesNothing) {
+TEST(Requests, DisconnectFreesResources) {
   TestServer server;
   WireClient watcher(server.display);
   uint32_t mine;
@@ -185,7 +185,7 @@ std::vector<Good> goodRequests(uint32_t base) {
 }
 
 // REQUEST_SEED=n sets other random changes, REQUEST_ROUNDS=n more of them.
-TEST(Requests, SlightlyWrongOnesDoNoHarm) {
+TEST(Requests, RandomChangesDoNoHarm) {
   TestServer server;
   WireClient client(server.display);
   const std::vector<Good> good = goodRequests(client.idBase);
@@ -226,7 +226,7 @@ TEST(Requests, SlightlyWrongOnesDoNoHarm) {
   EXPECT_EQ(WireClient(server.display).error(), 0);
 }
 
-TEST(Requests, LongOnesNeedTheExtension) {
+TEST(Requests, LongOnesNeedBigRequests) {
   TestServer server;
   WireClient client(server.display);
   client.send(X_QueryExtension, 0, {12, 0x2D474942, 0x55514552, 0x53545345});  // "BIG-REQUESTS"
@@ -247,7 +247,7 @@ TEST(Requests, LongOnesNeedTheExtension) {
   EXPECT_EQ(WireClient(server.display).error(), 0);
 }
 
-TEST(Requests, TellTheSizesOfTheScreen) {
+TEST(Requests, ReportScreenSizes) {
   TestServer server;
   WireClient client(server.display);
   client.send(X_QueryExtension, 0, {5, 0x444E4152, 'R'});  // "RANDR"

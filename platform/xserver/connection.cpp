@@ -168,7 +168,7 @@ size_t setUp(Client& client, std::span<const uint8_t> data) {
   xConnClientPrefix prefix;
   memcpy(&prefix, data.data(), sizeof(prefix));
   if (prefix.byteOrder != 'l') {
-    refuse(client, "Only clients of this machine's byte order are served");
+    refuse(client, "Only little-endian clients are supported");
     return data.size();
   }
   size_t size = sizeof(prefix) + ((prefix.nbytesAuthProto + 3) & ~3) + ((prefix.nbytesAuthString + 3) & ~3);

@@ -72,7 +72,7 @@ void findCard() {
   void* file = openDriver(folder);
   auto module = static_cast<XModuleData*>(dlsym(file, "mirvoModuleData"));
   auto addOwnRequests = reinterpret_cast<int (*)(XServerScreen*)>(dlsym(file, "TARNEX_DRIAddExtension"));
-  if (!module || !addOwnRequests) throw std::runtime_error("the display driver's file is none");
+  if (!module || !addOwnRequests) throw std::runtime_error("the display driver's file is no driver module");
   if (host->load(*module)) return;
   hasOwnDriver = false;
   // mirvo_drv handles the client driver's private requests on every card.
@@ -110,7 +110,7 @@ std::string nameOf(int width, int height) { return std::to_string(width) + "x" +
 // this machine exists for OpenGL programs.
 std::string startDriver() {
   try {
-    if (!host->preInit() || !host->start()) return "the display driver has no such screen";
+    if (!host->preInit() || !host->start()) return "the display driver cannot set up this screen";
     return display()->dri.info ? "" : "the display driver offers no OpenGL";
   } catch (const std::runtime_error& error) {
     return error.what();
@@ -120,7 +120,7 @@ std::string startDriver() {
 // The error message for a screen that did not start. It names the command-line options that may be the cause.
 std::string causeOf(const std::string& failure, int width, int height, const DriverOptions& options) {
   if (width > 3840 || height > 2160)
-    return "--size " + nameOf(width, height) + ": this card has no screen as large as that, but one of 3840x2160";
+    return "--size " + nameOf(width, height) + ": the largest screen of this card is 3840x2160";
   std::string given;
   for (const auto& [name, value] : options) given += (given.empty() ? "--driver-option " : ", ") + name + "=" + value;
   return given.empty() ? failure : given + ": " + failure + " with this; leave it out";

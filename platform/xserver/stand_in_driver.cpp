@@ -89,7 +89,7 @@ void startBus() {
     uint32_t table = card.memoryAddress + card.memorySize + card.hiddenMemory;
     PcieRecord record{pageWindowBytes, 0, 0, ringBytes,
                       addMap(card.fd, table, tableBytes, DRM_FRAME_BUFFER, "the page table")};
-    need(tarnex_InitPCIe(card.fd, &record) == 0, "memory behind the page table");
+    need(tarnex_InitPCIe(card.fd, &record) == 0, "memory mapped by the page table");
     return;
   }
   need(tarnex_AGPAcquire(card.fd, 0) == 0, "the AGP bridge");
@@ -356,7 +356,7 @@ int startScreen(int, XServerScreen* running, int, char**) {
   info.PostValidateTree = endChange;
   need(DRIScreenInit(running, &info, &card.fd), "its device cannot be opened");
   running->CloseScreen = closeScreen;
-  need(tarnex_GetLockID(card.fd, &card.lockId) == 0, "the kernel module gives out no ids");
+  need(tarnex_GetLockID(card.fd, &card.lockId) == 0, "the kernel module has no lock id");
   card.registerHandle = addMap(card.fd, card.registerAddress, registerBytes, DRM_REGISTERS, "its registers");
   XDriDevice device;
   DRIGetDeviceInfo(running, &device);

@@ -1,4 +1,4 @@
-// What it costs a program that its GL call has to find the right routine.
+// Cost of the dispatch of a GL call.
 #include <benchmark/benchmark.h>
 #include <dlfcn.h>
 

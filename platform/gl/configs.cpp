@@ -1,4 +1,4 @@
-// GLX's questions about visuals and configurations.
+// GLX queries of visuals and framebuffer configurations.
 #include <GL/glx.h>
 
 #include <cstdlib>
@@ -10,7 +10,7 @@
 
 namespace {
 
-// As a block that the program frees with XFree.
+// Copies the list into a block that the program frees with XFree. Null: empty.
 GLXFBConfig* asList(const std::vector<const __GLXFBConfigRec*>& configs, int* count) {
   *count = int(configs.size());
   if (configs.empty()) return nullptr;
@@ -27,7 +27,7 @@ XVisualInfo* xVisual(Display* display, const __GLXFBConfigRec& config) {
   return config.window ? XGetVisualInfo(display, VisualIDMask | VisualScreenMask, &wanted, &count) : nullptr;
 }
 
-// Has the old list a value behind this name?
+// Is this attribute of glXChooseVisual a flag, without a value after it?
 bool isFlag(int name) {
   return name == GLX_USE_GL || name == GLX_RGBA || name == GLX_DOUBLEBUFFER || name == GLX_STEREO;
 }

@@ -1,4 +1,4 @@
-// Contexts, and which one each thread renders with.
+// GLX contexts, and the current context of each thread.
 #include "platform/gl/contexts.h"
 
 #include <GL/glx.h>
@@ -15,19 +15,19 @@
 #include "platform/gl/errors.h"
 #include "platform/gl/visuals.h"
 
-struct __GLXcontextRec : GlxContextRecord {  // the driver knows the first part
+struct __GLXcontextRec : GlxContextRecord {  // the driver only knows the base
   Display* display;
   const __GLXFBConfigRec* config;
   DriContextCallbacks callbacks;
-  bool bound;              // in some thread
-  bool destroyed;          // by the program; it goes when no thread uses it any more
-  bool displayClosed;      // while it was bound
-  GLXDrawable draw, read;  // while it is bound
+  bool bound;              // current in some thread
+  bool destroyed;          // by the program; freed once no thread has it current
+  bool displayClosed;      // while it was current
+  GLXDrawable draw, read;  // while it is current
 };
 
 namespace {
 
-ForkSafeMutex mutex;  // for `all` and for the contexts' `bound` and `destroyed`; not held while the driver runs
+ForkSafeMutex mutex;  // guards `all` and the mutable fields of its contexts; not held while the driver runs
 std::set<GLXContext> all;
 
 struct Current {
@@ -52,7 +52,7 @@ bool isKnown(GLXContext context) {
   return all.contains(context) && !context->destroyed;
 }
 
-// Destroys the context when the program has asked for that meanwhile.
+// Marks the context as not bound, and frees it if the program has destroyed it.
 void giveBack(GLXContext context) {
   {
     std::lock_guard lock(mutex);
@@ -65,7 +65,7 @@ void giveBack(GLXContext context) {
   delete context;
 }
 
-// `willRebind`: another context follows at once.
+// `willRebind`: the thread binds another context right after this.
 void release(bool willRebind) {
   const Current old = current;
   if (!old.context) return;
@@ -96,7 +96,7 @@ void noteCurrent(const Current& now) {
   now.context->read = now.read;
 }
 
-// Routines of the driver that its callbacks do not name. Null when it has none of that name.
+// An exported routine of the driver that is not among its callbacks. Null: the driver does not export it.
 template <typename Routine>
 Routine* driverRoutine(GLXContext context, const char* name) {
   Dl_info info{};
@@ -104,11 +104,11 @@ Routine* driverRoutine(GLXContext context, const char* name) {
   void* driver = dlopen(info.dli_fname, RTLD_NOW | RTLD_NOLOAD);
   if (!driver) return nullptr;
   auto* routine = reinterpret_cast<Routine*>(dlsym(driver, name));
-  dlclose(driver);  // only counted: the driver stays
+  dlclose(driver);  // drops only this reference: the driver stays loaded
   return routine;
 }
 
-// The driver's callback takes one drawable for both. Its own routine below that takes a second one for reading.
+// The driver's callback takes one drawable for drawing and reading. For two there is `__driUtilBindDrawables`.
 bool bind(GLXContext context, GLXDrawable draw, GLXDrawable read) {
   const int screen = context->config->screen;
   if (draw == read) return context->callbacks.bindContext(context->display, screen, draw, context);
@@ -117,13 +117,13 @@ bool bind(GLXContext context, GLXDrawable draw, GLXDrawable read) {
   return bindDrawables && bindDrawables(context->display, screen, draw, read, context);
 }
 
-// Was that the reason why the driver did not bind it?
+// Did the driver fail to bind the context because it was out of memory?
 bool lackedMemory(GLXContext context) {
   auto* lacked = driverRoutine<int(const GlxContextRecord*)>(context, "__driUtilLackedMemory");
   return lacked && lacked(context);
 }
 
-// What a failed attempt to make another context current has taken from the thread.
+// Makes the thread's old context current again after the new one could not be bound.
 void restore(const Current& old) {
   if (!old.context || claim(old.context) != Claim::Taken) return;
   if (bind(old.context, old.draw, old.read))
@@ -145,7 +145,7 @@ Bool makeCurrent(Display* display, GLXDrawable draw, GLXDrawable read, GLXContex
     return True;
   }
 
-  // What cannot be had leaves the thread as it is.
+  // All checks come before release(), so that the current context stays bound if one of them fails.
   const Current old = current;
   const bool own = old.context == context;
   const auto take = [&] {
@@ -163,7 +163,7 @@ Bool makeCurrent(Display* display, GLXDrawable draw, GLXDrawable read, GLXContex
     return False;
   }
   release(true);
-  if (own && !take()) return False;  // another thread was faster
+  if (own && !take()) return False;  // another thread has bound it meanwhile
   if (!bind(context, draw, read)) {
     const int error = lackedMemory(context) ? BadAlloc : BadMatch;
     giveBack(context);
@@ -251,7 +251,7 @@ void glXDestroyContext(Display* display, GLXContext context) {
   {
     std::lock_guard lock(mutex);
     if (all.contains(context)) {
-      if (std::exchange(context->destroyed, true) || context->bound) return;  // it goes when its thread lets go of it
+      if (std::exchange(context->destroyed, true) || context->bound) return;  // freed when its thread releases it
       display = nullptr;
     }
   }
@@ -297,7 +297,8 @@ int glXQueryContext(Display* display, GLXContext context, int attribute, int* va
 
 void glXCopyContext(Display* display, GLXContext source, GLXContext destination, unsigned long groups) {
   if (!isKnown(source)) return reportGlxError(display, GlxBadContext, GlxCopyContext, 0);
-  // The source may be another thread's, which GL leaves undefined. The destination is kept from all others meanwhile.
+  // The source may be current in another thread; GL leaves that undefined. No thread can bind the destination
+  // meanwhile.
   switch (claim(destination)) {
     case Claim::Unknown:
       return reportGlxError(display, GlxBadContext, GlxCopyContext, 0);

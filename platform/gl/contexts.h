@@ -2,9 +2,9 @@
 
 struct _XDisplay;
 
-// Does a thread draw there or read?
+// Is the drawable current in some thread?
 bool isUsed(_XDisplay*, unsigned long drawable);
 
-// When the display closes: releases the calling thread's context and destroys all of the display's. False when another
-// thread still uses one, which then stays.
+// Called when the display closes. Releases the calling thread's context and destroys the display's contexts. False:
+// another thread still uses one, which is kept.
 bool destroyContexts(_XDisplay*);

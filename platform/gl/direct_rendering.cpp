@@ -14,7 +14,7 @@ ServerExtension direct(Display* display) {
   return record ? record->direct : ServerExtension{};
 }
 
-// Requests that are not answered.
+// Sends a request that has no reply. 0: the server lacks the extension.
 template <class Request>
 int tell(Display* display, uint8_t minor, const Request& request) {
   const ServerExtension extension = direct(display);
@@ -31,7 +31,7 @@ int ask(Display* display, uint8_t minor, const Request& request, uint32_t* resul
   return 1;
 }
 
-// `bytes` more of the answer in memory of its own, with a zero behind them. Null when the server sent less.
+// Reads the next `bytes` of the reply into a new block and appends a zero byte. Null: the server sent less.
 void* readBlock(ServerCall* call, size_t bytes) {
   char* block = static_cast<char*>(std::calloc(1, bytes + 1));
   if (block && call->read(block, bytes)) return block;
@@ -53,7 +53,8 @@ bool readClips(ServerCall* call, uint32_t announced, int* count, ClipRect** clip
 
 uint32_t screenOf(int screen) { return uint32_t(screen); }
 
-// The server knows its own visuals only. Contexts for pbuffers may have others, and go by any.
+// The server only knows its own visuals. Contexts with one of the driver's pbuffer configurations are created with any
+// of these.
 unsigned long serverVisual(Display* display, int screen, unsigned long visualId) {
   const GlxScreenConfigs& known = findDisplay(display)->screens[screen];
   for (int i = 0; i < known.count; ++i)

@@ -14,11 +14,11 @@
 
 namespace {
 
-// Guards the list alone. It is never held while the driver runs, which calls back from any thread.
+// Guards only the list. Never held while the driver runs, as the driver calls this library from any thread.
 ForkSafeMutex listMutex;
 std::list<DisplayRecord> displays;
 
-// Held while a driver starts on a screen; it asks for that screen's record meanwhile.
+// Held while a driver initialises a screen. Recursive, as the driver can call this library meanwhile.
 std::recursive_mutex startMutex;
 [[maybe_unused]] const int freeInChild =
     pthread_atfork(nullptr, nullptr, [] { new (&startMutex) std::recursive_mutex; });
@@ -34,7 +34,7 @@ int closeDisplay(Display* display, XExtCodes*) {
   DisplayRecord* record = lookUp(display);
   if (!record) return 0;
   forgetDrawables(display);
-  // A context that another thread still uses keeps its screen alive: pulling that away would crash the thread.
+  // If another thread still uses a context, the display's screens are kept: destroying them would crash that thread.
   if (destroyContexts(display)) {
     for (size_t i = 0; i < record->screenRecords.size(); ++i) {
       DriScreenRecord& driver = record->screenRecords[i].driver;
@@ -66,7 +66,7 @@ DisplayRecord* findDisplay(Display* display) {
   }
 
   std::lock_guard lock(listMutex);
-  for (DisplayRecord& record : displays)  // another thread may have been faster
+  for (DisplayRecord& record : displays)  // another thread may have added it meanwhile
     if (record.display == display) return record.glx.present ? &record : nullptr;
   displays.push_back(std::move(made));
   displays.back().screens = displays.back().screenConfigs.data();
@@ -82,8 +82,8 @@ ScreenRecord* startScreen(Display* display, int number) {
   if (screen.started) return &screen;
   screen.started = true;
   startDriver(display, number, &screen);
-  // Again: Xlib calls the youngest hook first, and ours has to come before the driver's own, which its screens still
-  // need.
+  // Registered again: Xlib calls the latest hook first, and the driver's screens must be destroyed before the driver's
+  // own hook removes records that they use.
   callBeforeClosing(display, closeDisplay);
 
   for (const GlxVisualConfig& visual : screen.visuals)

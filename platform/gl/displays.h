@@ -1,4 +1,4 @@
-// What this library keeps of each open display: its screens with their visuals, and the driver of each screen.
+// Records of the open displays: their screens with visuals, framebuffer configurations and driver.
 #pragma once
 
 #include <GL/glx.h>
@@ -14,15 +14,15 @@
 struct __GLXFBConfigRec {
   const GlxVisualConfig* visual;
   int screen;
-  bool window;  // false: for pbuffers alone, there is no X visual of that id
+  bool window;  // false: only for pbuffers; no X visual has this id
 };
 
 struct ScreenRecord {
-  DriScreenRecord driver;                 // all null without direct rendering
-  std::vector<GlxVisualConfig> visuals;   // never moves: the driver keeps pointers to it, and marks some in place
-  std::vector<__GLXFBConfigRec> configs;  // never moves either once the driver has started
-  const PbufferHookTable* pbuffers;       // null when the driver has none
-  std::map<int, std::vector<char>> serverStrings;  // as the server answered them
+  DriScreenRecord driver;                          // all null without direct rendering
+  std::vector<GlxVisualConfig> visuals;            // never reallocated: the driver keeps pointers and sets flags in it
+  std::vector<__GLXFBConfigRec> configs;           // never reallocated after the driver has started
+  const PbufferHookTable* pbuffers;                // null: the driver has no pbuffers
+  std::map<int, std::vector<char>> serverStrings;  // replies to glXQueryServerString, by name
   bool started;
 
   const __GLXFBConfigRec* find(unsigned long visualId) const;
@@ -35,11 +35,11 @@ struct DisplayRecord : GlxDisplayRecord {
   std::vector<GlxScreenConfigs> screenConfigs;
 };
 
-// Made on first use, gone when the display closes. Null when the server has no GLX.
+// Created on first use, removed when the display is closed. Null: the server has no GLX.
 DisplayRecord* findDisplay(_XDisplay*);
 
-// Programs may hand in anything as a configuration.
+// Is this one of our configurations? Programs can pass any pointer.
 bool isConfig(const __GLXFBConfigRec*);
 
-// The screen with its driver running, or at least tried. Null when there is no such screen.
+// Returns the screen, after trying to start its driver on first use. Null: no such screen.
 ScreenRecord* startScreen(_XDisplay*, int screen);

@@ -16,7 +16,7 @@ namespace {
 
 using CreateScreen = decltype(&__driCreateScreen);
 
-// The folder of this library, where its drivers lie too. LIBGL_DRIVERS_PATH names another one.
+// The folder of the drivers: LIBGL_DRIVERS_PATH, by default the folder of this library.
 std::string driverFolder() {
   if (const char* path = secure_getenv("LIBGL_DRIVERS_PATH")) return path;
   Dl_info info{};
@@ -25,8 +25,8 @@ std::string driverFolder() {
   return slash ? std::string(info.dli_fname, slash) : std::string(".");
 }
 
-// The driver calls this library by name, which it finds only when the library is visible to all. A program may have
-// opened it for itself alone.
+// Makes this library's symbols global, because the driver resolves them by name. A program may have opened the library
+// with RTLD_LOCAL.
 void becomeGlobal() {
   Dl_info info{};
   if (dladdr(reinterpret_cast<void*>(&becomeGlobal), &info))
@@ -39,13 +39,13 @@ bool find(void* driver, const char* name, Function* function) {
   return *function;
 }
 
-// Each driver is loaded and told of this library once in a process. Null when it cannot be.
+// Loads the driver and passes it this library's services, once per process. Null: loading has failed.
 CreateScreen loadDriver(const std::string& name) {
   static std::map<std::string, CreateScreen> loaded;
   auto [place, isNew] = loaded.try_emplace(name, nullptr);
   if (!isNew) return place->second;
 
-  // The name comes from the server: it names a file in the folder, not a way out of it.
+  // The name comes from the server, so it must not lead out of the folder.
   const std::string file = driverFolder() + "/" + name + "_dri.so";
   becomeGlobal();
   void* driver = name.find('/') == std::string::npos ? dlopen(file.c_str(), RTLD_NOW) : nullptr;

@@ -1,4 +1,4 @@
-// GLX errors arise in this library, since the server draws nothing; programs get them like any other X error.
+// GLX errors. The server does not render, so this library checks the calls and reports errors like those of X requests.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +15,7 @@ enum GlxError {
   GlxBadWindow = 12,
 };
 
-// The requests that would have caused them.
+// The GLX request that the error is reported for.
 enum GlxCommand : uint8_t {
   GlxCreateContext = 3,
   GlxDestroyContext = 4,
@@ -39,4 +39,4 @@ enum GlxCommand : uint8_t {
 };
 
 void reportGlxError(_XDisplay*, GlxError, GlxCommand, unsigned long resource);
-void reportXError(_XDisplay*, int code, GlxCommand, unsigned long resource);  // BadMatch and the like
+void reportXError(_XDisplay*, int code, GlxCommand, unsigned long resource);  // core errors, such as BadMatch

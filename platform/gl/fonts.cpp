@@ -1,4 +1,4 @@
-// Display lists that draw the characters of an X font.
+// glXUseXFont: display lists that draw the characters of an X font.
 #include <GL/glx.h>
 
 #include <algorithm>
@@ -8,7 +8,7 @@
 
 namespace {
 
-// How glBitmap reads its bits. The program's own ways come back when the lists are made.
+// While it lives, glBitmap reads tightly packed bitmaps. Afterwards the program's pixel store parameters are restored.
 class BitmapLayout {
  public:
   BitmapLayout() {
@@ -35,20 +35,20 @@ const XCharStruct* ownMetrics(const XFontStruct& font, unsigned character) {
   if (row < font.min_byte1 || row > font.max_byte1 || column < font.min_char_or_byte2 ||
       column > font.max_char_or_byte2)
     return nullptr;
-  if (!font.per_char) return &font.min_bounds;  // all are alike
+  if (!font.per_char) return &font.min_bounds;  // all characters have the same metrics
   const unsigned columns = font.max_char_or_byte2 - font.min_char_or_byte2 + 1;
   const XCharStruct* metrics = &font.per_char[(row - font.min_byte1) * columns + column - font.min_char_or_byte2];
   const bool there = metrics->width || metrics->lbearing || metrics->rbearing || metrics->ascent || metrics->descent;
   return there ? metrics : nullptr;
 }
 
-// The server draws the font's default character for those that it has not. Null when there is none either.
+// The server draws the default character in place of missing ones. Null: the default character is missing, too.
 const XCharStruct* metricsOf(const XFontStruct& font, unsigned character) {
   const XCharStruct* own = ownMetrics(font, character);
   return own ? own : ownMetrics(font, font.default_char);
 }
 
-// Has the server draw characters, each on an empty sheet, and reads them back.
+// Has the server draw single characters into a pixmap, and reads them back.
 class Sheet {
  public:
   Sheet(Display* display, Font font, const XFontStruct& metrics)
@@ -66,7 +66,7 @@ class Sheet {
   Sheet(const Sheet&) = delete;
   Sheet& operator=(const Sheet&) = delete;
 
-  // The character's own box, as glBitmap takes it: from the bottom row up.
+  // The bitmap of the character's bounding box, bottom row first as for glBitmap. Empty: no pixels.
   std::vector<GLubyte> draw(unsigned character, const XCharStruct& metrics) {
     const int width = metrics.rbearing - metrics.lbearing, height = metrics.ascent + metrics.descent;
     if (width <= 0 || height <= 0) return {};

@@ -1,5 +1,5 @@
-// Functions that are no second name of the driver's own: some differ in a type, others it does not have. Programs are
-// linked against those of OpenGL 2.0 and 2.1, though they call them only after asking for the version.
+// GL functions that are no plain alias of a driver function: some differ in a parameter's type, others the driver
+// lacks. Programs link to all functions of OpenGL 2.0 and 2.1, even if they only call them after checking the version.
 #include "platform/gl/later_functions.h"
 
 #define GL_GLEXT_PROTOTYPES
@@ -12,10 +12,10 @@
 
 namespace {
 
-// No program has a uniform there, so the driver answers with GL_INVALID_OPERATION whatever its state is.
+// Sets GL_INVALID_OPERATION: no program has a uniform at this location.
 void refuse() { glUniform1fARB(std::numeric_limits<GLint>::max(), 0); }
 
-// Null until a driver is there.
+// Null: no driver is loaded, or it lacks the query.
 #define QUERY(result, name, ...) decltype(&__glim_##name) name;
 struct {
   LATER_QUERIES(QUERY)

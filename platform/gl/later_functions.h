@@ -1,4 +1,4 @@
 #pragma once
 
-// Finds what the driver, just loaded, answers beside its dispatch table.
+// Looks up the queries that a newly loaded driver exports besides its dispatch table.
 void findLaterQueries(void* driver);

@@ -1,5 +1,5 @@
-// Every GL function by every road that a program can take to it: this library's own function, the one that it hands out
-// by name, and the driver's.
+// Every GL function in each way that a program can get it: linked to this library, from glXGetProcAddress, and exported
+// by the driver.
 #include <gtest/gtest.h>
 // X defines None, which googletest needs for itself.
 #include <GL/glx.h>
@@ -23,7 +23,7 @@ Function inDriver(const char* name) {
   return reinterpret_cast<Function>(dlsym(dlopen("mirvo_dri.so", RTLD_LAZY), name));
 }
 
-// Entry points that exist, but stand in no extension string.
+// Entry points of an extension that is not advertised: glXGetProcAddress does not return them.
 constexpr const char* keptBack[] = {
 #define FRAMEBUFFER(core) "gl" #core "EXT",
 #include "platform/gl/framebuffer_names.def"
@@ -44,14 +44,14 @@ class Roads : public testing::TestWithParam<Function (*)(const char*)> {
   }
 };
 
-TEST_P(Roads, LeadToTheContextsTable) {
+TEST_P(Roads, CallTheContextsDispatchTable) {
   TestContext test;
   DispatchTable table = probeTable();
   __glSetCurrentDispatch(test.get(), &table);
   EXPECT_EQ(astray(Expected::Reached), "");
 }
 
-TEST_P(Roads, LeadNowhereWithoutAContext) {
+TEST_P(Roads, DoNothingWithoutAContext) {
   std::thread([&] {
     EXPECT_EQ(astray(Expected::Nothing), "");
     { TestContext test; }
@@ -61,7 +61,7 @@ TEST_P(Roads, LeadNowhereWithoutAContext) {
 
 INSTANTIATE_TEST_SUITE_P(All, Roads, testing::Values(byLink, byName, inDriver));
 
-TEST(Functions, OfTheCoreShareTheirExtensionsPlace) {
+TEST(Functions, CoreNamesCallTheExtensionsFunctions) {
   TestContext test;
   DispatchTable table = probeTable();
   __glSetCurrentDispatch(test.get(), &table);
@@ -80,7 +80,7 @@ TEST(Functions, OfTheCoreShareTheirExtensionsPlace) {
 #undef FRAMEBUFFER
 }
 
-TEST(Threads, NeverSeeEachOthersTable) {
+TEST(Threads, HaveSeparateDispatchTables) {
   std::atomic<int> strays = 0;
   auto render = [&](DispatchTable& table, GLuint answer) {
     TestContext test;

@@ -10,7 +10,7 @@
 
 namespace {
 
-// A refused request is an answer too: the caller hears of it, not the program's error handler.
+// Suppresses the program's error handler for refused requests: _XReply returns 0 to the caller instead.
 int keepErrorQuiet(Display*, xError*, XExtCodes*, int* result) {
   *result = 0;
   return True;

@@ -1,4 +1,4 @@
-// One request to an extension of the X server, and its answer. The display is locked while the object lives.
+// A request to an extension of the X server, and its reply. The display is locked while the object lives.
 #pragma once
 
 #include <X11/Xlib.h>
@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <vector>
 
-// An extension as this library knows it on one display.
+// Request, event and error numbers of an X extension on one display.
 struct ServerExtension {
   bool present;
   int major;
@@ -16,7 +16,7 @@ struct ServerExtension {
 };
 ServerExtension findExtension(Display*, const char* name);
 
-// `routine` runs when the program closes the display, while the server still answers.
+// Calls `routine` when the program closes the display, while requests are still possible.
 void callBeforeClosing(Display* display, int (*routine)(Display*, XExtCodes*));
 
 class ServerCall {
@@ -29,14 +29,14 @@ class ServerCall {
   ServerCall(const ServerCall&) = delete;
   ServerCall& operator=(const ServerCall&) = delete;
 
-  // Waits for the answer. False when the server refused the request or has no such extension.
+  // Waits for the reply. False: the server refused the request or lacks the extension.
   template <class Reply>
   bool receive(Reply* reply) {
     static_assert(sizeof(Reply) == 32);
     return receive(static_cast<void*>(reply));
   }
 
-  // The next part of what follows the answer, as the answer counts it. False when the server sent less.
+  // Reads the next part of the data after the reply. False: the server sent less.
   bool read(void* to, size_t bytes);
   bool readString(std::vector<char>* to, size_t bytes);
 
@@ -46,5 +46,5 @@ class ServerCall {
 
   Display* display_;
   bool sent_;
-  size_t left_ = 0;  // bytes of the answer that are still on the wire
+  size_t left_ = 0;  // unread bytes of the reply
 };

@@ -1,4 +1,4 @@
-// The server's visuals as OpenGL sees them, and the choice among them.
+// Framebuffer configurations: made from the server's visuals, queried, and chosen by attributes.
 #pragma once
 
 #include <vector>
@@ -8,8 +8,8 @@
 
 std::vector<GlxVisualConfig> readVisuals(_XDisplay*, const ServerExtension& glx, int screen);
 
-// One attribute by its GLX name. False when there is none of that name.
+// An attribute by its GLX name. False: no such attribute.
 bool configAttribute(const __GLXFBConfigRec&, int name, int* value);
 
-// The configurations that satisfy a list of {name, value} pairs, ended by None, in the order that GLX prescribes.
+// The configurations that match a list of {name, value} pairs, ended by None. The best one by GLX's rules comes first.
 std::vector<const __GLXFBConfigRec*> chooseConfigs(const std::vector<__GLXFBConfigRec>&, const int* wanted);

@@ -10,7 +10,7 @@ namespace xserver {
 namespace {
 
 struct Atoms {
-  std::deque<std::string> names;  // atom 1 first; views into it stay valid
+  std::deque<std::string> names;  // names[0] is atom 1; a deque, because `numbers` has views of the strings
   std::unordered_map<std::string_view, uint32_t> numbers;
 
   uint32_t add(std::string_view name) {

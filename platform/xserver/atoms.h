@@ -1,4 +1,4 @@
-// Names that clients agree on by number.
+// Atoms: strings that clients refer to by number.
 #pragma once
 #include <string>
 #include <string_view>
@@ -7,8 +7,8 @@
 
 namespace xserver {
 
-uint32_t internAtom(std::string_view name, bool onlyIfExists = false);  // 0 when it does not exist
-const std::string& atomName(uint32_t atom);                             // BadAtom when there is none
+uint32_t internAtom(std::string_view name, bool onlyIfExists = false);  // 0: it does not exist
+const std::string& atomName(uint32_t atom);                             // throws BadAtom if it does not exist
 inline void checkAtom(uint32_t atom) { atomName(atom); }
 
 }  // namespace xserver

@@ -1,4 +1,4 @@
-// Colours by name, as programs and their resource files use them.
+// Colours by the names that programs and their resource files use.
 #pragma once
 #include <cstdint>
 #include <string_view>

@@ -1,7 +1,7 @@
 #include "platform/xserver/colors.h"
 
-// A pixel of the picture is its colour, and a colormap holds nothing; only windows in overlay planes have
-// numbers for pixels, with a table behind them.
+// Colormap requests. TrueColor colormaps have no cells, as a pixel is its colour. Only colormaps of windows in overlay
+// planes have a colour table.
 #include <algorithm>
 #include <bit>
 #include <string_view>
@@ -62,7 +62,7 @@ void store(const Colormap& map, uint32_t pixel, const XColor& color, uint8_t par
   map.numbered->store(cell, color, parts);
 }
 
-// None: the planes show no client's map.
+// None: no client's colormap is installed for the overlay planes.
 Id installedInPlanes() {
   for (const auto& [id, resource] : server.resources)
     if (resource.kind == Kind::Colormap && isInstalled(id) && id != server.screen.colormap->id) return id;
@@ -128,7 +128,7 @@ void onCopyColormapAndFree(const Request& request) {
     copy->numbered->map.red = copy->numbered->cells.data();
   }
   addResource(request.client, wire.mid, copy);
-  // Cells do not know which client has them, but a map's own client has nearly always all.
+  // Cells do not record the client that allocated them. It is nearly always the one that created the colormap.
   if (source->numbered && ownerOf(source->id) == request.client.index) source->numbered->releaseAll();
 }
 
@@ -215,7 +215,7 @@ void onFreeColors(const Request& request) {
   for (uint32_t pixel : request.rows<uint32_t>(sizeof(wire))) map.numbered->release(checkedPixel(pixel));
 }
 
-// Cells that a program could write do not exist in visuals of fixed colours.
+// TrueColor colormaps have no writable cells.
 void onAllocColorCells(const Request& request) {
   auto& wire = request.as<xAllocColorCellsReq>();
   const Colormap& map = *find<Colormap>(wire.cmap);

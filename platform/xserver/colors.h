@@ -1,11 +1,11 @@
-// Colormaps as their windows hear of them.
+// Installed colormaps, and the events about colormap changes.
 #pragma once
 #include "platform/xserver/server.h"
 
 namespace xserver {
 
-bool isInstalled(Id colormap);  // its windows show the right colours
-// A ColormapNotify with the window's colormap as it is now. `isNew`: the window has got it just now.
+bool isInstalled(Id colormap);  // its windows are shown with its colours
+// Sends a ColormapNotify event for the window's current colormap. `isNew`: the window has just got it.
 void tellOfColormap(Window& window, bool isNew);
 
 }  // namespace xserver

@@ -26,10 +26,10 @@ SleepHooks sleepHooks;
 namespace {
 
 constexpr char folder[] = "/tmp/.X11-unix";
-constexpr int firstDisplay = 40;            // leaves the small numbers to the machine's real displays
-constexpr size_t outputLimit = 128u << 20;  // a client that does not read its events is let go
-constexpr size_t outputPause = 1u << 20;    // above this its requests wait
-constexpr uint32_t slice = 4;               // milliseconds for one client at a time
+constexpr int firstDisplay = 40;            // lower numbers are left to real displays
+constexpr size_t outputLimit = 128u << 20;  // a client that does not read its events is disconnected
+constexpr size_t outputPause = 1u << 20;    // above this many bytes, a client's requests are not processed
+constexpr uint32_t slice = 4;               // milliseconds per client in each round of the loop
 
 int listener = -1;
 std::string socketPath;
@@ -39,12 +39,12 @@ int bindTo(const std::string& path) {
   int fd = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
   sockaddr_un address{AF_UNIX, {}};
   path.copy(address.sun_path, sizeof(address.sun_path) - 1);
-  // Only this user's programs reach the socket: that is the server's whole access control.
+  // The socket's mode is the only access control: just programs of the same user can connect.
   mode_t mask = umask(0177);
   int result = bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof(address));
   int error = errno;
   if (result && error == EADDRINUSE) {
-    // A socket without a listener is left over from a server that died. A server that hangs is not waited for.
+    // A refused connection means that the server of this socket has died. The probe does not block if it hangs.
     int probe = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     bool dead = connect(probe, reinterpret_cast<sockaddr*>(&address), sizeof(address)) && errno == ECONNREFUSED;
     close(probe);
@@ -127,7 +127,7 @@ void welcome(Client& client) {
   root.mmWidth = uint16_t(screen.widthMillimetres);
   root.mmHeight = uint16_t(screen.heightMillimetres);
   root.minInstalledMaps = 1;
-  root.maxInstalledMaps = hasPlanes() ? 2 : 1;  // the picture's and the planes'
+  root.maxInstalledMaps = hasPlanes() ? 2 : 1;  // a second one for the overlay planes
   root.rootVisualID = screen.visual->id;
   root.backingStore = NotUseful;
   root.rootDepth = uint8_t(screen.surface.depth);
@@ -162,13 +162,13 @@ void welcome(Client& client) {
   client.setUp = true;
 }
 
-// The first bytes of a connection. Returns how many were used, 0 when more must come.
+// Handles the setup at the start of a connection. Returns the number of bytes consumed; 0: incomplete.
 size_t setUp(Client& client, std::span<const uint8_t> data) {
   if (data.size() < sizeof(xConnClientPrefix)) return 0;
   xConnClientPrefix prefix;
   memcpy(&prefix, data.data(), sizeof(prefix));
   if (prefix.byteOrder != 'l') {
-    refuse(client, "Only clients of this machine's byte order are served");
+    refuse(client, "Only little-endian clients are supported");
     return data.size();
   }
   size_t size = sizeof(prefix) + ((prefix.nbytesAuthProto + 3) & ~3) + ((prefix.nbytesAuthString + 3) & ~3);
@@ -180,7 +180,7 @@ size_t setUp(Client& client, std::span<const uint8_t> data) {
   return size;
 }
 
-// The size of the request that starts here; 0 when its head is not there yet.
+// The size in bytes of the request at the start of `data`; 0: its length field is incomplete.
 size_t requestSize(const Client& client, std::span<const uint8_t> data, bool& big) {
   big = false;
   if (data.size() < 4) return 0;
@@ -235,7 +235,8 @@ void runDry(Client& client) {
   if (client.ended) client.gone = true;
 }
 
-// Runs what the client has sent, for one slice. A client that hung up is gone once its last whole request has run.
+// Runs the client's complete requests for at most one time slice. If the client has disconnected, it is closed after
+// the last complete one.
 void runRequests(Client& client) {
   uint32_t start = now();
   client.waiting = true;
@@ -251,14 +252,14 @@ void runRequests(Client& client) {
     size_t size = requestSize(client, data, big);
     if (!size) return runDry(client);
     if (size > (client.bigRequests ? maximumRequest : 4 * 0xFFFFu)) {
-      client.gone = true;  // there is no way back into step
+      client.gone = true;  // the start of the next request is unknown
       return;
     }
     if (data.size() < size) return runDry(client);
     if (now() - start > slice) return;
     client.inStart += size;
     if (big) {
-      // Handlers see the short form: the head moves up to where its body begins.
+      // Handlers expect the short form, so the first 4 bytes are moved over the 32-bit length.
       memcpy(&data[4], &data[0], 4);
       dispatch(client, data.subspan(4, size - 4));
     } else {
@@ -277,8 +278,8 @@ uint32_t now() {
 
 int listenAt(int number) {
   mkdir(folder, 01777);
-  chmod(folder, 01777);  // mkdir goes through the umask; others' servers live here too
-  // One server at a time: between its name and its readiness a socket looks like one left over.
+  chmod(folder, 01777);  // mkdir applies the umask; other users' servers need the folder, too
+  // The folder's lock lets one server start at a time: between bind and listen a socket looks like a dead server's.
   const int turn = open(folder, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
   flock(turn, LOCK_EX);
   int found = -1;
@@ -294,7 +295,7 @@ int listenAt(int number) {
 }
 
 void stopListening() {
-  // The name goes first: once the socket is closed, another server may have taken the name.
+  // Unlink first: once the socket is closed, another server may have reused the name.
   if (!socketPath.empty()) unlink(socketPath.c_str());
   if (listener >= 0) close(listener);
   listener = -1;
@@ -309,7 +310,7 @@ void send(Client& client, const void* data, size_t size) {
 }
 
 void serve() {
-  // Signals come only while the server sleeps, so that none is missed just before.
+  // Signals are blocked except in ppoll, so that none gets lost just before it.
   sigset_t stopping, duringSleep;
   sigemptyset(&stopping);
   for (int number : {SIGTERM, SIGINT, SIGHUP}) sigaddset(&stopping, number);
@@ -354,9 +355,9 @@ void serve() {
     for (auto& client : server.clients) {
       if (!client) continue;
       flush(*client);
-      if (client->gone) closeClient(*client);  // empties the place
+      if (client->gone) closeClient(*client);  // resets `client`
     }
-    // Asked last: a client may have been held back by one that has let go meanwhile.
+    // Computed last: other clients may have been blocked by a server grab that has ended in this round.
     left = std::any_of(server.clients.begin(), server.clients.end(),
                        [](const auto& client) { return client && client->waiting && served(*client); });
     if (polled[0].revents) accept(listener);

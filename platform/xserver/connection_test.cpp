@@ -9,7 +9,7 @@
 
 namespace {
 
-TEST(Displays, AreNeverGivenToTwoServers) {
+TEST(Displays, AreUniqueForConcurrentServers) {
   constexpr int rounds = 20, servers = 16;
   for (int round = 0; round < rounds; ++round) {
     int answers[2], ends[2];
@@ -20,7 +20,7 @@ TEST(Displays, AreNeverGivenToTwoServers) {
       const int number = xserver::listenAt(-1);
       char end;
       (void)!write(answers[1], &number, sizeof(number));
-      (void)!read(ends[0], &end, 1);  // until all have theirs
+      (void)!read(ends[0], &end, 1);  // until all servers have started
       xserver::stopListening();
       _exit(0);
     }

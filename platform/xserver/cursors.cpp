@@ -1,4 +1,4 @@
-// Cursors. A card with a display driver shows them over its picture; elsewhere they are only kept by name.
+// Cursors. The card shows them if its display driver supports that; otherwise they are painted into screenshots.
 #include <algorithm>
 
 #include "platform/xserver/input.h"
@@ -7,7 +7,7 @@
 namespace xserver {
 namespace {
 
-constexpr int mostCursor = 64;  // pixels each way
+constexpr int mostCursor = 64;  // maximum width and height, in pixels
 
 uint32_t colourOf(uint16_t red, uint16_t green, uint16_t blue) {
   return uint32_t(red >> 8) << 16 | uint32_t(green >> 8) << 8 | blue >> 8;
@@ -20,7 +20,7 @@ void setColours(Cursor& cursor, const T& wire) {
 
 }  // namespace
 
-// The server's font has no pointers among its glyphs, so all of them are this one.
+// Used for all glyph cursors, as the server's font has no cursor glyphs.
 std::shared_ptr<Cursor> makeArrow() {
   constexpr int size = 12;
   auto cursor = std::make_shared<Cursor>();

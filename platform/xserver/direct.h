@@ -1,27 +1,27 @@
-// Direct rendering: the windows into which clients draw by themselves, and what the server's own drawing owes to
-// clients whose commands run on the chip at the same time. Without a display driver all of it does nothing.
+// Direct rendering: windows that clients render to themselves, and synchronisation of the server's drawing with the
+// chip. Without a display driver these routines do nothing.
 #pragma once
 #include "platform/xserver/server.h"
 
 namespace xserver {
 
-void startDirectRendering();  // once the display driver has brought the screen up
+void startDirectRendering();  // after the display driver has started the screen
 void stopDirectRendering();
 
-// Clip lists and stamps change only between these two, so that no client reads half of a change.
+// Clip lists and drawable stamps only change between these two calls, so that no client reads them half changed.
 void beginClipChange();
 void endClipChange();
-void renewStamp(Window& window);  // the window's clients ask for its clip list before they draw again
+void renewStamp(Window& window);  // clients query the window's clip list again before they draw
 
-// The processor touches the frame buffer only after the chip has finished with it.
+// Before the CPU accesses the frame buffer, waitForChip() waits for the drawing that noteChipDrawing() has reported.
 void waitForChip();
 void noteChipDrawing();
-void openToClients(const Window& window, const Region& area);  // by the server itself
+void openToClients(const Window& window, const Region& area);  // newly visible area that clients render to
 
 void forgetDirectWindow(Window& window);
 void releaseDirectRendering(Client& client);
 
-// What clients are told of a window before they draw into it.
+// Position and clip list of a window, as reported to clients that render to it.
 struct DirectPlace {
   uint32_t index, stamp;
   int x, y;

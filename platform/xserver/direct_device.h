@@ -1,4 +1,4 @@
-// The state behind direct.h, for the extension that hands it to clients.
+// State of direct rendering, for the extension that reports it to clients.
 #pragma once
 #include "abi/dri_wire.h"
 #include "platform/driver_host/driver_host.h"
@@ -7,12 +7,12 @@
 namespace xserver {
 
 struct DirectDevice {
-  HostDirect* dri = nullptr;  // null: there is none
+  HostDirect* dri = nullptr;  // null: no direct rendering
   Window* fullScreen = nullptr;
 };
 extern DirectDevice device;
 
-// A client's claims on a window: it stays a drawable of the device until the last one is gone.
+// Adds or releases a client's reference to the window's DRM drawable, which exists until the last one is released.
 uint32_t useDirectly(Window& window, Client& client);
 void stopUsing(Window& window, Client& client);
 void leaveFullScreen();

@@ -1,5 +1,5 @@
-// Direct rendering through the whole machine: the X server hands out the card, a client draws by itself, and what it
-// drew stays inside its window.
+// Direct rendering on the whole machine: a client opens the card through the X server, renders with the chip, and
+// follows the clip lists of its windows.
 #include <unistd.h>
 #include <xf86drm.h>
 
@@ -26,7 +26,7 @@ Record read(const std::vector<uint8_t>& message, size_t at = 0) {
   return record;
 }
 
-// What a GL library and a client driver do before the first drawing.
+// Sets up direct rendering like a GL library and a client driver.
 class DirectClient : public WireClient {
  public:
   explicit DirectClient(const std::string& display) : WireClient(display) {
@@ -93,7 +93,7 @@ class DirectClient : public WireClient {
   }
   uint32_t stamp(const Place& place) { return ring->sarea->drawables[place.head.index].stamp; }
 
-  // Fills a rectangle of one of the screen's buffers, and waits until the chip has done it.
+  // Fills a rectangle of one of the screen's buffers, and waits until the chip has drawn it.
   void fill(const BufferDescriptor& buffer, int x, int y, int width, int height, uint32_t colour) {
     uint32_t tiles = buffer.tilingMode >= 2 && buffer.tilingMode <= 4 ? buffer.tilingMode - 1 : 0;
     uint32_t surface = buffer.offset / 1024 | buffer.pitch / 64 << 22 | tiles << 30;
@@ -124,7 +124,7 @@ class Direct : public testing::TestWithParam<const char*> {
   void TearDown() override {
     const std::string log = board->deviceLog();
     EXPECT_EQ(log.find("chip: "), std::string::npos) << log;
-    // The display driver tells a lot; errors have their mark.
+    // The display driver's log has many lines; errors are marked.
     std::ifstream said(board->folder() + "/xserver.log");
     for (std::string line; std::getline(said, line);) {
       EXPECT_FALSE(line.starts_with("mirvo-x:") || line.starts_with("(EE)")) << line;
@@ -133,7 +133,7 @@ class Direct : public testing::TestWithParam<const char*> {
   std::unique_ptr<machine::Machine> board;
 };
 
-TEST_P(Direct, WhatAClientDrawsShowsInThePicture) {
+TEST_P(Direct, ClientDrawingIsVisible) {
   DirectClient client(board->display());
   client.connect();
   client.fill(client.block.frontBuffer, 20, 30, 40, 10, 0x00FF8000);
@@ -148,7 +148,7 @@ TEST_P(Direct, WhatAClientDrawsShowsInThePicture) {
   EXPECT_EQ(std::count(picture.pixels.begin(), picture.pixels.end(), 0xFFFF8000u), 400);
 }
 
-TEST_P(Direct, ClientsLearnWhatOfTheirWindowsShows) {
+TEST_P(Direct, ClipListsFollowWindowChanges) {
   DirectClient client(board->display());
   client.connect();
   uint32_t window = client.window(10, 20, 100, 50);
@@ -167,7 +167,7 @@ TEST_P(Direct, ClientsLearnWhatOfTheirWindowsShows) {
   EXPECT_EQ(covered.clips[0].y1, 40);
   EXPECT_NE(client.place(above).head.index, covered.head.index);
 
-  // The back buffer goes where its window goes.
+  // The back buffer's contents move with the window.
   client.fill(client.block.backBuffer, 50, 60, 1, 1, 0x00112233);
   client.send(X_ConfigureWindow, 0, {window, CWX | CWY, 15, 21});
   ASSERT_EQ(client.error(), 0);
@@ -175,7 +175,7 @@ TEST_P(Direct, ClientsLearnWhatOfTheirWindowsShows) {
   drmAddress back;
   ASSERT_EQ(drmMap(client.device, drm_handle_t(client.block.backBuffer.handle), client.block.backBuffer.size, &back),
             0);
-  // The chip copies in its own time.
+  // The chip copies asynchronously.
   const volatile uint32_t* moved = static_cast<uint32_t*>(back) + 61 * client.block.backBuffer.pitch / 4 + 55;
   for (int waited = 0; *moved != 0x00112233u && waited < 2000; ++waited) usleep(1000);
   EXPECT_EQ(*moved, 0x00112233u);
@@ -187,7 +187,7 @@ TEST_P(Direct, ClientsLearnWhatOfTheirWindowsShows) {
   EXPECT_EQ(client.receive()[1], BadValue);
 }
 
-TEST_P(Direct, MoreWindowsThanStampsTakeTurns) {
+TEST_P(Direct, StampsAreReusedWhenTheyRunOut) {
   DirectClient client(board->display());
   client.connect();
   std::map<uint32_t, DirectClient::Place> places;
@@ -199,8 +199,8 @@ TEST_P(Direct, MoreWindowsThanStampsTakeTurns) {
   EXPECT_EQ(valid, sareaDrawables);
 }
 
-// It ends while a child of its own has all its files open, or it is stopped, or it just ends.
-TEST_P(Direct, AClientThatEndsOrStopsWithBothLocksHoldsUpNoOther) {
+// The client is killed, killed while a child process has its files open, or stopped.
+TEST_P(Direct, LocksOfKilledOrStoppedClientsAreReleased) {
   struct Victim {
     pid_t client, child;
   };
@@ -221,7 +221,7 @@ TEST_P(Direct, AClientThatEndsOrStopsWithBothLocksHoldsUpNoOther) {
       Victim self{getpid(), hasChild ? fork() : 0};
       if (self.child || !hasChild) (void)!write(ready[1], &self, sizeof self);
       while (!goesOn) usleep(100);
-      client.ring->unlock();  // the kernel lets a stopped one go on for that
+      client.ring->unlock();  // the kernel continues a stopped client until it has released the lock
       for (;;) pause();
     }
     Victim victim;

@@ -1,4 +1,5 @@
-// From a request's first byte to its handler, and back as an answer or an error. Here too: who owns which id.
+// Dispatch of requests to their handlers, replies, errors and events. Also ownership of resources, and what is freed
+// when a client disconnects.
 #include <unistd.h>
 
 #include <algorithm>
@@ -100,7 +101,7 @@ void freeResource(Id id) {
 }
 
 void freeClientResources(uint32_t index) {
-  // Destroying a window takes its children with it, so the list is asked anew for each.
+  // Destroying a window also destroys its children, so freeResource() looks up each id again.
   std::vector<Id> owned;
   for (const auto& [id, resource] : server.resources)
     if (ownerOf(id) == index) owned.push_back(id);

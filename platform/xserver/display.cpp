@@ -24,14 +24,14 @@ namespace xserver {
 namespace {
 
 DriverHost* host = nullptr;
-bool hasOwnDriver = true;  // false: the stand-in starts the card, and has one option
+bool hasOwnDriver = true;  // false: the card runs with the stand-in driver, which has a single option
 bool away = false;
-Client* asking = nullptr;  // the client whose request a driver's extension serves
+Client* asking = nullptr;  // the client whose request a driver's extension is handling
 
 XScreen& driverScreen() { return host->screen(); }
 XServerScreen& runningScreen() { return host->running(); }
 
-// ---- what a driver asks of the server's clients
+// ---- callbacks for the driver's extensions
 
 XWindow* findWindow(uint32_t id) {
   static XWindow found;
@@ -65,17 +65,17 @@ void serveDriverRequest(const Request& request) {
   if (status != X_SUCCESS) throw ProtocolError{uint8_t(status), client.errorValue};
 }
 
-// ---- its life
+// ---- start and stop
 
 void findCard() {
   const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
   void* file = openDriver(folder);
   auto module = static_cast<XModuleData*>(dlsym(file, "mirvoModuleData"));
   auto addOwnRequests = reinterpret_cast<int (*)(XServerScreen*)>(dlsym(file, "TARNEX_DRIAddExtension"));
-  if (!module || !addOwnRequests) throw std::runtime_error("the display driver's file is none");
+  if (!module || !addOwnRequests) throw std::runtime_error("the display driver's file is no driver module");
   if (host->load(*module)) return;
   hasOwnDriver = false;
-  // What the client driver asks beyond the direct-rendering extension is the display driver's on every card.
+  // mirvo_drv handles the client driver's private requests on every card.
   if (!host->load(standInModule)) throw std::runtime_error("there is no graphics card");
   addOwnRequests(&runningScreen());
 }
@@ -92,7 +92,7 @@ bool isOn(const char* name) {
   return option && option->name && option->found && option->value.boolean;
 }
 
-// The driver takes these options, but what they promise to OpenGL depends on the kernel module.
+// The driver accepts these options, but OpenGL only gets such windows if the kernel module reports the capability.
 void nameMissingCapabilities() {
   HwCapsRecord card;
   if (tarnex_QueryHwCaps(display()->dri.device, &card)) return;
@@ -106,21 +106,21 @@ void nameMissingCapabilities() {
 
 std::string nameOf(int width, int height) { return std::to_string(width) + "x" + std::to_string(height); }
 
-// Empty: the driver has brought the screen up. This machine is there for programs that draw with OpenGL, so it does
-// without screens that have none.
+// Starts the driver's screen. Returns the reason of a failure; empty: success. A screen without OpenGL is a failure, as
+// this machine exists for OpenGL programs.
 std::string startDriver() {
   try {
-    if (!host->preInit() || !host->start()) return "the display driver has no such screen";
+    if (!host->preInit() || !host->start()) return "the display driver cannot set up this screen";
     return display()->dri.info ? "" : "the display driver offers no OpenGL";
   } catch (const std::runtime_error& error) {
     return error.what();
   }
 }
 
-// What of the command line has kept the screen from starting.
+// The error message for a screen that did not start. It names the command-line options that may be the cause.
 std::string causeOf(const std::string& failure, int width, int height, const DriverOptions& options) {
   if (width > 3840 || height > 2160)
-    return "--size " + nameOf(width, height) + ": this card has no screen as large as that, but one of 3840x2160";
+    return "--size " + nameOf(width, height) + ": the largest screen of this card is 3840x2160";
   std::string given;
   for (const auto& [name, value] : options) given += (given.empty() ? "--driver-option " : ", ") + name + "=" + value;
   return given.empty() ? failure : given + ": " + failure + " with this; leave it out";
@@ -141,7 +141,7 @@ void startDisplay(int width, int height, const DriverOptions& options) {
   HostSetup setup;
   setup.options = options;
   setup.modes = {nameOf(width, height)};
-  // What a monitor can also show, for programs that want another size.
+  // Further monitor modes up to this size, for programs that change the mode.
   for (const DisplayTiming& timing : standardTimings)
     if (timing.horizontal[0] <= width && timing.vertical[0] <= height &&
         std::find(setup.modes.begin(), setup.modes.end(), timing.name) == setup.modes.end())
@@ -240,7 +240,8 @@ bool copyOnCard(const Region& target, int dx, int dy, uint8_t function, uint32_t
   return true;
 }
 
-// The driver sees one window that shows just what moves. Where there are planes, it moves contents by itself.
+// CopyWindow gets a window whose visible region is the target. On a screen with overlay planes the driver moves
+// contents by itself, see driver_windows.h.
 void moveContents(const Region& target, int dx, int dy) {
   if (!host) return copyPixels(server.screen.surface, target, dx, dy);
   XWindow window{.screen = &runningScreen(), .x = dx, .y = dy};
@@ -257,7 +258,7 @@ void moveContents(const Region& target, int dx, int dy) {
 
 namespace {
 
-SoftwarePointer painted;  // in the screen's coordinates
+SoftwarePointer painted;  // in desktop coordinates
 
 SoftwarePointer paintedPointer(const Cursor& cursor, int x, int y) {
   SoftwarePointer made{x - cursor.hotX, y - cursor.hotY, cursor.width, {}};

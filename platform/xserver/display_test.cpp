@@ -1,5 +1,5 @@
-// The server on its display driver, as an integrated chip has it: what the card's engine draws, the pointer that its
-// display shows, and the way to the console and back.
+// The server with the display driver of an integrated chip: accelerated drawing, the pointer on the display, and
+// switching to the console and back.
 #include <sys/stat.h>
 
 #include <random>
@@ -56,7 +56,8 @@ struct CardScreen {
   Screen screen;
 };
 
-// The way to the console and back, as a script goes it. Each step ends when a watched window hears of it.
+// Switches to the console and back with script commands. Each switch changes the visibility of the window, which go()
+// waits for.
 class Terminal {
  public:
   Terminal() {
@@ -78,7 +79,7 @@ class Terminal {
   char folder[30] = "/tmp/mirvo-test-XXXXXX";
 };
 
-// Patterns and dashes, some of which a card knows.
+// Random dashes, stipples and tiles. The card can draw some of them.
 void chooseStyle(const Screen& to, std::mt19937& dice) {
   const auto pick = [&](int end) { return int(dice() % unsigned(end)); };
   const std::string dashes[] = {"\4\4", "\2\6", "\1", "\20\20", "\3\5\2\6", "\5\2"};
@@ -117,7 +118,7 @@ void drawAnything(const Screen& to, std::mt19937& dice) {
     case 0:
       XFillRectangle(to.display, to.window, to.gc, x, y, across, down);
       break;
-    case 1:  // onto itself, in every direction
+    case 1:  // overlapping, in every direction
       XCopyArea(to.display, to.window, to.window, to.gc, x, y, across, down, x + pick(41) - 20, y + pick(41) - 20);
       break;
     case 2: {
@@ -136,7 +137,7 @@ void drawAnything(const Screen& to, std::mt19937& dice) {
   }
 }
 
-TEST(OnDisplayDriver, TheEngineDrawsWhatTheServerWould) {
+TEST(OnDisplayDriver, AcceleratedDrawingMatchesSoftware) {
   CardScreen card;
   TestServer memory({"--no-device", "--size", "304x200"});
   Screen other(memory.display);
@@ -148,7 +149,7 @@ TEST(OnDisplayDriver, TheEngineDrawsWhatTheServerWould) {
   }
 }
 
-// Windows that come, go, move and grow inside each other, here and there in the planes above the others.
+// Random changes of nested windows. Some windows are in overlay planes.
 class Windows {
  public:
   Windows(const Screen& on, bool planes) : on(on), all{DefaultRootWindow(on.display)}, parents{0} {
@@ -179,7 +180,7 @@ class Windows {
       if (!inPlanes && !isAbove(all[into])) {
         made = XCreateWindow(on.display, all[into], x, y, across, down, edge, 24, InputOutput, CopyFromParent, mask,
                              &attributes);
-      } else {  // those that only one of the servers has
+      } else {  // in overlay planes, which only one of the servers has
         attributes.colormap = colors;
         if (above)
           made = XCreateWindow(on.display, all[0], x, y, across, down, edge, 8, InputOutput, above, mask | CWColormap,
@@ -216,11 +217,11 @@ class Windows {
   const Screen& on;
   Visual* above = nullptr;
   Colormap colors = 0;
-  std::vector<Window> all;  // None: it is in planes that this server has not
+  std::vector<Window> all;  // None: in overlay planes, which this server lacks
   std::vector<size_t> planes, parents;
 };
 
-TEST(OnDisplayDriver, WindowsUnderPlanesShowWhatTheServerWould) {
+TEST(OnDisplayDriver, WindowsWithOverlayPlanesMatchSoftware) {
   Terminal terminal;
   CardScreen card({terminal.pipe()}, {"PseudoColorVisuals=on"});
   TestServer memory({"--no-device", "--size", "304x200"});
@@ -238,7 +239,7 @@ TEST(OnDisplayDriver, WindowsUnderPlanesShowWhatTheServerWould) {
   }
 }
 
-TEST(OnDisplayDriver, ThePointerLiesOverThePicture) {
+TEST(OnDisplayDriver, PointerIsShownOverTheWindow) {
   CardScreen card;
   const Screen& screen = card.screen;
   const char bits[8] = {-1, -1, -1, -1, -1, -1, -1, -1};
@@ -246,7 +247,7 @@ TEST(OnDisplayDriver, ThePointerLiesOverThePicture) {
   XColor red{}, black{};
   red.red = 0xFFFF;
   const Cursor cursor = XCreatePixmapCursor(screen.display, image, image, &red, &black, 4, 4);
-  constexpr int x = 64, y = 64;  // where the pointer begins
+  constexpr int x = 64, y = 64;  // initial position of the pointer
   const auto shown = [&] {
     XSync(screen.display, False);
     return card.picture();
@@ -257,7 +258,7 @@ TEST(OnDisplayDriver, ThePointerLiesOverThePicture) {
   EXPECT_EQ(with.pixel(x - 4, y - 4), 0xFF0000u);
   EXPECT_EQ(with.pixel(x + 3, y + 3), 0xFF0000u);
   EXPECT_EQ(with.pixel(x + 4, y), 0x204060u);
-  EXPECT_EQ(screen.pixels()[y * width + x], 0x204060u);  // the window is what it was
+  EXPECT_EQ(screen.pixels()[y * width + x], 0x204060u);  // the window's contents are unchanged
   XUndefineCursor(screen.display, screen.window);
   EXPECT_EQ(shown().pixel(x, y), 0x204060u);
 }
@@ -267,7 +268,7 @@ INSTANTIATE_TEST_SUITE_P(, Console,
                          testing::Values(std::vector<std::string>{},
                                          std::vector<std::string>{"PseudoColorVisuals=on"}));
 
-TEST_P(Console, HasTheCardForAWhile) {
+TEST_P(Console, SwitchingBackRestoresScreenAndGamma) {
   Terminal terminal;
   CardScreen card({terminal.pipe()}, GetParam());
   const Screen& screen = card.screen;
@@ -278,7 +279,7 @@ TEST_P(Console, HasTheCardForAWhile) {
   terminal.go(screen, "console");
   setGamma("1");
   EXPECT_NE(card.picture().pixel(100, 100), 0x204060u);
-  XFillRectangle(screen.display, screen.window, screen.gc, 0, 0, 50, 50);  // goes nowhere
+  XFillRectangle(screen.display, screen.window, screen.gc, 0, 0, 50, 50);  // not drawn
   XSync(screen.display, False);
   terminal.go(screen, "desktop");
   EXPECT_EQ(card.picture().pixel(100, 100), 0x204060u);

@@ -1,4 +1,4 @@
-// The direct-rendering extension: what a GL library asks before its programs talk to the card by themselves.
+// Server side of the direct-rendering extension, with which the GL library sets up direct rendering.
 #include <xf86drm.h>
 
 #include "abi/dri_wire.h"
@@ -51,7 +51,7 @@ void openConnection(const Request& request) {
   reply(request, record, bytesOf(busId));
 }
 
-// What the client made goes when it disconnects, so there is nothing to close.
+// A client's contexts and drawables are freed when it disconnects, so there is nothing to close.
 void closeConnection(const Request& request) { checkedScreen<DriScreenRequest>(request); }
 
 void authenticate(const Request& request) {
@@ -84,7 +84,7 @@ void getDeviceInfo(const Request& request) {
 
 void createContext(const Request& request) {
   auto& wire = checkedScreen<DriCreateContextRequest>(request);
-  // The driver adds configurations of its own for pbuffers, whose visuals are unknown here.
+  // Accepts any visual: the driver's own pbuffer configurations have visuals that the server does not know.
   checkNewId(request.client, wire.context);
   drm_context_t hardware;
   check(drmCreateContext(device.dri->device, &hardware) == 0, BadAlloc);

@@ -11,11 +11,11 @@ namespace xserver {
 namespace {
 
 XWindow* rootRecord = nullptr;
-std::unordered_map<Id, XWindow*> records;  // of all others
-std::vector<XWindow*> gone;                // children first
+std::unordered_map<Id, XWindow*> records;  // all windows except the root
+std::vector<XWindow*> gone;                // destroyed windows, children first
 std::map<Id, Region> exposed;
 
-// The server paints backgrounds by itself.
+// The server paints backgrounds itself.
 void describe(const Window& window, XWindow& record) {
   record.bitGravity = window.bitGravity;
   record.winGravity = window.winGravity;
@@ -24,7 +24,8 @@ void describe(const Window& window, XWindow& record) {
   record.borderPixel = window.edge.pixel;
 }
 
-// Size, place and border, each by the hook that a server calls for it. `below` is the sibling that it lies on.
+// Updates size, position, border and stacking, each through the hook that a server calls for it. `below`: the next
+// lower sibling.
 void settle(const Window& window, XWindow* record, XWindow* below) {
   XServerScreen& screen = *record->screen;
   const bool resized = record->width != window.width || record->height != window.height;
@@ -85,7 +86,7 @@ void forgetDriverWindow(Id id) {
 std::map<Id, Region> followWindows() {
   const Window& root = *server.screen.root;
   DriverHost& host = DriverHost::now();
-  // The uppermost first: what was in it goes with it.
+  // Parents first: this also makes the windows in them unviewable.
   for (auto window = gone.rbegin(); window != gone.rend(); ++window)
     if ((*window)->viewable) host.unmapWindow(*window);
   for (XWindow* window : std::exchange(gone, {})) host.removeWindow(window);

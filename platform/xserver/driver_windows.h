@@ -1,6 +1,6 @@
-// The window tree as the display driver of a screen with planes sees it. What lies in the planes and what lies under
-// them moves apart, and with it what clients keep in buffers of their own: that is the work of the driver's hooks,
-// which look at records of their own for all windows.
+// The display driver's copy of the window tree, for screens with overlay planes. There the driver's hooks move the
+// contents of windows in and under the planes separately, together with the clients' back buffers. For that they need a
+// record of every window.
 #pragma once
 
 #include <map>
@@ -14,7 +14,7 @@ void startDriverWindows();
 void stopDriverWindows();
 XWindow* driverWindow(Id id);  // null: it has no record
 
-// Takes what has changed in the tree to the driver, which moves contents. Answers what it has found to be new of each
+// Updates the driver's window records, whereupon the driver moves contents. Returns the newly exposed region of each
 // window.
 std::map<Id, Region> followWindows();
 void noteDriverExposure(Id id, const XRegion& region);

@@ -1,17 +1,18 @@
-// Which clients hear of what happens to a window.
+// Delivery of window events to the clients that selected them.
 #pragma once
 #include "platform/xserver/server.h"
 
 namespace xserver {
 
-// To every client that selected one of the mask's events on the window.
+// Sends the event to every client that selected one of the mask's events on the window.
 void deliver(Window& window, const xEvent& event, uint32_t mask);
 
-// Events about a window's life and place: to those that watch the window itself and to those that watch its parent.
-// The event's first field names the window at which it was selected.
+// Sends an event to the clients that selected StructureNotify on the window or SubstructureNotify on its parent. Sets
+// the event's first field to the window on which it was selected.
 void notify(Window& window, xEvent event);
 
-// The client that has taken over a kind of change (SubstructureRedirect, ResizeRedirect), unless it is `asking` itself.
+// The client that has selected a redirection (SubstructureRedirect, ResizeRedirect), usually the window manager. Null:
+// none except `asking`.
 Client* redirector(const Window& window, uint32_t mask, const Client* asking);
 
 inline xEvent makeEvent(uint8_t type, uint8_t detail = 0) {

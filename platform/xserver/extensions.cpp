@@ -13,7 +13,7 @@ std::vector<Extension>& all() {
 }
 
 struct BigRequestsEnableReply {
-  xGenericReply head;  // data00 holds the largest length, in 4-byte units
+  xGenericReply head;  // data00: the maximum length, in 4-byte units
 };
 
 void enableBigRequests(const Request& request) {

@@ -1,4 +1,4 @@
-// The server's one font: 6 by 13 pixels, the printable ASCII characters.
+// The server's only font: 6 by 13 pixels, printable ASCII characters.
 #pragma once
 #include <cstdint>
 

@@ -1,4 +1,4 @@
-// The server's share of GLX: which configurations there are. Contexts and drawing belong to the GL library.
+// Server side of GLX: visuals and framebuffer configurations. The GL library handles contexts and rendering.
 #include "abi/glx_visual_config.h"
 #include "abi/glx_wire.h"
 #include "platform/xserver/extensions.h"
@@ -74,7 +74,7 @@ GlxVisualWords wordsOf(size_t index) {
 
 using Pairs = std::vector<uint32_t>;
 
-// What both forms of a configuration tell as {name, value}.
+// Adds the {name, value} pairs that visuals and framebuffer configurations have in common.
 void addCommonPairs(Pairs& pairs, const BufferConfig& config) {
   pairs.insert(pairs.end(), {GLX_CONFIG_CAVEAT, GLX_NONE, GLX_TRANSPARENT_TYPE,
                              uint32_t(config.inPlanes ? GLX_TRANSPARENT_INDEX : GLX_NONE), GLX_TRANSPARENT_INDEX_VALUE,
@@ -175,7 +175,7 @@ void handle(const Request& request) {
 
 }  // namespace
 
-// The numbers of events and errors are the protocol's; programs count on their places.
+// Numbers of events and errors in the GLX protocol; programs rely on their offsets.
 void addGlx() { addExtension({glxExtensionName, handle, 17, 14}); }
 
 }  // namespace xserver

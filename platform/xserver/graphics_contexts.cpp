@@ -13,7 +13,7 @@ namespace xserver {
 
 namespace {
 
-constexpr size_t clientPixmapLimit = size_t(512) << 20;  // bytes for one client
+constexpr size_t clientPixmapLimit = size_t(512) << 20;  // bytes per client
 constexpr uint32_t allGcFields = (1u << 23) - 1;
 
 int drawableDepth(Id id) {
@@ -114,7 +114,7 @@ void setField(Gc& gc, uint32_t bit, uint32_t value) {
   }
 }
 
-// All or nothing: a context is never left half changed.
+// Changes all fields or, if a value is invalid, none.
 void setFields(Gc& gc, uint32_t mask, std::span<const uint32_t> values) {
   check(!(mask & ~allGcFields), BadValue, mask);
   check(values.size() == size_t(std::popcount(mask)), BadLength);
@@ -155,7 +155,7 @@ void onCreatePixmap(const Request& request) {
 void onFreePixmap(const Request& request) {
   Id id = request.as<xResourceReq>().id;
   find<Pixmap>(id);
-  server.resources.erase(id);  // windows and contexts that use it as a tile keep it
+  server.resources.erase(id);  // stays allocated while windows or contexts use it as a tile
 }
 
 void onCreateGC(const Request& request) {

@@ -26,7 +26,7 @@ int bus() {
   return descriptor;
 }
 
-// An address without a device reads as ones.
+// Without a device at this address all bits read as 1.
 uint32_t reach(BusOperation operation, uint32_t address, uint32_t bytes = 0, uint32_t value = 0) {
   machine::BusAccess access{operation, address, bytes, value};
   return ioctl(bus(), machine::busAccess, &access) ? ~0u : access.value;
@@ -52,7 +52,7 @@ const std::vector<XPciTag>& devices() {
 }
 
 FILE* driversLog = stderr;
-volatile uint32_t* registers;  // the last view of them, for what the chip looks for and for looks at its state
+volatile uint32_t* registers;  // latest mapping; for registers that the chip polls, and for reading its state
 
 }  // namespace
 
@@ -127,7 +127,7 @@ void xf86usleep(unsigned long microseconds) {
 }
 uint32_t xf86Milliseconds() { return xserver::now(); }
 
-// The ROM of the card that shows the console also answers at the old fixed address.
+// The BIOS ROM of the primary card is also mapped at the legacy address.
 int xf86ReadBIOS(unsigned long, unsigned long offset, unsigned char* buffer, int length) {
   static const void* rom = xserver::mapBus(machine::romStart, machine::romSize);
   if (!rom || length < 0 || offset > machine::romSize) return 0;
@@ -149,12 +149,13 @@ void xf86UnMapVidMem(int, void* mapping, unsigned long size) {
   munmap(mapping, size);
 }
 
-// A register does things when it is read or written, which memory cannot: so the driver's accesses come here.
+// Register accesses have side effects, which a memory mapping cannot model, so the driver makes them through these
+// routines.
 uint32_t ulReadMmRegisterUlong(volatile uint32_t*, uint32_t index) {
   return reach(BusOperation::readRegister, 4 * index);
 }
 void vWriteMmRegisterUlong(volatile uint32_t*, uint32_t index, uint32_t value) {
-  // The chip looks for this one by itself, and it comes with every rectangle and line.
+  // Stored directly, because the chip polls the write index, and every accelerated rectangle and line writes it.
   if (registers && 4 * index == regRingWriteIndex) {
     __atomic_store_n(&registers[index], value, __ATOMIC_RELEASE);
     return;

@@ -1,5 +1,5 @@
-// The computer under the server and its display driver: what is on the bus. The rest of hardware.cpp is what the driver
-// calls by the names of its interface.
+// Access to the bus for the server. hardware.cpp also has the routines that the display driver calls by the names of
+// the X server's interface.
 #pragma once
 
 #include <cstddef>
@@ -9,13 +9,13 @@
 
 namespace xserver {
 
-// The file for what the display driver tells; standard error when there is none.
+// Sets the file for the display driver's messages; the default is standard error.
 void openLog(const char* path);
 
-void* mapBus(std::uint32_t address, std::size_t size);  // null: nothing lies there
-// What displays show depends on, of the first controller.
+void* mapBus(std::uint32_t address, std::size_t size);  // null: no device there
+// Scaler clock and colour table of the first display controller, which affect the image on the display.
 DisplayTables readDisplayTables();
-// Registers are mapped, and the chip has not finished what it was given.
+// Does the chip have unfinished work? False while its registers are not mapped.
 bool chipIsBusy();
 
 }  // namespace xserver

@@ -17,7 +17,7 @@ namespace {
 
 uint32_t lastActivity = 0;
 
-// At first the timeouts are off, as pictures are taken long after the last key.
+// Timeouts are off by default, because screenshots are taken long after the last input.
 struct Saver {
   int timeout = 0, interval = 0;  // seconds
   uint8_t preferBlanking = 1, allowExposures = 1;
@@ -46,7 +46,7 @@ void setLevel(uint16_t level) {
   if (!isAway()) display()->setPower(&display()->screen, level, 0);
 }
 
-// The deepest level whose time has come.
+// The deepest level whose timeout has passed.
 uint16_t levelAfter(uint32_t seconds) {
   for (int i = 2; i >= 0; --i)
     if (power.enabled && power.timeouts[i] && seconds >= power.timeouts[i]) return uint16_t(i + 1);
@@ -72,7 +72,7 @@ void takeTurn() {
   if (const uint16_t level = levelAfter(seconds); level > power.level) setLevel(level);
 }
 
-// ---- the extension
+// ---- the DPMS extension
 
 void getTimeouts(const Request& request) {
   xDPMSGetTimeoutsReply answer{};
@@ -84,7 +84,7 @@ void getTimeouts(const Request& request) {
 
 void setTimeouts(const Request& request) {
   auto& wire = request.as<xDPMSSetTimeoutsReq>();
-  // Each level is deeper than the one before it.
+  // A deeper level must not have a shorter timeout.
   check(!wire.off || wire.off >= wire.suspend, BadValue, wire.off);
   check(!wire.suspend || wire.suspend >= wire.standby, BadValue, wire.suspend);
   power.timeouts[0] = wire.standby;

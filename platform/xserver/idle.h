@@ -1,12 +1,12 @@
-// The screen saver and the display's power saving: what happens when keys and pointer rest.
+// Screen saver and power saving of the display, after a time without input.
 #pragma once
 
 namespace xserver {
 
 void startIdleTimers();
-void noteActivity();  // a key, a button or the pointer
-void wakeDisplay();   // whatever has darkened it
+void noteActivity();  // called for each key, button and pointer motion
+void wakeDisplay();   // ends screen saver and power saving
 
-void addPowerSaving();  // the extension for it
+void addPowerSaving();  // the DPMS extension
 
 }  // namespace xserver

@@ -1,5 +1,5 @@
-// Images between clients and drawables. On the wire a bitmap's pixels are bits, the lowest first, and rows end on 32
-// bits.
+// Images in requests and replies. In the protocol, bitmaps have one bit per pixel, the leftmost in the lowest bit, and
+// rows are padded to 32 bits.
 #include <algorithm>
 
 #include "platform/xserver/paint.h"
@@ -74,7 +74,7 @@ void onPutImage(const Request& request) {
   auto data = request.after(sizeof(wire));
   check(data.size() == plane * size_t(planes), BadLength);
 
-  // Only the rows that can show are worked out.
+  // Only converts rows that the clip region can show.
   Box open = canvas.clip.bounds();
   int first = std::max(0, open.y1 - canvas.y - wire.dstY);
   int end = std::min<int>(wire.height, open.y2 - canvas.y - wire.dstY);
@@ -84,7 +84,7 @@ void onPutImage(const Request& request) {
     for (int y = first; y < end; ++y) {
       const uint8_t* from = data.data() + plane * size_t(p) + row * size_t(y);
       uint32_t* to = image.row(y - first);
-      // Planes come from the highest to the lowest.
+      // The highest plane comes first.
       for (int x = 0; x < wire.width; ++x) to[x] = to[x] << 1 | readWire(from, x + wire.leftPad, bits);
     }
   if (wire.format == XYBitmap)
@@ -115,7 +115,7 @@ void onGetImage(const Request& request) {
   check(wire.width && wire.height && intersect(area, surface.bounds()) == area, BadMatch);
   int depth = surface.depth, bits = wire.format == ZPixmap ? wireBits(depth) : 1;
   Image image = readImage(surface, area);
-  std::vector<uint32_t> planes;  // each plane's mask; one for all of them in a ZPixmap
+  std::vector<uint32_t> planes;  // the mask of each plane; in a ZPixmap a single mask for all of them
   if (wire.format == ZPixmap)
     planes.push_back(wire.planeMask & depthMask(depth));
   else

@@ -11,7 +11,7 @@
 namespace xserver {
 namespace {
 
-// The rows of a keyboard: keycodes go up by one from the first key.
+// A row of character keys, with consecutive keycodes.
 struct CharacterRow {
   uint8_t first;
   const char *plain, *shifted;

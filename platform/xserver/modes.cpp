@@ -28,7 +28,7 @@ struct {
   bool panning;
 } before;
 
-// Games ask for modes even where the display driver sets none: there the desktop alone takes their sizes.
+// Games ask for modes even if the display driver sets none. There these sizes only change the desktop.
 void offerSizes() {
   static std::deque<XMode> sizes;
   sizes = {modeOf(timingFor(largest.x2, largest.y2))};
@@ -133,7 +133,7 @@ void moveViewport(int x, int y) {
   screen.frameX0 = viewX, screen.frameX1 = viewX + current->HDisplay - 1;
   screen.frameY0 = viewY, screen.frameY1 = viewY + current->VDisplay - 1;
   screen.AdjustFrame(screen.index, viewX, viewY, 0);
-  updatePointerWindow();  // which places the pointer's image anew
+  updatePointerWindow();  // which moves the pointer's image
 }
 
 void setPanning(bool on) { panning = on; }

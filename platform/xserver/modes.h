@@ -1,5 +1,5 @@
-// The display's modes, and which part of the desktop it shows. The desktop is as large as the driver's frame buffer at
-// first; programs may make it smaller, and show less of it than there is.
+// Display modes, and the viewport: the visible part of the desktop. Initially the desktop has the size of the driver's
+// frame buffer. Programs can make it smaller, or choose a mode that shows only a part of it.
 #pragma once
 
 #include <vector>
@@ -11,25 +11,25 @@ namespace xserver {
 
 struct Client;
 
-void startModes();  // once the screen is there
+void startModes();  // after the screen has been created
 
-// The driver's modes, the first one being the one that the server started with. Where the driver sets none, they are
-// sizes that the desktop can take.
+// The driver's modes; the first is the initial one. If the driver sets no modes, they are just possible sizes of the
+// desktop.
 const std::vector<const XMode*>& displayModes();
 const XMode& currentMode();
 int refreshRate(const XMode& mode);  // Hz
 
-// False: the display stays as it is.
+// False: refused, nothing has changed.
 bool switchMode(const XMode& mode);
 bool resizeDesktop(int width, int height);
 Box largestDesktop();
 
-// A program that fills the screen with a window, as games do, has chosen mode and size for this window alone: when it
-// ends without setting them back, the server does.
-void noteModeChooser(const Client& client);  // goes before each change by a client
-bool leaveModeOf(const Client& client);      // while its windows are still there; whether the screen has changed
+// A full-screen program, such as a game, changes mode and size only for its own window. If it ends without restoring
+// them, the server does.
+void noteModeChooser(const Client& client);  // called before a client changes mode or size
+bool leaveModeOf(const Client& client);      // called before its windows are destroyed; true: restored
 
-// What shows of the desktop. While the display pans, that follows the pointer.
+// The visible part of the desktop. While panning is on, it follows the pointer.
 Box viewport();
 void moveViewport(int x, int y);
 void setPanning(bool on);

@@ -23,7 +23,7 @@ NumberedColors::NumberedColors(int visualClass, bool all) {
 
 NumberedColors::~NumberedColors() {
   if (!display()) return;
-  uninstall();  // the driver would go on reading the record
+  uninstall();  // otherwise the driver would still read the record
   display()->running.DestroyColormap(&map);
 }
 

@@ -1,4 +1,4 @@
-// The colours of windows whose pixels are numbers: a table that programs may write to, and the driver's record of it.
+// The colour table of a PseudoColor or GrayScale colormap, with the driver's record of it.
 #pragma once
 
 #include <vector>
@@ -9,20 +9,20 @@
 namespace xserver {
 
 struct NumberedColors {
-  // For a visual of class PseudoColor or GrayScale; throws BadMatch when the driver's screen has none of that class.
-  // With `all`, every cell belongs to the owner.
+  // Throws BadMatch if the driver's screen has no visual of this class (PseudoColor, GrayScale). `all`: the client owns
+  // every cell.
   NumberedColors(int visualClass, bool all);
   ~NumberedColors();
   NumberedColors(const NumberedColors&) = delete;
 
   static constexpr int size = 256, owned = -1;
   void store(int pixel, const XColor& color, uint8_t parts = X_DO_RED | X_DO_GREEN | X_DO_BLUE);
-  int findShared(const XColor& color);  // BadAlloc when no cell is left
+  int findShared(const XColor& color);  // a read-only cell; throws BadAlloc if none is free
   int takeOwn();
   void release(int pixel);
   void releaseAll();
 
-  // The windows of one colormap at a time show the right colours.
+  // Only one colormap is installed at a time; windows with other colormaps have wrong colours.
   void install();
   void uninstall();
   bool isInstalled() const;

@@ -1,4 +1,4 @@
-// A GL program of numbered colours for a test, in the planes above the desktop: a green square on red, and a hole.
+// Test program: GL in colour index mode, in the overlay planes. Draws a green square with a transparent hole on red.
 #include <GL/gl.h>
 #include <GL/glx.h>
 #include <X11/Xlib.h>
@@ -12,7 +12,7 @@ void square(float from, float to) { glRectf(from, from, to, to); }
 
 }  // namespace
 
-// With an argument it draws what shows at once, without a second buffer.
+// With an argument it uses a single-buffered visual.
 int main(int count, char**) {
   const bool doubled = count == 1;
   Display* display = XOpenDisplay(nullptr);
@@ -32,7 +32,7 @@ int main(int count, char**) {
   if (!context || !glXMakeCurrent(display, window, context)) return 3;
   int transparent = 0;
   if (glXGetConfig(display, visual, GLX_TRANSPARENT_INDEX_VALUE, &transparent)) return 4;
-  // What belongs to colours leaves indexes alone.
+  // State of RGBA rendering, which must not affect colour indices.
   glColorMask(0, 0, 0, 0);
   glAlphaFunc(GL_NEVER, 0);
   glBlendFunc(GL_ZERO, GL_ZERO);

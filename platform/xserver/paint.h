@@ -1,25 +1,24 @@
-// Putting colour into pixels: fills and images, through a clip region, by the sixteen ways in which new and old pixels
-// combine.
+// Fills, images and copies, clipped to a region. Fills and images support the 16 raster operations.
 #pragma once
 #include "platform/xserver/planes.h"
 #include "platform/xserver/server.h"
 
 namespace xserver {
 
-// Window backgrounds and borders. The origin is where a tile begins.
+// Paints window backgrounds and borders. (originX, originY): the tile's origin.
 void paintFill(const Surface& surface, const Region& area, const Fill& fill, int originX, int originY);
 
-// The drawable as a drawing request sees it through its graphics context.
+// The drawable's surface, with the region to which this graphics context can draw.
 Canvas canvasFor(Id drawable, const Gc& gc);
 
-// Boxes in the drawable's coordinates, filled as the context says. Boxes that overlap are drawn as often as they come.
+// Fills boxes in drawable coordinates. Where boxes overlap, pixels are drawn several times.
 void fillBoxes(const Canvas& canvas, const Gc& gc, const std::vector<Box>& boxes);
 void fillBoxes(const Canvas& canvas, uint32_t pixel, uint32_t planes, const std::vector<Box>& boxes);
 
-// Whether drawing a pixel twice gives the same as drawing it once.
+// Does drawing a pixel twice give the same result as drawing it once?
 bool repeatable(const Gc& gc);
 
-// An image of one 32-bit value a pixel, put at `to` (drawable coordinates).
+// An image with 32 bits per pixel. putImage() takes its position in drawable coordinates.
 struct Image {
   int width = 0, height = 0;
   std::vector<uint32_t> pixels;
@@ -28,9 +27,9 @@ struct Image {
   const uint32_t* row(int y) const { return &pixels[size_t(y) * size_t(width)]; }
 };
 void putImage(const Canvas& canvas, const Gc& gc, const Image& image, int x, int y);
-Image readImage(const Surface& surface, const Box& area);  // the area lies on the surface
+Image readImage(const Surface& surface, const Box& area);  // `area` must be inside the surface
 
-// Copies what lies (dx, dy) before the target's boxes into them.
+// Copies pixels of the surface by (dx, dy). `target`: the destination.
 void copyPixels(const Surface& surface, const Region& target, int dx, int dy);
 
 inline bool isScreen(const Surface& surface) {

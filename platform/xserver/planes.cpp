@@ -15,12 +15,13 @@ namespace {
 constexpr int planesDepth = 8;
 Surface planes;
 
-// The driver learns from graphics contexts what is drawn next, and points the screen's pixmap there.
+// The driver selects a layer when a graphics context is validated: it points the screen's pixmap to the layer of that
+// context's depth.
 struct Layer {
   XGC context{};
   bool made = false;
 };
-std::array<Layer, 2> layers;  // the picture, the planes
+std::array<Layer, 2> layers;  // the desktop's layer, the overlay planes
 
 constexpr XGCFuncs functions = {.ValidateGC = [](XGC*, unsigned long, XDrawable*) {},
                                 .ChangeGC = [](XGC*, unsigned long) {},
@@ -61,7 +62,7 @@ void stopPlanes() {
   planes = {};
 }
 
-// The driver tells of its one visual, where clients see one for each configuration of buffers.
+// The driver's property describes a single visual; clients see one for each buffer configuration.
 void tellOfPlanes() {
   constexpr auto name = "SERVER_OVERLAY_VISUALS";
   if (!hasPlanes()) return;

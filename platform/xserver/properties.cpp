@@ -1,4 +1,4 @@
-// What clients write down on windows for each other to read.
+// Window properties, through which clients exchange data.
 #include <algorithm>
 
 #include "platform/xserver/atoms.h"

@@ -1,5 +1,5 @@
-// The core protocol's requests: one row gives the handler's name, the request's record and whether more may follow it.
-// Handlers are named on<Request> and stand in the file of their subject.
+// The requests of the core protocol: name, record, and whether more data may follow the record. The handler is called
+// on<Name>.
 #pragma once
 #include "platform/xserver/server.h"
 

@@ -1,4 +1,4 @@
-// No request may harm the server or another client, whatever it says.
+// Invalid requests must not harm the server or other clients.
 #include <random>
 
 #include "platform/xserver/test_server.h"
@@ -15,7 +15,7 @@ struct Wrong {
   uint8_t error;
 };
 
-TEST(Requests, WrongOnesGetTheirErrorAndNothingElse) {
+TEST(Requests, InvalidOnesReturnErrors) {
   TestServer server;
   WireClient victim(server.display), client(server.display);
   uint32_t mine = client.idBase + 1, gc = client.idBase + 2, bitmap = client.idBase + 3, others = victim.idBase + 1;
@@ -40,27 +40,27 @@ TEST(Requests, WrongOnesGetTheirErrorAndNothingElse) {
        -1,
        BadIDChoice},
       {"an id in use", X_CreatePixmap, 24, {mine, root, 1 | 1 << 16}, -1, BadIDChoice},
-      {"a window that is none", X_MapWindow, 0, {gc}, -1, BadWindow},
+      {"an id that is no window", X_MapWindow, 0, {gc}, -1, BadWindow},
       {"no size", X_CreateWindow, 24, {mine + 9, root, 0, 0, 1 << 16, 0, 0}, -1, BadValue},
-      {"a depth without visual", X_CreateWindow, 8, {mine + 9, root, 0, 1 | 1 << 16, 1 << 16, 0, 0}, -1, BadMatch},
-      {"a parent below itself", X_ReparentWindow, 0, {mine, mine, 0}, -1, BadMatch},
-      {"more memory than there is", X_CreatePixmap, 32, {mine + 9, root, 0xFFFF | 0xFFFFu << 16}, -1, BadAlloc},
+      {"a depth without a visual", X_CreateWindow, 8, {mine + 9, root, 0, 1 | 1 << 16, 1 << 16, 0, 0}, -1, BadMatch},
+      {"a window as its own parent", X_ReparentWindow, 0, {mine, mine, 0}, -1, BadMatch},
+      {"a pixmap above the memory limit", X_CreatePixmap, 32, {mine + 9, root, 0xFFFF | 0xFFFFu << 16}, -1, BadAlloc},
       {"a context of another depth", X_PolyFillRectangle, 0, {bitmap, gc, 0, 4 | 4 << 16}, -1, BadMatch},
       {"half a rectangle", X_PolyFillRectangle, 0, {mine, gc, 0}, -1, BadLength},
       {"an image without its data", X_PutImage, ZPixmap, {mine, gc, 500 | 500 << 16, 0, 24 << 8}, -1, BadLength},
-      {"pixels beside the window", X_GetImage, ZPixmap, {mine, 0, 500 | 500 << 16, ~0u}, -1, BadMatch},
+      {"pixels outside the window", X_GetImage, ZPixmap, {mine, 0, 500 | 500 << 16, ~0u}, -1, BadMatch},
       {"a name longer than the request", X_InternAtom, 0, {0xFFFF, 0}, -1, BadLength},
       {"units that overflow", X_ChangeProperty, 0, {mine, 39, 31, 32, 0x40000001, 0}, -1, BadLength},
-      {"an atom that is none", X_GetProperty, 0, {mine, 0x7FFFFFFF, 0, 0, 1}, -1, BadAtom},
-      {"a property's end passed", X_ChangeProperty, PropModeReplace, {mine, 39, 31, 8, 0}, -1, 0},
-      {"behind a property's end", X_GetProperty, 0, {mine, 39, 0, 1, 1}, -1, BadValue},
-      {"the redirect of two managers",
+      {"an unknown atom", X_GetProperty, 0, {mine, 0x7FFFFFFF, 0, 0, 1}, -1, BadAtom},
+      {"an empty property", X_ChangeProperty, PropModeReplace, {mine, 39, 31, 8, 0}, -1, 0},
+      {"an offset after a property's end", X_GetProperty, 0, {mine, 39, 0, 1, 1}, -1, BadValue},
+      {"the first client that selects a redirect",
        X_ChangeWindowAttributes,
        0,
        {root, CWEventMask, SubstructureRedirectMask},
        -1,
        0},
-      {"who may connect", X_SetAccessControl, 0, {}, -1, BadAccess},
+      {"access control", X_SetAccessControl, 0, {}, -1, BadAccess},
   };
   for (const Wrong& row : table) {
     SCOPED_TRACE(row.what);
@@ -73,7 +73,7 @@ TEST(Requests, WrongOnesGetTheirErrorAndNothingElse) {
   EXPECT_EQ(victim.receive()[0], 1);
 }
 
-TEST(Requests, AClientThatDiesLeavesNothing) {
+TEST(Requests, DisconnectFreesResources) {
   TestServer server;
   WireClient watcher(server.display);
   uint32_t mine;
@@ -86,7 +86,7 @@ TEST(Requests, AClientThatDiesLeavesNothing) {
     client.send(X_GrabServer, 0, {});
     client.send(X_GrabPointer, 0, {mine, 0 | GrabModeAsync << 16, 0, 0, 0});
     ASSERT_EQ(client.error(), 0);
-    client.send(X_MapWindow, 0, {mine, mine, mine}, 9);  // dies in the middle of a request
+    client.send(X_MapWindow, 0, {mine, mine, mine}, 9);  // disconnects in the middle of a request
   }
   watcher.send(X_GetGeometry, 0, {mine});
   EXPECT_EQ(watcher.receive()[1], BadDrawable);
@@ -101,7 +101,7 @@ struct Good {
   std::vector<uint32_t> body;
 };
 
-// Requests that all succeed in this order, and reach most of what the server can do.
+// Requests that succeed in this order and cover most of the server's features.
 std::vector<Good> goodRequests(uint32_t base) {
   uint32_t w1 = base + 1, w2 = base + 2, pixmap = base + 3, bitmap = base + 4, gc = base + 5, gc1 = base + 6;
   uint32_t font = base + 7, cursor = base + 8, colours = base + 9, child = base + 10;
@@ -184,8 +184,8 @@ std::vector<Good> goodRequests(uint32_t base) {
   };
 }
 
-// More of it: REQUEST_SEED=n REQUEST_ROUNDS=n.
-TEST(Requests, SlightlyWrongOnesDoNoHarm) {
+// REQUEST_SEED=n sets other random changes, REQUEST_ROUNDS=n more of them.
+TEST(Requests, RandomChangesDoNoHarm) {
   TestServer server;
   WireClient client(server.display);
   const std::vector<Good> good = goodRequests(client.idBase);
@@ -226,7 +226,7 @@ TEST(Requests, SlightlyWrongOnesDoNoHarm) {
   EXPECT_EQ(WireClient(server.display).error(), 0);
 }
 
-TEST(Requests, LongOnesNeedTheExtension) {
+TEST(Requests, LongOnesNeedBigRequests) {
   TestServer server;
   WireClient client(server.display);
   client.send(X_QueryExtension, 0, {12, 0x2D474942, 0x55514552, 0x53545345});  // "BIG-REQUESTS"
@@ -235,19 +235,19 @@ TEST(Requests, LongOnesNeedTheExtension) {
   client.send(extension.major_opcode, 0, {});
   uint32_t longest = client.receiveAs<xGenericReply>().data00;
   EXPECT_GT(longest, 0xFFFFu);
-  // A property of 100,000 words: the length follows the head, which says 0.
+  // A property of 100,000 dwords: the length field is 0, and a 32-bit length follows it.
   std::vector<uint32_t> body{100007, root, 39, 31, 32, 100000};
   body.resize(100006, 7);
   client.send(X_ChangeProperty, PropModeReplace, body, 0);
   client.send(X_GetProperty, 0, {root, 39, 0, 99999, 1});
   EXPECT_EQ(client.receiveAs<xGetPropertyReply>().nItems, 1u);
-  // Beyond the limit there is no way back into step.
+  // The server cannot skip a request above the limit, so it disconnects the client.
   client.send(X_NoOperation, 0, {longest + 1}, 0);
   EXPECT_TRUE(client.receive().empty());
   EXPECT_EQ(WireClient(server.display).error(), 0);
 }
 
-TEST(Requests, TellTheSizesOfTheScreen) {
+TEST(Requests, ReportScreenSizes) {
   TestServer server;
   WireClient client(server.display);
   client.send(X_QueryExtension, 0, {5, 0x444E4152, 'R'});  // "RANDR"

@@ -1,4 +1,4 @@
-// What the window tree means for the screen: which part of each window shows, where contents move, what was uncovered.
+// Updates the screen after changes of the window tree: visible regions, moved contents, backgrounds, exposures.
 #include <algorithm>
 #include <utility>
 
@@ -18,7 +18,7 @@ namespace {
 struct Change {
   Window* window;
   Window::Place next;
-  Region kept;  // contents that stay valid, at their new place
+  Region kept;  // contents that stay valid, at their new position
   int dx = 0, dy = 0;
 };
 
@@ -29,7 +29,7 @@ bool same(const Window::Place& a, const Window::Place& b) {
          a.outside == b.outside && a.inside == b.inside && a.clip == b.clip;
 }
 
-// How far contents move within a window that grew by `grown`; gravity's rows and columns are 0 to 2.
+// How far contents move in a window that has grown by `grown`. `gravityStep`: column or row of the bit gravity, 0 to 2.
 int shift(int gravityStep, int grown) { return gravityStep == 0 ? 0 : gravityStep == 1 ? grown / 2 : grown; }
 
 void keepContents(Change& change) {
@@ -52,7 +52,8 @@ void keepContents(Change& change) {
   change.kept = intersect(moved(old.clip, change.dx, change.dy), next.clip);
 }
 
-// What is left to a window in each layer: in the picture, and in the planes above it, which all windows share.
+// The area that is left for a window in the desktop's layer (`picture`) and in the overlay planes. Windows of both
+// layers cover the planes.
 struct Room {
   Region picture, planes;
 };
@@ -61,11 +62,12 @@ Room intersect(const Room& room, const Region& with) {
   return {intersect(room.picture, with), hasPlanes() ? intersect(room.planes, with) : Region()};
 }
 
-// Where the planes let the picture through.
+// Where the planes are transparent.
 Region clear;
 
-// `available` is what the parent leaves to the window, within the window's outer box. Answers what it takes of that,
-// with its children: a window in the planes takes nothing of the picture for itself.
+// Computes the visible regions of a window and its children, and adds the changed ones to `changes`. `available`: the
+// part of its outer box that nothing covers. Returns the area that the window covers in the desktop's layer; a window
+// in the planes only covers what its children do.
 Room plan(Window& window, const Room& available, int x, int y, bool viewable, std::vector<Change>& changes) {
   Change change{&window};
   Window::Place& next = change.next;
@@ -116,8 +118,8 @@ struct Move {
   Region source() const { return moved(target, -dx, -dy); }
 };
 
-// One move after the other, so that none overwrites what a later one needs. Where they go round in a circle something
-// is lost, and counts as uncovered.
+// Orders the moves so that none overwrites the source of a later one. In a cycle some contents are lost and get
+// exposed.
 std::vector<Move> orderMoves(std::vector<Change>& changes) {
   std::vector<Move> moves;
   for (const Change& change : changes) {
@@ -190,7 +192,7 @@ void refreshScreen() {
       for (const Move& move : orderMoves(changes)) moveContents(move.target, move.dx, move.dy);
     }
     for (Change& change : changes) {
-      std::swap(change.window->place, change.next);  // `next` is the former place from here on
+      std::swap(change.window->place, change.next);  // `next` is the old place from here on
       renewStamp(*change.window);
       noteVideoWindow(*change.window);
     }

@@ -1,5 +1,5 @@
-// The extension by which programs choose the desktop's size and the display's mode: at first by a list of sizes, and
-// since its version 1.2 by the parts of the machine. There is one controller here, and one output.
+// The RANDR extension, with which programs choose the desktop's size and the display's mode: from a list of sizes or,
+// since version 1.2, through controllers and outputs. This server has one of each.
 #include <X11/extensions/randr.h>
 #include <X11/extensions/randrproto.h>
 
@@ -15,7 +15,7 @@
 namespace xserver {
 namespace {
 
-constexpr Id controllerId = 0x400, outputId = 0x401, firstModeId = 0x410;  // of the server's own
+constexpr Id controllerId = 0x400, outputId = 0x401, firstModeId = 0x410;  // in the server's own range
 constexpr std::string_view outputName = "VGA-0";
 
 struct Watcher {
@@ -25,8 +25,8 @@ struct Watcher {
 };
 std::vector<Watcher> watchers;
 uint8_t firstEvent = 0;
-uint32_t changed = 0;        // when
-bool controllerOff = false;  // by a program that is about to choose another mode
+uint32_t changed = 0;        // time of the last change
+bool controllerOff = false;  // switched off by a program, usually before it sets another mode
 bool isPrimary = true;
 
 Id idOf(const XMode& mode) {
@@ -169,9 +169,9 @@ void selectInput(const Request& request) {
   if (wire.enable) watchers.push_back({&request.client, wire.window, wire.enable});
 }
 
-// ---- parts
+// ---- controller and output
 
-// Programs make the desktop as small as it may be while the display is off, and compute with its size.
+// Programs shrink the desktop to the minimum while the display is off, and calculate with its size.
 Box smallestDesktop() { return {0, 0, std::min(320, largestDesktop().x2), std::min(200, largestDesktop().y2)}; }
 
 void getSizeRange(const Request& request) {
@@ -263,7 +263,7 @@ void getOutput(const Request& request) {
 
 void getController(const Request& request) {
   ofController<xRRGetCrtcInfoReq>(request);
-  const std::vector<Id> outputs(controllerOff ? 1 : 2, outputId);  // those that it drives, and those that it could
+  const std::vector<Id> outputs(controllerOff ? 1 : 2, outputId);  // the current outputs, then the possible ones
   xRRGetCrtcInfoReply answer{};
   answer.timestamp = changed;
   if (!controllerOff) {

@@ -21,8 +21,8 @@ namespace {
 struct Script {
   std::string path;
   int fd = -1;
-  int line = 0;      // the number of the one that runs
-  std::string text;  // read and not yet run
+  int line = 0;      // number of the current line
+  std::string text;  // read but not yet run
   uint32_t until = 0;
   bool waiting = false, forWindow = false;
 };
@@ -36,14 +36,14 @@ Window* topWindow() {
   return nullptr;
 }
 
-// The commands answer what is wrong; empty: nothing.
+// Commands return an error message; empty: success.
 using Words = std::istream;
 
 std::string pressKeys(Words& words, bool down, bool up) {
   std::string text;
   words >> text;
   std::vector<uint8_t> codes;
-  // "+" and "Control_L++" mean the key itself.
+  // A "+" that does not follow a key's name is a key itself: "+", "Control_L++".
   for (size_t at = 0; at < text.size();) {
     size_t plus = text.find('+', at + 1);
     std::string name = text.substr(at, plus == std::string::npos ? plus : plus - at);
@@ -148,7 +148,7 @@ bool windowShown() {
                      [](const Window* window) { return window->place.viewable && !window->inputOnly; });
 }
 
-// Milliseconds until the next line may run; -1 when something else must happen first.
+// Milliseconds until the next line can run; -1: it waits for input or for a window.
 int due(const Script& script) {
   if (script.waiting && script.forWindow) return windowShown() ? 0 : -1;
   if (script.waiting) return std::max(0, int(script.until - now()));
@@ -171,7 +171,8 @@ bool playScript(const std::string& path) {
   auto script = std::make_shared<Script>(Script{path});
   struct stat file;
   bool pipe = path != "-" && !stat(path.c_str(), &file) && S_ISFIFO(file.st_mode);
-  // A pipe that the server itself holds open for writing never ends when its writers come and go.
+  // The server also opens a pipe for writing. Otherwise it would read the end of the file when a writer closes the
+  // pipe.
   script->fd = path == "-" ? 0 : open(path.c_str(), (pipe ? O_RDWR : O_RDONLY) | O_NONBLOCK | O_CLOEXEC);
   if (script->fd < 0) return false;
   auto readable = [script] {

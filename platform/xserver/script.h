@@ -1,10 +1,10 @@
-// Commands that play the person at the machine, one a line, from a file, a pipe or standard input ("-"). See
-// script_commands.def. A line that cannot be run is named on standard error, and the script goes on.
+// Simulates the user with commands from a file, a pipe or standard input ("-"), one per line; see script_commands.def.
+// Errors are reported on standard error, and the script continues.
 #pragma once
 #include <string>
 
 namespace xserver {
 
-bool playScript(const std::string& path);  // false: it cannot be read
+bool playScript(const std::string& path);  // false: it cannot be opened
 
 }  // namespace xserver

@@ -1,4 +1,4 @@
-// Who holds the selection that others may ask for.
+// Owners of selections, for copy and paste between clients.
 #pragma once
 #include "platform/xserver/server.h"
 

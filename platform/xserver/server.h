@@ -1,4 +1,4 @@
-// The server's state, its clients, and how a request is read and answered. The server runs in one thread.
+// The server's state, its clients, and routines for reading and answering requests. The server runs in one thread.
 #pragma once
 #include <X11/X.h>
 #include <X11/Xproto.h>
@@ -16,7 +16,7 @@
 namespace xserver {
 
 inline constexpr int vendorRelease = 1;
-inline constexpr Id clientIdMask = 0x001FFFFF;  // what a client may choose freely in its ids
+inline constexpr Id clientIdMask = 0x001FFFFF;  // the bits of an id that the client chooses
 inline constexpr int clientShift = 21;
 inline constexpr size_t maximumClients = 255;
 inline constexpr size_t maximumRequest = 16u << 20;  // bytes, with the big-requests extension
@@ -26,9 +26,9 @@ struct Client {
   int fd = -1;
   uint32_t index = 0;
   bool setUp = false, bigRequests = false;
-  bool ended = false;    // has hung up; what it sent before still runs
-  bool gone = false;     // is closed at the end of this round
-  bool waiting = false;  // has whole requests that have not run yet
+  bool ended = false;    // has disconnected; requests that it sent before still run
+  bool gone = false;     // to be closed at the end of this round of the main loop
+  bool waiting = false;  // has complete requests that have not run yet
   uint16_t sequence = 0;
   uint8_t major = 0;
   uint16_t minor = 0;
@@ -46,7 +46,7 @@ struct Resource {
 
 struct Screen {
   Surface surface;
-  std::vector<uint8_t> memory;  // where no device has a frame buffer
+  std::vector<uint8_t> memory;  // the frame buffer if no device has one
   int widthMillimetres = 0, heightMillimetres = 0;
   Window* root = nullptr;
   std::shared_ptr<Colormap> colormap;
@@ -55,15 +55,15 @@ struct Screen {
 
 struct Server {
   Screen screen;
-  std::vector<std::unique_ptr<Client>> clients;                          // at index - 1; empty places are free
-  std::vector<uint8_t> retained = std::vector<uint8_t>(maximumClients);  // close-down mode of what outlives its client
+  std::vector<std::unique_ptr<Client>> clients;                          // at index - 1; null: free
+  std::vector<uint8_t> retained = std::vector<uint8_t>(maximumClients);  // close-down mode of retained resources
   std::unordered_map<Id, Resource> resources;
-  Client* grabber = nullptr;  // GrabServer
+  Client* grabber = nullptr;  // has grabbed the server
   volatile bool running = true;
 };
 extern Server server;
 
-uint32_t now();  // the server's time, milliseconds
+uint32_t now();  // server time, in milliseconds
 
 // A request as its handler sees it: `data` holds the whole request, the 4-byte head included.
 struct Request {
@@ -75,7 +75,7 @@ struct Request {
     if (data.size() < sizeof(T)) throw ProtocolError{BadLength};
     return *reinterpret_cast<const T*>(data.data());
   }
-  // What follows the first `size` bytes, which must hold at least `need` bytes.
+  // The data after the first `size` bytes. Throws BadLength if it is shorter than `need` bytes.
   std::span<const uint8_t> after(size_t size, size_t need = 0) const {
     if (data.size() < size || data.size() - size < need) throw ProtocolError{BadLength};
     return data.subspan(size);
@@ -87,7 +87,8 @@ struct Request {
   }
 };
 
-// Resources. Names come from the client's own range; a name of another kind or of nothing is the kind's error.
+// Resources. A new id must be in the client's own range. find() throws the kind's error if the id is unknown or of
+// another kind.
 void addResource(Client& client, Id id, Kind kind, std::shared_ptr<void> record);
 void checkNewId(const Client& client, Id id);
 void freeResource(Id id);
@@ -111,7 +112,8 @@ void addResource(Client& client, Id id, std::shared_ptr<T> record) {
 
 inline uint32_t ownerOf(Id id) { return id >> clientShift; }
 
-// Answers. `head` is a reply record that starts like every reply; type, sequence and length are filled here.
+// Replies, errors and events. `head` starts with the common fields of replies; type, sequence number and length are set
+// here.
 void send(Client& client, const void* data, size_t size);
 void sendReply(Client& client, void* head, size_t headSize, std::span<const uint8_t> more);
 void sendError(Client& client, const ProtocolError& error);
@@ -134,7 +136,7 @@ inline void check(bool right, uint8_t code, uint32_t value = 0) {
   if (!right) throw ProtocolError{code, value};
 }
 
-// One row of a request table: the handler, the smallest length and whether more may follow.
+// A row of a request table: the handler, the record's size, and whether more data may follow.
 struct Procedure {
   void (*handle)(const Request&) = nullptr;
   size_t size = 4;
@@ -142,7 +144,7 @@ struct Procedure {
 };
 void call(const Procedure& procedure, const Request& request);
 
-void dispatch(Client& client, std::span<const uint8_t> data);  // one whole request
+void dispatch(Client& client, std::span<const uint8_t> data);  // a complete request
 void closeClient(Client& client);
 void freeClientResources(uint32_t index);
 

@@ -1,5 +1,5 @@
-// Requests about the person's settings, and about devices that the machine does not have: they are checked, answered
-// with what holds, and kept where a program may read them back.
+// Requests for user settings and for devices that the machine lacks. Values are checked and stored for queries, but
+// have no other effect.
 #include "platform/xserver/requests.h"
 
 namespace xserver {
@@ -76,7 +76,7 @@ void onGetPointerControl(const Request& request) {
   reply(request, answer);
 }
 
-// Access is the socket's: only this user's programs reach it, and no request may widen that.
+// The socket's mode controls access: only programs of the same user can connect, and no request can change that.
 void onChangeHosts(const Request&) { throw ProtocolError{BadAccess}; }
 void onSetAccessControl(const Request&) { throw ProtocolError{BadAccess}; }
 

@@ -1,6 +1,6 @@
-// Starts the card in the display driver's place where that does not know it, as far as clients need it: memory manager,
-// bus, command ring, indirect buffers, and the screen's shared buffers, all of them linear. It sets no mode and draws
-// nothing.
+// Starts the card if the display driver does not support it. Sets up what clients need: memory manager, bus, command
+// ring, indirect buffers, and the screen's shared buffers, all of them linear. It sets no mode and has no accelerated
+// drawing.
 #include <sched.h>
 #include <xf86drm.h>
 
@@ -33,7 +33,7 @@ struct Card {
   int width = 0, height = 0;
   uint32_t pitch = 0;  // bytes
   uint32_t memoryAddress = 0, memorySize = 0;
-  uint32_t hiddenMemory = 0;  // beyond what the processor sees
+  uint32_t hiddenMemory = 0;  // bytes that the CPU cannot access
   bool pciExpress = false;
   uint32_t agpAddress = 0, agpSize = 0;
   Word registerHandle = 0, memoryHandle = 0;
@@ -74,7 +74,7 @@ Word allocate(int fd, uint32_t kind, Word size, uint32_t& offset, const char* wh
 
 uint32_t rounded(uint32_t value, uint32_t to) { return (value + to - 1) / to * to; }
 
-// What is left of the video memory behind the screen goes to the kernel's memory manager.
+// The kernel's memory manager gets the video memory after the screen.
 void startMemoryManager() {
   uint32_t screenBytes = (card.pitch * uint32_t(card.height) + 0x201FFF) & ~0xFFFu;
   need(screenBytes < card.memorySize, "its memory is too small for the screen");
@@ -89,7 +89,7 @@ void startBus() {
     uint32_t table = card.memoryAddress + card.memorySize + card.hiddenMemory;
     PcieRecord record{pageWindowBytes, 0, 0, ringBytes,
                       addMap(card.fd, table, tableBytes, DRM_FRAME_BUFFER, "the page table")};
-    need(tarnex_InitPCIe(card.fd, &record) == 0, "memory behind the page table");
+    need(tarnex_InitPCIe(card.fd, &record) == 0, "memory mapped by the page table");
     return;
   }
   need(tarnex_AGPAcquire(card.fd, 0) == 0, "the AGP bridge");
@@ -100,7 +100,7 @@ void startBus() {
   card.agpSize = uint32_t(drmAgpSize(card.fd));
 }
 
-// How this generation of chips emits clip rectangles and cache flushes.
+// Packet values of this chip generation, for clip rectangles and cache flushes.
 constexpr RingChipWords chipWords{0x10F4, 0xFFFE, 0xFFFE, 2, 0xFFFF, 0x10EC, 0x1FFF, 13, 0x00B405A0, {4, 4}, 0x1393};
 
 void startRing() {
@@ -214,7 +214,7 @@ void describeCard() {
   block.BlockSignalsOnLock = 1;
 }
 
-// Programs that use the 2D engine set only what they need to differ.
+// Clients of the 2D engine only set registers that differ from these defaults.
 void resetDrawingDefaults() {
   const uint32_t defaults[][2] = {
       {blit::defaultSurface, card.pitch / 64 << 22 | card.memoryAddress >> 10},
@@ -229,7 +229,7 @@ void resetDrawingDefaults() {
   for (const auto& [address, value] : defaults) writeRegister(address, value);
 }
 
-// Lines the write index up with the chip's own and lets it run.
+// Sets the write index to the chip's read index and starts the command processor.
 void startCommandProcessor() {
   writeRegister(0x740, (readRegister(0x740) & 0x0FFFFFFF) | 0x80000000);
   writeRegister(0x30, readRegister(0x30) & ~0x40u);
@@ -250,7 +250,7 @@ void startCommandProcessor() {
 
 void findMemory(const XPciDevice& pci) {
   constexpr int capabilities = 0x34, expressCapability = 0x10;
-  constexpr uint32_t window = 128u << 20;  // of the processor
+  constexpr uint32_t window = 128u << 20;  // bytes that the CPU can access
   card.pciExpress = pciReadByte(pci.tag, pciReadByte(pci.tag, capabilities)) == expressCapability;
   card.registerAddress = uint32_t(pci.memoryBase[2]);
   card.registers =
@@ -267,8 +267,8 @@ void findMemory(const XPciDevice& pci) {
 
 XServerScreen& runningScreen() { return display()->running; }
 
-// Clients hold this word for a moment only, and the kernel clears it for those that end or are stopped with it. One
-// that reads clip lists may want the hardware lock next.
+// Clients hold the drawable lock only for a moment, and the kernel clears it if the holder ends or is stopped. The
+// hardware lock is released meanwhile, as a client that reads clip lists may need it next.
 int beginChange(XWindow*, XWindow*, int) {
   DRIUnlock(&runningScreen());
   while (!exchangeWord(&display()->dri.sarea->drawableLock, 0, card.lockId)) sched_yield();
@@ -283,7 +283,7 @@ void copyWindow(XWindow* window, XPoint oldOrigin, XRegion* source) {
   for (const Surface& surface : {card.front, card.back, card.depth}) copyPixels(surface, target, dx, dy);
 }
 
-// ---- a screen's life
+// ---- start and stop
 
 void offerConfigs() {
   struct VisualPrivate {
@@ -298,7 +298,7 @@ void offerConfigs() {
   GlxSetVisualConfigs(int(configs.size()), configs.data(), pointers);
 }
 
-// What clients are told of the configuration.
+// Reads the option that is passed on to clients.
 void readOptions(XScreen* screen) {
   static XOption options[] = {{0, "Capabilities", X_OPTION_INTEGER, {}, 0}, {-1, nullptr, X_OPTION_INTEGER, {}, 0}};
   xf86ProcessOptions(screen, options);
@@ -343,7 +343,7 @@ int startScreen(int, XServerScreen* running, int, char**) {
   snprintf(info.busId, sizeof(info.busId), "PCI:%d:%d:%d", entity->pci->bus, entity->pci->device,
            entity->pci->function);
   xf86free(const_cast<XEntity*>(entity));
-  constexpr int version[3] = {8, 13, 4};  // the clients take no other
+  constexpr int version[3] = {8, 13, 4};  // clients accept no other
   std::copy(version, version + 3, info.driverVersion);
   info.frameBufferAddress = card.memoryAddress;
   info.frameBufferSize = card.memorySize;
@@ -356,7 +356,7 @@ int startScreen(int, XServerScreen* running, int, char**) {
   info.PostValidateTree = endChange;
   need(DRIScreenInit(running, &info, &card.fd), "its device cannot be opened");
   running->CloseScreen = closeScreen;
-  need(tarnex_GetLockID(card.fd, &card.lockId) == 0, "the kernel module gives out no ids");
+  need(tarnex_GetLockID(card.fd, &card.lockId) == 0, "the kernel module has no lock id");
   card.registerHandle = addMap(card.fd, card.registerAddress, registerBytes, DRM_REGISTERS, "its registers");
   XDriDevice device;
   DRIGetDeviceInfo(running, &device);
@@ -376,7 +376,7 @@ int startScreen(int, XServerScreen* running, int, char**) {
          DRIFinishScreenInit(running);
 }
 
-// It takes the first card that there is.
+// Takes the first card.
 int probe(XDriver* driver, int) {
   constexpr int maker = 0x1002;
   XDevice** sections = nullptr;

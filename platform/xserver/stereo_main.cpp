@@ -1,5 +1,5 @@
-// A stereo program for a test. Draws to all names that stand for one buffer or several, and looks where it arrived;
-// leaves red for the left eye, blue for the right one.
+// Test program for stereo: draws to each name of glDrawBuffer and checks which buffers have changed. Ends with red for
+// the left eye and blue for the right one.
 #include <GL/gl.h>
 #include <GL/glx.h>
 #include <X11/Xlib.h>

@@ -8,7 +8,7 @@
 
 namespace xserver {
 
-// One byte a pixel up to depth 8 (a bitmap too), two for depth 16, four above.
+// Bytes per pixel: 1 up to depth 8 (also for bitmaps), 2 up to depth 16, 4 above.
 struct Surface {
   uint8_t* pixels = nullptr;
   int width = 0, height = 0;

@@ -1,4 +1,4 @@
-// For tests: a picture that the server has saved.
+// For tests: a screenshot that the server has saved.
 #pragma once
 #include <png.h>
 

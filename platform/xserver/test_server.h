@@ -1,4 +1,4 @@
-// For tests: an X server of their own, and a client that says exactly what it is told to.
+// For tests: a separate X server, and a client that can send any data.
 #pragma once
 #include <signal.h>
 #include <spawn.h>
@@ -14,7 +14,7 @@
 #include <string>
 #include <vector>
 
-// X's macros break the test library's header when they come first.
+// X's macros break the test library's header if they come first.
 // clang-format off
 #include <gtest/gtest.h>
 #include <X11/Xatom.h>
@@ -24,7 +24,7 @@
 #include <X11/keysym.h>
 // clang-format on
 
-// Runs mirvo-x, which stands beside the test program, until the object goes.
+// Runs mirvo-x, from the test program's folder, while the object lives.
 class TestServer {
  public:
   explicit TestServer(std::vector<std::string> arguments = {"--no-device", "--size", "200x100"},
@@ -71,7 +71,7 @@ class TestServer {
   int script = -1;
 };
 
-// Speaks the wire protocol without a library, so that it can also be wrong.
+// Speaks the X protocol without a library, so that it can also send invalid requests.
 class WireClient {
  public:
   explicit WireClient(const std::string& display) {
@@ -89,14 +89,15 @@ class WireClient {
   }
   ~WireClient() { close(fd); }
 
-  // A request of whole words; the first holds opcode, a byte of data and the length, which may be given wrong.
+  // Sends a request: a dword with opcode, data byte and length, then the body. `length`: a wrong length, in dwords; -1:
+  // the right one.
   void send(uint8_t major, uint8_t minor, std::vector<uint32_t> body, int length = -1) {
     uint32_t words = length >= 0 ? uint32_t(length) : uint32_t(body.size() + 1);
     body.insert(body.begin(), major | minor << 8 | words << 16);
     (void)!::write(fd, body.data(), body.size() * 4);
     ++sent;
   }
-  // The next answer, error or event, with all that belongs to it. Empty when the server has hung up.
+  // The next reply, error or event, with all its data. Empty: the server has closed the connection.
   std::vector<uint8_t> receive() {
     std::vector<uint8_t> message = take(32);
     if (message.empty() || message[0] != 1) return message;
@@ -113,9 +114,9 @@ class WireClient {
     memcpy(&reply, message.data(), std::min(message.size(), sizeof(reply)));
     return reply;
   }
-  // The error that the requests so far have led to, or 0 when they all went well.
+  // The last error of the requests so far; 0: none, 255: the server has closed the connection.
   uint8_t error() {
-    send(X_GetInputFocus, 0, {});  // always answered
+    send(X_GetInputFocus, 0, {});  // always has a reply
     uint8_t code = 0;
     for (;;) {
       std::vector<uint8_t> message = receive();

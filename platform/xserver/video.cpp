@@ -1,7 +1,6 @@
 #include "platform/xserver/video.h"
 
 #include <X11/X.h>
-// The protocol's header ends with names of its own for these.
 #include <X11/extensions/Xv.h>
 #include <X11/extensions/Xvproto.h>
 
@@ -18,16 +17,16 @@
 namespace xserver {
 namespace {
 
-constexpr Id firstPort = 0x500;  // of the server's own, as the encodings behind them
+constexpr Id firstPort = 0x500;  // in the server's own range, like the encodings after them
 constexpr Id encodingOffset = 0x40;
 
 struct Port {
   XVideoAdaptor* adaptor;
   Client* grabber = nullptr;
-  const Window* window = nullptr;  // in which it shows something
+  const Window* window = nullptr;  // that shows the video; null: none
 };
 std::vector<Port> ports;
-uint32_t watchedUntil = 0;  // a driver puts its scaler and memory away after a while, and has to be asked for that
+uint32_t watchedUntil = 0;  // until then the main loop wakes up, so that the driver can free its scaler and memory
 
 Port& portOf(const Request& request, Id id) {
   checkOwn(request, id - firstPort < ports.size(), XvBadPort, id);
@@ -43,7 +42,7 @@ void stop(Port& port) {
   watchedUntil = now() + longest;
 }
 
-// ---- what there is
+// ---- adaptors and formats
 
 void append(std::vector<uint8_t>& to, const void* data, size_t size, size_t room) {
   const auto* first = static_cast<const uint8_t*>(data);
@@ -103,7 +102,7 @@ void queryEncodings(const Request& request) {
 struct ImageKind {
   const char* order;
   uint8_t bits, planes;
-  uint32_t chromaRows;  // lines that share their colours
+  uint32_t chromaRows;  // rows of pixels per row of chroma samples
 };
 ImageKind kindOf(uint32_t id) {
   switch (id) {
@@ -122,7 +121,7 @@ void listFormats(const Request& request) {
   const XVideoAdaptor& adaptor = *portOf(request, request.as<xvListImageFormatsReq>().port).adaptor;
   std::vector<uint8_t> more;
   for (int i = 0; i < adaptor.imageCount; ++i) {
-    // All these formats have names that end alike.
+    // The GUIDs of these formats differ only in their first 4 bytes.
     constexpr uint8_t tail[12] = {0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
     const ImageKind kind = kindOf(adaptor.images[i]);
     xvImageFormatInfo info{};
@@ -221,7 +220,7 @@ void setAttribute(const Request& request) {
   auto& wire = request.as<xvSetPortAttributeReq>();
   const Port& port = portOf(request, wire.port);
   const XVideoAttribute& attribute = attributeOf(port, wire.attribute, X_VIDEO_SETTABLE);
-  // The driver brings a value beyond the range back into it.
+  // The driver clamps the value to the attribute's range.
   const int status =
       port.adaptor->SetPortAttribute(screen(), xf86InternName(attribute.name), wire.value, port.adaptor->port);
   check(status == X_VIDEO_SUCCESS, uint8_t(status));
@@ -240,7 +239,7 @@ void getAttribute(const Request& request) {
   reply(request, answer);
 }
 
-// ---- pictures
+// ---- images
 
 void grab(const Request& request) {
   Port& port = portOf(request, request.as<xvGrabPortReq>().port);
@@ -295,7 +294,7 @@ void queryExtension(const Request& request) {
   answer.revision = XvRevision;
   reply(request, answer);
 }
-void selectNotify(const Request&) {}  // a port stops only when its window changes, which its program hears anyway
+void selectNotify(const Request&) {}  // no events: video only stops if its window changes, which has its own events
 
 void handle(const Request& request) {
   constexpr struct {

@@ -1,12 +1,12 @@
-// Video: the display driver's adaptors, as programs use them.
+// Video: the display driver's adaptors, through the XVideo extension.
 #pragma once
 
 #include "platform/xserver/records.h"
 
 namespace xserver {
 
-void addVideo();                             // the extension, where the driver has an adaptor
-void noteVideoWindow(const Window& window);  // another part of it shows, or it goes
+void addVideo();                             // adds the extension if the driver has an adaptor
+void noteVideoWindow(const Window& window);  // its visible region has changed, or it is destroyed
 void releaseVideoPorts(const Client& client);
 
 }  // namespace xserver

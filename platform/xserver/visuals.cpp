@@ -42,7 +42,7 @@ const std::vector<BufferConfig>& bufferConfigs() {
 
 namespace {
 
-// Beside the numbered colours of GL, the driver's planes have grey ones.
+// Besides the colour index visuals of GL, the driver's overlay planes can have a GrayScale one.
 bool hasGreyPlanes() {
   if (!display() || !display()->screen.overlayFlags) return false;
   const XServerScreen& running = display()->running;
@@ -72,7 +72,8 @@ const Visual* findVisual(Id id) {
   return nullptr;
 }
 
-// Programs that take the default visual for OpenGL mostly want two buffers with depth and stencil, and no accumulation.
+// Programs that use the default visual for OpenGL mostly want double buffering, depth and stencil, but no accumulation
+// buffer.
 const Visual* defaultVisual() {
   for (size_t i = 0; i < bufferConfigs().size(); ++i) {
     const BufferConfig& config = bufferConfigs()[i];

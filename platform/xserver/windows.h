@@ -1,4 +1,4 @@
-// The window tree: what stands where. What follows from it on the screen is screen.cpp's work.
+// The window tree. After it has changed, screen.cpp updates the screen.
 #pragma once
 #include "platform/xserver/server.h"
 
@@ -9,7 +9,7 @@ void destroyWindow(Window& window);
 void rescueSaveSet(Client& client);
 void forgetInterests(Client& client);
 
-// Fields that a mask of CWX, CWY ... names.
+// New geometry and stacking; `mask` says which fields are set (CWX, CWY ...).
 struct Changes {
   unsigned mask = 0;
   int x = 0, y = 0, width = 0, height = 0, border = 0;
@@ -18,7 +18,8 @@ struct Changes {
 };
 void configure(Window& window, Changes changes);
 
-// The screen after the tree changed: clip lists, moved contents, backgrounds, exposures, the pointer's window.
+// Updates the screen after changes of the tree: clip lists, moved contents, backgrounds, exposures, the pointer's
+// window.
 void refreshScreen();
 void paintBackground(Window& window, const Region& area);
 void paintBorder(Window& window);

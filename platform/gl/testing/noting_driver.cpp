@@ -1,4 +1,5 @@
-// A driver that draws nothing and notes what the GL library asks of it. The X server names it like the real one.
+// A driver that draws nothing and logs the GL library's calls. It has the file name of the real one, which the X server
+// reports.
 #include "platform/gl/testing/noting_driver.h"
 
 #include <cstdarg>
@@ -28,7 +29,7 @@ struct Context {
 int contexts;
 std::map<unsigned long, DriDrawableRecord> drawables;
 
-// A configuration that no window has, and the one pbuffer that can be made of it.
+// A configuration for pbuffers only, and the id of every pbuffer made with it.
 GlxVisualConfig pbufferConfig = {.visualId = 0x999, .flags = glxVisualRgba | glxVisualFloat, .redSize = 16};
 constexpr unsigned long pbufferId = 0x123;
 DriverScreenHead screenHead = {

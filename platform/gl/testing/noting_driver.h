@@ -3,8 +3,8 @@
 #include <string>
 
 struct DriverNotes {
-  std::string log;  // a line for each call
-  const void* refused;  // a context that cannot be bound
+  std::string log;      // a line for each call
+  const void* refused;  // binding this context fails
 };
 
 // Exported by the driver.

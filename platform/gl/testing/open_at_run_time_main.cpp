@@ -1,4 +1,4 @@
-// Opens the GL library for itself alone, as some programs do, and renders through it. Ends with 0 when that worked.
+// Opens the GL library with RTLD_LOCAL, as some programs do, and makes a context current. Exit status 0: success.
 //   open_at_run_time LIBRARY
 #include <GL/glx.h>
 #include <dlfcn.h>

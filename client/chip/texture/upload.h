@@ -11,6 +11,7 @@ struct LevelUpload {
   int levelHeight;
   std::uint32_t pixelBytes;
   std::uint32_t sourcePitch, pitch;  // bytes
+  std::uint32_t tiling;              // flags of the level's address word
   std::uint32_t rowBytes() const { return std::uint32_t(width) * pixelBytes; }
   const std::uint8_t* row(int i) const {
     return image + std::size_t(y + i) * sourcePitch + std::size_t(x) * pixelBytes;

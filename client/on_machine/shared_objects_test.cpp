@@ -215,6 +215,50 @@ TEST(SharedObjects, MayChangeWhileOthersDrawWithThem) {
   for (const Player& player : players) EXPECT_TRUE(player.finished);
 }
 
+// One thread uploads a level, which takes long enough for others to have the lock meanwhile. The other one copies from
+// its window into the next level. Each finds its own texels afterwards.
+TEST(SharedObjects, KeepTheLevelsThatTwoThreadsChange) {
+  XInitThreads();
+  constexpr int width = 256;
+  const Program program, another;
+  const GLXContext common = program.createContext();
+  const auto begin = [common](const Program& own) {
+    ASSERT_TRUE(glXMakeCurrent(own.display, own.createWindow(width / 2, width / 2), own.createContext(common)));
+    glBindTexture(GL_TEXTURE_2D, 1);
+  };
+  const auto first = [](int level) {
+    std::vector<GLubyte> texels(std::size_t(width >> level) * std::size_t(width >> level) * 4);
+    glGetTexImage(GL_TEXTURE_2D, level, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+    return int{texels[0]};
+  };
+  begin(program);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 1);
+  for (const int level : {0, 1})
+    glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, width >> level, width >> level, 0, GL_RGBA, GL_FLOAT, nullptr);
+  std::atomic<bool> done = false;
+  std::thread copier([&] {
+    begin(another);
+    for (int value = 0; !done; value = (value + 1) % 256) {
+      glClearColor(float(value) / 255, 0, 0, 1);
+      glClear(GL_COLOR_BUFFER_BIT);
+      glCopyTexSubImage2D(GL_TEXTURE_2D, 1, 0, 0, 0, 0, width / 2, width / 2);
+      EXPECT_EQ(first(1), value);
+    }
+    glXMakeCurrent(another.display, None, nullptr);
+  });
+  for (int value = 1; value <= 60; value++) {
+    const std::vector<float> texels(width * width * 4, float(value) / 255);
+    if (value % 2)
+      glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, width, width, 0, GL_RGBA, GL_FLOAT, texels.data());
+    else
+      glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, width, GL_RGBA, GL_FLOAT, texels.data());
+    EXPECT_EQ(first(0), value);
+  }
+  done = true;
+  copier.join();
+  glXMakeCurrent(program.display, None, nullptr);
+}
+
 // Contexts that are drawn with get another one to share with: their threads may be in the middle of a list.
 TEST(SharedObjects, GetNewOwnersWhileTheyAreInUse) {
   XInitThreads();

@@ -8,6 +8,7 @@
 #include "client/context/context.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/swrast/fragment_record.h"
+#include "client/context/texture/active_unit.h"
 #include "client/pixel/buffer_scale.h"
 #include "client/state/stages.h"
 #include "client/texture/image_steps.h"
@@ -19,8 +20,7 @@ bool imagesAreTextured(const ContextRecord* ctx) {
 
 void textureImagePixel(ContextRecord* ctx, FragmentRecord& fragment) {
   ColorBufferRecord* buffer = ctx->procs.drawBufferRecord[0];
-  std::int32_t& activeUnit = ctx->attribs.texture.activeUnit;
-  const std::int32_t saved = activeUnit;
+  ActiveUnit active(ctx);
   const int units = std::min(ctx->limits.textureUnits, int(std::size(ctx->procs.textureFragment)));
   // A combiner may read the colours as they came and the textures of all units.
   const auto primary = std::to_array(fragment.colour);
@@ -36,12 +36,11 @@ void textureImagePixel(ContextRecord* ctx, FragmentRecord& fragment) {
     if (!ctx->procs.textureFragment[unit]) __glGenericPickTextureProcs(ctx);
     const float* coordinates = ctx->attribs.current.rasterPosition.texture[unit];
     const float scale = coordinates[3] != 0 ? 1 / coordinates[3] : 0;
-    activeUnit = unit;
+    active.select(unit);
     if (ctx->procs.textureFragment[unit])
       ctx->procs.textureFragment[unit](ctx, buffer, fragment.colour, coordinates[0] * scale, coordinates[1] * scale,
                                        coordinates[2] * scale, 1);
   }
-  activeUnit = saved;
   if (!sumsColors(ctx) || !buffer) return;  // lighting may want it too
   for (int c = 0; c < 3; ++c)
     fragment.colour[c] = std::min(fragment.colour[c] + fragment.secondaryColour[c], buffer->scale[c]);

@@ -97,6 +97,34 @@ void fillWholePixels(ContextRecord* ctx, ColorBufferRecord* record, int x0, int 
                   packNearest(record, color, dithers ? ditherOffset(x, y) : 0));
 }
 
+// storeFragment writes to the draw buffers in effect. While it lives, that is this one alone, without blending and
+// logic operations.
+class ClearedBuffer {
+ public:
+  ClearedBuffer(ContextRecord* ctx, ColorBufferRecord* record)
+      : procs_(ctx->procs),
+        raster_(procs_.raster),
+        records_(std::to_array(procs_.drawBufferRecord)),
+        firstStandsIn_(std::exchange(procs_.firstStandsIn, false)) {
+    procs_.raster.unit[0] &= ~(RASTER_BLEND | RASTER_LOGIC_OP);
+    std::fill(std::begin(procs_.drawBufferRecord), std::end(procs_.drawBufferRecord), nullptr);
+    procs_.drawBufferRecord[0] = record;
+  }
+  ~ClearedBuffer() {
+    std::copy(records_.begin(), records_.end(), procs_.drawBufferRecord);
+    procs_.firstStandsIn = firstStandsIn_;
+    procs_.raster = raster_;
+  }
+  ClearedBuffer(const ClearedBuffer&) = delete;
+  ClearedBuffer& operator=(const ClearedBuffer&) = delete;
+
+ private:
+  ContextProcTable& procs_;
+  const RasterFlags raster_;
+  const std::array<ColorBufferRecord*, drawBufferSlots> records_;
+  const bool firstStandsIn_;
+};
+
 constexpr auto __glClearColorRect16Dither = fillWholePixels<Format16, true>;
 constexpr auto __glClearColorRect24 = fillWholePixels<Format24, false>;
 
@@ -135,13 +163,8 @@ void __glClearColorBuffers(ContextRecord* ctx, ColorBufferRecord* record) {
 }
 
 void __glClearColorRect(ContextRecord* ctx, ColorBufferRecord* record, int x0, int y0, int x1, int y1) {
-  const RasterFlags saved = ctx->procs.raster;
-  const auto savedBuffers = std::to_array(ctx->procs.drawBufferRecord);
-  ctx->procs.raster.unit[0] &= ~(RASTER_BLEND | RASTER_LOGIC_OP);
-  std::fill(std::begin(ctx->procs.drawBufferRecord), std::end(ctx->procs.drawBufferRecord), nullptr);
-  ctx->procs.drawBufferRecord[0] = record;
-  const bool savedStandIn = std::exchange(ctx->procs.firstStandsIn, false);
-
+  if (!record->storeFragment || x0 >= x1 || y0 >= y1) return;
+  const ClearedBuffer cleared(ctx, record);
   const ColorBufferAttribs& state = ctx->attribs.colorBuffer;
   FragmentRecord fragment{};
   if (ctx->misc.visual.colorIndexMode > 0)
@@ -151,9 +174,7 @@ void __glClearColorRect(ContextRecord* ctx, ColorBufferRecord* record, int x0, i
       fragment.outputColour[0][c] =
           record->isFloat ? state.clearColorUnclamped[c] : state.clearColor[c] * record->scale[c];
   fragment.x = x0, fragment.y = y0;
-  if (!record->storeFragment || x0 >= x1 || y0 >= y1) {
-    // Nothing to store.
-  } else if (!hasEqualPixels(ctx, record)) {
+  if (!hasEqualPixels(ctx, record)) {
     for (; fragment.y < y1; ++fragment.y)
       for (fragment.x = x0; fragment.x < x1; ++fragment.x) record->storeFragment(ctx, &fragment);
   } else if (record->keepMask) {
@@ -164,10 +185,6 @@ void __glClearColorRect(ContextRecord* ctx, ColorBufferRecord* record, int x0, i
     const auto repeat = size == 4 ? repeatPixel<4> : size == 8 ? repeatPixel<8> : repeatPixel<16>;
     repeat(ctx, record->surface, x0, y0, x1, y1);
   }
-
-  std::copy(savedBuffers.begin(), savedBuffers.end(), ctx->procs.drawBufferRecord);
-  ctx->procs.firstStandsIn = savedStandIn;
-  ctx->procs.raster = saved;
 }
 
 void __glClearColorBufferHW(ContextRecord* ctx, ColorBufferRecord* record) {

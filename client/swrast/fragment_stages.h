@@ -7,6 +7,7 @@
 
 #include "client/context/context.h"
 #include "client/context/swrast/outputs.h"
+#include "client/context/texture/active_unit.h"
 #include "client/context/texture/texture_procs.h"
 #include "client/state/counted_samples.h"
 #include "client/state/stages.h"
@@ -321,11 +322,11 @@ std::uint8_t programStage(ContextRecord* ctx) {
 template <bool stippled>
 std::uint8_t textureStage(ContextRecord* ctx, const RhoProc (&rhoOf)[16]) {
   SpanRecord& span = ctx->soft.span;
-  std::int32_t& active = ctx->attribs.texture.activeUnit;  // the procedures look there for their unit
-  const std::int32_t saved = active;
+  ActiveUnit active(ctx);
   bool first = true;
   for (std::uint32_t units = texturedUnits(ctx->procs.raster); units; units &= units - 1) {
-    const int unit = active = std::countr_zero(units);
+    const int unit = std::countr_zero(units);
+    active.select(unit);
     TextureObject* const texture = ctx->texture.unit[unit].current;
     const TextureFragmentProc apply = ctx->procs.textureFragment[unit];
     if (!texture || !apply) continue;
@@ -351,7 +352,6 @@ std::uint8_t textureStage(ContextRecord* ctx, const RhoProc (&rhoOf)[16]) {
     }
     first = false;
   }
-  active = saved;
   if (first)
     for (int b = 0; b < 4; ++b)
       if (hasOutput(ctx, b)) std::copy_n(span.colorArray[0], 4 * span.length, span.drawColorArrays[b][0]);

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "client/context/context.h"
+#include "client/context/texture/active_unit.h"
 #include "client/context/texture/texture_procs.h"
 #include "client/context/vertex/software_vertex.h"
 #include "client/swrast/il_fragment.h"
@@ -218,24 +219,16 @@ struct Sampling {
 class SamplingState {
  public:
   SamplingState(ContextRecord* context, TextureObject* texture, unsigned unit, bool shadow)
-      : context_(context),
-        texture_(texture),
-        unit_(context->attribs.texture.activeUnit),
-        mode_(texture->parameters.compareMode) {
-    context->attribs.texture.activeUnit = static_cast<std::int32_t>(unit);
+      : unit_(context, static_cast<int>(unit)), texture_(texture), mode_(texture->parameters.compareMode) {
     texture->parameters.compareMode = shadow ? GL_COMPARE_R_TO_TEXTURE : GL_NONE;
   }
-  ~SamplingState() {
-    context_->attribs.texture.activeUnit = unit_;
-    texture_->parameters.compareMode = mode_;
-  }
+  ~SamplingState() { texture_->parameters.compareMode = mode_; }
   SamplingState(const SamplingState&) = delete;
   SamplingState& operator=(const SamplingState&) = delete;
 
  private:
-  ContextRecord* context_;
+  const ActiveUnit unit_;
   TextureObject* texture_;
-  std::int32_t unit_;
   GLenum mode_;
 };
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <bit>
 #include <climits>
-#include <utility>
 
 #include "client/context/swrast/raster_procs.h"
+#include "client/context/texture/active_unit.h"
 #include "client/swrast/fog_fragments.h"
 #include "client/swrast/fragment_stages.h"
 #include "client/swrast/shading.h"
@@ -167,10 +167,8 @@ void JoinedRows::texture() {
     left = std::min(left, row.x), right = std::max(right, row.x + row.length);
   }
   const RowsBox box{left - first.x, right - left, last.y - first.y + 1};
-  std::int32_t& active = ctx_->attribs.texture.activeUnit;  // the procedures look there for their unit
-  const std::int32_t before = std::exchange(active, unit_);
+  const ActiveUnit active(ctx_, unit_);
   textureRows(ctx_, unit_, box, coordinates_, fragmentCount_, span_.colorArray, span_.drawColorArrays[0]);
-  active = before;
 }
 
 void JoinedRows::store() {

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "client/context/swrast/raster_procs.h"
+#include "client/context/texture/active_unit.h"
 #include "client/context/texture/texture_procs.h"
 #include "client/state/fog_factor.h"
 #include "client/state/stages.h"
@@ -58,24 +59,23 @@ class Point {
         span.xStep.texture[unit][c] = span.yStep.texture[unit][c] = 0;
       }
     }
-    std::int32_t& active = ctx_->attribs.texture.activeUnit;  // the procedures look there for their unit
-    const std::int32_t saved = active;
-    for (active = 0; active < ctx_->limits.textureImageUnits; ++active) {
-      const TextureFragmentProc apply = ctx_->procs.textureFragment[active];
-      if (!(ctx_->procs.raster.unit[active] & RASTER_TEXTURED) || !apply) continue;
-      const auto& v = span.start.texture[active];
+    ActiveUnit active(ctx_);
+    for (int unit = 0; unit < ctx_->limits.textureImageUnits; ++unit) {
+      active.select(unit);
+      const TextureFragmentProc apply = ctx_->procs.textureFragment[unit];
+      if (!(ctx_->procs.raster.unit[unit] & RASTER_TEXTURED) || !apply) continue;
+      const auto& v = span.start.texture[unit];
       const float inverse = v[3] != 0 ? 1 / v[3] : 0, r = v[2] * inverse;
       float s = v[0] * inverse, t = v[1] * inverse;
-      TextureObject* const texture = ctx_->texture.unit[active].current;
+      TextureObject* const texture = ctx_->texture.unit[unit].current;
       if (texture && texture->targetIndex == TEXTURE_CUBE_MAP) __glSetCubeMapCoords(texture, s, t, r, &s, &t);
       float rho = 1;  // texels across a pixel
-      if (texture && spriteSize && ctx_->attribs.texture.unit[active].env.coordReplace) {
+      if (texture && spriteSize && ctx_->attribs.texture.unit[unit].env.coordReplace) {
         const TextureLevel& base = texture->levels[texture->parameters.clampedBaseLevel];
         rho = std::max(base.innerWidthF, base.innerHeightF) / static_cast<float>(spriteSize);
       }
       apply(ctx_, ctx_->procs.drawBufferRecord[0], fragment_.colour, s, t, r, rho);
     }
-    active = saved;
     if (sumsColors(ctx_))
       for (int c = 0; c < 3; ++c)
         fragment_.colour[c] = std::min(fragment_.colour[c] + secondary_[c], buffer_ ? buffer_->scale[c] : 1);

@@ -1,6 +1,7 @@
 // Can the texture be sampled? Its levels must make a chain as long as its filter wants.
 #include <algorithm>
 
+#include "client/context/texture/current_face.h"
 #include "client/context/texture/texture_levels.h"
 
 namespace {
@@ -48,17 +49,15 @@ int __glIsCubeMapTextureConsistent(ContextRecord* ctx, TextureObject* texture) {
   if (level >= ctx->limits.textureLevels) return 0;
   const TextureLevel& first = texture->faces[1][level];
   if (!hasSize(first) || first.width != first.height || first.innerDepth != 1) return 0;
-  TextureLevel* const current = texture->levels;
   bool mipmaps = true, complete = true;
   for (int face = 1; face < texture->faceCount && complete; face++) {
     const TextureLevel& other = texture->faces[face][level];
-    makeFaceCurrent(texture, face);
+    const CurrentFace current(texture, face);
     complete = other.border == first.border && other.width == first.width && other.height == first.height &&
                other.depth == first.depth && other.internalFormat == first.internalFormat &&
                __glIsTextureConsistent(ctx, texture);
     mipmaps = mipmaps && texture->mipmapComplete;
   }
-  texture->levels = current;
   if (!complete) forgetCompleteness(texture);
   texture->mipmapComplete = complete && mipmaps;
   return complete;

@@ -7,4 +7,4 @@
 GLenum checkBlocks(const TextureLevel& level, const TexelRegion& region);
 
 // Puts the blocks of a region in their places.
-void copyBlocks(const TextureObject* texture, int level, const TexelRegion& region, const void* blocks);
+void copyBlocks(const TextureLevel& level, const TexelRegion& region, const void* blocks);

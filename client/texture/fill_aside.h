@@ -1,9 +1,33 @@
 // Texels are converted and compressed aside, in memory that no other context knows, so that none has to wait.
 #pragma once
 
+#include <utility>
+
 #include "client/context/context.h"
 #include "client/context/entry/lock_pause.h"
+#include "client/context/texture/newest_texels.h"
 #include "client/texture/image_checks.h"
+
+// LockPause in the middle of a change of this texture. Other contexts may change it meanwhile: after it, system memory
+// has the newest texels again, and `levels` are those of the same face.
+class ChangePause {
+ public:
+  ChangePause(ContextRecord* ctx, TextureObject* texture)
+      : end_{ctx, texture, std::exchange(texture->levels, texture->faces[firstFace(texture)])}, pause_(ctx) {}
+
+ private:
+  struct End {
+    ~End() {
+      texture->levels = levels;
+      bringHome(ctx, texture);
+    }
+    ContextRecord* ctx;
+    TextureObject* texture;
+    TextureLevel* levels;
+  };
+  End end_;  // after the pause
+  LockPause pause_;
+};
 
 constexpr std::size_t quicklyDone = 16384;  // bytes; with so few, no thread waits long
 
@@ -35,12 +59,10 @@ void fillAside(ContextRecord* ctx, TextureObject* texture, int index, Fill fill)
   AsideLevel aside(ctx, texture, index, before.imageSize);
   if (before.savedImage) aside.level().savedImage = ctx->imports.malloc(before.savedImageSize);
   if (!aside || !aside.level().savedImage != !before.savedImage) return fill(texture);
-  TextureLevel* const face = texture->levels;
   {
-    const LockPause pause(ctx);
+    const ChangePause pause(ctx, texture);
     fill(&aside.copy);
   }
-  texture->levels = face;
   texture->compression = aside.copy.compression;
-  takeOver(face[index], before, aside.level());
+  takeOver(texture->levels[index], before, aside.level());
 }

@@ -5,6 +5,7 @@
 #include "client/context/pixel/convolved_size.h"
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
+#include "client/context/texture/current_face.h"
 #include "client/context/texture/texture_levels.h"
 #include "client/context/texture/texture_marks.h"
 #include "client/dispatch/gl_routines.h"
@@ -128,24 +129,10 @@ bool compressedImage(ContextRecord* ctx, TextureObject* texture, const ImageCall
   return quality <= 0 || call.level || DXTCImageCompressedFine(&texture->compression, quality);
 }
 
-void image2D(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
-  preparePixelTransfer(ctx);
-  const ImageCall size = transferred(ctx, call);
-  bool compressible = isCompressible(size.width, size.height, size.border);
-  if (!compressible) call.internalFormat = uncompressedFormat(call.internalFormat);
-  TextureObject* texture = checkImage(ctx, size);
-  if (!texture) return;
-  if (textureTargets[texture->targetIndex].proxy) {
-    beginImage(ctx, texture, call);
-    createLevel(ctx, texture, call, size, pixels);
-    return;
-  }
-
-  if (!ctx->options.textureCompression && (call.internalFormat == GL_RGB_S3TC || call.internalFormat == GL_RGB4_S3TC))
-    return __glSetError(GL_INVALID_ENUM);
-
+void defineImage2D(ContextRecord* ctx, TextureObject* texture, ImageCall call, const ImageCall& size,
+                   const Pixels& pixels, bool compressible) {
   const int face = faceOf(call.target);
-  texture = beginImage(ctx, texture, call);
+  const CurrentFace current(texture, face);
   if (texture->levels[call.level].image) restoreUncompressed(ctx, texture);
   settleCompression(ctx, texture, call, compressible);
 
@@ -164,7 +151,28 @@ void image2D(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
   }
   analyseImage(ctx, texture, call.level);
   keepNormals(ctx, texture, call.level, face);
-  endImage(ctx, texture, call.level, face, pixels.data);
+}
+
+void image2D(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
+  preparePixelTransfer(ctx);
+  const ImageCall size = transferred(ctx, call);
+  const bool compressible = isCompressible(size.width, size.height, size.border);
+  if (!compressible) call.internalFormat = uncompressedFormat(call.internalFormat);
+  TextureObject* texture = checkImage(ctx, size);
+  if (!texture) return;
+  if (textureTargets[texture->targetIndex].proxy) {
+    beginImage(ctx, texture, call);
+    const CurrentFace current(texture, faceOf(call.target));
+    createLevel(ctx, texture, call, size, pixels);
+    return;
+  }
+
+  if (!ctx->options.textureCompression && (call.internalFormat == GL_RGB_S3TC || call.internalFormat == GL_RGB4_S3TC))
+    return __glSetError(GL_INVALID_ENUM);
+
+  texture = beginImage(ctx, texture, call);
+  defineImage2D(ctx, texture, call, size, pixels, compressible);
+  endImage(ctx, texture, call.level, faceOf(call.target), pixels.data);
 }
 
 using ImageRoutine = void (*)(ContextRecord* ctx, ImageCall call, const Pixels& pixels);

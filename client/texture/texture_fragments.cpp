@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "client/context/context.h"
+#include "client/context/texture/active_unit.h"
 #include "client/texture/texel_fetch.h"
 
 namespace {
@@ -78,19 +79,6 @@ Place placeOf(ContextRecord* ctx, const TextureObject* texture) {
   const float rho = __glComputePolygonRho(ctx, unit, c[0], c[1], c[2], c[3]);
   return {projected(c[0], c[1], c[2], c[3]), clampedLambda(ctx, texture, rho > 0 ? lodOf(rho) : 0)};
 }
-
-class ActiveUnit {
- public:
-  ActiveUnit(ContextRecord* ctx, int unit)
-      : active_(ctx->attribs.texture.activeUnit), before_(std::exchange(active_, unit)) {}
-  ~ActiveUnit() { active_ = before_; }
-  ActiveUnit(const ActiveUnit&) = delete;
-  ActiveUnit& operator=(const ActiveUnit&) = delete;
-
- private:
-  std::int32_t& active_;
-  const std::int32_t before_;
-};
 
 // Du and dv, whatever the texture's own fetch makes of its environment.
 void sampleBumpUnit(ContextRecord* ctx, int unit, float duv[4]) {

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "client/context/entry/device.h"
+#include "client/context/texture/current_face.h"
 #include "client/context/texture/texture_marks.h"
 #include "client/context/texture/texture_targets.h"
 #include "client/texture/block_decoding.h"
@@ -143,11 +144,10 @@ void restoreUncompressed(ContextRecord* ctx, TextureObject* texture) {
 }
 
 bool decompressLevels(ContextRecord* ctx, TextureObject* texture, int except, GLint internalFormat) {
-  TextureLevel* const current = texture->levels;
   float* texels = nullptr;
   bool done = true;
-  for (int face = texture->faceCount > 1 ? 1 : 0; face < texture->faceCount && done; face++) {
-    makeFaceCurrent(texture, face);
+  for (int face = firstFace(texture); face < texture->faceCount && done; face++) {
+    const CurrentFace current(texture, face);
     const int last = std::min(texture->levelCount, ctx->limits.textureLevels);
     for (int i = texture->parameters.clampedBaseLevel; i < last; i++) {
       const TextureLevel level = texture->levels[i];
@@ -167,7 +167,6 @@ bool decompressLevels(ContextRecord* ctx, TextureObject* texture, int except, GL
     }
   }
   ctx->imports.free(texels);
-  texture->levels = current;
   if (texels) marksOfSampling(ctx, texture);
   return done;
 }

@@ -2,6 +2,7 @@
 #include "client/context/chip/transform_path.h"
 #include "client/context/context.h"
 #include "client/context/entry/locks.h"
+#include "client/context/texture/active_unit.h"
 #include "client/context/texture/texture_targets.h"
 #include "client/core/fork_safe_mutex.h"
 
@@ -89,9 +90,9 @@ void __glInitTextureState(ContextRecord* ctx) {
 
 void __glFreeTextureState(ContextRecord* ctx) {
   TextureState& state = ctx->texture;
-  const int active = ctx->attribs.texture.activeUnit;
+  ActiveUnit active(ctx);
   forEachBinding(ctx, [&](int unit, int index) {
-    ctx->attribs.texture.activeUnit = unit;
+    active.select(unit);
     TextureObject*& bound = state.unit[unit].bound[index];
     if (bound->writable) bound->writable(ctx, bound, unit);
     __glBindTexture(ctx, index, 0, 0);
@@ -99,7 +100,6 @@ void __glFreeTextureState(ContextRecord* ctx) {
     TextureObject* texture = state.defaults[index];
     if (--texture->refCount == 0) state.manager.free(ctx, texture);
   });
-  ctx->attribs.texture.activeUnit = active;
   for (TextureObject*& texture : state.defaults) texture = nullptr;
   ctx->imports.free(state.compareBuffer);
   state.compareBuffer = nullptr;
@@ -112,15 +112,14 @@ void __glFreeTextureState(ContextRecord* ctx) {
 // dropped.
 void __glShareTextureObjects(ContextRecord* ctx, ContextRecord* other) {
   const HardwareLockGuard lock(ctx);
-  const int active = ctx->attribs.texture.activeUnit;
+  ActiveUnit active(ctx);
   forEachBinding(ctx, [&](int unit, int index) {
     TextureObject*& bound = ctx->texture.unit[unit].bound[index];
     if (!bound->name) return;
-    ctx->attribs.texture.activeUnit = unit;
+    active.select(unit);
     if (bound->writable) bound->writable(ctx, bound, unit);
     __glBindTexture(ctx, index, 0, 0);
   });
-  ctx->attribs.texture.activeUnit = active;
   __glNamesReleaseArray(ctx, ctx->texture.names);
   ctx->texture.names = other->texture.names;
   __glNamesUseArray(ctx->texture.names);

@@ -71,13 +71,10 @@ bool transform(ContextRecord* ctx, SoftwareVertex* vertex, const float* v) {
 }
 
 void takeTexCoords(ContextRecord* ctx, SoftwareVertex* vertex) {
-  std::int32_t& active = ctx->attribs.texture.activeUnit;  // the procedures look there for their unit
-  const std::int32_t saved = active;
-  for (active = 0; active < ctx->limits.textureCoords; ++active) {
-    std::copy_n(ctx->attribs.current.texCoord[active], 4, vertex->texture[active]);
-    if (ctx->procs.calcTexture[active]) ctx->procs.calcTexture[active](ctx, vertex);
-  }
-  active = saved;
+  constexpr std::uint32_t all = ~0u;
+  for (int unit = 0; unit < ctx->limits.textureCoords; ++unit)
+    std::copy_n(ctx->attribs.current.texCoord[unit], 4, vertex->texture[unit]);
+  calcTextureSets(ctx, vertex, all);
 }
 
 void light(ContextRecord* ctx, SoftwareVertex* vertex) {

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "client/context/context.h"
+#include "client/context/texture/active_unit.h"
 #include "client/state/stages.h"
 
 #define CACHED_DRAWERS(DRAWER) \
@@ -167,6 +168,16 @@ inline float planeConstant(const Matrix& inverse, const float p[4], const float 
   if (inverse.type != MATRIX_GENERAL || p[3] == 0) return 0;
   const float distance = -(p[0] * n[0] + p[1] * n[1] + p[2] * n[2]);
   return p[3] == 1 ? distance : distance / p[3];
+}
+
+// Computes the texture coordinates of these sets.
+inline void calcTextureSets(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t sets) {
+  ActiveUnit active(ctx);
+  for (int unit = 0; unit < ctx->limits.textureCoords; ++unit) {
+    if (!(sets >> unit & 1) || !ctx->procs.calcTexture[unit]) continue;
+    active.select(unit);
+    ctx->procs.calcTexture[unit](ctx, vertex);
+  }
 }
 
 inline void completeVertex(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t needs) {

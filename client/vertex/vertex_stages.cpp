@@ -214,15 +214,11 @@ void __glVCacheMultiNormal_c(ContextRecord* ctx, VertexCacheRecord* cache) {
 
 void __glVCacheCalcTexture(ContextRecord* ctx, VertexCacheRecord* cache) {
   const std::uint32_t sets = vertexTextureSets(ctx);
-  std::int32_t& active = ctx->attribs.texture.activeUnit;  // the procedures look there for their unit
-  const std::int32_t saved = active;
   for (SoftwareVertex& vertex : batch(cache)) {
     if (vertex.flags & VERTEX_TEXTURE) continue;
-    for (active = 0; active < ctx->limits.textureCoords; ++active)
-      if (sets >> active & 1 && ctx->procs.calcTexture[active]) ctx->procs.calcTexture[active](ctx, &vertex);
+    calcTextureSets(ctx, &vertex, sets);
     vertex.flags |= VERTEX_TEXTURE;
   }
-  active = saved;
 }
 
 void __glVCacheCalcColor(ContextRecord* ctx, VertexCacheRecord* cache, int face) {

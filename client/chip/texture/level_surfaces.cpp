@@ -35,9 +35,8 @@ PixelFormat pixelFormatOf(int texelFormatId) {
   return noPixelFormat;
 }
 
-BltSurface surfaceOfLevel(ContextRecord* ctx, TextureObject* texture, int index, int slice) {
-  const TextureLevel& level = texture->levels[index];
-  const std::uint32_t tiling = texture->chip->levelOffset[index] & LEVEL_FLAG_BITS;
+BltSurface surfaceOfLevel(ContextRecord* ctx, TextureObject* texture, const TextureLevel& level, int slice) {
+  const std::uint32_t tiling = texture->chip->levelOffset[levelIndex(texture, &level)] & LEVEL_FLAG_BITS;
   const auto texelBytes = static_cast<std::uint32_t>(level.texelBytes);
   BltSurface surface{};
   surface.width = level.width;
@@ -54,8 +53,8 @@ BltSurface surfaceOfLevel(ContextRecord* ctx, TextureObject* texture, int index,
   return surface;
 }
 
-BltSurface numbersOfLevel(ContextRecord* ctx, TextureObject* texture, int index, int slice) {
-  BltSurface surface = surfaceOfLevel(ctx, texture, index, slice);
+BltSurface numbersOfLevel(ContextRecord* ctx, TextureObject* texture, const TextureLevel& level, int slice) {
+  BltSurface surface = surfaceOfLevel(ctx, texture, level, slice);
   if (surface.glFormat == GL_ALPHA) surface.glFormat = GL_RED;
   return surface;
 }

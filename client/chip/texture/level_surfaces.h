@@ -7,7 +7,7 @@
 constexpr auto noPixelFormat = static_cast<PixelFormat>(0);
 // Of the texture's texels; noPixelFormat: the 3D engine cannot draw them.
 PixelFormat pixelFormatOf(int texelFormatId);
-// In the face that is current in the texture. Format 0: as above.
-BltSurface surfaceOfLevel(ContextRecord* ctx, TextureObject* texture, int level, int slice);
+// One slice of a level of the texture. Format 0: as above.
+BltSurface surfaceOfLevel(ContextRecord* ctx, TextureObject* texture, const TextureLevel& level, int slice);
 // For copies between levels of one format, whose texels are numbers and no colours.
-BltSurface numbersOfLevel(ContextRecord* ctx, TextureObject* texture, int level, int slice);
+BltSurface numbersOfLevel(ContextRecord* ctx, TextureObject* texture, const TextureLevel& level, int slice);

@@ -29,8 +29,11 @@ struct LevelRange {
   int count() const { return std::max(last - first + 1, 0); }
 };
 
-void send(ContextRecord* ctx, TextureObject* texture, TextureLevel& level, int index) {
+// Uploads `image` to an address of its own.
+void send(ContextRecord* ctx, TextureObject* texture, TextureLevel level, int index, void* image, const Place& to) {
   const TexelBox& box = level.dirty;
+  level.image = image;
+  to.give(level);
   if (level.upload && !level.upload(ctx, texture, &level, index, box.x, box.y, box.width, box.height))
     texture->uploadFailed = true;
 }
@@ -52,19 +55,14 @@ int __TavikCopy3DTextureToCache(ContextRecord* ctx, TextureObject* texture, std:
     const std::uint32_t onChip = sliceBytes(level, smallest);
     const std::size_t inSystem =
         std::size_t(level.width) * std::size_t(level.height) * std::size_t(level.texelBits) / 8;
-    void* const image = level.image;
+    auto* const image = static_cast<std::uint8_t*>(level.image);
     const Place start = next;
     start.give(level);
     ctx->chip.updateMipOffset(texture, &level);
     const TexelBox box = level.dirty;
     next.advance(onChip * std::uint32_t(box.z));
-    for (int z = box.z; z < box.z + box.depth && image; ++z, next.advance(onChip)) {
-      next.give(level);
-      level.image = static_cast<std::uint8_t*>(image) + inSystem * std::size_t(z);
-      send(ctx, texture, level, index);
-    }
-    level.image = image;
-    start.give(level);
+    for (int z = box.z; z < box.z + box.depth && image; ++z, next.advance(onChip))
+      send(ctx, texture, level, index, image + inSystem * std::size_t(z), next);
     forgetChanges(level);
     next = start;
     next.advance(onChip * std::uint32_t(std::max(level.depth, 1)));
@@ -85,20 +83,16 @@ int __TavikCopyCubeMapTextureToCache(ContextRecord* ctx, TextureObject* texture,
   __TavikCalcTextureMinDims(texture, &texture->faces[1][range.first], &smallest.width, &smallest.height);
   for (int index = range.first; index <= range.last; ++index)
     for (int face = 1; face < texture->faceCount; ++face) {
-      texture->levels = texture->faces[face];
-      TextureLevel& level = texture->levels[index];
+      TextureLevel& level = texture->faces[face][index];
       const std::uint32_t onChip = sliceBytes(level, smallest);
       if (texture->normalCube && !level.normalCopy) texture->normalCube = false;
       if (texture->normalCube) {
-        std::swap(level.image, level.normalCopy);
-        nextCopy.give(level);
-        send(ctx, texture, level, index);
-        std::swap(level.image, level.normalCopy);
+        send(ctx, texture, level, index, level.normalCopy, nextCopy);
         nextCopy.advance(onChip);
       }
       next.give(level);
       if (face == 1) ctx->chip.updateMipOffset(texture, &level);
-      send(ctx, texture, level, index);
+      send(ctx, texture, level, index, level.image, next);
       forgetChanges(level);
       next.advance(onChip);
     }

@@ -6,6 +6,7 @@
 #include "client/context/chip/hook_routines.h"
 #include "client/context/context.h"
 #include "client/context/entry/draw_buf.h"
+#include "client/context/texture/current_face.h"
 
 namespace {
 
@@ -15,18 +16,12 @@ std::uint32_t tilingOf(std::uint32_t tileFlags) {
   return tileFlags & TILE_MICRO ? macro | LEVEL_MICRO : macro;
 }
 
-// 0 to 5 for a cube map's current face.
-int currentFace(const TextureObject* texture) {
-  const auto faces = texture->faces + 1;
-  return static_cast<int>(std::find(faces, faces + 5, texture->levels) - faces);
-}
-
 }  // namespace
 
 extern "C" int __TavikInitPBufferMipMapOffsets(ContextRecord* ctx, TextureObject* texture, GLDrawable*,
                                                DrawBuf* buffer) {
   const bool cube = texture->faceCount > 1;
-  const int face = cube ? currentFace(texture) : 0;
+  const int face = cube ? currentFace(texture) - 1 : 0;
   const TextureLevel& first = texture->levels[0];
   const int count = std::min(texture->levelCount, ctx->limits.textureLevels);
   for (int i = 0; i < count; i++) {

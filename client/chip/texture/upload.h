@@ -12,6 +12,7 @@ struct LevelUpload {
   int levelHeight;
   std::uint32_t pixelBytes;
   std::uint32_t sourcePitch, pitch;  // bytes
+  std::uint32_t tiling;              // flags of the level's address word
   bool followsWindow;                // a polygon pattern, which submission shifts to the window's position
   std::uint32_t rowBytes() const { return std::uint32_t(width) * pixelBytes; }
   const std::uint8_t* row(int i) const {

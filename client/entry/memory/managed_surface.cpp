@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 #include "client/context/context.h"
 #include "client/context/dlist/name_space.h"
@@ -117,7 +118,10 @@ int tnxX11AllocateManagedSurface(ContextRecord* ctx, const SurfaceOps* ops, std:
     while (surface && !inVideoMemory() && !(freeAbandonedSurfaces(ctx, manager, true) && inVideoMemory()) &&
            !allocate(allowAgp, 2)) {
       if (makeRoom(ctx, manager, size, rule)) continue;
-      std::fputs("tnxX11AllocateManagedSurface: __TNXTexMgrAllocMem failed!!\n", stderr);
+      // Once for each surface: a texture without memory is tried again for every draw.
+      if (LocalSurface* const local = __TNXTexMgrLocalSurface(surface);
+          local && !std::exchange(local->shortageReported, true))
+        std::fputs("tnxX11AllocateManagedSurface: __TNXTexMgrAllocMem failed!!\n", stderr);
       return 0;
     }
   }

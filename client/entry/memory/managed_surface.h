@@ -53,6 +53,7 @@ struct LocalSurface {
   void (*notify)(ContextRecord* ctx, void* owner, int event);
   void* owner;
   TrackerNode* trackers;
+  bool shortageReported = false;
 };
 
 // One mapped segment.

@@ -1,10 +1,13 @@
 // Texture objects from their first name to their last reference.
 #include <algorithm>
+#include <bit>
 #include <cstdlib>
 #include <new>
 
 #include "client/context/context.h"
 #include "client/context/entry/locks.h"
+#include "client/context/texture/current_face.h"
+#include "client/context/texture/newest_texels.h"
 #include "client/context/texture/texel_format.h"
 #include "client/context/texture/texture_targets.h"
 #include "client/entry/memory/managed_surface.h"
@@ -14,14 +17,22 @@ namespace {
 
 constexpr std::size_t objectAlignment = 128;
 
-// The chip's copy no longer fits, and is made anew from the new level.
+// How many levels does a texture have that has an image of this size at `index`?
+int levelsFor(int index, int width, int height, int depth, int border) {
+  const int largest = std::max({width, height, depth}) - 2 * border;
+  return index + std::bit_width(static_cast<unsigned>(std::max(largest, 0)));
+}
+
+// The copy in chip memory no longer fits: it is allocated and uploaded again for the next draw.
 void* createManagedLevel(ContextRecord* ctx, TextureObject* texture, int index, GLint internalFormat, int width,
                          int height, int depth, int border, int dimension) {
+  // Generated levels beyond those of a smaller image stay as they are, also those that are still pending.
+  if (levelsFor(index, width, height, depth, border) < texture->levelCount) makePendingLevels(ctx, texture);
   if (!ctx->options.softwareRendering) ctx->texture.manager.removeResident(ctx, texture);
   void* image = __glTextureCreateLevel(ctx, texture, index, internalFormat, width, height, depth, border, dimension);
   TextureLevel& level = texture->levels[index];
   if (!image || !level.format) return image;
-  level.dirty = {0, 0, 0, level.width, level.height, level.depth};
+  noteNewLevel(texture, level);
   level.texelBits = level.format->texelBits;
   level.texelBytes = level.texelBits / 8;
   level.compressed = level.format->compressed();
@@ -42,7 +53,7 @@ bool allocateLevels(ContextRecord* ctx, TextureObject* texture) {
   if (!levels) return false;
   for (int face = 0; face < texture->faceCount; face++)
     texture->faces[face] = levels + count * static_cast<std::size_t>(face);
-  texture->levels = levels;
+  texture->levels = texture->faces[firstFace(texture)];
   std::for_each(levels, levels + count * static_cast<std::size_t>(texture->faceCount), [](TextureLevel& level) {
     level.depth = 1;
     level.internalFormat = 1;

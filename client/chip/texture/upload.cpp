@@ -262,7 +262,7 @@ void __TavikCopyLevelToSystem(ContextRecord* ctx, TextureObject* texture, const 
 
 bool uploadWindowPattern(ContextRecord* ctx, TextureObject* texture, int slice) {
   TextureLevel& level = texture->levels[0];
-  LevelUpload upload = describeTexels(&level, tilingOf(texture, &level), 0, 0, level.width, level.height);
+  LevelUpload upload = describeTexels(&level, tilingOf(texture, &level, 0), 0, 0, level.width, level.height);
   upload.image += std::ptrdiff_t{slice} * level.width * level.height;
   upload.followsWindow = true;
   // Submission shifts the pattern as a whole, so it must be in one packet.

@@ -1,4 +1,4 @@
-// Images between all formats and types, byte by byte.
+// Conversion of images between all formats and types.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -53,7 +53,7 @@ class Images : public testing::Test {
   const WholeContext test;
 };
 
-// One pixel: what it is, and what comes out.
+// A source pixel, and the expected result.
 struct Pixel {
   const char* what;
   Side from;
@@ -97,12 +97,12 @@ TEST_F(Images, BecomeWhatTheFormatSays) {
   }
 }
 
-// Every pixel type, through every format it goes with, and back.
+// Converts colours to each pixel type, in each format that it supports, and back.
 TEST_F(Images, SurviveEveryTypeAsFarAsItsBitsGo) {
   const std::vector<float> colors{0, 1, 0, 1, 1, 0, 1, 0, 1, 1, 1, 1, 0.25f, 0.5f, 0.75f, 1};
   struct Type {
     GLenum type;
-    int worst;  // steps that the channel with the fewest bits has
+    int worst;  // steps of the channel with the fewest bits
     bool packed3, packed4;
   };
   const Type types[] = {{GL_UNSIGNED_BYTE, 255},
@@ -182,7 +182,7 @@ TEST_F(Images, AreFoundWherePixelStoreSays) {
   Bytes out(12, 0xEE);
   constexpr Side red{GL_RED, GL_UNSIGNED_BYTE};
   PixelSpanInfo info = describe(test.get(), red, source.data(), red, out.data(), 2, 2);
-  EXPECT_EQ(info.src.current - source.data(), 2 * 12 + 3);  // flat images skip no others
+  EXPECT_EQ(info.src.current - source.data(), 2 * 12 + 3);  // GL_UNPACK_SKIP_IMAGES only applies to 3D images
   info.convolutionDimensions = 3;
   __glInitUnpacker(test.get(), &info);
   info.depth = 2;

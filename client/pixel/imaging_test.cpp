@@ -127,7 +127,7 @@ TEST_F(Imaging, ColorsGoThroughTablesAndMatrix) {
   expectNear(transfer({1, 0.5f, 0.25f, 1}, 1, 1, 1, 1), {0.5f, 0.5f, 1, 1}, "matrix");
 }
 
-// Against the definition: each result pixel is the sum of its neighbours times the filter's weights.
+// Compares with the definition: each result pixel is the sum of its neighbours times the filter's weights.
 TEST_F(Imaging, FiltersSumNeighbours) {
   constexpr int width = 6, height = 5;
   Floats image;

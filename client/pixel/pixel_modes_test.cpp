@@ -1,4 +1,4 @@
-// What the calls that set pixel state take, round and refuse.
+// Calls that set pixel state: conversion of their arguments, and errors.
 #include <gtest/gtest.h>
 
 #include <functional>

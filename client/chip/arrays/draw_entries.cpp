@@ -81,7 +81,7 @@ DrawMethod methodOf(const ContextRecord* ctx, GLenum mode, bool elementBuffer) {
 }
 
 // Validates the state for a draw. Null: validation has installed other entry points, which have to take the call.
-std::optional<DrawMethod> prepare(ContextRecord* ctx, GLenum mode, bool elementBuffer) {
+[[gnu::always_inline]] inline std::optional<DrawMethod> prepare(ContextRecord* ctx, GLenum mode, bool elementBuffer) {
   const DrawEntries& installed = ctx->dispatch.immediateDispatch.installed.draws;
   const DrawEntries before = installed;
   DrawMethod method = methodOf(ctx, mode, elementBuffer);

@@ -94,7 +94,7 @@ std::optional<DrawMethod> prepareAgain(ContextRecord* ctx, GLenum mode, bool ele
 }
 
 // Validates the state for a draw. Null: validation has installed other entry points, which have to take the call.
-std::optional<DrawMethod> prepare(ContextRecord* ctx, GLenum mode, bool elementBuffer) {
+[[gnu::always_inline]] inline std::optional<DrawMethod> prepare(ContextRecord* ctx, GLenum mode, bool elementBuffer) {
   const DrawEntries installed = ctx->dispatch.immediateDispatch.installed.draws;
   const DrawMethod method = methodOf(ctx, mode, elementBuffer);
   return validateForFeed(ctx, feedOf(method), mode) ? prepareAgain(ctx, mode, elementBuffer, method, installed)

@@ -3,13 +3,12 @@
 #include "client/context/context.h"
 #include "client/context/state/errors.h"
 
-void DrawWriter::recordDraw() {
-  const std::uint32_t* const end = position() + following_;
-  if (end == draw_) return;  // nothing was written
-  if (continued_)
-    context()->chipContext.zFill.extendLast(end);
+void DrawWriter::record(ContextRecord* ctx, std::uint32_t* draw, const std::uint32_t* end, bool continued) {
+  if (end == draw) return;  // nothing was written
+  if (continued)
+    ctx->chipContext.zFill.extendLast(end);
   else
-    __TavikZFillPassRecordDraw(context(), draw_, static_cast<std::uint32_t>(end - draw_));
+    __TavikZFillPassRecordDraw(ctx, draw, static_cast<std::uint32_t>(end - draw));
 }
 
 std::uint32_t* DrawWriter::makeDrawRoom(ContextRecord* ctx, std::uint64_t dwords, std::uint32_t vertexDwords) {

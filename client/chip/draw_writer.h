@@ -22,7 +22,7 @@ class DrawWriter : public PacketWriter {
       : PacketWriter(ctx, reserveDraw(ctx, feed, dwords, vertexDwords), dwords), draw_(position()) {}
   ~DrawWriter() {
     if (context()->chipContext.zFill.batching) [[unlikely]]
-      recordDraw();
+      record(context(), draw_, position() + following_, continued_);
   }
 
   // What has been written so far is state, which the depth pre-pass keeps.
@@ -44,7 +44,8 @@ class DrawWriter : public PacketWriter {
     const CommandBuffer& commands = ctx->chipContext.commands;
     return !vertexDwords && commands.roomLeft() >= dwords ? commands.write : makeDrawRoom(ctx, dwords, vertexDwords);
   }
-  void recordDraw();
+  // Static, like all routines that are not inline, so that a writer stays in registers.
+  static void record(ContextRecord* ctx, std::uint32_t* draw, const std::uint32_t* end, bool continued);
   static std::uint32_t* makeDrawRoom(ContextRecord* ctx, std::uint64_t dwords, std::uint32_t vertexDwords);
 
   std::uint32_t* draw_;

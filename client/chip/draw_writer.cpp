@@ -14,10 +14,11 @@ void DrawWriter::record(ContextRecord* ctx, std::uint32_t* draw, const std::uint
 std::uint32_t* DrawWriter::makeDrawRoom(ContextRecord* ctx, std::uint64_t dwords, std::uint32_t vertexDwords) {
   const CommandBuffer& commands = ctx->chipContext.commands;
   if (!commands.buffer) return __glSetError(GL_OUT_OF_MEMORY), nullptr;
-  int ok = dwords <= UINT32_MAX;
-  if (ok && vertexDwords)
+  if (vertexDwords) {
+    int ok = 0;
     __glZOXTCLGetSpaceImmediate(ctx, static_cast<std::uint32_t>(dwords), vertexDwords, &ok);
-  else if (commands.roomLeft() < dwords)
-    __glZOXSubmitBM(ctx);
-  return ok && commands.roomLeft() >= dwords ? commands.write : nullptr;
+    return ok ? commands.write : nullptr;
+  }
+  __glZOXSubmitBM(ctx);
+  return commands.roomLeft() >= dwords ? commands.write : nullptr;
 }

@@ -31,10 +31,15 @@ FAST_THREAD_LOCAL void* context = nullptr;
 
 extern "C" {
 
+// glFlush and glFinish also synchronise pixmaps: see pixmaps.cpp.
+#define glFlush flushDriver
+#define glFinish finishDriver
 #define GL_ENTRY(slot, name, result, parameters, arguments, ...) \
   result gl##name parameters { return dispatch->name arguments; }
 #include "client/core/gl_entries.def"
 #undef GL_ENTRY
+#undef glFinish
+#undef glFlush
 
 #define GL_ALIAS(core, name)                                             \
   static_assert(std::is_same_v<decltype(gl##core), decltype(gl##name)>); \

@@ -12,6 +12,7 @@
 #include "client/core/gl_zox.h"
 #include "platform/gl/displays.h"
 #include "platform/gl/errors.h"
+#include "platform/gl/pixmaps.h"
 #include "platform/gl/proc_address.h"
 
 namespace {
@@ -87,6 +88,7 @@ void glXWaitGL() {
 
 void glXWaitX() {
   if (Display* display = glXGetCurrentDisplay()) XSync(display, False);
+  updateCurrentPixmap();
 }
 
 __GLXextFuncPtr glXGetProcAddressARB(const GLubyte* name) {

@@ -208,7 +208,8 @@ bool configAttribute(const __GLXFBConfigRec& config, int name, int* value) {
       *value = config.window;
       break;
     case GLX_DRAWABLE_TYPE:
-      *value = (config.window ? GLX_WINDOW_BIT : 0) | (rgba && !v.stereo ? GLX_PBUFFER_BIT : 0);
+      *value = config.window ? GLX_WINDOW_BIT : 0;
+      if (rgba && !v.stereo) *value |= GLX_PBUFFER_BIT | (config.window ? GLX_PIXMAP_BIT : 0);
       break;
     case GLX_RENDER_TYPE:
       *value = v.flags & glxVisualFloat ? GLX_RGBA_FLOAT_BIT_ARB : rgba ? GLX_RGBA_BIT : GLX_COLOR_INDEX_BIT;

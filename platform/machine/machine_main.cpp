@@ -72,7 +72,9 @@ void printHelp() {
       "  ./run --size 1920x1080 --picture screen.png PROGRAM\n"
       "  ./run --card 0x5A41 --options caps=32 --driver-option Stereo=on --picture left.png PROGRAM\n"
       "The second one offers stereo windows; a picture shows what the left eye sees. docs/settings.md has more "
-      "options.");
+      "options.\n\n"
+      "What a program draws into a single-buffered window shows when it calls glFlush, not before.\n"
+      "Ctrl+C ends the program; a second one ends it at once if it hangs.");
 }
 
 volatile sig_atomic_t program = 0, stopped = 0;
@@ -116,10 +118,16 @@ std::string foreignLibrary(const Machine& machine, const std::string& file) {
   return foreign;
 }
 
-// A signal for this process is meant for the program. One from the terminal has reached that already.
+// Passes a signal on to the program. One from the terminal has reached the program already. The second signal kills it,
+// for programs that catch signals and hang.
 void passOn(int signal, siginfo_t* information, void*) {
+  const bool isSecond = stopped;
   stopped = signal;
-  if (program > 0 && information->si_code != SI_KERNEL) kill(program, signal);
+  if (program <= 0) return;
+  if (isSecond)
+    kill(program, SIGKILL);
+  else if (information->si_code != SI_KERNEL)
+    kill(program, signal);
 }
 
 }  // namespace

@@ -173,6 +173,18 @@ TEST_F(Run, RemovesAllFilesWhenItIsStopped) {
   EXPECT_EQ(machinesLeft(), 0);
 }
 
+TEST_F(Run, SecondSignalKillsAHungProgram) {
+  const std::string started = place / "started", caught = place / "caught";
+  const pid_t process =
+      start({"sh", "-c", "trap 'touch " + caught + "' TERM; touch " + started + "; while :; do sleep 0.01; done"});
+  for (const std::string& mark : {started, caught}) {
+    for (int i = 0; i < 10'000 && !files::exists(mark); i++) usleep(1000);
+    EXPECT_TRUE(files::exists(mark));
+    kill(process, SIGTERM);
+  }
+  EXPECT_EQ(machine::waitForExit(process), 128 + SIGKILL);
+}
+
 TEST_F(Run, KeepsMachinesApart) {
   std::string folders[2];
   {

@@ -10,6 +10,7 @@
 #include "platform/xserver/direct_device.h"
 #include "platform/xserver/display.h"
 #include "platform/xserver/hardware.h"
+#include "platform/xserver/picture.h"
 
 namespace xserver {
 
@@ -60,6 +61,7 @@ void takeIndex(Window& window) {
 
 void dropDrawable(Window& window) {
   if (!window.direct.drawable) return;
+  if (window.mapped && window.place.viewable) forgetLastPicture();  // it lacks what was rendered here since
   drmDestroyDrawable(device.dri->device, window.direct.drawable);
   if (window.direct.index >= 0) {
     setStamp(window.direct.index);

@@ -72,6 +72,12 @@ TEST(Drawing, CoversTheRightPixels) {
        },
        "..........\n.######...\n.#####....\n.####.....\n.###......\n.##.......\n.#........\n..........\n"},
       {"a full circle", [](Board& b) { XFillArc(b.display, b.pixmap, b.gc, 1, 0, 8, 8, 0, 360 * 64); }, nullptr},
+      {"an arc with butt caps ends flat in spite of round joins",
+       [](Board& b) {
+         XSetLineAttributes(b.display, b.gc, 3, LineSolid, CapButt, JoinRound);
+         XDrawArc(b.display, b.pixmap, b.gc, -5, -1, 11, 11, 0, 90 * 64);
+       },
+       ".#####....\n...####...\n....####..\n.....###..\n.....###..\n..........\n..........\n..........\n"},
       {"dashes",
        [](Board& b) {
          XSetLineAttributes(b.display, b.gc, 0, LineOnOffDash, CapButt, JoinMiter);
@@ -123,6 +129,23 @@ TEST(Drawing, CoversTheRightPixels) {
     }
   }
   XCloseDisplay(board.display);
+}
+
+TEST(Colors, SupportTheNamesOfTheX11List) {
+  TestServer server;
+  Display* const display = XOpenDisplay(server.display.c_str());
+  const struct {
+    const char* name;
+    int red, green, blue;
+  } rows[] = {{"LightSteelBlue2", 188, 210, 238}, {"light goldenrod", 238, 221, 130}, {"grey50", 127, 127, 127}};
+  for (const auto& row : rows) {
+    XColor exact{}, shown{};
+    EXPECT_TRUE(XLookupColor(display, DefaultColormap(display, 0), row.name, &exact, &shown)) << row.name;
+    EXPECT_EQ(exact.red >> 8, row.red) << row.name;
+    EXPECT_EQ(exact.green >> 8, row.green) << row.name;
+    EXPECT_EQ(exact.blue >> 8, row.blue) << row.name;
+  }
+  XCloseDisplay(display);
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 // The X server of the machine that the drivers run on.
+#include <malloc.h>
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -32,7 +33,7 @@ constexpr char usage[] =
     "  --no-device keeps the screen in plain memory, without direct rendering\n"
     "  --driver-option  an option of the display driver, such as VideoOverlay=on\n"
     "  --script    commands for keys, pointer, window sizes and pictures; a pipe can be written to at any time\n"
-    "  --keep-last-picture  for the command lastpicture: remembers the screen when the last window goes\n"
+    "  --keep-last-picture  for the command lastpicture: copies the screen before windows disappear\n"
     "  --log       the file for what the display driver tells, in place of standard error\n"
     "Writes one line: the display's name when programs may connect, or why there is none.\n";
 
@@ -61,6 +62,10 @@ void makeMemoryScreen(int width, int height) {
 }  // namespace
 
 int main(int count, char** arguments) {
+  // Requests with images allocate megabytes. If free() returned them to the system, each request would page them in
+  // again, which takes far longer than copying the image.
+  mallopt(M_MMAP_THRESHOLD, 32 << 20);
+  mallopt(M_TRIM_THRESHOLD, 256 << 20);
   int display = -1, width = 1024, height = 768;
   DriverOptions options;
   bool device = true;

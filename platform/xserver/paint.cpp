@@ -5,6 +5,7 @@
 
 #include "platform/xserver/direct.h"
 #include "platform/xserver/display.h"
+#include "platform/xserver/picture.h"
 
 namespace xserver {
 namespace {
@@ -188,6 +189,7 @@ Canvas canvasFor(Id drawable, const Gc& gc) {
   }
   check(gc.depth == canvas.surface.depth, BadMatch, drawable);
   if (gc.clipped) canvas.clip = intersect(canvas.clip, moved(gc.clip, canvas.x + gc.clipX, canvas.y + gc.clipY));
+  if (canvas.window && !canvas.clip.empty()) forgetLastPicture();
   return canvas;
 }
 

@@ -9,10 +9,11 @@ namespace xserver {
 // The file appears whole or not at all. Returns an error text, empty when it was written.
 std::string savePicture(const std::string& path);
 
-// When a program ends, its windows go, and with them what one may want to see. So with keepLastPicture the screen is
-// remembered before the last window disappears, and saveLastPicture writes that as long as no window has come since.
+// When a program ends, its windows disappear one after the other. With keepLastPicture the server copies the screen
+// before the first one does. That copy is the last picture until something is drawn or mapped again.
 void keepLastPicture();
 void rememberScreen(const Window& vanishing);
+void forgetLastPicture();
 std::string saveLastPicture(const std::string& path);
 
 }  // namespace xserver

@@ -129,7 +129,10 @@ void solid(const Path& path, const Gc& gc, const Box& view, std::vector<Box>& bo
   for (size_t i = 0; i < segments; ++i) {
     bool first = !path.closed && i == 0, last = !path.closed && i + 1 == segments;
     wideSegment(point(i), point(i + 1), half, first ? cap : 0, last ? cap : 0, view, boxes);
-    if (!last && segments > 1) join(point(i), point(i + 1), point(i + 2), half, gc.joinStyle, view, boxes);
+    if (last || segments == 1) continue;
+    // Round joins next to the ends of a curve would extend it.
+    const uint8_t style = path.smooth ? uint8_t(JoinMiter) : gc.joinStyle;
+    join(point(i), point(i + 1), point(i + 2), half, style, view, boxes);
   }
   if (gc.capStyle == CapRound && !path.closed) {
     disc(points.front(), half, view, boxes);
@@ -199,7 +202,7 @@ void dashed(const Path& path, const Gc& gc, const Box& view, std::vector<Box>& l
   double left = std::fmod(gc.dashOffset, total);
   while (left >= gc.dashes[at]) left -= gc.dashes[at], at = (at + 1) % gc.dashes.size();
   left = gc.dashes[at] - left;
-  Path piece{{path.points[0]}};
+  Path piece{{path.points[0]}, false, path.smooth};
   auto finish = [&] {
     if (piece.points.size() > 1 && (at % 2 == 0 || gc.lineStyle == LineDoubleDash)) {
       solid(piece, gc, view, at % 2 ? gaps : line);
@@ -311,6 +314,7 @@ Path arcPath(const xArc& arc) {
   double start = arc.angle1 / 64.0 * pi / 180, turn = sweep / 64.0 * pi / 180;
   int steps = std::clamp(int(std::abs(turn) * std::sqrt(std::max(radiusX, radiusY)) * 2), 2, 2000);
   Path path;
+  path.smooth = true;
   path.closed = std::abs(sweep) == 360 * 64;
   for (int i = 0; i <= steps - path.closed; ++i) {
     double angle = start + turn * i / steps;

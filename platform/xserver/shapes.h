@@ -14,6 +14,7 @@ struct Point {
 struct Path {
   std::vector<Point> points;
   bool closed = false;
+  bool smooth = false;  // the points approximate a curve: the join style does not apply
 };
 
 // Only lines of pixels that cross `view` are worked out.

@@ -168,6 +168,7 @@ void map(Client* client, Window& window) {
   }
   fillScreenIfAsked(window);
   window.mapped = true;
+  if (window.parent->place.viewable && !window.inputOnly) forgetLastPicture();
   xEvent event = makeEvent(MapNotify);
   event.u.mapNotify.window = window.id;
   event.u.mapNotify.override = window.overrideRedirect;
@@ -228,6 +229,15 @@ void moveChildren(Window& window, int wider, int higher, int movedX, int movedY)
     event.u.gravity.y = int16_t(child->y);
     notify(*child, event);
   }
+}
+
+void exposeTree(Window& window) {
+  if (!window.place.viewable || window.inputOnly) return;
+  paintBorder(window);
+  paintBackground(window, window.place.clip);
+  openToClients(window, window.place.clip);
+  sendExposures(window, window.place.clip);
+  for (Window* child : window.children) exposeTree(*child);
 }
 
 Window& windowOf(const Request& request) { return *find<Window>(request.as<xResourceReq>().id); }
@@ -339,6 +349,10 @@ void configure(Window& window, Changes changes) {
   notify(window, event);
   if (wider || higher) moveChildren(window, wider, higher, movedX, movedY);
   refreshScreen();
+  // With overlay planes the display driver copies the window's whole contents, also over children that do not move.
+  if (hasPlanes() && (wider || higher) && (movedX || movedY))
+    for (Window* child : window.children)
+      if (child->winGravity == StaticGravity) exposeTree(*child);
 }
 
 void onCreateWindow(const Request& request) {

@@ -371,6 +371,14 @@ TEST(XPrograms, DrawWithGlAboveTheDesktop) {
   XCloseDisplay(display);
 }
 
+TEST(XPrograms, RenderWithGlIntoPixmaps) {
+  const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+  for (const char* card : {"0x4E44", "0x5A41"}) {
+    machine::Machine board({.card = card});
+    EXPECT_EQ(board.run({programs + "/mirvo-pixmap"}), 0) << card;
+  }
+}
+
 // On other boards GL draws into no window of numbered colours and is offered none. X programs keep the planes.
 TEST(XPrograms, AreOfferedOnlyPlanesThatGlDrawsInto) {
   machine::Machine board({.card = "0x5A41", .driverOptions = {"OpenGLOverlay=on", "BufferTiling=off"}});

@@ -1,4 +1,4 @@
-// What the library asks of a driver, and when. The X server is real, the driver only takes notes.
+// The GL library's calls to a driver. The X server is real, the driver only logs the calls.
 #include <gtest/gtest.h>
 // X defines None, which googletest needs for itself.
 #include <GL/glx.h>
@@ -81,7 +81,7 @@ TEST_F(Contexts, OneFollowsTheOtherUntilTheDisplayCloses) {
 
   EXPECT_TRUE(glXMakeCurrent(display, window, first));
   for (int i = 0; i < 2; ++i) glXDestroyContext(display, first);
-  EXPECT_EQ(taken(), "bind 1\n");  // it stays as long as it is in use
+  EXPECT_EQ(taken(), "bind 1\n");  // not destroyed while it is current
   XCloseDisplay(std::exchange(display, nullptr));
   EXPECT_EQ(taken(), "unbind 1\ndestroy 1\ndestroy 2\ndestroy screen\n");
   EXPECT_EQ(lastError, 0);
@@ -127,7 +127,7 @@ TEST_F(Contexts, HaveAnErrorForEachDrawableThatCannotBe) {
       EXPECT_EQ(lastError, one.error) << one.name;
       EXPECT_EQ(glXGetCurrentContext(), first) << one.name;
     }
-  EXPECT_EQ(taken(), "");  // it might not come back
+  EXPECT_EQ(taken(), "");  // the current context was not released, as binding it again could fail
 
   const int floats[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RENDER_TYPE, GLX_RGBA_FLOAT_BIT_ARB, 0};
   configs = glXChooseFBConfig(display, 0, floats, &count);
@@ -170,7 +170,7 @@ TEST_F(Contexts, DrawIntoPbuffersOfTheDriversOwnConfigurations) {
   EXPECT_TRUE(glXMakeContextCurrent(display, pbuffer, pbuffer, context));
   taken();
   glXDestroyPbuffer(display, pbuffer);
-  EXPECT_EQ(taken(), "");  // it is drawn to
+  EXPECT_EQ(taken(), "");  // not destroyed while a context renders to it
   EXPECT_TRUE(glXMakeCurrent(display, None, nullptr));
   EXPECT_NE(taken().find("destroy pbuffer 123\ndestroy drawable\n"), std::string::npos);
   glXDestroyPbuffer(display, pbuffer);
@@ -254,7 +254,7 @@ TEST_F(Contexts, WorkWhenTheLibraryIsOpenedAtRunTime) {
 TEST_F(Contexts, AreChosenByWhatProgramsAsk) {
   struct Case {
     std::vector<int> wanted;
-    std::vector<int> expected;  // pairs again, of the first choice; empty: there is none
+    std::vector<int> expected;  // {name, value} pairs of the best configuration; empty: none matches
   };
   const Case cases[] = {
       {{GLX_DOUBLEBUFFER, True, GLX_DEPTH_SIZE, 16, 0}, {GLX_DOUBLEBUFFER, True, GLX_DEPTH_SIZE, 24}},

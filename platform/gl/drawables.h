@@ -7,7 +7,7 @@ struct __GLXFBConfigRec;
 // Called when the display is closed. The driver frees its part of the drawables itself.
 void forgetDrawables(_XDisplay*);
 
-// Frees pbuffers that the program has destroyed and that no context uses any more.
+// Frees destroyed pbuffers that no context uses any more, and synchronises pixmaps if the current drawable has changed.
 void destroyUnusedPbuffers();
 
 // Has a context been bound to the drawable before, and does the server still have it?

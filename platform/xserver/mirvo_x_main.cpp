@@ -136,7 +136,7 @@ int main(int count, char** arguments) {
   fflush(stdout);
   serve();
   stopListening();
-  server.resources.clear();  // what clients had of the device goes back to it
+  server.resources.clear();  // frees what clients have allocated on the device
   stopDisplay();
   return 0;
 }

@@ -66,7 +66,7 @@ class Contexts : public testing::Test {
   static inline std::unique_ptr<machine::Machine> machine_;
 };
 
-TEST_F(Contexts, OneFollowsTheOtherUntilTheDisplayCloses) {
+TEST_F(Contexts, AreReplacedAndDestroyedInOrder) {
   EXPECT_EQ(start,
             "services 43030004\nextensions: 1 0\nscreen 0: same records\n"
             "context 1 shares with 0\ncontext 2 shares with 1\n");
@@ -87,7 +87,7 @@ TEST_F(Contexts, OneFollowsTheOtherUntilTheDisplayCloses) {
   EXPECT_EQ(lastError, 0);
 }
 
-TEST_F(Contexts, ARefusedOneLeavesTheThreadAsItWas) {
+TEST_F(Contexts, StayCurrentIfAnotherCannotBeBound) {
   EXPECT_TRUE(glXMakeCurrent(display, window, first));
   notes->refused = second;
   EXPECT_FALSE(glXMakeCurrent(display, window, second));
@@ -98,7 +98,7 @@ TEST_F(Contexts, ARefusedOneLeavesTheThreadAsItWas) {
   EXPECT_TRUE(glXMakeCurrent(display, window, second));
 }
 
-TEST_F(Contexts, HaveAnErrorForEachDrawableThatCannotBe) {
+TEST_F(Contexts, RejectInvalidDrawables) {
   int firstError = 0, event = 0;
   ASSERT_TRUE(glXQueryExtension(display, &firstError, &event));
   const Window gone = XCreateSimpleWindow(display, window, 0, 0, 10, 10, 0, 0, 0);
@@ -155,7 +155,7 @@ TEST_F(Contexts, BelongToOneThreadAtATime) {
   EXPECT_FALSE(glXMakeCurrent(display, window, first));
 }
 
-TEST_F(Contexts, DrawIntoPbuffersOfTheDriversOwnConfigurations) {
+TEST_F(Contexts, SupportPbufferConfigurationsOfTheDriver) {
   int count = 0;
   const int wanted[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RENDER_TYPE, GLX_RGBA_FLOAT_BIT_ARB, 0};
   GLXFBConfig* configs = glXChooseFBConfig(display, 0, wanted, &count);
@@ -212,7 +212,7 @@ TEST_F(Contexts, LimitSwapsToTheSwapInterval) {
   EXPECT_EQ(setInterval(1), 0);
 }
 
-TEST_F(Contexts, AreNotMadeOfConfigurationsThatAreNone) {
+TEST_F(Contexts, RejectInvalidConfigurations) {
   alignas(void*) char anything[64];
   std::memset(anything, 0x5A, sizeof anything);
   const auto config = reinterpret_cast<GLXFBConfig>(anything);
@@ -227,7 +227,7 @@ TEST_F(Contexts, AreNotMadeOfConfigurationsThatAreNone) {
   EXPECT_NE(glXGetFBConfigAttrib(display, config, GLX_DEPTH_SIZE, &value), Success);
 }
 
-TEST_F(Contexts, ThatAreGoneAreToldOf) {
+TEST_F(Contexts, RejectDestroyedContexts) {
   int badContext = 0, event = 0, value = 0;
   ASSERT_TRUE(glXQueryExtension(display, &badContext, &event));
   glXDestroyContext(display, first);
@@ -251,7 +251,7 @@ TEST_F(Contexts, WorkWhenTheLibraryIsOpenedAtRunTime) {
   EXPECT_EQ(std::system((folder() + "/open_at_run_time " + folder() + "/libGL.so.1").c_str()), 0);
 }
 
-TEST_F(Contexts, AreChosenByWhatProgramsAsk) {
+TEST_F(Contexts, ChooseConfigurationsByAttributes) {
   struct Case {
     std::vector<int> wanted;
     std::vector<int> expected;  // {name, value} pairs of the best configuration; empty: none matches

@@ -49,7 +49,7 @@ struct Program {
   }
 };
 
-TEST(Windows, ShowWhatNothingCovers) {
+TEST(Windows, AreClippedByOtherWindows) {
   TestServer server;
   Program program(server);
   ASSERT_TRUE(program.display);
@@ -87,7 +87,7 @@ TEST(Windows, ShowWhatNothingCovers) {
 }
 
 // Toolkits wait for the first VisibilityNotify event, even if nothing of the window is visible.
-TEST(Windows, TellHowMuchOfThemShows) {
+TEST(Windows, ReportTheirVisibility) {
   TestServer server;
   Program program(server);
   const Window parent = program.window(0, 0, 60, 60, 0xFF0000);
@@ -108,7 +108,7 @@ TEST(Windows, TellHowMuchOfThemShows) {
   }
 }
 
-TEST(Windows, TakeTheirContentsAlong) {
+TEST(Windows, KeepTheirContentsWhenMoved) {
   TestServer server;
   Program program(server);
   Window window = program.window(0, 0, 40, 40, 0x202020);
@@ -135,7 +135,7 @@ TEST(Windows, TakeTheirContentsAlong) {
   EXPECT_EQ(program.pixel(49, 7 + 44), 0xABCDEFu);
 }
 
-TEST(Windows, ArePlayedByTheScript) {
+TEST(Windows, ReceiveInputFromScripts) {
   TestServer server;
   Program program(server);
   Window window = program.window(30, 10, 100, 80, 0);
@@ -173,7 +173,7 @@ TEST(Windows, ArePlayedByTheScript) {
   EXPECT_EQ(program.next(KeyPress).xkey.window, window);
 }
 
-TEST(Windows, GrabsTakeEventsFromOthers) {
+TEST(Windows, GrabsRedirectEvents) {
   TestServer server;
   Program program(server), menu(server);
   program.window(0, 0, 100, 100, 0);
@@ -199,7 +199,7 @@ TEST(Windows, GrabsTakeEventsFromOthers) {
 }
 
 // With a synchronous grab, window managers raise a window on a click and then replay the click for the program.
-TEST(Windows, ClicksWaitForAWindowManager) {
+TEST(Windows, SynchronousGrabsFreezeThePointer) {
   TestServer server;
   Program program(server), manager(server);
   const Window frame = manager.window(0, 0, 100, 100, 0);
@@ -226,7 +226,7 @@ TEST(Windows, ClicksWaitForAWindowManager) {
   }
 }
 
-TEST(Windows, OutliveTheirManager) {
+TEST(Windows, SurviveTheirWindowManager) {
   TestServer server;
   Program owner(server);
   const Window window = owner.window(10, 10, 20, 20, 0xFF0000);
@@ -253,7 +253,7 @@ TEST(Windows, OutliveTheirManager) {
   EXPECT_EQ(now.map_state, IsViewable);
 }
 
-TEST(Windows, CarryPropertiesAndSelectionsBetweenPrograms) {
+TEST(Windows, TransferSelectionsThroughProperties) {
   TestServer server;
   Program owner(server), asker(server);
   Window from = owner.window(0, 0, 10, 10, 0), to = asker.window(0, 0, 10, 10, 0);

@@ -69,7 +69,7 @@ void changeTheScreensSize(Desktop& desktop) {
   }
   EXPECT_NE(desktop.says("xrandr").find("800x600"), std::string::npos);
 }
-TEST(XPrograms, ChangeTheScreensSize) {
+TEST(XPrograms, ResizeTheScreen) {
   Desktop desktop, withPlanes({"PseudoColorVisuals=on"}), withoutModes({}, "800x600", "0x4E44");
   changeTheScreensSize(desktop);
   changeTheScreensSize(withPlanes);
@@ -78,7 +78,7 @@ TEST(XPrograms, ChangeTheScreensSize) {
 
 // A mode that a settings program has set stays. A full-screen game that is killed cannot restore the old mode, so the
 // server does.
-TEST(XPrograms, LeaveTheOldSizeBehindWhenTheyFillTheScreen) {
+TEST(XPrograms, LeaveNoFullScreenModeBehind) {
   for (const char* card : {"0x4E44", "0x5A41"}) {
     Desktop desktop({}, "800x600", card);
     const Window root = DefaultRootWindow(desktop.display);
@@ -100,7 +100,7 @@ TEST(XPrograms, LeaveTheOldSizeBehindWhenTheyFillTheScreen) {
 }
 
 // Small television modes show each line twice; in others, the width is no multiple of a tile's.
-TEST(XPrograms, FillATelevision) {
+TEST(XPrograms, SupportTelevisions) {
   for (const auto& [width, height] : {std::pair{320, 240}, {720, 576}}) {
     Desktop desktop({"MonitorLayout=CTV,NONE"}, std::to_string(width) + "x" + std::to_string(height));
     const TestPicture shown = desktop.picture();
@@ -138,7 +138,7 @@ TEST(XPrograms, PanOverALargerDesktop) {
   EXPECT_EQ(desktop.picture().pixel(300 - 161, 200 - 120), 0u);
 }
 
-TEST(XPrograms, BrightenTheScreen) {
+TEST(XPrograms, SetGamma) {
   using Options = std::vector<std::string>;
   for (const Options& options : {Options{}, Options{"PseudoColorVisuals=on", "BufferTiling=off"}}) {
     Desktop desktop(options);
@@ -170,7 +170,7 @@ TEST(XPrograms, DarkenTheScreen) {
   EXPECT_FALSE(dark());
 }
 
-TEST(XPrograms, MeasureDrawing) {
+TEST(XPrograms, RunDrawingBenchmarks) {
   Desktop desktop;
   XUnmapWindow(desktop.display, desktop.window);
   XSync(desktop.display, False);
@@ -329,7 +329,7 @@ TEST(XPrograms, ChangeTheColoursOfOverlayPlanes) {
 }
 
 // Without shutter glasses the display shows the left eye's image.
-TEST(XPrograms, DrawForBothEyes) {
+TEST(XPrograms, RenderInStereo) {
   machine::Machine board({.card = "0x5A41",
                           .moduleOptions = "caps=32",
                           .driverOptions = {"Stereo=on", "StereoSyncEnable=3"},
@@ -347,7 +347,7 @@ TEST(XPrograms, DrawForBothEyes) {
 }
 
 // GL draws colour indices in the overlay planes. The desktop is visible where they are transparent.
-TEST(XPrograms, DrawWithGlAboveTheDesktop) {
+TEST(XPrograms, RenderWithGlIntoOverlayPlanes) {
   machine::Machine board({.card = "0x5A41",
                           .moduleOptions = "caps=16",
                           .driverOptions = {"OpenGLOverlay=on", "BufferTiling=off"},
@@ -382,7 +382,7 @@ TEST(XPrograms, RenderWithGlIntoPixmaps) {
 }
 
 // Without the kernel module's capability GL has no colour index visuals. X programs can still use the planes.
-TEST(XPrograms, AreOfferedOnlyPlanesThatGlDrawsInto) {
+TEST(XPrograms, HaveNoGlOverlayWithoutTheCapability) {
   machine::Machine board({.card = "0x5A41", .driverOptions = {"OpenGLOverlay=on", "BufferTiling=off"}});
   const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
   constexpr int noVisual = 1;

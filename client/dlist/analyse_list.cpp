@@ -1,5 +1,5 @@
-// Which passes are worth running on a list. The answers are cheap guesses; what a pass needs for certain it finds out
-// itself.
+// Selects the optimiser passes that are worth running on a list. These are cheap heuristics: each pass checks for
+// itself what it can do.
 #include <algorithm>
 
 #include "client/dlist/optimizer.h"
@@ -10,8 +10,8 @@ namespace {
 enum Class : std::uint8_t {
   BEGIN,
   END,
-  VERTEX,    // of two or three components
-  VERTEX_4,  // its place depends on a division: no box can be drawn around it
+  VERTEX,    // two or three components
+  VERTEX_4,  // its w need not be 1: boxes cannot contain it
   EVALUATOR,
   RECTANGLE,
   COLOR,
@@ -47,8 +47,8 @@ consteval OpcodeClasses __glDlistOptInitAnalysisClasses() {
 }
 constexpr OpcodeClasses classes = __glDlistOptInitAnalysisClasses();
 
-// Does the list draw in one stretch, with nothing but attributes in it? 0 not yet, 1 in a primitive, 2 between two, 3
-// behind the stretch, 4 no.
+// Is all drawing in one sequence, with only attributes in between? 0: nothing drawn yet, 1: in a primitive, 2: between
+// two primitives, 3: after the sequence, 4: no.
 enum Column : std::uint8_t { ON_BEGIN, ON_END, ON_VERTEX, ON_ATTRIBUTE, ON_RECTANGLE, ON_REFUSED, ON_OTHER };
 constexpr std::uint8_t nextState[5][7] = {
     {1, 0, 4, 0, 2, 4, 0}, {1, 2, 1, 1, 2, 4, 4}, {1, 2, 4, 2, 2, 4, 3}, {3, 3, 4, 3, 4, 4, 3}, {4, 4, 4, 4, 4, 4, 4}};
@@ -75,7 +75,7 @@ constexpr Column columnOf(Class is) {
   }
 }
 
-// How often a primitive sets something, and how often before its first vertex.
+// Counts how often a primitive sets an attribute: in total, and before its first vertex (`early`).
 struct Count {
   std::uint32_t early, all;
   bool once() const { return early && early == all; }

@@ -1,5 +1,5 @@
-// The passes that put boxes into lists: one around all that a list draws, where nothing else happens in between, or
-// several around its larger parts.
+// Optimiser passes that insert bounding boxes: one around everything that a list draws, if nothing else comes in
+// between, or several around its larger parts.
 #include "client/dlist/bounds.h"
 #include "client/dlist/optimizer.h"
 #include "client/dlist/rewrite_list.h"
@@ -18,8 +18,8 @@ void visitPoint(const std::uint8_t* values, int size, Visit visit) {
   visit(point);
 }
 
-// Goes behind what a list may leave out when it cannot be seen: a plain attribute, or something that draws and its
-// whole primitive with it. visit(point) hears of everything drawn. False: this is neither, and `at` stays.
+// Skips a record that need not run if it is invisible: a plain attribute, or a drawing command with its whole
+// primitive. Calls visit(point) for everything that is drawn. False: it is neither, and `at` is unchanged.
 template <class Visit>
 bool passDrawing(ListRecords& at, Visit visit) {
   const ListRecord& first = at.record();
@@ -63,8 +63,8 @@ void putLocalBox(ListOutput& out, const ListBounds& bounds) {
   out.put(&bounds.axis, sizeof bounds.axis);
 }
 
-// What is drawn between two places of a list, as tight as three prisms can hold it. Each lies along an axis and has
-// eight sides, of which four are those of the box and four cut its corners off.
+// Bounding volume of what a part of a list draws: three octagonal prisms, one along each axis. Four sides of a prism
+// are those of the bounding box; the other four cut off its edges.
 class Hull {
  public:
   Hull(ListRecords at, const ListRecords& end, const ListBounds& bounds) : bounds_(bounds) {
@@ -114,7 +114,7 @@ class Hull {
                                {{HUGE_VALF, -HUGE_VALF}, {HUGE_VALF, -HUGE_VALF}}};
 };
 
-// From `at` to `end`, with a box in front of each part that has grown enough.
+// Copies the records from `at` to `end` in parts of just over `enough` vertices, with a box before each part.
 void putInParts(ListOutput& out, ListRecords at, const ListRecords& end, std::uint32_t enough) {
   while (!atPlace(at, end)) {
     ListRecords next = at;
@@ -129,7 +129,7 @@ void putInParts(ListOutput& out, ListRecords at, const ListRecords& end, std::ui
   }
 }
 
-// The list's only stretch of drawing, and the attributes that it leaves.
+// The list's only sequence of drawing commands, and the attributes that it leaves current.
 class Stretch {
  public:
   explicit Stretch(const DisplayList* list) : first(list->first), end(list->first) {
@@ -164,7 +164,7 @@ class Stretch {
 
 std::uint32_t distance(std::uint64_t from, std::uint64_t to) { return static_cast<std::uint32_t>(to - from); }
 
-// Commands that change neither where vertices go nor what is in view.
+// Does the command affect neither vertex positions nor the view volume?
 bool keepsView(std::uint32_t opcode) {
   switch (opcode) {
     case LIST_EdgeFlagv:
@@ -211,7 +211,7 @@ void __glDlistOptInsertGlobalBBox(ContextRecord* ctx, DisplayList* list, ListAna
     out.putHeader(LIST_GlobalBBox, points + 4);
     const std::uint64_t start = out.used();
     hull.put(out);
-    out.put(behind);  // known when the size has been counted
+    out.put(behind);  // known in the second run, after the size was counted
     if (analysis->passes & LIST_LOCAL_BOXES)
       putInParts(out, at, stretch.end, settings.localBoxVertices);
     else

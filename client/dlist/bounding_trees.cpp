@@ -1,5 +1,5 @@
-// Blocks with very many primitives carry a tree of boxes, so that those out of sight are left out without a look at
-// each.
+// Bounding-box trees for blocks with very many primitives, so that invisible ones are culled without testing each of
+// them.
 #include <bit>
 #include <new>
 #include <vector>
@@ -11,7 +11,8 @@
 
 namespace {
 
-// Behind the block: this, the nodes, and for each primitive its node and the one that is a box of its own, or 0.
+// Stored after the block: this header, the nodes, and two tables with an entry for each primitive: its node, and the
+// node that has its own box, or 0.
 struct BoundingTree {
   struct Node {
     ListBounds box;
@@ -94,7 +95,7 @@ class TreeBuilder {
     return child;
   }
   bool worthNode(const Group& group) const { return group.weight > enough_; }
-  // For draws that are too small for a node. They get boxes of their own if any are left at the end.
+  // For draws that do not get into a child node. They get their own boxes, if any nodes are left at the end.
   void leave(const Group& group) {
     for (const std::uint32_t draw : group.draws) {
       const auto bucket = std::min<std::size_t>(static_cast<std::size_t>(std::bit_width(draws_[draw].weight)), 10);

@@ -1,4 +1,4 @@
-// Boxes around what lists draw, and where they lie to the view volume.
+// Bounding boxes of what lists draw, and their test against the view volume.
 #pragma once
 
 #include <algorithm>
@@ -8,7 +8,7 @@
 #include "client/context/dlist/dlist_state.h"
 #include "client/context/vertex/matrix.h"
 
-// The least and the greatest value for each axis. An empty one is inside out.
+// Minimum and maximum for each axis. In an empty box the minimum exceeds the maximum.
 struct ListBounds {
   float axis[3][2] = {{HUGE_VALF, -HUGE_VALF}, {HUGE_VALF, -HUGE_VALF}, {HUGE_VALF, -HUGE_VALF}};
 
@@ -30,18 +30,18 @@ struct ListBounds {
   }
 };
 
-// In the present state, which must not change while it is asked.
+// View volume of the current state, which must not change while this object is used.
 class ViewVolume {
  public:
   explicit ViewVolume(const ContextRecord* ctx);
 
-  // Which sides of the volume some of the points lie behind, and which all do. What cannot be compared lies behind all
-  // of them, and behind none.
+  // Planes that some of the points are outside of, and planes that all of them are outside of. A NaN is outside for
+  // `some`, but not for `all`.
   struct Sides {
     std::uint32_t some = 0, all = ~0u;
   };
   void look(const float point[3], Sides& sides) const;
-  // False: vertices do not go where the matrices take them.
+  // False: the positions do not follow from the matrices alone, so nothing can be culled.
   bool isKnown() const { return known_; }
   ListBox find(const ListBounds& bounds) const;
 
@@ -49,7 +49,7 @@ class ViewVolume {
   const ContextRecord* ctx_;
   bool known_;
   Matrix toClip_;
-  // What is wider than a point can be seen from behind the side.
+  // Extent of the volume for culling: wide points and lines are visible from outside.
   float reach_[3];
 };
 

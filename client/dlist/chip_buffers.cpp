@@ -1,4 +1,4 @@
-// Brings the packed vertices of a list to memory that the chip reads, when the list runs for the first time.
+// Copies the packed vertices of a list to chip memory, when the list is executed for the first time.
 #include <new>
 #include <vector>
 
@@ -9,13 +9,14 @@
 
 namespace {
 
-// Their elements do not depend on each other: what follows each other can be drawn at once.
+// Modes with independent elements: consecutive primitives can be drawn as one.
 bool isSeparate(std::int32_t mode) {
   return mode == GL_POINTS || mode == GL_LINES || mode == GL_TRIANGLES || mode == GL_QUADS;
 }
 
-// The indices with which the chip draws a block's primitives. Each counts from the block's first vertex. Primitives of
-// one mode can be drawn together: lines stand for themselves, and strips hang together by triangles without an area.
+// Indices with which the chip draws a block's primitives, relative to the block's first vertex. Consecutive primitives
+// of one mode can be drawn together: line strips are split into lines, and triangle strips are joined by degenerate
+// triangles.
 class ChipIndices {
  public:
   explicit ChipIndices(const PackedVertexBlock& block) : block_(block) {
@@ -27,7 +28,7 @@ class ChipIndices {
   std::size_t bytes() const { return (count() * indexBytes() + 3) / 4 * 4; }
   const std::vector<ChipPrimitive>& primitives() const { return primitives_; }
 
-  // In the form that the chip takes.
+  // The indices, `indexBytes` each.
   const void* data() {
     if (indexBytes() != 2) return indices_.data();
     auto* const narrow = reinterpret_cast<GLushort*>(indices_.data());
@@ -57,7 +58,7 @@ class ChipIndices {
     }
     primitives_.back().count = static_cast<std::uint32_t>(indices_.size()) - primitives_.back().first;
   }
-  // Each strip begins at an even place, or it would show its back.
+  // Each strip starts at an even index, or its faces would be reversed.
   void join(std::uint32_t next) {
     const std::uint32_t last = indices_.back();
     put(last);
@@ -108,7 +109,7 @@ bool isPlainBlock(std::uint32_t opcode) {
 
 }  // namespace
 
-// What was recorded of the frame gives its memory up for a list.
+// If memory runs out, recorded frames (TIMMO) are freed for the list.
 bool createListBuffer(ContextRecord* ctx, CachedListBuffer* copy, std::uint32_t bytes) {
   constexpr std::uint32_t visible = 1, agp = 2, hidden = 4;
   const std::uint32_t kinds = visible | agp | (ctx->chip.updateObjectBuffer ? hidden : 0);
@@ -122,7 +123,7 @@ extern "C" {
 void __glDeferredDrawArrayToHW(ContextRecord* ctx, DisplayList* list) {
   const GLenum error = ctx->misc.error;
   __glDlistOptConvertToHW(ctx, list);
-  ctx->misc.error = error;  // without memory lists are slower, and nothing else
+  ctx->misc.error = error;  // out of memory only makes lists slower
   list->convertFirst = false;
 }
 

@@ -1,5 +1,5 @@
-// Array draws in a list: it gets the elements as the arrays hold them now, each as the calls that a program would make
-// itself.
+// Records array draws: the elements are read when the list is compiled, and recorded as the immediate-mode calls that
+// an application would make.
 #include <algorithm>
 
 #include "client/context/dlist/compile.h"
@@ -20,7 +20,7 @@ using namespace array_calls;
 extern "C" {
 constinit const ArrayCallTable __vaListVariantCallTable =
     callTable<Sized<1, EIGHT_TYPES(Variant, EXT)>, Sized<4, EIGHT_TYPES(Variant, EXT)>>();
-// The second one for normalised arrays.
+// The second one is for normalised arrays.
 constinit const ArrayCallTable __vaListGenericCallTable[2] = {
     callTable<Sized<1, EIGHT_TYPES(VertexAttrib1, ARB)>, Sized<2, EIGHT_TYPES(VertexAttrib2, ARB)>,
               Sized<3, EIGHT_TYPES(VertexAttrib3, ARB)>, Sized<4, EIGHT_TYPES(VertexAttrib4, ARB)>>(),
@@ -37,7 +37,7 @@ void recordElement(ContextRecord* ctx, int index, const ArrayCallTable& table, G
   if (element && record) record(which, element);
 }
 
-// For any program that is in use when the list is called.
+// Recorded for any program that may be in use when the list runs.
 void recordShaderInputs(ContextRecord* ctx, GLint i) {
   const VertexArrayState& arrays = ctx->vertex.arrays;
   for (int a = 0; a < maxGenericAttribs; ++a) {
@@ -52,7 +52,7 @@ void recordShaderInputs(ContextRecord* ctx, GLint i) {
                     static_cast<GLuint>(arrays.arrays[ARRAY_VARIANT + v].attribIndex), i);
 }
 
-// Of arrays that are mapped. The position last: it makes the vertex.
+// The arrays must be mapped. The position is last: it emits the vertex.
 void recordElements(ContextRecord* ctx, GLint i) {
   const VertexArrayState& arrays = ctx->vertex.arrays;
   const auto record = [&](int index, const ArrayCallTable& table, GLuint which = 0) {
@@ -79,7 +79,7 @@ void recordElements(ContextRecord* ctx, GLint i) {
   if (vertexSource(ctx) == VertexSource::program) __gllc_Vertex4fv(ctx->attribs.current.genericAttrib[0]);
 }
 
-// Executing while compiling changes the current values; a draw must not.
+// Preserves the current attributes. With GL_COMPILE_AND_EXECUTE the recorded calls change them, but a draw must not.
 class KeepCurrent {
  public:
   explicit KeepCurrent(ContextRecord* ctx) : ctx_(ctx), saved_(settled(ctx)) {}
@@ -90,7 +90,7 @@ class KeepCurrent {
   }
 
  private:
-  // The last values may lie in the command buffer alone, which will be another one by then.
+  // The latest values may only be in the command buffer: they are read back first.
   static const CurrentAttributes& settled(ContextRecord* ctx) {
     ctx->chip.updateDeferredState(ctx);
     return ctx->attribs.current;
@@ -100,7 +100,7 @@ class KeepCurrent {
   const CurrentAttributes saved_;
 };
 
-// Within a primitive a draw is recorded, but not executed.
+// Inside a primitive, a draw is recorded but not executed.
 class RefusedInPrimitive {
  public:
   explicit RefusedInPrimitive(ContextRecord* ctx)
@@ -118,8 +118,8 @@ class RefusedInPrimitive {
   const bool refused_;
 };
 
-// `element` names the i-th element of the primitive. Without a vertex array nothing can come of it. The list can end in
-// the middle, for want of memory.
+// element(i): array index of the primitive's i-th vertex. Without enabled arrays only an empty primitive is recorded.
+// The list can end in the middle, if memory runs out.
 template <class Element>
 void recordPrimitive(ContextRecord* ctx, GLenum mode, GLsizei count, Element element) {
   const VertexArrayState& arrays = ctx->vertex.arrays;
@@ -141,7 +141,7 @@ void recordIndices(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, 
   });
 }
 
-// What is wrong with a draw of these, or 0. A buffer that the program has mapped isn't read, and stays mapped.
+// Error of a draw with these arguments, or 0. Buffers that the application has mapped are not read, and stay mapped.
 GLenum errorOf(const ContextRecord* ctx, GLenum mode, GLsizei count) {
   if (mode > GL_POLYGON) return GL_INVALID_ENUM;
   if (count < 0) return GL_INVALID_VALUE;

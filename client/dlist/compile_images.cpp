@@ -1,4 +1,4 @@
-// Records commands that carry an image, with the image as it is now.
+// Records commands with an image. The image is copied when the list is compiled.
 #include <array>
 #include <bit>
 
@@ -18,7 +18,7 @@ GLuint word(GLint value) { return static_cast<GLuint>(value); }
 GLuint word(GLuint value) { return value; }
 GLuint word(GLfloat value) { return std::bit_cast<GLuint>(value); }
 
-// `fill` writes the image, `run` executes the call as the program made it.
+// `fill` writes the image; `run` executes the call with the application's arguments.
 template <std::size_t count, class Fill, class Run>
 void recordImage(std::uint32_t opcode, const std::array<GLuint, count>& fields, std::uint64_t imageBytes,
                  const void* image, Fill fill, Run run) {
@@ -68,7 +68,7 @@ bool allowed(ImageCommand command, const ImageShape& shape, GLenum format, GLenu
   return !error;
 }
 
-// An image in a format of its own.
+// Compressed images are copied unchanged.
 template <std::size_t count, class Run>
 void recordCompressed(std::uint32_t opcode, const std::array<GLuint, count>& fields, const ImageShape& shape,
                       GLsizei imageSize, const void* data, Run run) {
@@ -126,7 +126,7 @@ void __gllc_DrawPixels(GLsizei width, GLsizei height, GLenum format, GLenum type
                [=](const DispatchTable& gl) { gl.DrawPixels(width, height, format, type, pixels); });
 }
 
-// Asking whether a texture is possible changes nothing that a list could repeat: proxies run at once.
+// Proxy textures are not compiled: a query for support has no effect that a list could repeat.
 
 void __gllc_TexImage1D(GLenum target, GLint level, GLint internalFormat, GLsizei width, GLint border, GLenum format,
                        GLenum type, const void* pixels) {
@@ -245,7 +245,7 @@ void __gllc_CompressedTexSubImage3DARB(GLenum target, GLint level, GLint x, GLin
                    });
 }
 
-// The imaging subset's images are judged while the list is compiled, but for what later state decides.
+// Images of the imaging subset are checked when the list is compiled, except for what depends on later state.
 
 void __gllc_ColorTable(GLenum target, GLenum internalFormat, GLsizei width, GLenum format, GLenum type,
                        const void* pixels) {
@@ -296,12 +296,12 @@ void __gllc_SeparableFilter2D(GLenum target, GLenum internalFormat, GLsizei widt
       });
 }
 
-// Can the points of a map be read? What else may be wrong with it is judged when the list runs.
+// Can the points of a map be read? Other errors are raised when the list runs.
 static bool pointsAreWhole(GLint stride, GLint order, GLint k) {
   return stride >= k && order >= 0 && order <= currentContext()->limits.evalOrder;
 }
 
-// The points of evaluator maps, in singles and without gaps; the strides stay as they were.
+// Points of evaluator maps are stored as packed floats. The strides are recorded unchanged.
 #define MAPS(letter, type)                                                                                           \
   void __gllc_Map1##letter(GLenum target, type u1, type u2, GLint stride, GLint order, const type* points) {         \
     const std::int32_t k = __icd_glEvalComputeK(target);                                                             \

@@ -1,5 +1,5 @@
-// Records commands whose number of values depends on a parameter's name. The name is the one thing that must be right
-// while the list is compiled; targets, lights and faces are looked at when it runs.
+// Records commands whose number of values depends on the parameter name. Only the name is checked when the list is
+// compiled; targets, lights and faces are checked when it runs.
 #include <span>
 
 #include "client/context/dlist/compile.h"
@@ -53,7 +53,7 @@ constexpr NameRange convolutionNames[] = {{GL_CONVOLUTION_BORDER_MODE, GL_CONVOL
                                           {GL_CONVOLUTION_FILTER_SCALE, GL_CONVOLUTION_FILTER_BIAS, 4},
                                           {GL_CONVOLUTION_BORDER_COLOR, GL_CONVOLUTION_BORDER_COLOR, 4}};
 
-// 0 after an error record.
+// 0: invalid name; an error was recorded.
 int valuesOf(Names names, GLenum pname) {
   for (const NameRange& range : names)
     if (pname >= range.first && pname <= range.last) return range.values;
@@ -61,7 +61,7 @@ int valuesOf(Names names, GLenum pname) {
   return 0;
 }
 
-// `run` executes the call as the program made it.
+// `run` executes the call with the application's arguments.
 template <std::uint32_t opcode, auto slot, class T, class Run>
 void record(std::initializer_list<GLenum> words, const T* values, std::size_t count, Run run) {
   ContextRecord* const ctx = currentContext();
@@ -102,7 +102,7 @@ void record(std::initializer_list<GLenum> words, const T* values, std::size_t co
       record<LIST_##name##letter##v##tail, &DispatchTable::name##letter##v##tail>(                 \
           {pname}, &value, 1, [=](const DispatchTable& gl) { gl.name##run##tail(pname, value); }); \
   }
-// What a program calls with an integer runs as the float command.
+// Calls with a single integer are executed as the float command.
 #define FOUR_FORMS_2(name, names)      \
   VECTOR_2(name, fv, GLfloat, names)   \
   VECTOR_2(name, iv, GLint, names)     \

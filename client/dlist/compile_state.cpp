@@ -1,12 +1,11 @@
-// Records commands whose arguments are a few numbers. They are kept as they are: what is wrong with them shows when the
-// list runs.
+// Records commands with a few numeric arguments. These are not checked: errors are raised when the list runs.
 #include "client/context/dlist/compile.h"
 #include "client/context/vertex/conversions.h"
 #include "client/dispatch/gl_routines.h"
 
 namespace {
 
-// Matrices, and the corners of rectangles, in singles.
+// Matrices, and the corners of rectangles, are stored as floats.
 template <std::uint32_t opcode, auto slot, class T>
 void compileMatrix(const T* m) {
   float values[16];
@@ -167,7 +166,8 @@ ARGUMENTS_2(BeginQueryARB, GLenum, GLuint)
 ARGUMENTS_1(EndQueryARB, GLenum)
 ARGUMENTS_1(UseProgramObjectARB, GLhandleARB)
 
-// Called lists nest, so this one is not run through the immediate table when its own list runs.
+// When the outer list runs, __glle_CallList executes this record, not the immediate table: the context already holds
+// the reader lock.
 void __gllc_CallList(GLuint name) {
   ContextRecord* const ctx = currentContext();
   std::uint8_t* const payload = beginRecord(ctx, LIST_CallList, sizeof name);

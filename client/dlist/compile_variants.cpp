@@ -1,4 +1,4 @@
-// Records the values of vertex shaders' symbols. How many there are only the shader knows.
+// Records values of vertex shader symbols. How many there are depends on the symbol.
 #include "client/context/dlist/compile.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex_programs/shader_types.h"

@@ -19,7 +19,7 @@ struct Vector {
   }
 };
 
-// With a texture unit, a stream or an attribute in front.
+// The same with a texture unit, a stream or an attribute as the first argument.
 template <std::uint32_t opcode, int size, class Conversion, auto slot>
 struct IndexedVector {
   template <class T>
@@ -33,7 +33,7 @@ struct IndexedVector {
   }
 };
 
-// The first of them is the one that the plain commands mean.
+// The first unit or stream is recorded as the plain command.
 template <GLuint first, class Plain, class Indexed>
 struct FirstIsPlain {
   template <class T>

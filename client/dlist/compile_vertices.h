@@ -1,5 +1,4 @@
-// The functions that record vertices and their attributes, for those that glArrayElement needs and that are no GL
-// functions: glVertexAttrib for the types that GL leaves out.
+// Recording functions that glArrayElement needs, but that are not GL functions: glVertexAttrib for types that GL lacks.
 #pragma once
 
 #include "client/core/gl_zox.h"

@@ -1,4 +1,4 @@
-// Records the commands that bring a number of values and say how many.
+// Records commands with a count and that many values.
 #include "client/context/dlist/compile.h"
 #include "client/dispatch/gl_routines.h"
 

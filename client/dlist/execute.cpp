@@ -11,8 +11,8 @@ namespace {
 
 constexpr std::int32_t deepestList = 64;
 
-// Always through the context's own immediate table, so that nothing is recorded a second time, and read anew for each
-// command, as commands exchange its routines.
+// Always calls the immediate table, so that nothing is recorded again. The table is read again for each command,
+// because commands can replace its entries.
 void runRecord(ContextRecord* ctx, std::uint32_t opcode, const std::uint8_t* payload, std::uint32_t bytes) {
   const DispatchTable& table = ctx->dispatch.immediateDispatch;
   switch (opcode) {
@@ -36,7 +36,7 @@ bool isDrawInPrimitive(const ContextRecord* ctx, std::uint32_t opcode, std::uint
   return opcode == LIST_Begin && bytes == drawBeginBytes && ctx->dirty.inBeginEnd;
 }
 
-// `refused`: nothing runs up to the next glEnd. It can lie in another block.
+// `refused`: commands are skipped up to the next glEnd, which can be in another block.
 void runBlock(ContextRecord* ctx, DisplayListBlock* block, bool& refused) {
   const std::uint8_t* at = block->records();
   const std::uint8_t* const end = at + block->used;
@@ -66,7 +66,7 @@ void runBlock(ContextRecord* ctx, DisplayListBlock* block, bool& refused) {
   }
 }
 
-// Runs `execute` as the outermost list.
+// Runs `execute` as the outermost list, with the reader lock.
 template <class Execute>
 void asReader(Execute execute) {
   ContextRecord* const ctx = currentContext();
@@ -83,7 +83,7 @@ void callLists(ContextRecord* ctx, GLsizei count, GLenum type, const void* names
   if (count) __glExecuteLists(ctx, count, type, names);
 }
 
-// While the alternate mode is on, lists run as if it were off.
+// Suspends the alternate mode while lists run.
 template <class Execute>
 void withoutAlternateMode(Execute execute) {
   ContextRecord* const ctx = currentContext();

@@ -1,17 +1,17 @@
-// Runs lists. The context must be a reader of its name space.
+// Executes lists. The context must hold the reader lock of its name space.
 #pragma once
 
 #include "client/core/forward.h"
 
-// A second word tells the LIST_Begin of a draw from arrays. Within another primitive all of the draw is refused, of
-// single calls only the glBegin.
+// Payload size of a LIST_Begin that starts an array draw; a plain glBegin has one dword less. Inside another primitive
+// the whole array draw is skipped, but only the glBegin of single calls.
 constexpr std::uint32_t drawBeginBytes = 8;
 
 extern "C" {
 void __glExecuteList(ContextRecord* ctx, GLuint name);
 void __glExecuteLists(ContextRecord* ctx, GLsizei count, GLenum type, const void* names);
 
-// What the opcodes with a routine of their own do; the payload's size comes with it.
+// Handlers of the opcodes that have their own. `bytes`: payload size.
 #define LIST_COMMAND(number, name)
 #define LIST_HANDLER(number, name, routine) \
   void routine(ContextRecord* ctx, const std::uint8_t* payload, std::uint32_t bytes);

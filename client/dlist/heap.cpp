@@ -18,7 +18,7 @@ std::uint32_t unitsFor(std::uint32_t bytes) {
 HeapUnit* unitsOf(HeapArena* arena) { return reinterpret_cast<HeapUnit*>(arena + 1); }
 std::size_t arenaBytes(std::uint32_t units) { return sizeof(HeapArena) + std::size_t{units} * unitBytes; }
 
-// The free block behind which `block` belongs.
+// The free block after which `block` belongs.
 HeapUnit* predecessor(const HeapArena* arena, const HeapUnit* block) {
   const HeapUnit* const base = &arena->base;
   HeapUnit* at = arena->rover;
@@ -31,7 +31,7 @@ void noteLarger(HeapArena* arena, HeapUnit* block) {
   if (arena->largest && block->size > arena->largest->size) arena->largest = block;
 }
 
-// Joins `block`, which is already in the circle, with the free block right behind it.
+// Merges `block`, which is already in the free list, with the free block directly after it.
 void mergeWithNext(HeapArena* arena, HeapUnit* block) {
   HeapUnit* const next = block->next;
   if (next == &arena->base || block == &arena->base || block + block->size != next) return;

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <random>
 
-TEST(ListHeap, KeepsContentsWhateverTheOrderOfCalls) {
+TEST(ListHeap, KeepsContentsInRandomOrder) {
   std::mt19937 random(7);
   DlHeap* const heap = DlHeapCreate();
   struct Block {
@@ -38,7 +38,7 @@ TEST(ListHeap, KeepsContentsWhateverTheOrderOfCalls) {
   }
   EXPECT_GT(heap->total, 0u);
   for (const Block& b : blocks) DlHeapFree(heap, b.memory);
-  EXPECT_EQ(heap->total, 0u);  // every arena has gone with its last block
+  EXPECT_EQ(heap->total, 0u);  // each arena was freed with its last block
   DlHeapDestroy(heap);
 }
 

@@ -1,4 +1,4 @@
-// The pass that takes a colour or a material out of a primitive which sets it once, before the first vertex.
+// Optimiser pass that moves a colour or material in front of the primitive, if it is only set before the first vertex.
 #include "client/dlist/optimizer.h"
 #include "client/dlist/rewrite_list.h"
 
@@ -34,13 +34,13 @@ Kind kindOf(std::uint32_t opcode) {
   }
 }
 
-// What may go in front of the glBegin at `at`; OTHER: nothing. The colour of a short one stays where it is to be
-// packed: in front it would part the primitive from its neighbours.
+// What can be moved in front of the glBegin at `at`; OTHER: nothing. The colour of a short primitive stays inside and
+// is packed: in front, it would separate the primitive from its neighbours.
 Kind movable(ListRecords at, std::uint32_t shortVertices) {
   std::uint32_t early[2] = {}, all[2] = {}, vertices = 0;
   for (at.next(); !at.atEnd() && at.record().opcode != LIST_End; at.next()) {
     const Kind kind = kindOf(at.record().opcode);
-    // A called list may have vertices too.
+    // A called list may contain vertices too.
     if (kind == OTHER && !vertices) return OTHER;
     vertices += kind == VERTEX;
     if (kind > MATERIAL) continue;
@@ -58,7 +58,7 @@ Kind movable(ListRecords at, std::uint32_t shortVertices) {
 extern "C" void __glDlistOptHoistPrimitiveAttributes(ContextRecord* ctx, DisplayList* list, ListAnalysis* analysis) {
   const std::uint32_t shortVertices = analysis->passes & LIST_PACK ? ctx->lists.optimizer.boxVertices : 0;
   rewriteWithin(ctx, list, list->bytes, [=](ListOutput& out) {
-    Kind moved = OTHER;  // out of the primitive that is being written
+    Kind moved = OTHER;  // moved out of the current primitive
     for (ListRecords at(list->first); !at.atEnd(); at.next()) {
       const std::uint32_t opcode = at.record().opcode;
       if (opcode == LIST_Begin) {

@@ -1,6 +1,6 @@
-// Images are unpacked when a list is compiled, not when it runs: rows, pixels and elements without gaps, in the
-// machine's byte order; bitmaps with the leftmost pixel in the top bit and each row in whole bytes.
-// GL_UNPACK_SKIP_IMAGES is for volumes alone, whose routines end in 3D.
+// Images are unpacked when a list is compiled, not when it runs. They are stored without gaps, in the CPU's byte order;
+// bitmaps with the leftmost pixel in the top bit and each row in whole bytes. GL_UNPACK_SKIP_IMAGES only applies to the
+// routines for 3D images.
 #pragma once
 
 #include "client/core/forward.h"

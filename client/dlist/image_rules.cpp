@@ -18,7 +18,7 @@ GLenum formatError(const ContextRecord* ctx, ImageCommand command, GLenum format
 }
 
 GLenum typeError(ImageCommand command, GLenum format, GLenum type) {
-  // Bitmaps are packed as one image.
+  // There are no 3D bitmaps.
   const bool volume = command == ImageCommand::TexImage3D || command == ImageCommand::TexSubImage3D;
   if (type == GL_BITMAP && volume) return GL_INVALID_ENUM;
   return type == GL_BITMAP && format == GL_STENCIL_INDEX ? GL_NO_ERROR : checkPixelType(format, type);
@@ -26,7 +26,7 @@ GLenum typeError(ImageCommand command, GLenum format, GLenum type) {
 
 }  // namespace
 
-// In the order of the calls themselves: of several errors both report the same.
+// Checks in the same order as the commands themselves, so that both report the same one of several errors.
 GLenum imageError(const ContextRecord* ctx, ImageCommand command, const ImageShape& shape, GLenum format, GLenum type,
                   GLenum internalFormat) {
   const GLenum badSize = shape.width < 0 || shape.height < 0 || shape.depth < 0 ? GL_INVALID_VALUE : GL_NO_ERROR;

@@ -1,4 +1,5 @@
-// Which formats, types and sizes of images a list takes. What depends on later state is looked at when the list runs.
+// Checks the format, type and size of images when a list is compiled. What depends on later state is checked when it
+// runs.
 #pragma once
 
 #include "client/core/forward.h"
@@ -9,6 +10,6 @@ struct ImageShape {
   GLint level, width, height, depth, border;
 };
 
-// GL_NO_ERROR, or what the command would raise. `internalFormat` only with whole images.
+// The error that the command would raise, or GL_NO_ERROR. `internalFormat`: only for TexImage and TexImage3D.
 GLenum imageError(const ContextRecord* ctx, ImageCommand command, const ImageShape& shape, GLenum format, GLenum type,
                   GLenum internalFormat);

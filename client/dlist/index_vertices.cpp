@@ -1,5 +1,5 @@
-// The pass that keeps equal vertices of a primitive once. They are looked for among the last few, where meshes have
-// them.
+// Optimiser pass that adds indices, so that equal vertices of a primitive are stored once. Each vertex is compared with
+// the last few, where meshes repeat them.
 #include <algorithm>
 #include <memory>
 #include <new>
@@ -49,13 +49,13 @@ class VertexIndex {
   const PackedVertexBlock& block_;
   std::unique_ptr<GLushort[]> indices_;
   std::uint32_t unique_ = 0;
-  std::uint32_t recent_[6];  // the last new ones
+  std::uint32_t recent_[6];  // last unique vertices
 };
 
 }  // namespace
 
 extern "C" void __glDlistOptIndexFastArrays(ContextRecord* ctx, DisplayList* list, ListAnalysis* analysis) {
-  // A block that gets indices loses a vertex at least.
+  // Upper limit of the size: an indexed block has at least one vertex less than before.
   rewriteWithin(ctx, list, list->bytes + 2ull * analysis->vertices + 4ull * analysis->packed, [=](ListOutput& out) {
     bool changed = false;
     for (ListRecords at(list->first); !at.atEnd(); at.next()) {

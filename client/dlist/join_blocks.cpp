@@ -1,5 +1,5 @@
-// The passes that put neighbouring blocks together: into one primitive where that draws the same, into one block with
-// several primitives else.
+// Optimiser passes that join adjacent blocks: into one primitive if that draws the same, otherwise into one block with
+// several primitives.
 #include <utility>
 
 #include "client/dlist/optimizer.h"
@@ -11,7 +11,7 @@ bool sameVertices(const PackedVertexBlock& a, const PackedVertexBlock& b) {
   return a.format == b.format && a.layout == b.layout && a.stride == b.stride;
 }
 
-// Neighbours, from the record at `at` on. join(block) decides whether the next one belongs to them.
+// Adjacent blocks, starting with the record at `at`. join(block, run) decides whether the next one belongs to the run.
 struct Run {
   std::uint32_t records = 1, vertices = 0, indices = 0;
   std::uint64_t bytes = 0;
@@ -37,7 +37,7 @@ struct Run {
   }
 };
 
-// Afterwards `at` stands behind the run.
+// Calls visit(block) for each block of the run; `at` is then after it.
 template <class Visit>
 void eachOf(const Run& run, ListRecords& at, Visit visit) {
   for (std::uint32_t i = 0; i < run.records; ++i, at.next()) visit(at.record().block());
@@ -48,14 +48,14 @@ void putVertices(ListOutput& out, const Run& run, ListRecords at) {
          [&](const PackedVertexBlock& block) { out.put(block.vertex(0), std::size_t{block.vertices} * block.stride); });
 }
 
-// Elements that stand for themselves can follow each other. A primitive that has grown to this stays as it is.
+// Only independent elements can be merged into one primitive. One that has this many vertices is not extended further.
 std::uint32_t mergeLimit(std::int32_t mode) {
   return mode == GL_POINTS || mode == GL_LINES ? 128 : mode == GL_TRIANGLES ? 64 : 0;
 }
 
 void merge(ListOutput& out, ListRecords& at) {
   const PackedVertexBlock first = at.record().block();
-  constexpr std::uint32_t others = 0x50;  // coordinates other than pairs on the first unit
+  constexpr std::uint32_t others = 0x50;  // texture coordinates other than two components for unit 0
   const Run run(at, [&first](const PackedVertexBlock& next, const Run& so) {
     return !(first.format & others) && sameVertices(first, next) && first.mode == next.mode &&
            so.vertices < mergeLimit(first.mode);
@@ -110,7 +110,8 @@ void gather(ListOutput& out, ListRecords& at) {
   eachOf(run, at, [](const PackedVertexBlock&) {});
 }
 
-// join(output, at) writes the block at `at`, with those that belong to it, and goes behind them. Counts the blocks.
+// join(output, at) writes the block at `at`, with those that belong to it, and advances `at` past them. Returns the
+// number of blocks written.
 template <class Join>
 std::uint32_t joinBlocks(ListOutput& out, const DisplayList* list, Join join) {
   std::uint32_t blocks = 0;
@@ -130,8 +131,8 @@ std::uint32_t joinBlocks(ListOutput& out, const DisplayList* list, Join join) {
 
 extern "C" {
 
-// Strips stay apart here: joined, they would show wherever polygons are not filled and lines have gaps, which is not
-// known before the list is drawn. The chip's copy has them together for all other cases.
+// Strips are not joined here: the connecting triangles would be visible with unfilled polygons or stippled lines, which
+// is only known when the list runs. The chip's copy has them joined for all other cases.
 void __glDlistOptMergeFastArrays(ContextRecord* ctx, DisplayList* list, ListAnalysis* analysis) {
   rewriteWithin(ctx, list, list->bytes, [=](ListOutput& out) {
     analysis->packed = joinBlocks(out, list, merge);

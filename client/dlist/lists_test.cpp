@@ -10,7 +10,7 @@
 
 namespace {
 
-// A bit of everything that a list records: each form of record is in it.
+// Commands of all kinds, with every form of record.
 void manyCommands() {
   glColor3ub(255, 128, 0);
   glNormal3s(0, 0, 32767);
@@ -105,7 +105,7 @@ struct Lists : testing::Test {
 
 }  // namespace
 
-TEST_F(Lists, DoWhatTheCommandsDo) {
+TEST_F(Lists, HaveTheEffectOfTheirCommands) {
   manyCommands();
   const std::vector<double> directly = whatGlSays();
   EXPECT_EQ(context.error(), GLenum{GL_NO_ERROR});
@@ -122,7 +122,7 @@ TEST_F(Lists, DoWhatTheCommandsDo) {
   EXPECT_EQ(other.error(), GLenum{GL_NO_ERROR});
 }
 
-TEST_F(Lists, ExecuteWhileTheyAreCompiled) {
+TEST_F(Lists, CompileAndExecute) {
   glNewList(1, GL_COMPILE_AND_EXECUTE);
   GLint mode = 0;
   glGetIntegerv(GL_LIST_MODE, &mode);
@@ -135,7 +135,7 @@ TEST_F(Lists, ExecuteWhileTheyAreCompiled) {
   EXPECT_EQ(whatGlSays(), first);
 }
 
-TEST_F(Lists, RaiseErrorsWhenTheyRun) {
+TEST_F(Lists, RaiseErrorsOnExecution) {
   glNewList(1, GL_COMPILE);
   glCullFace(0x1234);
   glMaterialf(GL_FRONT, GL_AMBIENT, 1);  // a vector's name
@@ -146,7 +146,7 @@ TEST_F(Lists, RaiseErrorsWhenTheyRun) {
   EXPECT_EQ(context.error(), GLenum{GL_INVALID_ENUM});
 }
 
-TEST_F(Lists, NamesAreGivenOutOnce) {
+TEST_F(Lists, GenListsReturnsUnusedNames) {
   EXPECT_EQ(glGenLists(0), 0u);
   EXPECT_EQ(glGenLists(3), 1u);
   EXPECT_EQ(glGenLists(2), 4u);
@@ -165,7 +165,7 @@ TEST_F(Lists, NamesAreGivenOutOnce) {
   EXPECT_EQ(context.error(), GLenum{GL_INVALID_VALUE});
 }
 
-TEST_F(Lists, NamesAreThoseOfASet) {
+TEST_F(Lists, NamesMatchAReferenceSet) {
   std::mt19937 random(1);
   std::set<GLuint> used;
   const auto below = [&random](unsigned limit) { return GLuint(random() % limit); };
@@ -188,7 +188,7 @@ TEST_F(Lists, NamesAreThoseOfASet) {
   }
 }
 
-TEST_F(Lists, TakeNoMoreMemoryThanTheyHold) {
+TEST_F(Lists, FreeUnusedBlockSpace) {
   for (GLuint i = 1; i <= 2000; ++i) {
     glNewList(i, GL_COMPILE);
     glLineWidth(2);
@@ -197,8 +197,8 @@ TEST_F(Lists, TakeNoMoreMemoryThanTheyHold) {
   EXPECT_LT(context->lists.space->heap->total, 2u << 20);
 }
 
-TEST_F(Lists, ManyAndLongOnesAreFound) {
-  for (GLuint i = 0; i < 20; ++i) {  // all in one chain of the first table
+TEST_F(Lists, LookupWithHashCollisions) {
+  for (GLuint i = 0; i < 20; ++i) {  // all in one hash chain of the initial table
     glNewList(7 + i * 1024, GL_COMPILE);
     for (int step = 0; step < 5000; ++step) glLineWidth(static_cast<float>(i + 1));
     glEndList();
@@ -223,7 +223,7 @@ TEST_F(Lists, NestSixtyFourDeep) {
   EXPECT_EQ(context.error(), GLenum{GL_NO_ERROR});
 }
 
-TEST_F(Lists, NamesComeInEveryType) {
+TEST_F(Lists, CallListsAcceptsAllTypes) {
   for (GLuint name = 11; name < 14; ++name) {
     glNewList(name, GL_COMPILE);
     glTranslatef(name == 11, name == 12, name == 13);
@@ -272,7 +272,7 @@ TEST_F(Lists, AreSharedByThreads) {
   for (std::thread& thread : all) thread.join();
 }
 
-TEST_F(Lists, LookupsOfAFrameAnswerTheNext) {
+TEST_F(Lists, LookupCacheReplaysTheLastFrame) {
   for (GLuint name = 1; name < 4; ++name) {
     glNewList(name, GL_COMPILE);
     glLineWidth(static_cast<float>(name));

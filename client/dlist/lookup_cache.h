@@ -1,4 +1,4 @@
-// Finds lists by their names.
+// Finds lists by name, with the help of ListLookupCache.
 #pragma once
 
 #include "client/core/forward.h"

@@ -1,4 +1,4 @@
-// glNewList to glEndList, and the room for what comes between them.
+// glNewList and glEndList, and memory for the commands between them.
 #include "client/context/dlist/name_space.h"
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
@@ -18,7 +18,7 @@ void dropBlocks(DlHeap* heap, DisplayList* list) {
   list->current = nullptr;
 }
 
-// The list takes its place among the others, also when it has to end early.
+// Adds the list to the name space and optimises it. Also called if memory runs out before glEndList.
 void finishList(ContextRecord* ctx) {
   DisplayList* const list = ctx->lists.compiling;
   {
@@ -48,7 +48,7 @@ void __glim_NewList(GLuint name, GLenum mode) {
   {
     const ListWriter writer(ctx);
     DlHeap* const heap = ctx->lists.space->heap;
-    // What the block has left over at the end joins the free room behind it: nothing may come to lie between them.
+    // The header is allocated first: the unused end of the block can then merge with the free space after it.
     void* const memory = DlHeapAlloc(heap, sizeof(DisplayList));
     if (!memory) return;
     DisplayListBlock* const block = __glNewItem(ctx, listBlockBytes);

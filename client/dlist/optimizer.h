@@ -1,32 +1,32 @@
-// The optimiser of finished lists. It looks at a list once and then runs those passes that are worth it; each writes
-// the list anew.
+// Optimiser for finished lists. It analyses a list once and then runs the passes that are worth it; each rewrites the
+// list.
 #pragma once
 
 #include <array>
 
 #include "client/context/dlist/name_space.h"
 
-// Bits of ListOptimizerSettings::passes and ListAnalysis::passes, in the order in which they run.
+// Bits of ListOptimizerSettings::passes and ListAnalysis::passes, in the order in which the passes run.
 enum ListPass : std::uint32_t {
-  LIST_HOIST = 0x1,          // what a primitive sets once goes in front of it
-  LIST_PACK = 0x2,           // primitives become blocks of vertices
-  LIST_MERGE = 0x4,          // neighbouring blocks become one primitive
-  LIST_INDEX = 0x8,          // equal vertices are kept once
-  LIST_GATHER = 0x10,        // neighbouring blocks become one block with several primitives
-  LIST_TREES = 0x20,         // boxes around the parts of blocks with very many
-  LIST_GLOBAL_BOX = 0x40,    // one around all that the list draws
-  LIST_LOCAL_BOXES = 0x80,   // several around parts of it
-  LIST_CHIP_BUFFERS = 0x100  // the vertices go to memory that the chip reads
+  LIST_HOIST = 0x1,          // moves a colour or material in front of the primitive
+  LIST_PACK = 0x2,           // packs primitives into vertex blocks
+  LIST_MERGE = 0x4,          // merges adjacent blocks into one primitive
+  LIST_INDEX = 0x8,          // adds indices, so that equal vertices are stored once
+  LIST_GATHER = 0x10,        // gathers adjacent blocks into one with several primitives
+  LIST_TREES = 0x20,         // adds bounding-box trees to blocks with very many primitives
+  LIST_GLOBAL_BOX = 0x40,    // inserts a bounding box around all that the list draws
+  LIST_LOCAL_BOXES = 0x80,   // inserts bounding boxes around parts of it
+  LIST_CHIP_BUFFERS = 0x100  // copies the vertices to chip memory
 };
 
 struct ListAnalysis {
-  std::uint32_t passes;  // that promise something
+  std::uint32_t passes;  // those that are worth running
   std::uint32_t primitives;
   std::uint32_t vertices;
-  std::uint32_t packed;  // blocks; counted by the passes
+  std::uint32_t packed;  // vertex blocks; counted by the passes
 };
 
-// By opcode, for all three tables.
+// Table indexed by opcode.
 using OpcodeClasses = std::array<std::uint8_t, 512>;
 
 extern "C" {
@@ -40,6 +40,6 @@ void __glDlistOptBuildBoundingTrees(ContextRecord* ctx, DisplayList* list, ListA
 void __glDlistOptInsertGlobalBBox(ContextRecord* ctx, DisplayList* list, ListAnalysis* analysis);
 void __glDlistOptInsertLocalBBoxes(ContextRecord* ctx, DisplayList* list, ListAnalysis* analysis);
 
-// The name space's record of a layout; null: there was no memory for one.
+// The name space's copy of a layout. Null: out of memory.
 const VertexLayout* __glDlistOptInternLayout(ContextRecord* ctx, const VertexLayout& layout);
 }

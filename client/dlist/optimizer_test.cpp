@@ -1,5 +1,5 @@
-// What the optimiser makes of a list must draw the same elements with the same attributes, and leave the same ones
-// current. The context's own table stands for the card: it notes what arrives.
+// An optimised list must draw the same elements with the same attributes, and leave the same attributes current. The
+// tests replace the immediate table by routines that record the calls.
 #include "client/dlist/optimizer.h"
 
 #include <gtest/gtest.h>
@@ -24,7 +24,7 @@ struct Element {
   auto operator<=>(const Element&) const = default;
 };
 
-// Takes the calls.
+// Records the calls.
 struct Card {
   Vertex current{};
   Element open{};
@@ -130,7 +130,7 @@ void points(GLenum mode, int count, float x = 0, int repeat = 1) {
 
 constexpr std::uint32_t all = 0x1FF & ~std::uint32_t{LIST_CHIP_BUFFERS};
 
-TEST_F(Optimizer, WritesTheseRecords) {
+TEST_F(Optimizer, EachPassWritesTheExpectedRecords) {
   const GLfloat red[] = {1, 0, 0, 1};
   const struct {
     std::uint32_t passes;
@@ -206,7 +206,7 @@ TEST_F(Optimizer, WritesTheseRecords) {
          }
        },
        "LocalBBox FastDrawArrays:201 EndLocalBBox PopMatrix FastDrawArrays:198 PopMatrix"},
-      // Another list may have its beginning.
+      // The glBegin may be in another list.
       {all, [](const GLfloat*) { glVertex2i(0, 0), glEnd(); }, "Vertex2fv End"},
   };
   for (const auto& [passes, commands, expected] : cases) {
@@ -215,7 +215,7 @@ TEST_F(Optimizer, WritesTheseRecords) {
   }
 }
 
-TEST_F(Optimizer, ChoosesPasses) {
+TEST_F(Optimizer, SelectsPasses) {
   const struct {
     void (*commands)();
     std::uint32_t passes;
@@ -256,7 +256,7 @@ void randomPrimitive(Random& random, float x) {
   glEnd();
 }
 
-// Lists without elements that are no more than lines or triangles in part: those are left out by the packing.
+// Removes incomplete elements, which packed primitives omit.
 std::vector<Element> whole(std::vector<Element> elements) {
   constexpr std::size_t least[] = {1, 2, 2, 2, 3, 3, 3, 4, 4, 3};
   std::erase_if(elements, [&](const Element& element) { return element.vertices.size() < least[element.mode]; });
@@ -265,13 +265,13 @@ std::vector<Element> whole(std::vector<Element> elements) {
   return elements;
 }
 
-TEST_F(Optimizer, ChangesNothingThatIsSeen) {
+TEST_F(Optimizer, PreservesDrawnElements) {
   int begins[2] = {};
   for (unsigned seed = 0; seed < 600; ++seed) {
     Card cards[2];
     for (const bool optimised : {false, true}) {
       Random random(seed);
-      const std::uint32_t left = random() % 4 ? 0 : random();  // passes
+      const std::uint32_t left = random() % 4 ? 0 : random();  // passes that are omitted
       compile(optimised ? all & ~left : 0, [&] {
         for (unsigned i = 1 + random() % 12; i > 0; --i) {
           if (random() % 5 == 0) glLineWidth(1);
@@ -289,7 +289,7 @@ TEST_F(Optimizer, ChangesNothingThatIsSeen) {
   EXPECT_LT(begins[1], begins[0]);
 }
 
-TEST_F(Optimizer, LeavesOutWhatIsOutOfSight) {
+TEST_F(Optimizer, CullsInvisibleParts) {
   constexpr int strips = 3000;
   for (const std::uint32_t passes : {all, all & ~std::uint32_t{LIST_GLOBAL_BOX}}) {
     compile(passes, [] {
@@ -316,7 +316,7 @@ TEST_F(Optimizer, LeavesOutWhatIsOutOfSight) {
       EXPECT_EQ(seen.current.color[0], 1);
     }
     glLoadIdentity();
-    const double plane[] = {-1, 0, 0, -2};  // nothing is in front of it
+    const double plane[] = {-1, 0, 0, -2};  // everything is behind it
     glClipPlane(GL_CLIP_PLANE0, plane);
     glEnable(GL_CLIP_PLANE0);
     EXPECT_TRUE(run().elements.empty());

@@ -1,5 +1,5 @@
-// The pass that packs what lies between glBegin and glEnd. A packed primitive does not say what is current after it:
-// the last commands of its attributes follow it, as soon as anything might look.
+// Optimiser pass that packs primitives from glBegin to glEnd. A packed primitive does not set current attributes: the
+// last command for each attribute is written after it, before anything that could depend on it.
 #include <array>
 
 #include "client/context/chip/primitives.h"
@@ -13,7 +13,7 @@ namespace {
 enum Kind : int { NORMAL, COLOR, COORDINATES, KINDS = COORDINATES + maxTextureCoords, POSITION, OTHER };
 
 struct Command {
-  int kind;  // COORDINATES: and the unit
+  int kind;  // a Kind; texture coordinates: COORDINATES + unit
   std::uint32_t size;
   const std::uint8_t* values;
 };
@@ -54,18 +54,18 @@ Command commandOf(const ListRecord& record) {
   return {OTHER, 0, nullptr};
 }
 
-using Attributes = std::array<ListRecord, KINDS>;  // the last command of each; start null: none
+using Attributes = std::array<ListRecord, KINDS>;  // last command for each; start null: none
 
 struct Primitive {
   GLenum mode;
   std::uint32_t vertices = 0, positionSize = 0;
-  std::array<std::uint32_t, KINDS> sizes{};  // words of each attribute of a vertex; 0: it has none
-  ListRecord normal;                         // the first one
+  std::array<std::uint32_t, KINDS> sizes{};  // dwords of each attribute per vertex; 0: absent
+  ListRecord normal;                         // the first normal
   bool normalsVary = false;
 };
 
-// Looks at what follows a glBegin. False: it cannot be packed. All vertices must have the same attributes; normals and
-// colours may hold for several, coordinates come once for each.
+// Measures the primitive after a glBegin. False: it cannot be packed. All vertices must have the same attributes. A
+// normal or colour can apply to several vertices; texture coordinates must be set once for each.
 bool measure(ListRecords at, Primitive& primitive) {
   std::memcpy(&primitive.mode, at.record().payload, sizeof primitive.mode);
   if (primitive.mode > GL_POLYGON) return false;
@@ -98,7 +98,7 @@ bool measure(ListRecords at, Primitive& primitive) {
   return false;
 }
 
-// The header, but for the layout's address.
+// Fills the block's header, except for the pointer to the layout, and the layout.
 PackedVertexBlock describe(const Primitive& primitive, VertexLayout& layout) {
   PackedVertexBlock block{};
   block.draws = 1;
@@ -131,7 +131,7 @@ class Packer {
  public:
   Packer(ContextRecord* ctx, ListOutput& out) : ctx_(ctx), out_(out) {}
 
-  // False: memory for a layout was missing.
+  // False: out of memory, or a block is too long.
   bool run(DisplayListBlock* first) {
     for (ListRecords at(first); !at.atEnd(); at.next()) {
       Primitive primitive;
@@ -167,9 +167,9 @@ class Packer {
     for (std::size_t kind = 0; kind < KINDS; ++kind) settle(kind);
   }
 
-  // From its glBegin to its glEnd.
+  // Packs the primitive from glBegin to glEnd; `at` is then at its glEnd.
   bool pack(ListRecords& at, Primitive primitive) {
-    // As packets, one normal for all costs less than one for each.
+    // In packets, one normal for all vertices is cheaper than one for each.
     if (__glDevice->options & DEVICE_LIST_PACKETS && primitive.sizes[NORMAL] && !primitive.normalsVary) {
       pending_[NORMAL] = primitive.normal;
       primitive.sizes[NORMAL] = 0;

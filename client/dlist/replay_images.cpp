@@ -1,4 +1,5 @@
-// Runs the commands that carry images: with glPixelStore's defaults, as they were unpacked when the list was compiled.
+// Executes recorded commands with images. These were unpacked when the list was compiled, so they are read without
+// gaps, whatever glPixelStore says now.
 #include <bit>
 #include <cstring>
 
@@ -23,7 +24,7 @@ class PackedImages {
   const PixelStoreModes saved_;
 };
 
-// The fields in front of an image.
+// Reads the fields before an image.
 class Fields {
  public:
   explicit Fields(const std::uint8_t* payload) : at_(payload) {}
@@ -36,7 +37,7 @@ class Fields {
   GLenum name() { return static_cast<GLenum>(integer()); }
   GLfloat number() { return std::bit_cast<GLfloat>(integer()); }
   const void* image() const { return at_; }
-  // Whole texture images say whether there was one.
+  // glTexImage also records whether there is an image.
   const void* imageUnlessNone() { return integer() ? nullptr : at_; }
 
  private:
@@ -167,7 +168,7 @@ REPLAY(ConvolutionFilter2D) {
   ctx->dispatch.immediateDispatch.ConvolutionFilter2D(target, internalFormat, width, height, format, type, f.image());
 }
 
-// The column follows the row at once.
+// The column filter directly follows the row filter.
 REPLAY(SeparableFilter2D) {
   const PackedImages packed(ctx);
   Fields f(payload);

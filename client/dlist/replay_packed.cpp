@@ -1,5 +1,5 @@
-// Packed primitives as the calls of which they were made, through the context's own immediate table: whatever stands
-// there draws them. Each format has routines of its own, which know where everything lies.
+// Draws packed primitives by repeating the GL calls that they were made from, through the immediate table. Each vertex
+// format has its own routines, with constant offsets.
 #include <utility>
 
 #include "client/context/context.h"
@@ -34,7 +34,7 @@ void callUnits(const ContextRecord* ctx, const VertexLayout& layout, const std::
   }
 }
 
-// The table is read anew for each call, for calls exchange its routines.
+// The table is read again for each call, because calls can replace its entries.
 template <std::uint32_t number>
 inline void callVertex(const ContextRecord* ctx, const PackedVertexBlock* block, std::uint32_t i) {
   using F = Format<number>;
@@ -169,7 +169,7 @@ void __glZOXProcessFastMultiDrawElements(ContextRecord* ctx, const PackedVertexB
   pfnProcessFastMultiDrawElements[block->format](ctx, block, first, count);
 }
 
-// Between glBegin and glEnd a list may not open a primitive, and what it had for one goes nowhere.
+// False: the draw is outside the view volume, or inside another primitive, which is an error.
 static bool mayBegin(const ContextRecord* ctx) {
   if (ctx->dirty.inBeginEnd) __glSetError(GL_INVALID_OPERATION);
   return !ctx->dirty.inBeginEnd && ctx->lists.box != ListBox::OUTSIDE;

@@ -1,4 +1,4 @@
-// How the optimiser's passes read a finished list and write a new one in its place.
+// Helpers with which optimiser passes read a finished list and replace it.
 #pragma once
 
 #include <array>
@@ -9,10 +9,10 @@
 
 struct ListRecord {
   std::uint8_t* start = nullptr;
-  std::uint32_t size = 0;  // with the header
+  std::uint32_t size = 0;  // including the header
   std::uint32_t opcode = 0;
   std::uint8_t* payload = nullptr;
-  std::uint32_t bytes = 0;  // of the payload
+  std::uint32_t bytes = 0;  // size of the payload
 
   bool isPacked() const {
     return opcode >= LIST_FastDrawArrays && opcode <= LIST_IndirectMultiDrawElementsBoundingTree;
@@ -20,7 +20,7 @@ struct ListRecord {
   PackedVertexBlock& block() const { return *reinterpret_cast<PackedVertexBlock*>(payload); }
 };
 
-// All records of a list in their order.
+// Iterates over the records of a list.
 class ListRecords {
  public:
   explicit ListRecords(DisplayListBlock* first) : block_(first) { read(); }
@@ -54,7 +54,7 @@ class ListRecords {
   ListRecord record_;
 };
 
-// Without memory it only counts.
+// Without memory it only counts the size.
 class ListOutput {
  public:
   explicit ListOutput(std::uint8_t* memory = nullptr) : memory_(memory) {}
@@ -78,8 +78,8 @@ class ListOutput {
 
 constexpr std::uint64_t longestList = 0x7FFFFFFF;
 
-// pass(output) writes the whole list anew, into no more than `most` bytes, and answers whether that is worth anything.
-// Without memory the list stays as it is, without an error.
+// pass(output) writes the new list, of at most `most` bytes, and returns whether it is worth keeping. If memory runs
+// out, the list stays unchanged, and no error is raised.
 template <class Pass>
 void rewriteWithin(ContextRecord* ctx, DisplayList* list, std::uint64_t most, Pass pass) {
   if (most > longestList) return;
@@ -99,7 +99,7 @@ void rewriteWithin(ContextRecord* ctx, DisplayList* list, std::uint64_t most, Pa
   list->bytes = block->used;
 }
 
-// The same for passes that cannot tell how much they will write: they do it twice, first for the size.
+// The same for passes with an unknown output size: the pass runs twice, first to count it.
 template <class Pass>
 void rewriteList(ContextRecord* ctx, DisplayList* list, Pass pass) {
   ListOutput counted;

@@ -1,4 +1,4 @@
-// What the records with boxes do when a list runs: where the box lies decides what has to be drawn.
+// Executes the records with bounding boxes: tests the boxes against the view volume, to cull what is invisible.
 #include <cstring>
 #include <utility>
 
@@ -81,7 +81,8 @@ ListBox ViewVolume::find(const ListBounds& bounds) const {
 
 extern "C" {
 
-// Three prisms, each of which holds all that follows; the words behind them say where that ends.
+// The payload has three prisms, each of which contains everything up to EndGlobalBBox, and the distance to skip if one
+// of them is invisible.
 const std::uint8_t* __glle_GlobalBBox(ContextRecord* ctx, const std::uint8_t* payload, std::uint32_t bytes) {
   const std::uint8_t* const next = payload + bytes;
   if (ctx->dirty.inBeginEnd) return next;

@@ -1,4 +1,4 @@
-// Pictures that are the sum of others.
+// The accumulation buffer: glAccum on the hardware and on the software path.
 #include <cstdint>
 #include <cstdlib>
 
@@ -6,7 +6,7 @@
 
 namespace {
 
-TEST(Accumulation, AddsPicturesUp) {
+TEST(Accumulation, AccumulatesImages) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ACCUM_RED_SIZE, 8, GLX_ACCUM_GREEN_SIZE, 8});
   if (!program.visual) GTEST_SKIP() << "the screen offers no accumulation buffer";
   const Window window = program.createWindow(20, 20);
@@ -59,7 +59,7 @@ void scissor(int x, int y, int w, int h) {
   glScissor(x, y, w, h);
 }
 
-// Each begins with the picture of the one before.
+// Each step starts with the image that the step before has left.
 struct Step {
   const char* name;
   void (*run)();
@@ -92,7 +92,7 @@ const Step steps[] = {
     {"both buffers", [] { glDrawBuffer(GL_FRONT_AND_BACK), glAccum(GL_MULT, 0.5f), glAccum(GL_RETURN, 1); }},
 };
 
-// The pictures after all steps, and what the front buffer has at the end.
+// The image after each step, and last the front buffer's.
 std::vector<std::vector<std::uint8_t>> accumulate(const char* transform, int windowWidth, int x) {
   setenv("lnx_HardwareTransform", transform, 1);
   std::vector<std::vector<std::uint8_t>> pictures;
@@ -133,13 +133,13 @@ void compareRoads(int windowWidth, int x) {
     std::size_t at = 0;
     for (std::size_t k = 0; k < chip[i].size(); ++k)
       if (const int difference = std::abs(chip[i][k] - processor[i][k]); difference > most) most = difference, at = k;
-    // Sums of rounded numbers
+    // Allows for rounding: each step adds to an already rounded sum.
     EXPECT_LE(most, 2) << (i < std::size(steps) ? steps[i].name : "the front") << " at " << at / 3 % width << ", "
                        << at / 3 / width << ": " << int(chip[i][at]) << " and " << int(processor[i][at]);
   }
 }
 
-TEST(Accumulation, IsTheSameByChipAndProcessor) { compareRoads(width, 31); }
+TEST(Accumulation, HardwareMatchesSoftware) { compareRoads(width, 31); }
 TEST(Accumulation, ReachesAllOfAWideWindow) { compareRoads(2300, -1700); }
 
 }  // namespace

@@ -1,12 +1,12 @@
-// Whatever a program asks for, GL goes on, and so does the chip, which refuses what lies outside of its memory.
-// STORMS=count in the environment asks for more of them, STORM=seed for others.
+// Random GL calls with random arguments must neither stop the driver nor the chip, nor affect other contexts. In the
+// environment, STORMS=count sets the number of runs, STORM=seed the first seed.
 #include "client/on_machine/scenes/random_scene.h"
 #include "client/on_machine/storm.h"
 
 namespace {
 
-TEST(AnyCalls, LeaveOtherContextsAsTheyAre) {
-  // The names of GL 1.1 lie at the beginning of each 256, all others together.
+TEST(AnyCalls, LeaveOtherContextsIntact) {
+  // In GL 1.1, names follow multiples of 256 and fill most of 0xB00 to 0xDFF. Later names start at 0x8000.
   std::vector<GLenum> names;
   for (GLenum name = 0; name < 0x3000; ++name)
     if (name % 256 < 16 || (name >= 0xB00 && name < 0xE00)) names.push_back(name);

@@ -1,9 +1,9 @@
-// Vertices per second from a program to the card, which has nothing to draw: they lie outside the window. The card's
-// own work on each vertex is in it.
+// Vertices per second from a program to the card. They are outside of the window, so nothing is rasterised, but the
+// time includes the card's vertex processing.
 #include <benchmark/benchmark.h>
 
 #define GL_GLEXT_PROTOTYPES
-// X's macros break the measuring library's header when they come first.
+// X's macros break the benchmark library's header when they come first.
 #include <GL/gl.h>
 #include <GL/glext.h>
 #include <GL/glx.h>
@@ -42,7 +42,7 @@ Scene& scene() {
   return only;
 }
 
-constexpr int draws = 20;  // before the card is waited for: programs are much faster than it
+constexpr int draws = 20;  // per glFinish: submitting is much faster than the card
 
 void copy(benchmark::State& state) {
   std::vector<Vertex> to(count);

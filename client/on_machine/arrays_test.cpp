@@ -1,5 +1,5 @@
-// What is drawn from arrays must be what glBegin and glEnd draw: all modes, formats, kinds of indices and memories, in
-// random combinations.
+// Arrays must draw what glBegin and glEnd draw: all modes, formats, index types and kinds of memory in random
+// combinations.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -14,7 +14,7 @@ namespace {
 using Random = std::mt19937;
 using Bytes = std::vector<std::uint8_t>;
 
-// One value of an array and the floats that GL makes of it.
+// The type of an array's components. Writes values of this type and converts them to floats as GL does.
 struct Component {
   GLenum type;
   int bytes;
@@ -43,7 +43,7 @@ struct Component {
         return put<GLdouble>(out, value);
     }
   }
-  // The largest value where 1 is meant, and whether there are negative ones.
+  // The value that stands for 1, and whether the type is a signed integer.
   double most() const { return type == GL_FLOAT || type == GL_DOUBLE ? 1 : std::exp2(8 * bytes - isSigned()) - 1; }
   bool isSigned() const { return type == GL_BYTE || type == GL_SHORT || type == GL_INT; }
   float normalised(double value) const {
@@ -60,7 +60,7 @@ struct Array {
   Component component;
   int size, stride, offset;
   Bytes bytes;
-  std::vector<std::array<float, 4>> values;  // as the immediate mode gets them
+  std::vector<std::array<float, 4>> values;  // as passed in immediate mode
   GLuint buffer = 0;                         // 0: client memory
 
   const void* pointer() const { return buffer ? reinterpret_cast<const void*>(std::intptr_t{offset}) : &bytes[offset]; }
@@ -74,7 +74,7 @@ Array makeArray(Random& random, Kind kind, int count, bool usual, bool inBuffer)
   Array array;
   array.component = components[upTo(random, types[kind] - 1)];
   array.size = least[kind] + upTo(random, most[kind] - least[kind]);
-  if (usual) {  // what has emitters of its own
+  if (usual) {  // formats with specialised emitters
     array.component = components[kind == color && random() % 2 ? 5 : kind == position && random() % 4 == 0];
     array.size = kind == coordinates ? 2 : kind == color ? array.component.bytes == 1 ? 4 : array.size : 3;
   }
@@ -193,7 +193,7 @@ class Arrays : public Fragments {
 
   void set(GLenum capability, bool on) const { (on ? glEnable : glDisable)(capability); }
 
-  // Returns what it has chosen, for the message.
+  // Returns a description of the chosen state for failure messages.
   std::string chooseState(Random& random) const {
     const auto choose = [&](GLenum capability, unsigned oneIn) {
       const bool on = random() % oneIn == 0;
@@ -250,7 +250,7 @@ Draw makeDraw(Random& random, int vertices) {
   return draw;
 }
 
-// By the vendor's extension, which has the indices in one more array.
+// Draws with the vendor's extension, in which the indices are an array too.
 void drawElementArray(const Draw& draw, bool inBuffer) {
   constexpr GLenum elementArray = 0x8768, staticData = 0x8760;
   const auto find = []<class Function>(Function*, const char* name) {
@@ -275,16 +275,16 @@ void drawElementArray(const Draw& draw, bool inBuffer) {
   if (buffer) freeBuffer(buffer);
 }
 
-TEST_F(Arrays, DrawWhatTheImmediateModeDraws) {
+TEST_F(Arrays, MatchImmediateMode) {
   Random random(11);
   for (int round = 0; round < 400; ++round) {
     const std::string state = chooseState(random);
     const int vertices = random() % 4 ? 3 + upTo(random, 60) : 300 + upTo(random, 3000);
     const bool usual = random() % 2;
-    const unsigned buffers = random() % (usual ? 5 : 3);  // 1 some, 2 all
+    const unsigned buffers = random() % (usual ? 5 : 3);  // 1: some arrays, 2: all
     std::string text = "round " + std::to_string(round) + state + (usual ? " usual" : "");
     std::vector<std::pair<Kind, Array>> arrays;
-    for (int kind = kinds - 1; kind >= 0; --kind) {  // the position last
+    for (int kind = kinds - 1; kind >= 0; --kind) {  // the position last: it completes a vertex
       if (kind != position && (random() % 2 || (usual && kind != normal && kind != color && kind != coordinates)))
         continue;
       const bool inBuffer = buffers == 2 || (buffers == 1 && random() % 2);
@@ -318,7 +318,7 @@ TEST_F(Arrays, DrawWhatTheImmediateModeDraws) {
     GLuint elementBuffer = 0;
     const void* indices = draw.packed.data();
     if (draw.indexType && random() % 3 == 0) {
-      // Filled as an array, it lies in memory of the chip.
+      // A buffer that was filled as GL_ARRAY_BUFFER is in the chip's memory.
       const GLenum target = random() % 2 ? GL_ELEMENT_ARRAY_BUFFER : GL_ARRAY_BUFFER;
       glGenBuffersARB(1, &elementBuffer);
       glBindBufferARB(target, elementBuffer);
@@ -368,7 +368,7 @@ TEST_F(Arrays, DrawWhatTheImmediateModeDraws) {
   }
 }
 
-TEST_F(Arrays, AreNotReadBehindTheEndOfTheirIndices) {
+TEST_F(Arrays, RejectCountsBeyondTheElementArray) {
   const GLfloat positions[8] = {};
   glEnableClientState(GL_VERTEX_ARRAY);
   glVertexPointer(2, GL_FLOAT, 0, positions);
@@ -382,7 +382,7 @@ TEST_F(Arrays, AreNotReadBehindTheEndOfTheirIndices) {
   glDisableClientState(GL_VERTEX_ARRAY);
 }
 
-TEST_F(Arrays, BringWeightsForBlendedVertices) {
+TEST_F(Arrays, SupplyVertexBlendWeights) {
   const GLfloat positions[] = {0, 0, 40, 0, 40, 40, 0, 40}, weights[] = {0, 0.25f, 0.5f, 1};
   glEnable(GL_VERTEX_BLEND_ARB);
   glEnable(GL_WEIGHT_SUM_UNITY_ARB);
@@ -408,7 +408,8 @@ TEST_F(Arrays, BringWeightsForBlendedVertices) {
   EXPECT_GT(difference(still, drawn), 2);
 }
 
-// Separate indices for each attribute; draws of one kind that follow each other become one primitive for the chip.
+// glDrawElementsTNX takes separate indices for each attribute. Consecutive draws of one mode can be merged into one
+// primitive.
 TEST_F(Arrays, MayHaveSeparateIndices) {
   const auto drawElements =
       find<void (*)(GLenum, GLsizei, const GLuint*, const GLuint*, const GLuint*)>("glDrawElementsTNX");
@@ -456,7 +457,7 @@ TEST_F(Arrays, MayHaveSeparateIndices) {
   }
   set(GL_LIGHTING, false);
   set(GL_TEXTURE_2D, false);
-  const GLuint triangles[] = {0, 1, 2, 7, 3, 4, 5, 5, 6, 7, 8, 15};  // the last one is left out
+  const GLuint triangles[] = {0, 1, 2, 7, 3, 4, 5, 5, 6, 7, 8, 15};  // 8 in the last mask: the triangle is skipped
   const Picture expected = pictureOf([&] {
     glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
     glBegin(GL_TRIANGLES);
@@ -474,7 +475,7 @@ TEST_F(Arrays, MayHaveSeparateIndices) {
   EXPECT_GT(difference(expected, pictureOf([] {})), 0);
 }
 
-// More than a command buffer or a draw packet takes, in each mode: cut where it does not show.
+// Draws that exceed a command buffer or a draw packet are split without visible seams, in each mode.
 TEST_F(Arrays, DrawAnyNumberOfVertices) {
   Random random(5);
   constexpr int most = 70001;
@@ -486,7 +487,7 @@ TEST_F(Arrays, DrawAnyNumberOfVertices) {
   std::vector<Vertex> vertices(most);
   std::vector<GLuint> indices(most);
   for (int i = 0; i < most; ++i) {
-    // Small elements all over the window, and neighbours close to each other.
+    // Small primitives all over the window: consecutive vertices are close to each other.
     const int x = i / 7 % size, y = i / 7 / size % size;
     vertices[i] = {{GLfloat(x + upTo(random, 5)), GLfloat(y + upTo(random, 5)), 0}, {}, {}};
     for (GLubyte& channel : vertices[i].color) channel = GLubyte(random());
@@ -535,7 +536,7 @@ TEST_F(Arrays, DrawAnyNumberOfVertices) {
                            pictureOf([&] { glDrawElements(mode, count, GL_UNSIGNED_INT, indices.data()); })),
                 2)
           << text << ", indices";
-      if (count == most) {  // more than one part, which the processor reads from the buffer
+      if (count == most) {  // split into parts: the CPU reads the indices from the buffer
         GLuint elements;
         glGenBuffersARB(1, &elements);
         glBindBufferARB(GL_ELEMENT_ARRAY_BUFFER, elements);
@@ -558,7 +559,7 @@ TEST_F(Arrays, DrawAnyNumberOfVertices) {
   glDeleteBuffersARB(1, &buffer);
 }
 
-TEST_F(Arrays, FollowBuffersThatAnotherContextChanges) {
+TEST_F(Arrays, SeeBufferChangesOfAnotherContext) {
   const GLXContext own = glXGetCurrentContext(), other = program.createContext(own);
   std::vector<GLfloat> everywhere = {0, 0, 2 * size, 0, 0, 2 * size};
   GLuint buffers[20];
@@ -573,7 +574,7 @@ TEST_F(Arrays, FollowBuffersThatAnotherContextChanges) {
   glFinish();
 
   glXMakeCurrent(program.display, window, other);
-  everywhere.resize(10000);  // it has to move
+  everywhere.resize(10000);  // too large for the old storage
   for (const GLuint buffer : buffers) {
     glBindBufferARB(GL_ARRAY_BUFFER, buffer);
     glBufferDataARB(GL_ARRAY_BUFFER, 40000, everywhere.data(), GL_STATIC_DRAW);
@@ -585,8 +586,8 @@ TEST_F(Arrays, FollowBuffersThatAnotherContextChanges) {
   glXDestroyContext(program.display, other);
 }
 
-// Whatever a program asks for, nothing outside a buffer is read: what lies there is left out.
-TEST_F(Arrays, EndWithTheirBuffers) {
+// Draws read nothing outside of their buffers, whatever they ask for: vertices and indices there are left out.
+TEST_F(Arrays, AreNeverReadOutsideTheirBuffers) {
   const GLfloat positions[] = {0, 0, size, 0, 0, size, size, size};
   const GLushort wild[] = {0, 1, 2, 65535}, most[] = {0, 1, 2, 3};
   GLuint buffers[3];
@@ -605,7 +606,7 @@ TEST_F(Arrays, EndWithTheirBuffers) {
   EXPECT_EQ(drawn([] { glDrawArrays(GL_TRIANGLES, 0, 3000); }), yellow);
   EXPECT_EQ(drawn([] { glDrawArrays(GL_TRIANGLES, 1 << 30, 3); }), nothing);
   EXPECT_EQ(drawn([&] { glDrawElements(GL_TRIANGLE_STRIP, 4, GL_UNSIGNED_SHORT, wild); }), yellow);
-  // The same from a buffer in each kind of memory, up to its end and beyond.
+  // Indices from a buffer in each kind of memory, up to its end and beyond.
   for (const GLenum target : {GL_ELEMENT_ARRAY_BUFFER, GL_ARRAY_BUFFER}) {
     for (const GLushort* const indices : {wild, most}) {
       const GLuint name = buffers[target == GL_ARRAY_BUFFER ? 1 : 2];
@@ -627,7 +628,7 @@ TEST_F(Arrays, EndWithTheirBuffers) {
   glDeleteBuffersARB(3, buffers);
 }
 
-// An array that is on but has no address yet brings nothing, and the current value counts.
+// An enabled array without an address is ignored: the current value is used.
 TEST_F(Arrays, MayLackAnAddress) {
   const GLfloat positions[] = {0, 0, 0, 2 * size, 0, 0, 0, 2 * size, 0};
   glVertexPointer(3, GL_FLOAT, 0, positions);

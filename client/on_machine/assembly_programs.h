@@ -8,12 +8,13 @@
 
 namespace shading {
 
-// Each has vectors of four. Letters of the sources: v vector, s one component, + one above zero, 1 one from -1 to 1.
+// Operands are vectors of four. Letters of `sources`: v a vector, s a scalar, + a positive scalar, 1 a scalar from -1
+// to 1.
 struct Instruction {
   const char *name, *sources;
   Work work;
   Accuracy accuracy = {};
-  char stage = ' ';  // v or f: there only
+  char stage = ' ';  // v, f: only in vertex or fragment programs; space: in both
 };
 
 inline const std::vector<Instruction>& instructions() {
@@ -57,7 +58,7 @@ inline const std::vector<Instruction>& instructions() {
       {"LIT", "v",
        [](const Arguments& a) {
          const double x = a[0][0], y = std::max(a[0][1], 0.0), power = std::clamp(a[0][3], -128.0, 128.0);
-         // The chip's comparison takes the smallest numbers for 0.
+         // The chip's comparisons treat very small numbers as 0.
          const bool isOpen = (x > 0 && x < 1e-4) || (y == 0 && power <= 0);
          return Four{1, std::max(x, 0.0), x > 0 ? (isOpen ? NAN : std::pow(y, power)) : 0, 1};
        }},
@@ -126,14 +127,14 @@ class AssemblyProgram : public Model {
     return !killed_;
   }
 
-  // First those of the environment, then the program's own; for vertices, then for fragments.
+  // Parameters of the vertex program, then of the fragment program; environment parameters before local ones.
   static constexpr int constantsOfAKind = 4;
   Variable constants;
 
  private:
   struct Register {
     std::string name;
-    std::array<int, 4> at;  // below zero: 0, or 1 for the last
+    std::array<int, 4> at;  // indices into `memory`; -1: the constant 0, -2: the constant 1
   };
   static Register whole(const std::string& name, int at) { return {name, {at, at + 1, at + 2, at + 3}}; }
 
@@ -152,7 +153,7 @@ class AssemblyProgram : public Model {
       if (variable.name == name) return &variable;
     return nullptr;
   }
-  // What the state is called in programs.
+  // GL's state under the names that assembly programs use.
   std::vector<Register> stateRegisters() const {
     std::vector<Register> all;
     constexpr std::pair<const char*, const char*> matrices[] = {{"gl_ModelViewMatrix", "modelview"},
@@ -184,7 +185,7 @@ class AssemblyProgram : public Model {
         {"gl_Fog.color", "state.fog.color"}};
     for (const auto& [name, called] : vectors) all.push_back(whole(called, stateNamed(name)->at));
     const auto single = [this](const char* name) { return stateNamed(name)->at; };
-    // The material's alpha stays as it is.
+    // Light products keep the material's alpha.
     for (const std::string kind : {"ambient", "diffuse", "specular"}) {
       Register one = whole("state.lightprod[1]." + kind, stateNamed("gl_FrontLightProduct[1]." + kind)->at);
       one.at[3] = stateNamed("gl_FrontMaterial." + kind)->at + 3;
@@ -236,7 +237,7 @@ class AssemblyProgram : public Model {
   Operand literal() {
     Value value;
     std::string text = "{";
-    const bool usual = chance(2);  // one for all, as in 2 t - 1 and 1 - x
+    const bool usual = chance(2);  // the same in all components, as in 2 t - 1 and 1 - x
     const double one = std::array{1.0, 2.0, -1.0, 0.5}[std::size_t(chance(4))];
     for (int i = 0; i < 4; ++i) {
       value.push_back({usual ? one : (chance(33) - 12) / 8.0, 0});
@@ -267,7 +268,7 @@ class AssemblyProgram : public Model {
         return from(any(temporaries_));
     }
   }
-  // An element of the array that holds the program's own parameters; a0.x is from 0 to 1.
+  // An element of the array of local parameters; a0.x is 0 or 1.
   Operand addressed() {
     const int offset = chance(constantsOfAKind - 1);
     return {"list[a0.x + " + std::to_string(offset) + "]", [this, offset] {
@@ -283,7 +284,7 @@ class AssemblyProgram : public Model {
     std::array<std::size_t, 4> select = {0, 1, 2, 3};
     if (single || chance(2) == 0) {
       text += '.';
-      const bool one = single || chance(2), reversed = !one && chance(2);  // alpha first, as with normals in maps
+      const bool one = single || chance(2), reversed = !one && chance(2);  // wzyx, as some normal maps are read
       const std::size_t first = std::size_t(chance(4));
       for (std::size_t& part : select) part = reversed ? 3 - part : one ? first : std::size_t(chance(4));
       for (std::size_t i = 0; i < (one ? 1 : 4); ++i) text += "xyzw"[select[i]];
@@ -296,7 +297,7 @@ class AssemblyProgram : public Model {
       return result;
     });
   }
-  // For instructions that want a certain argument, what comes before makes one of any.
+  // Brings any source into the range that an instruction needs, with two instructions in front of it.
   Piece tamed(char kind) {
     const Piece from = source('s');
     const bool positive = kind == '+';
@@ -327,7 +328,7 @@ class AssemblyProgram : public Model {
     if (doubles) chosen = &*std::ranges::find(instructions(), std::string_view("ADD"), &Instruction::name);
     const bool saturate = stage_ == Stage::FRAGMENT && chance(6) == 0;
     unsigned mask = chance(3) ? 15 : 1 + unsigned(chance(15));
-    // The others are undefined.
+    // Their other components are undefined.
     if (!std::strcmp(chosen->name, "XPD")) mask = 7;
     if (!std::strcmp(chosen->name, "SCS")) mask = 3;
     std::vector<Piece> parts;
@@ -360,7 +361,7 @@ class AssemblyProgram : public Model {
     });
   }
   Piece address() {
-    // Rounded down; the constant below keeps it from 0 to 1.
+    // ARL rounds down: after the clamp to 1.5 the address is 0 or 1.
     return make({}, "MAX tame.x, $0, {0, 0, 0, 0}.x;\nMIN tame.x, tame.x, {1.5, 0, 0, 0}.x;\nARL a0.x, tame.x;\n",
                 {source('s')}, [this](const Node& node) {
                   const Number from = shading::run(node.parts[0])[0];
@@ -406,7 +407,7 @@ class AssemblyProgram : public Model {
     std::vector<Piece> parts;
     std::string form = vertex ? "!!ARBvp1.0\nADDRESS a0;\nPARAM list[4] = {program.local[0..3]};\n" : "!!ARBfp1.0\n";
     form += "TEMP ";
-    // With many of them most results last, and others read them again and again.
+    // With many temporaries most results stay alive, and later instructions read them repeatedly.
     for (int i = chance(2) ? 4 : 10; i > 0; --i) {
       temporaries_.push_back(whole("t" + std::to_string(i), placed({}, 4).at));
       form += temporaries_.back().name + ", ";
@@ -451,7 +452,7 @@ class AssemblyProgram : public Model {
                }),
           false);
     }
-    // Results in steps that show; positions as they came.
+    // Scales results into the range of colours. Positions are passed through.
     const auto result = [&](const std::string& name, int at, const Register& from, int rows) {
       const std::string to = "result." + name, scale = ", {0.125, 0.125, 0.125, 0.125}, {0.5, 0.5, 0.5, 0.5};\n",
                         plain = "MAD " + to + (rows == 1 ? ".x, " : ", ") + from.name + scale,

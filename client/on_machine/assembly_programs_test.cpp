@@ -1,4 +1,4 @@
-// Random ARB programs draw what their text says, while their parameters and GL's state change.
+// Random ARB programs must draw what the model computes, while their parameters and GL's state change.
 #define GL_GLEXT_PROTOTYPES
 #include "client/on_machine/assembly_programs.h"
 
@@ -39,7 +39,7 @@ class AssemblyPrograms : public Pictures {
   }
 };
 
-TEST_F(AssemblyPrograms, DrawWhatTheirTextSays) {
+TEST_F(AssemblyPrograms, MatchTheModel) {
   const std::vector<Variable> attributes = vertexVariables(), state = stateVariables();
   compareMany([&](unsigned seed) { return std::make_unique<AssemblyProgram>(seed, attributes, state); });
 }

@@ -1,5 +1,5 @@
-// A window with a context for measurements. It comes after the measuring library's header, which X's macros would
-// break.
+// A window with a current context for benchmarks. Include this after the benchmark library's header, which X's macros
+// would break.
 #pragma once
 #include <GL/glx.h>
 

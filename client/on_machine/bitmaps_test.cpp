@@ -1,4 +1,4 @@
-// Bitmaps drawn by the chip and by the processor are the same picture.
+// glBitmap must draw the same image on the hardware and on the software path.
 #include <cstdint>
 #include <cstdlib>
 
@@ -64,7 +64,7 @@ const State states[] = {
 
 using Pictures = std::vector<std::vector<std::uint8_t>>;
 
-// Of all states. Empty: there is no such visual.
+// The image of each state. Empty: no visual has so many samples.
 Pictures draw(const char* software, int samples) {
   setenv("lnx_SoftwareBitmaps", software, 1);
   Pictures pictures;
@@ -83,7 +83,7 @@ Pictures draw(const char* software, int samples) {
       glColor4f(1, 0.6f, 0.2f, 0.5f);
       glRasterPos2f(-0.95f, -0.9f);
       state.draw();
-      // The next primitive finds its own state again.
+      // The next draw must use its own state again.
       glColor3f(0, 1, 0), glDisable(GL_TEXTURE_2D), glRectf(0.9f, 0.8f, 1, 1);
       pictures.emplace_back(width * height * 3);
       glReadPixels(0, 0, width, height, GL_RGB, GL_UNSIGNED_BYTE, pictures.back().data());
@@ -113,7 +113,7 @@ void compareRoads(int samples) {
   }
 }
 
-TEST(Bitmaps, AreTheSameByChipAndProcessor) { compareRoads(0); }
-TEST(Bitmaps, CoverAllSamplesOfTheirPixels) { compareRoads(4); }
+TEST(Bitmaps, HardwareMatchesSoftware) { compareRoads(0); }
+TEST(Bitmaps, CoverAllSamplesOfAPixel) { compareRoads(4); }
 
 }  // namespace

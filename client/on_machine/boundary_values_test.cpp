@@ -1,4 +1,4 @@
-// State at the ends of its range. Random scenes seldom meet it, and formulas divide by it.
+// State at the ends of its range, where formulas would divide by 0. Random scenes rarely reach it.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -18,7 +18,7 @@ namespace {
 
 constexpr int size = 64;
 
-// A fog to black whose coordinates the program gives.
+// Enables black fog whose factor comes from glFogCoord.
 void fog(GLenum mode, float start, float end) {
   glFogi(GL_FOG_MODE, GLint(mode));
   glFogf(GL_FOG_START, start);
@@ -46,7 +46,7 @@ void image(GLenum type, Number value) {
 const struct {
   const char* name;
   void (*draw)();
-  int x;  // of the pixel in the middle row that is looked at
+  int x;  // column of the tested pixel, in the middle row
   std::array<int, 3> color;
 } cases[] = {
     {"before a fog whose start is its end", [] { fog(GL_LINEAR, 30, 30), rectangleAt(5); }, 32, {255, 255, 255}},
@@ -66,7 +66,7 @@ const struct {
      [] {
        fog(GL_LINEAR, 0, 1), glFogCoordf(.5f), glPixelTransferf(GL_RED_SCALE, 3);
        image(GL_UNSIGNED_BYTE, GLubyte{204});
-       glPixelTransferf(GL_RED_SCALE, 1);  // or it would count for reading too
+       glPixelTransferf(GL_RED_SCALE, 1);  // pixel transfer applies to glReadPixels too
      },
      32,
      {128, 102, 102}},
@@ -102,7 +102,7 @@ const struct {
      {100, 200, 200}},
 };
 
-// By the chip, and by the processor.
+// The parameter is lnx_SoftwareRendering: each test runs on the hardware and on the software path.
 class BoundaryValues : public testing::TestWithParam<const char*> {
  protected:
   BoundaryValues() {
@@ -114,7 +114,7 @@ class BoundaryValues : public testing::TestWithParam<const char*> {
     EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
     unsetenv("lnx_SoftwareRendering");
   }
-  // One for each case, so that none has to put its state back.
+  // A new context for each case, so that none has to restore its state.
   void startAnew() const { ASSERT_TRUE(glXMakeCurrent(program->display, window, program->createContext())); }
 
   std::optional<Program> program;
@@ -122,7 +122,7 @@ class BoundaryValues : public testing::TestWithParam<const char*> {
 };
 INSTANTIATE_TEST_SUITE_P(, BoundaryValues, testing::Values("0", "1"));
 
-TEST_P(BoundaryValues, GiveTheColorsThatGlSays) {
+TEST_P(BoundaryValues, DrawTheExpectedColors) {
   for (const auto& row : cases) {
     startAnew();
     glClear(GL_COLOR_BUFFER_BIT);
@@ -133,8 +133,8 @@ TEST_P(BoundaryValues, GiveTheColorsThatGlSays) {
   }
 }
 
-// It counts from 0 to 1, where the offset of glPolygonOffset counts in steps of the buffer.
-TEST_P(BoundaryValues, OfTheOldPolygonOffsetAreDepths) {
+// The bias of glPolygonOffsetEXT is a depth from 0 to 1, that of glPolygonOffset counts steps of the depth buffer.
+TEST_P(BoundaryValues, PolygonOffsetExtTakesDepths) {
   startAnew();
   if (!std::strstr(reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS)), "GL_EXT_polygon_offset"))
     GTEST_SKIP() << "only cards for workstations have it";
@@ -153,9 +153,9 @@ TEST_P(BoundaryValues, OfTheOldPolygonOffsetAreDepths) {
   }
 }
 
-TEST_P(BoundaryValues, OfARangeOfElementsStandInOrder) {
+TEST_P(BoundaryValues, ReversedElementRangesAreInvalid) {
   startAnew();
-  glRectf(-1, -1, 1, 1);  // from now on the chip's own calls draw arrays
+  glRectf(-1, -1, 1, 1);  // the first draw installs the chip's entry points for arrays
   glDrawRangeElements(GL_TRIANGLES, 3, 0, 3, GL_UNSIGNED_BYTE, nullptr);
   EXPECT_EQ(glGetError(), GLenum{GL_INVALID_VALUE});
   constexpr GLenum elementArray = 0x8768;

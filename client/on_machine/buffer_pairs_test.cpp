@@ -1,5 +1,5 @@
-// Copies over their own source, reads, clears and draws with any read and draw buffers, compared with a model of the
-// window's buffers after each of them.
+// Overlapping copies, reads, clears and draws with any read and draw buffers. After each step the window's buffers are
+// compared with a model.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -97,7 +97,7 @@ class BufferPairs : public testing::TestWithParam<const char*> {
 
   std::string copyPixels() {
     const Area from = anyArea();
-    // Mostly over the source.
+    // Mostly overlaps the source.
     const bool near = below(4);
     const int x = near ? std::clamp(from.x + below(13) - 6, 0, width - 1) : below(width),
               y = near ? std::clamp(from.y + below(13) - 6, 0, height - 1) : below(height);
@@ -133,7 +133,7 @@ class BufferPairs : public testing::TestWithParam<const char*> {
     }
   }
 
-  // The first draw behind a clear comes with the state that the clear has left.
+  // The draw right after a clear finds the registers as the clear has left them.
   std::string clearAndDraw() {
     const auto paint = [this](const Area& area, GLubyte value) {
       eachDrawn([&](Plane<Color>& plane) {
@@ -154,7 +154,7 @@ class BufferPairs : public testing::TestWithParam<const char*> {
     return "a clear and a draw";
   }
 
-  // With the buffers as they are, a part: by the road for its size.
+  // Reads a random part of the current read buffer. Its size selects the readback path.
   void checkPart() {
     const Area part = anyArea();
     std::vector<Color> found(std::size_t(part.width * part.height));
@@ -190,7 +190,7 @@ class BufferPairs : public testing::TestWithParam<const char*> {
   Plane<GLubyte> stencils_;
 };
 
-TEST_P(BufferPairs, HoldWhatTheModelHolds) {
+TEST_P(BufferPairs, MatchTheModel) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   ASSERT_TRUE(glXMakeCurrent(program.display, program.createWindow(width, height, 30, 20), program.createContext()));
   glDisable(GL_DITHER);

@@ -31,7 +31,7 @@ Bytes contents(std::size_t size) {
   return bytes;
 }
 
-// A change of [first, first + count) by one of the roads that lead into a buffer.
+// Changes a random part of a buffer in one of the ways that GL offers.
 void change(Bytes& expected, std::mt19937& random) {
   const std::size_t first = random() % expected.size(), count = random() % (expected.size() - first + 1);
   const Bytes bytes = randomBytes(random, count);
@@ -68,7 +68,7 @@ struct Buffers : testing::Test {
   }
 };
 
-TEST_F(Buffers, HoldWhatWasWritten) {
+TEST_F(Buffers, ReturnWhatWasWritten) {
   std::mt19937 random(3);
   for (int round = 0; round < 60; round++) {
     glBindBufferARB(GL_ARRAY_BUFFER, 1 + random() % 4);
@@ -79,8 +79,8 @@ TEST_F(Buffers, HoldWhatWasWritten) {
   }
 }
 
-// A program that streams writes over what the chip has still to draw.
-TEST_F(Buffers, AreDrawnWithWhatTheyHeldThen) {
+// Streaming: new data replaces vertices that the chip has yet to draw.
+TEST_F(Buffers, KeepTheirDataUntilItIsDrawn) {
   std::mt19937 random(4);
   glBindBufferARB(GL_ARRAY_BUFFER, 1);
   glEnableClientState(GL_VERTEX_ARRAY);
@@ -108,8 +108,9 @@ TEST_F(Buffers, AreDrawnWithWhatTheyHeldThen) {
   }
 }
 
-// What does not fit into the chip's memory moves out and comes back when it is used, from either kind of memory.
-TEST_F(Buffers, MayBeMoreThanTheMemoryHolds) {
+// Buffers that do not fit into the chip's memory are evicted and come back when they are used, from either kind of
+// memory.
+TEST_F(Buffers, AreEvictedAndRestored) {
   constexpr std::size_t size = 16 << 20;
   constexpr GLuint count = 9;
   Bytes bytes(size);
@@ -137,13 +138,13 @@ TEST_F(Buffers, MayBeMoreThanTheMemoryHolds) {
   }
 }
 
-// Of the processor, which has to look for each vertex then.
-TEST_F(Buffers, MayHaveIndicesPastTheirVertices) {
+// The software path has to check each index itself.
+TEST_F(Buffers, IgnoreIndicesPastTheirEnd) {
   const GLXContext software = program.createContext("lnx_SoftwareRendering", "1");
   glXMakeCurrent(program.display, program.createWindow(64, 64), software);
   const float places[] = {-1, -1, 1, -1, 0, 1};
   const GLushort indices[] = {0, 1, 2, 0, 1, 5};
-  glBindBufferARB(GL_ARRAY_BUFFER, 2);  // indices that began as vertices lie in the card's memory
+  glBindBufferARB(GL_ARRAY_BUFFER, 2);  // filled as GL_ARRAY_BUFFER, the indices are in the card's memory
   glBufferDataARB(GL_ARRAY_BUFFER, sizeof indices, indices, GL_STATIC_DRAW);
   glBindBufferARB(GL_ELEMENT_ARRAY_BUFFER, 2);
   glBindBufferARB(GL_ARRAY_BUFFER, 1);
@@ -159,7 +160,7 @@ TEST_F(Buffers, MayHaveIndicesPastTheirVertices) {
   glXDestroyContext(program.display, software);
 }
 
-// One thread fills buffers that the other one deletes at the same time.
+// One thread fills buffers while another deletes them.
 TEST_F(Buffers, AreSharedByThreads) {
   const GLXContext second = program.createContext(context);
   const Window window = program.createWindow(64, 64);
@@ -212,8 +213,8 @@ TEST_F(Buffers, OutliveTheContextThatMadeThem) {
   EXPECT_EQ(contents(bytes.size()), bytes);
 }
 
-TEST_F(Buffers, OfPixelsHaveMemoryToo) {
-  for (int round = 0; round < 40; round++) {  // 16 MiB each: what is deleted must go
+TEST_F(Buffers, RenderbuffersFreeTheirMemory) {
+  for (int round = 0; round < 40; round++) {  // 16 MiB each: deleted ones must free their memory
     GLuint name = 0;
     glGenRenderbuffersEXT(1, &name);
     glBindRenderbufferEXT(GL_RENDERBUFFER_EXT, name);

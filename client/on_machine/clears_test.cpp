@@ -1,4 +1,4 @@
-// Clears, seen by what they let through afterwards and by what is read from them.
+// glClear, tested by draws against the cleared values and by glReadPixels.
 #include <array>
 #include <cmath>
 #include <optional>
@@ -64,14 +64,14 @@ INSTANTIATE_TEST_SUITE_P(, Clears,
 
 bool inside(int x, int y) { return x >= 33 && x < 33 + 50 && y >= 17 && y < 17 + 30; }
 
-TEST_P(Clears, SetWhatTheDepthTestSees) {
+TEST_P(Clears, SetDepthsForLaterTests) {
   glClearDepth(0.5);
   glClear(GL_DEPTH_BUFFER_BIT);
   glClearDepth(0.8);
   clearPart(33, 17, 50, 30, GL_DEPTH_BUFFER_BIT);
   glDepthMask(GL_FALSE);
   glClearDepth(0);
-  glClear(GL_DEPTH_BUFFER_BIT);  // not allowed to
+  glClear(GL_DEPTH_BUFFER_BIT);  // no effect: depth writes are off
 
   glEnable(GL_DEPTH_TEST);
   glColor3f(1, 0, 0);
@@ -88,7 +88,7 @@ TEST_P(Clears, SetWhatTheDepthTestSees) {
   EXPECT_TRUE(isRed(0, 0));
 }
 
-TEST_P(Clears, SetTheStencilBitsThatMayBeWritten) {
+TEST_P(Clears, RespectTheStencilMask) {
   if (!GetParam().stencilBits) GTEST_SKIP() << "no stencil buffer";
   glClearStencil(0x35);
   glClearDepth(0.5);
@@ -112,7 +112,7 @@ TEST_P(Clears, SetTheStencilBitsThatMayBeWritten) {
   EXPECT_FALSE(isRed(32, 17));
 }
 
-TEST_P(Clears, FillAllColorBuffersThatAreDrawnTo) {
+TEST_P(Clears, FillAllDrawBuffers) {
   glDrawBuffer(GL_FRONT_AND_BACK);
   glClearColor(1, 0, 0, 0);
   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
@@ -132,8 +132,7 @@ TEST_P(Clears, FillAllColorBuffersThatAreDrawnTo) {
   }
 }
 
-// The driver draws some clears itself; the program's own drawing goes on as if it had not.
-// Nor do drawings.
+// With an empty scissor box neither clears nor draws write pixels.
 TEST_P(Clears, FillNothingInAnEmptyScissorBox) {
   glClearColor(1, 0, 0, 1);
   glColor3f(1, 0, 0);
@@ -149,7 +148,8 @@ TEST_P(Clears, FillNothingInAnEmptyScissorBox) {
   }
 }
 
-TEST_P(Clears, LeaveTheProgramsStateAlone) {
+// The driver implements some clears as draws, which must not change the application's state.
+TEST_P(Clears, PreserveTheState) {
   glEnable(GL_BLEND);
   glBlendFunc(GL_ONE, GL_ONE);
   glEnable(GL_DEPTH_TEST);
@@ -167,8 +167,8 @@ TEST_P(Clears, LeaveTheProgramsStateAlone) {
   EXPECT_EQ(pixel[2], 0);
 }
 
-// Some cards mark whole blocks as cleared. That must not show, in whatever order clears, draws, stencil
-// values and reads come.
+// Some cards have fast clears, which only mark blocks as cleared. That must not be visible, in whatever order clears,
+// draws, stencil values and reads come.
 std::vector<GLuint> clearedAtRandom(const char* marks) {
   setenv("lnx_PrivateBuffers", "1", 1);
   setenv("lnx_HierarchicalZ", marks, 1);
@@ -223,6 +223,6 @@ std::vector<GLuint> clearedAtRandom(const char* marks) {
   return seen;
 }
 
-TEST(MarkedClears, LookLikeDrawnOnes) { EXPECT_TRUE(clearedAtRandom("1") == clearedAtRandom("0")); }
+TEST(MarkedClears, MatchFullClears) { EXPECT_TRUE(clearedAtRandom("1") == clearedAtRandom("0")); }
 
 }  // namespace

@@ -16,7 +16,7 @@ namespace {
 
 std::string text(GLenum name) { return reinterpret_cast<const char*>(glGetString(name)); }
 
-TEST(Contexts, FirstCurrentShowsTheWholeWindow) {
+TEST(Contexts, FirstMakeCurrentSetsTheViewport) {
   const Program program;
   const Window window = program.createWindow(300, 200);
   const GLXContext context = program.createContext();
@@ -27,7 +27,7 @@ TEST(Contexts, FirstCurrentShowsTheWholeWindow) {
   glGetIntegerv(GL_VIEWPORT, box);
   EXPECT_EQ(std::vector<GLint>(box, box + 4), (std::vector<GLint>{0, 0, 300, 200}));
 
-  // Later ones keep what the program has set.
+  // Later calls of glXMakeCurrent keep the context's state.
   glViewport(1, 2, 3, 4);
   glDepthFunc(GL_GREATER);
   EXPECT_TRUE(glXMakeCurrent(program.display, None, nullptr));
@@ -40,8 +40,8 @@ TEST(Contexts, FirstCurrentShowsTheWholeWindow) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// Interval arithmetic rounds upwards; some loops end only when a sum no longer changes.
-TEST(Contexts, ComeToProgramsThatRoundDifferently) {
+// Interval arithmetic rounds upwards. Loops that end when a sum no longer changes might not end then.
+TEST(Contexts, WorkInAnyRoundingMode) {
   for (const int mode : {FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO}) {
     const pid_t child = fork();
     if (!child) {
@@ -56,8 +56,8 @@ TEST(Contexts, ComeToProgramsThatRoundDifferently) {
   }
 }
 
-// What the driver has noted of the state while it was set must not be missing beside the copied values.
-TEST(Contexts, CopiedStateDrawsAsItDidThere) {
+// Values that the driver derives when state is set must be valid beside copied state, too.
+TEST(Contexts, CopiedStateDrawsTheSame) {
   const Program program;
   const Window window = program.createWindow(16, 16);
   const GLXContext first = program.createContext();
@@ -89,7 +89,7 @@ TEST(Contexts, CopiedStateDrawsAsItDidThere) {
   EXPECT_EQ(pictures[1], pictures[0]);
 }
 
-TEST(Contexts, AWindowOfAnotherVisualIsRefused) {
+TEST(Contexts, WindowOfAnotherVisualIsRejected) {
   const Program plain({GLX_RGBA, GLX_DOUBLEBUFFER}), single({GLX_RGBA, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   const Window window = plain.createWindow(10, 10);
   const GLXContext context = plain.createContext();
@@ -104,8 +104,8 @@ TEST(Contexts, AWindowOfAnotherVisualIsRefused) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// Programs ask a short context what the card can do, and take the first visual for it.
-TEST(Contexts, AWindowHasItsOwnVisualsBuffersAfterAProbe) {
+// Programs query the card's features with a temporary context, for which they take the first visual.
+TEST(Contexts, WindowKeepsItsVisualAfterAProbe) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   for (const std::vector<int>& wanted :
        {std::vector{GLX_RGBA, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8}, {GLX_RGBA}, {GLX_RGBA, GLX_DOUBLEBUFFER}}) {
@@ -125,7 +125,7 @@ TEST(Contexts, AWindowHasItsOwnVisualsBuffersAfterAProbe) {
 }
 
 // A program that draws once, right after it has mapped its window.
-TEST(Contexts, TheFirstPictureShows) {
+TEST(Contexts, FirstFrameOfAMappedWindowIsVisible) {
   for (int i = 0; i < 10; ++i) {
     const Program program;
     const Window window = program.createWindow(100, 100);
@@ -144,8 +144,8 @@ TEST(Contexts, TheFirstPictureShows) {
   }
 }
 
-// Without a glClear, which looks at the window itself.
-TEST(Contexts, TheFirstPictureFillsAWindowThatHasGrown) {
+// Without a glClear, which would check the window's size itself.
+TEST(Contexts, FirstFrameFillsAnEnlargedWindow) {
   const Program program;
   const Window window = program.createWindow(20, 20);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
@@ -161,8 +161,8 @@ TEST(Contexts, TheFirstPictureFillsAWindowThatHasGrown) {
   EXPECT_EQ(corner[1], 255);
 }
 
-// Nothing has changed since the last draw or clear but the window.
-TEST(Contexts, ADrawThatChangesNothingFollowsItsWindow) {
+// Only the window has changed since the last draw or clear.
+TEST(Contexts, DrawWithoutStateChangesFollowsTheWindow) {
   const Program program;
   const Window window = program.createWindow(32, 32);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
@@ -184,8 +184,8 @@ TEST(Contexts, ADrawThatChangesNothingFollowsItsWindow) {
     }
 }
 
-// Programs often end like this.
-TEST(Contexts, AWindowShowsThoughItsProgramOnlyDraws) {
+// Many programs make no other X calls once their window is mapped: the swap has to send the request.
+TEST(Contexts, SwapsFlushXRequests) {
   const Program program;
   const Window window = program.createWindow(10, 10);
   XUnmapWindow(program.display, window);
@@ -202,14 +202,14 @@ TEST(Contexts, AWindowShowsThoughItsProgramOnlyDraws) {
   XCloseDisplay(onlooker);
 }
 
-TEST(Contexts, AWindowMayGoWhileItIsDrawnTo) {
+TEST(Contexts, WindowMayBeDestroyedWhileCurrent) {
   const Program program;
   const GLXContext context = program.createContext();
   const Window window = program.createWindow(100, 100);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
   XDestroyWindow(program.display, window);
   XSync(program.display, False);
-  const GLXContext second = program.createContext();  // looks for windows that are gone
+  const GLXContext second = program.createContext();  // frees the driver's data of destroyed windows
   glFinish();
   glXSwapBuffers(program.display, window);
   EXPECT_TRUE(glXMakeCurrent(program.display, program.createWindow(20, 20), second));
@@ -218,8 +218,8 @@ TEST(Contexts, AWindowMayGoWhileItIsDrawnTo) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// Programs close and open windows as they like, and hold on to the names of old ones.
-TEST(Contexts, AWindowThatIsGoneIsRefused) {
+// Programs close windows at any time and may keep their ids.
+TEST(Contexts, DestroyedWindowIsRejected) {
   const Program program;
   const GLXContext context = program.createContext();
   const Window gone = program.createWindow(100, 100), other = program.createWindow(100, 100);
@@ -260,7 +260,7 @@ void drawInRounds(const Program& program, GLXContext share, std::atomic<int>& go
   }
 }
 
-TEST(Contexts, ThreadsDrawSideBySide) {
+TEST(Contexts, ThreadsDrawInParallel) {
   XInitThreads();
   std::atomic<int> good = 0;
   const auto draw = [&good] { drawInRounds(Program(), nullptr, good); };

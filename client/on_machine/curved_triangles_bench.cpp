@@ -1,8 +1,8 @@
-// Curved triangles per second: made for the card's vertex engine, and transformed by the processor as well.
+// PN triangles per second: tessellated for the chip's vertex engine, and transformed by the CPU as well.
 #include <benchmark/benchmark.h>
 
 #define GL_GLEXT_PROTOTYPES
-// X's macros break the measuring library's header when they come first.
+// X's macros break the benchmark library's header when they come first.
 #include <GL/glx.h>
 
 #include "client/core/gl_zox.h"
@@ -22,7 +22,7 @@ void prepare() {
   glEnable(GL_PN_TRIANGLES_ZOX);
 }
 
-// A level of detail that the chip does not know keeps it from transforming.
+// A maximum LOD that the chip does not support forces the software transform.
 void draw(benchmark::State& state, bool byChip, bool lit, int level) {
   static const bool prepared = (prepare(), true);
   benchmark::DoNotOptimize(prepared);

@@ -1,4 +1,4 @@
-// Triangles that bulge as their normals say, on every road.
+// PN triangles, which curve as their normals say, on every path.
 #define GL_GLEXT_PROTOTYPES
 #include <array>
 #include <cmath>
@@ -20,11 +20,11 @@ Vector operator*(double f, const Vector& a) { return {f * a[0], f * a[1], f * a[
 double dot(const Vector& a, const Vector& b) { return a[0] * b[0] + a[1] * b[1] + a[2] * b[2]; }
 
 constexpr Vector corners[] = {{-0.9, -0.8, 0}, {0.9, -0.8, 0}, {0, 0.9, 0}};
-// Leaning outwards: the surface between them rises.
+// Normals that lean outwards: the surface between them rises.
 constexpr Vector outwards[] = {{-0.48, -0.36, 0.8}, {0.48, -0.36, 0.8}, {0, 0.6, 0.8}};
 constexpr Vector aside[] = {{0.6, 0, 0.8}, {0.6, 0, 0.8}, {0.6, 0, 0.8}};
 
-// The middle of the cubic patch: its corners, each edge's points and the centre point, by the extension's formulas.
+// The middle of the cubic patch, computed from its corners, edge points and centre point by the extension's formulas.
 Vector middle(const Vector (&normals)[3]) {
   Vector edges = {}, sum = {};
   for (int i = 0; i < 3; ++i) {
@@ -39,7 +39,7 @@ Vector middle(const Vector (&normals)[3]) {
   return 1 / 27.0 * (sum + 3 * edges + 6 * center);
 }
 
-// Of the integrated chip's driver they are no part.
+// The driver of the integrated chip does not offer PN triangles.
 bool curvesOffered() {
   return std::strstr(reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS)), "GL_ZOX_pn_triangles");
 }
@@ -107,18 +107,18 @@ INSTANTIATE_TEST_SUITE_P(, CurvedTriangles,
                                          Road{"lnx_HardwareTransform", "0", false},
                                          Road{"lnx_SoftwareRendering", "1", true}));
 
-TEST_P(CurvedTriangles, BulgeAsTheirNormalsSay) {
+TEST_P(CurvedTriangles, CurveWithTheirNormals) {
   if (!offered) return;
   const Vector top = middle(outwards);
   ASSERT_GT(top[2], 0.1);
   for (const GLenum mode : {GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_TRIANGLE_FAN}) {
-    for (const int level : {2, 5}) {  // the middle is one of their vertices
+    for (const int level : {2, 5}) {  // levels with a vertex in the middle
       seti(GL_PN_TRIANGLES_TESSELATION_LEVEL_ZOX, level);
       draw(outwards, mode);
       EXPECT_NEAR(heightAt(top[0], top[1]), top[2], 0.02) << mode << " " << level;
     }
   }
-  // Coarser ones cut through the surface, and without curves it is a plane.
+  // Level 1 cuts through the surface. Without tessellation it is a plane.
   seti(GL_PN_TRIANGLES_TESSELATION_LEVEL_ZOX, 1);
   draw(outwards);
   const double coarse = heightAt(top[0], top[1]);
@@ -138,8 +138,8 @@ TEST_P(CurvedTriangles, BulgeAsTheirNormalsSay) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// Normals that lean along an edge at both ends: the surface goes down and up again, and is level in between.
-TEST_P(CurvedTriangles, AreLitByNormalsOfTheirOwn) {
+// The normals lean along the edge at both ends: the surface falls and rises again, and is level in between.
+TEST_P(CurvedTriangles, AreLitWithQuadraticNormals) {
   if (!offered) return;
   const float position[] = {0, 0, 1, 0}, white[] = {1, 1, 1, 1}, black[] = {0, 0, 0, 1};
   glEnable(GL_LIGHTING);
@@ -158,7 +158,7 @@ TEST_P(CurvedTriangles, AreLitByNormalsOfTheirOwn) {
   EXPECT_NEAR(redAt(0, -0.77), 0.8 * 255, 3);
 }
 
-TEST_P(CurvedTriangles, StandBesideOtherPrimitives) {
+TEST_P(CurvedTriangles, AlternateWithOtherDraws) {
   if (!offered) return;
   const Vector top = middle(outwards);
   constexpr GLfloat quad[] = {0.5f, 0.5f, 0, 0.9f, 0.5f, 0, 0.9f, 0.9f, 0, 0.5f, 0.9f, 0};
@@ -193,7 +193,7 @@ TEST_P(CurvedTriangles, StandBesideOtherPrimitives) {
     EXPECT_NEAR(heightAt(top[0], top[1]), top[2], 0.02) << round;
     EXPECT_EQ(redAt(0, 0), 255) << round;
     if (round == 0) continue;
-    // From now on the program draws both ways.
+    // From now on immediate mode and arrays alternate.
     glBegin(GL_TRIANGLES);
     for (const auto& corner : corners) glVertex3dv(corner.data());
     glEnd();
@@ -205,7 +205,7 @@ TEST_P(CurvedTriangles, StandBesideOtherPrimitives) {
 struct Corner {
   float place[3], normal[3], color[4];
 };
-// A roof of five triangles, as a strip; every other order of them makes other triangles.
+// Five triangles as a strip. Other modes connect the same vertices differently.
 constexpr Corner roof[] = {{{-0.9f, -0.7f, 0.1f}, {-0.5f, -0.3f, 0.8f}, {1, 0, 0, 1}},
                            {{-0.8f, 0.7f, 0}, {-0.4f, 0.4f, 0.8f}, {0, 1, 0, 0.5f}},
                            {{-0.3f, -0.8f, -0.2f}, {-0.1f, -0.4f, 0.9f}, {0, 0, 1, 1}},
@@ -219,7 +219,7 @@ void setMode(GLenum name, GLint value) {
       glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("glPNTrianglesiZOX")))(name, value);
 }
 
-// Level: the same normal everywhere, so that the light does not depend on where it is worked out.
+// `level`: one normal for all vertices, so that lighting does not depend on where it is computed.
 void drawRoof(GLenum mode, void (*between)(int) = nullptr, bool level = false) {
   if (level) setMode(GL_PN_TRIANGLES_NORMAL_MODE_ZOX, GL_PN_TRIANGLES_NORMAL_MODE_LINEAR_ZOX);
   glBegin(mode);
@@ -410,11 +410,11 @@ const struct {
      }},
 };
 
-// A texture with a level of detail that the chip does not know keeps it from transforming.
+// Compares the hardware and the software transform, which a maximum LOD that the chip does not support forces.
 class CurvedRoof : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(, CurvedRoof, testing::Values("1", "0"));
 
-TEST_P(CurvedRoof, LooksTheSameWhoeverMakesIt) {
+TEST_P(CurvedRoof, HardwareMatchesSoftwareTransform) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24});
   const Window window = program.createWindow(size, size);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext("lnx_ILVertexShader", GetParam())));
@@ -462,9 +462,8 @@ TEST_P(CurvedRoof, LooksTheSameWhoeverMakesIt) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// However many there are in one glBegin, and whatever entries took the coordinates before it.
-// Polygons are no triangles. This one has more corners than are gathered at a time.
-TEST_P(CurvedTriangles, LeaveLongPolygonsWhole) {
+// Polygons are not tessellated. This one has more vertices than the driver buffers at a time.
+TEST_P(CurvedTriangles, DoNotSplitLongPolygons) {
   for (const GLenum lines : {GL_FRONT, GL_BACK})
     for (const float turn : {0.06f, -0.06f}) {
       glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
@@ -480,7 +479,8 @@ TEST_P(CurvedTriangles, LeaveLongPolygonsWhole) {
     }
 }
 
-TEST_P(CurvedTriangles, TakeTheLatestCoordinates) {
+// For any number of triangles in one glBegin, whichever entry point has set the coordinates before it.
+TEST_P(CurvedTriangles, UseTheCurrentCoordinates) {
   if (!offered) return;
   const std::string_view text =
       "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.texcoord[0];\nEND";
@@ -502,7 +502,7 @@ TEST_P(CurvedTriangles, TakeTheLatestCoordinates) {
   for (int i = 0; i < 64; ++i) EXPECT_EQ(redAt(i % 8 / 4.0 - 0.95, i / 8 / 4.0 - 0.95), 255) << i;
 }
 
-TEST_P(CurvedTriangles, AnswerForTheirState) {
+TEST_P(CurvedTriangles, CheckTheirParameters) {
   if (!offered) return;
   const auto stateOf = [](GLenum name) {
     GLfloat value = -1;

@@ -1,4 +1,4 @@
-// With the setting ZFillPass a part of a frame is drawn twice, for its depths first. That must not show.
+// With the setting ZFillPass, part of a frame is drawn twice: first only its depths. The image must not change.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -17,7 +17,7 @@ struct Picture {
   std::vector<float> depth = std::vector<float>(size * size);
 };
 
-// Three textures with the dearest filter: the more work a pixel is, the more is drawn for its depth.
+// Three textures with the most expensive filter: the more a pixel costs, the more draws the depth pass has.
 void useTextures() {
   const std::uint8_t texels[2][2][4] = {{{255, 200, 150, 255}, {200, 255, 255, 128}},
                                         {{255, 255, 100, 255}, {180, 220, 255, 255}}};
@@ -83,7 +83,7 @@ const Between scenes[] = {
     {"stencil", [] { glEnable(GL_STENCIL_TEST), glStencilOp(GL_INCR, GL_KEEP, GL_KEEP); }},
 };
 
-// Not by glPopAttrib, which makes everything new.
+// Not with glPopAttrib, which would mark all state dirty.
 void changeBack() {
   for (const GLenum enabled :
        {GL_BLEND, GL_ALPHA_TEST, GL_COLOR_LOGIC_OP, GL_SCISSOR_TEST, GL_LINE_SMOOTH, GL_STENCIL_TEST})
@@ -120,7 +120,7 @@ Picture draw(const char* setting, const Between& between) {
   return picture;
 }
 
-TEST(DepthPrePass, ChangesNoPicture) {
+TEST(DepthPrePass, DoesNotChangeTheImage) {
   for (const Between& scene : scenes) {
     const Picture with = draw("1", scene), without = draw("0", scene);
     EXPECT_TRUE(with.color == without.color) << scene.name;

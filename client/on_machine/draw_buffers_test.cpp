@@ -1,4 +1,4 @@
-// Which buffers a draw reaches, and draws that reach none.
+// Which buffers a draw writes, and draws that write none.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -15,7 +15,7 @@ namespace {
 constexpr int size = 64;
 constexpr float everywhere[] = {-1, -1, 3, -1, -1, 3};
 
-// By the chip, and by the processor.
+// The parameter is lnx_SoftwareRendering: each test runs on the hardware and on the software path.
 class DrawBuffers : public testing::TestWithParam<const char*> {
  protected:
   DrawBuffers() {
@@ -45,7 +45,7 @@ class DrawBuffers : public testing::TestWithParam<const char*> {
 };
 INSTANTIATE_TEST_SUITE_P(, DrawBuffers, testing::Values("0", "1"));
 
-TEST_P(DrawBuffers, AreBothReachedAtOnce) {
+TEST_P(DrawBuffers, FrontAndBackAreWrittenTogether) {
   clear(0, 1, 0);
   glXSwapBuffers(program->display, window);
   clear(1, 0, 0);
@@ -54,7 +54,7 @@ TEST_P(DrawBuffers, AreBothReachedAtOnce) {
   glDrawBuffer(GL_FRONT_AND_BACK);
   clear(0, 0, 1);
   for (const GLenum buffer : {GL_FRONT, GL_BACK}) EXPECT_EQ(pixelOf(buffer), 0x0000FF) << buffer;
-  // Of several outputs the first one goes into both.
+  // With GL_FRONT_AND_BACK, the first of several outputs goes into both buffers.
   constexpr char text[] =
       "!!ARBfp1.0\nOPTION ZOX_draw_buffers;\nMOV result.color[0], fragment.color;\nMOV result.color[1], {0, 0, 1, 1};\n"
       "END\n";
@@ -68,8 +68,8 @@ TEST_P(DrawBuffers, AreBothReachedAtOnce) {
   }
 }
 
-// Each output of a program has its own buffer; everything else goes into all of them.
-TEST_P(DrawBuffers, TakeAnOutputEach) {
+// Each output of a program goes into its own draw buffer. Clears and fixed function write to all of them.
+TEST_P(DrawBuffers, ReceiveOneProgramOutputEach) {
   GLint most = 0;
   glGetIntegerv(GL_MAX_DRAW_BUFFERS_ARB, &most);
   ASSERT_EQ(most, 4);
@@ -112,8 +112,8 @@ TEST_P(DrawBuffers, TakeAnOutputEach) {
   }
 }
 
-// Soft edges, holes and a program's fog are in every output, and one that blending hides leaves the others alone.
-TEST_P(DrawBuffers, AreDrawnToAlike) {
+// Smooth edges, stipples and a program's fog apply to every output. Blending one with alpha 0 leaves the others alone.
+TEST_P(DrawBuffers, ApplyCoverageAndFogToEveryOutput) {
   constexpr char text[] =
       "!!ARBfp1.0\nOPTION ZOX_draw_buffers;\nOPTION ARB_fog_linear;\nMOV result.color[0], program.local[0];\n"
       "MOV result.color[1], {1, 0, 0, 1};\nEND\n";
@@ -153,15 +153,15 @@ TEST_P(DrawBuffers, AreDrawnToAlike) {
     }
 }
 
-TEST_P(DrawBuffers, MayBeNoneWhilePixelsAreRead) {
+TEST_P(DrawBuffers, NoneLeavesTheReadBuffer) {
   clear(1, 0, 1);
   glDrawBuffer(GL_NONE);
   glDrawArrays(GL_TRIANGLES, 0, 3);
   EXPECT_EQ(pixelOf(GL_BACK), 0xFF00FF);
 }
 
-// As shadow maps of leaves are made.
-TEST_P(DrawBuffers, MayBeNoneWhileAlphaDecidesOnDepths) {
+// Shadow maps of foliage are drawn like this.
+TEST_P(DrawBuffers, NoneStillWritesAlphaTestedDepths) {
   const GLubyte texels[][4] = {{255, 255, 255, 0}, {255, 255, 255, 255}};
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
@@ -183,7 +183,7 @@ TEST_P(DrawBuffers, MayBeNoneWhileAlphaDecidesOnDepths) {
   }
 }
 
-TEST_P(DrawBuffers, AreNotReachedByInvalidPrograms) {
+TEST_P(DrawBuffers, InvalidProgramsWriteNothing) {
   clear(0, 0, 1);
   const GLubyte indices[] = {0, 1, 2};
   for (const GLenum target : {GL_VERTEX_PROGRAM_ARB, GL_FRAGMENT_PROGRAM_ARB}) {

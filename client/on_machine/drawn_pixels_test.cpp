@@ -1,4 +1,4 @@
-// glDrawPixels with everything that happens to its fragments, and with pixel transfer, as a program sees it.
+// glDrawPixels: formats, pixel transfer and fragment operations.
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -21,7 +21,7 @@ class DrawnPixels : public testing::Test {
     glClearColor(0, 0, 0, 1);
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
-    glEnable(GL_BLEND);  // so that they are not copied straight into memory
+    glEnable(GL_BLEND);  // keeps the driver from copying images directly into memory
     glBlendFunc(GL_SRC_ALPHA, GL_ONE);
   }
   ~DrawnPixels() override { EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}); }
@@ -37,7 +37,7 @@ class DrawnPixels : public testing::Test {
   Window window;
 };
 
-TEST_F(DrawnPixels, ComeInEveryFormat) {
+TEST_F(DrawnPixels, ConvertEveryFormat) {
   const struct {
     const char* what;
     GLenum format, type;
@@ -63,7 +63,7 @@ TEST_F(DrawnPixels, ComeInEveryFormat) {
   }
 }
 
-TEST_F(DrawnPixels, GoThroughTransferAndTests) {
+TEST_F(DrawnPixels, ApplyPixelTransferZoomAndScissor) {
   const std::uint8_t image[2][2][4] = {{{100, 0, 0, 255}, {0, 100, 0, 255}}, {{0, 0, 100, 255}, {80, 80, 80, 255}}};
   glPixelTransferf(GL_RED_SCALE, 2);
   glPixelTransferf(GL_BLUE_BIAS, 0.25f);
@@ -72,7 +72,7 @@ TEST_F(DrawnPixels, GoThroughTransferAndTests) {
   glPixelZoom(10, -8);
   glWindowPos2i(30, 40);
   glDrawPixels(2, 2, GL_RGBA, GL_UNSIGNED_BYTE, image);
-  glPixelTransferf(GL_RED_SCALE, 1);  // they would hold for reading too
+  glPixelTransferf(GL_RED_SCALE, 1);  // pixel transfer applies to glReadPixels too
   glPixelTransferf(GL_BLUE_BIAS, 0);
   expectColor(30, 39, {200, 0, 64});
   expectColor(39, 32, {200, 0, 64});
@@ -80,7 +80,7 @@ TEST_F(DrawnPixels, GoThroughTransferAndTests) {
   expectColor(30, 40, {0, 0, 0});
   expectColor(29, 39, {0, 0, 0});
   expectColor(40, 39, {0, 0, 0});  // outside of the scissor
-  // What is drawn next has its own state again.
+  // The next draw must use its own state again.
   glDisable(GL_BLEND);
   glColor3f(0, 1, 0);
   glRectf(-1, -1, 1, 1);
@@ -88,8 +88,8 @@ TEST_F(DrawnPixels, GoThroughTransferAndTests) {
   expectColor(40, 39, {0, 0, 0});
 }
 
-// Alone, and taken back alone: nothing else of pixel transfer changes.
-TEST_F(DrawnPixels, GoThroughTheColorMatrix) {
+// The colour matrix alone is set and reset: no other state of pixel transfer changes.
+TEST_F(DrawnPixels, ApplyTheColorMatrix) {
   const GLfloat redToBlue[16] = {0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 0, 0, 0, 0, 1};
   const std::uint8_t image[4] = {200, 100, 0, 255};
   std::uint8_t read[4];
@@ -108,7 +108,7 @@ TEST_F(DrawnPixels, GoThroughTheColorMatrix) {
   }
 }
 
-TEST_F(DrawnPixels, AreAsDeepAsTheRasterPosition) {
+TEST_F(DrawnPixels, HaveTheDepthOfTheRasterPosition) {
   GLint depthBits = 0;
   glGetIntegerv(GL_DEPTH_BITS, &depthBits);
   if (!depthBits) GTEST_SKIP() << "no depth buffer";
@@ -127,7 +127,7 @@ TEST_F(DrawnPixels, AreAsDeepAsTheRasterPosition) {
   }
 }
 
-TEST_F(DrawnPixels, BecomeDepths) {
+TEST_F(DrawnPixels, WriteTheDepthBuffer) {
   const float floats[4] = {0.125f, 0.5f, 0.75f, 1};
   const std::uint32_t integers[4] = {0x20000000, 0x80000000, 0xC0000000, 0xFFFFFFFF};
   const std::uint16_t shorts[4] = {0x2000, 0x8000, 0xC000, 0xFFFF};
@@ -137,7 +137,7 @@ TEST_F(DrawnPixels, BecomeDepths) {
   } images[] = {{GL_FLOAT, floats}, {GL_UNSIGNED_INT, integers}, {GL_UNSIGNED_SHORT, shorts}};
   glEnable(GL_DEPTH_TEST);
   glPixelZoom(5, 3);
-  for (const GLboolean colors : {GL_FALSE, GL_TRUE})  // the chip draws them only without
+  for (const GLboolean colors : {GL_FALSE, GL_TRUE})  // the hardware writes depths only with colours masked
     for (const auto& image : images) {
       glColorMask(colors, colors, colors, colors);
       glClearDepth(0.6);
@@ -151,7 +151,7 @@ TEST_F(DrawnPixels, BecomeDepths) {
     }
 }
 
-TEST_F(DrawnPixels, ShowTheLatestTexels) {
+TEST_F(DrawnPixels, SampleTheLatestTexels) {
   const auto change = [](GLsizei across, int value) {
     const std::vector<std::uint8_t> texels(static_cast<std::size_t>(4 * across * across), std::uint8_t(value));
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, across, across, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
@@ -161,7 +161,7 @@ TEST_F(DrawnPixels, ShowTheLatestTexels) {
   glEnable(GL_TEXTURE_2D);
   glBlendFunc(GL_ONE, GL_ONE);
   const std::array<std::uint8_t, 4> white{255, 255, 255, 255};
-  glRectf(0.9f, 0.9f, 1, 1);  // now the chip has the texture
+  glRectf(0.9f, 0.9f, 1, 1);  // uploads the texture
   for (int x = 1; x < 5; ++x) {
     change(8, 50 * x);
     glWindowPos2i(x, 5);

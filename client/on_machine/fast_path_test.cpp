@@ -1,4 +1,4 @@
-// With the setting FastPath one application's calls have entries of their own. The pictures are the same.
+// The setting FastPath installs specialised entry points for one application. The image must not change.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -18,7 +18,7 @@ struct Vertex {
 
 const void* offset(std::size_t bytes) { return reinterpret_cast<const void*>(bytes); }
 
-// A sheet of 6 by 6 vertices.
+// A grid of 6 by 6 vertices.
 std::vector<Vertex> sheet(float depth, float slope) {
   std::vector<Vertex> vertices;
   for (int y = 0; y < 6; ++y)
@@ -59,7 +59,7 @@ constexpr char fragmentProgram[] =
     "!!ARBfp1.0\nTEMP t; TEX t, fragment.texcoord[0], texture[0], 2D;\n"
     "MAD result.color, t, program.env[2], fragment.color; END";
 
-// The application's frame: depths first, then each light in a box of its own; and between them what it never does.
+// Frames like the application's: each light has its own scissor box. `between` makes calls that it never makes.
 std::vector<std::uint32_t> draw(const char* setting, bool programs, void (*between)()) {
   setenv("lnx_FastPath", setting, 1);
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
@@ -108,7 +108,7 @@ std::vector<std::uint32_t> draw(const char* setting, bool programs, void (*betwe
       glProgramEnvParameter4fvARB(GL_FRAGMENT_PROGRAM_ARB, 2, part);
       glScissor(4 * light, 3 * light, size - 10 * light, size - 6 * light);
       glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(list.size()), GL_UNSIGNED_INT, list.data());
-      // Without the colours of the array, in a part of it, and one index more than whole triangles.
+      // With a constant colour, part of the indices, and one index more than whole triangles have.
       glDisableClientState(GL_COLOR_ARRAY);
       const float color[4] = {0.3f, 0.2f * static_cast<float>(light), 0.5f, 0.5f};
       glColor4fv(color);
@@ -192,7 +192,7 @@ const struct {
      }},
 };
 
-TEST(FastPath, ChangesNoPicture) {
+TEST(FastPath, DoesNotChangeTheImage) {
   for (const auto& other : others)
     for (const bool programs : {false, true}) {
       const std::vector<std::uint32_t> usual = draw("0", programs, other.change);

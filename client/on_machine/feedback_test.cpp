@@ -1,4 +1,4 @@
-// Drawing that answers with values: names under a place, vertices as they would be drawn, the raster position.
+// Draws that return values: selection, feedback and the raster position.
 #include <array>
 #include <cmath>
 
@@ -24,18 +24,18 @@ void quad(float x0, float y0, float x1, float y1, float z) {
   glEnd();
 }
 
-// As programs pick: only what lies in a small part of the picture is hit.
-TEST_F(Answers, NamesWhatLiesUnderAPlace) {
+// Picking: only primitives in a small part of the view are hit.
+TEST_F(Answers, SelectionReturnsNamesAndDepths) {
   std::array<GLuint, 64> hits = {};
   glSelectBuffer(hits.size(), hits.data());
   EXPECT_EQ(glRenderMode(GL_SELECT), 0);
   glMatrixMode(GL_PROJECTION);
-  glScalef(20, 20, 1);  // a tenth of the picture, around (0.5, 0.5)
+  glScalef(20, 20, 1);  // shows 0.45 to 0.55 in both directions
   glTranslatef(-0.5f, -0.5f, 0);
   glMatrixMode(GL_MODELVIEW);
   glInitNames();
   glPushName(1);
-  quad(-1, -1, 0, 0, 0);  // elsewhere
+  quad(-1, -1, 0, 0, 0);  // outside of the view
   glLoadName(2);
   quad(0, 0, 1, 1, 0);
   glPushName(3);
@@ -52,7 +52,7 @@ TEST_F(Answers, NamesWhatLiesUnderAPlace) {
   EXPECT_EQ(std::vector<GLuint>(hits.begin(), hits.begin() + static_cast<long>(expected.size())), expected);
 }
 
-TEST_F(Answers, TellsWhatWouldBeDrawn) {
+TEST_F(Answers, FeedbackReturnsVisibleVertices) {
   std::array<GLfloat, 256> values = {};
   const auto feedback = [&](GLenum type, auto draw) {
     glFeedbackBuffer(values.size(), type, values.data());
@@ -73,7 +73,7 @@ TEST_F(Answers, TellsWhatWouldBeDrawn) {
                               glPassThrough(5);
                               glBegin(GL_POINTS);
                               glVertex2f(0, 0.5f);
-                              glVertex2f(2, 0);  // outside
+                              glVertex2f(2, 0);  // outside of the view
                               glEnd();
                             }),
                    {GL_PASS_THROUGH_TOKEN, 5, GL_POINT_TOKEN, 50, 75, 0.5f, 1, 0.5f, 0, 1}));
@@ -81,14 +81,14 @@ TEST_F(Answers, TellsWhatWouldBeDrawn) {
     glBegin(GL_LINE_STRIP);
     glVertex2f(-1, -1);
     glVertex2f(0, 0);
-    glVertex2f(2, 0);  // cut at the edge
+    glVertex2f(2, 0);  // clipped at the edge
     glEnd();
   });
   EXPECT_TRUE(same(lines, {GL_LINE_RESET_TOKEN, 0, 0, 50, 50, GL_LINE_TOKEN, 50, 50, 100, 50}))
       << testing::PrintToString(lines);
   glEnable(GL_CULL_FACE);
   const auto triangles = feedback(GL_2D, [] {
-    for (const float side : {1.0f, -1.0f}) {  // of the two, one shows its back
+    for (const float side : {1.0f, -1.0f}) {  // one of the two is culled
       glBegin(GL_TRIANGLES);
       glVertex2f(0, 0);
       glVertex2f(side, 0);
@@ -100,12 +100,12 @@ TEST_F(Answers, TellsWhatWouldBeDrawn) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// Nothing is textured meanwhile.
-TEST_F(Answers, TellGeneratedCoordinates) {
+// Texturing is off meanwhile.
+TEST_F(Answers, FeedbackReturnsGeneratedCoordinates) {
   constexpr GLenum normalMap = 0x8511;
   glRotatef(90, 0, 0, 1);
   glTexGeni(GL_S, GL_TEXTURE_GEN_MODE, normalMap);
-  glTexGeni(GL_T, GL_TEXTURE_GEN_MODE, GL_EYE_LINEAR);  // y: what was x before the turn
+  glTexGeni(GL_T, GL_TEXTURE_GEN_MODE, GL_EYE_LINEAR);  // eye y, which is x before the rotation
   glEnable(GL_TEXTURE_GEN_S);
   glEnable(GL_TEXTURE_GEN_T);
   glNormal3f(0, -1, 0);
@@ -114,7 +114,7 @@ TEST_F(Answers, TellGeneratedCoordinates) {
   glRenderMode(GL_FEEDBACK);
   glBegin(GL_LINES);
   glVertex2f(0.25f, 0);
-  glVertex2f(1.75f, 0);  // cut at 1
+  glVertex2f(1.75f, 0);  // clipped at 1
   glEnd();
   EXPECT_EQ(glRenderMode(GL_RENDER), 23);
   const int first = 1 + 7, second = first + 11;
@@ -132,7 +132,7 @@ TEST_F(Answers, TellGeneratedCoordinates) {
   }
 }
 
-TEST_F(Answers, KeepTheRasterPosition) {
+TEST_F(Answers, RasterPositionIsTransformedAndLit) {
   const auto read = [](GLenum name) {
     std::array<float, 4> value = {};
     glGetFloatv(name, value.data());
@@ -148,11 +148,11 @@ TEST_F(Answers, KeepTheRasterPosition) {
   EXPECT_EQ(read(GL_CURRENT_RASTER_COLOR)[1], 1);
 
   glEnable(GL_LIGHTING);
-  glEnable(GL_LIGHT0);  // shines from the viewer: diffuse 0.8, ambient 0.2 of 0.2
+  glEnable(GL_LIGHT0);  // shines from the viewer: 0.8 diffuse, 0.2 * 0.2 ambient
   glNormal3f(0, 0, 1);
   glRasterPos2f(0, 0);
   EXPECT_NEAR(read(GL_CURRENT_RASTER_COLOR)[0], 0.84f, 0.01f);
-  glRectf(-1, -1, 1, 1);  // then the chip alone has seen the new material
+  glRectf(-1, -1, 1, 1);  // after hardware draws, glMaterial does not update what the CPU's lighting has precomputed
   const float none[4] = {}, blue[] = {0, 0, 0.5f, 1};
   glMaterialfv(GL_FRONT_AND_BACK, GL_AMBIENT_AND_DIFFUSE, none);
   glMaterialfv(GL_FRONT_AND_BACK, GL_EMISSION, blue);

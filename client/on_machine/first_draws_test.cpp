@@ -1,5 +1,5 @@
-// Random programs in every language there is, which change from draw to draw: each draw has to be right at once, for a
-// program that loads while it runs shows that one and no other.
+// Random programs in all shading languages, replaced from draw to draw. The first draw after each change must be right:
+// an application that loads programs while it runs shows that one to its user.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -36,7 +36,7 @@ enum Language { FIXED, TEXT, GLSL, OPERATIONS };
 
 struct Form {
   const char *text, *glsl;
-  GLenum operation;  // 0: the language of operations has none
+  GLenum operation;  // 0: OPERATIONS has no such instruction
   int sources;
   float (*value)(const Vec4& a, const Vec4& b, const Vec4& c, std::size_t i);
 };
@@ -68,7 +68,7 @@ const Form forms[] = {
 };
 
 struct Source {
-  char file;  // r, a register; i, an input; p, a parameter
+  char file;  // r: register, i: input, p: parameter
   std::size_t index;
   std::array<std::size_t, 4> select;
   bool negate;
@@ -80,7 +80,8 @@ struct Step {
   Source source[3];
 };
 
-// Four registers, which begin with the parameters, or with what the language of operations can load into them.
+// A random program with four registers. They start with the parameters; OPERATIONS loads coordinates into the first
+// three.
 class Play {
  public:
   Play(std::mt19937& random, Language language) : language_(language) {
@@ -95,8 +96,8 @@ class Play {
       if (!below(3)) step.mask = 1 + static_cast<unsigned>(below(step.mask));
       for (Source& s : step.source) {
         s = {"rrip" [below(4)], below(4), { 0, 1, 2, 3 }, !below(4)};
-        if (language == OPERATIONS && s.file == 'i') s.index = 0;  // the colour
-        // That one reads no more than two constants at a time.
+        if (language == OPERATIONS && s.file == 'i') s.index = 0;  // the primary colour
+        // An operation reads at most two constants.
         if (language == OPERATIONS && &s == &step.source[2]) s.file = 'r';
         if (const std::size_t one = below(language == OPERATIONS ? 3 : 4); !below(3))
           s.select.fill(one);
@@ -107,7 +108,7 @@ class Play {
     }
   }
 
-  // Nothing when numbers become so large that their last bits show.
+  // Empty: a value became so large that rounding errors would show.
   std::optional<Vec4> run(const Four& inputs, const Four& parameters) const {
     Four r = parameters;
     if (language_ == OPERATIONS) std::copy_n(inputs.begin() + 1, 3, r.begin());
@@ -240,8 +241,8 @@ class FirstDraws : public Fragments {
   }
 };
 
-// More of them: DRAWS=5000; others: SEED=2
-TEST_F(FirstDraws, AreRight) {
+// In the environment, DRAWS=5000 sets the number of draws, SEED=2 the seed.
+TEST_F(FirstDraws, MatchTheModel) {
   const auto setting = [](const char* name, int otherwise) {
     const char* const given = std::getenv(name);
     return given ? std::atoi(given) : otherwise;

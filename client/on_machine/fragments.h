@@ -1,4 +1,4 @@
-// For tests of what is drawn into one small window, in which a pixel is a unit.
+// Base of tests that draw into one small window, with pixels as units.
 #pragma once
 
 #include <algorithm>
@@ -38,7 +38,7 @@ class Fragments : public testing::Test {
     if (image) XDestroyImage(image);
     image = XGetImage(program.display, window, 0, 0, size, size, AllPlanes, ZPixmap);
   }
-  // By GL's coordinates.
+  // In GL's window coordinates.
   std::array<int, 3> pixel(int x, int y) const {
     const unsigned long value = XGetPixel(image, x, size - 1 - y);
     return {int(value >> 16 & 255), int(value >> 8 & 255), int(value & 255)};

@@ -1,9 +1,9 @@
-// What fixed function makes of a fragment, from GL calls to the screen.
+// Fixed-function fragment processing, from GL calls to the screen.
 #include "client/on_machine/fragments.h"
 
 namespace {
 
-TEST_F(Fragments, HaveTheVerticesColour) {
+TEST_F(Fragments, InterpolateVertexColors) {
   glBegin(GL_QUADS);
   glColor3f(0, 0, 1);
   glVertex2i(0, 0);
@@ -19,7 +19,7 @@ TEST_F(Fragments, HaveTheVerticesColour) {
     for (const int y : {0, 31, 63}) expect(x, y, {(float(x) + 0.5f) / size, (float(y) + 0.5f) / size, 1}, "ramp");
 }
 
-TEST_F(Fragments, GetTheSecondColourWhenAskedTo) {
+TEST_F(Fragments, AddTheSecondaryColorIfEnabled) {
   glColor3f(0.5f, 0.25f, 0.75f);
   const auto glSecondaryColor = find<PFNGLSECONDARYCOLOR3FPROC>("glSecondaryColor3f");
   glSecondaryColor(0.25f, 0, 0.5f);
@@ -32,7 +32,7 @@ TEST_F(Fragments, GetTheSecondColourWhenAskedTo) {
   expect(5, 5, {0.75f, 0.25f, 1}, "the sum");
 }
 
-TEST_F(Fragments, DisappearInFog) {
+TEST_F(Fragments, BlendWithFog) {
   const auto glFogCoord = find<PFNGLFOGCOORDFPROC>("glFogCoordf");
   const float fog[] = {0, 1, 0.5f, 1};
   glColor3f(1, 0, 0);
@@ -53,8 +53,8 @@ TEST_F(Fragments, DisappearInFog) {
     }
 }
 
-// A sum of colours is no brighter than white when the fog comes.
-TEST_F(Fragments, AreClampedBeforeTheFog) {
+// The sum of the colours is clamped to 1 before the fog is applied.
+TEST_F(Fragments, ClampColorsBeforeFog) {
   glEnable(GL_COLOR_SUM);
   glEnable(GL_FOG);
   glFogi(GL_FOG_MODE, GL_LINEAR);
@@ -67,11 +67,11 @@ TEST_F(Fragments, AreClampedBeforeTheFog) {
   expect(9, 9, {0.5f, 0.375f, 0.5f}, "half in the fog");
 }
 
-TEST_F(Fragments, StayOutWhenTheirAlphaFails) {
+TEST_F(Fragments, AreDiscardedByTheAlphaTest) {
   constexpr bool passes[8][3] = {{},
                                  {true, false, false},
                                  {false, true, false},
-                                 {true, true, false},  // below, equal,
+                                 {true, true, false},  // GL_LEQUAL: alpha below or equal to the reference
                                  {false, false, true},
                                  {true, false, true},
                                  {false, true, true},
@@ -80,7 +80,7 @@ TEST_F(Fragments, StayOutWhenTheirAlphaFails) {
   for (GLenum function = GL_NEVER; function <= GL_ALWAYS; ++function) {
     glClear(GL_COLOR_BUFFER_BIT);
     glAlphaFunc(function, 0.6f);
-    for (int i = 0; i < 3; ++i) {  // above
+    for (int i = 0; i < 3; ++i) {  // alpha below, equal to and above the reference
       glColor4f(1, 1, 1, 0.4f + 0.2f * float(i));
       glRecti(20 * i, 0, 20 * i + 20, size);
     }
@@ -90,8 +90,8 @@ TEST_F(Fragments, StayOutWhenTheirAlphaFails) {
   }
 }
 
-// Two units, each with one colour all over.
-TEST_F(Fragments, PassThroughTheTextureEnvironments) {
+// Two units with textures of a single colour.
+TEST_F(Fragments, ApplyTextureEnvironments) {
   const auto glActiveTexture = find<PFNGLACTIVETEXTUREPROC>("glActiveTexture");
   const auto texture = [&](unsigned unit, GLint format, std::array<std::uint8_t, 4> texel) {
     glActiveTexture(GL_TEXTURE0 + unit);

@@ -1,4 +1,4 @@
-// Levels that GL makes, while parts of the base level change.
+// GL_GENERATE_MIPMAP, while parts of the base level change.
 #include <GL/gl.h>
 #include <GL/glext.h>
 
@@ -20,7 +20,7 @@ Texels levelOf(GLuint texture, int level) {
   return texels;
 }
 
-// As the chip has it, in a window of that size.
+// Draws a level in its own size: the texels that the chip has.
 Texels drawLevel(int level) {
   const int w = std::max(width >> level, 1), h = std::max(height >> level, 1);
   glViewport(0, 0, w, h);
@@ -33,8 +33,8 @@ Texels drawLevel(int level) {
   return pixels;
 }
 
-// Whatever happens in between, they are those that a new texture with the same base level has.
-TEST(GeneratedMipmaps, FollowEveryChange) {
+// After any changes the levels are those of a new texture with the same base level.
+TEST(GeneratedMipmaps, MatchThoseOfANewTexture) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_RED_SIZE, 8, GLX_ALPHA_SIZE, 8});
   ASSERT_TRUE(glXMakeCurrent(program.display, program.createWindow(width, height), program.createContext()));
   std::mt19937 random(1);
@@ -97,7 +97,7 @@ TEST(GeneratedMipmaps, FollowEveryChange) {
       for (int i = 0; i < std::min(levels, last + 1); ++i) {
         const Texels expected = levelOf(2, i), shown = (glBindTexture(GL_TEXTURE_2D, 1), drawLevel(i));
         ASSERT_EQ(levelOf(1, i), expected) << std::hex << format << std::dec << ", level " << i << " after " << story;
-        // Queries answer a luminance as red alone.
+        // glGetTexImage returns luminance in the red channel alone.
         const GLuint channels = format == GL_LUMINANCE8 ? 0xFF : ~0u;
         ASSERT_TRUE(std::ranges::equal(shown, expected, [=](GLuint a, GLuint b) { return !((a ^ b) & channels); }))
             << std::hex << format << std::dec << ", level " << i << " shown after " << story;

@@ -1,5 +1,5 @@
-// Images of chance through filters, tables and matrices of chance, by the chip and by the processor.
-// IMAGING_ROADS=SEED,COUNT runs others.
+// Images through random filters, tables and matrices, on the hardware and on the software path.
+// IMAGING_ROADS=SEED,COUNT in the environment selects others.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -22,7 +22,7 @@ using Picture = std::vector<std::uint8_t>;
 
 struct Transfer {
   std::mt19937 chance;
-  std::string what;  // in words, for a failure
+  std::string what;  // description for failure messages
 
   int below(int limit) { return int(chance() % unsigned(limit)); }
   template <class Value, std::size_t count>
@@ -170,7 +170,7 @@ std::vector<Result> run(const char* software, unsigned first, unsigned count) {
   return results;
 }
 
-TEST(ImagingRoads, LeadToOnePicture) {
+TEST(ImagingRoads, HardwareMatchesSoftware) {
   unsigned first = 1, count = 150;
   if (const char* chosen = std::getenv("IMAGING_ROADS")) std::sscanf(chosen, "%u,%u", &first, &count);
   const std::vector<Result> chip = run("0", first, count), processor = run("1", first, count);

@@ -1,4 +1,4 @@
-// The imaging subset on images that are drawn. Only cards for workstations have it.
+// The imaging subset in glDrawPixels and glCopyPixels. Only workstation cards offer it.
 #include <algorithm>
 #include <cstring>
 #include <vector>
@@ -25,7 +25,7 @@ class Imaging : public testing::Test {
 
   float at(int x, int y, int channel) const { return image[std::size_t((y * width + x) * 3 + channel)]; }
 
-  // `expected` gives what a pixel of the image becomes.
+  // `expected` returns a channel of the image after pixel transfer.
   template <class Expected>
   void drawAndCompare(int resultWidth, int resultHeight, Expected expected) {
     glWindowPos2i(left, low);
@@ -51,7 +51,7 @@ class Imaging : public testing::Test {
   std::vector<float> image = std::vector<float>(width * height * 3);
 };
 
-TEST_F(Imaging, FiltersAndLooksUp) {
+TEST_F(Imaging, ConvolvesAndAppliesColorTables) {
   float kernel[27], table[256 * 3];
   for (int i = 0; i < 27; ++i) kernel[i] = float(i * 7 % 5) / 20;
   for (int i = 0; i < 256; ++i)
@@ -68,7 +68,7 @@ TEST_F(Imaging, FiltersAndLooksUp) {
   });
 }
 
-TEST_F(Imaging, TakesAsManyPassesAsAFilterNeeds) {
+TEST_F(Imaging, SplitsLargeFiltersIntoPasses) {
   std::vector<float> kernel(7 * 9);
   for (std::size_t i = 0; i < kernel.size(); ++i) kernel[i] = float(i % 4) / 90;
   glConvolutionFilter2D(GL_CONVOLUTION_2D, GL_LUMINANCE, 7, 9, GL_LUMINANCE, GL_FLOAT, kernel.data());
@@ -84,8 +84,8 @@ TEST_F(Imaging, TakesAsManyPassesAsAFilterNeeds) {
   });
 }
 
-// On pictures a filter of a single dimension does nothing.
-TEST_F(Imaging, ScalesAfterFiltersOnly) {
+// One-dimensional filters do not apply to images, and the scale after the convolution needs a filter.
+TEST_F(Imaging, ScalesOnlyAfterConvolution) {
   const float kernel[2] = {0.5f, 0.25f};
   glConvolutionFilter1D(GL_CONVOLUTION_1D, GL_LUMINANCE, 2, GL_LUMINANCE, GL_FLOAT, kernel);
   glEnable(GL_CONVOLUTION_1D);
@@ -94,7 +94,7 @@ TEST_F(Imaging, ScalesAfterFiltersOnly) {
   glDisable(GL_CONVOLUTION_1D);
 }
 
-TEST_F(Imaging, GoesWithCopiesToo) {
+TEST_F(Imaging, AppliesToCopies) {
   glWindowPos2i(left, low);
   glDrawPixels(width, height, GL_RGB, GL_FLOAT, image.data());
   float table[256 * 3];
@@ -102,7 +102,7 @@ TEST_F(Imaging, GoesWithCopiesToo) {
     for (int c = 0; c < 3; ++c) table[3 * i + c] = c ? float(i) / 255 / float(c) : 1 - float(i) / 255;
   glColorTable(GL_COLOR_TABLE, GL_RGB, 256, GL_RGB, GL_FLOAT, table);
   glEnable(GL_COLOR_TABLE);
-  const int x0 = 30, y0 = 15;  // over a corner of what is copied
+  const int x0 = 30, y0 = 15;  // overlaps a corner of the source
   glWindowPos2i(x0, y0);
   glCopyPixels(left, low, width, height, GL_COLOR);
   glDisable(GL_COLOR_TABLE);
@@ -118,8 +118,8 @@ TEST_F(Imaging, GoesWithCopiesToo) {
   EXPECT_EQ(wrong, 0);
 }
 
-// The mean of one colour is that colour, up to the edges.
-TEST_F(Imaging, FiltersWhatItMakesSmaller) {
+// The mean of a uniform image is that image, up to its edges.
+TEST_F(Imaging, ConvolvesMinifiedImages) {
   constexpr int filter = 11, large = 41, small = 20;
   const std::vector<float> mean(filter * filter, 1.0f / (filter * filter)), grey(large * large, 0.75f);
   glConvolutionFilter2D(GL_CONVOLUTION_2D, GL_LUMINANCE, filter, filter, GL_LUMINANCE, GL_FLOAT, mean.data());
@@ -136,8 +136,8 @@ TEST_F(Imaging, FiltersWhatItMakesSmaller) {
   EXPECT_NEAR(most, 191, 2);
 }
 
-// Also those that wait for a first draw, and while another context draws.
-TEST_F(Imaging, KeepsTheTablesOfPixelMaps) {
+// Also for maps that no draw has used yet, and while another context draws.
+TEST_F(Imaging, KeepsPixelMapsOfEachContext) {
   const GLXContext first = glXGetCurrentContext(), second = program.createContext();
   glXMakeCurrent(program.display, window, second);
   const std::vector<GLubyte> grey(16 * 16 * 4, 100);
@@ -150,7 +150,7 @@ TEST_F(Imaging, KeepsTheTablesOfPixelMaps) {
     glXMakeCurrent(program.display, window, second);
     glWindowPos2i(0, 0);
     glDrawPixels(16, 16, GL_RGBA, GL_UNSIGNED_BYTE, grey.data());
-    glXMakeCurrent(program.display, window, first);  // it reads without maps
+    glXMakeCurrent(program.display, window, first);  // this context reads without maps
     GLubyte pixel[4];
     glReadPixels(9, 9, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
     EXPECT_NEAR(pixel[0], 255 * value / 2, 2);
@@ -159,8 +159,8 @@ TEST_F(Imaging, KeepsTheTablesOfPixelMaps) {
   }
 }
 
-// The copy's shader has constants in the same places.
-TEST_F(Imaging, LeavesTheColorsOfTextureEnvironments) {
+// The shader of the texture copy has its constants in the same registers.
+TEST_F(Imaging, PreservesTextureEnvironmentColors) {
   const std::vector<GLubyte> white(4 * 4 * 4, 255);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, white.data());

@@ -1,9 +1,9 @@
-// What display lists save: the same geometry by glBegin and glEnd in each frame, and from a list. The time is the
-// whole machine's, the processor's time that of the program alone.
+// What display lists save: the same geometry with glBegin and glEnd in each frame, and from a list. Real time is that
+// of the whole machine, CPU time that of the program alone.
 #include <benchmark/benchmark.h>
 
 #define GL_GLEXT_PROTOTYPES
-// X's macros break the measuring library's header when they come first.
+// X's macros break the benchmark library's header when they come first.
 #include <GL/gl.h>
 #include <GL/glext.h>
 #include <GL/glx.h>
@@ -25,7 +25,7 @@ struct Window {
   }
 };
 
-// A point of a wavy sheet with `n` by `n` fields, with its normal.
+// A vertex and its normal on a wavy surface of `n` by `n` cells.
 void point(int x, int y, int n) {
   const float u = 2 * static_cast<float>(x) / static_cast<float>(n) - 1,
               v = 2 * static_cast<float>(y) / static_cast<float>(n) - 1;
@@ -44,7 +44,7 @@ void triangles() {
         point(x + dx, y + dy, fields);
   glEnd();
 }
-// As modelling programs write them, ten points each.
+// Strips of ten vertices, as modelling programs draw them.
 void strips() {
   for (int y = 0; y < fields; ++y)
     for (int x = 0; x < fields; x += 4) {
@@ -61,7 +61,7 @@ void quads() {
       glEnd();
     }
 }
-// Each with a colour that is given once.
+// Quads with one colour each.
 void coloredQuads() {
   glEnable(GL_COLOR_MATERIAL);
   for (int y = 0; y < fields; ++y)
@@ -81,7 +81,7 @@ void lineStrips() {
       glEnd();
     }
 }
-// Each with a colour of its own, between two changes of the matrix: what a list cannot put together.
+// Strips with their own colours and matrices, which a list cannot merge.
 void parts() {
   for (int part = 0; part < 500; ++part) {
     glPushMatrix();
@@ -122,14 +122,14 @@ void fromList(benchmark::State& state, void (*geometry)()) {
   frames(state, [] { glCallList(1); });
   glDeleteLists(1, 1);
 }
-// Out of sight.
+// Outside of the view.
 void fromListBehind(benchmark::State& state, void (*geometry)()) {
   glPushMatrix();
   glTranslatef(0, 5, 0);
   fromList(state, geometry);
   glPopMatrix();
 }
-// A list for each quadrangle, as for letters and symbols.
+// A list for each quad, as for glyphs and symbols.
 void manyLists(benchmark::State& state) {
   settle();
   constexpr int lists = 2000;
@@ -145,7 +145,7 @@ void manyLists(benchmark::State& state) {
   });
   glDeleteLists(1, lists);
 }
-// Made anew for each frame, and drawn once.
+// Compiled again in each frame, and drawn once.
 void shortLived(benchmark::State& state, void (*geometry)()) {
   settle();
   frames(state, [geometry] {

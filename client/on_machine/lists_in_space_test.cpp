@@ -1,6 +1,6 @@
-// Random lists in a perspective view, much of it out of sight, with feedback and selection in between: the processor
-// takes over from the chip and gives back each time, and the next picture must not know. LISTS_IN_SPACE=1000 draws as
-// many scenes.
+// Random lists in a perspective view that clips much of them, with feedback and selection in between: each of these
+// switches to the software path and back, which must not affect the next image. LISTS_IN_SPACE=1000 in the environment
+// draws as many scenes.
 #include <GL/gl.h>
 
 #include <cstdlib>
@@ -66,7 +66,7 @@ class Scene {
     const float x = around(6), y = around(4), z = around(8), extent = 0.2f + static_cast<float>(upTo(16)) / 8;
     const auto comes = [this](int often, int i) { return often == 3 || (often == 2 && !i) || (often == 1 && oneOf(4)); };
     const GLenum mode = oneOf(2) ? GL_TRIANGLES : GLenum(upTo(9));
-    // It crosses itself: which way it faces depends on where the end of a command buffer cuts it.
+    // It crosses itself: its facing depends on where the end of a command buffer splits it.
     if (mode == GL_POLYGON) count = std::min(count, 20);
     glBegin(mode);
     for (int i = 0; i < count; i++) {
@@ -128,7 +128,7 @@ Outcome outcomeOf(unsigned seed) {
 
 using ListsInSpace = Fragments;
 
-TEST_F(ListsInSpace, DrawTheSameWhenTheyArePacked) {
+TEST_F(ListsInSpace, DrawTheSameWhenPacked) {
   const char* const wanted = std::getenv("LISTS_IN_SPACE");
   const unsigned seeds = wanted ? static_cast<unsigned>(std::atoi(wanted)) : 40;
   GLXContext contexts[2];
@@ -160,7 +160,7 @@ TEST_F(ListsInSpace, DrawTheSameWhenTheyArePacked) {
       const GLubyte *plain = &outcomes[0].picture[i], *packed = &outcomes[1].picture[i];
       different += std::abs(plain[0] - packed[0]) > 3 || std::abs(plain[1] - packed[1]) > 3;
     }
-    EXPECT_LE(different, 6) << "seed " << seed;  // where two surfaces meet
+    EXPECT_LE(different, 6) << "seed " << seed;  // where two surfaces intersect
     EXPECT_EQ(outcomes[0].feedback, outcomes[1].feedback) << "seed " << seed;
     EXPECT_EQ(outcomes[0].hits, outcomes[1].hits) << "seed " << seed;
   }

@@ -1,5 +1,5 @@
-// A primitive that outgrows its command buffer goes on in the next one. Its vertices keep the attributes that were
-// given long before them, as if each had brought its own.
+// A primitive that exceeds its command buffer continues in the next one. Its vertices keep the attributes that were set
+// before the split.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -58,7 +58,7 @@ TEST_F(LongPrimitives, KeepTheirColors) {
       glEnd();
     }
     const std::vector<std::uint8_t> expected = picture();
-    for (int before = 0; before < 2; ++before) {  // the buffers end at other vertices each time
+    for (int before = 0; before < 2; ++before) {  // splits the primitive at other vertices
       glClear(GL_COLOR_BUFFER_BIT);
       glFinish();
       for (int i = 0; i < 70 * before; ++i) glNormal3f(0, 0, 1);
@@ -77,8 +77,9 @@ TEST_F(LongPrimitives, KeepTheirColors) {
   }
 }
 
-// Added colours show what is drawn twice: the edge at which a polygon is cut, or its corners there. A pattern runs on.
-TEST_F(LongPrimitives, ShowNoBreaks) {
+// Additive blending shows what is drawn twice: the edge at which a polygon is split, or its corners there. Line
+// stipples continue.
+TEST_F(LongPrimitives, AreSplitWithoutSeams) {
   glEnable(GL_BLEND);
   glBlendFunc(GL_ONE, GL_ONE);
   glLineStipple(2, 0x1F35);
@@ -107,15 +108,15 @@ TEST_F(LongPrimitives, ShowNoBreaks) {
   }
 }
 
-// However its vertices come, and whether GL or a program places them.
-TEST_F(LongPrimitives, GoOnWithTheirPattern) {
+// With glVertex and with arrays, with fixed function and with a vertex program.
+TEST_F(LongPrimitives, ContinueTheirLineStipple) {
   constexpr int count = 9000;
   std::vector<std::array<float, 2>> curve;
   for (int i = 0; i < count; ++i) {
     const double angle = 4 * std::numbers::pi * i / count, radius = size * (0.15 + 0.3 * i / count);
     curve.push_back({float(size / 2 + radius * std::cos(angle)), float(size / 2 + radius * std::sin(angle))});
   }
-  // The places come as texture coordinates.
+  // The program reads positions from texture coordinates.
   static constexpr char text[] =
       "!!ARBvp1.0\nPARAM m[4] = {state.matrix.mvp};\nDP4 result.position.x, m[0], vertex.texcoord[1];\n"
       "DP4 result.position.y, m[1], vertex.texcoord[1];\nMOV result.position.zw, vertex.texcoord[1];\n"
@@ -149,8 +150,8 @@ TEST_F(LongPrimitives, GoOnWithTheirPattern) {
   EXPECT_GT(std::ranges::count(expected, 255), size);
 }
 
-// Called one by one, from a buffer that the chip still reads, in a list and while that is compiled.
-TEST_F(LongPrimitives, AreTheSameInLists) {
+// With glVertex and from a buffer that the chip still reads, in a list and while that is compiled.
+TEST_F(LongPrimitives, DrawTheSameFromLists) {
   struct Corner {
     GLfloat coordinates[2], normal[3], color[4], place[3];
   };
@@ -227,8 +228,8 @@ TEST_F(LongPrimitives, AreTheSameInLists) {
   }
 }
 
-// Far more attributes than a buffer holds may come before a vertex, which takes the last ones.
-TEST_F(LongPrimitives, MayHaveManyAttributesBetweenTheirVertices) {
+// More attributes than a command buffer holds may come before a vertex, which uses the last ones.
+TEST_F(LongPrimitives, AcceptManyAttributesBetweenVertices) {
   constexpr GLint corners[][2] = {{0, 0}, {2 * size, 0}, {0, 2 * size}};
   for (const GLenum mode : {GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_POLYGON}) {
     glClear(GL_COLOR_BUFFER_BIT);
@@ -246,8 +247,8 @@ TEST_F(LongPrimitives, MayHaveManyAttributesBetweenTheirVertices) {
   }
 }
 
-// Wherever the buffer ends, what was set on the way is set behind glEnd, and nothing else is.
-TEST_F(LongPrimitives, LeaveTheStateAsItWasSet) {
+// Wherever the command buffer ends: after glEnd the state is what the calls have set, and nothing else.
+TEST_F(LongPrimitives, KeepStateSetWhileTheyAreOpen) {
   int open = 0, lost = 0, old = 0;
   for (int length = 6000; length < 11500; length += 10) {
     glBegin(GL_LINE_LOOP);

@@ -1,4 +1,4 @@
-// Memory that the chip and the processor share. The test looks into the driver that its program has loaded.
+// Memory that the chip and the CPU share. The test calls routines inside the driver that its own process has loaded.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "client/on_machine/program.h"
-// These bring X's headers along, whose macros would break the test library's.
+// These include X's headers, whose macros would break the test library's.
 #include "abi/glapi.h"
 #include "abi/ring.h"
 #include "client/context/chip/packets.h"
@@ -37,7 +37,7 @@ class Memory : public testing::Test {
     pciExpress = std::strstr(reinterpret_cast<const char*>(glGetString(GL_RENDERER)), "5B60");
   }
 
-  // On the chip's 2D engine.
+  // Copies dwords with the chip's 2D engine.
   void copy(std::uint32_t from, std::uint32_t to, std::uint32_t words) {
     QSConnection* qs = ctx->entry.qs;
     IndirectBuffer* buffer;
@@ -49,7 +49,7 @@ class Memory : public testing::Test {
          {std::pair{0x15ACu, from}, {0x15B0u, 0u}, {0x1704u, 0u}, {0x1404u, to}, {0x1408u, 0u}, {0x1700u, 0u}})
       out = writeRegister(out, address, value);
     for (const std::uint32_t word : {operationHeader(OP_BLIT, 3), 0u, 0u, words << 16 | 1}) *out++ = word;
-    qs->drawable = nullptr;  // no window cuts it
+    qs->drawable = nullptr;  // not clipped to a window
     Stamp stamp, done = 0;
     DRIVER(tnxX11SendQsList)(qs, &buffer, static_cast<std::uint32_t>(out - list) * 4, &stamp);
     while (done < stamp) DRIVER(__tnxDRMGetTimeStamps)(qs->connection, nullptr, &done);
@@ -61,7 +61,7 @@ class Memory : public testing::Test {
   bool pciExpress = false;
 };
 
-TEST_F(Memory, IsOneForChipAndProcessorWhateverItsPurpose) {
+TEST_F(Memory, IsSharedForEverySurfaceType) {
   static ManagedSurface* owned[2];
   const SurfaceOps ops{.surface = [](void* owner) { return *static_cast<ManagedSurface**>(owner); },
                        .attach = [](void* owner, ManagedSurface* s) { *static_cast<ManagedSurface**>(owner) = s; }};
@@ -92,8 +92,8 @@ TEST_F(Memory, IsOneForChipAndProcessorWhateverItsPurpose) {
   EXPECT_EQ(DRIVER(tnx_x11_VmmFreeSurface)(ctx, ctx->entry.draw, &foreign, nullptr), 1);
 }
 
-// Textures for more memory than there is.
-TEST_F(Memory, MovesToWhoeverNeedsIt) {
+// Textures that need more memory than there is.
+TEST_F(Memory, EvictsTexturesWhenFull) {
   struct Texture {
     ManagedSurface* surface;
     int lost;
@@ -106,7 +106,7 @@ TEST_F(Memory, MovesToWhoeverNeedsIt) {
   for (Texture& texture : textures) {
     ASSERT_EQ(DRIVER(tnxX11AllocateManagedSurface)(ctx, &ops, size, 1, 0, 0, &texture), 1);
     texture.surface->residency = 1;
-    glFlush();  // writes something that the chip will do with the texture in use
+    glFlush();  // emits commands, whose fence then protects the texture
     DRIVER(tnxX11UnlockSurface)(ctx, texture.surface, ctx->chipContext.commands.tracker);
   }
   for (Texture& texture : textures) {
@@ -119,8 +119,8 @@ TEST_F(Memory, MovesToWhoeverNeedsIt) {
   EXPECT_EQ(textures[39].lost, 1) << "only when it was deleted";
 }
 
-// A model of 90 MB has to be drawn too. With less data its buffer is the card's again.
-TEST_F(Memory, TakesBufferObjectsOfAnySize) {
+// A buffer that is too large for the card must be drawn too. With less data it moves back to the card.
+TEST_F(Memory, HoldsBufferObjectsOfAnySize) {
   const auto& bound = ctx->vertex.arrays.bufferBindings[BUFFER_ARRAY];
   glBindBufferARB(GL_ARRAY_BUFFER, 1);
   glVertexPointer(2, GL_FLOAT, 0, nullptr);
@@ -143,8 +143,8 @@ TEST_F(Memory, TakesBufferObjectsOfAnySize) {
   EXPECT_EQ(shrunkIsOnCard, bound->storage.video != nullptr);
 }
 
-// As when many programs run. Their contexts never give back what they hold.
-TEST_F(Memory, HoldsCommandsWhenOthersHaveAllBuffers) {
+// As with many running programs: their contexts never release their command buffers.
+TEST_F(Memory, HoldsCommandsWithoutFreeBuffers) {
   const DRMConnection& connection = *ctx->entry.qs->connection;
   constexpr std::uint32_t stranger = 0x7FFFFFFF;
   for (std::uint32_t i = 0; i < connection.buffers->count; ++i)
@@ -168,8 +168,8 @@ TEST_F(Memory, HoldsCommandsWhenOthersHaveAllBuffers) {
     exchangeWord(connection.buffers->buffers[i].owner, stranger, 0);
 }
 
-// A swap returns when the chip has a few frames left to draw, however long they last.
-TEST_F(Memory, ShowsWhatWasSwappedAFewFramesAgo) {
+// A swap returns when the chip has only a few frames left to draw, however long they take.
+TEST_F(Memory, SwapsAreThrottled) {
   glEnable(GL_BLEND);
   glBlendFunc(GL_ONE, GL_ONE);
   const RingState& ring = *ctx->entry.qs->connection->state;
@@ -184,7 +184,7 @@ TEST_F(Memory, ShowsWhatWasSwappedAFewFramesAgo) {
   EXPECT_LE(issued - completed, 3 * (issued - before));
 }
 
-TEST_F(Memory, CanBeReadBackFromTheScreen) {
+TEST_F(Memory, FrontBufferCanBeReadBack) {
   glDrawBuffer(GL_FRONT);
   glClearColor(1, 0, 0, 1);
   glClear(GL_COLOR_BUFFER_BIT);
@@ -212,7 +212,7 @@ TEST_F(Memory, CanBeReadBackFromTheScreen) {
   const auto last = [](const std::vector<std::uint8_t>& pixels, std::size_t bytes) {
     return std::vector<int>(pixels.end() - std::ptrdiff_t(bytes), pixels.end() - std::ptrdiff_t(bytes) + 3);
   };
-  // Blue, the lowest row, comes first, unless the order is kept.
+  // The lowest row, which is blue, comes first, unless the conversion keeps the order.
   const auto plain = read(0x400, 4);
   EXPECT_EQ(plain[0], 255);
   EXPECT_EQ(plain[width * 4], 0);
@@ -222,7 +222,7 @@ TEST_F(Memory, CanBeReadBackFromTheScreen) {
   EXPECT_EQ(last(read(0x800, 3), 3), (std::vector<int>{0, 0, 255}));
   EXPECT_EQ(last(read(0x2000, 4), 4), (std::vector<int>{255, 0, 0}));
 
-  // More rows than the chip copies at once.
+  // More rows than fit into the staging buffer.
   const std::uint32_t size = std::exchange(ctx->entry.draw->screen->staging.size, 64 * 200);
   EXPECT_EQ(read(0x400, 4), plain);
   ctx->entry.draw->screen->staging.size = size;

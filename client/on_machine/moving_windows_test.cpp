@@ -1,5 +1,5 @@
-// A window that is dragged and resized while its program goes on drawing. What comes late must not land where it was:
-// there it would stay, on other windows. The chip, which refuses what lies outside of its memory, judges too.
+// A window is moved and resized while its program draws. Late draws must not reach its old position, where they would
+// stay on top of other windows. The chip also reports accesses outside of its memory.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -63,7 +63,7 @@ class Calls {
       case 6:
         return glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, x, y, 1 << below(7), 1 << below(7), 0);
       default:
-        // Where the processor draws, each primitive goes by the window's place.
+        // The software rasteriser uses the window's position for each primitive.
         glBegin(GL_TRIANGLES);
         for (int i = 0; i < 12; ++i) glColor3ub(255, 255, GLubyte(20 * i)), glVertex2i(below(most), below(most));
         glEnd();
@@ -82,7 +82,7 @@ class MovingWindows : public testing::TestWithParam<const char*> {
   ~MovingWindows() override { unsetenv("lnx_SoftwareRendering"); }
 };
 
-TEST_P(MovingWindows, LeaveNothingBehind) {
+TEST_P(MovingWindows, LeaveNoPixelsBehind) {
   XInitThreads();
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8}), others;
   XSetWindowAttributes attributes{};

@@ -1,4 +1,4 @@
-// Several programs share the chip, and any of them may die in the middle.
+// Several processes share the chip, and each of them may die at any time.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -18,7 +18,7 @@ extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
 
 namespace {
 
-// Draws until it is killed, and says each time that it has drawn.
+// A process that draws until it is killed and reports each frame.
 struct Neighbour {
   Neighbour() {
     int pipes[2];
@@ -55,7 +55,7 @@ void drawFrame(const Program& program, Window window) {
   glXSwapBuffers(program.display, window);
 }
 
-TEST(Neighbours, OutliveEachOther) {
+TEST(Neighbours, SurviveKilledProcesses) {
   const Program program;
   const Window window = program.createWindow(100, 100, 200);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
@@ -64,22 +64,22 @@ TEST(Neighbours, OutliveEachOther) {
     ASSERT_TRUE(neighbour.hasDrawn(20 + i));
     for (int frame = 0; frame < 20; frame++) drawFrame(program, window);
   }
-  // More than there are command buffers.
+  // More frames than there are command buffers.
   for (int frame = 0; frame < 200; frame++) drawFrame(program, window);
   glFinish();
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// Whenever one is stopped or killed, and although a child that it has forked keeps its files open. A program has no
-// lock that others need while it waits for the chip; if it is stopped while it writes to the ring, the kernel lets it
-// do that first.
-TEST(Neighbours, DrawOnWhateverOneDoes) {
+// One process is stopped or killed at any moment, while a child that it has forked keeps its files open. Processes hold
+// no lock while they wait for the chip; if one is stopped while it writes to the ring, the kernel lets it finish that
+// first.
+TEST(Neighbours, KeepDrawingWhileOneIsStopped) {
   for (unsigned time = 0; time < 3; time++) {
     const Neighbour neighbour;
     ASSERT_TRUE(neighbour.hasDrawn(2));
     const pid_t other = fork();
     if (!other) {
-      alarm(60);  // for a busy computer; those that freeze do so for ever
+      alarm(60);  // enough on a busy computer; a deadlock lasts for ever
       std::mt19937 dice(time);
       const Program own;
       const Window window = own.createWindow(50, 50, 200);
@@ -114,9 +114,9 @@ int wrongFrames(const Program& program, Window window, float red, int frames) {
   return wrong;
 }
 
-// The server paints what a shrunken window leaves free, and frames that the chip still has to show come before that.
-// Its own drawing just before makes the program wait for its turn.
-TEST(Neighbours, LeaveNothingWhereTheyShrink) {
+// The server repaints the area that a shrinking window uncovers. Frames that are still queued must be copied before
+// that. The server's own drawing just before makes the program wait for the lock.
+TEST(Neighbours, LeaveNoPixelsWhenShrinking) {
   constexpr unsigned large = 300, small = 20;
   const Program desktop;
   Display* const display = desktop.display;
@@ -156,8 +156,8 @@ TEST(Neighbours, LeaveNothingWhereTheyShrink) {
   XFreeGC(display, gc);
 }
 
-// They open a display of their own, while their parent's context is still current in them.
-TEST(Neighbours, MayBeForkedByAProgramThatDraws) {
+// The children open their own display, while their parent's context is still current in them.
+TEST(Neighbours, DrawInForkedChildren) {
   const Program program;
   const Window window = program.createWindow(100, 100);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
@@ -180,8 +180,8 @@ TEST(Neighbours, MayBeForkedByAProgramThatDraws) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// The child has none of the other threads, and none of what they held.
-TEST(Threads, WorkOnWhileTheProgramForks) {
+// The child has no copies of the other threads, nor may it wait for locks that they held.
+TEST(Threads, KeepWorkingDuringFork) {
   XInitThreads();
   std::atomic<bool> ready = false, over = false;
   std::thread compiler([&] {
@@ -214,8 +214,8 @@ TEST(Threads, WorkOnWhileTheProgramForks) {
   compiler.join();
 }
 
-// exit() waits for no thread. What the drivers need may not be gone by then; the X library's own locks are.
-TEST(Threads, DrawOnWhileTheProgramEnds) {
+// exit() does not wait for threads. What the drivers need must still be valid then; the X library's own locks are not.
+TEST(Threads, KeepDrawingDuringExit) {
   for (int time = 0; time < 4; time++) {
     int errors[2];
     ASSERT_EQ(pipe(errors), 0);
@@ -248,8 +248,8 @@ TEST(Threads, DrawOnWhileTheProgramEnds) {
   }
 }
 
-// The first thing that goes at exit() is the lock that the X library has for the whole process.
-TEST(Threads, DrawWithoutTheLockOfTheXLibrary) {
+// exit() first destroys the X library's lock for the whole process.
+TEST(Threads, DrawWithoutTheXLibrarysLock) {
   const pid_t child = fork();
   if (!child) {
     const Program program;
@@ -269,7 +269,7 @@ TEST(Threads, DrawWithoutTheLockOfTheXLibrary) {
   EXPECT_EQ(status, 0);
 }
 
-TEST(Contexts, LeaveNoMemoryBehind) {
+TEST(Contexts, DoNotLeakMemory) {
   const Program program;
   const Window window = program.createWindow(64, 64);
   const auto round = [&] {
@@ -285,8 +285,8 @@ TEST(Contexts, LeaveNoMemoryBehind) {
   EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + 1000);
 }
 
-// The X server sends no word when a window goes.
-TEST(Contexts, LeaveNoMemoryOfWindowsBehind) {
+// The X server does not report destroyed windows.
+TEST(Contexts, DoNotLeakMemoryOfDestroyedWindows) {
   const Program program;
   const GLXContext context = program.createContext();
   const auto round = [&] {
@@ -312,7 +312,7 @@ void drawForever() {
   const std::vector<GLubyte> image(64 * 64 * 4);
   int frame = 0;
   do {
-    // Each takes locks of its own.
+    // Each of these calls takes other locks.
     XMoveWindow(program.display, window, frame++ % 50, 0);
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 64, 64, 0, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
     drawFrame(program, window);

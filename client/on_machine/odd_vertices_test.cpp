@@ -1,5 +1,5 @@
-// Vertices that no sane program sends, and windows that change under the drawing: on every road the driver lives on and
-// draws what comes next.
+// Vertices with infinite, NaN and huge values, and windows that are resized between draws: on both software paths the
+// driver must survive and draw the next frame correctly.
 #include <cmath>
 #include <cstdlib>
 #include <limits>
@@ -64,7 +64,7 @@ class OddVertices : public testing::TestWithParam<Road> {
 INSTANTIATE_TEST_SUITE_P(, OddVertices,
                          testing::Values(Road{"lnx_SoftwareRendering", "1"}, Road{"lnx_HardwareTransform", "0"}));
 
-TEST_P(OddVertices, DoNoHarm) {
+TEST_P(OddVertices, DoNotBreakLaterDraws) {
   const Window window = program.createWindow(50, 40);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
   for (int image = 0; image < 7; ++image) {

@@ -16,23 +16,23 @@ int main(int count, char** arguments) {
     testing::InitGoogleTest(&count, arguments);
     return RUN_ALL_TESTS();
   }
-  // On an integrated chip the X server has the real display driver, and the processor transforms. With overlay planes
-  // that driver also moves the windows' contents. A card for workstations has more to it, which a run of its own is
-  // for. On two screens side by side the buffers' rows are longer than the 2D engine can name.
+  // With the integrated chip, the X server runs the real display driver, and the CPU transforms. With overlay planes
+  // that driver also moves the windows' contents. Workstation cards offer more, which has its own run. On two screens
+  // side by side the buffers' pitch exceeds the 2D engine's limit.
   const bool chosen = std::any_of(arguments, arguments + count,
                                   [](std::string_view argument) { return argument.starts_with("--gtest_filter"); });
-  // Named first, one machine runs alone, so that all can run beside each other.
+  // With a machine's name as first argument only that one runs, so that all can run in parallel.
   const std::string_view only = count > 1 && arguments[1][0] != '-' ? arguments[1] : "";
   for (const auto& [name, card, options, driverOption, filter] :
        {std::tuple{"agp", "0x4E44", "", "", ""},
         {"express", "0x5B60", "", "", ""},
-        {"integrated", "0x5A41", "", "",  // but what takes long, or that card lacks
+        {"integrated", "0x5A41", "", "",  // without slow tests and what that card lacks
          "--gtest_filter=-Arrays.DrawAny*:Arrays.May*:Accumulation.Reaches*:DepthPrePass*:FastPath*:TwoGpus*:Samples*:"
          "Imaging*:Curved*"},
         {"planes", "0x5A41", "", "PseudoColorVisuals=on", "--gtest_filter=Picture*"},
         {"workstation", "0x4E44", "caps=16", "",
          "--gtest_filter=Imaging*:*Clears*:PixelStorm*:ShadowVolumes*:*Samples*:Scenes*:StateTable*:"
-         "BoundaryValues*:Textures.TakeTurns*"},
+         "BoundaryValues*:Textures.AreEvicted*"},
         {"wide", "0x4E44", "", "", "--gtest_filter=*BufferPairs*"}}) {
     if (!only.empty() && only != name) continue;
     std::vector<std::string> command(arguments + !only.empty(), arguments + count);
@@ -48,7 +48,7 @@ int main(int count, char** arguments) {
       std::printf("On the card %s:\n%s", card, machine.deviceLog().c_str());
       return result;
     }
-    // What the chip does not understand is a fault, whatever the tests saw.
+    // A report of the chip is a failure, even if all tests have passed.
     if (machine.deviceLog().find("chip: ") != std::string::npos) {
       std::printf("On the card %s:\n%s", card, machine.deviceLog().c_str());
       return 1;

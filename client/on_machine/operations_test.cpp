@@ -1,4 +1,4 @@
-// Fragment shaders that an application gives operation by operation.
+// Fragment shaders that an application defines operation by operation.
 #include <array>
 #include <functional>
 #include <random>
@@ -56,7 +56,7 @@ struct Operations : testing::Test {
 
   Operations() {
     EXPECT_TRUE(glXMakeCurrent(program.display, window, context));
-    // Red grows to the right in four texels, green upwards.
+    // 4 by 4 texels: red grows to the right, green upwards.
     std::array<GLubyte, 64> texels;
     for (std::size_t i = 0; i < 16; ++i) {
       const auto x = i % 4, y = i / 4;
@@ -75,7 +75,7 @@ struct Operations : testing::Test {
     glXDestroyContext(program.display, context);
   }
 
-  // The window's middle: texture coordinates (0.6, 0.9, 0.3, 0.5), colour (0.2, 0.4, 0.6, 0.8).
+  // The window's middle pixel, with texture coordinates (0.6, 0.9, 0.3, 0.5) and the colour (0.2, 0.4, 0.6, 0.8).
   static Color draw() {
     glEnable(0x8920);
     glClear(GL_COLOR_BUFFER_BIT);
@@ -98,7 +98,7 @@ void expectColor(const Color& actual, const Color& expected, const char* what) {
   for (std::size_t i = 0; i < 3; ++i) EXPECT_NEAR(actual[i], expected[i], 2) << what << ", channel " << i;
 }
 
-TEST_F(Operations, MakeColors) {
+TEST_F(Operations, ComputeColors) {
   const Calls& gl = calls();
   const GLfloat half[4] = {0.5f, 0.25f, 1, 0.75f};
   struct {
@@ -163,8 +163,8 @@ TEST_F(Operations, MakeColors) {
   }
 }
 
-// Random shaders look the same when the processor draws, in half the fog too. What a call refuses is left out of both.
-TEST_F(Operations, AreDrawnAlikeByTheProcessor) {
+// Random shaders must draw the same in the software rasteriser, also in fog. Rejected operations are missing in both.
+TEST_F(Operations, HardwareMatchesSoftware) {
   const Calls& gl = calls();
   glFogi(GL_FOG_MODE, GL_LINEAR);
   glFogf(GL_FOG_START, -1);
@@ -192,7 +192,7 @@ TEST_F(Operations, AreDrawnAlikeByTheProcessor) {
     for (GLuint i = 1; i < 8; ++i) setConstant(i);
     (random() % 2 ? glEnable : glDisable)(GL_FOG);
     define([&] {
-      if (random() % 2) setConstant(0);  // which is 0 in the others
+      if (random() % 2) setConstant(0);  // else it is 0
       constexpr GLuint scales[] = {0, 0, 0, 1, 8, 0x40, 0x41, 0x48};
       constexpr GLenum swizzles[] = {SHADER_SWIZZLE_STR, SHADER_SWIZZLE_STR, SHADER_SWIZZLE_STQ, SHADER_SWIZZLE_STQ_DQ};
       for (int pass = 0; pass < 2; ++pass) {
@@ -224,7 +224,7 @@ TEST_F(Operations, AreDrawnAlikeByTheProcessor) {
     while (glGetError()) {
     }
     const Color chip = draw();
-    // Such a texture only the processor samples.
+    // The chip does not support this maximum LOD: the software rasteriser draws.
     glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 0.75f);
     const Color processor = draw();
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 1000);
@@ -232,7 +232,7 @@ TEST_F(Operations, AreDrawnAlikeByTheProcessor) {
   }
 }
 
-TEST_F(Operations, FollowWhatChanges) {
+TEST_F(Operations, FollowStateChanges) {
   const Calls& gl = calls();
   define([&] { gl.ColorFragmentOp1(SHADER_MOV, reg(0), 0, 0, con(1), GL_NONE, 0); });
   const GLfloat first[4] = {1, 0, 0.2f, 0}, second[4] = {0, 1, 0.4f, 0};
@@ -259,15 +259,15 @@ TEST_F(Operations, FollowWhatChanges) {
   expectColor(draw(), {0, 255, 102}, "the first again");
 }
 
-TEST_F(Operations, GetNamesThatTheProgramHasNotChosen) {
+TEST_F(Operations, GenerateUnusedNames) {
   const Calls& gl = calls();
   const GLuint chosen = gl.GenFragmentShaders(1) + 2;
   gl.BindFragmentShader(chosen);
   EXPECT_GT(gl.GenFragmentShaders(3), chosen);
 }
 
-// A constant may be all that changes between two draws, or come while other arrays wait for the next one.
-TEST_F(Operations, HaveTheConstantsOfTheirDraw) {
+// A constant may be the only change between two draws, or be set while a change of the arrays is pending.
+TEST_F(Operations, UseTheConstantsOfTheirDraw) {
   const Calls& gl = calls();
   define([&] { gl.ColorFragmentOp1(SHADER_MOV, reg(0), 0, 0, con(1), GL_NONE, 0); });
   glEnable(0x8920);
@@ -289,7 +289,7 @@ TEST_F(Operations, HaveTheConstantsOfTheirDraw) {
   }
 }
 
-TEST_F(Operations, TakeNormalsFromTheAlphaOfSomePrograms) {
+TEST_F(Operations, ReadRedFromAlphaInKnownShaders) {
   const GLubyte texel[4] = {170, 255, 51, 204};
   glActiveTexture(GL_TEXTURE4);
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
@@ -308,7 +308,7 @@ TEST_F(Operations, TakeNormalsFromTheAlphaOfSomePrograms) {
   expectColor(drawIn("1"), {204, 255, 51}, "with its alpha for red");
 }
 
-TEST_F(Operations, AreRefused) {
+TEST_F(Operations, RejectInvalidArguments) {
   const Calls& gl = calls();
   const auto expect = [](GLenum error, const char* what) { EXPECT_EQ(glGetError(), error) << what; };
   gl.EndFragmentShader();

@@ -1,4 +1,4 @@
-// Pbuffers of every kind, and the maker's calls for those that are textures as well.
+// Pbuffers of every kind, and the vendor's calls for those that are also textures.
 #pragma once
 
 #include <utility>
@@ -41,7 +41,7 @@ void eachPbufferKind(Visit visit) {
     for (const int shape : {noTexture, cubeMap, flat}) visit(PbufferKind{bits, floats, shape});
 }
 
-// With all levels that its size has, and a context to draw to it. Both stay null without such a configuration.
+// A pbuffer with all levels that its size allows, and a context for it. Both are null if no configuration fits.
 struct KindPbuffer {
   KindPbuffer(Display* display, PbufferKind kind, int size, GLXContext share = nullptr) : display(display), kind(kind) {
     int count = 0;
@@ -87,7 +87,7 @@ struct KindPbuffer {
   KindPbuffer(const KindPbuffer&) = delete;
   KindPbuffer& operator=(const KindPbuffer&) = delete;
 
-  // What is drawn to from now on. A plain pbuffer has nothing to choose.
+  // Selects the face and level that are drawn to. A plain pbuffer has only one.
   void choose(int face, int level) const {
     if (kind.shape == noTexture) return;
     const int attributes[] = {faceDrawn, firstFace + face, levelDrawn, level, None};

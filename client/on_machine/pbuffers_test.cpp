@@ -1,4 +1,4 @@
-// Drawing that no window shows.
+// Pbuffers: drawables that no window shows.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 
@@ -40,7 +40,7 @@ struct Pbuffers : testing::Test {
 
 int ignoreError(Display*, XErrorEvent*) { return 0; }
 
-TEST_F(Pbuffers, AreCutToTheLargestOnRequest) {
+TEST_F(Pbuffers, ShrinkToTheLargestSizeOnRequest) {
   const auto previous = XSetErrorHandler(ignoreError);
   EXPECT_FALSE(create(4000, 1000));
   EXPECT_FALSE(create(0, 10));
@@ -53,8 +53,8 @@ TEST_F(Pbuffers, AreCutToTheLargestOnRequest) {
   glXDestroyPbuffer(program.display, pbuffer);
 }
 
-// Images keep values outside 0 to 1 there, also those that the processor draws for a fragment program.
-TEST_F(Pbuffers, OfFloatsTakeAnyColor) {
+// Float pbuffers keep values outside of 0 to 1, also in images that the software rasteriser draws for a program.
+TEST_F(Pbuffers, FloatValuesAreNotClamped) {
   int count = 0;
   const int wanted[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RENDER_TYPE, GLX_RGBA_FLOAT_BIT_ARB, None};
   GLXFBConfig* const configs = glXChooseFBConfig(program.display, 0, wanted, &count);
@@ -83,8 +83,8 @@ TEST_F(Pbuffers, OfFloatsTakeAnyColor) {
   glXDestroyPbuffer(program.display, pbuffer);
 }
 
-// The vendor's attributes for pbuffers that are textures as well.
-TEST_F(Pbuffers, MayBeTextures) {
+// The vendor's attributes for pbuffers that are also textures.
+TEST_F(Pbuffers, AcceptTextureAttributes) {
   const auto createFor = [this](int targetValue, int width, int height) {
     const int attributes[] = {GLX_PBUFFER_WIDTH, width,       GLX_PBUFFER_HEIGHT, height, textureFormat, rgb,
                               textureTarget,     targetValue, mipmapped,          True,   None};
@@ -106,8 +106,8 @@ TEST_F(Pbuffers, MayBeTextures) {
   }
 }
 
-// Narrow and flat ones too: drawing and sampling must agree on how the pixels lie.
-TEST_F(Pbuffers, AreReadAsTextures) {
+// Draws and texture reads must agree on the memory layout, also of narrow and flat pbuffers.
+TEST_F(Pbuffers, CanBeSampled) {
   TexImageFunction* const bind = procedure<TexImageFunction>("glXBindTexImageZOX");
   TexImageFunction* const release = procedure<TexImageFunction>("glXReleaseTexImageZOX");
   int doubleBuffer = 0;
@@ -153,8 +153,8 @@ TEST_F(Pbuffers, AreReadAsTextures) {
   }
 }
 
-// Textures begin with a filter that mixes levels. A pbuffer without mipmaps shows the one that it has.
-TEST_F(Pbuffers, AreShownSmallerWithoutMipmaps) {
+// The default filter of textures blends mipmap levels. A pbuffer without mipmaps is sampled from its only level.
+TEST_F(Pbuffers, AreMinifiedWithoutMipmaps) {
   const int attributes[] = {
       GLX_PBUFFER_WIDTH, 256, GLX_PBUFFER_HEIGHT, 256, textureFormat, rgb, textureTarget, flat, None};
   const GLXPbuffer pbuffer = glXCreatePbuffer(program.display, config, attributes);
@@ -186,7 +186,7 @@ TEST_F(Pbuffers, AreShownSmallerWithoutMipmaps) {
   glXDestroyPbuffer(program.display, pbuffer);
 }
 
-TEST_F(Pbuffers, BeginWithTheFaceAndTheLevelThatWereChosen) {
+TEST_F(Pbuffers, StartWithTheSelectedFaceAndLevel) {
   constexpr int right = firstFace, left = firstFace + 1;
   const int attributes[] = {GLX_PBUFFER_WIDTH, 64,      GLX_PBUFFER_HEIGHT, 64,   textureFormat, rgb,
                             textureTarget,     cubeMap, mipmapped,          True, None};
@@ -217,8 +217,8 @@ TEST_F(Pbuffers, BeginWithTheFaceAndTheLevelThatWereChosen) {
   glXDestroyPbuffer(program.display, pbuffer);
 }
 
-// Each takes megabytes of the chip's memory, which has to come back; the last one goes while it is drawn to.
-TEST_F(Pbuffers, ComeAndGo) {
+// Each needs megabytes of the chip's memory, which must be freed. Every other one is destroyed while it is current.
+TEST_F(Pbuffers, FreeTheirMemory) {
   for (int round = 0; round < 16; round++) {
     const GLXPbuffer pbuffer = create(1024, 1024);
     ASSERT_TRUE(pbuffer) << round;
@@ -238,7 +238,7 @@ TEST_F(Pbuffers, ComeAndGo) {
   }
 }
 
-// One pbuffer, drawn level by level and face by face, against what GL says of each pixel.
+// Draws to each level and face of one pbuffer and compares the pixels with the expected ones.
 struct Everywhere {
   const Program& program;
   PbufferKind kind;
@@ -265,7 +265,7 @@ struct Everywhere {
       }
   }
 
-  // Patches of 8 pixels, one of them in the middle.
+  // The image that is drawn first: patches of 8 pixels, one of them in the middle.
   float drawn(int face, int level, int x, int y, int channel) const {
     const int middle = size >> level >> 1;
     const auto patchOf = [=](int place) { return (place - middle + size + 4) / 8; };
@@ -273,7 +273,7 @@ struct Everywhere {
     return float((patch + channel * 5) % 16) / 32;
   }
   static constexpr float added[4] = {0.125f, 0.5f, 0.25f, 0};
-  // The first quarter of the columns has been copied to the last one, and light added twice.
+  // After the first quarter of the columns has been copied to the last one, and `added` been blended in twice.
   float expected(int face, int level, int x, int y, int channel) const {
     const int width = size >> level, quarter = width / 4;
     if (quarter && x >= width - quarter) x -= width - quarter;
@@ -322,7 +322,7 @@ struct Everywhere {
     EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
   }
 
-  // The middle of each level, sampled from the buffer that a swap has brought to the front, by a new context each time.
+  // Samples the middle of each level in a new context, from the buffer that a swap has brought to the front.
   void view() {
     if (kind.shape == noTexture) return;
     if (drawable.doubled) glXSwapBuffers(program.display, drawable.pbuffer);
@@ -337,7 +337,7 @@ struct Everywhere {
     for (int face = 0; face < faces(); ++face)
       for (int level = 0; level < levels(); ++level) {
         const int width = size >> level;
-        if (kind.shape == cubeMap && width == 1) continue;  // one pixel sees all around
+        if (kind.shape == cubeMap && width == 1) continue;  // one pixel would span the whole face
         glViewport(0, 0, width, width);
         glBegin(GL_QUADS);
         for (const auto& [x, y] : {std::pair{-1, -1}, {1, -1}, {1, 1}, {-1, 1}}) {
@@ -365,7 +365,7 @@ struct Everywhere {
   }
 };
 
-TEST(PbufferKinds, KeepWhatIsDrawnToEachLevelAndFace) {
+TEST(PbufferKinds, KeepImagesOfEveryLevelAndFace) {
   const Program program;
   eachPbufferKind([&](PbufferKind kind) {
     SCOPED_TRACE(testing::Message() << kind.bits << " bits" << (kind.floats ? " of floats, " : ", ")

@@ -15,13 +15,13 @@ void clear(std::uint32_t color) {
   glClear(GL_COLOR_BUFFER_BIT);
 }
 
-// With buffers that are parts of the screen's, and with the window's own.
+// The parameter is lnx_PrivateBuffers: windows draw to parts of the screen's buffers, or to their own.
 class Picture : public testing::TestWithParam<const char*> {
  protected:
   Picture() { setenv("lnx_PrivateBuffers", GetParam(), 1); }
   ~Picture() override { unsetenv("lnx_PrivateBuffers"); }
 
-  // What the screen shows at this place.
+  // The colour on the screen at this position.
   std::uint32_t pixel(int x, int y) const {
     XImage* image = XGetImage(program.display, DefaultRootWindow(program.display), x, y, 1, 1, AllPlanes, ZPixmap);
     const auto value = static_cast<std::uint32_t>(XGetPixel(image, 0, 0)) & 0xFFFFFF;
@@ -38,7 +38,7 @@ class Picture : public testing::TestWithParam<const char*> {
 
 INSTANTIATE_TEST_SUITE_P(, Picture, testing::Values("0", "1"));
 
-TEST_P(Picture, ShowsWhatWasClearedAfterTheSwap) {
+TEST_P(Picture, ShowsWhatIsClearedAfterASwap) {
   const Window window = program.createWindow(200, 100, 30, 40);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
   clear(red);
@@ -57,7 +57,7 @@ TEST_P(Picture, ShowsWhatWasClearedAfterTheSwap) {
   EXPECT_EQ(pixel(30, 129), red);
 }
 
-TEST_P(Picture, ShowsTheFrontBufferAtOnce) {
+TEST_P(Picture, ShowsFrontBufferDrawsImmediately) {
   const Window window = program.createWindow(20, 20);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
   clear(blue);
@@ -70,7 +70,7 @@ TEST_P(Picture, ShowsTheFrontBufferAtOnce) {
   EXPECT_EQ(pixel(19, 19), blue);
 }
 
-// A clear comes after the swap that was asked for before it, however busy the chip is.
+// A clear takes effect after the swap that was requested before it, however busy the chip is.
 TEST_P(Picture, KeepsTheOrderOfSwapsAndClears) {
   const Window window = program.createWindow(200, 200);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
@@ -84,10 +84,10 @@ TEST_P(Picture, KeepsTheOrderOfSwapsAndClears) {
   }
 }
 
-TEST_P(Picture, ClearsWithTheMaskOfTheMoment) {
+TEST_P(Picture, ClearsWithTheCurrentColorMask) {
   const Window window = program.createWindow(20, 20);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
-  const auto drawNothing = [] {  // but validate
+  const auto drawNothing = [] {  // an empty primitive still validates
     glBegin(GL_POINTS);
     glEnd();
   };
@@ -102,15 +102,15 @@ TEST_P(Picture, ClearsWithTheMaskOfTheMoment) {
   EXPECT_EQ(pixel(10, 10), red | green);
 }
 
-// Each context draws with its own state and its own buffers' contents, whichever was current in between.
-TEST_P(Picture, LetsTwoContextsTakeTurns) {
+// Each context draws with its own state, whichever was current in between.
+TEST_P(Picture, AlternatesBetweenTwoContexts) {
   const Window window = program.createWindow(100, 100, 20, 20);
   const GLXContext contexts[] = {program.createContext(), program.createContext()};
   const std::uint32_t colors[] = {red, green};
   for (int turn = 0; turn < 6; ++turn) {
     const int own = turn % 2;
     ASSERT_TRUE(glXMakeCurrent(program.display, window, contexts[own]));
-    if (turn < 2) {  // its own half of the window, for good
+    if (turn < 2) {  // its own half of the window, as lasting state
       glEnable(GL_SCISSOR_TEST);
       glScissor(50 * own, 0, 50, 100);
       const float shade = static_cast<float>(own);
@@ -129,8 +129,8 @@ TEST_P(Picture, LetsTwoContextsTakeTurns) {
   }
 }
 
-// Only what shows of a window may be drawn to, wherever it goes.
-TEST_P(Picture, LeavesOtherWindowsAlone) {
+// Draws are clipped to the visible part of their window, wherever it moves.
+TEST_P(Picture, IsClippedToTheVisibleWindow) {
   const Window below = program.createWindow(200, 200, 100, 100);
   const Window above = program.createWindow(50, 50, 150, 150);
   const GLXContext first = program.createContext(), second = program.createContext();
@@ -145,11 +145,11 @@ TEST_P(Picture, LeavesOtherWindowsAlone) {
   EXPECT_EQ(pixel(199, 199), blue);
   EXPECT_EQ(pixel(200, 200), red);
 
-  XMoveWindow(program.display, above, 250, 250);  // half of it outside the other
+  XMoveWindow(program.display, above, 250, 250);  // partly outside of the other
   XMoveWindow(program.display, below, 90, 100);
   XSync(program.display, False);
   clear(green);
-  glXSwapBuffers(program.display, above);  // shows what it had drawn, with another window's context
+  glXSwapBuffers(program.display, above);  // shows its earlier image while another window is current
   swap(below);
   EXPECT_EQ(pixel(90, 100), green);
   EXPECT_EQ(pixel(175, 175), green);
@@ -159,7 +159,8 @@ TEST_P(Picture, LeavesOtherWindowsAlone) {
   EXPECT_NE(pixel(249, 300), green);
 }
 
-// A window in the overlay planes, which hide nothing of what lies under them. None on a screen without them.
+// Creates a window in the overlay planes, which does not cover the pixels below it. None: the screen has no such
+// planes.
 Window coverInPlanes(Display* display, int x, int y, unsigned side) {
   XVisualInfo wanted{};
   wanted.depth = 8;
@@ -176,8 +177,8 @@ Window coverInPlanes(Display* display, int x, int y, unsigned side) {
   return window;
 }
 
-// What was drawn before a move is there after it: the other buffer, depth and stencil.
-TEST_P(Picture, TakesAllBuffersAlong) {
+// A window that moves keeps its back buffer, depths and stencils.
+TEST_P(Picture, MovesAllBuffersWithTheWindow) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   const Window neighbour = program.createWindow(200, 200, 150, 150), window = program.createWindow(100, 100, 10, 10);
   const GLXContext context = program.createContext();
@@ -218,7 +219,7 @@ TEST_P(Picture, TakesAllBuffersAlong) {
   }
 }
 
-TEST_P(Picture, FollowsTheWindowWhereTheProcessorDraws) {
+TEST_P(Picture, FollowsTheWindowInSoftware) {
   const Window window = program.createWindow(100, 100, 10, 10);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext("lnx_SoftwareRendering", "1")));
   clear(red);
@@ -250,8 +251,8 @@ TEST_P(Picture, FollowsTheWindowsSize) {
   }
 }
 
-// The server changes the window some time between the program's request and the end of the frame.
-TEST_P(Picture, IsWholeRightAfterTheProgramResizesItsWindow) {
+// The server resizes the window at some time between the program's request and the end of the frame.
+TEST_P(Picture, IsCompleteRightAfterAResize) {
   const Window window = program.createWindow(160, 160);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
   for (const int size : {320, 80, 160}) {
@@ -268,7 +269,7 @@ TEST_P(Picture, IsWholeRightAfterTheProgramResizesItsWindow) {
   }
 }
 
-// The copy of a window in so many pieces does not fit one command buffer.
+// A window with so many clip rectangles needs more than one command buffer for its copy to the screen.
 TEST_P(Picture, ShowsBetweenManyWindows) {
   const Window below = program.createWindow(300, 300);
   for (int i = 0; i < 100; ++i) program.createWindow(10, 10, 10 + i % 10 * 30, 10 + i / 10 * 30);
@@ -283,7 +284,7 @@ TEST_P(Picture, ShowsBetweenManyWindows) {
   }
 }
 
-TEST_P(Picture, ComesBackWhenThereWasNoMemoryForTheWindow) {
+TEST_P(Picture, RecoversFromAWindowWithoutMemory) {
   const Window window = program.createWindow(50, 50);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
   for (const unsigned height : {16000u, 50u}) {

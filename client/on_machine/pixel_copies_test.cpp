@@ -1,4 +1,4 @@
-// glCopyPixels by the chip and by the processor.
+// glCopyPixels on the hardware and on the software path.
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
@@ -57,7 +57,7 @@ struct Picture {
   bool operator==(const Picture&) const = default;
 };
 
-// After each of the copies; the first picture is without any.
+// The image after each of the copies. The first image is without any.
 std::vector<Picture> copy(const char* byChip) {
   setenv("lnx_CopyPixels", byChip, 1);
   std::vector<Picture> pictures;
@@ -94,7 +94,7 @@ std::vector<Picture> copy(const char* byChip) {
   return pictures;
 }
 
-TEST(PixelCopies, AreTheSameByChipAndProcessor) {
+TEST(PixelCopies, HardwareMatchesSoftware) {
   const std::vector<Picture> byChip = copy("1"), byProcessor = copy("0");
   for (std::size_t k = 0; k < std::size(copies); ++k) {
     const Picture &chip = byChip[k + 1], &processor = byProcessor[k + 1];
@@ -102,7 +102,7 @@ TEST(PixelCopies, AreTheSameByChipAndProcessor) {
     float most = 0;
     for (std::size_t i = 0; i < chip.depths.size(); ++i)
       most = std::max(most, std::fabs(chip.depths[i] - processor.depths[i]));
-    EXPECT_LT(most, 1e-6f) << copies[k].name;  // the processor copies floats
+    EXPECT_LT(most, 1e-6f) << copies[k].name;  // the software path copies floats
     EXPECT_FALSE(processor == byProcessor[0]) << copies[k].name;
   }
 }

@@ -1,6 +1,6 @@
-// Random pixel calls, in a window that changes its size and in pbuffers of every kind, which are textures as well. The
-// sanitizers and the chip, which refuses what lies outside of its memory, are the judges. PIXEL_STORM=SEED,CALLS runs
-// another or a longer one.
+// Random pixel calls in a window that is resized, and in pbuffers of every kind, which are also bound as textures.
+// Faults are found by the sanitizers and by the chip, which rejects accesses outside of its memory.
+// PIXEL_STORM=SEED,CALLS in the environment sets the seed and the number of calls.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -86,7 +86,7 @@ struct Storm {
     Format format;
     Type type;
 
-    // Up to the end of the last row.
+    // The image's size in memory, up to the end of its last row.
     std::size_t bytes(const Rows& rows) const {
       const auto row = [this](int pixels) {
         return type.type == GL_BITMAP ? (pixels + 7) / 8 : pixels * type.bytes * (type.packed ? 1 : format.components);
@@ -219,7 +219,7 @@ struct Storm {
       glCompressedTexImage2D(GL_TEXTURE_2D, level, format, width, height, 0, bytes, noise.data());
   }
 
-  // Levels of one texture need not have one format.
+  // The levels of a texture may have different formats.
   void changeTexture() {
     const GLenum target = GL_TEXTURE_2D;
     const GLint level = below(3), x = 4 * below(9), y = 4 * below(9);
@@ -275,7 +275,7 @@ struct Storm {
         glDrawPixels(image.width, image.height, image.format.format, image.type.type, given(image).data());
     }
   }
-  // Now and then by way of a display list.
+  // A random call, sometimes through a display list.
   void step() {
     if (!below(4)) changeDrawable();
     const bool listed = !below(6);
@@ -305,7 +305,7 @@ TEST_P(PixelStorm, StaysWithinItsMemory) {
   for (unsigned char& byte : storm.noise) byte = static_cast<unsigned char>(storm.chance());
   for (int i = 0; i < calls; ++i) storm.step();
 
-  // What came last is still a driver that draws.
+  // The driver must still draw afterwards.
   ASSERT_TRUE(glXMakeCurrent(display, storm.window, storm.context));
   while (glGetError()) {
   }
@@ -314,7 +314,7 @@ TEST_P(PixelStorm, StaysWithinItsMemory) {
   glClearColor(0, 1, 0, 1);
   glClear(GL_COLOR_BUFFER_BIT);
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
-  ASSERT_TRUE(glXMakeCurrent(display, storm.window, storm.program.createContext()));  // it reads without transfer
+  ASSERT_TRUE(glXMakeCurrent(display, storm.window, storm.program.createContext()));  // reads without pixel transfer
   GLubyte pixel[4] = {};
   glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
   EXPECT_EQ(pixel[0], 0);

@@ -1,4 +1,4 @@
-// Pixel rectangles between programs and their windows.
+// Pixel rectangles that are read, drawn and copied.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -40,7 +40,7 @@ class Pixels : public testing::Test {
   static Color read(int x, int y) {
     Color color{};
     glReadPixels(x, y, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, color.data());
-    color[3] = 255;  // the window may have none
+    color[3] = 255;  // the window may have no alpha
     return color;
   }
 
@@ -68,7 +68,7 @@ TEST_F(Pixels, AreReadInEveryFormat) {
   EXPECT_EQ(values[0], 1);
   EXPECT_EQ(values[1], 0);
 
-  // What lies outside of the window stays as it was.
+  // Pixels outside of the window leave the application's memory unchanged.
   std::uint8_t row[5] = {9, 9, 9, 9, 9};
   glReadPixels(-3, 0, 5, 1, GL_GREEN, GL_UNSIGNED_BYTE, row);
   EXPECT_TRUE(std::ranges::equal(row, std::array{9, 9, 9, 255, 255}));
@@ -100,8 +100,8 @@ constexpr Layout layouts[] = {{GL_RGB, GL_UNSIGNED_BYTE, 3},
                               {GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, 4},
                               {GL_STENCIL_INDEX, GL_UNSIGNED_BYTE, 1}};
 
-// The chip writes into the application's memory itself where that begins with a page.
-TEST_F(Pixels, ComeInColumnsToo) {
+// The chip writes directly into application memory that starts at a page boundary.
+TEST_F(Pixels, AreReadInNarrowColumns) {
   fill(0, 0, width, height, blue);
   fill(5, 3, 1, 16, green);
   alignas(4096) static std::uint8_t page[4096];
@@ -113,15 +113,15 @@ TEST_F(Pixels, ComeInColumnsToo) {
   }
 }
 
-// The chip brings what lies inside of the window, the processor reads the rest by itself.
-TEST_F(Pixels, AreTheSameWhicheverWayTheyCome) {
+// The chip reads back rectangles inside of the window, the CPU reads others itself.
+TEST_F(Pixels, AreTheSameOnBothReadbackPaths) {
   constexpr int left = 3, bottom = 2, w = 40, h = 30;
   glClearDepth(0);
   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
   glEnable(GL_SCISSOR_TEST);
   for (int y = 0; y < height; ++y) {
     glScissor(y % 8, y, width, 1);
-    glClearColor(float(y & 1), float(y >> 1 & 1), float(y >> 2 & 1), 1);  // the roads round differently
+    glClearColor(float(y & 1), float(y >> 1 & 1), float(y >> 2 & 1), 1);  // the paths round differently
     glClearDepth(y >> 1 & 1);
     glClearStencil(y);
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
@@ -142,7 +142,7 @@ TEST_F(Pixels, AreTheSameWhicheverWayTheyCome) {
   }
 }
 
-TEST_F(Pixels, AreDrawnWhereTheRasterPositionIs) {
+TEST_F(Pixels, AreDrawnAtTheRasterPosition) {
   const Color image[2][3] = {{red, green, blue}, {white, red, green}};  // the lower row first
   glWindowPos2i(4, 7);
   glDrawPixels(3, 2, GL_RGBA, GL_UNSIGNED_BYTE, image);
@@ -172,9 +172,9 @@ TEST_F(Pixels, AreDrawnWhereTheRasterPositionIs) {
   EXPECT_EQ(read(52, 20), (Color{0, 0, 0, 255}));
 }
 
-// A centre on the line between two pixels of the image belongs to the right or upper one, by the chip as by the
-// processor, which draws what comes from a list.
-TEST_F(Pixels, AreZoomedAroundTheCentresThatTheyCover) {
+// A pixel centre on the border between two pixels of the image belongs to the right or upper one, on the hardware path
+// as on the software path, which draws images from lists.
+TEST_F(Pixels, AreZoomedOntoPixelCentres) {
   constexpr int size = 13;
   std::vector<Color> image;
   for (int i = 0; i < size * size; ++i)
@@ -206,7 +206,7 @@ TEST_F(Pixels, AreZoomedAroundTheCentresThatTheyCover) {
       }
 }
 
-TEST_F(Pixels, AreCopiedOverThemselves) {
+TEST_F(Pixels, AreCopiedWithOverlap) {
   for (int i = 0; i < 8; ++i) fill(0, i, 16, 1, {std::uint8_t(30 * i), std::uint8_t(255 - 30 * i), 7, 255});
   glWindowPos2i(2, 1);
   glCopyPixels(0, 0, 16, 8, GL_COLOR);
@@ -216,8 +216,8 @@ TEST_F(Pixels, AreCopiedOverThemselves) {
   EXPECT_EQ(read(17, 8)[0], 210);
 }
 
-// The chip's memory ends there.
-TEST_F(Pixels, AreReadAndCopiedWhereTheScreenEnds) {
+// The window extends beyond the screen, where the chip's memory ends.
+TEST_F(Pixels, AreReadAndCopiedAtTheScreensEdge) {
   constexpr int beyond = 15;
   for (const int side : {-beyond, DisplayWidth(program.display, 0) - width + beyond}) {
     XMoveWindow(program.display, window, side, -beyond);
@@ -237,7 +237,7 @@ TEST_F(Pixels, AreReadAndCopiedWhereTheScreenEnds) {
   }
 }
 
-TEST_F(Pixels, AreCopiedAndTurnedOver) {
+TEST_F(Pixels, AreCopiedWithNegativeZoom) {
   const Color image[2][3] = {{red, green, blue}, {white, red, green}};
   glWindowPos2i(4, 7);
   glDrawPixels(3, 2, GL_RGBA, GL_UNSIGNED_BYTE, image);
@@ -253,8 +253,8 @@ TEST_F(Pixels, AreCopiedAndTurnedOver) {
   }
 }
 
-// The chip's own copies change its state and programs.
-TEST_F(Pixels, DisturbNoDraw) {
+// When the chip copies pixels, this changes its registers and programs.
+TEST_F(Pixels, DoNotAffectLaterDraws) {
   const auto draw = [](float x) {
     glBegin(GL_QUADS);
     for (const auto& [dx, y] : {std::pair{0.0f, -1.0f}, {0.5f, -1.0f}, {0.5f, 1.0f}, {0.0f, 1.0f}})
@@ -291,8 +291,8 @@ TEST_F(Pixels, AreSetByBitmaps) {
   }
 }
 
-// A pixel of these types is one number, at any address, and nothing beside the image is touched.
-TEST(PackedPixels, AreReadAndWrittenAlone) {
+// A packed pixel is one number, which may have any address. Nothing beside the image is read or written.
+TEST(PackedPixels, MayHaveAnyAddress) {
   for (const char* software : {"0", "1"}) {
     setenv("lnx_SoftwareRendering", software, 1);
     const Program program({GLX_RGBA, GLX_DOUBLEBUFFER});

@@ -1,4 +1,4 @@
-// Primitives of every kind: which pixels they take, and whose colour.
+// Primitives of every kind: covered pixels and provoking vertices.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -28,7 +28,7 @@ class Primitives : public Fragments {
   }
 };
 
-// They fill the window, each pixel once, however many command buffers the vertices take.
+// Adjacent primitives cover each pixel of the window once, however many command buffers they need.
 TEST_F(Primitives, HaveNoSeams) {
   constexpr int steps = 12000;
   std::vector<Point> strip, fan = {{32, 32}}, quads, triangles;
@@ -84,8 +84,8 @@ TEST_F(Primitives, KeepTheirColorsAsSprites) {
   EXPECT_EQ(pixel(43, 13), (std::array{255, 128, 0}));
 }
 
-// Points that shrink with the distance bring an output of their own, which nothing else may be drawn with.
-TEST_F(Primitives, KeepTheirTexturesBesideShrinkingPoints) {
+// Distance attenuation adds a point size to the vertex outputs, which other primitives must not be drawn with.
+TEST_F(Primitives, KeepTheirTexturesAfterAttenuatedPoints) {
   const GLfloat shrinking[] = {0, 0, 1};
   glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION_ARB, shrinking);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
@@ -102,13 +102,13 @@ TEST_F(Primitives, KeepTheirTexturesBesideShrinkingPoints) {
   }
 }
 
-// Flat ones have the colour of the vertex that completes them, polygons that of the first.
-TEST_F(Primitives, AreFlat) {
+// With flat shading the last vertex of a primitive is the provoking one, in polygons the first.
+TEST_F(Primitives, HaveTheProvokingVertexsColor) {
   glShadeModel(GL_FLAT);
   struct Case {
     GLenum kind;
     std::vector<Point> points;
-    std::vector<int> owners;  // of each element's colour
+    std::vector<int> owners;  // the provoking vertex of each element
     std::vector<Point> inside;
   };
   const Case cases[] = {
@@ -134,7 +134,7 @@ TEST_F(Primitives, AreFlat) {
   }
 }
 
-TEST_F(Primitives, ShowOneSideOrTheOther) {
+TEST_F(Primitives, ApplyPolygonModesAndCulling) {
   const std::vector<Point> counterclockwise = {{4, 4}, {44, 4}, {44, 44}, {4, 44}};
   const std::vector<Point> clockwise(counterclockwise.rbegin(), counterclockwise.rend());
   constexpr int filled = 40 * 40, outline = 4 * 40, corners = 4;
@@ -159,7 +159,7 @@ TEST_F(Primitives, ShowOneSideOrTheOther) {
   EXPECT_EQ(count(clockwise), 0);
 }
 
-// The light is behind the window's plane, which has another material there.
+// A light behind the polygons lights their backs, which have another material.
 TEST_F(Primitives, AreLitOnBothSides) {
   const float toViewer[] = {0, 0, 1, 0}, awayFromViewer[] = {0, 0, -1, 0}, white[] = {1, 1, 1, 1};
   const float front[] = {1, 0, 0, 1}, back[] = {0, 0.5f, 1, 1}, none[] = {0, 0, 0, 1};

@@ -1,4 +1,5 @@
-// Tests of the whole driver: ordinary OpenGL programs on a machine. The test program starts one and runs itself on it.
+// Tests of the whole driver: ordinary OpenGL programs on a machine. The test executable starts the machine and runs
+// itself on it.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -8,7 +9,7 @@
 #include <cstdlib>
 #include <vector>
 
-// A connection to the X server, with windows and contexts of one visual. All of it goes with the object.
+// A connection to the X server, with one visual for its windows and contexts. Closed with the object.
 class Program {
  public:
   explicit Program(std::vector<int> wanted = {GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 16}) {
@@ -35,7 +36,7 @@ class Program {
     return window;
   }
   GLXContext createContext(GLXContext share = nullptr) const { return glXCreateContext(display, visual, share, True); }
-  // With a setting of the driver for this context alone.
+  // The driver's setting applies to this context alone.
   GLXContext createContext(const char* setting, const char* value, GLXContext share = nullptr) const {
     setenv(setting, value, 1);
     const GLXContext context = createContext(share);
@@ -48,4 +49,4 @@ class Program {
   Colormap colormap = 0;
 };
 
-void drawForever();  // what a neighbour does
+void drawForever();  // main function of the processes in neighbours_test.cpp

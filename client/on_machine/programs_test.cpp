@@ -62,7 +62,7 @@ TEST_F(Programs, AreLoadedByLists) {
   EXPECT_EQ(loaded(), textOf(2));
 }
 
-TEST_F(Programs, AreLoadedAndRefused) {
+TEST_F(Programs, AcceptValidTextsAndRejectOthers) {
   GLuint names[2];
   glGenProgramsARB(2, names);
   glBindProgramARB(target, names[0]);
@@ -89,8 +89,8 @@ TEST_F(Programs, AreLoadedAndRefused) {
   glXSwapBuffers(program.display, window);
 }
 
-// Whatever would draw with a program that has no valid text says so, and draws nothing.
-TEST_F(Programs, WithoutValidTextDrawNothing) {
+// Every kind of draw with a program that has no valid text raises an error and draws nothing.
+TEST_F(Programs, DrawNothingWithoutValidText) {
   constexpr GLfloat corners[] = {-1, -1, 3, -1, -1, 3};
   static constexpr GLubyte indices[] = {0, 1, 2};
   static const std::vector<GLubyte> white(64 * 64 * 4, 255);
@@ -105,7 +105,7 @@ TEST_F(Programs, WithoutValidTextDrawNothing) {
       [] { glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_BYTE, indices); },
       [] { glRectf(-1, -1, 1, 1); },
       [] { glCallList(1); },
-      // Only fragments have to do with these.
+      // These do not use the vertex program.
       [] { glDrawPixels(64, 64, GL_RGBA, GL_UNSIGNED_BYTE, white.data()); },
       [] { glCopyPixels(0, 0, 32, 32, GL_COLOR); },
       [] { glBitmap(64, 64, 0, 0, 0, 0, white.data()); },
@@ -128,7 +128,7 @@ TEST_F(Programs, WithoutValidTextDrawNothing) {
 
 using Pixel = std::array<int, 3>;
 
-// Clears the window to blue, draws all over it and looks at its middle.
+// Clears the window to blue, draws all over it and reads its middle.
 Pixel drawn() {
   glClearColor(0, 0, 1, 1);
   glClear(GL_COLOR_BUFFER_BIT);
@@ -154,8 +154,8 @@ void texture(GLuint unit, std::array<GLubyte, 4> texel) {
   glActiveTexture(GL_TEXTURE0);
 }
 
-// What a program says is what the window shows, whatever the one before it needed.
-TEST_F(Programs, Draw) {
+// Each program must draw the expected colour, whatever the one before it has used.
+TEST_F(Programs, DrawTheExpectedColors) {
   glEnable(target);
   glBindProgramARB(target, 1);
   texture(0, {0, 255, 51, 255});
@@ -215,7 +215,7 @@ TEST_F(Programs, Draw) {
   EXPECT_EQ(drawn(), (Pixel{255, 51, 0}));
 }
 
-TEST_F(Programs, FollowWhatChanges) {
+TEST_F(Programs, FollowStateChanges) {
   glEnable(target);
   texture(0, {0, 255, 51, 255});
   glBindProgramARB(target, 2);
@@ -243,7 +243,7 @@ TEST_F(Programs, FollowWhatChanges) {
   EXPECT_EQ(drawn(), (Pixel{104, 104, 2}));
 }
 
-// One thread loads programs that the other one deletes at the same time.
+// One thread loads programs while another deletes them.
 TEST_F(Programs, AreSharedByThreads) {
   const GLXContext second = program.createContext(context);
   const Window other = program.createWindow(64, 64);
@@ -267,7 +267,7 @@ TEST_F(Programs, AreSharedByThreads) {
     load(textOf(i));
     glProgramLocalParameter4fARB(target, 0, 1, 2, 3, 4);
     glClear(GL_COLOR_BUFFER_BIT);
-    char buffer[200] = {};  // the length may change after it was asked for
+    char buffer[200] = {};  // another thread may have changed the length
     glGetProgramStringARB(target, GL_PROGRAM_STRING_ARB, buffer);
     const std::string text = buffer;
     EXPECT_TRUE(text.empty() || (text.starts_with("!!ARBfp1.0\nPARAM") && text.ends_with(";\nEND\n"))) << text;

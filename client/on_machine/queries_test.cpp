@@ -1,4 +1,4 @@
-// Occlusion queries count what GL says that they count, whatever happens between their begin and their end.
+// Occlusion queries return the right count, whatever happens between glBeginQuery and glEndQuery.
 #include <functional>
 
 #include "client/on_machine/fragments.h"
@@ -34,7 +34,7 @@ class Queries : public Fragments {
   }
 };
 
-TEST_F(Queries, CountWhatPassesAllTests) {
+TEST_F(Queries, CountFragmentsThatPassAllTests) {
   const struct {
     const char* what;
     GLuint samples;
@@ -93,7 +93,7 @@ TEST_F(Queries, CountWhatPassesAllTests) {
   glXMakeCurrent(program.display, window, chip);
 }
 
-TEST_F(Queries, GoOnAcrossBuffersAndOtherContexts) {
+TEST_F(Queries, ContinueAcrossBuffersAndContexts) {
   const GLXContext mine = glXGetCurrentContext(), other = program.createContext();
   const Window elsewhere = program.createWindow(size, size, 90, 7);
   beginQuery(GL_SAMPLES_PASSED_ARB, query);
@@ -115,10 +115,10 @@ TEST_F(Queries, GoOnAcrossBuffersAndOtherContexts) {
   EXPECT_EQ(result(query), 2000u + 20000u);
 }
 
-TEST_F(Queries, CountOnlyWhatShows) {
-  // Nine strips remain of the window, which the chip does not take at once.
+TEST_F(Queries, CountOnlyVisiblePixels) {
+  // Nine rectangles of the window stay visible, more than the chip clips to at once.
   for (int i = 0; i < 4; ++i) program.createWindow(8, 8, 5 + 8 + 12 * i, 7 + 4 + 14 * i);
-  glXSwapBuffers(program.display, window);  // the driver sees the new clips
+  glXSwapBuffers(program.display, window);  // the driver updates its clip rectangles
   glDrawBuffer(GL_FRONT);
   EXPECT_EQ(count([&] { quad(); }), GLuint{size * size - 4 * 64});
   GLuint queries[2];
@@ -132,8 +132,8 @@ TEST_F(Queries, CountOnlyWhatShows) {
   for (const GLuint i : {1u, 0u}) EXPECT_EQ(result(queries[i]), (i + 1) * (size * size - 4 * 64));
 }
 
-TEST_F(Queries, AreThereSoonerOrLater) {
-  GLuint many[300];  // of several in flight, in slots that others have given back
+TEST_F(Queries, BecomeAvailable) {
+  GLuint many[300];  // several in flight, and slots that are reused
   for (const int round : {1, 2}) {
     genQueries(300, many);
     for (int i = 0; i < 300; ++i) {

@@ -1,5 +1,6 @@
-// Lights, materials, fog, textures and matrices in random combinations: what the chip's vertex engine, its older
-// programs and the processor make of them must be one picture. SEEDS=N tries N of them, from FIRST_SEED on.
+// Lights, materials, fog, textures and matrices in random combinations. The chip's vertex engine, its older vertex
+// programs and the software rasteriser must draw the same. SEEDS=N in the environment tries N of them, starting at
+// FIRST_SEED.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -147,7 +148,7 @@ const Feature features[] = {
      }},
     {"two matrices",
      [](Random& r) {
-       glDisable(GL_RESCALE_NORMAL);  // GL leaves open whose scale it is
+       glDisable(GL_RESCALE_NORMAL);  // GL does not define which matrix's scale
        glEnable(GL_VERTEX_BLEND_ARB);
        glVertexBlendARB(2);
        glMatrixMode(GL_MODELVIEW1_ARB);
@@ -191,7 +192,7 @@ Picture draw(unsigned seed, std::string& names) {
   return picture;
 }
 
-TEST(RoadsOfRandomStates, LeadToTheSamePicture) {
+TEST(RoadsOfRandomStates, AllPathsDrawTheSame) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   const Window window = program.createWindow(size, size);
   constexpr std::pair<const char*, const char*> roads[] = {

@@ -57,7 +57,7 @@ class ReadWindow : public testing::Test {
     glClearStencil(stencil);
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
   }
-  // The lower and the upper half differ, so that nothing is upside down unseen.
+  // The lower and the upper half differ, so that a flipped image is noticed.
   static void fill(int size) {
     clear(0.2f, 0.25f, 7);
     glEnable(GL_SCISSOR_TEST);
@@ -71,7 +71,7 @@ class ReadWindow : public testing::Test {
     glReadPixels(x, y, 1, 1, format, GL_FLOAT, value);
     return value[0];
   }
-  // The first number of the lowest and of the highest row of a block across the middle.
+  // Reads a block at the right edge, and checks the first component of its lowest and of its highest row.
   static void expectBlock(int size, GLenum format, GLenum type, float low, float high) {
     constexpr int width = 20, height = 30;
     std::vector<float> floats(width * height * 4);
@@ -113,7 +113,7 @@ class ReadWindow : public testing::Test {
     }
     expectBlock(read, GL_LUMINANCE, GL_UNSIGNED_BYTE, 1, 1);
 
-    // Copies, as they are and through pixel transfer, into the window and into a texture.
+    // Copies to the window and into a texture, with and without pixel transfer.
     const int size = 16, fromX = read - size, fromY = middle - size / 2;
     float texels[size * size][4];
     for (const float scale : {1.0f, 0.5f}) {
@@ -139,7 +139,7 @@ class ReadWindow : public testing::Test {
   }
 };
 
-TEST_F(ReadWindow, IsNotTheOneDrawnTo) {
+TEST_F(ReadWindow, MayDifferFromTheDrawWindow) {
   for (const bool drawsToPbuffer : {false, true})
     for (const bool readsPbuffer : {false, true}) {
       check(drawsToPbuffer, readsPbuffer, small, large);

@@ -1,8 +1,8 @@
-// What recording saves: the processor's time of a program that draws the same 30,000 triangles in each frame, beside
-// that of a context which never calls glClear and so is never recorded, and beside calls that do nothing: what they
-// cost the program itself no driver can save.
+// What recording saves: CPU time of a program that draws the same 30,000 triangles in each frame. `ordinary` is a
+// context that never calls glClear and so is never recorded; `nothing` has no context, which leaves the cost of the
+// calls in the program itself.
 #include <benchmark/benchmark.h>
-// X's macros break the measuring library's header when they come first.
+// X's macros break the benchmark library's header when they come first.
 #include <GL/glx.h>
 
 #include <cmath>
@@ -20,7 +20,7 @@ struct Geometry {
   std::vector<GLuint> indices;
 };
 
-// Small triangles side by side, each corner with a normal and a colour of its own.
+// Small triangles side by side, each vertex with its own normal and colour.
 const Geometry& geometry() {
   static const Geometry only = [] {
     Geometry made;

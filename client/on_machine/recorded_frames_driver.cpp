@@ -8,7 +8,7 @@
 
 namespace {
 
-// The GL library has loaded the driver.
+// Finds a symbol in the driver, which the GL library has loaded.
 template <class Type>
 Type* ofDriver(const char* name) {
   void* const driver = dlopen("mirvo_dri.so", RTLD_LAZY | RTLD_NOLOAD);

@@ -1,14 +1,14 @@
-// The driver's records of the current context: a test has to know whether its frames are recorded at all.
+// The driver's recording state for the current context: tests have to know whether their frames are recorded at all.
 #pragma once
 
 enum class FrameKind { plain, recorded, replayed };
 struct RecordedFrame {
   FrameKind kind = FrameKind::plain;
-  unsigned misses = 0;                      // calls that were not the recorded ones
-  unsigned recordedDwords, replayedDwords;  // the second: what the chip has got by now
+  unsigned misses = 0;                      // calls that differed from the recorded ones
+  unsigned recordedDwords, replayedDwords;  // replayed: as far as submitted
   bool byReference;
 };
-RecordedFrame recordedFrame();  // that which is being drawn
-void recordNextFrame();         // if it does not replay, whatever the driver thinks of the last ones
-void replaySmallFrames();       // however little there is in them
+RecordedFrame recordedFrame();  // the frame that is being drawn
+void recordNextFrame();         // unless it is replayed, whatever the driver concludes from earlier frames
+void replaySmallFrames();       // without a minimum size
 void neverRecord();

@@ -1,5 +1,5 @@
-// Random scenes, repeated and changed a little now and then, look the same in recorded frames as in others.
-// SCENES=count and SCENE=seed in the environment ask for more of them, or for others:
+// Random scenes, which are repeated with small changes, must look the same in recorded frames as in others.
+// SCENES=count and SCENE=seed in the environment set their number and the first seed:
 //   SCENES=2000 SCENE=100 build/checked/test_recorded_frames values --gtest_filter='RecordedScenes*'
 #include <algorithm>
 #include <cstdlib>
@@ -24,8 +24,8 @@ Step newTexels(Dice& dice) {
                  GLenum{GL_UNSIGNED_BYTE}, texels);
 }
 
-// What a program keeps from frame to frame: arrays, buffer objects and lists that it changes in their places, and
-// another context. Each frame begins with the same of it, and stores nothing where that still stands.
+// Data that a program keeps from frame to frame and changes in place: arrays, a buffer object, lists, and a second
+// context. Each frame starts with the same data; arrays are written only where they differ from it.
 struct Kept {
   std::array<Vertex, 48> vertices;
   std::array<GLushort, 64> indices;
@@ -58,7 +58,7 @@ void startWithTheSame() {
 }
 
 GLenum anyMode(Dice& dice) { return GLenum(dice.below(GL_POLYGON + 1)); }
-// Those that every recording has, others now and then.
+// Attributes that every recording supports, and sometimes others.
 int attributesOf(Dice& dice) { return dice.below(4) | (dice.oneIn(8) ? dice.below(128) : 0); }
 
 Step inPlace(Dice& dice) {
@@ -113,7 +113,7 @@ Step keptDrawing(Dice& dice) {
           }};
 }
 
-// A call between two vertices, most of which no recording has.
+// A call between two vertices; recordings do not support most of them.
 Step between(Dice& dice) {
   switch (dice.below(9)) {
     case 0:
@@ -174,7 +174,7 @@ Step currentColor(Dice&) {
           }};
 }
 
-// More vertices than a draw, a group or a buffer has room for.
+// More vertices than fit into a draw, a group or a buffer.
 Step longPrimitive(Dice& dice) {
   const GLenum mode = anyMode(dice);
   const int count = dice.of({300, 1000, 4000}) + dice.below(7), attributes = attributesOf(dice),
@@ -241,7 +241,7 @@ const Kind programSteps[] = {
      }},
     {1, [](Dice& dice) { return GL_STEP(glNormal3fv, dice.vector<3>(0.1f, 1)) + GL_STEP(glTexCoord2f, 0.3f, 0.6f); }},
     {2, [](Dice& dice) { return GL_STEP(glColor4fv, dice.vector(0, 1)); }},
-    {1,  // out of sight and back
+    {1,  // out of the view and back
      [](Dice& dice) {
        return GL_STEP(glTranslatef, dice.of({-2.5f, 2.5f}), 0.f, 0.f);
      }},
@@ -261,7 +261,7 @@ Scene programScene(Dice& dice) {
   return scene;
 }
 
-// Each frame is the one before with a change.
+// Each frame is the one before with one change.
 std::vector<Scene> randomFrames(Dice& dice, Scene (*make)(Dice&)) {
   std::vector<Scene> frames{make(dice)};
   const Scene others = make(dice);
@@ -287,7 +287,7 @@ std::vector<Scene> randomFrames(Dice& dice, Scene (*make)(Dice&)) {
   return frames;
 }
 
-// Most scenes have little that can be recorded.
+// Adds primitives that can be recorded, of which most random scenes have few.
 Scene richScene(Dice& dice) {
   Scene scene = randomScene(dice);
   for (int i = 0; i < 6; ++i)
@@ -295,7 +295,7 @@ Scene richScene(Dice& dice) {
   return scene;
 }
 
-// One chip draws both.
+// The same chip draws both, so that colours hardly differ.
 bool same(const Picture& one, const Picture& other) {
   for (std::size_t i = 0; i < one.color.size(); ++i)
     if (std::abs(one.color[i] - other.color[i]) > 2) return false;
@@ -321,7 +321,8 @@ class RecordedScenes : public testing::Test {
     }
   }
 
-  // The first frame that looks otherwise when it is drawn again in that context; as many as there are: none.
+  // Draws all frames in a plain context and again in the other one. Returns the index of the first frame that differs,
+  // or their number.
   std::size_t firstWrong(const std::vector<Scene>& frames, int again = RECORDED) {
     std::vector<Picture> expected;
     glXMakeCurrent(program.display, window, contexts[PLAIN]);
@@ -332,7 +333,7 @@ class RecordedScenes : public testing::Test {
     }
     glXMakeCurrent(program.display, window, contexts[again]);
     prepareContext();
-    for (int i = 0; i < 2; ++i) glClear(GL_COLOR_BUFFER_BIT);  // nothing of earlier scenes is recorded any more
+    for (int i = 0; i < 2; ++i) glClear(GL_COLOR_BUFFER_BIT);  // drops what is recorded of earlier scenes
     for (std::size_t i = 0; i < frames.size(); ++i) {
       for (int times = i ? 2 : 3; times; --times) {
         startWithTheSame();
@@ -346,9 +347,9 @@ class RecordedScenes : public testing::Test {
     return frames.size();
   }
 
-  // The fewest frames and steps that still make a difference.
+  // Reports the smallest set of frames and steps that still fails.
   void report(unsigned seed, std::vector<Scene> frames) {
-    // In new contexts each time: what was drawn before must not matter.
+    // With new contexts each time, so that earlier draws have no effect.
     const auto isWrong = [&](const std::vector<Scene>& some, int again) {
       return renewContexts(), firstWrong(some, again) < some.size();
     };
@@ -394,7 +395,7 @@ class RecordedScenes : public testing::Test {
   int drawn = 0, replayed = 0;
 };
 
-TEST_F(RecordedScenes, LookLikeOthers) {
+TEST_F(RecordedScenes, MatchPlainFrames) {
   const unsigned first = asked("SCENE", 1), count = asked("SCENES", 10);
   for (unsigned seed = first; seed != first + count; ++seed) {
     for (Scene (*const make)(Dice&) : {richScene, programScene}) {
@@ -403,8 +404,8 @@ TEST_F(RecordedScenes, LookLikeOthers) {
       if (firstWrong(frames) < frames.size()) report(seed, frames);
     }
   }
-  if (HasFailure()) return;  // what is wrong was drawn many times
-  EXPECT_GT(replayed, drawn / 5);  // a recording ends when the picture has grown
+  if (HasFailure()) return;  // the reduction has drawn many frames
+  EXPECT_GT(replayed, drawn / 5);  // a recording ends when the frames have grown
 }
 
 }  // namespace

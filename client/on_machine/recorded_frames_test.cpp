@@ -1,5 +1,5 @@
-// Frames that the driver records, and replays while a program repeats its calls, must look like any others. It takes a
-// frame to begin with glClear: a context that never calls it makes the pictures to compare with.
+// Frames that the driver records, and replays while a program repeats its calls, must look like any others. Recording
+// starts at glClear: a context that never calls it draws the images to compare with.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -48,7 +48,7 @@ void primitive(Random& random, int most) {
   if (random() % 2) color(random, kind);
   const int count = upTo(random, most);
   const bool colored = random() % 2;
-  const int other = random() % 16 ? -1 : upTo(random, count);  // a call there that no recording has
+  const int other = random() % 16 ? -1 : upTo(random, count);  // index of a call that recordings do not support
   glBegin(GLenum(upTo(random, GL_POLYGON)));
   for (int i = 0; i < count; i++) {
     if (colored || random() % 64 == 0) color(random, random() % 64 ? kind : upTo(random, 4));
@@ -58,7 +58,7 @@ void primitive(Random& random, int most) {
   glEnd();
 }
 
-// The same arrays in every frame: positions and, now and then, colours.
+// Draws from the same arrays in every frame: positions and sometimes colours.
 void arrays(Random& random) {
   static float positions[700][3];
   static GLubyte bytes[700][4];
@@ -94,7 +94,7 @@ void arrays(Random& random) {
       glEnd();
   }
   glDisableClientState(GL_COLOR_ARRAY);
-  glColor3f(1, 1, 1);  // arrays leave any colour
+  glColor3f(1, 1, 1);  // array draws leave an undefined colour
 }
 
 void stateChange(Random& random) {
@@ -161,7 +161,7 @@ class RecordedFrames : public Fragments {
     recordNextFrame();
     return pixels;
   }
-  // The chip's immediate mode rounds colours of bytes otherwise.
+  // The chip's immediate mode rounds byte colours differently.
   static void expectSame(const std::vector<std::array<int, 3>>& found, const std::vector<std::array<int, 3>>& expected,
                          const std::string& what) {
     int wrong = 0;
@@ -178,19 +178,19 @@ class RecordedFrames : public Fragments {
   const GLXContext context, plain;
 };
 
-TEST_F(RecordedFrames, LookLikeOthers) {
+TEST_F(RecordedFrames, MatchPlainFrames) {
   for (unsigned seed = 0; seed < 30; seed++) compare([seed] { scene(seed, 20, 12); }, "scene " + std::to_string(seed));
 }
 
-// More vertices than one draw or one buffer has room for.
-TEST_F(RecordedFrames, GrowPastDrawsAndBuffers) {
+// More vertices than fit into one draw or one buffer.
+TEST_F(RecordedFrames, SpanSeveralDrawsAndBuffers) {
   for (unsigned mode = GL_POINTS; mode <= GL_POLYGON; mode++) {
     compare(
         [mode] {
           for (int part = 0; part < 3; part++) {
             Random random(mode);
             const int count = 1500 + part;
-            glFlush();  // outside the recording a fan has to fit into one command buffer to look the same
+            glFlush();  // without recording, a fan looks the same only within one command buffer
             glBegin(mode);
             for (int i = 0; i < count; i++) {
               if (i % 50 == 0) color(random, 0);
@@ -206,7 +206,7 @@ TEST_F(RecordedFrames, GrowPastDrawsAndBuffers) {
   }
 }
 
-// Large enough to be worth a replay: groups of small triangles, each of which may differ from frame to frame.
+// Groups of `largeScene` that differ in a frame; -1: none. The scene is large enough to be replayed.
 struct Changes {
   int moved = -1, leftOut = -1, putIn = -1, recolored = -1, shifted = -1, shortened = -1;
 };
@@ -226,7 +226,7 @@ void largeScene(const Changes& changes) {
     if (constant) glColor4fv(shade(0).data());
     const GLenum mode = group % 5 ? GL_TRIANGLES : GL_TRIANGLE_STRIP;
     const int count = group == changes.shortened ? 21 : 48;
-    if (group % 4 == 1) {  // by arrays
+    if (group % 4 == 1) {  // from arrays
       float positions[48][3], colors[48][4];
       for (int i = 0; i < count; i++) {
         const auto from = [&](const auto& position, const auto& values) {
@@ -259,7 +259,7 @@ void largeScene(const Changes& changes) {
   glPopMatrix();
 }
 
-TEST_F(RecordedFrames, FollowTheirChanges) {
+TEST_F(RecordedFrames, FollowChangesOfPrimitives) {
   const Changes frames[] = {{},
                             {},
                             {},
@@ -282,7 +282,7 @@ TEST_F(RecordedFrames, FollowTheirChanges) {
     expectSame(frame([&] { largeScene(frames[i]); }), expected[i], "frame " + std::to_string(i));
 }
 
-// Each part of the picture comes from a number.
+// Each part of the image is drawn from a seed.
 void parts(const std::vector<unsigned>& seeds) {
   glPushAttrib(GL_ALL_ATTRIB_BITS);
   glPushMatrix();
@@ -296,7 +296,7 @@ void parts(const std::vector<unsigned>& seeds) {
   glPopAttrib();
 }
 
-// A program that changes, leaves out, puts in and exchanges some parts of its picture in each frame.
+// In each frame, a program replaces, inserts, removes and swaps some parts of its image.
 TEST_F(RecordedFrames, FollowRandomChanges) {
   replaySmallFrames();
   const char* const wanted = std::getenv("RECORDED_FRAMES_RUNS");  // for a longer search
@@ -344,7 +344,7 @@ TEST_F(RecordedFrames, AreRecordedAndReplayed) {
 }
 
 // Many programs clear one buffer after the other.
-TEST_F(RecordedFrames, BeginWithAllClearsInARow) {
+TEST_F(RecordedFrames, StartAtTheFirstOfSeveralClears) {
   for (int i = 0; i < 4; i++) {
     glClear(GL_COLOR_BUFFER_BIT);
     glClearDepth(i % 2);
@@ -356,7 +356,7 @@ TEST_F(RecordedFrames, BeginWithAllClearsInARow) {
   }
 }
 
-TEST_F(RecordedFrames, AreRecordedAnewWhenThePictureHasGrown) {
+TEST_F(RecordedFrames, AreRecordedAgainWhenTheyHaveGrown) {
   replaySmallFrames();
   const auto draw = [](int objects) {
     glClear(GL_COLOR_BUFFER_BIT);
@@ -376,7 +376,7 @@ TEST_F(RecordedFrames, AreRecordedAnewWhenThePictureHasGrown) {
   EXPECT_GT(last.recordedDwords, 5 * small);
 }
 
-// Triangles in a few colours: each begins like many others.
+// Triangles in a few colours: many of them start with the same calls.
 void coloredTriangles(int changed) {
   for (int i = 0; i < 3000; i++) {
     glColor3f(static_cast<float>(i % 3) / 2, static_cast<float>(i * 7 % 5) / 4, 0.5f);
@@ -389,7 +389,7 @@ void coloredTriangles(int changed) {
   }
 }
 
-TEST_F(RecordedFrames, FindTheirWayBack) {
+TEST_F(RecordedFrames, ResynchroniseAfterChanges) {
   replaySmallFrames();
   constexpr int frames[] = {-1, -1, 10, 700, -1, -1};
   std::vector<std::vector<std::array<int, 3>>> expected;
@@ -397,7 +397,7 @@ TEST_F(RecordedFrames, FindTheirWayBack) {
   for (std::size_t i = 0; i < std::size(frames); i++) {
     glClear(GL_COLOR_BUFFER_BIT);
     coloredTriangles(frames[i]);
-    glFlush();  // brings all of it to the chip
+    glFlush();  // submits the rest
     const RecordedFrame found = recordedFrame();
     EXPECT_EQ(found.kind, i ? FrameKind::replayed : FrameKind::recorded) << i;
     EXPECT_GE(found.replayedDwords, i ? found.recordedDwords / 100 * 98 : 0) << i;
@@ -406,8 +406,8 @@ TEST_F(RecordedFrames, FindTheirWayBack) {
   }
 }
 
-// A menu or a cut does not end it.
-TEST_F(RecordedFrames, AreTriedAgain) {
+// A menu or a change of scene does not end recording for good.
+TEST_F(RecordedFrames, ResumeAfterDifferentFrames) {
   replaySmallFrames();
   const auto draw = [](bool other) {
     glClear(GL_COLOR_BUFFER_BIT);
@@ -425,13 +425,13 @@ TEST_F(RecordedFrames, AreTriedAgain) {
   };
   EXPECT_EQ(framesUntilReplay(false), 1);
   EXPECT_EQ(draw(false), FrameKind::replayed);
-  glClear(GL_COLOR_BUFFER_BIT);  // a frame without anything
+  glClear(GL_COLOR_BUFFER_BIT);  // an empty frame
   EXPECT_LT(framesUntilReplay(true), 15);
   EXPECT_EQ(draw(true), FrameKind::replayed);
 }
 
-// Their only frame never ends, and would take all of the chip's memory.
-TEST_F(RecordedFrames, AreGivenUpWhereNothingIsCleared) {
+// Without glClear the first frame never ends, and its recording would fill the chip's memory.
+TEST_F(RecordedFrames, StopWithoutClears) {
   const auto draw = [this] {
     largeScene({});
     show();
@@ -444,9 +444,9 @@ TEST_F(RecordedFrames, AreGivenUpWhereNothingIsCleared) {
   EXPECT_EQ(draw(), FrameKind::plain);
 }
 
-// Groups of primitives are drawn without clipping when they lie inside the view. With vertices at infinity they do not,
-// though their distance from the view's planes is no number.
-TEST_F(RecordedFrames, AreClippedBesideWhatIsInfinitelyFarAway) {
+// Groups of primitives inside of the view are drawn without clipping. Groups with vertices at infinity are not, though
+// their distance from the clip planes is NaN.
+TEST_F(RecordedFrames, ClipGroupsWithInfiniteVertices) {
   replaySmallFrames();
   compare(
       [] {
@@ -459,8 +459,9 @@ TEST_F(RecordedFrames, AreClippedBesideWhatIsInfinitelyFarAway) {
       "triangles through the front plane");
 }
 
-// Ordinary packets of a frame may be enough for a recording that is too small itself. Only now and then is that tried.
-TEST_F(RecordedFrames, AreNotTriedInVainForEver) {
+// The ordinary packets of a frame can make it look worth recording though little of it can be recorded. The driver
+// tries that only rarely.
+TEST_F(RecordedFrames, AreRarelyRetriedInVain) {
   glEnable(GL_LIGHTING);
   const float normal[] = {0, 0, 1}, position[] = {-9, -9, 0};
   int recorded = 0;
@@ -470,14 +471,14 @@ TEST_F(RecordedFrames, AreNotTriedInVainForEver) {
     for (int corner = 0; corner < 3 * 6300; corner++) glNormal3fv(normal), glVertex3fv(position);
     glEnd();
     EXPECT_NE(recordedFrame().kind, FrameKind::replayed);
-    if (frame >= 15) recorded += recordedFrame().kind == FrameKind::recorded;  // the first ones count as loading
+    if (frame >= 15) recorded += recordedFrame().kind == FrameKind::recorded;  // the first frames count as loading
     glFinish();
   }
   EXPECT_GE(recorded, 1);
   EXPECT_LE(recorded, 4);
 }
 
-// Ways to bring new values to the same place.
+// Small triangles, moved to the right by `shift`.
 void fill(std::vector<std::array<float, 3>>& positions, int shift) {
   for (std::size_t i = 0; i < positions.size(); i++) {
     const int triangle = static_cast<int>(i) / 3, corner = static_cast<int>(i) % 3;
@@ -544,8 +545,8 @@ TEST_F(RecordedFrames, SeeNewValuesInTheSameArrays) {
   }
 }
 
-// What came before a draw is gone, and with it the colour that it had.
-TEST_F(RecordedFrames, FindDrawsThatHaveAnotherColour) {
+// The primitive in front of a draw is gone, and with it the colour that the draw used.
+TEST_F(RecordedFrames, NoticeChangedInheritedColors) {
   replaySmallFrames();
   Positions positions(300);
   fill(positions, 0);
@@ -566,8 +567,8 @@ TEST_F(RecordedFrames, FindDrawsThatHaveAnotherColour) {
   }
 }
 
-// A strip of one element was recorded among separate ones, and has more of them now.
-TEST_F(RecordedFrames, GoOnAsStrips) {
+// A strip with one element was recorded together with separate ones, and now has more elements.
+TEST_F(RecordedFrames, ContinueStripsThatHaveGrown) {
   replaySmallFrames();
   constexpr struct {
     GLenum separate, strip;
@@ -591,18 +592,18 @@ TEST_F(RecordedFrames, GoOnAsStrips) {
   }
 }
 
-// Programs that move what they draw: the calls point to the same places in each frame.
-TEST_F(RecordedFrames, FollowPointersToNewValues) {
+// Programs that animate vertices: the calls pass the same pointers in each frame.
+TEST_F(RecordedFrames, SeeNewValuesAtTheSamePointers) {
   replaySmallFrames();
   constexpr int groups = 40, each = 30;
   Positions positions(groups * each), colors(positions.size()), many(3000);
   fill(many, 0);
   struct Frame {
     const char* what;
-    int moved;                             // every such group
+    int moved;                             // every nth group; above 50: none
     int shortened = -1, interrupted = -1;  // groups
-    int manyMoved = -1;                    // vertex
-    unsigned misses = 0;                   // with references
+    int manyMoved = -1;                    // a vertex
+    unsigned misses = 0;                   // allowed while recording by reference
   };
   constexpr Frame frames[] = {{"first", 1},
                               {"same", 100},
@@ -650,14 +651,14 @@ TEST_F(RecordedFrames, FollowPointersToNewValues) {
   }
 }
 
-// State that is no call between glBegin and glEnd changes what the vertices need.
-TEST_F(RecordedFrames, FollowStateThatChangesTheirVertices) {
+// State outside of glBegin and glEnd changes which attributes the vertices need.
+TEST_F(RecordedFrames, FollowChangesOfTheVertexFormat) {
   replaySmallFrames();
   const auto draw = [](int frame) {
     glPushAttrib(GL_ALL_ATTRIB_BITS);
     if (frame % 3 == 2) glEnable(GL_LIGHTING);
     glEnable(GL_LIGHT0);
-    // More than one draw has room for, with a colour and a normal for all.
+    // More vertices than fit into one draw, with one colour and one normal for all.
     glColor3f(static_cast<float>(frame % 5) / 4, 0.5f, 1);
     glNormal3f(0, 0, 1 - static_cast<float>(frame % 4) / 4);
     glBegin(GL_TRIANGLES);
@@ -671,7 +672,7 @@ TEST_F(RecordedFrames, FollowStateThatChangesTheirVertices) {
   }
 }
 
-TEST_F(RecordedFrames, LeaveTheCurrentValues) {
+TEST_F(RecordedFrames, UpdateTheCurrentValues) {
   for (int i = 0; i < 4; i++) {
     glClear(GL_COLOR_BUFFER_BIT);
     glColor4f(0, 0, 0, 1);
@@ -690,14 +691,14 @@ TEST_F(RecordedFrames, LeaveTheCurrentValues) {
     EXPECT_EQ((std::array{values[0], values[1], values[2]}), (std::array{0.0f, 1.0f, 2.0f}));
     glGetFloatv(GL_CURRENT_TEXTURE_COORDS, values);
     EXPECT_EQ((std::array{values[0], values[1], values[2], values[3]}), (std::array{1.0f, 2.0f, 2.0f, 1.0f}));
-    // Drawn by the chip's own immediate mode, which has to know them too.
+    // The chip's immediate mode draws this with the current values.
     glRecti(0, 0, size, size);
     show();
     expect(40, 9, {0.25f, 0.5f, 0.75f}, "the rectangle");
   }
 }
 
-TEST_F(RecordedFrames, RefuseWhatGLForbids) {
+TEST_F(RecordedFrames, RaiseTheErrorsOfGl) {
   for (int i = 0; i < 3; i++) {
     glClear(GL_COLOR_BUFFER_BIT);
     glBegin(GL_LINES);

@@ -1,5 +1,4 @@
-// What the chip cannot draw the processor draws, and that must not show: a table of states, each drawn on
-// every road, and the pictures compared.
+// Software fallbacks must not be visible: each state of a table is drawn on every path, and the images are compared.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -72,7 +71,7 @@ void light() {
   glNormal3f(0.1f, 0.1f, 1);
 }
 
-// The active unit samples an image of its own, in which every texel is another colour.
+// Enables a texture in the active unit, with another colour in each texel.
 void texture(GLenum target, int width, int height, int blue = 100) {
   std::vector<GLubyte> texels(static_cast<std::size_t>(width * height * 4));
   for (int i = 0; i < width * height; ++i) {
@@ -101,7 +100,7 @@ void combine(GLenum function, GLenum first, GLenum second) {
   glTexEnvi(GL_TEXTURE_ENV, GL_SOURCE0_ALPHA, GL_PREVIOUS);
 }
 
-// Coordinates run from 0 to these values, in the second unit the other way round.
+// Coordinates run from 0 to these values; in the second unit, s runs backwards.
 void texturedQuad(float s, float t, float left = -0.8f, float right = 0.8f) {
   glBegin(GL_QUADS);
   for (const auto& [x, y] : {std::pair{0.0f, 0.0f}, {1.0f, 0.0f}, {1.0f, 1.0f}, {0.0f, 1.0f}}) {
@@ -126,7 +125,7 @@ GLhandleARB useShaders(const char* vertexText, const char* fragmentText) {
   return program;
 }
 
-// Faint, for the roads round coverage each in its way.
+// Faint colours, because each path rounds coverage differently.
 void softEdges() {
   glEnable(GL_BLEND);
   glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
@@ -134,7 +133,7 @@ void softEdges() {
   glColor3f(0.4f, 0.3f, 0.5f);
 }
 
-// Their ends lie outside, where one road cuts them and another one lets them fade.
+// Their ends are outside of the window, where one path clips them and another one smooths them.
 void linesThroughTheWindow() {
   glBegin(GL_LINES);
   for (const auto& [x, y] : {std::pair{1.2f, 0.1f}, {1.1f, 0.8f}, {0.5f, 1.3f}, {-0.2f, 1.2f}, {-1.1f, 0.7f}}) {
@@ -588,7 +587,7 @@ const State states[] = {
          vertex(0.33f, 0.63f, 0.74f, 0, 1, 0);
          vertex(-0.57f, 0.63f, 0.74f, 0, 1, 1);
          glEnd();
-         glRotatef(200, 0.2f, 1, 0);  // and its lines
+         glRotatef(200, 0.2f, 1, 0);  // the back, which is drawn as lines
        }
      }},
     {"corners of polygons",
@@ -599,7 +598,7 @@ const State states[] = {
        glEnable(GL_POINT_SMOOTH);
        glEnable(GL_ALPHA_TEST);
        glAlphaFunc(GL_GREATER, 0.05f);
-       glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_FALSE);  // soft edges are only alike
+       glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_FALSE);  // alpha at smooth edges differs between the paths
        perspective();
        glPolygonMode(GL_FRONT, GL_POINT);
        triangle();
@@ -683,7 +682,7 @@ const State states[] = {
          if (y > 0) glEnable(GL_POINT_SPRITE_ARB);
          glRectf(-0.8f, y, 0.7f, y + 0.35f);
        }
-       glPolygonMode(GL_BACK, GL_FILL);  // and has holes
+       glPolygonMode(GL_BACK, GL_FILL);  // the back is filled and stippled
        glPolygonStipple(std::vector<GLubyte>(128, 0x0F).data());
        glEnable(GL_POLYGON_STIPPLE);
        glRectf(-0.4f, -0.1f, 0.4f, 0.1f);
@@ -880,7 +879,7 @@ const State states[] = {
        for (int i = 0; i < 2; ++i) {
          useShaders(vertex[i], fragment);
          row(-0.8f + 0.4f * static_cast<float>(i));
-         glRectf(0.8f, 0.7f, 0.4f + 0.4f * static_cast<float>(i), 0.9f);  // whose back has no colour of its own
+         glRectf(0.8f, 0.7f, 0.4f + 0.4f * static_cast<float>(i), 0.9f);  // its back has no colour of its own
        }
        glUseProgramObjectARB(0);
        for (const char* size : {"", "MAD result.pointsize.x, vertex.position.x, 4, 5;\n"}) {
@@ -1098,7 +1097,7 @@ const State states[] = {
        glVertex2f(0.5f, 0.5f);
        glEnd();
        glReadBuffer(GL_FRONT);
-       glCopyPixels(0, 0, size / 2, size, GL_COLOR);  // half of it from the one, half from the other
+       glCopyPixels(0, 0, size / 2, size, GL_COLOR);  // the left half from the front buffer
        glReadBuffer(GL_BACK);
      }},
     {"more weights than matrices, while their sum is fixed",
@@ -1132,7 +1131,7 @@ const State states[] = {
        glEnable(GL_POLYGON_STIPPLE);
        useProgram(GL_FRAGMENT_PROGRAM_ARB,
                   "!!ARBfp1.0\nMOV result.color, fragment.color;\nMUL result.depth.z, fragment.position.z, 0.5;\nEND");
-       glEnable(GL_POINT_SMOOTH);  // which the chip emulates by patterns too
+       glEnable(GL_POINT_SMOOTH);  // which the chip emulates with a stipple, too
        glLineWidth(5);
        glBegin(GL_LINES);
        vertex(-0.8f, 0.3f, 0, 1, 1, 0), vertex(0.7f, -0.6f, 0, 0, 1, 1);
@@ -1224,7 +1223,7 @@ Picture draw(const State& state) {
   return picture;
 }
 
-// Pixels at edges may fall to either side, and colours differ by what the roads round.
+// Coverage at edges and the rounding of colours may differ between the paths.
 int differences(const Picture& a, const Picture& b) {
   constexpr int colorTolerance = 4;
   constexpr float depthTolerance = 1e-3f;
@@ -1237,12 +1236,12 @@ int differences(const Picture& a, const Picture& b) {
   return count;
 }
 
-TEST(Roads, LeadToTheSamePicture) {
+TEST(Roads, AllPathsDrawTheSame) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   const Window window = program.createWindow(size, size);
   constexpr std::pair<const char*, const char*> roads[] = {
       {"lnx_HardwareTransform", "1"},
-      {"lnx_ILVertexShader", "0"},  // the device leaves its engine alone from the next one on
+      {"lnx_ILVertexShader", "0"},  // the paths after this one do without the vertex engine
       {"lnx_HardwareTransform", "0"},
       {"lnx_SoftwareRendering", "1"}};
   GLXContext contexts[std::size(roads)];
@@ -1263,8 +1262,8 @@ TEST(Roads, LeadToTheSamePicture) {
   }
 }
 
-// The processor transforms from the beginning, and the program must not run once more on the chip.
-TEST(Roads, AreTakenByFirstPictures) {
+// The CPU transforms from the first draw on, and the chip must not run the vertex program once more.
+TEST(Roads, FirstDrawTransformsOnce) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER});
   const Window window = program.createWindow(size, size);
   const GLXContext owner = program.createContext(), fresh = program.createContext(owner);

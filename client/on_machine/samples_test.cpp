@@ -1,4 +1,4 @@
-// Windows with several samples a pixel. Not every card offers them.
+// Multisampled windows. Not every card offers them.
 #include <algorithm>
 #include <array>
 #include <cstdlib>
@@ -44,7 +44,7 @@ class Samples : public testing::TestWithParam<int> {
                                                                                                                     y);
   }
   static void fill(float depth = 0.5f) { draw({{0, 0}, {size, 0}, {size, size}, {0, size}}, depth); }
-  // Of the window's front, by GL's coordinates.
+  // A pixel of the window's front buffer, in GL's window coordinates.
   Pixel shown(int x, int y) const {
     glXSwapBuffers(program->display, window);
     glFinish();
@@ -60,8 +60,8 @@ class Samples : public testing::TestWithParam<int> {
 
 INSTANTIATE_TEST_SUITE_P(, Samples, testing::Values(2, 4, 6));
 
-// The processor writes them, into blocks that the chip has only marked as cleared.
-TEST_P(Samples, TakeStencilsCopiedInAnyDirection) {
+// The CPU writes the stencils into blocks that the chip has only marked as cleared.
+TEST_P(Samples, ReceiveCopiedStencilsInAnyDirection) {
   constexpr int side = 24, middle = size / 2;
   glPixelTransferi(GL_INDEX_OFFSET, 2);
   for (const auto& [x, y] : {std::pair{1.f, 1.f}, {-1.f, 1.f}, {1.f, -1.f}, {-1.f, -1.f}}) {
@@ -95,7 +95,7 @@ TEST_P(Samples, SmoothEdges) {
   XDestroyImage(image);
 }
 
-TEST_P(Samples, CoverWhatTheProgramAllows) {
+TEST_P(Samples, ApplySampleCoverage) {
   glEnable(GL_SAMPLE_COVERAGE);
   reinterpret_cast<PFNGLSAMPLECOVERAGEPROC>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("glSampleCoverage")))(
       0.5f, GL_FALSE);
@@ -103,7 +103,7 @@ TEST_P(Samples, CoverWhatTheProgramAllows) {
   const Pixel half = shown(10, 10);
   EXPECT_NEAR(half[0], 128, 2);
   EXPECT_NEAR(half[2], 128, 2);
-  glClear(GL_COLOR_BUFFER_BIT);  // of all samples
+  glClear(GL_COLOR_BUFFER_BIT);  // clears all samples
   EXPECT_EQ(shown(10, 10), (Pixel{0, 0, 255, 0}));
 }
 
@@ -132,7 +132,7 @@ TEST_P(Samples, CoverTheirShareOfTheWindowInSoftware) {
   }
 }
 
-TEST_P(Samples, HaveDepthsAndClearsOfTheirOwn) {
+TEST_P(Samples, SupportDepthTestsAndPartialClears) {
   glEnable(GL_DEPTH_TEST);
   glEnable(GL_SCISSOR_TEST);
   glScissor(0, 0, 21, size);
@@ -148,7 +148,7 @@ TEST_P(Samples, HaveDepthsAndClearsOfTheirOwn) {
   EXPECT_EQ(shown(21, 8), (Pixel{255, 0, 0, 0}));
 }
 
-TEST_P(Samples, AreReadAsOnePixel) {
+TEST_P(Samples, AreResolvedForReadPixels) {
   const auto read = [] {
     Pixel pixel;
     glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel.data());
@@ -182,8 +182,8 @@ TEST_P(Samples, FollowTheWindowsSize) {
   EXPECT_EQ(shown(0, size - 1), (Pixel{255, 0, 0, 0}));
 }
 
-// Their buffers are made anew for each size: what a call has worked out for the old one must not reach the new ones.
-TEST_P(Samples, OfAWindowThatWasJustResizedTakeAllPixelCalls) {
+// The buffers are created again for each size: what a call has computed for the old ones must not be used with them.
+TEST_P(Samples, PixelCallsWorkRightAfterAResize) {
   std::vector<GLubyte> image(200 * 200 * 4);
   for (int i = 0; i < 36; ++i) {
     XResizeWindow(program->display, window, 1 + unsigned(i * 97 % 300), 1 + unsigned(i * 61 % 300));
@@ -223,8 +223,8 @@ TEST_P(Samples, ReachTheFrontBuffer) {
   XDestroyImage(image);
 }
 
-// GL flushes a context that is let go of.
-TEST_P(Samples, ReachTheFrontBufferBeforeTheirContextGoes) {
+// GL flushes a context that is released.
+TEST_P(Samples, AreShownWhenTheirContextIsReleased) {
   glDrawBuffer(GL_FRONT);
   for (const bool red : {true, false}) {
     glClearColor(red, !red, 0, 1);
@@ -239,8 +239,8 @@ TEST_P(Samples, ReachTheFrontBufferBeforeTheirContextGoes) {
   }
 }
 
-// A swap leaves the front's samples behind what shows. The next draw there brings them up to date.
-TEST_P(Samples, OfTheFrontTakeWhatTheProcessorDraws) {
+// After a swap the front buffer's samples are out of date. The next draw to it updates them.
+TEST_P(Samples, FrontBufferTakesSoftwareDraws) {
   setenv("lnx_SoftwareRendering", "1", 1);
   SetUp();
   unsetenv("lnx_SoftwareRendering");
@@ -258,7 +258,7 @@ TEST_P(Samples, OfTheFrontTakeWhatTheProcessorDraws) {
   }
 }
 
-TEST_P(Samples, OfTheFrontAreThoseThatShow) {
+TEST_P(Samples, FrontBufferMatchesTheWindow) {
   const auto front = [&](int x) {
     glFinish();
     XImage* image = XGetImage(program->display, window, x, 5, 1, 1, AllPlanes, ZPixmap);
@@ -292,8 +292,9 @@ TEST_P(Samples, OfTheFrontAreThoseThatShow) {
   }
 }
 
-// The window gets what was drawn with a flush, and nothing else notices that there was anything: all roads count.
-TEST_P(Samples, ReachTheFrontBufferHoweverTheyAreDrawn) {
+// A flush copies front-buffer draws to the window, but only if the draw has been noted: every kind of draw must do
+// that.
+TEST_P(Samples, ReachTheFrontBufferFromEveryCall) {
   static const std::array<float, 8> corners{0, 0, size, 0, size, size, 0, size};
   static GLuint list;
   static std::vector<Pixel> image(size * size);
@@ -334,7 +335,7 @@ TEST_P(Samples, ReachTheFrontBufferHoweverTheyAreDrawn) {
   glEndList();
   for (const Way& way : ways)
     for (const int green : {255, 51, 153}) {
-      // From here glCopyPixels takes it.
+      // The source of glCopyPixels.
       glDrawBuffer(GL_BACK);
       glClearColor(0, float(green) / 255, 0, 0);
       glClear(GL_COLOR_BUFFER_BIT);
@@ -351,8 +352,8 @@ TEST_P(Samples, ReachTheFrontBufferHoweverTheyAreDrawn) {
     }
 }
 
-// What is drawn to the front reaches the window through the buffer that reads use.
-TEST_P(Samples, OfTheBackAreReadWhileTheFrontIsDrawnTo) {
+// Front-buffer draws are copied to the window through the buffer that reads use, too.
+TEST_P(Samples, BackBufferIsReadWhileDrawingToTheFront) {
   glDrawBuffer(GL_FRONT);
   fill();
   Pixel pixel;
@@ -361,7 +362,7 @@ TEST_P(Samples, OfTheBackAreReadWhileTheFrontIsDrawnTo) {
   EXPECT_EQ(pixel[2], 255);
 }
 
-TEST_P(Samples, HaveDepthsThatCanBeRead) {
+TEST_P(Samples, DepthsCanBeRead) {
   glEnable(GL_DEPTH_TEST);
   fill(0.375f);
   GLfloat depth = 0;
@@ -376,8 +377,8 @@ TEST_P(Samples, HaveDepthsThatCanBeRead) {
   EXPECT_EQ(shown(3, 5), (Pixel{255, 0, 0, 0}));
 }
 
-// The chip resolves them, the processor copies what comes of it.
-TEST_P(Samples, AreResolvedBeforeTheProcessorCopies) {
+// The chip resolves the samples, the CPU copies the result.
+TEST_P(Samples, AreResolvedBeforeSoftwareCopies) {
   glXMakeCurrent(program->display, window, program->createContext("lnx_SoftwareRendering", "1"));
   std::vector<Pixel> all(size * size);
   for (int round = 0; round < 20; ++round) {
@@ -392,7 +393,7 @@ TEST_P(Samples, AreResolvedBeforeTheProcessorCopies) {
   }
 }
 
-TEST_P(Samples, GoIntoTexturesAndOtherPlaces) {
+TEST_P(Samples, AreResolvedForCopies) {
   draw({{0, 0}, {size / 2, 0}, {size / 2, size}, {0, size}});
   glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 0, 0, size, size, 0);
   std::vector<Pixel> all(size * size);
@@ -409,7 +410,7 @@ TEST_P(Samples, GoIntoTexturesAndOtherPlaces) {
   EXPECT_EQ(shown(size / 2 + 6, 15), (Pixel{0, 0, 255, 0}));
 }
 
-TEST_P(Samples, AreReadWhileAnotherWindowIsDrawnTo) {
+TEST_P(Samples, AreReadWhileDrawingToAnotherWindow) {
   draw({{0, 0}, {size / 2, 0}, {size / 2, size}, {0, size}});
   const Window other = program->createWindow(size, size, 200, 13);
   const GLXContext context = glXGetCurrentContext();
@@ -434,7 +435,7 @@ TEST_P(Samples, AreReadWhileAnotherWindowIsDrawnTo) {
   EXPECT_EQ(shown(12, 8), (Pixel{0, 255, 0, 0}));
 }
 
-TEST_P(Samples, AreGivenUpWhereTheCardHasNoRoomForThem) {
+TEST_P(Samples, AreGivenUpWithoutEnoughMemory) {
   if (GetParam() < 6) GTEST_SKIP() << "there is room";
   constexpr int width = 2000, height = 1500;
   static int error;
@@ -457,7 +458,7 @@ TEST_P(Samples, AreGivenUpWhereTheCardHasNoRoomForThem) {
   EXPECT_EQ(pixel[1], 255);
 }
 
-TEST_P(Samples, TakeStencilsThatTheProcessorWrites) {
+TEST_P(Samples, ReceiveStencilsFromTheCpu) {
   const std::vector<GLubyte> stencils(size * size / 2, 5);
   glClear(GL_STENCIL_BUFFER_BIT);
   glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
@@ -470,8 +471,8 @@ TEST_P(Samples, TakeStencilsThatTheProcessorWrites) {
   EXPECT_EQ(shown(21, size / 2), (Pixel{0, 0, 255, 0}));
 }
 
-// Where a clear has only left marks. Images of indexes are the processor's, and depths are tested there too.
-TEST_P(Samples, TakeColorsThatTheProcessorWrites) {
+// The CPU draws colour index images and tests their depths, also where a fast clear has only set flags.
+TEST_P(Samples, ReceiveColorsFromTheCpu) {
   const std::vector<GLubyte> indexes(size * size / 2, 1);
   const float white[] = {0, 1};
   for (GLenum map = GL_PIXEL_MAP_I_TO_R; map <= GL_PIXEL_MAP_I_TO_A; ++map) glPixelMapfv(map, 2, white);
@@ -484,7 +485,7 @@ TEST_P(Samples, TakeColorsThatTheProcessorWrites) {
   EXPECT_EQ(shown(21, size / 2), (Pixel{0, 0, 255, 0}));
 }
 
-// Marks stand for 16 pixels, and the next rows begin behind them.
+// A flag of a fast clear stands for 16 pixels, and each row starts with a new flag.
 TEST_P(Samples, AreClearedInWindowsOfAnyWidth) {
   glClear(GL_STENCIL_BUFFER_BIT);
   for (const unsigned width : {60u, 66u, 79u}) {
@@ -500,7 +501,7 @@ TEST_P(Samples, AreClearedInWindowsOfAnyWidth) {
   }
 }
 
-TEST_P(Samples, AreClearedBesideOtherBuffers) {
+TEST_P(Samples, ClearsDoNotAffectOtherBuffers) {
   for (const unsigned height : {65u, 72u, 100u}) {
     XResizeWindow(program->display, window, 96, height);
     XSync(program->display, False);
@@ -510,7 +511,7 @@ TEST_P(Samples, AreClearedBesideOtherBuffers) {
       fill();
       glDrawBuffer(cleared);
       glClear(GL_COLOR_BUFFER_BIT);
-      glRecti(0, 0, 5, 5);  // only now are the marks of the clear written out
+      glRecti(0, 0, 5, 5);  // expands the fast clear
       std::vector<Pixel> all(96 * height);
       glReadBuffer(kept);
       glReadPixels(0, 0, 96, GLsizei(height), GL_RGBA, GL_UNSIGNED_BYTE, all.data());
@@ -519,8 +520,8 @@ TEST_P(Samples, AreClearedBesideOtherBuffers) {
   }
 }
 
-// Such a border fits no register, so the chip is not given the texture.
-TEST_P(Samples, ShowTexturesThatTheChipLacks) {
+// No register holds this border colour, so the software rasteriser samples the texture.
+TEST_P(Samples, ShowTexturesOfTheSoftwareRasteriser) {
   const std::vector<GLushort> texels(8 * 8 * 4, 0x9999);
   const float border[] = {0, 1, 0, 1};
   glTexParameterfv(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, border);

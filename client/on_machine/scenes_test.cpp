@@ -1,5 +1,6 @@
-// Random scenes look the same on every road: the chip, the chip behind the processor's transform, the processor.
-// SCENES=count and SCENE=seed in the environment ask for more of them, or for others, SAMPLES for all in one window:
+// Random scenes must look the same on every path: hardware, software transform, software rasteriser. In the
+// environment, SCENES=count and SCENE=seed set their number and the first seed, SAMPLES the samples per pixel for all
+// of them:
 //   SCENES=20000 SCENE=1000 build/checked/test_on_machine agp --gtest_filter='Scenes*'
 #include <algorithm>
 #include <cstdlib>
@@ -13,7 +14,7 @@ using namespace scenes;
 struct Road {
   const char *option, *value;
 };
-// In this order: once a context has done without the chip's transform, all later ones of the program do.
+// The order matters: once a context does without the hardware transform, so do all later ones of the process.
 constexpr Road roads[] = {
     {"lnx_SoftwareRendering", "0"}, {"lnx_HardwareTransform", "0"}, {"lnx_SoftwareRendering", "1"}};
 enum { CHIP, PROCESSOR_TRANSFORMS, PROCESSOR };
@@ -24,7 +25,7 @@ struct Comparison {
 };
 constexpr Comparison ofPlainWindows[] = {{PROCESSOR, CHIP, Edges::sharp},
                                          {PROCESSOR, PROCESSOR_TRANSFORMS, Edges::sharp}},
-                     // The processor draws all samples of a pixel alike.
+                     // The software rasteriser gives all samples of a pixel the same values.
     ofSampledWindows[] = {{PROCESSOR, CHIP, Edges::anywhere}, {PROCESSOR_TRANSFORMS, CHIP, Edges::sharp}};
 
 struct SceneWindow {
@@ -32,13 +33,13 @@ struct SceneWindow {
       : samples(samples),
         program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8,
                  GLX_ACCUM_RED_SIZE, samples ? 0 : 16, GLX_SAMPLE_BUFFERS, samples > 1, GLX_SAMPLES, samples}),
-        // Side by side, with room to grow: what another window covers has no colours.
+        // Side by side, with room to grow: pixels that another window covers are undefined.
         window(program.visual ? program.createWindow(size, size, samples * size) : None) {}
 
   int samples;
   Program program;
-  Window window;                                                                // none: this card has no such
-  GLXContext contexts[std::size(roads)] = {}, partners[std::size(roads)] = {};  // partners share their objects
+  Window window;                                                                // None: no such visual
+  GLXContext contexts[std::size(roads)] = {}, partners[std::size(roads)] = {};  // partners share the contexts' objects
 
   Picture draw(const Scene& scene, int road) const {
     glXMakeCurrent(program.display, window, contexts[road]);
@@ -54,7 +55,7 @@ struct SceneWindow {
         [&](const Scene& moved) { return draw(moved, comparison.other); }, comparison.edges);
   }
 
-  // The fewest steps that still make a difference.
+  // Removes steps as long as the images still differ.
   Scene reduce(Scene scene, const Comparison& comparison) const {
     for (int pass = 0; pass < 2; ++pass)
       for (std::size_t i = scene.size(); i-- > 0;) {
@@ -105,9 +106,9 @@ bool calls(const Step& step, std::initializer_list<const char*> texts) {
   return std::ranges::any_of(texts, [&](const char* text) { return step.text.find(text) != std::string::npos; });
 }
 
-// In windows of several samples the processor draws whole pixels: it knows no coverage, and textures that are taken
-// from there have other edges. The depth of its wide lines changes in steps from pixel to pixel: of two that lie on
-// each other the depth test may choose the other one.
+// Removes steps that depend on single samples. The software rasteriser writes whole pixels of multisampled windows,
+// without coverage, and textures that are copied from there have other edges. The depth of its wide lines changes in
+// steps from pixel to pixel: where two of them overlap, the depth test may choose the other one.
 Scene ofWholePixels(Scene scene) {
   const bool wideLines = std::ranges::any_of(scene, [](const Step& step) { return calls(step, {"glLineWidth"}); });
   std::erase_if(scene, [=](const Step& step) {
@@ -145,11 +146,11 @@ class Scenes : public testing::Test {
         const auto uses = [&](const char* text) {
           return std::ranges::any_of(scene, [text](const Step& step) { return calls(step, {text}); });
         };
-        // Bitmaps are always the processor's where it transforms.
+        // With the software transform the CPU always draws bitmaps.
         const bool wholePixels = window.samples && (comparison.expected == PROCESSOR || uses("glBitmap"));
         if (!window.samples && uses("glLineWidth") && uses("glEnable(0xb71)")) comparison.edges = Edges::crossing;
-        // Outlines with an offset are the processor's as soon as it transforms, and so are bitmaps: where samples of a
-        // pixel have other stencils, one of them speaks for all.
+        // With the software transform the CPU draws bitmaps, and outlines with polygon offset. Where the samples of a
+        // pixel have different stencil values, it tests one for all.
         if (window.samples && (uses("glPolygonOffset") || uses("glBitmap"))) comparison.edges = Edges::anywhere;
         const Scene drawn = wholePixels ? ofWholePixels(scene) : scene;
         if (window.differ(drawn, comparison)) window.report(seed, drawn, comparison);
@@ -160,7 +161,7 @@ class Scenes : public testing::Test {
   SceneWindow windows[4] = {SceneWindow(0), SceneWindow(2), SceneWindow(4), SceneWindow(6)};
 };
 
-TEST_F(Scenes, LookTheSameOnAllRoads) { compareRoads(randomScene); }
-TEST_F(Scenes, OfOutlinesLookTheSameOnAllRoads) { compareRoads(outlineScene); }
+TEST_F(Scenes, AllPathsDrawTheSame) { compareRoads(randomScene); }
+TEST_F(Scenes, AllPathsDrawTheSameOutlines) { compareRoads(outlineScene); }
 
 }  // namespace

@@ -1,6 +1,6 @@
-// What is drawn twice lies in the same place twice: a second pass with GL_EQUAL hits every pixel of the first one,
-// whether fixed functions, ftransform() or ARB_position_invariant place the corners.
-// SECOND_PASSES=count and SECOND_PASS=seed ask for more of them, or for others.
+// Positions are invariant: a second pass with GL_EQUAL hits every pixel of the first one, whether fixed function,
+// ftransform() or ARB_position_invariant transforms the vertices. SECOND_PASSES=count and SECOND_PASS=seed in the
+// environment set their number and the first seed.
 #define GL_GLEXT_PROTOTYPES
 #include <algorithm>
 #include <cstdlib>
@@ -61,7 +61,7 @@ class SecondPass : public testing::Test {
   float number(float from, float to) { return from + (to - from) * float(random() % 10001) / 10000; }
   bool chance(unsigned in) { return random() % in == 0; }
 
-  // Triangles reach out of the view volume, and planes cut some of them too.
+  // Triangles extend beyond the view volume, and up to two planes clip them.
   void chooseView() {
     planes = chance(3) ? 1 + random() % 2 : 0;
     for (unsigned i = 0; i < 2; ++i) {
@@ -115,7 +115,7 @@ class SecondPass : public testing::Test {
     const Road road = Road(random() % roads);
     const bool fog = chance(3);
     const unsigned way = random() % 3;
-    const bool border = chance(4);  // the processor draws then
+    const bool border = chance(4);  // forces the software rasteriser
     (fog ? glEnable : glDisable)(GL_FOG);
     (border ? glEnable : glDisable)(GL_TEXTURE_2D);
     if (road == invariantProgram) glEnable(GL_VERTEX_PROGRAM_ARB);

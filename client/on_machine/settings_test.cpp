@@ -1,4 +1,4 @@
-// Random scenes look the same with any of the driver's settings that say how a picture is made.
+// Random scenes must look the same with all settings that only change how the driver draws:
 //   SETTINGS=20000 SETTING=1000 build/checked/test_on_machine agp --gtest_filter='Settings*'
 #include <cstdlib>
 
@@ -56,19 +56,20 @@ struct Settings : testing::Test {
     GLXContext context;
   };
 
-  // Both read the settings when they are made. What a covered window shows is open.
+  // Windows and contexts read the settings when they are created. Each window has its own place, as covered pixels are
+  // undefined.
   static Place open(const Program& program, int left) {
     const Place place{program.createWindow(size, size, left), program.createContext()};
     glXMakeCurrent(program.display, place.window, place.context);
     prepareContext();
     return place;
   }
-  // By a window and a context that have the present settings.
+  // Does a scene look the same with the current settings as with the defaults?
   bool looksTheSame(const Scene& scene, bool samples = false) const {
     const Program& program = samples ? sampled : plain;
     const Place other = open(program, size);
     for (const char* name : settings) unsetenv(name);
-    const Place usual = open(program, 0);  // as new as the other: scenes leave something behind
+    const Place usual = open(program, 0);  // as new as the other: earlier scenes have side effects
     const auto drawIn = [&program](const Place& place) {
       return [&program, &place](const Scene& moved) {
         glXMakeCurrent(program.display, place.window, place.context);
@@ -85,7 +86,7 @@ struct Settings : testing::Test {
   }
 };
 
-TEST_F(Settings, ChangeNoPicture) {
+TEST_F(Settings, DoNotChangeTheImage) {
   const unsigned first = asked("SETTING", 1), count = asked("SETTINGS", 40);
   for (unsigned seed = first; seed != first + count; ++seed) {
     Dice dice(seed);
@@ -102,7 +103,7 @@ TEST_F(Settings, ChangeNoPicture) {
   }
 }
 
-TEST_F(Settings, LeaveTheCurrentColorBehindArrays) {
+TEST_F(Settings, KeepTheCurrentColorAfterArrays) {
   const Step green = GL_STEP(glColor4fv, std::array{0.0f, 1.0f, 0.0f, 1.0f});
   const Step redArrays = {
       "red arrays", [] {
@@ -118,7 +119,7 @@ TEST_F(Settings, LeaveTheCurrentColorBehindArrays) {
   EXPECT_TRUE(looksTheSame({green, redArrays, green, GL_STEP(glRectf, 0.1f, -0.5f, 0.9f, 0.5f)}));
 }
 
-TEST_F(Settings, LeaveCoordinatesBehindSprites) {
+TEST_F(Settings, KeepCoordinatesAfterSprites) {
   const Step sprite = {"sprite", [] { glBegin(GL_POINTS), glVertex2f(-0.5f, 0), glEnd(); }};
   const Step quad = {"quad", [] {
                        glBegin(GL_QUADS);

@@ -1,5 +1,5 @@
-// Shaders in the style that people write them: what the link log has to say of each, so that none of them silently
-// leaves the chip, and the same picture on the chip and by the processor.
+// Shaders as applications have them. The link log says which ones run in hardware, so that none silently falls back to
+// software, and both paths must draw the same.
 #define GL_GLEXT_PROTOTYPES
 #include <algorithm>
 #include <array>
@@ -16,13 +16,13 @@ namespace {
 
 enum Outcome {
   ON_CHIP,
-  UNSUPPORTED,   // the chip has nothing for it
-  INSTRUCTIONS,  // more than the older chips take
+  UNSUPPORTED,   // the chip lacks a feature
+  INSTRUCTIONS,  // more than the older chips support
   INTERPOLANTS,
 };
 
 struct Shader {
-  const char *name, *vertex, *fragment;  // a missing vertex shader: one that passes on what most need
+  const char *name, *vertex, *fragment;  // null: `plainVertex` is the vertex shader
   Outcome outcome = ON_CHIP;
 };
 
@@ -37,7 +37,7 @@ constexpr const char* head =
     "position;\n";
 
 const Shader shaders[] = {
-    // Much that is small
+    // Many varyings and uniforms
     {"more coordinates than the chip has sets",
      "varying vec2 at[13]; void main() { for (int i = 0; i < 13; i++) at[i] = gl_MultiTexCoord0.xy + 0.02 * "
      "vec2(float(i), float(i * i) * 0.5); gl_Position = ftransform(); }",
@@ -188,7 +188,7 @@ const Shader shaders[] = {
      "normalize(gl_NormalMatrix * gl_Normal), p = vec3(gl_ModelViewMatrix * gl_Vertex); for (int i = 0; i < 3; i++) "
      "pointLight(i, n, p); gl_FrontColor = ambient + diffuse * gl_Color; gl_Position = ftransform(); }",
      "void main() { gl_FragColor = gl_Color; }"},
-    // Things that move
+    // Animation and procedural textures
     {"skinning",
      "uniform mat4 bones[8]; varying vec3 normal, position; void main() { vec4 p = vec4(0.0); for (int i = 0; i < 2; "
      "i++) p += "
@@ -231,7 +231,7 @@ const Shader shaders[] = {
     {"wood", nullptr,
      "void main() { float r = length(gl_TexCoord[0].xy - vec2(0.2)) * 6.0; r = fract(r); if (r > 0.5) r = 1.0 - r; "
      "gl_FragColor = vec4(mix(vec3(0.4, 0.2, 0.1), vec3(0.8, 0.5, 0.3), 2.0 * r), 1.0); }"},
-    // Shadows, fog, and what is thrown away
+    // Shadows, fog, discard, structures and arrays
     {"shadow map with four lookups", nullptr,
      "uniform sampler2D shadowMap; void main() { float lit = 0.0; for (float y = -0.5; y <= 0.5; y += 1.0) for (float "
      "x = -0.5; "
@@ -332,7 +332,7 @@ struct ShadersOnChip : testing::Test {
     glDeleteObjectARB(shader);
   }
 
-  // A loop of unknown length keeps a shader from the chip.
+  // `byProcessor` adds a loop of unknown length, which the chip cannot run.
   static GLhandleARB link(const Shader& shader, bool byProcessor) {
     const GLhandleARB handle = glCreateProgramObjectARB();
     attach(handle, GL_VERTEX_SHADER_ARB, shader.vertex ? shader.vertex : plainVertex);
@@ -397,7 +397,7 @@ TEST_F(ShadersOnChip, RunWhereTheLinkLogSays) {
     const GLhandleARB reference = link(shader, true);
     EXPECT_NE(log(reference).find("fragment shader will run in software"), std::string::npos) << log(reference);
     const Picture drawn = draw(handle), wanted = draw(reference);
-    // Coordinates, and what is looked up with them, may fall to either side of a limit.
+    // A few pixels may differ, where rounding moves coordinates or texels across a limit.
     int different = 0, first = -1;
     for (std::size_t i = 0; i < drawn.size(); ++i)
       if (std::abs(drawn[i] - wanted[i]) > 3 && !different++) first = static_cast<int>(i);
@@ -409,8 +409,8 @@ TEST_F(ShadersOnChip, RunWhereTheLinkLogSays) {
   }
 }
 
-// The compiler makes straight code of them by itself, so the setting that asks for it takes another way to the same.
-TEST_F(ShadersOnChip, DrawTheSameAsStraightShaders) {
+// The compiler removes branches by itself. The setting StraightShaders does so in another way, with the same result.
+TEST_F(ShadersOnChip, DrawTheSameWithStraightShaders) {
   std::vector<std::pair<const Shader*, Picture>> branching;
   for (const Shader& shader : shaders)
     if (shader.outcome == ON_CHIP && std::strstr(shader.fragment, "if ("))

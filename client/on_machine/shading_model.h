@@ -1,4 +1,4 @@
-// What tests know of a random program: the pieces of its text, which can run, and where its values are.
+// Model of a random program: its source is made of pieces that the test can execute, and all values are in `memory`.
 #pragma once
 
 #include <array>
@@ -11,18 +11,18 @@
 
 namespace shading {
 
-// A piece of source that can run. To make a failing program shorter, another piece may stand for it.
+// A piece of source that can be executed. When a failing program is reduced, a simpler piece can replace it.
 struct Node;
 using Piece = std::shared_ptr<Node>;
-using Places = std::vector<int>;  // in the memory, a number each
+using Places = std::vector<int>;  // indices into the memory, one for each number
 struct Node {
   Type type;
   std::string form;  // with $0, $1 for the parts
   std::vector<Piece> parts;
   std::function<Value(const Node&)> run;
-  std::function<Places(const Node&)> find;  // what can be written
-  bool fixed = false;                       // others need it
-  std::string declares;                     // a variable; without that nothing else needs it
+  std::function<Places(const Node&)> find;  // of lvalues: where they are
+  bool fixed = false;                       // must not be replaced
+  std::string declares;                     // name of a variable: if unused, the piece can go
   Piece instead;
 };
 
@@ -49,13 +49,13 @@ struct Variable {
   Type type;
   int at = 0;
   bool writable = true;
-  int below = 0;               // of an integer that counts: it stays from 0 to this
-  const char* read = nullptr;  // a colour's name in the fragment shader
-  int back = -1;               // where the colour of back faces is, if the program has one
-  int slot = -1;               // of a vertex attribute without a name in GL
+  int below = 0;               // of loop counters: they stay below this
+  const char* read = nullptr;  // of colours: the name in the fragment shader
+  int back = -1;               // of colours: where that of back faces is, if any
+  int slot = -1;               // of generic vertex attributes: the index
 };
 
-// A texture of few texels without filter; its coordinates repeat.
+// A small texture without filtering, whose coordinates repeat.
 struct Sampler {
   std::string name;
   int dimensions;  // 0: a cube map
@@ -64,7 +64,7 @@ struct Sampler {
   static constexpr int size = 4;
 };
 
-// Below zero: two texels are as near.
+// Index of the texel. -1: the coordinates are too close to the border between two texels.
 inline int texelAt(const Sampler& sampler, const std::vector<double>& at) {
   constexpr double margin = 5e-3;
   int number = 0;
@@ -92,7 +92,7 @@ inline int texelAt(const Sampler& sampler, const std::vector<double>& at) {
   return number;
 }
 
-// Of the coordinates that are the first argument.
+// Samples a texture at the coordinates that are the first argument.
 inline Work lookUp(const Sampler& sampler, bool projected) {
   return [&sampler, projected](const Arguments& from) {
     std::vector<double> at = from[0];
@@ -134,10 +134,10 @@ class Model {
   virtual bool runStage(Stage stage) = 0;
   virtual std::string text() const = 0;
   virtual std::vector<Piece> roots() const = 0;
-  // The simplest of its type, or nothing.
+  // The simplest expression of a type. Null: there is none.
   virtual Piece simple(const Type&) const { return nullptr; }
 
-  // Gives the inputs of the fragment so many pixels further to the right and up.
+  // Sets the fragment's inputs to those of the pixel that is x further to the right and y further up.
   std::function<void(int x, int y)> moveInputs;
 
   std::vector<Number> memory;

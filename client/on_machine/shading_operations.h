@@ -1,4 +1,4 @@
-// Operators and built-in functions of the shading language, by the words of its definition.
+// Operators and built-in functions of GLSL, computed as the language defines them.
 #pragma once
 
 #include <numbers>
@@ -7,9 +7,8 @@
 
 namespace shading {
 
-// The signature's first letter is the result, the others are the arguments. All these letters of one signature have as
-// many rows: f floats, i integers, b conditions, m a matrix, v its vector. Single ones: s, j, c. t has three floats, q
-// four.
+// Letters of a signature, the result first: f floats, i integers, b booleans, m a matrix, v a vector for it, all with
+// the same number of rows; s, j, c a single float, integer or boolean; t three floats, q four.
 struct Operation {
   const char *form, *signature;
   Work work;
@@ -18,7 +17,7 @@ struct Operation {
   const char* domain = "";  // of each argument: + above zero, 1 from -1 to 1
 };
 
-// Single arguments go with each component of the others.
+// Applies a function to each component. Scalar arguments are combined with all components of the others.
 template <class Function>
 Work each(Function function) {
   return [function](const Arguments& from) {
@@ -49,7 +48,7 @@ inline std::vector<double> sum(const std::vector<double>& a, double factor, cons
   for (std::size_t i = 0; i < a.size(); ++i) result.push_back(a[i] * factor + b[i] * other);
   return result;
 }
-// Of columns; a vector is one of them.
+// Product of matrices that are stored by columns. A vector is a matrix with one column or row.
 inline std::vector<double> product(const std::vector<double>& a, const std::vector<double>& b, std::size_t rows,
                                    std::size_t inner) {
   std::vector<double> result(rows * b.size() / inner);
@@ -228,7 +227,7 @@ inline const std::vector<Operation>& operations() {
   return all;
 }
 
-// What shaders do to values that they go on using, all of which are variables here.
+// Common expressions of shaders that use their operands again: all operands are variables here.
 inline const std::vector<Operation>& idioms() {
   const auto reflected = [](const Arguments& a) { return sum(a[0], 1, a[1], -2 * dot(a[1], a[0])); };
   const auto limited = [](double a) { return std::clamp(a, 0.0, 1.0); };
@@ -242,7 +241,7 @@ inline const std::vector<Operation>& idioms() {
       {"dot($0, $1)", "sff", [](const Arguments& a) { return std::vector{dot(a[0], a[1])}; }, exact, 2},
       {"2.0 * $2 * $1 - $0", "fffs", each([](double a, double b, double c) { return 2 * c * b - a; }), exact, 2},
       {"$0 + $1", "sss", each([](double a, double b) { return a + b; }), exact},
-      {"$0.abg + $0.abg", "tq",  // normals in a map
+      {"$0.abg + $0.abg", "tq",  // unpacks a normal map
        [](const Arguments& a) {
          return std::vector{2 * a[0][3], 2 * a[0][2], 2 * a[0][1]};
        },

@@ -1,5 +1,5 @@
-// Draws random programs on the chip and by the processor, and compares with what their text says.
-// SHADING_PROGRAMS=count and SHADING_PROGRAM=seed ask for more of them, or for others.
+// Draws random programs on the hardware and on the software path, and compares the images with the model.
+// SHADING_PROGRAMS=count and SHADING_PROGRAM=seed in the environment set their number and the first seed.
 #pragma once
 
 #include <cstdio>
@@ -29,13 +29,13 @@ class Pictures : public testing::Test {
     }
   }
 
-  // Gives GL the program and makes it current. What is wrong with it, or nothing.
+  // Loads the program and makes it current. Returns the error message, which is empty without an error.
   virtual std::string load(Model& model) = 0;
   virtual void unload() = 0;
-  // New values of the program's own constants: of all, or of some.
+  // Sets new values for all or some of the program's own constants.
   virtual void changeConstants(Model& model, bool all, std::mt19937& random) = 0;
 
-  // The values that GL's state has, by their names in the shading language.
+  // GL's state under the names of GLSL's built-in uniforms.
   static std::vector<Variable> stateVariables() {
     std::vector<Variable> variables;
     for (const auto& [name, values] : State(0).values) {
@@ -54,7 +54,7 @@ class Pictures : public testing::Test {
             {.name = "gl_MultiTexCoord3", .type = floats(4), .writable = false}};
   }
 
-  // A number that is the same everywhere.
+  // A random number that all number formats represent exactly.
   static Number someNumber(const Type& type, std::mt19937& random) {
     const int from = int(random() % 29) - 10;
     return {type.base == Base::BOOL ? (from & 1) : type.base == Base::INT ? from / 4 : from / 8.0, 0};
@@ -170,7 +170,7 @@ class Pictures : public testing::Test {
     std::vector<Number> memory;
     double w;
   };
-  // Nothing: what the vertex program makes of one of them is not certain.
+  // Empty: the model cannot tell the result of the vertex program for certain.
   std::vector<Corner> drawTriangle(Model& model, double height, std::mt19937& random) {
     const std::vector<Number> before = model.memory;
     std::vector<Corner> result;
@@ -198,7 +198,7 @@ class Pictures : public testing::Test {
     return result;
   }
 
-  // Writes what reaches the middle of a pixel.
+  // Writes the inputs of the fragment at a pixel's centre into the model's memory.
   static void interpolate(Model& model, const std::vector<Corner>& triangle, int x, int y, double z, bool front,
                           bool back, bool flat) {
     std::array<double, 3> share = {0, (x + 0.5) / size, (y + 0.5) / size};

@@ -1,4 +1,4 @@
-// Random programs of the shading language, with a model of what they draw.
+// Random GLSL programs, with a model of what they draw.
 #pragma once
 
 #include <cstring>
@@ -27,7 +27,8 @@ class Program : public Model {
     makeStage(Stage::FRAGMENT);
   }
 
-  // Some functions stand in a shader of their own. What nothing needs is left out.
+  // The source of a stage. `apart`: of its second shader, which has some of the functions. Unused declarations are left
+  // out.
   std::string source(Stage stage, bool apart = false) const {
     std::string text = apart ? "" : textOf(stages_[int(stage)]);
     const std::string other = apart ? "" : source(stage, true);
@@ -150,7 +151,7 @@ class Program : public Model {
       Value value;
       for (const int at : node.find(node)) {
         const Number number = memory[std::size_t(at)];
-        // Constants of the state are cut to the stage's numbers.
+        // State constants are rounded to the precision of the stage.
         const double cut = isShort(number.value) ? 0 : std::abs(number.value) * precision_ / 2;
         value.push_back({number.value, std::max(number.error, cut)});
       }
@@ -167,7 +168,7 @@ class Program : public Model {
       return places;
     });
   }
-  // An integer from 0 to below the limit, wherever it comes from.
+  // A random expression for an integer from 0 to `limit` - 1.
   Piece index(int limit) {
     std::vector<const Variable*> counters;
     for (const Variable& variable : scope_)
@@ -196,7 +197,7 @@ class Program : public Model {
       return pieceOf(shading::find(node.parts[0]), int(shading::run(node.parts[1])[0].value) * size, size);
     });
   }
-  // Goes into a variable until something of the type is found.
+  // Selects elements, members or components of a variable until one has the wanted type. Null: there is none.
   Piece into(Piece whole, const Type& wanted, bool writing) {
     for (int i = 0; i < 5; ++i) {
       const Type type = whole->type;
@@ -230,7 +231,7 @@ class Program : public Model {
     if (chance(3))
       std::shuffle(from.begin(), from.end(), random_);
     else
-      std::ranges::reverse(from);  // alpha first, as with normals in maps
+      std::ranges::reverse(from);  // alpha first, as some normal maps are read
     if (!writing)
       for (int i = 0; i < 4; ++i) from.push_back(chance(whole->type.rows));
     from.resize(std::size_t(rows));
@@ -258,7 +259,7 @@ class Program : public Model {
 
   Piece fromVariable(const Type& type, bool writing) {
     for (int i = 0; i < 12 && !scope_.empty(); ++i) {
-      // The latest ones most of all.
+      // Prefers the latest variables.
       const std::size_t back = std::min(random_() % scope_.size(), random_() % scope_.size());
       const Variable& chosen = scope_[scope_.size() - 1 - back];
       if (writing && !chosen.writable) continue;
@@ -267,7 +268,7 @@ class Program : public Model {
     return nullptr;
   }
 
-  // How many rows an operation has when its result is of the type; 0: it has none such.
+  // Number of rows of the operands if the result has this type; 0: the operation has no such result.
   int rowsFor(const Operation& operation, const Type& type) {
     const char letter = operation.signature[0];
     const auto scalar = [&](Base base) {
@@ -350,7 +351,7 @@ class Program : public Model {
       for (const Piece& piece : node.parts) from.push_back(shading::run(piece));
       Value result = compute(operation.work, from, operation.accuracy, precision_);
       for (Number& number : result)
-        if (node.type.base == Base::BOOL && number.error != 0) number = unknown;  // it has no values between
+        if (node.type.base == Base::BOOL && number.error != 0) number = unknown;  // booleans have no values in between
       return result;
     });
   }
@@ -361,7 +362,7 @@ class Program : public Model {
         [](const Node& node) { return shading::run(node.parts[decide(shading::run(node.parts[0])[0]) ? 1 : 2]); });
   }
 
-  // Structures and arrays, which have no other operators.
+  // Compares structures or arrays, which have no other operators.
   Piece comparison() {
     for (int i = 0; i < 8 && !scope_.empty(); ++i) {
       const Variable& one = any(scope_);
@@ -400,7 +401,7 @@ class Program : public Model {
     while (missing > 0) {
       Type from = {.base = std::array{Base::FLOAT, Base::FLOAT, Base::INT, Base::BOOL}[std::size_t(chance(4))]};
       if (!fromOne) from.rows = 1 + chance(std::min(missing, 4));
-      // Only the last one may have too many components.
+      // Only the last argument may have more components than are missing.
       if (!fromOne && type.columns == 1 && missing <= 4 && chance(4) == 0) from.rows = missing + chance(5 - missing);
       form += (parts.empty() ? "$" : ", $") + std::to_string(parts.size());
       parts.push_back(expression(from));
@@ -426,7 +427,7 @@ class Program : public Model {
   struct Declaration {
     std::string name;
     Piece piece;
-    std::string head;  // of a function
+    std::string head;  // signature of a function
     bool apart;
   };
   struct Parameter {
@@ -472,7 +473,7 @@ class Program : public Model {
     });
   }
 
-  // Of a function made for it: where that does not run, the index may be anything.
+  // An index that a new function returns. Where the call is skipped, the index can have any value.
   Piece indexOfCall(int limit) {
     const auto made = std::make_shared<Function>();
     made->name = newName("f");
@@ -492,7 +493,7 @@ class Program : public Model {
     return call(made);
   }
 
-  // One number of what some function gives back, or nothing.
+  // A component of some function's result. Null: no function fits.
   Piece numberOfCall() {
     std::vector<std::shared_ptr<Function>> fitting;
     for (const auto& function : functions_)
@@ -518,7 +519,8 @@ class Program : public Model {
       return compute(lookUp(samplers[number], projected), {shading::run(node.parts[0])}, {.result = 2e-5}, precision_);
     });
   }
-  // Of what depends on the fragment's inputs alone. A driver may take it between any two of the pixels around.
+  // How an expression changes to the next pixel. It may depend on the fragment's inputs alone. Drivers may use any two
+  // neighbouring pixels, so the error covers all of them.
   Value change(const Piece& piece, int right, int up) {
     const std::vector<Number> here = memory;
     const auto at = [&](int x, int y) {
@@ -544,9 +546,9 @@ class Program : public Model {
     }
     return least;
   }
-  // Large enough to be seen.
+  // A derivative, scaled up to be visible.
   Piece derivative(const Type& type, const std::vector<Variable>& inputs) {
-    // Mostly those in y, so that several come before the first in x.
+    // Mostly dFdy, so that several of them come before the first dFdx.
     static constexpr const char* forms[] = {"dFdx($0) * 16.0", "dFdy($0) * 16.0", "fwidth($0) * 16.0"};
     const int kind = std::array{0, 1, 1, 1, 2}[std::size_t(chance(5))];
     Piece from = inputs.empty() || chance(4) == 0 ? nullptr : into(variable(any(inputs)), type, false);
@@ -559,7 +561,7 @@ class Program : public Model {
     });
   }
 
-  // With a weight for each of them, so that none can stand for another.
+  // The sum of the variables with random weights, so that exchanged ones are noticed.
   Piece sumOf(const std::vector<Variable>& variables) {
     std::vector<Piece> parts;
     std::vector<double> weights;
@@ -791,7 +793,7 @@ class Program : public Model {
     return piece;
   }
 
-  // ---- What stands around ----
+  // ---- Declarations and stages ----
   void makeInterface() {
     for (int i = chance(3); i > 0; --i) {
       Structure made;
@@ -807,7 +809,7 @@ class Program : public Model {
       uniforms.push_back(place({.name = newName("u"), .type = anyType(), .writable = false}));
     for (int i = 1 + chance(3); i > 0; --i)
       attributes.push_back(place({.name = newName("a"), .type = floats(1 + chance(4)), .writable = false}));
-    // So many share the places that there are.
+    // Many small varyings have to share the interpolators.
     const bool many = chance(5) == 0;
     for (int i = many ? 6 + chance(12) : 1 + chance(4); i > 0; --i) {
       Type type = many ? floats(1 + chance(3)) : chance(6) ? floats(1 + chance(4)) : matrix(2 + chance(2));
@@ -836,7 +838,7 @@ class Program : public Model {
   void declareGlobal(const char* kind, const Variable& variable) {
     declareBefore(variable.name, statement(kind + declare(variable.type, variable.name) + ";\n", {}, nullptr, true));
   }
-  // Element by element, as this language has no other way.
+  // Initialises a variable; arrays element by element, as GLSL has no array constructors.
   template <class Add>
   void begin(const Variable& variable, bool local, const Add& add) {
     for (int i = 0; i < std::max(variable.type.length, 1); ++i) {
@@ -857,7 +859,8 @@ class Program : public Model {
     begin(variable, true, add);
     scope_.push_back(variable);
   }
-  // What is done to an element after a return must change nothing, whatever its index has become.
+  // Stores into an array element after a conditional return: where the function has returned this must change nothing,
+  // whatever value the index has.
   template <class Add>
   void storeBehindReturn(const Add& add) {
     const Type type = floats(1 + chance(4));
@@ -876,11 +879,11 @@ class Program : public Model {
       store(places, shading::run(node.parts[1]));
       return Value{};
     }));
-    // With a loop of unknown length the program keeps its branches and addresses.
+    // A loop of unknown length keeps the compiler from removing branches and indices.
     if (chance(2)) add(loop(true));
   }
-  // Small steps, each of which reads some of those before it, mostly the latest: much is read more than once. Returns
-  // the numbers that no step has read, which the stage has to show.
+  // Adds small statements that read earlier results, mostly the latest ones, so that many values are read more than
+  // once. Returns the floats that no statement has read, which the stage has to output.
   template <class Add>
   std::vector<Piece> makeSteps(const Add& add) {
     std::vector<Variable> known;
@@ -889,9 +892,9 @@ class Program : public Model {
     if (known.empty()) return {};
     const std::size_t given = known.size();
     std::vector<bool> isRead(given, true);
-    depth_ += 4;  // no indices that have to be worked out
+    depth_ += 4;  // no computed indices
     for (int i = 3 + chance(chance(2) ? 5 : 16); i > 0; --i) {
-      // The first ones most of all.
+      // Prefers the first idioms.
       const Operation& chosen = idioms()[std::min(random_() % idioms().size(), random_() % idioms().size())];
       const int rows = std::max(std::array{1, 2, 3, 3, 3, 4, 4}[std::size_t(chance(7))], chosen.leastRows);
       std::vector<Piece> parts;
@@ -900,7 +903,7 @@ class Program : public Model {
         for (int attempt = 0; attempt < 12 && parts.size() + 1 == std::size_t(letter - chosen.signature); ++attempt) {
           const std::size_t latest = std::min<std::size_t>(known.size(), 4);
           const std::size_t at = known.size() - 1 - random_() % (chance(2) ? latest : known.size());
-          if (*letter == 's' && attempt < 6 && known[at].type != floats()) continue;  // rather than a component
+          if (*letter == 's' && attempt < 6 && known[at].type != floats()) continue;  // prefers floats to components
           const Piece piece = into(variable(known[at]), typeOf(*letter, rows), false);
           if (!piece) continue;
           parts.push_back(piece);
@@ -925,7 +928,8 @@ class Program : public Model {
     scope_.insert(scope_.end(), known.begin() + std::ptrdiff_t(given), known.end());
     return unread;
   }
-  // The sum of its share of the numbers, for one of so many places that are left for them, or nothing.
+  // Removes an equal share of the numbers for one of the places that are left, and returns its sum. Null: no numbers
+  // left.
   Piece takeShare(std::vector<Piece>& numbers, int places) {
     const std::size_t count = (numbers.size() + std::size_t(places) - 1) / std::size_t(places);
     if (!count) return nullptr;
@@ -958,14 +962,14 @@ class Program : public Model {
     for (int i = chance(4); i > 0; --i) {
       constexpr const char* ways[] = {"", "out ", "inout "};
       Parameter parameter{place({.name = newName("p"), .type = anyType()}), std::max(chance(6) - 3, 0)};
-      // The order in which several come back is open.
+      // GL does not define in which order several parameters are copied back.
       if (parameter.variable.type.length || !made->pure) parameter.way = 0;
       if (parameter.way && parameter.variable.type.base == Base::STRUCTURE) parameter.way = 2;
       if (parameter.way) made->pure = false;
       head += ways[parameter.way] + declare(parameter.variable.type, parameter.variable.name) + (i > 1 ? ", " : "");
       made->parameters.push_back(parameter);
     }
-    // It writes nothing but its own, so that the order of calls does not matter.
+    // The function writes only its own variables, so that the order of calls does not matter.
     for (Variable& variable : scope_) variable.writable = false;
     std::vector<Piece> parts;
     std::string form = head + ") {\n";
@@ -1092,7 +1096,7 @@ class Program : public Model {
     }
     scope_.insert(scope_.end(), changes.begin(), changes.end());
     if (inSteps_ && stage == Stage::FRAGMENT) numbers = makeSteps(add);
-    // Now and then a long one.
+    // Sometimes a long block.
     if (!onlySteps) add(block((1 + chance(stage == Stage::VERTEX ? 6 : 4)) * (chance(10) ? 1 : 4)));
     if (stage == Stage::VERTEX) {
       form += "gl_Position = gl_Vertex;\n";
@@ -1101,7 +1105,7 @@ class Program : public Model {
       for (int i = 0; i < colors; ++i) {
         const std::string name = colors == 1 ? "gl_FragColor" : "gl_FragData[" + std::to_string(i) + "]";
         results.push_back(place({.name = name, .type = floats(4)}));
-        // Much that was worked out shows.
+        // Outputs many of the computed values.
         std::vector<Piece> shown;
         while (shown.size() < 4) {
           Piece piece = takeShare(numbers, 4 * (colors - i) - int(shown.size()));
@@ -1111,7 +1115,7 @@ class Program : public Model {
           if (!piece) piece = fromVariable(floats(), false);
           shown.push_back(piece ? piece : expression(floats()));
         }
-        // The same in two ways: with a map of normals the last thing to happen is often that it is doubled.
+        // The same result in two ways: shaders with normal maps often double a vector at the end.
         const std::string doubled = "{\nvec4 lower = vec4($3, $2, $1, $0) * 0.0625 + 0.25;\n" + name +
                                     " = vec4(lower.abg + lower.abg, $3 * 0.125 + 0.5);\n}\n",
                           plain = name + " = vec4($0, $1, $2, $3) * 0.125 + 0.5;\n";

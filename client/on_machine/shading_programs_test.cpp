@@ -1,4 +1,4 @@
-// Random programs of the shading language draw what their text says.
+// Random GLSL programs must draw what the model computes.
 #define GL_GLEXT_PROTOTYPES
 #include "client/on_machine/shading_programs.h"
 
@@ -106,7 +106,7 @@ class ShadingPrograms : public Pictures {
   GLhandleARB handle = 0;
 };
 
-TEST_F(ShadingPrograms, DrawWhatTheirTextSays) {
+TEST_F(ShadingPrograms, MatchTheModel) {
   const std::vector<Variable> attributes = vertexVariables(), builtIns = stateVariables();
   compareMany([&](unsigned seed) { return std::make_unique<Program>(seed, attributes, builtIns); });
   EXPECT_GT(onChip, 0);

@@ -1,4 +1,4 @@
-// GL's state as programs of the shading language read it: each change goes to GL and to the values expected of it.
+// GL's state as GLSL programs read it: each change is made in GL and in the expected values.
 #pragma once
 
 #include <GL/gl.h>
@@ -16,7 +16,7 @@ class State {
     for (const GLenum mode : {GL_MODELVIEW, GL_PROJECTION, GL_TEXTURE}) changeMatrix(mode);
     for (int i = 0; i < 9; ++i) change(i);
   }
-  // A few things at once.
+  // Changes a matrix and three other things.
   void change() {
     changeMatrix(std::array{GL_MODELVIEW, GL_PROJECTION, GL_TEXTURE}[random_() % 3]);
     for (int i = 0; i < 3; ++i) change(int(random_() % 9));
@@ -64,7 +64,7 @@ class State {
 
   void changeMatrix(int mode) {
     Values matrix = some(16);
-    for (std::size_t i = 0; i < 16; ++i) matrix[i] = matrix[i] / 4 + (i % 5 ? 0 : 2);  // which has an inverse
+    for (std::size_t i = 0; i < 16; ++i) matrix[i] = matrix[i] / 4 + (i % 5 ? 0 : 2);  // stays invertible
     if (mode == GL_TEXTURE) glActiveTexture(GL_TEXTURE1);
     glMatrixMode(GLenum(mode));
     glLoadMatrixf(floats(matrix).data());
@@ -155,7 +155,7 @@ class State {
         glActiveTexture(GL_TEXTURE2);
         glTexGenfv(GL_S, GL_OBJECT_PLANE, floats(color).data());
         values["gl_ObjectPlaneS[2]"] = color;
-        // Units without coordinates have a colour too.
+        // Units without texture coordinates have a colour too.
         for (const auto& [unit, name] :
              {std::pair{GL_TEXTURE2, "gl_TextureEnvColor[2]"}, {GL_TEXTURE9, "gl_TextureEnvColor[9]"}}) {
           Values chosen = some(4);

@@ -1,4 +1,4 @@
-// Values of the shading language with how far a chip may be from them, for tests that compute what a program draws.
+// GLSL values with the error that a chip may have, for tests that compute what a program draws.
 #pragma once
 
 #include <algorithm>
@@ -9,15 +9,15 @@
 
 namespace shading {
 
-// Without an error, a number is the same everywhere and may decide what a program does.
+// Only a number without an error is the same on every path, so that branches may depend on it.
 struct Number {
   double value = 0, error = 0;
 };
 using Value = std::vector<Number>;
-// What the language leaves undefined.
+// A value that GLSL leaves undefined.
 inline constexpr Number unknown = {0, INFINITY};
 
-// Thrown where a small error would take another course.
+// Thrown where a small error could change the program's flow.
 struct Unsure {};
 
 inline bool decide(const Number& condition) {
@@ -25,7 +25,7 @@ inline bool decide(const Number& condition) {
   return condition.value != 0;
 }
 
-// Fragments have 16 bits behind the point and vertices 23, of which approximations take some.
+// Relative precision of a stage. Fragments have 16 bits of mantissa, vertices 23, of which approximations lose some.
 enum class Stage { VERTEX, FRAGMENT };
 inline double precisionOf(Stage stage) { return stage == Stage::VERTEX ? 0x1p-19 : 0x1p-15; }
 
@@ -40,15 +40,15 @@ using Arguments = std::vector<std::vector<double>>;
 using Work = std::function<std::vector<double>(const Arguments&)>;
 
 struct Accuracy {
-  bool exact = false;  // with exact arguments, unless the result is too long
-  double aside = 0;    // how far the arguments may lie aside
-  double result = 0;   // what may be wrong with each result
-  bool same = false;   // it compares, which only exact arguments allow
-  bool wraps = false;  // results begin again and again, so that one far away may look near
+  bool exact = false;  // exact arguments give an exact result, unless that is too long
+  double aside = 0;    // additional error of the arguments
+  double result = 0;   // additional error of each result
+  bool same = false;   // compares, which needs exact arguments
+  bool wraps = false;  // results wrap around, so that a large error may look small
 };
 
-// Errors are found by moving each component alone, and then all at once: some conditions change only if several do.
-// That leaves out the long lists of arguments, which are sums.
+// Computes a result and its error. Each component of the arguments is varied alone, and then all at once, as some
+// conditions change only if several do. Functions with many arguments are sums, which do not need the latter.
 inline Value compute(const Work& work, const std::vector<Value>& from, const Accuracy& accuracy, double precision) {
   Arguments arguments;
   for (const Value& value : from) {
@@ -61,12 +61,12 @@ inline Value compute(const Work& work, const std::vector<Value>& from, const Acc
   for (const Value& value : from)
     for (const Number& number : value) allExact = allExact && number.error == 0;
   for (const double value : middle) {
-    // Numbers of 24 bits end at 2 to the power of -63.
+    // Floats of 24 bits end at 2 to the power of -63.
     const double cut = allExact && isShort(value) ? 0 : std::abs(value) * precision + 0x1p-60;
     result.push_back(std::isfinite(value) && std::abs(value) < 1e5 ? Number{value, cut + accuracy.result} : unknown);
   }
   if (allExact) return result;
-  // One of two unknown ones alone may change nothing.
+  // With two unknown arguments, varying one alone may change nothing.
   std::ptrdiff_t unknowns = 0;
   for (const Value& value : from)
     unknowns += std::ranges::any_of(value, [](const Number& number) { return std::isinf(number.error); });
@@ -113,8 +113,8 @@ enum class Base { NOTHING, FLOAT, INT, BOOL, STRUCTURE };
 struct Type {
   Base base = Base::NOTHING;
   int rows = 1, columns = 1;
-  int length = 0;     // of an array
-  int structure = 0;  // its number
+  int length = 0;     // of an array; 0: no array
+  int structure = 0;  // index of the structure
   friend bool operator==(const Type&, const Type&) = default;
 
   bool isMatrix() const { return columns > 1; }
@@ -130,7 +130,7 @@ inline Type ints(int rows = 1) { return {.base = Base::INT, .rows = rows}; }
 inline Type bools(int rows = 1) { return {.base = Base::BOOL, .rows = rows}; }
 inline Type matrix(int order) { return {.base = Base::FLOAT, .rows = order, .columns = order}; }
 
-// The name of an element's type.
+// The GLSL name of a type, of an element for arrays.
 inline std::string nameOf(const Type& type) {
   const std::string size = std::to_string(type.rows);
   if (type.isMatrix()) return "mat" + size;

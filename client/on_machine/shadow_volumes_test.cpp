@@ -1,4 +1,5 @@
-// With the setting ReversedDepth the chip counts shadow volumes by the opposite depth test. That must not show.
+// With the setting ReversedDepth the chip counts shadow volumes with the opposite depth test. The image must not
+// change.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -14,7 +15,7 @@ constexpr int size = 64;
 
 struct Triangles {
   explicit Triangles(unsigned seed) : random(seed) {}
-  // Depths in few steps: many surfaces touch.
+  // Only a few different depths, so that many surfaces touch.
   void draw(int count) {
     glBegin(GL_TRIANGLES);
     for (int corner = 0; corner < 3 * count; ++corner) {
@@ -97,6 +98,6 @@ std::vector<GLuint> drawFrames(const char* setting) {
   return seen;
 }
 
-TEST(ShadowVolumes, AreCountedAlikeByEitherTest) { EXPECT_TRUE(drawFrames("0") == drawFrames("1")); }
+TEST(ShadowVolumes, AreTheSameWithReversedDepthTest) { EXPECT_TRUE(drawFrames("0") == drawFrames("1")); }
 
 }  // namespace

@@ -1,5 +1,5 @@
-// Threads that delete, respecify and draw with each other's textures, buffers, lists and programs, in any order. What
-// they see is undefined; that they go on, and that the chip understands all that it is sent, is not.
+// Threads delete, respecify and draw with each other's textures, buffers, lists and programs, in any order. The images
+// are undefined, but the threads must keep running and the chip must accept all commands.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr GLuint names = 6;  // so few that threads meet
+constexpr GLuint names = 6;  // few, so that threads use the same objects
 constexpr int size = 64;
 
 template <class Routine>
@@ -34,7 +34,7 @@ struct Routines {
   BindImage bindImage = find<BindImage>("glXBindTexImageZOX"), releaseImage = find<BindImage>("glXReleaseTexImageZOX");
 };
 
-// One that may be a texture; none where there is no such visual.
+// Creates a pbuffer that can be bound as a texture. None: no configuration fits.
 GLXPbuffer createPbuffer(Display* display) {
   enum { format = 0x9802, target = 0x9803, rgb = 0x9805, flat = 0x980A };
   const int wanted[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RED_SIZE, 8, GLX_DEPTH_SIZE, 16, None};
@@ -59,7 +59,7 @@ class Player {
     glEnable(GL_TEXTURE_2D);
     for (int i = 0; i < steps; i++) step(below(24));
     unsigned char pixel[4];
-    glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);  // the picture must still be there to be read
+    glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);  // the window must still be readable
     glXMakeCurrent(program_.display, None, nullptr);
     finished = true;
   }
@@ -74,7 +74,7 @@ class Player {
     const std::vector<unsigned char> texels(static_cast<std::size_t>(width * height * 8),
                                             static_cast<unsigned char>(below(256)));
     const GLint formats[] = {GL_RGBA8, GL_LUMINANCE8, GL_RGB5, GL_COMPRESSED_RGBA_S3TC_DXT5_EXT, GL_RGBA16};
-    const int border = below(10) ? 0 : 1;  // the processor draws
+    const int border = below(10) ? 0 : 1;  // forces the software rasteriser
     glTexImage2D(GL_TEXTURE_2D, 0, formats[below(5)], width, height, border, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
   }
   void quad() {
@@ -96,7 +96,7 @@ class Player {
     quad();
     glDisable(GL_TEXTURE_CUBE_MAP);
   }
-  // Into the bound texture's place, for some draws.
+  // Binds the pbuffer as the texture's image for some draws.
   void pbuffer() {
     constexpr int frontLeft = 0x9813, backLeft = 0x9815;
     const int buffer = below(2) ? frontLeft : backLeft;
@@ -120,7 +120,7 @@ class Player {
     const std::vector<char> content(most, static_cast<char>(below(4)));  // as indices 0, 257, 514 or 771
     gl_.bufferData(target, bytes, below(5) ? content.data() : nullptr, GL_STATIC_DRAW_ARB);
   }
-  // All in buffers that others may shorten, replace or delete.
+  // Draws from buffers that other threads may shorten, replace or delete.
   void drawBuffers() {
     if (below(3) == 0) fill(GL_ARRAY_BUFFER_ARB);
     if (below(3) == 0) fill(GL_ELEMENT_ARRAY_BUFFER_ARB);
@@ -198,7 +198,7 @@ class Player {
   const Routines gl_;
 };
 
-// SHARED_STEPS and SHARED_SEED give longer runs and others.
+// In the environment, SHARED_STEPS sets the number of steps, SHARED_SEED the first seed.
 TEST(SharedObjects, MayChangeWhileOthersDrawWithThem) {
   XInitThreads();
   const char *steps = std::getenv("SHARED_STEPS"), *seed = std::getenv("SHARED_SEED");
@@ -299,7 +299,7 @@ TEST(SharedObjects, GetNewOwnersWhileTheyAreInUse) {
 }
 
 // A thread that loads textures often has a display of its own.
-TEST(SharedObjects, OutliveTheDisplayThatTheyWereMadeOn) {
+TEST(SharedObjects, OutliveTheirDisplay) {
   const Program program;
   const Window window = program.createWindow(size, size);
   GLXContext context = nullptr;
@@ -343,8 +343,8 @@ TEST(SharedObjects, OutliveTheDisplayThatTheyWereMadeOn) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// What has been drawn shows the texture as it was or as it is, and never what lies in its old place by now.
-TEST(SharedObjects, AreReadBeforeTheirMemoryIsAnothers) {
+// A draw shows the texture's old or new texels, never other data that its old memory contains by now.
+TEST(SharedObjects, AreNeverReadFromReusedMemory) {
   XInitThreads();
   const Program program;
   const GLXContext common = program.createContext();
@@ -366,7 +366,7 @@ TEST(SharedObjects, AreReadBeforeTheirMemoryIsAnothers) {
   glXMakeCurrent(program.display, program.createWindow(size, size), program.createContext(common));
   image(1, 256, 255, 0, 0);
   for (int round = 0; round < 5; round++) {
-    draw();  // the commands wait
+    draw();  // not submitted yet
     std::thread([&] {
       glXMakeCurrent(program.display, beside, program.createContext(common));
       image(1, 8, 255, 0, 0);
@@ -382,8 +382,8 @@ TEST(SharedObjects, AreReadBeforeTheirMemoryIsAnothers) {
   }
 }
 
-// The processor reads the vertices, and has the buffer mapped for that.
-TEST(SharedObjects, TakeNewDataWhileOthersReadThem) {
+// The CPU reads the vertices, for which it maps the buffer.
+TEST(SharedObjects, AcceptNewDataWhileOthersReadThem) {
   XInitThreads();
   const Program program;
   const GLXContext common = program.createContext();
@@ -414,8 +414,8 @@ TEST(SharedObjects, TakeNewDataWhileOthersReadThem) {
   EXPECT_EQ(refused, 0);
 }
 
-// The levels of a cube map are made face by face, and in between others may give it larger images.
-TEST(SharedObjects, GrowWhileTheirLevelsAreMade) {
+// The mipmaps of a cube map are generated face by face. Meanwhile another thread may specify larger images.
+TEST(SharedObjects, GrowDuringMipmapGeneration) {
   XInitThreads();
   const Program program;
   const GLXContext common = program.createContext();
@@ -439,8 +439,8 @@ TEST(SharedObjects, GrowWhileTheirLevelsAreMade) {
   other.join();
 }
 
-// Where no other context can change a texture, texels go straight to their place; here they are converted aside.
-TEST(SharedObjects, GetTheTexelsThatOthersGet) {
+// Texels of unshared textures are converted in place, those of shared ones in separate memory. Both must be the same.
+TEST(SharedObjects, StoreTheTexelsOfUnsharedTextures) {
   const Program program;
   const Window window = program.createWindow(size, size);
   const auto image3D = find<PFNGLTEXIMAGE3DPROC>("glTexImage3D");
@@ -481,8 +481,8 @@ TEST(SharedObjects, GetTheTexelsThatOthersGet) {
             << std::hex << target << ' ' << format << ' ' << border;
 }
 
-// The same texture is bound again, and all of it is as the other context has left it.
-TEST(SharedObjects, ShowChangesFromTheNextBindOn) {
+// Binding the texture again makes all changes of the other context visible.
+TEST(SharedObjects, ShowChangesAfterTheNextBind) {
   const Program program;
   const GLXContext first = program.createContext(), second = program.createContext(first);
   const Window window = program.createWindow(size, size);
@@ -509,7 +509,7 @@ TEST(SharedObjects, ShowChangesFromTheNextBindOn) {
   std::thread([&] {
     glXMakeCurrent(program.display, program.createWindow(size, size, 2 * size), second);
     image(100, 200, 2, GL_LINEAR);
-    draw(0.5f);  // the chip has it
+    draw(0.5f);  // uploads the texture
     glXMakeCurrent(program.display, None, nullptr);
   }).join();
   glBindTexture(GL_TEXTURE_2D, 1);
@@ -531,16 +531,16 @@ void loadProgram(GLenum target, const std::string& text) {
   glEnable(target);
 }
 
-// The first of them takes half of what the second one leaves, so that both must have come.
+// Sets two values whose sum is red or green, so that both must take effect.
 template <class Set>
 void setHalves(bool green, Set set) {
   set(0, green ? 0.0f : 0.4f, green ? 0.4f : 0.0f);
   set(1, green ? 0.0f : 0.6f, green ? 0.6f : 0.0f);
 }
 
-// Another context has set what this one sets, or has drawn with before it takes the object up again. Nothing changes
-// any more, but this context has not drawn with it.
-TEST(SharedObjects, ShowValuesThatOthersHaveSet) {
+// Another context has already set the values that this context sets, or gets by binding the object again. For GL
+// nothing changes then, but this context has not drawn with them yet.
+TEST(SharedObjects, ShowValuesSetByOtherContexts) {
   static constexpr GLenum operations = 0x8920, register0 = 0x8921, constant0 = 0x8941, move = 0x8961;
   static GLhandleARB vertices, fragments;
   static const auto setUniforms = [](GLhandleARB program, bool green) {
@@ -642,8 +642,8 @@ TEST(SharedObjects, ShowValuesThatOthersHaveSet) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// A look at what another context may have changed is no change of its own, or validation would have no end.
-TEST(SharedObjects, LetProgramsBeReadBehindClipPlanes) {
+// Checking for changes by other contexts must not mark state dirty, or validation would never end.
+TEST(SharedObjects, ValidateOnceWithClipPlanes) {
   const Program program;
   const GLXContext first = program.createContext(), second = program.createContext(first);
   const Window window = program.createWindow(size, size);

@@ -10,7 +10,7 @@ namespace {
 class Stipples : public Fragments {
  protected:
   bool drawn(int x, int y) const { return pixel(x, y)[0] > 127; }
-  // In pixels.
+  // Sum over all pixels; 1 for a full one.
   double coverage() const {
     double sum = 0;
     for (int y = 0; y < size; ++y)
@@ -23,7 +23,7 @@ class Stipples : public Fragments {
   }
 };
 
-TEST_F(Stipples, OfPolygonsLieStillInTheWindow) {
+TEST_F(Stipples, PolygonStippleIsFixedToTheWindow) {
   std::uint8_t pattern[32][4];
   for (unsigned y = 0; y < 32; ++y)
     for (unsigned i = 0; i < 4; ++i) pattern[y][i] = static_cast<std::uint8_t>(y * 37 + i * 91 + 3);
@@ -46,8 +46,8 @@ TEST_F(Stipples, OfPolygonsLieStillInTheWindow) {
   EXPECT_EQ(coverage(), size * size);
 }
 
-// The pattern is a texture of its own, and every change of textures takes other slots of the chip's 16.
-TEST_F(Stipples, OfPolygonsFindASlotBesideTextures) {
+// The stipple is a texture of the driver's, and each change of textures uses other slots of the chip's 16.
+TEST_F(Stipples, PolygonStippleWorksBesideTextures) {
   constexpr GLubyte white[] = {255, 255, 255, 255};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, white);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
@@ -71,13 +71,13 @@ TEST_F(Stipples, OfPolygonsFindASlotBesideTextures) {
   }
 }
 
-TEST_F(Stipples, OfLinesCountTheirPixels) {
+TEST_F(Stipples, LineStippleCountsPixels) {
   glEnable(GL_LINE_STIPPLE);
   constexpr unsigned pattern = 0x2CF1;
   for (const int repeat : {1, 3}) {
     glClear(GL_COLOR_BUFFER_BIT);
     glLineStipple(repeat, pattern);
-    glBegin(GL_LINE_STRIP);  // the pattern runs on at the corner
+    glBegin(GL_LINE_STRIP);  // the pattern continues at the corner
     glVertex2f(0, 8.5f);
     glVertex2f(40.5f, 8.5f);
     glVertex2f(40.5f, 60.5f);
@@ -85,7 +85,7 @@ TEST_F(Stipples, OfLinesCountTheirPixels) {
     glBegin(GL_LINES);
     glVertex2f(3, 4.5f);
     glVertex2f(63, 4.5f);
-    glVertex2f(3.5f, 6.5f);  // from centre to centre
+    glVertex2f(3.5f, 6.5f);  // between pixel centres
     glVertex2f(63.5f, 6.5f);
     glEnd();
     show();
@@ -98,8 +98,8 @@ TEST_F(Stipples, OfLinesCountTheirPixels) {
   }
 }
 
-// Of a strip that is long, or leaves the view, only what is seen takes from the pattern.
-TEST_F(Stipples, RunOnThroughWholeStrips) {
+// In strips that are long, or start outside of the view, only visible pixels advance the pattern.
+TEST_F(Stipples, LineStippleContinuesThroughStrips) {
   glEnable(GL_LINE_STIPPLE);
   glLineStipple(2, 0x00FF);
   for (const float start : {0.0f, -21.0f}) {
@@ -114,7 +114,7 @@ TEST_F(Stipples, RunOnThroughWholeStrips) {
   }
 }
 
-TEST_F(Stipples, MakePointsRound) {
+TEST_F(Stipples, SmoothPointsAreRound) {
   glEnable(GL_POINT_SMOOTH);
   for (const bool blended : {false, true})
     for (const float diameter : {1.0f, 5.0f, 20.0f}) {
@@ -126,7 +126,7 @@ TEST_F(Stipples, MakePointsRound) {
       glEnd();
       show();
       const double disc = std::numbers::pi * diameter * diameter / 4;
-      // Without blending every pixel that is touched is full.
+      // Without blending, every touched pixel is full.
       const double edge = blended ? 0.15 * disc + 0.5 : std::numbers::pi * (diameter + 2) * 1.5;
       EXPECT_NEAR(coverage(), disc, edge) << diameter << (blended ? " blended" : "");
       EXPECT_GT(coverage(), 0);
@@ -135,13 +135,13 @@ TEST_F(Stipples, MakePointsRound) {
     }
 }
 
-TEST_F(Stipples, KeepTheSizesThatVerticesBring) {
+TEST_F(Stipples, SmoothPointsHaveTheirAttenuatedSize) {
   glEnable(GL_POINT_SMOOTH);
   blend();
   constexpr float quarter[] = {0.25f, 0, 0};
   find<PFNGLPOINTPARAMETERFVARBPROC>("glPointParameterfvARB")(GL_POINT_DISTANCE_ATTENUATION_ARB, quarter);
   for (const float diameter : {1.0f, 2.0f, 3.0f, 4.0f, 10.0f, 20.0f, 45.0f})
-    for (const float place : {32.0f, 32.25f, 32.5f}) {  // wherever its edge cuts the pixels
+    for (const float place : {32.0f, 32.25f, 32.5f}) {  // at different positions within a pixel
       glClear(GL_COLOR_BUFFER_BIT);
       glPointSize(diameter / 2);
       glBegin(GL_POINTS);
@@ -153,7 +153,7 @@ TEST_F(Stipples, KeepTheSizesThatVerticesBring) {
     }
 }
 
-TEST_F(Stipples, MakeLinesSmooth) {
+TEST_F(Stipples, SmoothLinesCoverTheirWidth) {
   glEnable(GL_LINE_SMOOTH);
   blend();
   for (const float width : {1.0f, 4.0f})
@@ -170,8 +170,8 @@ TEST_F(Stipples, MakeLinesSmooth) {
     }
 }
 
-// However short the lines are of which it is made.
-TEST_F(Stipples, LeaveNoGapsInCurves) {
+// The curves consist of lines of different lengths.
+TEST_F(Stipples, SmoothCurvesHaveNoGaps) {
   glEnable(GL_LINE_SMOOTH);
   blend();
   glLineWidth(3);
@@ -189,12 +189,12 @@ TEST_F(Stipples, LeaveNoGapsInCurves) {
     for (int y = 0; y < size; ++y)
       for (int x = 0; x < size; ++x)
         gaps += std::fabs(std::hypot(float(x) + 0.5f - middle, float(y) + 0.5f - middle) - radius) < 1 && !drawn(x, y);
-    EXPECT_LE(gaps, 6) << lines;  // a few lie between two lines, where they turn
+    EXPECT_LE(gaps, 6) << lines;  // a few at joints
   }
 }
 
 // Pixels that a line does not touch keep their depth.
-TEST(SmoothLines, HideNothingBesideThem) {
+TEST(SmoothLines, WriteNoDepthsBesideThem) {
   for (const char* software : {"0", "1"}) {
     setenv("lnx_SoftwareRendering", software, 1);
     const Program program;
@@ -220,8 +220,8 @@ TEST(SmoothLines, HideNothingBesideThem) {
   }
 }
 
-// Curves are made of lines that are shorter than a pixel.
-TEST(ShortLines, DrawWholeCurvesAndTheirDashes) {
+// Curves often consist of lines that are shorter than a pixel.
+TEST(ShortLines, DrawCurvesAndStipplesWithoutGaps) {
   for (const char* software : {"0", "1"}) {
     setenv("lnx_SoftwareRendering", software, 1);
     const Program program;
@@ -232,9 +232,9 @@ TEST(ShortLines, DrawWholeCurvesAndTheirDashes) {
     std::array<GLubyte, size * size> red;
     const auto read = [&red] { glReadPixels(0, 0, size, size, GL_RED, GL_UNSIGNED_BYTE, red.data()); };
 
-    // The chip has a rule of its own for the ends of lines.
+    // The chip has another rule for the ends of lines.
     if (*software == '1') {
-      // Twice around a corner, or not at all, would be another colour.
+      // Pixels that are drawn twice at a corner, or not at all, would have another colour.
       glBlendFunc(GL_ONE, GL_ONE);
       glColor3f(0.2f, 0, 0);
       for (const float aside : {0.375f, 0.5f}) {
@@ -274,7 +274,7 @@ TEST(ShortLines, DrawWholeCurvesAndTheirDashes) {
   }
 }
 
-TEST_F(Stipples, CoverTexturedPolygons) {
+TEST_F(Stipples, PolygonStippleAppliesToTexturedPolygons) {
   constexpr std::uint8_t texel[] = {200, 100, 50, 255};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
@@ -289,8 +289,8 @@ TEST_F(Stipples, CoverTexturedPolygons) {
   expect(5, 3, {0, 0, 0}, "hole");
 }
 
-// Each kind has its own way through the rasteriser, which a change of primitive must bring about.
-TEST_F(Stipples, TakeTurnsWithEverythingElse) {
+// Points, lines and polygons need different rasteriser state, which has to change with the primitive.
+TEST_F(Stipples, AlternateWithOtherPrimitives) {
   constexpr std::uint8_t texels[] = {255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 255, 255, 255, 255};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
@@ -338,7 +338,7 @@ TEST_F(Stipples, TakeTurnsWithEverythingElse) {
   }
 }
 
-TEST_F(Stipples, EndWithTheSprites) {
+TEST_F(Stipples, PointSpritesDoNotAffectLaterQuads) {
   constexpr std::uint8_t texels[] = {255, 0, 0, 255, 0, 255, 0, 255};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 2, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);

@@ -1,4 +1,4 @@
-// By itself, as it makes a call of its own for each GL function: that takes the compiler long enough once.
+// In a file of its own, as the compiler needs long for a separate call of each GL function.
 #include "client/on_machine/storm.h"
 
 void Storm::blow(int calls) {

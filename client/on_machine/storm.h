@@ -1,4 +1,4 @@
-// Calls of any GL function, with arguments of any kind.
+// Random calls of all GL functions, with random arguments.
 #pragma once
 
 #include <GL/gl.h>
@@ -16,8 +16,8 @@
 
 class Storm {
  public:
-  // With `memory` also what takes pointers, makes lists or draws from arrays. These calls read and write memory of the
-  // storm's own, and their numbers are small, for GL reads as much as a program asks for.
+  // `memory`: also functions that take pointers, compile lists or draw from arrays. Their pointers lead into memory of
+  // this object, and their other arguments are small, as GL accesses as much memory as these say.
   Storm(unsigned seed, std::vector<GLenum> names, bool memory = false)
       : random_(seed), names_(std::move(names)), memory_(memory) {
     if (!memory) return;
@@ -49,7 +49,7 @@ class Storm {
   template <class Result, class... Arguments>
   struct Caller<Result(Arguments...)> {
     static constexpr bool takesPointers = (std::is_pointer_v<Arguments> || ...) || std::is_pointer_v<Result>;
-    // Of strings, or of places of indices: there is nothing sensible in a storm.
+    // Pointers to strings or to index arrays: random ones cannot be valid.
     static constexpr bool takesPointersToPointers =
         (std::is_pointer_v<std::remove_cv_t<std::remove_pointer_t<Arguments>>> || ...);
     static void run(Storm& storm, void (*function)()) {
@@ -101,7 +101,7 @@ class Storm {
         case 1:
           if (!small_) return Type(edges[random_() % std::size(edges)]);
           [[fallthrough]];
-        default:  // most names of GL are of this size
+        default:  // mostly names of GL
           return note(Type(names_[random_() % names_.size()]));
       }
     } else {
@@ -119,10 +119,10 @@ class Storm {
   const bool memory_;
   char* places_[PLACES] = {};
   bool makesList_ = false;
-  // Of the call at hand.
+  // Of the current call.
   bool small_ = false, indexed_ = false;
   std::size_t row_ = 0;
   std::vector<GLenum> used_;
-  // Names that a function has accepted, in earlier storms too: half of its next ones are among them.
+  // Names that each function has accepted, also in earlier objects: half of its later arguments are taken from them.
   static inline std::vector<std::vector<GLenum>> taken_;
 };

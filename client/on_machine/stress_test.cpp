@@ -1,4 +1,4 @@
-// Threads that create, bind, move and destroy things in any order, on displays that they share.
+// Threads that create, bind, move and destroy windows and contexts in any order, on displays that they share.
 #include <GL/gl.h>
 
 #include <functional>
@@ -49,7 +49,7 @@ class Player {
     if (windows_.empty() || contexts_.empty()) return;
     if (action == 2 && windows_.size() > 1) XDestroyWindow(display_, takeOne(windows_));
     if (action == 3) {
-      // The current one lives until it is left.
+      // A current context exists until it is released.
       const GLXContext context = takeOne(contexts_);
       const bool own = context == glXGetCurrentContext();
       glXDestroyContext(display_, context);
@@ -80,7 +80,7 @@ class Player {
   bool current_ = false;
 };
 
-TEST(Threads, MayDoAnythingInAnyOrder) {
+TEST(Threads, UseWindowsAndContextsInAnyOrder) {
   XInitThreads();
   const Program programs[2];
   const GLXContext common[2] = {programs[0].createContext(), programs[1].createContext()};

@@ -1,4 +1,4 @@
-// Text that OpenGL draws with an X font looks like the server's own.
+// Text that OpenGL draws with an X font must look like the server's own.
 #include <GL/gl.h>
 
 #include <string>
@@ -8,9 +8,9 @@
 namespace {
 
 constexpr unsigned width = 120, height = 20;
-constexpr int left = 3, baseline = 6;  // from below
+constexpr int left = 3, baseline = 6;  // from the lower left corner
 
-TEST(Text, LooksAsTheServerDrawsIt) {
+TEST(Text, MatchesTheServersText) {
   const Program program;
   Display* const display = program.display;
   const std::string text = "Ag{jy}W |_\x80M";

@@ -1,4 +1,4 @@
-// Many textures, changed in every way between draws; each draw must show what the last change has left.
+// Many textures that are changed in every way between draws. Each draw must show the latest texels.
 #include <algorithm>
 #include <array>
 #include <cstdint>
@@ -12,7 +12,7 @@ namespace {
 using Color = std::array<std::uint8_t, 3>;
 constexpr int window = 64;
 
-// What a texture holds: faces of a cube or slices, each of width x height.
+// The expected texels of a texture. Layers are the faces of a cube or slices, each of width x height.
 struct Model {
   GLenum target;
   int width = 0, height = 0, layers = 0;
@@ -63,7 +63,7 @@ class Changes : public testing::Test {
     const int x = random(m.width), y = random(m.height), layer = random(m.layers);
     const int width = 1 + random(m.width - x), height = 1 + random(m.height - y);
     std::vector<Color> part = pixels(width * height);
-    if (width <= window && height <= window && random(3) == 0) {  // out of the framebuffer
+    if (width <= window && height <= window && random(3) == 0) {  // copied from the framebuffer
       std::ranges::fill(part, part[0]);
       const auto channel = [&](std::size_t i) { return static_cast<float>(part[0][i]) / 255; };
       glClearColor(channel(0), channel(1), channel(2), 1);
@@ -81,7 +81,7 @@ class Changes : public testing::Test {
       for (int i = 0; i < width; i++) m.at(x + i, y + j, layer) = part[static_cast<std::size_t>(j * width + i)];
   }
 
-  // One texel fills the window.
+  // Fills the window with one texel and compares the colour with the model.
   void show(Model& m) {
     const int x = random(m.width), y = random(m.height), layer = random(m.layers);
     const float s = (float(x) + 0.5f) / float(m.width), t = (float(y) + 0.5f) / float(m.height);
@@ -111,7 +111,7 @@ class Changes : public testing::Test {
   std::array<Model, count> models_;
 };
 
-TEST_F(Changes, ShowInEveryDraw) {
+TEST_F(Changes, TakeEffectInTheNextDraw) {
   for (int step = 0; step < 1500 && !HasFatalFailure(); step++) {
     SCOPED_TRACE(step);
     const int i = random(count);

@@ -1,4 +1,4 @@
-// Textures that take what a window shows, by the chip and by the processor.
+// Textures that are copied from a window, on the hardware and on the software path.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -76,8 +76,8 @@ Texels texelsOf(const Case& c) {
   glTexParameteri(object, GL_GENERATE_MIPMAP, c.mipmaps);
   makeImages(c, pixels);
   copy(c, 3, 5, 10, 20, 50, 40);
-  copy(c, 0, 48, -4, 70, 12, 16);  // partly from beyond the window
-  // The application's own texels come on top.
+  copy(c, 0, 48, -4, 70, 12, 16);  // partly from outside of the window
+  // Texels that the application writes between two copies.
   const float black[4] = {0, 0, 0, 1};
   if (c.target == GL_TEXTURE_2D) glTexSubImage2D(c.target, 0, 20, 20, 1, 1, pixels, GL_FLOAT, black);
   copy(c, 30, 30, 0, 0, 8, 8);
@@ -110,7 +110,7 @@ std::vector<Texels> copiedTexels(const char* byChip) {
   return all;
 }
 
-TEST(TextureCopies, AreTheSameByChipAndProcessor) {
+TEST(TextureCopies, HardwareMatchesSoftware) {
   const std::vector<Texels> byChip = copiedTexels("1"), byProcessor = copiedTexels("0");
   for (std::size_t k = 0; k < std::size(cases); ++k) {
     const Case& c = cases[k];

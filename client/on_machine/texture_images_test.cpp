@@ -1,4 +1,4 @@
-// Textures between programs' memory, the framebuffer and the chip.
+// Texture images from memory, from the framebuffer and from pbuffers.
 #include <GL/gl.h>
 
 #include <algorithm>
@@ -30,7 +30,7 @@ struct TextureImages : testing::Test {
   }
 };
 
-TEST_F(TextureImages, TakeWhatWasDrawn) {
+TEST_F(TextureImages, AreCopiedFromTheFramebuffer) {
   clear(1, 0, 0);
   glEnable(GL_SCISSOR_TEST);
   glScissor(0, 0, 8, 64);
@@ -48,14 +48,14 @@ TEST_F(TextureImages, TakeWhatWasDrawn) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-TEST_F(TextureImages, ShowNothingOldWithoutTexels) {
+TEST_F(TextureImages, AreClearedWithoutTexels) {
   const std::vector<GLubyte> noise(64 * 64 * 3, 77);
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 64, 64, 0, GL_RGB, GL_UNSIGNED_BYTE, noise.data());
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 64, 64, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
   EXPECT_EQ(image(64), std::vector<GLubyte>(noise.size()));
 }
 
-// Whatever the chip and the driver keep in the place of their alpha.
+// Whatever the chip and the driver store as their alpha.
 TEST_F(TextureImages, WithoutAlphaAreOpaque) {
   glEnable(GL_TEXTURE_2D);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
@@ -94,13 +94,13 @@ TEST_F(TextureImages, AreSharedByContexts) {
     glXMakeCurrent(program.display, None, nullptr);
   }).join();
   GLint bound = -1;
-  glBindTexture(GL_TEXTURE_1D, 8);  // takes the lock, and with it the news
+  glBindTexture(GL_TEXTURE_1D, 8);  // takes the lock, and notices the deletion
   glGetIntegerv(GL_TEXTURE_BINDING_2D, &bound);
   EXPECT_EQ(bound, 0);
   EXPECT_FALSE(glIsTexture(7));
 }
 
-// The whole window in one colour of the texture, as it is read back.
+// Draws the texture over the whole window and returns a pixel of it.
 std::vector<GLubyte> shown(float r = 0) {
   glBegin(GL_QUADS);
   for (const auto& [x, y] : {std::pair{-1, -1}, {1, -1}, {1, 1}, {-1, 1}}) {
@@ -120,16 +120,16 @@ void sampleNearest(GLenum target = GL_TEXTURE_2D) {
   glTexParameteri(target, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
 }
 
-// Whole rows in the texture's own format, as video players send them, go to the card by a faster way. All others who
-// look at the texture must see them too, and what is changed in part lies among them.
-TEST_F(TextureImages, KeepUpWithFilms) {
+// Whole rows in the texture's own format, as video players send them, are uploaded on a faster path. Readbacks and the
+// software rasteriser must see them too, and other partial changes between them.
+TEST_F(TextureImages, AreStreamedInWholeRows) {
   constexpr std::size_t size = 64;
   std::mt19937 random(1);
   std::vector<std::uint32_t> texels(size * size, 0xFF123456), seen(size * size);
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, size, size, 0, GL_BGRA, GL_UNSIGNED_BYTE, texels.data());
   glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
   sampleNearest();
-  shown();  // from now on the card has it
+  shown();  // uploads the texture
   for (int step = 0; step < 40; step++) {
     const std::size_t x = step % 5 ? 0 : 8, width = size - 2 * x, y = random() % size,
                       height = 1 + random() % (size - y);
@@ -160,7 +160,7 @@ void expectNear(const Color& color, const Color& wanted, int tolerance, const ch
   for (std::size_t i = 0; i < 3; i++) EXPECT_NEAR(color[i], wanted[i], tolerance) << what << ' ' << i;
 }
 
-TEST_F(TextureImages, AreDrawnCompressed) {
+TEST_F(TextureImages, MayBeCompressed) {
   sampleNearest();
   glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
   std::vector<GLubyte> pixels;
@@ -198,7 +198,7 @@ TEST_F(TextureImages, CompareDepths) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-TEST_F(TextureImages, TakeDepthsToo) {
+TEST_F(TextureImages, AreCopiedFromTheDepthBuffer) {
   glClearDepth(0.25);
   glClear(GL_DEPTH_BUFFER_BIT);
   sampleNearest();
@@ -212,8 +212,8 @@ TEST_F(TextureImages, TakeDepthsToo) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// What is drawn becomes the texture of the next picture, again and again.
-TEST_F(TextureImages, FollowTheFramebuffer) {
+// Each image becomes the texture of the next one.
+TEST_F(TextureImages, AreUpdatedFromTheFramebuffer) {
   sampleNearest();
   clear(1, 0, 0);
   glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 0, 0, 64, 64, 0);
@@ -231,8 +231,8 @@ TEST_F(TextureImages, FollowTheFramebuffer) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// Between two draws anything may happen to a texture.
-TEST_F(TextureImages, MayComeAndGoBetweenDraws) {
+// Textures may be specified, bound or deleted between two draws.
+TEST_F(TextureImages, MayChangeBetweenDraws) {
   sampleNearest();
   const auto specify = [](GLubyte value, int size = 4) {
     const std::vector<GLubyte> pixels(std::size_t(size) * std::size_t(size) * 3, value);
@@ -267,7 +267,7 @@ TEST_F(TextureImages, MayComeAndGoBetweenDraws) {
 }
 
 // The vendor's extension for render-to-texture: what is drawn into a pbuffer is the texture.
-TEST(PbufferTextures, ShowWhatIsDrawnIntoThem) {
+TEST(PbufferTextures, ShowTheImageOfTheirPbuffer) {
   const Program program;
   int count = 0;
   const int wanted[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RED_SIZE, 8, GLX_DOUBLEBUFFER, True, None};
@@ -309,7 +309,7 @@ TEST(PbufferTextures, ShowWhatIsDrawnIntoThem) {
   glGetTexImage(GL_TEXTURE_2D, 0, GL_RGB, GL_UNSIGNED_BYTE, image.data());
   EXPECT_EQ(std::vector(image.end() - 3, image.end()), (std::vector<GLubyte>{255, 0, 255}));
 
-  // An image of its own takes the texture back.
+  // A new image replaces the pbuffer's.
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGB, GL_UNSIGNED_BYTE, grey);
   EXPECT_EQ(shown(), Color(3, 9));
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
@@ -317,7 +317,7 @@ TEST(PbufferTextures, ShowWhatIsDrawnIntoThem) {
   glXDestroyPbuffer(program.display, pbuffer);
 }
 
-// Another thread destroys the pbuffer and gives its memory, if that were free, another colour.
+// Another thread destroys the pbuffer and would overwrite its memory with another colour if that were free.
 TEST(PbufferTextures, OutliveTheirPbuffer) {
   XInitThreads();
   const Program program;

@@ -1,6 +1,6 @@
-// Random textures look the same on every road, and are read back alike: any format, size, filter, wrap mode,
-// range of levels and comparison. TEXTURES=count and TEXTURE=seed in the environment ask for more of them, or for
-// others.
+// Random textures must look the same on the hardware and on the software path, and have the same texels when they are
+// read back: all formats, sizes, filters, wrap modes, ranges of levels and comparisons. TEXTURES=count and TEXTURE=seed
+// in the environment set their number and the first seed.
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -13,12 +13,12 @@ namespace {
 
 using namespace scenes;
 
-// Pixels as programs hand them over, and the components of a packed word from its lowest bit on.
+// A type of pixels. Packed ones have the sizes of their components, from the lowest bit on.
 struct Type {
   GLenum type;
   GLenum format;  // 0: any
   int components, bytes;
-  int bits[4];  // 0 0 0 0: each component is a number of its own
+  int bits[4];  // all 0: not packed
 };
 constexpr Type types[] = {{GL_UNSIGNED_BYTE, 0, 0, 1, {}},
                           {GL_BYTE, 0, 0, 1, {}},
@@ -42,7 +42,7 @@ int componentsOf(GLenum format) {
                                                   : 1;
 }
 
-// Slopes, so that a sample a little further on is no other colour.
+// Smooth gradients, so that small differences between coordinates hardly change a sample.
 std::vector<GLubyte> makePixels(const Type& type, GLenum format, int width, int height, int depth, int turn) {
   std::vector<GLubyte> pixels;
   const int components = componentsOf(format);
@@ -116,7 +116,8 @@ Step image(GLenum target, int level, GLint internal, std::array<int, 3> size, in
           }};
 }
 
-// In both buffers of the window, and on every road the same to the last bit: few bits make much of it.
+// Draws gradients into both buffers of the window. They are identical on both paths, as formats with few bits would
+// amplify a difference.
 Step slopes() {
   return {"slopes();", [] {
             std::vector<GLubyte> pixels;
@@ -134,7 +135,7 @@ Step slopes() {
           }};
 }
 
-// Decals of other formats are not defined.
+// Does GL define GL_DECAL for this format?
 bool isColor(GLint internal) {
   return internal == 3 || internal == 4 || internal == GL_RGB || internal == GL_RGBA || internal == GL_R3_G3_B2 ||
          (internal >= GL_RGB4 && internal <= GL_RGBA16) || internal >= GL_COMPRESSED_RGB_S3TC_DXT1_EXT;
@@ -220,7 +221,7 @@ Case randomTexture(unsigned seed) {
     set(wrap, rectangle ? dice.of({GL_CLAMP, GL_CLAMP_TO_EDGE, GL_CLAMP_TO_BORDER})
                         : dice.of({GL_REPEAT, GL_CLAMP, GL_CLAMP_TO_EDGE, GL_CLAMP_TO_BORDER, GL_MIRRORED_REPEAT,
                                    GL_MIRROR_CLAMP_EXT, GL_MIRROR_CLAMP_TO_EDGE_EXT, GL_REPEAT}));
-  // Of which every format has the exact numbers.
+  // Every format represents 0 and 1 exactly.
   const std::array<float, 4> edges{dice.of({0.f, 1.f}), dice.of({0.f, 1.f}), dice.of({0.f, 1.f}), dice.of({0.f, 1.f})};
   if (dice.oneIn(2)) add(GL_STEP(glTexParameterfv, target, GLenum{GL_TEXTURE_BORDER_COLOR}, edges));
   if (mipmaps && dice.oneIn(4)) add(GL_STEP(glTexParameterf, target, GLenum{GL_TEXTURE_MIN_LOD}, dice.from(-2.f, 3.f)));
@@ -230,21 +231,21 @@ Case randomTexture(unsigned seed) {
   if (mipmaps && dice.oneIn(4)) set(GL_TEXTURE_MAX_LEVEL, dice.below(4));
   if (mipmaps && dice.oneIn(4))
     add(GL_STEP(glTexParameterf, target, GLenum{GL_TEXTURE_LOD_BIAS}, float(dice.from(-8, 8)) / 4));
-  // With other filters it is up to the chip.
+  // With other filters the result depends on the chip.
   if (!deep && dice.oneIn(4) && magnified == GL_LINEAR &&
       (minified == GL_LINEAR || minified == GL_LINEAR_MIPMAP_LINEAR))
     add(GL_STEP(glTexParameterf, target, GLenum{GL_TEXTURE_MAX_ANISOTROPY_EXT}, dice.from(1.f, 4.f)));
   if (deep) {
     set(GL_DEPTH_TEXTURE_MODE, dice.of({GL_LUMINANCE, GL_ALPHA, GL_INTENSITY}));
     if (dice.below(2)) {
-      set(GL_TEXTURE_MIN_FILTER, GL_NEAREST), set(GL_TEXTURE_MAG_FILTER, GL_NEAREST);  // others are up to the chip
+      set(GL_TEXTURE_MIN_FILTER, GL_NEAREST), set(GL_TEXTURE_MAG_FILTER, GL_NEAREST);  // others depend on the chip
       set(GL_TEXTURE_COMPARE_MODE, GL_COMPARE_R_TO_TEXTURE);
       set(GL_TEXTURE_COMPARE_FUNC, dice.of({GL_LEQUAL, GL_GEQUAL}));
     }
   }
   for (GLenum face = 0; face < (cube ? 6 : 1); ++face)
     add(image(cube ? GL_TEXTURE_CUBE_MAP_POSITIVE_X + face : target, 0, internal, size, border, format, type, turn));
-  if (!deep && !border && (target == GL_TEXTURE_2D || rectangle) && dice.oneIn(3)) {  // or from the window
+  if (!deep && !border && (target == GL_TEXTURE_2D || rectangle) && dice.oneIn(3)) {  // copied from the window
     const int x = dice.below(20), y = dice.below(20), width = std::min(size[0], 40), height = std::min(size[1], 40);
     add(slopes());
     add(GL_STEP(glReadBuffer, dice.of<GLenum>({GL_BACK, GL_FRONT})));
@@ -256,7 +257,7 @@ Case randomTexture(unsigned seed) {
       glTexEnvi, GLenum{GL_TEXTURE_ENV}, GLenum{GL_TEXTURE_ENV_MODE},
       dice.of({GL_REPLACE, GL_REPLACE, GL_MODULATE, isColor(internal) ? GL_DECAL : GL_REPLACE, GL_BLEND, GL_ADD})));
 
-  // Sides that are not parallel to the axes, so that no sample lies between two texels for long.
+  // The texture is rotated, so that few samples are on the border between two texels.
   const float texels = rectangle ? float(size[0]) : 1, stretch = dice.of({0.1f, 0.7f, 1.3f, 3.f, 8.f});
   const std::array<float, 2> along{stretch * texels * dice.from(0.7f, 1.f), stretch * texels * dice.from(0.03f, 0.3f)};
   const std::array<float, 3> start{dice.from(-0.6f, 0.6f) * texels, dice.from(-0.6f, 0.6f) * texels,
@@ -295,7 +296,7 @@ class TextureRoads : public testing::Test {
     GLuint name;
     glGenTextures(1, &name);
     glBindTexture(made.target, name);
-    glClearColor(0.2f, 0.4f, 0.6f, 0.8f);  // in any number of bits
+    glClearColor(0.2f, 0.4f, 0.6f, 0.8f);  // exact with 4 and with 8 bits
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
     glDisable(GL_DITHER);
     glColor4f(0.9f, 0.7f, 0.8f, 0.6f);
@@ -333,7 +334,7 @@ class TextureRoads : public testing::Test {
       text << ", not";
       for (std::size_t c = 0; c < 4; ++c) text << " " << +processor.picture.color[4 * place + c];
     }
-    const auto close = [](float a, float b) { return std::abs(a - b) < 0.07f; };  // made levels are rounded, to 4 bits
+    const auto close = [](float a, float b) { return std::abs(a - b) < 0.07f; };  // levels may be rounded to 4 bits
     const auto [a, b] = std::ranges::mismatch(chip.texels, processor.texels, close);
     if (a != chip.texels.end() && b != processor.texels.end())
       text << "; number " << a - chip.texels.begin() << " is read as " << *a << ", not " << *b;
@@ -346,12 +347,12 @@ unsigned asked(const char* name, unsigned usual) {
   return value ? static_cast<unsigned>(std::strtoul(value, nullptr, 10)) : usual;
 }
 
-TEST_F(TextureRoads, LookTheSame) {
+TEST_F(TextureRoads, HardwareMatchesSoftware) {
   const unsigned first = asked("TEXTURE", 1), count = asked("TEXTURES", 150);
   for (unsigned seed = first; seed != first + count; ++seed) {
     Case made = randomTexture(seed);
     if (difference(made).empty()) continue;
-    for (std::size_t i = made.steps.size(); i-- > 0;) {  // what it does not need
+    for (std::size_t i = made.steps.size(); i-- > 0;) {  // removes unneeded steps
       Case fewer = made;
       fewer.steps.erase(fewer.steps.begin() + static_cast<std::ptrdiff_t>(i));
       if (!difference(fewer).empty()) made = fewer;

@@ -1,4 +1,4 @@
-// Textured pictures as programs see them.
+// Textured draws: formats, filters, wrap modes, targets and units.
 #include <algorithm>
 #include <array>
 #include <cstdint>
@@ -13,7 +13,7 @@ using Color = std::array<std::uint8_t, 4>;
 constexpr Color red{255, 0, 0, 255}, green{0, 255, 0, 255}, blue{0, 0, 255, 255}, white{255, 255, 255, 255},
     black{0, 0, 0, 255};
 
-// Of every channel, in steps.
+// The largest difference of a channel.
 int distance(const Color& a, const Color& b) {
   int most = 0;
   for (int i = 0; i < 4; ++i) most = std::max(most, std::abs(a[i] - b[i]));
@@ -35,7 +35,7 @@ class Textures : public testing::Test {
   }
   ~Textures() override { EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}); }
 
-  // The whole window, with the texture from 0 to `s` and `t`.
+  // Fills the window, with texture coordinates from 0 to `s` and `t`.
   static void drawQuad(float s = 1, float t = 1) {
     glBegin(GL_QUADS);
     glTexCoord2f(0, 0);
@@ -108,12 +108,12 @@ TEST_F(Textures, ShowEveryFormat) {
   }
 }
 
-TEST_F(Textures, RepeatAsTheirWrapModesSay) {
+TEST_F(Textures, ApplyTheirWrapModes) {
   const Color texels[2][2] = {{red, green}, {red, green}};
   const float border[] = {0, 0, 1, 1};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
   glTexParameterfv(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, border);
-  // From -1 to 3: eight texels across the window.
+  // Coordinates from -1 to 3: eight texels across the window.
   glMatrixMode(GL_TEXTURE);
   glTranslatef(-1, 0, 0);
   const struct {
@@ -148,7 +148,7 @@ TEST_F(Textures, AreFilteredBetweenTexelsAndLevels) {
   }
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
   for (int i = 0; i < 4; ++i) {
-    drawQuad(float(4 << i), float(4 << i));  // 64 pixels across for so many times 16 texels
+    drawQuad(float(4 << i), float(4 << i));  // 64 << i texels for 64 pixels
     EXPECT_EQ(read(20, 20), levels[i]) << i;
   }
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL, 1);
@@ -156,11 +156,11 @@ TEST_F(Textures, AreFilteredBetweenTexelsAndLevels) {
   EXPECT_EQ(read(20, 20), green);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL, 0);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
-  drawQuad(5.7f, 5.7f);  // half a level down
+  drawQuad(5.7f, 5.7f);  // halfway between levels 0 and 1
   EXPECT_LE(distance(read(20, 20), {127, 128, 0, 255}), 6);
 }
 
-TEST_F(Textures, ChangeInPart) {
+TEST_F(Textures, MayChangePartially) {
   const std::vector<Color> image(32 * 32, red);
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 32, 32, 0, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
   drawQuad();
@@ -177,7 +177,7 @@ TEST_F(Textures, ChangeInPart) {
   EXPECT_EQ(back[9 * 32 + 8], red);
 }
 
-TEST_F(Textures, ComeInEveryShape) {
+TEST_F(Textures, WorkWithEveryTarget) {
   glDisable(GL_TEXTURE_2D);
   const Color texels[2][2][2] = {{{red, green}, {blue, white}}, {{black, red}, {green, blue}}};
   const auto quad = [](auto coordinate) {
@@ -232,7 +232,7 @@ TEST_F(Textures, ComeInEveryShape) {
   }
 }
 
-TEST_F(Textures, AreMixedByTheirUnits) {
+TEST_F(Textures, AreModulatedByBothUnits) {
   const Color halfRed{128, 255, 255, 255}, halfGreen{255, 128, 0, 255};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &halfRed);
   glActiveTextureARB(GL_TEXTURE1);
@@ -249,8 +249,8 @@ TEST_F(Textures, AreMixedByTheirUnits) {
   EXPECT_LE(distance(read(20, 20), halfRed), 1);
 }
 
-// What a failed comparison gives changes between draws that share a program.
-TEST_F(Textures, TakeTheLastValueOfFailedComparisons) {
+// The value of failed comparisons changes between draws that use the same program.
+TEST_F(Textures, UseTheLatestCompareFailValue) {
   const float depth = 0.5f;
   glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
   glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT, 1, 1, 0, GL_DEPTH_COMPONENT, GL_FLOAT, &depth);
@@ -263,7 +263,7 @@ TEST_F(Textures, TakeTheLastValueOfFailedComparisons) {
   }
 }
 
-TEST_F(Textures, MakeTheirOwnSmallerLevels) {
+TEST_F(Textures, GenerateMipmaps) {
   std::vector<Color> image(32 * 32);
   for (std::size_t i = 0; i < image.size(); ++i) image[i] = i % 2 ? white : black;
   glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, 1);
@@ -273,8 +273,8 @@ TEST_F(Textures, MakeTheirOwnSmallerLevels) {
   EXPECT_LE(distance(read(20, 20), {127, 127, 127, 255}), 1);
 }
 
-// Levels of random moments, made by GL or by the program, each of one colour.
-TEST_F(Textures, KeepTheLevelsOfEachMoment) {
+// The levels are generated or specified in random order, each with a single colour.
+TEST_F(Textures, KeepTheirLatestLevels) {
   constexpr int edge = 32, levels = 6;
   std::mt19937 random(1);
   const auto below = [&](unsigned limit) { return int(random() % limit); };
@@ -323,7 +323,7 @@ TEST_F(Textures, KeepTheLevelsOfEachMoment) {
         parameter(GL_TEXTURE_MIN_FILTER, below(2) ? GL_LINEAR : GL_NEAREST_MIPMAP_NEAREST);
         break;
       case 2:
-        parameter(GL_TEXTURE_MAX_LEVEL, below(2) ? levels - 1 : 1000);  // the chip may get the texture anew
+        parameter(GL_TEXTURE_MAX_LEVEL, below(2) ? levels - 1 : 1000);  // the texture may have to be uploaded again
         break;
       case 3:
         glClearColor(float(color[0]) / 255, float(color[1]) / 255, float(color[2]) / 255, 1);
@@ -340,9 +340,9 @@ TEST_F(Textures, KeepTheLevelsOfEachMoment) {
   }
 }
 
-// The card's memory and what it may use of the system's do not hold them all at once.
-TEST_F(Textures, MakeThemBesideOneThatOnlyTheProcessorDraws) {
-  // A border that the card cannot show with texels of this size.
+// Another unit's texture needs the software rasteriser while the mipmaps are generated.
+TEST_F(Textures, GenerateMipmapsDuringAFallback) {
+  // The card does not support this border colour with texels of this size.
   const std::vector<Color> bright(size * size, white), dark(size * size, blue);
   const float border[] = {0.3f, 0.2f, 0.1f, 1};
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_BORDER);
@@ -364,7 +364,8 @@ TEST_F(Textures, MakeThemBesideOneThatOnlyTheProcessorDraws) {
   EXPECT_EQ(read(size / 2, size / 2), blue);
 }
 
-TEST_F(Textures, TakeTurnsInTheCardsMemory) {
+// The card's memory and the system memory that it can use do not hold all of them at once.
+TEST_F(Textures, AreEvictedAndUploadedAgain) {
   constexpr int count = 24, width = 2048;
   std::vector<GLuint> names(count);
   glGenTextures(count, names.data());
@@ -377,7 +378,7 @@ TEST_F(Textures, TakeTurnsInTheCardsMemory) {
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
         glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, width, width, 0, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
         drawQuad();
-        std::ranges::fill(image, colorOf(i));  // which the chip gets at once, and only the chip
+        std::ranges::fill(image, colorOf(i));  // uploaded without a copy in system memory
         glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, width, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
       }
       drawQuad();

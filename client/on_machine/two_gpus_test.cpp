@@ -1,4 +1,5 @@
-// With the setting TwoGpu two chips of a board draw each frame together. Where one's part ends must not show.
+// With the setting TwoGpu, two chips of a board draw each frame together. The border between their parts must not be
+// visible.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -39,7 +40,7 @@ void triangles(float turn) {
   glPopMatrix();
 }
 
-// What reaches every part of the window in ways of its own.
+// A frame with everything that is divided between the chips in different ways.
 void draw(int width, int height, float turn, GLuint query) {
   glViewport(0, 0, width, height);
   glDisable(GL_SCISSOR_TEST);
@@ -59,7 +60,7 @@ void draw(int width, int height, float turn, GLuint query) {
   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
   triangles(-turn);
   glDisable(GL_SCISSOR_TEST);
-  // The picture so far, copied and drawn with.
+  // Copies the image into a texture and draws with it.
   glEnable(GL_TEXTURE_2D);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
   glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, width / 4, height / 4, 128, 128, 0);
@@ -67,7 +68,7 @@ void draw(int width, int height, float turn, GLuint query) {
   glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, GL_TRUE);
   glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, 64, 64);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
-  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_LOD, 1);  // no chip does that
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_LOD, 1);  // forces the software rasteriser
   triangles(120);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_LOD, -1000);
   glDisable(GL_TEXTURE_2D);
@@ -75,12 +76,12 @@ void draw(int width, int height, float turn, GLuint query) {
   glCopyPixels(0, height / 2, width / 2, height / 3, GL_COLOR);
 }
 
-// Two frames, another size, two more. What a swap shows is read from the front buffer.
+// Two frames in each of two window sizes. After each swap the front buffer is read as well.
 std::vector<Frame> film(const char* setting, const std::vector<int>& visual) {
   std::vector<Frame> frames;
   {
     const Program program(visual);
-    if (!program.visual) return {};  // not on every card
+    if (!program.visual) return {};  // no such visual
     const Window window = program.createWindow(200, 230, 40, 30);
     const GLXContext context = program.createContext();
     setenv("lnx_TwoGpu", setting, 1);
@@ -108,7 +109,7 @@ std::vector<Frame> film(const char* setting, const std::vector<int>& visual) {
   return frames;
 }
 
-TEST(TwoGpus, DrawTheFrameOfOne) {
+TEST(TwoGpus, MatchASingleGpu) {
   const std::vector<int> plain{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8};
   std::vector<int> samples = plain;
   samples.insert(samples.end(), {GLX_SAMPLE_BUFFERS, 1, GLX_SAMPLES, 4});

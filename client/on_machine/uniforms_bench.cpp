@@ -1,9 +1,9 @@
-// What a draw costs a program whose shaders get new values before it. The triangle lies outside the window, so that the
-// card has little to do; look at the processor's time.
+// Cost of a draw after uniforms of its program have changed. The triangle is outside of the window, so that the card
+// has little to do: compare the CPU times.
 #include <benchmark/benchmark.h>
 
 #define GL_GLEXT_PROTOTYPES
-// X's macros break the measuring library's header when they come first.
+// X's macros break the benchmark library's header when they come first.
 #include <GL/gl.h>
 #include <GL/glext.h>
 #include <GL/glx.h>
@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int draws = 500;  // before the card is waited for
+constexpr int draws = 500;  // per glFinish
 
 struct Scene {
   Scene() {

@@ -1,6 +1,6 @@
-// Pixels on their way between a program and the card, beside a plain copy in memory.
+// Transfers of pixels between a program and the card, compared with a copy in memory.
 #include <benchmark/benchmark.h>
-// X's macros break the measuring library's header when they come first.
+// X's macros break the benchmark library's header when they come first.
 #include <GL/glx.h>
 
 #include <cstdint>
@@ -49,7 +49,7 @@ void replaceTexture(benchmark::State& state, GLenum format) {
   Window512& w = window();
   for (auto _ : state) {
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, size, size, format, GL_UNSIGNED_BYTE, w.image.data());
-    drawPoint();  // brings it to the card
+    drawPoint();  // uploads the texture
   }
   glFinish();
 }

@@ -22,7 +22,7 @@ void load(const std::string& text, GLenum kind = target) {
   glProgramStringARB(kind, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()), text.data());
 }
 
-// Programs reach the engine through the shader language, or by a road of their own.
+// Programs are translated for the vertex engine through the IL, or directly.
 struct Road : testing::WithParamInterface<const char*> {
   Road() { setenv("lnx_ILVertexShader", GetParam(), 1); }
   ~Road() { unsetenv("lnx_ILVertexShader"); }
@@ -34,14 +34,14 @@ struct VertexPrograms : Road, Fragments {
     glEnable(target);
     glBindProgramARB(target, 1);
   }
-  // The window's middle after a quadrangle all over a blue window.
+  // Clears the window to blue, draws a quad over all of it and returns the middle pixel.
   Pixel drawn() const {
     glClearColor(0, 0, 1, 1);
     glClear(GL_COLOR_BUFFER_BIT);
     quad();
     return middle();
   }
-  // Without a program nothing is drawn. Where the processor transforms, glBegin also says why.
+  // Without a program nothing is drawn. With the software transform, glBegin also raises an error.
   Pixel drawnWithoutProgram() const {
     const Pixel found = drawn();
     expectNoErrorButMissingProgram();
@@ -63,8 +63,8 @@ struct VertexPrograms : Road, Fragments {
   }
 };
 
-// What a program says is what the window shows.
-TEST_P(VertexPrograms, Compute) {
+// Each program must draw the expected colour.
+TEST_P(VertexPrograms, ComputeTheExpectedColors) {
   glColor3f(1, 0.2f, 0);
   glSecondaryColor3f(0.2f, 0.6f, 1);
   glNormal3f(0.2f, 0.4f, 0.6f);
@@ -132,8 +132,8 @@ TEST_P(VertexPrograms, Compute) {
   EXPECT_EQ(drawn(), (Pixel{255, 51, 0}));
 }
 
-// What is shorter than four components has the same behind it on the chip and on the processor, which answers feedback.
-TEST_P(VertexPrograms, FindWholeVectorsInTheirInputs) {
+// Inputs with fewer than four components are extended alike by the chip and by the CPU, which computes feedback.
+TEST_P(VertexPrograms, ExtendInputsToFourComponents) {
   glNormal3f(0.2f, 0.4f, 0.6f);
   glSecondaryColor3f(0.2f, 0.4f, 0.6f);
   glFogCoordf(-0.2f);
@@ -161,8 +161,8 @@ TEST_P(VertexPrograms, FindWholeVectorsInTheirInputs) {
   }
 }
 
-// Not as fixed functions would have them, even when those were in use a moment ago.
-TEST_P(VertexPrograms, TakeColorsAsTheyAreSet) {
+// Colours are not clamped as for fixed function, even if that was used just before.
+TEST_P(VertexPrograms, ReceiveUnclampedColors) {
   drawnBy("MUL result.color, vertex.color, {0.25, -0.25, 0.5, 1};");
   glDisable(target);
   drawn();
@@ -172,7 +172,7 @@ TEST_P(VertexPrograms, TakeColorsAsTheyAreSet) {
   for (std::size_t i = 0; i < 3; ++i) EXPECT_NEAR(found[i], expected[i], 1) << i;
 }
 
-TEST_P(VertexPrograms, FollowWhatChanges) {
+TEST_P(VertexPrograms, FollowStateChanges) {
   glBindProgramARB(target, 2);
   EXPECT_EQ(drawnBy("MOV result.color, program.env[1];"), (Pixel{0, 0, 0}));
   glProgramEnvParameter4fARB(target, 1, 1, 0, 1, 1);
@@ -198,7 +198,7 @@ TEST_P(VertexPrograms, FollowWhatChanges) {
   EXPECT_EQ(drawn(), (Pixel{255, 0, 255}));
 }
 
-TEST_P(VertexPrograms, AreDrawnWithFromArrays) {
+TEST_P(VertexPrograms, ReadAttributesFromArrays) {
   load(
       "!!ARBvp1.0\nPARAM m[4] = { state.matrix.mvp };\nTEMP p;\nMOV p, vertex.position;\n"
       "ADD p.x, p, vertex.attrib[5].w;\n"
@@ -225,13 +225,13 @@ TEST_P(VertexPrograms, AreDrawnWithFromArrays) {
   EXPECT_EQ(middle(), (Pixel{255, 102, 102}));
 }
 
-// Command buffers end inside of such draws, and the program goes to the chip again.
-TEST_P(VertexPrograms, AreDrawnWithFromBuffersForLong) {
+// Command buffers end between these draws, and the program is emitted again.
+TEST_P(VertexPrograms, ReadBuffersAcrossCommandBuffers) {
   load(
       "!!ARBvp1.0\nOPTION ARB_position_invariant;\n"
       "ADD result.color, vertex.attrib[6], vertex.attrib[5];\nEND\n");
   const GLshort positions[] = {0, 0, size, 0, size, size, 0, size};
-  // What lies behind a single component is no part of it, and floats are what they are.
+  // Only one component of the first attribute is read, and floats are not normalised.
   const GLushort reds[] = {13107, 65535, 13107, 65535, 13107, 65535, 13107, 65535};
   const GLfloat others[] = {0, 1.4f, 0.4f, 0, 1.4f, 0.4f, 0, 1.4f, 0.4f, 0, 1.4f, 0.4f};
   GLuint buffers[2];
@@ -268,7 +268,7 @@ TEST_P(VertexPrograms, FeedFragmentPrograms) {
   EXPECT_EQ(drawnBy("MOV result.color, {0.2, 0, 0, 0}; MOV result.texcoord[2], {0.2, 0.2, 0, 0};"
                     "MOV result.fogcoord.x, 0.4; MOV result.color.secondary, {0, 0, 1, 0};"),
             (Pixel{102, 153, 255}));
-  // The processor transforms for them as soon as points are wide.
+  // With wide points, programs that read the position need the software transform.
   load("!!ARBfp1.0\nTEMP t; MUL t, fragment.position, 0; ADD result.color, t, fragment.fogcoord.x;\nEND\n", fragments);
   glPointSize(2);
   EXPECT_EQ(drawn(), (Pixel{102, 102, 102}));
@@ -284,7 +284,7 @@ TEST_P(VertexPrograms, FeedFragmentPrograms) {
   EXPECT_NEAR(fogged[1], 102, 1);
 }
 
-TEST_P(VertexPrograms, SaysWhatIsWrong) {
+TEST_P(VertexPrograms, ReportErrors) {
   EXPECT_EQ(drawnBy("MOV result.color, 1;"), (Pixel{255, 255, 255}));
   load("!!ARBvp1.0\nMOV result.colour, 1;\nEND");
   EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
@@ -304,9 +304,9 @@ TEST_P(VertexPrograms, SaysWhatIsWrong) {
   EXPECT_GE(ask(GL_PROGRAM_NATIVE_INSTRUCTIONS_ARB), 5);
 }
 
-// What stands behind the vertices takes from a program what it would take from GL.
-TEST_P(VertexPrograms, StandInForTheFixedStage) {
-  // Both come to the very same depth.
+// Later stages use a program's results like those of fixed function.
+TEST_P(VertexPrograms, ReplaceTheFixedVertexStage) {
+  // Both must compute exactly the same depth.
   glColor3f(1, 0, 0);
   glEnable(GL_DEPTH_TEST);
   glMatrixMode(GL_MODELVIEW);
@@ -335,7 +335,7 @@ TEST_P(VertexPrograms, StandInForTheFixedStage) {
     glDisable(kind);
   }
 
-  // Clip planes cut what stands where fixed functions would have put it.
+  // User clip planes only apply to programs with the option ARB_position_invariant.
   const GLdouble nothing[] = {0, 0, 0, -1};
   glClipPlane(GL_CLIP_PLANE0, nothing);
   glEnable(GL_CLIP_PLANE0);
@@ -346,7 +346,7 @@ TEST_P(VertexPrograms, StandInForTheFixedStage) {
   EXPECT_EQ(drawn(), (Pixel{0, 255, 0}));
   glDisable(GL_CLIP_PLANE0);
 
-  // Sizes and back colours count only when they are asked for.
+  // Point sizes and back colours are used only if they are enabled.
   const char* const both = "MOV result.color, {0, 1, 0}; MOV result.color.back, {1, 0, 1}; MOV result.pointsize, 40;";
   EXPECT_EQ(drawnBy(both), (Pixel{0, 255, 0}));
   glFrontFace(GL_CW);
@@ -410,8 +410,8 @@ TEST_P(VertexPrograms, AreSharedAndSaved) {
   glXDestroyContext(program.display, second);
 }
 
-// Where the chip is not asked, or cannot.
-TEST_P(VertexPrograms, RunOnTheProcessor) {
+// For feedback, and for programs that do not fit into the chip.
+TEST_P(VertexPrograms, RunInSoftware) {
   const std::string body = "TEMP t; MOV t, vertex.attrib[6];\nADD result.color, t, program.env[4];";
   glProgramEnvParameter4fARB(target, 4, 0.2f, 0, 0.4f, 1);
   glVertexAttrib3fARB(6, 0, 0.6f, 0);
@@ -430,13 +430,13 @@ TEST_P(VertexPrograms, RunOnTheProcessor) {
   EXPECT_NEAR(values[4], 0.2, 0.01);
   EXPECT_NEAR(values[5], 0.6, 0.01);
 
-  std::string endless = body;  // for the chip
+  std::string endless = body;  // too long for the chip
   for (int i = 0; i < 300; ++i) endless += "MUL t, t, t;\n";
   EXPECT_EQ(drawnBy(endless + "ADD t, t, vertex.attrib[6]; ADD result.color, t, program.env[4];"), expected);
   GLint fits = 1;
   glGetProgramivARB(target, GL_PROGRAM_UNDER_NATIVE_LIMITS_ARB, &fits);
   const bool engine = !std::strstr(reinterpret_cast<const char*>(glGetString(GL_RENDERER)), "SW TCL");
-  EXPECT_EQ(fits, !engine);  // the processor takes any
+  EXPECT_EQ(fits, !engine);  // the CPU runs programs of any length
 
   const GLfloat fogColor[] = {0, 0, 1, 1};
   glFogfv(GL_FOG_COLOR, fogColor);
@@ -445,7 +445,7 @@ TEST_P(VertexPrograms, RunOnTheProcessor) {
   const Pixel fogged = drawnBy(endless + "MOV result.color, {1, 0, 0}; MOV result.fogcoord.x, 1;");
   EXPECT_NEAR(fogged[0], 155, 2);
   EXPECT_NEAR(fogged[2], 100, 2);
-  // The raster position keeps the coordinate, whatever reads it later.
+  // The raster position keeps the program's fog coordinate.
   drawnBy("MOV result.color, {1, 0, 0}; MOV result.fogcoord.x, 0.75;");
   glRasterPos2i(size / 2, size / 2);
   GLfloat distance = 0;
@@ -462,9 +462,8 @@ TEST_P(VertexPrograms, RunOnTheProcessor) {
   EXPECT_EQ(drawn(), (Pixel{0, 255, 0}));
 }
 
-// A value that another thread has set counts from the next change of state on.
-// Whichever stage has transformed before, and whatever the fragments of that read.
-TEST_P(VertexPrograms, HandOnTheirCoordinatesAfterOthers) {
+// Whichever stage has transformed before, and whichever coordinates its fragments have read.
+TEST_P(VertexPrograms, PassCoordinatesAfterOtherStages) {
   load(
       "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.texcoord[0], {1, 0, 1};\n"
       "MOV result.texcoord[1], {0, 1, 0};\nEND");
@@ -484,7 +483,7 @@ TEST_P(VertexPrograms, HandOnTheirCoordinatesAfterOthers) {
   glDrawArrays(GL_QUADS, 0, 4);
   EXPECT_EQ(middle(), (Pixel{0, 255, 0}));
 
-  // The chip leaves this one to the processor.
+  // The chip cannot run this shader: the CPU transforms.
   const char* const text =
       "void main() { gl_Position = ftransform(); gl_ClipVertex = gl_Vertex; gl_TexCoord[1] = vec4(1, 1, 0, 0); }";
   const GLhandleARB shader = glCreateShaderObjectARB(GL_VERTEX_SHADER_ARB), linked = glCreateProgramObjectARB();
@@ -500,6 +499,7 @@ TEST_P(VertexPrograms, HandOnTheirCoordinatesAfterOthers) {
   }
 }
 
+// A value that another thread has set is used from the next change of state on.
 TEST_P(VertexPrograms, ShareTheirParameters) {
   const GLXContext second = program.createContext(glXGetCurrentContext());
   const Window other = program.createWindow(size, size, 100);
@@ -527,7 +527,7 @@ TEST_P(VertexPrograms, ShareTheirParameters) {
   glXDestroyContext(program.display, second);
 }
 
-// One thread loads and deletes what the other one draws with.
+// One thread loads and deletes the programs that another one draws with.
 TEST_P(VertexPrograms, AreSharedByThreads) {
   const GLXContext first = glXGetCurrentContext(), second = program.createContext(first);
   const Window other = program.createWindow(size, size, 100);
@@ -557,8 +557,8 @@ TEST_P(VertexPrograms, AreSharedByThreads) {
   glXDestroyContext(program.display, second);
 }
 
-// More attributes of its own than there are free places: those that it takes from GL's keep their values.
-TEST_P(VertexPrograms, HaveManyAttributes) {
+// More generic attributes than there are free inputs: GL's own attributes, whose inputs they take, keep their values.
+TEST_P(VertexPrograms, HaveManyGenericAttributes) {
   std::string text = "TEMP t; MOV t, vertex.color;\n";
   for (int i = 1; i < 15; ++i)
     if (i != 3) text += "ADD t, t, vertex.attrib[" + std::to_string(i) + "];\n";  // that one is the colour
@@ -573,7 +573,7 @@ TEST_P(VertexPrograms, HaveManyAttributes) {
   EXPECT_EQ(drawn(), (Pixel{255, 255, 255}));
 }
 
-TEST_P(VertexPrograms, GiveThePlacesOfManyAttributesBack) {
+TEST_P(VertexPrograms, ReleaseTheInputsOfManyAttributes) {
   std::string many = "TEMP t; MOV t, 0;\n";
   for (const int i : {1, 6, 7, 9, 10, 11, 12, 13, 14, 2, 3, 5}) {
     many += "ADD t, t, vertex.attrib[" + std::to_string(i) + "];\n";
@@ -587,8 +587,8 @@ TEST_P(VertexPrograms, GiveThePlacesOfManyAttributesBack) {
   }
 }
 
-// Random programs look the same by both roads.
-TEST_F(Fragments, HaveTwoRoadsForVertexPrograms) {
+// Random programs must draw the same with both translations.
+TEST_F(Fragments, MatchForBothVertexProgramPaths) {
   const GLXContext one = glXGetCurrentContext();
   setenv("lnx_ILVertexShader", "0", 1);
   const GLXContext other = program.createContext(one);
@@ -642,8 +642,7 @@ TEST_F(Fragments, HaveTwoRoadsForVertexPrograms) {
   glXDestroyContext(program.display, other);
 }
 
-// ---- Vertex shaders, which an application builds call by call
-// ---------------------------------------------------------
+// ---- Vertex shaders, which an application defines call by call ----
 
 struct VertexShaders : VertexPrograms {
   VertexShaders() {
@@ -667,7 +666,7 @@ struct VertexShaders : VertexPrograms {
   GLuint matrix, vertex;
 };
 
-TEST_P(VertexShaders, Compute) {
+TEST_P(VertexShaders, ComputeTheExpectedColors) {
   const GLfloat color[] = {0.2f, 0.4f, 0.6f, 1}, half = 0.5f;
   const GLuint invariant = symbol(GL_INVARIANT_EXT), scalar = symbol(GL_INVARIANT_EXT, GL_SCALAR_EXT);
   glSetInvariantEXT(invariant, GL_FLOAT, color);
@@ -712,7 +711,7 @@ TEST_P(VertexShaders, ComputeEveryOperation) {
     GLenum op;
     std::array<GLuint, 3> sources;
     Pixel expected;
-    bool scalar = false;  // the operation has no other result
+    bool scalar = false;  // the result is always a scalar
   } cases[] = {{GL_OP_INDEX_EXT, {two, row}, {102, 102, 0}},
                {GL_OP_NEGATE_EXT, {wide}, {102, 0, 0}},
                {GL_OP_DOT3_EXT, {a, b}, {51, 51, 51}},
@@ -761,7 +760,7 @@ TEST_P(VertexShaders, ComputeEveryOperation) {
   EXPECT_EQ(drawn(), (Pixel{51, 51, 255})) << "a dot product of three components leaves the fourth";
 }
 
-TEST_P(VertexShaders, HaveVariablesOfTheirOwn) {
+TEST_P(VertexShaders, ReadVariantsFromCallsAndArrays) {
   const GLuint variant = symbol(GL_VARIANT_EXT), scalar = symbol(GL_VARIANT_EXT, GL_SCALAR_EXT),
                rows = symbol(GL_VARIANT_EXT, GL_MATRIX_EXT);
   define([&] {
@@ -819,8 +818,8 @@ TEST_P(VertexShaders, HaveVariablesOfTheirOwn) {
   EXPECT_EQ(drawn(), (Pixel{153, 51, 102}));
 }
 
-// The chip has sixteen inputs, and a vertex 32.
-TEST_P(VertexShaders, MayHaveMoreVariablesThanTheChipTakes) {
+// The chip has 16 vertex inputs, a vertex of the driver 32.
+TEST_P(VertexShaders, MayHaveMoreVariantsThanTheChipHasInputs) {
   constexpr GLuint vectors = 20;
   const GLuint first = symbol(GL_VARIANT_EXT, GL_VECTOR_EXT, vectors),
                matrices = symbol(GL_VARIANT_EXT, GL_MATRIX_EXT, 8);
@@ -843,7 +842,7 @@ TEST_P(VertexShaders, MayHaveMoreVariablesThanTheChipTakes) {
   EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
 }
 
-TEST_P(VertexShaders, RefuseWhatDoesNotFit) {
+TEST_P(VertexShaders, RejectInvalidCalls) {
   const GLuint variant = symbol(GL_VARIANT_EXT), scalar = symbol(GL_INVARIANT_EXT, GL_SCALAR_EXT);
   const auto expect = [](GLenum error, const char* what) { EXPECT_EQ(glGetError(), error) << what; };
   glShaderOp1EXT(GL_OP_MOV_EXT, GL_OUTPUT_COLOR0_EXT, variant);

@@ -1,5 +1,5 @@
-// Random vertex shaders, built call by call: every operation on every kind of symbol, with state that changes between
-// the draws. Each road to the chip and the processor must come to the same colours.
+// Random vertex shaders that are defined call by call: every operation on every kind of symbol, with state that changes
+// between draws. All paths must compute the same colours.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -72,7 +72,7 @@ constexpr Form forms[] = {{GL_OP_INDEX_EXT, "siS"},
 
 constexpr int drawFromArrays = 3;
 
-// What one context draws. The same seed makes the same shaders, states and draws everywhere.
+// The shaders, states and draws of one context. They depend on the seed alone.
 class Play {
  public:
   explicit Play(unsigned seed) : random_(seed), output_(outputOf(seed)) {
@@ -114,7 +114,7 @@ class Play {
     return colors;
   }
 
-  // What the shader writes beside its colour and position.
+  // What the shader writes in addition to position and colour.
   enum class Output { NONE, SECONDARY, FOG, COORDINATES };
   static Output outputOf(unsigned seed) { return static_cast<Output>(seed % 4); }
 
@@ -247,7 +247,7 @@ class Play {
       glShaderOp2EXT(form.op, to, s[0], s[1]);
     else
       glShaderOp3EXT(form.op, to, s[0], s[1], s[2]);
-    // Everything stays where a pixel can tell it.
+    // Keeps values in a range that colours can represent.
     if (operands[0] != 'm') glShaderOp3EXT(GL_OP_CLAMP_EXT, to, to, low_, high_);
     char line[80];
     std::snprintf(line, sizeof line, "%04x %s %u <- %u %u %u (%u %u)\n", form.op, form.operands, to, s[0], s[1], s[2],
@@ -325,7 +325,7 @@ class Play {
     for (GLenum unit = 0; unit < 3; ++unit) glMultiTexCoord4fv(GL_TEXTURE0 + unit, numbers());
   }
 
-  // A little of everything, as a program would.
+  // Changes some state, as programs do between draws.
   void change() {
     switch (random_() % 5) {
       case 0:
@@ -355,7 +355,7 @@ class Play {
     vertices();
     glEnd();
   }
-  // One of the vectors comes from an array, the others stay.
+  // Draws with one vector variant from an array.
   void drawArrays() {
     glClear(GL_COLOR_BUFFER_BIT);
     constexpr GLfloat positions[] = {-size, -size, 2 * size, -size, 2 * size, 2 * size, -size, 2 * size};
@@ -370,7 +370,7 @@ class Play {
     glDisableVariantClientStateEXT(variants_[1].id);
     glDisableClientState(GL_VERTEX_ARRAY);
   }
-  // The same without the chip.
+  // The colour from feedback, which the CPU computes.
   static Color fedBack() {
     GLfloat values[32] = {};
     glFeedbackBuffer(32, GL_3D_COLOR, values);
@@ -392,7 +392,7 @@ class Play {
 };
 
 struct VertexShadersOfChance : Fragments {
-  // Colours as drawn and as fed back, by turns.
+  // Returns the colours of each draw and of its feedback, alternately.
   std::vector<Color> played(GLXContext context, unsigned seed, std::string& listing) const {
     glXMakeCurrent(program.display, window, context);
     glPushAttrib(GL_ALL_ATTRIB_BITS);
@@ -408,18 +408,18 @@ struct VertexShadersOfChance : Fragments {
   }
 };
 
-TEST_F(VertexShadersOfChance, AreDrawnAlikeByAllRoads) {
+TEST_F(VertexShadersOfChance, AllPathsDrawTheSame) {
   const auto context = [this](const char* option) {
     setenv(option, "0", 1);
     const GLXContext made = program.createContext();
     unsetenv(option);
     return made;
   };
-  // The last one has the processor transform.
+  // The last context uses the software transform.
   const GLXContext first = glXGetCurrentContext();
   const GLXContext roads[] = {first, context("lnx_ILVertexShader"), context("lnx_HardwareTransform")};
   const char* const names[] = {"through the shader language", "in the engine's instructions", "by the processor"};
-  // More of them: SEEDS=500
+  // SEEDS=500 in the environment runs more of them.
   const char* const wanted = std::getenv("SEEDS");
   const unsigned seeds = wanted ? static_cast<unsigned>(std::atoi(wanted)) : 40;
   int wrong = 0;
@@ -429,11 +429,12 @@ TEST_F(VertexShadersOfChance, AreDrawnAlikeByAllRoads) {
     for (std::size_t road = 0; road < std::size(roads); ++road) {
       const std::vector<Color> found = played(roads[road], seed, listing);
       for (std::size_t i = 0; i < found.size(); ++i) {
-        // What comes behind the vertices only shows in a picture.
+        // Fog, textures and the secondary colour only show in draws. Without them, feedback is the more exact
+        // reference.
         const bool colorAlone = i / 2 != drawFromArrays && Play::outputOf(seed) == Play::Output::NONE;
         const std::size_t same = colorAlone ? i | 1 : i;
         for (std::size_t c = 0; c < 3; ++c) {
-          // Fed back colours need not be clamped.
+          // Colours from feedback need not be clamped.
           const float a = std::clamp(found[i][c], 0.0f, 1.0f), b = std::clamp(expected[same][c], 0.0f, 1.0f);
           if (std::abs(a - b) <= 1.2f / 255) continue;
           ADD_FAILURE() << "seed " << seed << ", " << names[road] << (i % 2 ? ", fed back" : ", drawn") << ", draw "
@@ -450,14 +451,14 @@ TEST_F(VertexShadersOfChance, AreDrawnAlikeByAllRoads) {
   for (const GLXContext other : {roads[1], roads[2]}) glXDestroyContext(program.display, other);
 }
 
-TEST_F(VertexShadersOfChance, GetNamesThatTheProgramHasNotChosen) {
+TEST_F(VertexShadersOfChance, GenerateUnusedNames) {
   const GLuint chosen = glGenVertexShadersEXT(1) + 2;
   glBindVertexShaderEXT(chosen);
   EXPECT_GT(glGenVertexShadersEXT(3), chosen);
 }
 
-// However many there are, and whatever names GL has for itself among theirs.
-TEST_F(VertexShadersOfChance, HaveSymbolsThatFollowEachOther) {
+// Ranges of symbols are contiguous, however many there are, and contain no names that GL reserves.
+TEST_F(VertexShadersOfChance, GenerateContiguousSymbols) {
   for (int i = 0; i < 600; ++i) {
     glBindVertexShaderEXT(glGenVertexShadersEXT(1));
     glBeginVertexShaderEXT();
@@ -470,7 +471,7 @@ TEST_F(VertexShadersOfChance, HaveSymbolsThatFollowEachOther) {
   }
 }
 
-TEST_F(VertexShadersOfChance, GoWhenTheLastContextHasUnboundThem) {
+TEST_F(VertexShadersOfChance, AreFreedWhenTheLastContextUnbindsThem) {
   const GLXContext first = glXGetCurrentContext(), second = program.createContext(first);
   const GLuint name = glGenVertexShadersEXT(1);
   glXMakeCurrent(program.display, window, second);
@@ -482,7 +483,7 @@ TEST_F(VertexShadersOfChance, GoWhenTheLastContextHasUnboundThem) {
   glBindVertexShaderEXT(0);
   glDeleteVertexShaderEXT(name);
   EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
-  // One that is bound again meanwhile stays.
+  // A deleted shader that is bound again in time is kept.
   glBindVertexShaderEXT(name);
   glXMakeCurrent(program.display, window, first);
   glDeleteVertexShaderEXT(name);
@@ -496,7 +497,7 @@ TEST_F(VertexShadersOfChance, GoWhenTheLastContextHasUnboundThem) {
   glXDestroyContext(program.display, second);
 }
 
-TEST_F(VertexShadersOfChance, HaveTheirArraysSavedAndBroughtBack) {
+TEST_F(VertexShadersOfChance, PopClientAttribRestoresTheirArrays) {
   glBindVertexShaderEXT(glGenVertexShadersEXT(1));
   glBeginVertexShaderEXT();
   const GLuint variant = glGenSymbolsEXT(GL_VECTOR_EXT, GL_VARIANT_EXT, GL_FULL_RANGE_EXT, 1);
@@ -506,7 +507,7 @@ TEST_F(VertexShadersOfChance, HaveTheirArraysSavedAndBroughtBack) {
   glEnableVariantClientStateEXT(variant);
   glPopClientAttrib();
   EXPECT_FALSE(glIsVariantEnabledEXT(variant, GL_VARIANT_ARRAY_EXT));
-  EXPECT_EQ(glGetError(), GLenum{GL_INVALID_VALUE});  // there is nothing to ask
+  EXPECT_EQ(glGetError(), GLenum{GL_INVALID_VALUE});  // the variant has no array yet
 
   const GLfloat values[] = {1, 2, 3, 4, 5, 6, 7, 8};
   glVariantPointerEXT(variant, GL_FLOAT, 0, values);
@@ -519,7 +520,7 @@ TEST_F(VertexShadersOfChance, HaveTheirArraysSavedAndBroughtBack) {
   void* pointer = nullptr;
   glGetVariantPointervEXT(variant, GL_VARIANT_ARRAY_POINTER_EXT, &pointer);
   EXPECT_EQ(pointer, values);
-  // What a list records of an element is read from them.
+  // glArrayElement in a list reads the restored arrays.
   glNewList(1, GL_COMPILE);
   glArrayElement(0);
   glEndList();

@@ -1,5 +1,5 @@
-// A viewport that reaches further than the rasteriser is cut, and what is drawn stays in its place, whether glViewport
-// or glPopAttrib set it, and whether fixed functions or programs place the vertices.
+// A viewport that exceeds the rasteriser's range is cropped without moving the image, whether glViewport or glPopAttrib
+// has set it, and whether fixed function or a program transforms the vertices.
 #define GL_GLEXT_PROTOTYPES
 #include <cstring>
 #include <functional>
@@ -11,7 +11,7 @@ namespace {
 constexpr int wide = 4096, from = 30;  // the viewport's columns
 
 struct WideViewports : Fragments {
-  // Columns 40 to 49 of the window.
+  // Draws columns 40 to 49 of the window.
   void bar() const {
     glClear(GL_COLOR_BUFFER_BIT);
     glRectf((40 - from) * 2.0f / wide - 1, -1, (50 - from) * 2.0f / wide - 1, 1);
@@ -23,7 +23,7 @@ struct WideViewports : Fragments {
   }
 };
 
-TEST_F(WideViewports, ShowThingsInTheirPlaces) {
+TEST_F(WideViewports, KeepTheImageInPlace) {
   glLoadIdentity();
   const auto set = [] { glViewport(from, 0, wide, size); };
   const auto small = [] { glViewport(0, 0, size, size), glRectf(-1, -1, 1, 1); };
@@ -69,7 +69,7 @@ TEST_F(WideViewports, ShowThingsInTheirPlaces) {
   glGetIntegerv(GL_VIEWPORT, box);
   EXPECT_EQ(box[2], wide);
 
-  // And nothing of it is left in those behind it.
+  // Smaller viewports after it are not affected.
   for (const bool popped : {false, true}) {
     small();
     glPushAttrib(GL_VIEWPORT_BIT);

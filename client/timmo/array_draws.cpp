@@ -1,6 +1,5 @@
-// Draws from client arrays in a recorded frame. Each is recorded as a primitive, vertex by vertex in the order of the
-// draw, so that it is replayed, cut, found again and merged like any other. Only its words are fewer: one for each
-// part.
+// Array draws in recorded frames. Each is recorded as a primitive, vertex by vertex in the order of the draw, so that
+// it is replayed, split, found again and merged like any other. It only has fewer checksums: one per part.
 #include "client/context/chip/primitives.h"
 #include "client/context/state/errors.h"
 #include "client/timmo/array_words.h"
@@ -8,7 +7,7 @@
 
 namespace {
 
-// The ordinary road has the primitive, with all vertices before this one.
+// Finishes a draw without the recording: the immediate table already has the open primitive with its first vertices.
 template <class Index>
 void finishOutside(ContextRecord* ctx, GLsizei done, GLsizei count, Index index) {
   const DispatchTable& gl = ctx->dispatch.immediateDispatch;
@@ -31,8 +30,8 @@ int record(ContextRecord* ctx, GLenum mode, GLsizei count, Index index) {
   for (GLsizei done = 0; done < count;) {
     const GLsizei part = std::min(count - done, partVertices);
     if (!makeVertexRoom(ctx, static_cast<std::uint32_t>(part))) return finishOutside(ctx, done, count, index), 0;
-    // The word is made before the values are copied: if another thread changes them in between, the next frame does not
-    // match and finds the change.
+    // The checksum is computed before the values are copied: if another thread changes them in between, the next frame
+    // does not match and detects the change.
     const std::uint32_t word = partWord(elements, done, part, index);
     std::uint32_t* out = timmo.dataCursor;
     for (GLsizei i = 0; i < part; i++) {
@@ -87,7 +86,8 @@ int matchOpenArrays(ContextRecord* ctx, GLint first, GLsizei count) {
   return matchOpen<format>(ctx, count, FromFirst{first});
 }
 
-// The recorded draw has as many vertices, so that all of its words and vertices stay in their places.
+// Overwrites the changed parts of a recorded draw. It must have the same number of vertices, so that all checksums and
+// vertices keep their positions.
 template <std::uint32_t format>
 void overwrite(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count, PrimitiveRecord* record, bool alike) {
   const TimmoBuffer& buffer = *ctx->timmo->currentBuffer;
@@ -104,7 +104,7 @@ void overwrite(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count, Prim
   };
   bool changed = false;
   for (GLsizei done = 0; done < count;) {
-    if (*word == TIMMO_BREAK) {  // the next part begins with vertices that the one before has too
+    if (*word == TIMMO_BREAK) {  // the next part repeats vertices of the one before
       record++, word++;
       out = __TavikTCLFindVertexDataTIMMO(buffer, *record);
       const auto repeated = static_cast<GLsizei>(record->repeated);
@@ -128,7 +128,7 @@ void overwrite(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count, Prim
   }
 }
 
-// work(index), by the type of the indices.
+// Calls work(index) for the type of the indices.
 template <class Work>
 int withIndex(GLenum type, const void* indices, Work work) {
   return withIndices(type, indices, [&](const auto* list) { return work(FromList{list}); });
@@ -153,7 +153,7 @@ int recordElement(ContextRecord* ctx, GLint index) {
   return 1;
 }
 
-// The same for an element of a primitive that is gathered.
+// The same for an element of a primitive that is being collected.
 template <std::uint32_t format>
 bool gatherElement(ContextRecord* ctx, GLint index, std::uint32_t word) {
   const TimmoElements<format> elements(ctx);
@@ -177,15 +177,15 @@ void matchElement(GLint index) {
   elements.eachAttribute(index, [&](const TimmoCall& call) { return call.makeCurrent(ctx->attribs.current), true; });
 }
 
-// --- The entries ---
+// --- Entry points ---
 
-// Do the format's arrays have addresses?
+// Can the arrays of this format be recorded? They must have addresses, and not be locked.
 bool arraysRecordable(const ContextRecord* ctx, std::uint32_t format) {
   const VertexArrayState& state = ctx->vertex.arrays;
   return format < noVertexFormat && !(state.lockFlags & ARRAYS_LOCKED) && hasElements(state, format);
 }
 
-// False: there is nothing to draw, or an error.
+// False: nothing to draw, or an error was raised.
 bool checkDraw(const ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
   const GLenum error = ctx->dirty.inBeginEnd ? GL_INVALID_OPERATION
                        : mode > GL_POLYGON   ? GL_INVALID_ENUM
@@ -195,7 +195,7 @@ bool checkDraw(const ContextRecord* ctx, GLenum mode, GLint first, GLsizei count
   return !error && static_cast<std::uint32_t>(count) >= MinCountTable[mode];
 }
 
-// Loops are not cut in a recording.
+// Line loops cannot be split in a recording, so long ones are not recorded.
 bool prepareDraw(ContextRecord* ctx, GLenum mode, GLsizei count) {
   constexpr GLsizei longestLoop = 1000;
   if (!prepareRecorded(ctx, mode)) return false;

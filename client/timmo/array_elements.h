@@ -1,4 +1,4 @@
-// The elements of client arrays as recorded vertices, each format with code of its own.
+// Converts client array elements to recorded vertices, with separate code for each format.
 #pragma once
 
 #include "client/chip/arrays/elements.h"
@@ -9,7 +9,7 @@ template <std::uint32_t format>
 class TimmoElements {
  public:
   static constexpr bool doubles = format & 1, normals = format & 8, coordinates = format & 16;
-  static constexpr std::uint32_t color = format >> 1 & 3;  // 1 bytes, 2 three floats, 3 four
+  static constexpr std::uint32_t color = format >> 1 & 3;  // 0: none, 1: bytes, 2: three floats, 3: four floats
   static constexpr std::uint32_t colorWords = color == 1 ? 1 : color + 1;
   static constexpr std::uint32_t colorFlag =
       std::array<std::uint32_t, 4>{0, TIMMO_COLOR_4, TIMMO_COLOR_3, TIMMO_COLOR_4}[color];
@@ -44,7 +44,7 @@ class TimmoElements {
     return hash;
   }
 
-  // take<type, count>(source), for each array that the format has. Colours of bytes are one value.
+  // Calls take<type, count>(source) for each array of the format. Byte colours are one value.
   template <class Take>
   void eachArray(Take take) const {
     take.template operator()<std::conditional_t<doubles, double, float>, 3>(position_);
@@ -58,7 +58,7 @@ class TimmoElements {
     return longest;
   }
 
-  // A vertex of a draw, which carries what the arrays have and nothing else.
+  // Writes a vertex whose attributes all come from the arrays.
   std::uint32_t* write(std::uint32_t* out, const std::array<float, 3>& position, std::int64_t i,
                        std::uint32_t carried) const {
     out = appendFloats(out, position.data(), 3);
@@ -77,7 +77,7 @@ class TimmoElements {
     return out;
   }
 
-  // glArrayElement is all these calls, and then a vertex. False: one of them was not taken.
+  // Calls take(call) for each attribute that glArrayElement sets. False: `take` has rejected one.
   template <class Take>
   bool eachAttribute(std::int64_t i, Take take) const {
     if constexpr (normals)

@@ -1,5 +1,5 @@
-// The words of array draws: replay reads all values of a draw and nothing else, so it reads them as fast as memory
-// gives them. Arrays without gaps are read in place, others by way of the stack.
+// Checksums of array draws. Replay hashes all values of a draw and does nothing else, so this should run at memory
+// speed. Packed arrays are read in place, others are copied to the stack.
 #pragma once
 
 #include <emmintrin.h>
@@ -11,9 +11,9 @@
 #include "client/timmo/array_elements.h"
 #include "client/timmo/run_hash.h"
 
-constexpr GLsizei partVertices = 256;  // of a draw, to a word
+constexpr GLsizei partVertices = 256;  // vertices per checksum
 
-// Element of a draw's vertex, by its number in the draw.
+// Array element of a vertex of the draw.
 struct FromFirst {
   GLint first;
   std::int64_t operator()(GLsizei i) const { return std::int64_t{first} + i; }
@@ -61,7 +61,8 @@ struct EightIndices {
         second(_mm_unpackhi_epi16(shorts, _mm_setzero_si128())) {}
 };
 
-// The least and the greatest of some indices, as far as they are less than 32768 from the first one.
+// Minimum and maximum of the indices. Distances from the first index saturate at 16 bits: a long range is still
+// recognised as one.
 template <class Type>
 std::pair<std::int64_t, std::int64_t> rangeOf(const Type* list, GLsizei count) {
   const std::int64_t start = list[0];
@@ -83,16 +84,16 @@ std::pair<std::int64_t, std::int64_t> rangeOf(const Type* list, GLsizei count) {
   return {low, high};
 }
 
-// The word of some vertices of a draw, partVertices at most.
+// Checksum of a part of a draw, with up to partVertices vertices.
 template <std::uint32_t format>
 std::uint32_t partWord(const TimmoElements<format>& elements, GLsizei done, GLsizei part, FromFirst index) {
   const std::uint64_t hash = hashElements(1, elements, part, FromFirst{index.first + done});
   return callWord(static_cast<std::uint32_t>(hash >> 32));
 }
 
-// Indices mostly name neighbouring elements, several times each: the whole range is then read once, in a row. That
-// includes elements that no index names. They can be read safely while the range is no longer than a page: it touches
-// two pages at most, and each of them has an element that is named.
+// Indices mostly refer to neighbouring elements, several times each. The whole range is then hashed once, sequentially,
+// including elements that are not used. Reading those is safe if the range is no longer than a page: it touches at most
+// two pages, and both have an element that is used.
 template <std::uint32_t format, class Type>
 std::uint32_t partWord(const TimmoElements<format>& elements, GLsizei done, GLsizei part, FromList<Type> index) {
   constexpr std::int64_t page = 4096;

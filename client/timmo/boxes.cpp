@@ -1,5 +1,5 @@
-// Groups of recorded primitives with a box around each: what lies outside the view is not drawn at all, and what lies
-// inside is drawn without clipping.
+// Bounding boxes of groups of recorded primitives: groups outside the view volume are culled, and groups inside are
+// drawn without clipping.
 #include <array>
 
 #include "client/context/chip/packets.h"
@@ -22,7 +22,7 @@ Point transform(const float* m, const Point& p) {
   return result;
 }
 
-// One bit for each plane. A corner far away may be transformed to what is no number, and lies on neither side then.
+// One bit per plane. The transformed position of a distant corner may be a NaN, which is on neither side.
 struct Sides {
   std::uint32_t inside = 0, outside = 0;
   void note(std::size_t plane, float distance) {
@@ -94,9 +94,9 @@ void __TavikTCLCheckBoundingBoxTIMMO(ContextRecord* ctx, std::uint32_t* marker) 
     if (before) __TavikTCLIndirectBufferTIMMO(ctx, before);
     timmo.replayedDwords += left - before;
     timmo.lastSubmitPos = timmo.checksumCursor;
-    timmo.latchesStale = true;  // attributes that were set between the primitives are left out with them
+    timmo.latchesStale = true;  // attributes set between the culled primitives are skipped too
   } else {
-    // What lies before the group has not been looked at.
+    // Data before the group was not tested.
     const bool inside = place == 0 && timmo.groupStart == timmo.submitMark;
     if (inside) setClipping(ctx, false);
     submit(ctx, timmo.dataCursor);

@@ -1,4 +1,4 @@
-// The buffers of a recording, and the chip's memory beside them.
+// Buffers of a recording, and their chip memory.
 #include <algorithm>
 #include <utility>
 
@@ -11,16 +11,16 @@
 
 namespace {
 
-constexpr std::uint32_t heapKinds = 3;  // video memory that the processor sees, or AGP memory
-// Behind the cursors' limits there is room for what a primitive and a buffer end with.
+constexpr std::uint32_t heapKinds = 3;  // video memory that the CPU can access, or AGP memory
+// Space after the cursors' limits, for what ends a primitive and a buffer.
 constexpr std::uint32_t reserve = 64;
 
 int deviceFile(const ContextRecord* ctx) { return ctx->imports.node->util->screen->fd; }
 
-// Its values are written before they are read. To clear so much memory would take longer than to record a frame.
+// Not cleared: all values are written before they are read, and clearing would take longer than recording a frame.
 template <class Type>
 void allocate(ContextRecord* ctx, Type*& array, std::size_t count) {
-  array = static_cast<Type*>(ctx->imports.realloc(nullptr, count * sizeof(Type)));  // malloc clears too
+  array = static_cast<Type*>(ctx->imports.realloc(nullptr, count * sizeof(Type)));  // malloc would clear it
 }
 template <class Type>
 void allocateCleared(ContextRecord* ctx, Type*& array, std::size_t count) {
@@ -69,7 +69,7 @@ void enter(TimmoState& timmo, TimmoBuffer* buffer) {
   timmo.dataLimit = timmo.dataBase + dwords - 2;
 }
 
-// An array gives back what it does not use, and may lie elsewhere then.
+// Shrinks an array to the part in use, which can move it.
 template <class Type>
 class Shrunk {
  public:
@@ -78,7 +78,7 @@ class Shrunk {
       array = static_cast<Type*>(smaller);
     now_ = array;
   }
-  // Pointers into the array follow it; all others stay as they are.
+  // Updates a pointer into the array; others stay unchanged.
   template <class Pointer>
   void follow(Pointer& pointer) const {
     const auto at = reinterpret_cast<std::uintptr_t>(pointer), base = reinterpret_cast<std::uintptr_t>(before_);
@@ -108,7 +108,7 @@ int __glZOXAllocateBufferTIMMO(ContextRecord* ctx) {
   TimmoBuffer* buffer;
   {
     const HardwareLockGuard lock(ctx);
-    // The kernel counts for all processes. Heaps are one kernel buffer each, so that this context counts its own too.
+    // The kernel counts the buffers of all processes, but each heap only once, so this context also counts its own.
     std::uint64_t own = 0;
     for (const TimmoBuffer* other = timmo.firstBuffer; other; other = other->next) own += device.bufferDwords;
     const std::uint64_t taken = std::max<std::uint64_t>(info.totalTIMMOBufferSize / 4, own);
@@ -143,7 +143,7 @@ void __glZOXTrimTimmoBuffer(ContextRecord* ctx) {
   TimmoBuffer* buffer = timmo.currentBuffer;
   if (!buffer) return;
   const auto used = static_cast<std::size_t>(timmo.checksumCursor - buffer->checksumBase);
-  // A cursor may come to stand behind the last word, and asks what it is.
+  // A cursor can be after the last checksum, and is read there.
   *timmo.checksumCursor = TIMMO_STREAM_END;
 
   const Shrunk records(ctx, buffer->records, buffer->recordCount + 1);
@@ -182,7 +182,7 @@ int __glZOXNextBufferTIMMO(ContextRecord* ctx) {
   return 1;
 }
 
-// The caller has submitted every command that names the memory.
+// The caller must have submitted all commands that refer to the memory.
 void __glZOXFreeTimmoBuffers(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   if (timmo.firstBuffer) {

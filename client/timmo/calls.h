@@ -1,7 +1,8 @@
-// All calls that set an attribute or give a vertex, and what recording and replay make of their arguments. The floats
-// are those of the chip's own immediate mode, so that a primitive looks the same on either road.
+// All attribute and vertex calls, and the conversion of their arguments for recording and replay. Floats are the same
+// as in the chip's immediate mode, so that a primitive looks the same on both paths.
 //
-// A list's ENTRY gets the call's name, what makes a TimmoCall or a position of it, its size, parameters and arguments:
+// ENTRY receives the name of the call, the routine that converts it to a TimmoCall or a position, its size, parameters
+// and arguments:
 //   make<size>(elementsOf arguments)
 #pragma once
 
@@ -20,7 +21,7 @@ constexpr const Type* elementsOf(const Type* values) {
   return values;
 }
 
-// One to four words, two in each.
+// One to four dwords, two per member.
 struct TimmoPairs {
   std::uint64_t first, second;
 };
@@ -42,24 +43,24 @@ template <int size, class Values>
   return pairs;
 }
 
-// The word of a call. There are as many calls as vertices: the products do not wait for each other, and each difference
-// reaches the upper half of their sum.
+// Checksum of a call. Speed matters, because there is at least one call per vertex: the products are independent, and
+// every difference affects the upper half of their sum.
 [[gnu::always_inline]] inline std::uint32_t wordOfValues(std::uint32_t seed, TimmoPairs values) {
   constexpr std::uint64_t first = 0x9E3779B97F4A7C15, second = 0xC2B2AE3D27D4EB4F;
   return callWord(static_cast<std::uint32_t>((values.first * first + values.second * second) >> 32) + seed);
 }
 
 struct TimmoCall {
-  std::uint32_t flag;    // TimmoAttribute; the seed between glBegin and glEnd
-  std::uint32_t header;  // of the packet outside; the seed there
+  std::uint32_t flag;    // TimmoAttribute; the checksum's seed between glBegin and glEnd
+  std::uint32_t header;  // packet header outside of glBegin and glEnd; the seed there
   std::uint32_t count;
-  TimmoPairs words;   // of the packet
-  TimmoPairs floats;  // then current, the fourth one too
+  TimmoPairs words;   // payload of the packet
+  TimmoPairs floats;  // new current value, with the fourth component
 
   [[gnu::always_inline]] std::uint32_t word(bool inside) const { return wordOfValues(inside ? flag : header, words); }
   std::array<float, 4> values() const { return std::bit_cast<std::array<float, 4>>(floats); }
 
-  // Between glBegin and glEnd, where no packet has a value that is not current yet.
+  // Only between glBegin and glEnd: no packet in the command buffer has a newer value there.
   [[gnu::always_inline]] void setValues(CurrentAttributes& current) const {
     float* const place = flag & TIMMO_NORMAL  ? current.streamNormal[0]
                          : flag & TIMMO_COLOR ? current.color

@@ -5,7 +5,8 @@
 
 namespace {
 
-// The recorded call at this place must point there too, or have the same values.
+// Collects a call. False: the recorded call at this position has neither the same values nor the same pointer, or the
+// area is full.
 bool take(TimmoState& timmo, std::uint32_t word, std::uint32_t place, std::uint32_t vertices) {
   TimmoCombine::Area& area = *timmo.combineArea;
   const std::uint32_t* const recorded = timmo.combineStart + timmo.combineWords;
@@ -48,7 +49,7 @@ std::uint32_t* gatherVertex(ContextRecord* ctx, std::uint32_t flag, std::uint32_
 
 extern "C" {
 
-// The cursor is on the call that has changed. 0: the primitive cannot be written over.
+// The cursor is at the changed call. 0: the primitive cannot be overwritten.
 int __TavikTCLStartCombineTIMMO(ContextRecord* ctx, std::uint32_t place) {
   TimmoState& timmo = *ctx->timmo;
   const TimmoBuffer& buffer = *timmo.currentBuffer;
@@ -73,7 +74,7 @@ int __TavikTCLStartCombineTIMMO(ContextRecord* ctx, std::uint32_t place) {
   return 1;
 }
 
-// At glEnd. 0: the recorded primitive is another one.
+// Called at glEnd: overwrites the recorded primitive. 0: that one ends elsewhere.
 int __TavikTCLFinishCombineTIMMO(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   const TimmoBuffer& buffer = *timmo.currentBuffer;
@@ -82,7 +83,7 @@ int __TavikTCLFinishCombineTIMMO(ContextRecord* ctx) {
   std::uint32_t *const start = timmo.combineStart, *const end = start + timmo.combineWords;
   const bool ends =
       *end == TIMMO_END || *end == TIMMO_CONTINUED || (*end == TIMMO_GROUP && boxAt(buffer, end)->word == TIMMO_END);
-  std::uint32_t* const vertices = dataAddress(buffer, start);  // where the next one lies
+  std::uint32_t* const vertices = dataAddress(buffer, start);  // address of the next vertex
   const std::uint32_t before = dwordsBetween(__TavikTCLFindVertexDataTIMMO(buffer, record), vertices);
   const std::uint32_t dwords = timmo.combineVertices * format.vertexDwords();
   if (!ends || before + dwords != record.vertexCount * format.vertexDwords()) return 0;
@@ -105,7 +106,7 @@ void __TavikTCLUncompleteCombinedTIMMO(ContextRecord* ctx, int type) {
   TimmoState& timmo = *ctx->timmo;
   timmo.combineStart = nullptr;
   const TimmoFormat format{timmo.primitiveCursor[-1].format};
-  __TavikTCLUncompleteTIMMOBuffer(ctx, type);  // the primitive as far as it was the recorded one
+  __TavikTCLUncompleteTIMMOBuffer(ctx, type);  // the part of the primitive that matched
   sendVertices(ctx, timmo.combineArea->vertices, timmo.combineVertices, format);
 }
 

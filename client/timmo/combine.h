@@ -1,13 +1,13 @@
-// By-reference mode: calls that point to the same places as the recorded ones, where other values lie now. Such a
-// primitive is gathered from the first changed call on, and takes the recorded one's place when it ends like that.
+// By-reference mode: calls with the same pointers as the recorded ones, but with new values. Such a primitive is
+// collected, starting with the first changed call, and overwrites the recorded one if it ends the same way.
 #pragma once
 
 #include "client/timmo/record_vertex.h"
 
-// The next call. False: it is none of the recorded ones, the primitive goes on by the ordinary road, and the call
-// belongs to the immediate table.
+// Collects the next call. False: it does not match. The primitive continues without the recording, and the caller
+// passes the call to the immediate table.
 bool gatherAttribute(ContextRecord* ctx, const TimmoCall& call, std::uint32_t word, std::uint32_t place);
-// The record's next vertex; null as above.
+// Memory for the next vertex; null: like false above.
 std::uint32_t* gatherVertex(ContextRecord* ctx, std::uint32_t flag, std::uint32_t word, std::uint32_t place);
 
 template <std::size_t size>

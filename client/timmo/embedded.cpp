@@ -1,11 +1,11 @@
-// A recorded primitive is a draw from arrays that lie behind its own packets, hidden from the command processor in an
-// empty packet:
+// A recorded primitive is an array draw. Its vertices follow its packets, inside a NOP packet, so that the command
+// processor skips them:
 //
-//   streams            for the chip's vertex fetcher, as for any arrays
+//   streams            registers for vertex fetch, as for any arrays
 //   packetNop, format  for code that has to read the vertices back
-//   draw               primitive code, and the count when it is known
-//   empty packet       over the constants and all vertices
-//   constants          current values of the attributes that the vertices do not carry
+//   draw               primitive type, and the vertex count once it is known
+//   NOP packet         contains the constants and all vertices
+//   constants          current values of attributes that are constant
 //   vertices
 #include "client/context/chip/packets.h"
 #include "client/context/chip/primitives.h"
@@ -13,13 +13,13 @@
 
 namespace {
 
-constexpr std::uint32_t fromStreams = 0x20;  // of a draw's control word
+constexpr std::uint32_t fromStreams = 0x20;  // bit of a draw's control dword
 
 struct Attribute {
   std::uint32_t mask;  // all its flags
   std::uint32_t constantDwords;
-  std::uint32_t constantBit;          // in the constant mask
-  std::uint32_t flags[3], dwords[3];  // widest first: what was given with fewer has its defaults in the current value
+  std::uint32_t constantBit;          // bit in the constant mask
+  std::uint32_t flags[3], dwords[3];  // widest first: for narrower calls, the current value has the defaults
 };
 constexpr Attribute attributes[] = {
     {TIMMO_POSITION, 0, 0, {TIMMO_POSITION_4, TIMMO_POSITION_3, TIMMO_POSITION_2}, {4, 3, 2}},
@@ -106,7 +106,7 @@ int __TavikTCLSetupEmbeddedTIMMO(ContextRecord* ctx, GLenum mode, int opening) {
   *out++ = packetNop;
   timmo.primVertexStart = packets;
   timmo.dataCursor = out + constantDwords;
-  // Without constants the current values do not matter, and replay need not compare them.
+  // Without constants, replay need not compare the current values.
   if (!constantMask && opening) timmo.openPrimitive[1] = TIMMO_MERGED_STATE;
   return 0;
 }

@@ -1,4 +1,4 @@
-// Calls that no recording knows, and frames that go another way than the recorded one.
+// Leaves the recording, for calls that cannot be recorded and for frames that differ from the recorded one.
 #include <cstring>
 #include <utility>
 
@@ -6,7 +6,7 @@
 
 namespace {
 
-// What there is of an open primitive stays in the recording: a later frame that comes as far finds its vertices there.
+// The open primitive stays in the recording as far as it was recorded: later frames can match that part.
 void closeOpenRecord(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   if (timmo.dataBase != timmo.stagingArea) return;
@@ -31,7 +31,7 @@ void handOverPrimitive(ContextRecord* ctx) {
   if (timmo.dataBase == timmo.stagingArea)
     std::memcpy(dataAreaOf(timmo, start), start, 4 * std::size_t{dwordsBetween(start, timmo.dataCursor)});
   if (const std::uint32_t dwords = dwordsBetween(timmo.submitMark, start)) {
-    // Everything before the open primitive: so the run ends at its word.
+    // Submits everything before the open primitive, so the cursor must be at its first checksum.
     std::uint32_t* const cursor = std::exchange(timmo.checksumCursor, position);
     __TavikTCLIndirectBufferTIMMO(ctx, dwords);
     timmo.checksumCursor = cursor;
@@ -52,7 +52,7 @@ void __TavikTCLUncompleteTIMMOBuffer(ContextRecord* ctx, int type) {
   if (timmo.combineStart) return __TavikTCLUncompleteCombinedTIMMO(ctx, type);
   timmo.lastPrimMode = -1;
   if (timmo.mode == TIMMO_REPLAY) timmo.dataCursor = dataAddress(timmo, timmo.checksumCursor);
-  // A primitive that goes on outside needs the table for that.
+  // An open primitive continues in the immediate table.
   if (type == TIMMO_STAY && timmo.openPrimitive) type = TIMMO_SUSPEND;
   if (type == TIMMO_LEAVE || type == TIMMO_PAUSE) stopTimmo(ctx);
   if (type == TIMMO_SUSPEND) installBaseTable(ctx);

@@ -1,5 +1,6 @@
-// Recordings that outgrow a draw or a buffer. A long primitive goes on in another draw, with the vertices that it needs
-// again. At a buffer's end the open part of a primitive moves into the next one whole: it is at most one packet long.
+// Recordings that exceed a draw or a buffer. A long primitive continues in another draw, which repeats the vertices
+// that it needs. At the end of a buffer, the open part of a primitive moves to the next one as a whole: it is at most
+// one packet long.
 #include <cstring>
 #include <utility>
 
@@ -15,7 +16,7 @@ bool hasRoom(const TimmoState& timmo, std::uint32_t dwords) {
   return dwordsBetween(timmo.dataCursor, timmo.dataLimit) > dwords && timmo.addressLimit > timmo.addressCursor + dwords;
 }
 
-// Ends the buffer and goes on in another one. 0: there is none, and the recording ends here.
+// Ends the buffer and continues in a new one. 0: there is none, and the recording ends here.
 int changeBuffer(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   __TavikTCLSendTIMMOBuffer(ctx);
@@ -27,11 +28,11 @@ int changeBuffer(ContextRecord* ctx) {
   return 0;
 }
 
-// What is moved, while the buffers change under it.
+// The open part of a primitive, while it moves to another buffer.
 struct OpenPart {
-  std::uint32_t words, dwords;  // of the checksum stream, and of vertices
-  std::uint32_t* copy;          // words, then vertices
-  std::uint32_t* slots;         // data addresses, in bytes behind the part's packets
+  std::uint32_t words, dwords;  // number of checksums, and size of the vertices
+  std::uint32_t* copy;          // checksums, then vertices
+  std::uint32_t* slots;         // data addresses, in bytes from the start of the packets
   PrimitiveRecord record;
   BoxRecord box;
   bool boxValid;
@@ -72,7 +73,8 @@ void put(ContextRecord* ctx, const OpenPart& part) {
   std::memcpy(timmo.currentBox->high, part.box.high, sizeof part.box.high);
   timmo.boxValid = part.boxValid;
   if (!timmo.vertexDwords) return;
-  // The packets name addresses in the buffer. Nothing that they are made of has changed since the first vertex.
+  // The packets contain addresses in the buffer, so they are written again. Everything else in them is unchanged since
+  // the first vertex.
   const std::uint32_t code = *timmo.primControl & 15;
   __TavikTCLSetupEmbeddedTIMMO(ctx, ctx->vertex.cache.primitive, 0);
   *timmo.primControl = (*timmo.primControl & ~15u) | code;
@@ -107,7 +109,7 @@ int __TavikTCLContinueInNewBufferTIMMO(ContextRecord* ctx) {
     __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_LEAVE);
     return 0;
   }
-  // The buffer ends before the primitive.
+  // The old buffer now ends before the primitive.
   const TimmoState before = timmo;
   std::uint32_t* const start = timmo.vertexDwords ? timmo.primVertexStart : timmo.dataCursor;
   const std::uintptr_t slot = addressSlot(*timmo.currentBuffer, timmo.openPrimitive);
@@ -118,7 +120,7 @@ int __TavikTCLContinueInNewBufferTIMMO(ContextRecord* ctx) {
   if (moved) {
     put(ctx, part);
   } else {
-    // It is all still there. The ordinary road takes over in the middle of the primitive.
+    // All data is still in the old buffer. The primitive continues without the recording.
     const std::uint32_t* const mark = timmo.submitMark;
     timmo = before;
     timmo.submitMark = timmo.groupStart = const_cast<std::uint32_t*>(mark);
@@ -136,7 +138,7 @@ int __TavikTCLBreakPrimitiveInsertTIMMO(ContextRecord* ctx) {
   constexpr std::uint32_t primitiveRoom = 1024;
   TimmoState& timmo = *ctx->timmo;
   const GLenum mode = ctx->vertex.cache.primitive;
-  // Line loops are not cut: their first vertex would be needed at glEnd, which can come after the recording was left.
+  // Line loops cannot be split: their first vertex would be needed at glEnd, when the recording may have been left.
   if (mode == GL_LINE_LOOP) {
     __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_LEAVE);
     return 0;

@@ -1,6 +1,6 @@
-// glMaterial in a recorded frame. The vertex programs of recorded draws take the material from constants, whose places
-// follow the state: so a new material is no part of the recording but a change between two of its runs. Programs repeat
-// most of them unchanged, and then there is nothing to do.
+// glMaterial in recorded frames. Vertex programs read the material from constants whose registers depend on the state,
+// so a new material is not recorded: it is emitted between two submissions of recorded data. Most calls repeat the
+// current material, and are skipped.
 #include <cstring>
 
 #include "client/context/timmo/routines.h"
@@ -29,7 +29,7 @@ bool has(const MaterialRecord& material, GLenum name, const GLfloat* values) {
   }
 }
 
-// The colour may be the material, and changes it behind the records' back.
+// With GL_COLOR_MATERIAL, colours change the material without updating these records.
 bool isUnchanged(const ContextRecord* ctx, GLenum face, GLenum name, const GLfloat* values) {
   const LightingAttribs& lighting = ctx->attribs.lighting;
   if (ctx->dirty.inBeginEnd || ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL]) return false;

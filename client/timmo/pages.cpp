@@ -1,5 +1,5 @@
-// The kernel protects pages without telling the process of the faults, and lists those that were written since the last
-// question. Its headers may be older than this.
+// Uses the kernel's asynchronous write protection: it resolves the faults itself, and lists the pages that were written
+// since the last scan. The definitions are here because the system's kernel headers may be older.
 #include "client/context/timmo/pages.h"
 
 #include <fcntl.h>
@@ -51,14 +51,14 @@ class PageWatcher {
   std::uint64_t ask(std::uintptr_t start, std::uintptr_t end) {
     if (!works_ || getpid() != process_) return 0;  // a child has the parent's files, but memory of its own
     now_++;
-    // Memory that is new at its place is not watched yet.
+    // Newly mapped memory is not tracked yet.
     if (!scan(start, end) && !(watch(start, end) && scan(start, end))) return 0;
     return newest(start, end);
   }
 
  private:
-  // Notes what was written, and protects it again. Pages of files change behind any process's back, and pages that were
-  // given back to the kernel are empty: both count as written.
+  // Marks the pages that were written, and protects them again. File pages, which other processes can change, and pages
+  // that were returned to the kernel always count as written.
   bool scan(std::uintptr_t start, std::uintptr_t end) {
     std::array<PageRegion, 64> regions;
     PageScan request{.size = sizeof request,
@@ -73,7 +73,7 @@ class PageWatcher {
     while (request.start < end) {
       const int found = ioctl(pages_, scanRequest, &request);
       if (found < 0) {
-        mark(start, end);  // some of them may be protected, and no longer listed
+        mark(start, end);  // some may be protected again already, and would not be listed
         return false;
       }
       for (int i = 0; i < found; i++) mark(regions[i].start, regions[i].end);
@@ -88,7 +88,7 @@ class PageWatcher {
   }
 
   using Chunk = std::array<std::uint64_t, chunkPages>;
-  // work(pages): the numbers of a range, as far as they lie together.
+  // Calls work(from, to) for each contiguous part of the range's counters.
   template <class Work>
   void each(std::uintptr_t start, std::uintptr_t end, Work work) {
     for (std::uintptr_t page = start / pageSize; page < end / pageSize;) {
@@ -112,18 +112,18 @@ class PageWatcher {
   const int faults_, pages_;
   bool works_;
   std::uint64_t now_ = 0;
-  std::unordered_map<std::uintptr_t, std::unique_ptr<Chunk>> chunks_;  // when each page was last seen written
+  std::unordered_map<std::uintptr_t, std::unique_ptr<Chunk>> chunks_;  // for each page: `now_` at its last known write
 };
 
 ForkSafeMutex mutex;
 std::unique_ptr<PageWatcher> watcher;
-std::uint64_t watchers;  // so far: no number comes again
+std::uint64_t watchers;  // number created so far: keeps counters unique
 
 }  // namespace
 
 extern "C" {
 
-// Contexts are created one at a time in a process, so no other thread writes these words meanwhile.
+// Contexts are created one at a time in a process, so no other thread writes these fields meanwhile.
 int __glZOXInitializePTE(ContextRecord*) {
   DeviceRecord& device = *__glDevice;
   if (!device.pageTableWord) {

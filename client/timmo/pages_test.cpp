@@ -22,10 +22,10 @@ struct Write {
   std::function<void(char* place)> write;
 };
 
-TEST(Pages, TellOfEveryWrite) {
+TEST(Pages, DetectEveryWrite) {
   char* const place = memory();
   std::fill_n(place, size, 'a');
-  if (!__glZOXCheckPTE(place, size)) GTEST_SKIP() << "this kernel does not watch pages";
+  if (!__glZOXCheckPTE(place, size)) GTEST_SKIP() << "this kernel cannot track page writes";
   const Write writes[] = {
       {"a store", [](char* p) { p[3 * page] = 'b'; }},
       {"the same value", [](char* p) { *static_cast<volatile char*>(p + page) = p[page]; }},
@@ -46,7 +46,7 @@ TEST(Pages, TellOfEveryWrite) {
   };
   for (const Write& write : writes) {
     std::uint64_t before = __glZOXCheckPTE(place, size);
-    for (std::size_t i = 0; i < size; i += page) EXPECT_GE(place[i], 0);  // a page counts when something is in it
+    for (std::size_t i = 0; i < size; i += page) EXPECT_GE(place[i], 0);  // a page only counts once it is present
     before = __glZOXCheckPTE(place, size);
     EXPECT_NE(before, 0u) << write.name;
     EXPECT_EQ(__glZOXCheckPTE(place, size), before) << write.name;
@@ -57,19 +57,19 @@ TEST(Pages, TellOfEveryWrite) {
   munmap(place, size);
 }
 
-TEST(Pages, AreAskedForByRange) {
+TEST(Pages, HaveCountersByRange) {
   char* const place = memory();
   std::fill_n(place, size, 'a');
-  if (!__glZOXCheckPTE(place, size)) GTEST_SKIP() << "this kernel does not watch pages";
+  if (!__glZOXCheckPTE(place, size)) GTEST_SKIP() << "this kernel cannot track page writes";
   const std::uint64_t first = __glZOXCheckPTE(place, 2 * page), rest = __glZOXCheckPTE(place + 2 * page, 4 * page);
   place[2 * page] = 'b';
   EXPECT_EQ(__glZOXCheckPTE(place, 2 * page), first);
-  EXPECT_NE(__glZOXCheckPTE(place, 2 * page + 1), first);  // another question about the same page
+  EXPECT_NE(__glZOXCheckPTE(place, 2 * page + 1), first);  // another range with the same page
   EXPECT_NE(__glZOXCheckPTE(place + 2 * page, 4 * page), rest);
   munmap(place, size);
 }
 
-// Others write there through pages of their own.
+// Other mappings of the memory have their own pages.
 TEST(Pages, OfSharedMemoryAlwaysCountAsWritten) {
   const int file = memfd_create("shared", MFD_CLOEXEC);
   ASSERT_EQ(ftruncate(file, size), 0);

@@ -1,4 +1,4 @@
-// What glBegin and the draws have in common, whether they are recorded or replayed.
+// Common start of glBegin and array draws, for recording and replay.
 #include "client/chip/arrays/vertex_feed.h"
 #include "client/context/chip/pixel_shader_state.h"
 #include "client/context/chip/primitives.h"
@@ -24,7 +24,7 @@ bool emulationReady(const ContextRecord* ctx, GLenum mode) {
 bool prepareRecorded(ContextRecord* ctx, GLenum mode) {
   TimmoState& timmo = *ctx->timmo;
   const auto feed = [ctx] {
-    __TavikTCLSendTIMMOBuffer(ctx);  // ahead of the state that validation writes
+    __TavikTCLSendTIMMOBuffer(ctx);  // before the state that validation writes
     return FEED_STREAMS;
   };
   if (validationDue(ctx, mode)) validateDraw(ctx, mode, feed, [] { return true; });

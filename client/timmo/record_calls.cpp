@@ -1,5 +1,6 @@
-// Attributes and vertices while a frame is recorded. Between glBegin and glEnd an attribute is a word for later frames
-// to match, and its value goes into the vertices; outside it is a packet, as the chip's immediate mode writes it.
+// Attribute and vertex calls while a frame is recorded. Between glBegin and glEnd, an attribute call only adds a
+// checksum, and its value goes into the vertices; outside, it is recorded as a packet, like in the chip's immediate
+// mode.
 #include <algorithm>
 
 #include "client/context/entry/device.h"
@@ -16,7 +17,7 @@ bool leave(ContextRecord* ctx) {
   return false;
 }
 
-// False: the call belongs to the immediate table.
+// False: the caller passes the call to the immediate table.
 inline bool recordAttribute(ContextRecord* ctx, const TimmoCall& call) {
   TimmoState& timmo = *ctx->timmo;
   const bool inside = timmo.openPrimitive;
@@ -44,7 +45,7 @@ bool fitsRecorded(const TimmoState& timmo, const TimmoCall& call) {
   return call.values()[3] == 1 && (carried != TIMMO_COORDINATES_2 || call.values()[2] == 0);
 }
 
-// The words since glBegin move behind the packets for the vertices.
+// Data addresses of the calls since glBegin must be after the packets, which are written here.
 bool settleVertices(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   timmo.primAttribs = timmo.vertexAttribs;
@@ -59,7 +60,7 @@ bool settleVertices(ContextRecord* ctx) {
 
 bool makeVertexRoom(ContextRecord* ctx, std::uint32_t count) {
   constexpr std::uint32_t mostVertices = 0xFFFD;
-  // A packet holds no more, and what is open at a buffer's end moves into the next one.
+  // Limited by the packet size, and because the open part must fit into the next buffer.
   const std::uint32_t mostDwords = std::min(0x3FFFu, __glDevice->bufferDwords / 4);
   const TimmoState& timmo = *ctx->timmo;
   if (!__TavikTCLBufferCheckInsertTIMMO(ctx, count * timmo.vertexDwords)) return false;

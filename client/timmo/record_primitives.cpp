@@ -1,5 +1,5 @@
-// glBegin, glEnd and glFinish while a frame is recorded. Separate triangles, quads and the like that follow each other
-// with the same kind of vertices become one draw.
+// glBegin, glEnd and glFinish while a frame is recorded. Consecutive points, lines, triangles or quads with the same
+// vertex format are merged into one draw.
 #include <algorithm>
 #include <cstring>
 
@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::uint32_t largestDraw = 0xFFFB, largestPacket = 0x3FFE;
 
-// A strip of one element is a separate one, and may be drawn with its neighbours.
+// A strip or fan with a single element is drawn as a line or triangle, which can be merged.
 GLenum plainestMode(GLenum mode, std::uint32_t count) {
   if (mode == GL_LINE_STRIP && count == 2) return GL_LINES;
   if ((mode == GL_TRIANGLE_STRIP || mode == GL_TRIANGLE_FAN) && count == 3) return GL_TRIANGLES;
@@ -23,7 +23,7 @@ bool isSeparate(GLenum mode) {
   return mode == GL_POINTS || mode == GL_LINES || mode == GL_TRIANGLES || mode == GL_QUADS;
 }
 
-// Constants belong to a draw, and those of the last one may be others in a later frame.
+// Draws with constant attributes are not merged: the constants can differ in a later frame.
 bool mayMerge(const TimmoState& timmo, GLenum mode, std::uint32_t count) {
   if (static_cast<std::int32_t>(mode) != timmo.lastPrimMode || !timmo.lastEnd ||
       timmo.openPrimitive != timmo.lastEnd + 1 || !count || !isSeparate(mode))
@@ -34,7 +34,7 @@ bool mayMerge(const TimmoState& timmo, GLenum mode, std::uint32_t count) {
          dwordsBetween(timmo.lastPrimPacket + 1, timmo.dataCursor) <= largestPacket;
 }
 
-// Moves the vertices to those of the last primitive, over the packets in between.
+// Appends the vertices to those of the previous primitive, over the packets in between.
 void merge(ContextRecord* ctx, GLenum mode, std::uint32_t count) {
   TimmoState& timmo = *ctx->timmo;
   const std::uint32_t dwords = count * timmo.vertexDwords;
@@ -78,7 +78,7 @@ void closePrimitiveRecord(ContextRecord* ctx) {
 }
 
 bool openRecorded(ContextRecord* ctx, GLenum mode) {
-  constexpr std::uint32_t primitiveRoom = 1024;  // its packets need no look of their own
+  constexpr std::uint32_t primitiveRoom = 1024;  // its packets then need no further check
   if (!__TavikTCLBufferCheckInsertTIMMO(ctx, primitiveRoom)) return false;
   TimmoState& timmo = *ctx->timmo;
   __TavikUpdateDeferredState(ctx);

@@ -1,15 +1,16 @@
-// The open primitive of a recording, for those who add vertices to it.
+// Adds vertices to the open primitive of a recording.
 #pragma once
 
 #include "client/timmo/calls.h"
 
-// Do its vertices have room for an attribute? What they do not carry is 0, or 1 in the fourth place.
+// Can the primitive's vertices hold the value of this call? Components that they lack must be 0, or 1 for the fourth.
 bool fitsRecorded(const TimmoState& timmo, const TimmoCall& call);
 
-// The first vertex: what all of them are like is known now, from what was given since glBegin.
+// Called for the first vertex: determines the format of all vertices from the calls since glBegin, and writes the
+// packets. False: they cannot be recorded.
 bool settleVertices(ContextRecord* ctx);
 
-// For so many vertices. False: the recording is left, and the primitive goes on by the ordinary road.
+// Makes room for `count` vertices. False: the recording was left, and the primitive continues without it.
 bool makeVertexRoom(ContextRecord* ctx, std::uint32_t count);
 
 inline std::uint32_t* appendFloats(std::uint32_t* out, const float* values, std::size_t count) {
@@ -17,7 +18,7 @@ inline std::uint32_t* appendFloats(std::uint32_t* out, const float* values, std:
   return out + count;
 }
 
-// As its draw's vertices are, with the current values.
+// Writes a vertex in the primitive's format, with the current attributes.
 template <std::size_t size>
 inline std::uint32_t* writeVertex(std::uint32_t* out, const std::array<float, size>& position, std::uint32_t carried,
                                   const CurrentAttributes& current) {
@@ -32,12 +33,12 @@ inline std::uint32_t* writeVertex(std::uint32_t* out, const std::array<float, si
   return out;
 }
 
-// By-reference mode: the last call pointed there, if it was recorded in a primitive.
+// By-reference mode: stores the checksum of the last call's pointer, if the call was recorded in a primitive.
 inline void notePlace(const TimmoState& timmo, std::uint32_t place) {
   if (timmo.openPrimitive) shadowWord(timmo, timmo.checksumCursor - 1) = place;
 }
 
-// False: the call belongs to the immediate table.
+// False: the caller passes the call to the immediate table.
 template <std::size_t size>
 inline bool recordVertex(ContextRecord* ctx, const std::array<float, size>& position, std::uint32_t word) {
   constexpr std::uint32_t flag = positionFlag(size);

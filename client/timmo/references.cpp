@@ -1,5 +1,5 @@
-// By-reference mode: draws whose arrays lie where they lay and were not written are the recorded ones, without a look
-// at the values. Arrays with new values are written over the recorded ones, as far as they differ.
+// By-reference mode: an array draw matches without a comparison of values if the arrays have the same addresses and
+// were not written. If values have changed, only the changed parts are overwritten in the recording.
 #include <algorithm>
 #include <bit>
 
@@ -8,14 +8,14 @@
 
 namespace {
 
-constexpr GLsizei leastVertices = 150;  // with fewer, the values are compared sooner than the kernel answers
+constexpr GLsizei leastVertices = 150;  // with fewer, comparing the values is faster than asking the kernel
 constexpr std::ptrdiff_t nearRecords = 128;
 
 std::uint64_t fold(std::uint64_t hash, std::uint64_t value) {
   return (std::rotl(hash, 25) ^ value) * 0x9E3779B97F4A7C15;
 }
 
-// Where a draw's values lie. Arrays that share their memory are one range.
+// Memory ranges of a draw's arrays. Ranges that overlap are merged.
 class ArrayPlaces {
  public:
   ArrayPlaces(const ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
@@ -32,7 +32,7 @@ class ArrayPlaces {
 
   std::uint64_t place() const { return place_; }
 
-  // When they were last written; 0: not known.
+  // Write counter of all ranges; 0: unknown.
   std::uint64_t written() const {
     std::uint64_t all = 1;
     for (int i = 0; i < count_; i++) {
@@ -119,7 +119,8 @@ int __TavikTCLDrawArraysCompareTIMMOEXTREME(ContextRecord* ctx, GLenum mode, GLi
   return __TavikTCLResumeDrawArraysTIMMOEXTREME(ctx, mode, first, count, places.place(), written);
 }
 
-// After a mismatch: looks for a recorded draw with the same values, else for one whose arrays lay at the same place.
+// After a mismatch: looks for a recorded draw that starts with the same values, else for one with the same array
+// addresses.
 int __TavikTCLResumeDrawArraysTIMMOEXTREME(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count,
                                            std::uint64_t place, std::uint64_t written) {
   TimmoState& timmo = *ctx->timmo;

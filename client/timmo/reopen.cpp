@@ -1,4 +1,4 @@
-// A primitive that began in the recording and goes on without it: its vertices so far are drawn as a program would.
+// Continues a primitive without the recording: its recorded vertices are sent again as immediate-mode calls.
 #include <algorithm>
 
 #include "client/chip/immediate/entries.h"
@@ -6,7 +6,7 @@
 
 namespace {
 
-// The data area is slow to read while the chip's memory lies behind a bus; recording has a copy.
+// Chip memory can be slow to read; while recording, the staging area has a copy.
 const std::uint32_t* readable(const TimmoState& timmo, const std::uint32_t* data) {
   return timmo.dataBase + (data - reinterpret_cast<const std::uint32_t*>(timmo.currentBuffer->dataArea.cpuAddress));
 }
@@ -52,9 +52,9 @@ Vertices verticesOf(ContextRecord* ctx, const std::uint32_t* position, const std
   const TimmoFormat format{readable(timmo, constants)[-4]};
   const std::uint32_t* const start =
       first == record ? constants + format.constantDwords() : dataAddress(buffer, record->position);
-  // Vertices that a part repeats of the one before have no words: the first word's data may begin before them.
+  // Vertices that a part repeats from the one before have no checksums, so `end` may be before them.
   const std::uint32_t* const repeated = start + std::size_t{record->repeated} * format.vertexDwords();
-  // Its draw may have another kind: a strip of one line lies among separate ones.
+  // The mode of its draw may differ: a strip of one line can be merged with lines.
   return {start, std::max(end, repeated), format, record->mode};
 }
 

@@ -1,10 +1,10 @@
-// Attributes and vertices while a frame is replayed: one word each, to be compared with the recorded one.
+// Attribute and vertex calls while a frame is replayed: each compares one checksum with the recorded one.
 #include "client/timmo/combine.h"
 
 namespace {
 
-// False: the call belongs to the immediate table. In by-reference mode it may belong to a primitive that is gathered:
-// `take` does that.
+// False: the caller passes the call to the immediate table. In by-reference mode the primitive may be collected: then
+// take() adds the call.
 template <class Take>
 inline bool match(ContextRecord* ctx, std::uint32_t word, std::uint32_t place, Take take) {
   TimmoState& timmo = *ctx->timmo;
@@ -21,15 +21,15 @@ inline bool matchAttribute(ContextRecord* ctx, const TimmoCall& call, std::uint3
   return true;
 }
 
-// A vertex outside of any primitive was not recorded.
+// Vertices outside of primitives are not recorded.
 template <std::size_t size>
 inline bool matchVertex(ContextRecord* ctx, const std::array<float, size>& position, std::uint32_t word,
                         std::uint32_t place) {
   return !ctx->timmo->openPrimitive || match(ctx, word, place, [&] { return gather(ctx, position, word, place); });
 }
 
-// Nearly all calls are in a primitive and match at once. All other work is in routines of its own, so that these calls
-// need not save registers on the stack. Outside of primitives the cursor is never on such a word.
+// Fast path: nearly all calls are in a primitive and match at once. Everything else is in separate routines, so that
+// these calls need not save registers on the stack. Outside of primitives, the cursor is never at such a checksum.
 [[gnu::always_inline]] inline bool pass(TimmoState& timmo, std::uint32_t word) {
   if (*timmo.checksumCursor != word) [[unlikely]]
     return false;

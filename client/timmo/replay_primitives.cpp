@@ -1,5 +1,5 @@
-// glBegin, glEnd and glFinish while a frame is replayed. A call that matches only moves the cursors: the chip gets what
-// they have passed in long runs.
+// glBegin, glEnd and glFinish while a frame is replayed. Calls that match only advance the cursors; the recorded data
+// that they have passed is submitted in long runs.
 #include "client/chip/immediate/entries.h"
 #include "client/context/state/errors.h"
 #include "client/context/timmo/routines.h"

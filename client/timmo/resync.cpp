@@ -1,5 +1,5 @@
-// Calls that do not match. The program has left primitives out, put others in, or changed some: the recording is
-// searched a little way for the place where both agree again. What is not found is drawn by the ordinary road.
+// Calls that do not match, because the application has omitted, inserted or changed primitives. The recording is
+// searched, within limits, for the position where both agree again. What is not found is drawn without the recording.
 #include <algorithm>
 #include <utility>
 
@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::uint32_t mostAttempts = 1024, mostSkipped = 0x100000;  // words; in one frame
+constexpr std::uint32_t mostAttempts = 1024, mostSkipped = 0x100000;  // per frame; mostSkipped counts checksums
 constexpr std::ptrdiff_t nearWords = 2500, nearRecords = 64;
 
 bool triedEnough(const TimmoState& timmo) {
@@ -23,7 +23,7 @@ PrimitiveRecord* recordsEnd(const TimmoState& timmo) {
   return timmo.currentBuffer->records + timmo.currentBuffer->recordCount;
 }
 
-// Goes on at a position, and leaves out what lies before it. The chip has all that was matched.
+// Continues at a position and skips everything before it. All data that matched must have been submitted.
 void goOnAt(TimmoState& timmo, std::uint32_t* position, PrimitiveRecord* next) {
   timmo.checksumCursor = timmo.lastSubmitPos = position;
   timmo.submitMark = timmo.groupStart = timmo.dataCursor = dataAddress(timmo, position);
@@ -31,7 +31,7 @@ void goOnAt(TimmoState& timmo, std::uint32_t* position, PrimitiveRecord* next) {
   timmo.lastResyncPos = nullptr;
 }
 
-// The cursor is on TIMMO_NEXT_BUFFER. False: there is none.
+// The cursor must be at TIMMO_NEXT_BUFFER. False: there is no next buffer.
 bool enterNextBuffer(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   std::uint32_t* const marker = timmo.checksumCursor + 1;
@@ -44,7 +44,8 @@ bool enterNextBuffer(ContextRecord* ctx) {
   return __glZOXNextBufferTIMMO(ctx);
 }
 
-// After a primitive that was drawn otherwise: the recorded one may still come, when the other was put in before it.
+// After a primitive was drawn without the recording: continues at the recorded one that was expected instead, which may
+// still follow.
 void goBackTo(TimmoState& timmo, std::uint32_t* position) {
   PrimitiveRecord* const end = recordsEnd(timmo);
   PrimitiveRecord* record =
@@ -74,7 +75,7 @@ PrimitiveRecord* findAlike(const TimmoState& timmo, std::uint32_t word) {
   return nullptr;
 }
 
-// Where the open primitive was expected: the place before all jumps that led to it.
+// Position where the open primitive was expected, before all jumps that led to it.
 static std::uint32_t* expectedAt(const TimmoState& timmo) {
   return timmo.openPrimitive == timmo.lastResyncPos ? timmo.lastResyncWord : timmo.openPrimitive;
 }
@@ -112,7 +113,7 @@ extern "C" {
 int __TavikTCLResumeBufferTIMMOEXTREME(ContextRecord* ctx, std::uint32_t word, std::uint32_t place) {
   TimmoState& timmo = *ctx->timmo;
   timmo.checksumCursor--;
-  // The recording goes on elsewhere, and the program with it.
+  // The recording continues in another buffer or draw.
   for (;;) {
     if (*timmo.checksumCursor == TIMMO_NEXT_BUFFER) {
       if (!enterNextBuffer(ctx)) return leave(ctx, TIMMO_LEAVE);
@@ -144,8 +145,8 @@ int __TavikTCLResumeBufferTIMMO(ContextRecord* ctx, std::uint32_t word) {
   return __TavikTCLResumeBufferTIMMOEXTREME(ctx, word, 0);
 }
 
-// A draw is a primitive with few words, and this is its first one. Without a place in the recording it is no primitive
-// any more, and the caller draws it at once.
+// For the first checksum of an array draw. If it is not found, the draw does not continue as a primitive: the caller
+// draws it at once.
 int __TavikTCLResumeDrawArraysTIMMO(ContextRecord* ctx, std::uint32_t word) {
   TimmoState& timmo = *ctx->timmo;
   const bool enough = triedEnough(timmo);
@@ -167,7 +168,7 @@ int __TavikTCLResyncBeginTIMMO(ContextRecord* ctx, GLenum mode) {
   const auto fits = [&] { return record->position >= position && beginsAs(timmo, *record, mode); };
   while (record < end && !fits()) record++;
   if (record == end && timmo.currentBuffer->next) {
-    // Whatever is left here belongs to no primitive of this kind.
+    // No primitive that is left in this buffer matches.
     std::uint32_t* last = timmo.checksumCursor;
     while (*last != TIMMO_NEXT_BUFFER && *last != TIMMO_STREAM_END)
       if (++last - position > nearWords) return leave(ctx, TIMMO_LEAVE);
@@ -182,7 +183,7 @@ int __TavikTCLResyncBeginTIMMO(ContextRecord* ctx, GLenum mode) {
   return 0;
 }
 
-// The program has ended the primitive before the recording did.
+// The application has ended the primitive earlier than in the recording.
 void __TavikTCLResyncEndTIMMO(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   const std::uint32_t word = *timmo.checksumCursor;

@@ -8,8 +8,9 @@
 
 namespace {
 
-// Products of neighbours, each with a number of its own added, so that no two places can be exchanged. The values are
-// summed up by themselves too: a factor may be zero. Sixteen values at once, in as many registers as that takes.
+// Sums up products of neighbouring values. A different key is added to each value, so that exchanging two of them
+// changes the hash. The values are also summed up directly, because a factor may be zero. Each step handles sixteen
+// values.
 constexpr std::size_t block = 64;  // bytes
 constexpr std::uint32_t keys[] = {0x3C6EF372, 0x1B873593, 0x4F6CDD1D, 0x2545F491, 0x1F83D9AB, 0x4CF5AD43,
                                   0x68E31DA4, 0x7FEB352D, 0x5A827999, 0x6ED9EBA1, 0x2F1BBCDC, 0x4A62C1D6,
@@ -20,7 +21,7 @@ struct Sums {
   std::uint64_t products[8], values[8];
 };
 
-// What is left of a run, and zeros.
+// The end of a run, padded with zeros.
 struct Rest {
   std::uint8_t bytes[block] = {};
   Rest(const std::uint8_t* from, std::size_t count) { std::memcpy(bytes, from, count); }
@@ -53,7 +54,7 @@ Sums addUp(const std::uint8_t* from, std::size_t bytes) {
   return sums;
 }
 
-// The same, but that each half has names of its own: the compiler must not keep them in memory.
+// The same with AVX2. Each half has its own variables, or the compiler would keep them in memory.
 [[gnu::target("avx2")]] Sums addUpLong(const std::uint8_t* from, std::size_t bytes) {
   const auto* const first = reinterpret_cast<const __m256i*>(keys);
   __m256i keys0 = _mm256_loadu_si256(first), keys1 = _mm256_loadu_si256(first + 1);
@@ -76,7 +77,7 @@ Sums addUp(const std::uint8_t* from, std::size_t bytes) {
   return sums;
 }
 
-// One for each sum, so that they need not wait for each other.
+// One factor per sum, so that the multiplications are independent.
 constexpr std::array<std::uint64_t, 16> factors = [] {
   std::array<std::uint64_t, 16> numbers{};
   std::uint64_t last = 1;
@@ -93,7 +94,7 @@ bool hasLongRegisters() {
 
 std::uint64_t hashRun(std::uint64_t hash, const void* run, std::size_t bytes, bool longRegisters) {
   const Sums sums = (longRegisters ? addUpLong : addUp)(static_cast<const std::uint8_t*>(run), bytes);
-  std::uint64_t sum = bytes;  // zeros at the end count too
+  std::uint64_t sum = bytes;  // distinguishes runs that end with zeros
   for (std::size_t i = 0; i < 8; i++) sum += sums.products[i] * factors[i] + sums.values[i] * factors[i + 8];
   return (std::rotl(hash, 29) ^ sum) * 0x9E3779B97F4A7C15;
 }

@@ -1,10 +1,10 @@
-// A number for the values in a row of memory. Replay reads all arrays of a frame for it, and little else.
+// Hash of contiguous memory. Replay hashes all arrays of a frame, and does little else.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 
-bool hasLongRegisters();  // 32 bytes. The number is the same without.
+bool hasLongRegisters();  // AVX2; the hash is the same without
 
-// `hash` is that of what comes before.
+// `hash`: hash of the data before.
 std::uint64_t hashRun(std::uint64_t hash, const void* run, std::size_t bytes, bool longRegisters = hasLongRegisters());

@@ -7,8 +7,8 @@
 
 namespace {
 
-// Whatever an array may look like, each change of it has a number of its own, with long registers and without.
-TEST(RunHash, TellsAllChangesApart) {
+// Every change of an array must change its hash, which must be the same with and without AVX2.
+TEST(RunHash, DetectsAllChanges) {
   std::vector<float> regular(300), equal(300, 1.0f), zeros(300);
   for (std::size_t i = 0; i < regular.size(); i++) regular[i] = static_cast<float>(i / 3 % 10);
   for (std::vector<float> run : {regular, equal, zeros}) {

@@ -1,5 +1,5 @@
-// Calls that change state between recorded primitives. Programs repeat most of them with the same values, which then
-// cost nothing; a new value ends the run before it.
+// State changes between recorded primitives. Calls that repeat the current value are skipped. For a new value, the
+// recorded data before it is submitted.
 #include "client/context/state/errors.h"
 #include "client/context/state/setter.h"
 #include "client/context/timmo/routines.h"
@@ -22,7 +22,7 @@ bool blends(const ContextRecord* ctx, GLenum source, GLenum destination) {
 #define LINE ctx->attribs.line
 #define POLYGON ctx->attribs.polygon
 #define LIGHTING ctx->attribs.lighting
-// name, parameters, arguments, and whether the state is so already
+// name, parameters, arguments, and whether the state already has these values
 #define STIPPLE_CALL(CALL)                                               \
   CALL(LineStipple, (GLint factor, GLushort pattern), (factor, pattern), \
        LINE.stippleRepeat == factor && LINE.stipplePattern == pattern)
@@ -56,7 +56,7 @@ STATE_CALLS(CALL)
 STIPPLE_CALL(CALL)
 #undef CALL
 
-// The chip's path puts off all state to the next glBegin, which submits what comes before it.
+// In replay, the chip's state is only emitted at the next glBegin, which submits the data before it.
 #define CALL(name, parameters, arguments, unchanged)                                                           \
   ENTRY(__glim_Tavik##name##InsertTIMMO, name, parameters, arguments, unchanged, contextOutsideBegin, SUSPEND) \
   ENTRY(__glim_Tavik##name##CompareTIMMO, name, parameters, arguments, unchanged, contextOutsideBegin, )
@@ -83,7 +83,7 @@ CAPABILITY(Disable)
 CLIENT_STATE(EnableClientState)
 CLIENT_STATE(DisableClientState)
 
-// Into the tables of a context, over the fall-backs.
+// Installs these routines in a context's tables, in place of the fallbacks.
 void installStateCalls(DispatchTable* insert, DispatchTable* compare) {
 #define CALL(name, ...)                           \
   insert->name = __glim_Tavik##name##InsertTIMMO; \

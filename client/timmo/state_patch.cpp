@@ -1,5 +1,5 @@
-// Attributes that a recorded primitive's vertices do not carry lie before its first vertex, once. When they are others
-// in a later frame, they are written over.
+// Constant attributes of a recorded primitive are stored once, before its first vertex. If they differ in a later
+// frame, they are overwritten.
 #include <cstring>
 #include <utility>
 

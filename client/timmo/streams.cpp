@@ -1,10 +1,10 @@
-// How the chip finds recorded vertices in memory: a stream for each input of the vertex program.
+// Vertex fetch of recorded vertices: one stream for each input of the vertex program.
 #include "client/context/chip/packets.h"
 #include "client/context/timmo/hooks.h"
 #include "client/context/timmo/routines.h"
 #include "client/state/stages.h"
 
-// The inputs as the present state's vertex program has them. Recordings know the four commonest, in this order.
+// Inputs of the current vertex program. Only the four most common ones can be recorded, in this order.
 TimmoInputs timmoInputs(const ContextRecord* ctx) {
   constexpr struct {
     StreamAttribute attribute;
@@ -51,7 +51,7 @@ std::uint32_t* writeTimmoStreams(std::uint32_t* out, TimmoStreams& streams, std:
   return out;
 }
 
-// Floats, or one dword of four bytes.
+// The stream has floats or, with one component, a dword of four bytes.
 extern "C" void __TavikTCLSetStreamControlTIMMO(std::uint32_t* control, std::uint32_t* extension, std::uint32_t stream,
                                                 std::uint32_t components, int normalise, const std::uint32_t* route) {
   constexpr std::uint32_t isSigned = 1 << 14, isNormalised = 1 << 15, bytes = 4, zero = 4, one = 5;

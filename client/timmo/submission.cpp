@@ -1,5 +1,5 @@
-// Recorded data on their way to the chip: five dwords for a run of any length. Runs that cut a draw in two are the
-// exception; the part of such a draw gets a packet of its own.
+// Submits recorded data: five dwords for a run of any length. If a run starts or ends inside a merged draw, that part
+// of the draw gets its own packets.
 #include <algorithm>
 #include <cstring>
 
@@ -13,8 +13,8 @@ constexpr std::uint32_t REG_INNER_BUFFER = 0x730, REG_STREAMS = 0x20C0;
 
 std::uint32_t packetDwords(std::uint32_t header) { return (header >> 16 & 0x3FFF) + 2; }
 
-// Where the processor finds the data, as a note for captures of the commands. 0: the address has more than 32 bits, and
-// the capture works it out from the chip's address.
+// CPU address of the data, as a note for tools that capture the commands. 0: it has more than 32 bits, and the tool
+// derives it from the chip address.
 std::uint32_t noteOf(const void* address) {
   const auto place = reinterpret_cast<std::uintptr_t>(address);
   return place <= UINT32_MAX ? static_cast<std::uint32_t>(place) : 0;
@@ -28,7 +28,7 @@ bool isBehindContinued(const TimmoBuffer& buffer, const std::uint32_t* position)
   return position > buffer.checksumBase && position[-1] == TIMMO_CONTINUED;
 }
 
-// Several primitives that are one draw: the first one has the packets, and all their vertices lie in a row.
+// Several primitives that were merged into one draw: the first one has the packets, and all vertices are contiguous.
 struct MergedDraw {
   const std::uint32_t *packets, *constants, *vertices;
   TimmoFormat format;
@@ -45,7 +45,7 @@ MergedDraw mergedDrawAt(ContextRecord* ctx, const std::uint32_t* position) {
   return {dataAddress(buffer, first->position), constants, constants + format.constantDwords(), format};
 }
 
-// Draws the vertices between two addresses. The packets are the recorded ones, with another beginning and count.
+// Draws the vertices between two addresses, with a copy of the recorded packets that has another start and count.
 void drawPart(ContextRecord* ctx, const MergedDraw& draw, const std::uint32_t* from, const std::uint32_t* to) {
   from = std::max(from, draw.vertices);
   const std::uint32_t size = draw.format.vertexDwords(), count = size ? dwordsBetween(from, to) / size : 0;
@@ -65,7 +65,7 @@ void drawPart(ContextRecord* ctx, const MergedDraw& draw, const std::uint32_t* f
   std::uint32_t* pair = packet + 2;
   for (std::uint32_t i = 0; i < streams; i += 2) {
     const std::uint32_t sizes = *pair++;
-    // Constants have no stride, and stay where they are.
+    // Constants have no stride, and keep their addresses.
     if (sizes >> 8 & 0x7F) pair[0] += skipped;
     pair++;
     if (i + 1 < streams && sizes >> 24 & 0x7F) pair[0] += skipped;
@@ -91,7 +91,7 @@ PrimitiveRecord* __TavikTCLFindPrimitiveRecordTIMMO(ContextRecord* ctx, const st
   const TimmoBuffer* buffer = timmo.currentBuffer;
   while (buffer && !holds(*buffer)) buffer = buffer->previous;
   if (!buffer) return nullptr;
-  // An open one that is being recorded has a record, but does not count yet.
+  // An open primitive that is being recorded has a record, which is not counted yet.
   const bool open = timmo.openPrimitive && buffer == timmo.currentBuffer && timmo.dataBase == timmo.stagingArea;
   PrimitiveRecord* const end = buffer->records + buffer->recordCount + open;
   PrimitiveRecord* const behind =
@@ -100,8 +100,8 @@ PrimitiveRecord* __TavikTCLFindPrimitiveRecordTIMMO(ContextRecord* ctx, const st
   return behind == buffer->records ? nullptr : behind - 1;
 }
 
-// The chip has a fault with blocks of 254 and 255 dwords that do not start at 128 bytes: their first packets go
-// without.
+// Chip bug: blocks of 254 and 255 dwords fail if they are not aligned to 128 bytes. Their first packets are copied to
+// the command buffer instead.
 void __TavikTCLSubmitRunTIMMO(ContextRecord* ctx, std::uint32_t offset, std::uint32_t dwords) {
   TimmoState& timmo = *ctx->timmo;
   if (!dwords) return;
@@ -129,7 +129,7 @@ void __TavikTCLSubmitSplitTIMMO(ContextRecord* ctx, std::uint32_t offset, std::u
   const std::uint32_t* from = dataAreaOf(timmo, timmo.dataBase + offset / 4);
   const std::uint32_t* end = from + dwords;
   if (isBehindContinued(buffer, timmo.lastSubmitPos)) {
-    // What is left of the draw that the last run has begun.
+    // The rest of the draw that the last run has begun.
     const std::uint32_t* next = timmo.lastSubmitPos + 1;
     const auto ends = [&](const std::uint32_t* word) {
       return *word == TIMMO_STREAM_END || *word == TIMMO_NEXT_BUFFER ||
@@ -159,7 +159,7 @@ void __TavikTCLIndirectBufferTIMMO(ContextRecord* ctx, std::uint32_t dwords) {
   timmo.submittedDwords += dwords - 5;
   timmo.lastEnd = nullptr;
   __TavikAbortZFillPassBatching(ctx);
-  // The data bring streams of their own.
+  // The recorded data sets the stream registers.
   ctx->chipContext.path.inlineStreamsPending = ctx->chipContext.path.arrayStreamsPending = true;
   if (timmo.dataBase == timmo.stagingArea)
     std::memcpy(dataAreaOf(timmo, timmo.submitMark), timmo.submitMark, 4 * std::size_t{dwords});

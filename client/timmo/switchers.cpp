@@ -1,5 +1,5 @@
-// glBegin and the draws while frames are recorded, from the table that knows nothing of it. The first one of a frame,
-// and the first one after other calls, puts the recording's own table in effect.
+// glBegin and array draws of the immediate table, while frames are recorded. The first one of a frame, and the first
+// one after other calls, installs the recording's dispatch table.
 #include "client/chip/arrays/elements.h"
 #include "client/chip/arrays/vertex_feed.h"
 #include "client/context/timmo/routines.h"
@@ -13,8 +13,8 @@ bool mayEnter(const ContextRecord* ctx) {
          !ctx->dirty.inBeginEnd;
 }
 
-// The context's table for this frame, with what the state is validated for; null: the call is an ordinary one.
-// Validation may also have put another routine into the slot.
+// Validates state, and installs the dispatch table for recording or replay. Null: the call is not recorded. Validation
+// may also have replaced the routine in the slot.
 template <class Entry>
 DispatchTable* enter(ContextRecord* ctx, GLenum mode, Entry DispatchTable::*slot, Entry self, bool canRecord,
                      bool canReplay) {
@@ -23,7 +23,7 @@ DispatchTable* enter(ContextRecord* ctx, GLenum mode, Entry DispatchTable::*slot
   TimmoState& timmo = *ctx->timmo;
   if (!(timmo.mode == TIMMO_REPLAY ? canReplay : canRecord)) return nullptr;
   const auto feed = [&] {
-    __TavikTCLSendTIMMOBuffer(ctx);  // ahead of the state that validation writes
+    __TavikTCLSendTIMMOBuffer(ctx);  // before the state that validation writes
     return timmo.stateAllows ? FEED_STREAMS : FEED_INLINE;
   };
   const auto goesOn = [&] { return ctx->dispatch.immediateDispatch.*slot == self; };
@@ -68,7 +68,7 @@ void __glim_TavikTCLDrawElementsTIMMO(GLenum mode, GLsizei count, GLenum type, c
   (table ? table->DrawElements : ctx->dispatch.immediateDispatch.drawElementsNonTIMMO)(mode, count, type, indices);
 }
 
-// By the arrays that are on now: a program may change them from primitive to primitive.
+// Depends on the arrays that are enabled now: they can change between primitives.
 void __glim_TavikTCLArrayElementCompareTIMMOGeneral(GLint index) {
   ContextRecord* ctx = currentContext();
   const std::uint32_t format = ctx->chipContext.arrays.elementForm;

@@ -1,4 +1,4 @@
-// The entries of the chip's path in the two tables of a context that records frames.
+// Fills the dispatch tables for recording and replay with the chip's routines.
 #include <algorithm>
 
 #include "client/context/timmo/routines.h"
@@ -25,7 +25,7 @@ void __TavikTCLInitializeTIMMO(ContextRecord* ctx) {
   std::ranges::copy(TavikDrawElementsCompareTIMMOTable, routines.drawElementsCompare);
 }
 
-// Replaces the entries that compare values by those of by-reference mode.
+// Replaces the routines that compare values by those of by-reference mode.
 void __TavikTCLInitializeTIMMOEXTREME(ContextRecord* ctx) {
   DispatchTable &insert = *recordingTable(ctx), &compare = *replayTable(ctx);
 #define GL_ENTRY(slot, name, result, parameters, arguments, imm, list, record, direct, chip) \

@@ -43,7 +43,7 @@ static bool dependsOnEarlier(const SetupState& setup, std::uint32_t code) {
 
 namespace {
 
-// Draws the elements of one piece of a draw into one batch.
+// Assembles the elements of one part of a draw into one batch.
 class Assembler {
  public:
   Assembler(const Assembly& assembly, const SetupState& setup, const View& view, unsigned values, PrimitiveBatch& to)
@@ -86,7 +86,7 @@ class Assembler {
   const Vertex& at(std::uint32_t i) const { return (*assembly.vertices)[assembly.index ? assembly.index[i] : i]; }
 
   void point(const Vertex& vertex, const Drawn& drawn) {
-    // Kept or dropped whole, by its centre.
+    // A point is clipped as a whole, by its centre.
     if (vertex.outside & (outside::discardMask | outside::planeMask | outside::nowhereBit)) return;
     addPoint(setup, to, vertex, drawn);
   }
@@ -105,7 +105,7 @@ class Assembler {
   }
 
   void triangle(const Vertex& a, const Vertex& b, const Vertex& c, const Vertex& flat) {
-    // Nearly all triangles are whole and filled.
+    // Fast path: nearly all triangles are unclipped and filled.
     Face face;
     if (!((a.outside | b.outside | c.outside) & ~outside::discardMask) && !(a.outside & b.outside & c.outside) &&
         setup.modes[front] == SetupState::fill && setup.modes[back] == SetupState::fill) {
@@ -116,7 +116,7 @@ class Assembler {
     outline({&a, &b, &c}, flat);
   }
 
-  // `area`: of the whole outline, on the target. False: culled.
+  // `area`: signed area of the whole polygon on the screen. False: the face is culled.
   bool visibleFace(double area, Face& face) const {
     face = (area >= 0) == setup.positiveIsFront ? front : back;
     return !setup.culled[face];
@@ -127,7 +127,7 @@ class Assembler {
            std::ranges::none_of(polygon, [](const Vertex* corner) { return corner->outside & outside::nowhereBit; });
   }
 
-  // The polygon in `corners`.
+  // Draws the polygon in `corners`.
   void polygon(const Vertex& flat) {
     std::uint32_t all = ~0u, any = 0;
     for (const Vertex* corner : corners) all &= corner->outside, any |= corner->outside;
@@ -149,8 +149,8 @@ class Assembler {
 
     if (setup.modes[face] == SetupState::fill) {
       if (whole) return fan(*seen, flat, face);
-      // Each triangle of the fan is cut by itself: its attributes are those of its own three vertices. Of a quad that
-      // is not flat one may be left where the outline is cut away.
+      // Each triangle of the fan is clipped separately, because it interpolates between its own three vertices. Part of
+      // a non-planar quad can remain visible even where its outline is clipped away.
       for (std::size_t i = 1; i + 1 < corners.size(); ++i) {
         clipped = {corners[0], corners[i], corners[i + 1]};
         clipper.polygon(clipped);
@@ -182,7 +182,7 @@ class Assembler {
   const SetupState& setup;
   Clipper clipper;
   PrimitiveBatch& to;
-  bool ownEdges = false;  // edge flags count
+  bool ownEdges = false;  // edge flags apply to this element
   std::vector<const Vertex*> corners, clipped;
 };
 
@@ -207,7 +207,7 @@ std::vector<double> patternRuns(Assembly& assembly, const SetupState& setup, con
       return (*assembly.vertices)[assembly.index ? assembly.index[k] : k];
     };
     runs.push_back(assembly.run);
-    // What is cut away takes nothing of the pattern.
+    // Clipped parts do not advance the pattern.
     const Vertex *a = &at(i), *b = &at(i + 1 == assembly.count ? 0 : i + 1);
     const bool seen = !(a->outside & b->outside & ~outside::clipMask) &&
                       (!((a->outside | b->outside) & outside::clipMask) || clipper.line(a, b));

@@ -1,4 +1,5 @@
-// Which vertices make which element, and what happens to an element until it is a shape.
+// Primitive assembly: forms points, lines, triangles, quads and polygons from vertices, and applies clipping, culling
+// and polygon modes until they consist of shapes.
 #pragma once
 
 #include <cstdint>
@@ -24,23 +25,24 @@ enum PrimitiveCode : std::uint32_t {
 struct Assembly {
   std::uint32_t code;
   const VertexRoom* vertices;
-  std::uint32_t count;                   // of vertices or indices
-  const std::uint32_t* index = nullptr;  // places in `vertices`; null: one after the other
-  std::uint32_t done = 0;                // elements that were drawn already
-  bool more = false;                     // vertices may follow: what needs the last one waits
-  double run = 0;                        // the line strip's length so far, for stipples
+  std::uint32_t count;                   // number of vertices, or of indices
+  const std::uint32_t* index = nullptr;  // into `vertices`; null: these in order
+  std::uint32_t done = 0;                // elements drawn so far
+  bool more = false;                     // vertices may follow: loops are not closed, polygons not drawn
+  double run = 0;                        // length of the line strip so far, in grid steps, for stipples
 };
 
 std::uint32_t elementCount(const Assembly& assembly);
-// How far the stipple is at each element, and behind them (`run`). Empty: it begins anew with each.
+// Returns the length of the line strip before each element and advances `run` past them. Empty: the stipple pattern
+// restarts with each element.
 std::vector<double> patternRuns(Assembly& assembly, const SetupState& setup, const VertexFormat& format,
                                 const View& view, std::uint32_t first, std::uint32_t end);
 
-// Makes shapes of the elements from `first` to `end` - 1. `runs`, if any: how far the stipple is at each.
+// Appends the shapes of the elements `first` to `end` - 1 to a batch. `runs`: from patternRuns; null: it was empty.
 void assemble(const Assembly& assembly, const SetupState& setup, const VertexFormat& format, const View& view,
               std::uint32_t first, std::uint32_t end, const double* runs, PrimitiveBatch& to);
 
-// Draws the whole elements that the vertices make, and moves `done` and `run` behind them.
+// Draws the complete elements that have not been drawn yet, and advances `done` and `run` past them.
 void drawElements(Chip& chip, Assembly& assembly, const VertexFormat& format, const View& view);
 
 }  // namespace chip

@@ -1,5 +1,6 @@
-// What wakes the chip. Stores into mapped registers go without its notice, so a program rings after them. The bell
-// lies in memory that programs share, so that this takes no call to the chip's process.
+// Wakes the chip's thread, which cannot see stores into mapped registers: the drivers ring before each store to a ring
+// register, when they flush their write buffers, and while they wait. The bell is in shared memory, so that ringing
+// needs no call to the device process.
 #pragma once
 
 #include <linux/futex.h>
@@ -14,13 +15,13 @@ namespace chip {
 
 struct Bell {
   std::atomic<std::uint32_t> rings{0}, sleeps{0};
-  std::atomic<std::uint32_t> suffices{0};  // no call to the kernel is needed besides: the chip runs and will hear
+  std::atomic<std::uint32_t> suffices{0};  // 1: ringing is enough; 0: call the kernel module instead
 
   void ring() {
     rings.fetch_add(1);
     if (sleeps.load()) syscall(SYS_futex, &rings, FUTEX_WAKE, 1, nullptr, nullptr, 0);
   }
-  // Until it rings again after `heard`, or the time is over.
+  // Returns when the bell has rung since `heard`, or after the time limit.
   void wait(std::uint32_t heard, const timespec& limit) {
     sleeps.store(1);
     if (rings.load() == heard) syscall(SYS_futex, &rings, FUTEX_WAIT, heard, &limit, nullptr, 0);

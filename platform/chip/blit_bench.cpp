@@ -1,4 +1,4 @@
-// The 2D engine and the packet decoder, beside the processor's own copy of the same bytes.
+// Speed of the 2D engine and the packet decoder, compared with memcpy of as many bytes.
 #include <benchmark/benchmark.h>
 
 #include <cstring>
@@ -10,7 +10,7 @@ namespace {
 
 using Words = std::vector<std::uint32_t>;
 constexpr std::uint32_t width = 1024, height = 1024, bytes = width * height * 4;
-// Surfaces of 4096 bytes a row at 0 and at 4 MiB.
+// The surfaces `from` and `to` have a pitch of 4096 bytes and start at 0 and 4 MiB.
 constexpr std::uint32_t from = 64 << 22, to = from | 4096, tiled = 3u << 30;
 
 void copyMemory(benchmark::State& state) {

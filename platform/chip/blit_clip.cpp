@@ -18,8 +18,8 @@ Rectangle overlap(const Rectangle& a, const Rectangle& b) {
   return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right), std::min(a.bottom, b.bottom)};
 }
 
-// The submission's clip rectangles: the rule has one bit for each way that a pixel can lie inside some of the four and
-// outside the others. Their edges cut the area into cells that lie one way each.
+// Clips to the four window rectangles of the submission. The rule has one bit for each combination of rectangles that a
+// pixel can be inside of. The edges of all four split the area into cells with one such combination each.
 std::vector<Rectangle> windowParts(const Chip& chip, const Rectangle& area) {
   const std::uint32_t rule = chip.registers.read(regWindowClipRule);
   if ((rule & 0xFFFF) == 0xFFFF) return {area};

@@ -1,4 +1,4 @@
-// What a 2D operation may touch, as rectangles that do not overlap.
+// The parts of a 2D operation that clipping leaves, as rectangles that do not overlap.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,7 @@
 namespace chip {
 
 struct Rectangle {
-  std::int32_t left, top, right, bottom;  // right and bottom excluded
+  std::int32_t left, top, right, bottom;  // right and bottom are exclusive
   bool empty() const { return left >= right || top >= bottom; }
 };
 

@@ -1,5 +1,4 @@
-// The last step of every 2D operation: a run of pixels of one row goes through raster operation and plane mask into the
-// destination surface.
+// The last step of every 2D operation: raster operation and plane mask, for pixels of one row of the destination.
 #pragma once
 
 #include <array>
@@ -15,16 +14,16 @@ namespace chip {
 constexpr std::uint32_t longestRun = 1024;  // pixels
 using PixelRow = std::array<std::byte, 4 * longestRun>;
 
-// Part of a surface, mapped.
+// A mapped part of a surface.
 struct BlitSurface {
   std::uint32_t address = 0;
   Layout layout{Tiling::linear, 0};
   unsigned pixelBytes = 0;
-  std::uint64_t first = 0;  // the mapped part starts with this byte of the surface
+  std::uint64_t first = 0;  // offset in the surface at which the mapped part starts
   MemoryView view;
 
   void lieAt(const Registers& registers, std::uint32_t start, const Layout& tiles);
-  // Draws first what is pending and has to do with these bytes.
+  // First draws pending primitives that access these bytes.
   bool map(Chip& chip, const Rectangle& part, MemoryView::Access access);
   void read(std::uint32_t x, std::uint32_t y, std::byte* to, std::uint32_t pixels) const {
     layout.readRow(view.data(), first, x * pixelBytes, y, to, pixels * pixelBytes);
@@ -35,15 +34,15 @@ struct Painter {
   BlitSurface target;
   std::uint8_t rasterOperation;  // result bit = bit (4 pattern + 2 source + destination)
   bool allPlanes;
-  PixelRow planes;  // the plane mask, once for each pixel
+  PixelRow planes;  // the plane mask, repeated for each pixel
 
   bool needsSource() const { return (rasterOperation >> 2 & 0x33) != (rasterOperation & 0x33); }
-  // `keep`: pixels that stay as they are; null: none.
+  // `keep`: true for pixels that are not written; null: all are.
   void paint(std::uint32_t x, std::uint32_t y, std::uint32_t pixels, const std::byte* source, const std::byte* pattern,
              const bool* keep) const;
 };
 
-// One pixel value, as often as a row can need it.
+// Repeats one pixel value over the whole row.
 void fillRow(PixelRow& row, std::uint32_t value, unsigned pixelBytes);
 
 }  // namespace chip

@@ -1,4 +1,4 @@
-// The 2D engine's own state. Its registers lie in the aperture.
+// State of the 2D engine that is not in registers.
 #pragma once
 
 #include <array>
@@ -10,20 +10,20 @@ namespace chip {
 
 struct Corner {
   std::int32_t x, y;
-  // The registers have y in their high half.
+  // The registers hold y in the high half.
   explicit Corner(std::uint32_t word) : x(static_cast<std::int16_t>(word)), y(static_cast<std::int16_t>(word >> 16)) {}
 };
 
 struct BlitState {
-  // Opens for a rectangle whose pixels come through the data port.
+  // While `open`, the host sends the pixels of this rectangle through the data port.
   struct Upload {
     bool open = false;
     Corner corner{0};
     std::uint32_t width = 0, height = 0;
-    std::size_t bytes = 0;  // all that belong to the rectangle
+    std::size_t bytes = 0;  // of the whole rectangle
     std::vector<std::byte> data;
   } upload;
-  std::array<std::uint16_t, 256> palette{};  // 5, 6, 5 bits
+  std::array<std::uint16_t, 256> palette{};  // 5-6-5 colours
   std::uint32_t linePhase = 0;
 };
 

@@ -1,4 +1,4 @@
-// The 2D engine, by streams as the drivers write them.
+// The 2D engine, with register writes and packets as the drivers emit them.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -11,7 +11,7 @@ namespace {
 
 using Words = std::vector<std::uint32_t>;
 
-// A 64 by 64 surface of 32-bit pixels at the start of video memory, 4096 bytes a row.
+// A 64 by 64 surface of 32-bit pixels at offset 0 of video memory, with a pitch of 4096 bytes.
 struct BlitTest : testing::Test {
   static constexpr std::uint32_t pitch = 4096, surface = pitch / 64 << 22;
   BlitTest() : video(1 << 20), chip({.videoMemory = video, .threads = 4}) {
@@ -24,7 +24,7 @@ struct BlitTest : testing::Test {
   std::uint32_t& pixel(std::uint32_t x, std::uint32_t y) {
     return *reinterpret_cast<std::uint32_t*>(&video[y * pitch + 4 * x]);
   }
-  // The pixels that are not 0, row by row.
+  // The last digit of each pixel's value, row by row; '.' for 0.
   std::string picture(std::uint32_t width, std::uint32_t height) {
     std::string text;
     for (std::uint32_t y = 0; y < height; ++y, text += '\n')
@@ -35,7 +35,7 @@ struct BlitTest : testing::Test {
   Chip chip;
 };
 
-TEST(Tiling, PutsBytesWhereTheLayoutsSay) {
+TEST(Tiling, ComputesOffsetsOfEveryLayout) {
   const struct {
     std::uint32_t code;
     unsigned pixelBytes;
@@ -44,7 +44,7 @@ TEST(Tiling, PutsBytesWhereTheLayoutsSay) {
                {2, 1, 15496}, {3, 1, 25160}, {6, 2, 15496}, {7, 2, 25160}};
   for (const auto& row : cases)
     EXPECT_EQ((Layout{tilingOf(row.code, row.pixelBytes), 1024}.place(800, 13)), row.place) << row.code;
-  // Every layout is one to one on whole tiles, and stays inside the range it names.
+  // Every layout maps whole tiles one to one, to offsets inside them.
   for (const Tiling tiling : {Tiling::macro, Tiling::micro, Tiling::both, Tiling::byteMicro, Tiling::byteBoth}) {
     const Layout layout{tiling, 512};
     std::vector<int> seen(512 * 64);
@@ -59,7 +59,7 @@ TEST_F(BlitTest, FillsARectangleOfTheDefaultSurface) {
   EXPECT_EQ(picture(9, 6), ".........\n.........\n.........\n.........\n...77777.\n.........\n");
 }
 
-TEST_F(BlitTest, CombinesByTheTruthTableUnderThePlaneMask) {
+TEST_F(BlitTest, AppliesRasterOperationAndPlaneMask) {
   for (std::uint32_t code = 0; code < 256; ++code) {
     const std::uint32_t mask = code % 2 ? 0x00FFFF0F : 0xFFFFFFFF, p = 0x0F0FF0F0, s = 0x33CC33CC, d = 0x5A5AA55A;
     pixel(0, 0) = s;
@@ -72,7 +72,7 @@ TEST_F(BlitTest, CombinesByTheTruthTableUnderThePlaneMask) {
   }
 }
 
-TEST_F(BlitTest, CopiesOverItselfInEveryDirectionAndLayout) {
+TEST_F(BlitTest, CopiesOverlappingAreasInEveryDirectionAndLayout) {
   std::mt19937 random(3);
   for (const std::uint32_t tiling : {0u, 1u, 2u, 3u}) {
     for (const auto& [dx, dy] : {std::pair{3, 0}, {-3, 0}, {0, 5}, {2, -7}, {-20, 1}}) {
@@ -93,14 +93,14 @@ TEST_F(BlitTest, CopiesOverItselfInEveryDirectionAndLayout) {
       EXPECT_EQ(at(x + dx, y + dy + height), before[y + dy + height][x + dx]);
     }
   }
-  // By registers, with the last column and row given as the corner.
+  // Started by registers; the corners given are those of the last column and row.
   for (std::uint32_t x = 0; x < 6; ++x) pixel(x, 1) = x + 1;
   run({0x51B, 0x12CC36F0, 0x5B0, 0, 0x50D, 0x00010003, 0x50E, 0x00010005, 0x50F, 0x00010004});
   EXPECT_EQ(pixel(2, 1), 1u);
   EXPECT_EQ(pixel(5, 1), 4u);
 }
 
-TEST_F(BlitTest, KeepsWindowCopiesInsideTheSubmissionsRectangles) {
+TEST_F(BlitTest, ClipsToTheWindowRectanglesOfTheSubmission) {
   const auto corner = [](std::uint32_t x, std::uint32_t y) { return (y + 1440) << 13 | (x + 1440); };
   const Words fill = {0x51B, 0x10F036D8, 0x51F, 7, 0x50E, 0, 0x50F, 0x00050008};
   Words words = {0x10F4, 0xFFFE};
@@ -117,7 +117,7 @@ TEST_F(BlitTest, KeepsWindowCopiesInsideTheSubmissionsRectangles) {
   EXPECT_EQ(picture(6, 3), "..77..\n..77..\n......\n");
 }
 
-TEST_F(BlitTest, DrawsLinesWithoutTheirEndAndRunsDashesOn) {
+TEST_F(BlitTest, DrawsLinesWithoutLastPixelAndContinuesDashes) {
   run({0x51B, 0x10F036D0, 0x51F, 1, 0x580, 0, 0x581, 0x00020005, 0x51F, 2, 0x581, 0x00020008});
   EXPECT_EQ(picture(9, 4), "11.......\n..11.....\n....1222.\n.........\n");
   std::fill(video.begin(), video.end(), std::byte{0});
@@ -127,8 +127,8 @@ TEST_F(BlitTest, DrawsLinesWithoutTheirEndAndRunsDashesOn) {
   EXPECT_EQ(picture(9, 1), "252252555\n");
 }
 
-TEST_F(BlitTest, TakesHostDataOfAnyWidth) {
-  // Bytes to a buffer: 8-bit pixels, three of them in each of two rows, all in two dwords.
+TEST_F(BlitTest, UploadsHostDataOfAnyWidth) {
+  // Byte copy to a buffer: 8-bit pixels, three in each of two rows, packed in two dwords.
   run({0x51B, 0x54CC32FF, 0x501, 1024, 0x502, 1024, 0x5C0, 0,          0x590,      0,          0x591,     1024,
        0x592, 0,          0x593, 2,    0x50E, 5,    0x50F, 0x00020003, 0x000185F0, 0x04030201, 0xFFFF0605});
   const std::byte* row = &video[1024 + 5];
@@ -142,7 +142,7 @@ TEST_F(BlitTest, TakesHostDataOfAnyWidth) {
 TEST_F(BlitTest, PaintsPatternsPalettesAndTransparentCopies) {
   run({0x51B, 0x10F04610, 0x51F, 3, 0x520, 0x00000205, 0x521, 0, 0x51D, 0, 0x50E, 0x00010001, 0x50F, 0x0002000A});
   EXPECT_EQ(picture(11, 3), "...........\n.3.3.....3.\n..3.......3\n");
-  // Index 2 of the palette through a copy, as the entry itself and widened.
+  // Index 2 of the palette through a copy, first as the 5-6-5 entry itself and then converted to 32 bits.
   Words words = {0xC1002C00, 2, 0, 0, 0xF81F};
   words.resize(258);
   run(words);
@@ -151,7 +151,7 @@ TEST_F(BlitTest, PaintsPatternsPalettesAndTransparentCopies) {
   EXPECT_EQ(pixel(0, 0), 0xF81Fu);
   run({0xC0059B00, 0x5ACC16F3, surface | 8, surface, 0, 0, 1 << 16 | 1});
   EXPECT_EQ(pixel(0, 0), 0xFFFF00FFu);
-  // Pixels of the reference colour stay behind.
+  // Source pixels of the reference colour are not copied.
   for (std::uint32_t x = 0; x < 4; ++x) pixel(x, 0) = x % 2 ? 0xAA000008 : 4, pixel(x, 5) = 1;
   run({0x51B, 0x02CC36F0, 0x570, 0x01000004, 0x571, 8, 0x573, 0x00FFFFFF, 0x50D, 0, 0x50E, 0x00050000, 0x50F,
        0x00010004});

@@ -61,7 +61,7 @@ Rectangle around(const std::vector<Rectangle>& parts) {
   return all;
 }
 
-// Destination surface, raster operation and plane mask for what lies inside `area`. False: refused.
+// Prepares destination surface, raster operation and plane mask for drawing inside `area`. False: refused.
 bool preparePainter(Chip& chip, Control control, const Rectangle& area, Painter& painter) {
   const SurfaceWord surface = surfaceOf(chip, control.ownTarget(), false);
   painter.target.pixelBytes = control.pixelBytes();
@@ -76,7 +76,7 @@ bool preparePainter(Chip& chip, Control control, const Rectangle& area, Painter&
   return false;
 }
 
-// A 5, 6, 5 colour as a pixel of another type.
+// Converts a 5-6-5 colour to a pixel of the given type.
 std::uint32_t paletteColour(std::uint16_t entry, std::uint32_t pixelType) {
   const std::uint32_t red = entry >> 11, green = entry >> 5 & 63, blue = entry & 31;
   switch (pixelType) {
@@ -90,10 +90,10 @@ std::uint32_t paletteColour(std::uint16_t entry, std::uint32_t pixelType) {
   }
 }
 
-// The source of a rectangle: a surface, or the data that the host sent.
+// The source of a rectangle: a surface, or data from the host.
 struct Source {
   BlitSurface surface;
-  std::int32_t offsetX = 0, offsetY = 0;  // from a destination pixel to its source
+  std::int32_t offsetX = 0, offsetY = 0;  // added to destination coordinates
   bool any = false;
 };
 
@@ -108,13 +108,13 @@ struct Pattern {
   }
 };
 
-// Where the source has to be read before anything is written.
+// Whether the two overlap in memory, so that the source has to be read before anything is written.
 bool sharesBytes(const BlitSurface& source, const BlitSurface& target) {
   const std::uint64_t from = source.address + source.first, to = target.address + target.first;
   return from < to + target.view.size() && to < from + source.view.size();
 }
 
-// The drawing of one rectangle: what its runs of pixels have in common.
+// State that all runs of pixels of one rectangle share.
 class RectangleDrawing {
  public:
   RectangleDrawing(Chip& chip, Control control) : chip(chip), control(control) {}
@@ -136,7 +136,7 @@ class RectangleDrawing {
     return true;
   }
 
-  // Rows of a surface whose pitch is shorter than they are lie over each other and have an order.
+  // False: the pitch is shorter than a row, so rows overlap and have to be drawn in order.
   bool rowsApart(const Rectangle& area) const {
     return painter.target.layout.tiling != Tiling::linear ||
            painter.target.layout.pitch >= (area.right - area.left) * control.pixelBytes();
@@ -196,7 +196,7 @@ class RectangleDrawing {
     return true;
   }
 
-  // Whatever the direction, a copy over itself comes out as if the whole source had been read first.
+  // A copy within overlapping memory gives the same result in every direction: the whole source is read first.
   void copySource(const Rectangle& area, const Rectangle& from) {
     const std::uint32_t rowBytes = (area.right - area.left) * source.surface.pixelBytes;
     copied.resize(std::size_t{rowBytes} * (area.bottom - area.top));
@@ -232,7 +232,7 @@ class RectangleDrawing {
       source.surface.read(sourceX, sourceY, read.data(), pixels);
   }
 
-  // Source pixels of the compared colour leave the target as it is.
+  // Marks the source pixels that match the compared colour: these are not written.
   void keepMatching(const PixelRow& read, std::uint32_t pixels, bool* keep) const {
     const unsigned size = source.surface.pixelBytes;
     for (std::uint32_t i = 0; i < pixels; ++i) {
@@ -250,7 +250,7 @@ class RectangleDrawing {
     }
   }
 
-  // `keep`: gets the pixels where the pattern is clear; null: these have the background colour.
+  // `keep`: set for pixels whose pattern bit is 0; null: those get the background colour.
   template <class Pixel>
   void drawPattern(std::int32_t x, std::int32_t y, std::uint32_t pixels, PixelRow& drawn, bool* keep) const {
     const auto foreground = static_cast<Pixel>(pattern.foreground), background = static_cast<Pixel>(pattern.background);
@@ -267,9 +267,9 @@ class RectangleDrawing {
   Painter painter;
   Source source;
   std::vector<std::byte> copied;
-  const std::byte* linear = nullptr;  // the source's pixels in rows; null: they are read from its surface
+  const std::byte* linear = nullptr;  // source pixels in linear rows; null: read from `source.surface`
   Pattern pattern;
-  PixelRow colour;  // of a solid pattern
+  PixelRow colour;  // the foreground colour, for solid patterns
   bool compares = false;
   std::uint32_t comparedBits = 0, comparedColour = 0;
 };
@@ -308,17 +308,17 @@ void drawRectangle(Chip& chip, Control control, Corner sourceCorner, Corner corn
 
 // ---- host data
 
-// A new operation ends an upload that still waits for data; only a fault in the stream leaves one.
+// A new operation ends an upload that is still incomplete, which only happens when the stream is faulty.
 void endUpload(Chip& chip) {
   BlitState::Upload& upload = chip.blit->upload;
   if (!upload.open) return;
   upload.open = false;
-  chip.note("fewer host data than the rectangle takes", static_cast<std::uint32_t>(upload.data.size()));
+  chip.note("less host data than the rectangle needs", static_cast<std::uint32_t>(upload.data.size()));
 }
 
 void takeHostData(Chip& chip, std::span<const std::uint32_t> words) {
   BlitState::Upload& upload = chip.blit->upload;
-  // What the last dword holds beyond the rectangle is dropped; whole dwords beyond it are a fault in the stream.
+  // Padding in the last dword is dropped; whole dwords beyond the rectangle are a fault in the stream.
   const std::size_t wanted = upload.open ? (upload.bytes - upload.data.size() + 3) / 4 : 0;
   const auto* bytes = reinterpret_cast<const std::byte*>(words.data());
   const std::size_t taken = std::min(words.size(), wanted);
@@ -328,12 +328,12 @@ void takeHostData(Chip& chip, std::span<const std::uint32_t> words) {
     const Control control(chip.registers.read(blit::control));
     drawRectangle(chip, control, upload.corner, upload.corner, upload.width, upload.height, &upload);
   }
-  if (taken < words.size()) chip.note("host data that no rectangle takes", blit::hostData);
+  if (taken < words.size()) chip.note("host data without a rectangle", blit::hostData);
 }
 
 void takeHostWord(Chip& chip, std::uint32_t, std::uint32_t value) { takeHostData(chip, {&value, 1}); }
 
-// ---- starts
+// ---- registers that start an operation
 
 void startRectangle(Chip& chip, std::uint32_t width, std::uint32_t height) {
   endUpload(chip);
@@ -351,7 +351,7 @@ void startRectangle(Chip& chip, std::uint32_t width, std::uint32_t height) {
     return;
   }
   if (control.fromMemory()) {
-    // The corners given are those where the copy begins.
+    // The registers give the corners at which the copy starts, which depend on its direction.
     const std::uint32_t direction = chip.registers.read(blit::direction);
     const std::int32_t left = direction & 1 ? 0 : static_cast<std::int32_t>(width) - 1;
     const std::int32_t up = direction & 2 ? 0 : static_cast<std::int32_t>(height) - 1;
@@ -413,7 +413,7 @@ void drawLine(Chip& chip, std::uint32_t, std::uint32_t endWord) {
   }
 }
 
-// ---- registers that are a second view of others
+// ---- registers that alias others
 
 void setSourceWord(Chip& chip, std::uint32_t, std::uint32_t value) {
   const SurfaceWord surface(value);
@@ -466,7 +466,7 @@ void fillPacket(Chip& chip, std::span<const std::uint32_t> payload) {
   chip.setRegister(blit::control, payload[0]);
   chip.setRegister(blit::targetWord, payload[1]);
   chip.setRegister(blit::foreground, payload[2]);
-  // Key colours are painted with it, whatever plane mask other operations left behind.
+  // The plane mask that earlier operations left does not apply: colour keys are painted with this packet.
   constexpr std::uint32_t allPlanes = 1u << 30;
   drawRectangle(chip, Control(payload[0] | allPlanes), Corner(0), Corner(swapHalves(payload[3])), payload[4] >> 16,
                 payload[4] & 0xFFFF, nullptr);

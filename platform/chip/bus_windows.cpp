@@ -1,5 +1,5 @@
-// Spaces behind an index and a data register: the whole aperture and video memory, the clocks, the memory controller,
-// the bridges and the bus interface with its page table.
+// Address spaces behind pairs of index and data registers: the whole aperture and video memory, the clocks, the memory
+// controller, the bridges and the bus interface with its page table.
 #include "platform/chip/bus_windows.h"
 
 #include <cstring>
@@ -23,7 +23,7 @@ enum : std::uint32_t {
   regMemoryData = 0x1FC,
 };
 
-// An index write fetches the value into the data register, so that it is there however the data are read.
+// A write to an index register loads the data register, because programs can read that without the chip's notice.
 
 void selectAny(Chip& chip, std::uint32_t, std::uint32_t index) {
   std::uint32_t value = 0;
@@ -59,7 +59,8 @@ void writeClock(Chip& chip, std::uint32_t, std::uint32_t value) {
 }
 
 void selectMemoryController(Chip& chip, std::uint32_t, std::uint32_t index) {
-  // Register 0x75 names the address bits of the memory banks; as 0 they are not distinct, and surfaces stay plain.
+  // Register 0x75 holds which address bits select the memory bank. It reads as 0: these are not distinct then, and the
+  // drivers keep to the plain surface layouts.
   chip.registers.store(regMemoryData, chip.windows->memoryController[index & 0xFF]);
 }
 
@@ -78,7 +79,7 @@ void writeNorthBridge(Chip& chip, std::uint32_t, std::uint32_t value) {
   chip.windows->northBridge[chip.registers.read(regNorthBridgeIndex) & 0xFF] = value;
 }
 
-// AGP chips have two plain registers there.
+// On AGP chips these are two ordinary registers.
 void selectBusInterface(Chip& chip, std::uint32_t, std::uint32_t index) {
   if (chip.pciExpress) chip.registers.store(regBusData, chip.windows->busInterface[index & 0xFF]);
 }

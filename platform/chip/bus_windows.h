@@ -1,4 +1,4 @@
-// The registers that lie behind index and data registers.
+// Registers that are accessed through a pair of index and data registers.
 #pragma once
 
 #include <array>

@@ -1,4 +1,4 @@
-// What lies behind index and data registers, the addresses that the page table makes, and the picture on the screen.
+// Index and data registers, the page table, and scan-out.
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -9,7 +9,7 @@
 namespace chip {
 namespace {
 
-TEST(BusWindows, ReachTheirSpaces) {
+TEST(BusWindows, AccessRegistersByIndexAndData) {
   std::vector<std::byte> video(1 << 20);
   Chip chip({.videoMemory = video});
   chip.writeRegister(0x00, 0x80000010);
@@ -17,7 +17,7 @@ TEST(BusWindows, ReachTheirSpaces) {
   EXPECT_EQ(std::to_integer<int>(video[0x13]), 0x12);
   chip.writeRegister(0x00, 0xF8);
   EXPECT_EQ(chip.readRegister(0x04), 1u << 20);
-  // Clocks and memory controller take data only with their write bits set.
+  // Clocks and memory controller accept data only if the index was written with the write bit.
   const struct { std::uint32_t index, data, writable; } guarded[] = {{0x08, 0x0C, 0x80}, {0x1F8, 0x1FC, 0x100}};
   for (const auto& row : guarded) {
     chip.writeRegister(row.index, 5 | row.writable);
@@ -30,12 +30,12 @@ TEST(BusWindows, ReachTheirSpaces) {
   }
 }
 
-TEST(BusWindows, ThePageTableScattersAddresses) {
+TEST(BusWindows, PageTableMapsScatteredPages) {
   constexpr std::uint32_t videoAt = 0xD0000000, window = 0x10000000, pages = 0x40000000;
   std::vector<std::byte> video(1 << 20), system(16 * 4096);
   Chip chip({.deviceId = 0x5B60, .videoMemory = video, .videoAddress = videoAt});
   chip.attachMemory(pages, system);
-  // Three pages, in no order, with a hole behind them; the table fills the end of video memory.
+  // Three pages out of order, followed by an unmapped one. The table takes the last 64 KiB of video memory.
   const std::uint32_t entries[] = {pages + 5 * 4096, pages + 6 * 4096, pages + 2 * 4096, 0};
   const std::uint32_t table = (1 << 20) - 65536;
   std::memcpy(&video[table], entries, sizeof entries);
@@ -72,7 +72,7 @@ TEST(ScanOut, ReadsTheVisiblePartOfTheFrameBuffer) {
   ASSERT_EQ(picture.pixels.size(), 16u * 8);
   EXPECT_EQ(picture.pixels[3 * 16 + 5], 0xFF00FFu);
   EXPECT_EQ(std::count(picture.pixels.begin(), picture.pixels.end(), 0u), 127);
-  // Outside of memory there is no picture.
+  // No picture if the frame buffer reaches outside of memory.
   chip.writeRegister(0x224, 0xFFFF0);
   EXPECT_TRUE(scanOut(chip.registers, chip.memory, 0).pixels.empty());
 }

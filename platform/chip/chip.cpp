@@ -97,14 +97,14 @@ Chip::Chip(const ChipSetup& setup)
 void Chip::reset() {
   const Pause pause(*this);
   if (pixel) finishDrawing();
-  // In place: the chip may be in the middle of its ring.
+  // Changed in place, as the chip's thread can be in the middle of its ring.
   second = {};
   *command = std::move(*makeCommandState());
   *windows = {};
   *blit = std::move(*makeBlitState());
   *vertex = std::move(*makeVertexState());
   for (std::uint32_t address = 0; address < apertureSize; address += 4) registers.store(address, 0);
-  // A chip that its BIOS has posted: the display driver skips the long bring-up then.
+  // The values that the BIOS leaves, so that the display driver skips the full initialisation.
   const auto size = static_cast<std::uint32_t>(memory.videoMemory().size());
   const std::uint32_t last = videoAddress + (size ? size - 1 : 0);
   const struct {
@@ -138,7 +138,7 @@ Chip::Pause::Pause(Chip& chip) {
 
 std::uint32_t Chip::readRegister(std::uint32_t address) {
   if (address >= apertureSize) return 0;
-  // A new write index keeps the chip busy, though its thread may not have seen it yet.
+  // A new write index means busy, even if the thread has not seen it yet.
   if (address == regEngineStatus && ringWaits(*this)) {
     doorbell();
     return engineBusy | freeEntries;
@@ -156,7 +156,8 @@ void Chip::writeRegister(std::uint32_t address, std::uint32_t value) {
 }
 
 void Chip::takeWriteIndex(std::uint32_t value) {
-  // A ring that is full up to its end and wraps to the place where the chip still reads would look empty.
+  // If the write index wrapped to the position where the chip still reads, the full ring would look empty. So the ring
+  // is executed first.
   while (value == registers.read(regRingReadIndex) && ringWaits(*this)) {
     if (thread.joinable()) {
       doorbell();
@@ -191,7 +192,7 @@ bool Chip::idle() {
 void Chip::runRing() {
   std::unique_lock hold(running);
   do {
-    // Busy before the read index moves: programs look at the index first and at this afterwards.
+    // Busy before the read index moves: programs check the index first and the status afterwards.
     registers.store(regEngineStatus, engineBusy | freeEntries);
     registers.store(regCommandStatus, commandBusy);
     chip::runRing(*this, [&] {
@@ -230,8 +231,9 @@ void Chip::stop() {
 
 void Chip::doorbell() { bell->ring(); }
 
-// Programs that map the registers store into them without our notice, and then wait for what a store brings about: the
-// copies of the time stamps, the end of an I2C transfer (there is no device on the bus). Whether there were such stores.
+// Programs that map the registers store into them without the chip's notice and then wait for the effect: copies of the
+// fence values in memory, or the end of an I2C transfer (the bus has no device). Returns whether there were such
+// stores.
 bool Chip::noticeStores() {
   constexpr std::uint32_t regTransfer = 0x90, transferRuns = 1 << 12, noAnswer = 1 << 1;
   const bool stamps = stampsChanged(*this);
@@ -247,8 +249,8 @@ bool Chip::noticeStores() {
 
 void Chip::threadMain() {
   using Clock = std::chrono::steady_clock;
-  // Nothing tells the chip of a plain store to the write index, and the bell rings before it: so look often for a while
-  // and afterwards at a slow beat, which is slower still when nothing has come for long.
+  // The bell rings before a program stores the write index, and the store itself goes unnoticed. So the thread polls
+  // fast for a while, then at a slow interval, and slower still when it has been idle for long.
   constexpr auto patience = std::chrono::microseconds(50), longPatience = std::chrono::microseconds(20'000);
   constexpr timespec beat = {0, 1'000'000}, slowBeat = {0, 10'000'000};
   auto lastWork = Clock::now();

@@ -1,5 +1,5 @@
-// The machine's graphics chip as a library. A device process or a test hands it memory, writes registers and rings the
-// doorbell; the chip runs its command ring on a thread of its own, or when told to.
+// A model of the graphics chip, as a library. The device process or a test provides the memory, writes registers and
+// rings the doorbell. The chip runs its command ring on its own thread or, without that, inside the register write.
 #pragma once
 
 #include <atomic>
@@ -25,15 +25,15 @@ namespace chip {
 enum class Generation { tavik, ferron, quisk };
 
 struct ChipSetup {
-  std::uint16_t deviceId = 0x4E44;   // decides the generation and the bus
-  std::span<std::byte> registers;    // 64 KiB; null: the chip's own
+  std::uint16_t deviceId = 0x4E44;   // determines generation and bus
+  std::span<std::byte> registers;    // 64 KiB; empty: allocated by the chip
   std::span<std::byte> videoMemory;  // a multiple of 1 MiB
   std::uint32_t videoAddress = 0;    // its GPU address after power-on, a multiple of 64 KiB
-  unsigned threads = 0;              // 0: as many as there are cores
-  Bell* bell = nullptr;              // shared with programs; null: the chip's own
+  unsigned threads = 0;              // 0: one for each core
+  Bell* bell = nullptr;              // shared with programs; null: not shared
 };
 
-bool isKnown(std::uint16_t deviceId);  // false: no Chip can be made of it
+bool isKnown(std::uint16_t deviceId);  // false: the constructor of Chip throws
 
 struct CommandState;  // command_state.h
 struct WindowState;   // bus_windows.h
@@ -47,30 +47,31 @@ class Chip {
   ~Chip();
   Chip(const Chip&) = delete;
 
-  // As the processor sees the aperture: a write takes effect at once. Programs that store into shared registers
-  // directly are noticed by doorbell, or by the thread's own look at the write index.
+  // Register access by the CPU; a write takes effect at once. Programs can also store into shared registers directly,
+  // which the chip notices only after a doorbell or when its thread polls.
   std::uint32_t readRegister(std::uint32_t address);
   void writeRegister(std::uint32_t address, std::uint32_t value);
 
-  // All registers have their power-on values, and the ring is off.
+  // Sets all registers as the BIOS leaves them. The ring is off.
   void reset();
 
-  // System memory that the chip may reach, at a bus address. Waits until the chip is between two packets.
+  // Makes system memory accessible to the chip at a bus address. Both wait until the chip is between two packets.
   void attachMemory(std::uint32_t busAddress, std::span<std::byte> bytes);
   void detachMemory(std::uint32_t busAddress);
 
-  // The chip's own thread takes over the ring. Until then a write of the write index returns when all is executed.
+  // Starts the chip's thread, which then runs the ring. Without it, a write of the write index returns when all is
+  // executed.
   void start();
-  void stop();      // ends the thread, after the ring packet at hand
+  void stop();      // ends the thread, after all that is queued in the ring
   void doorbell();  // the write index has changed, or is about to
-  // Executes words as a buffer that the ring started, without a ring. True when nothing was refused.
+  // Executes dwords like an indirect buffer that the ring has started. True: nothing was refused.
   bool execute(std::span<const std::uint32_t> words);
 
-  // For the units, on the chip's thread.
-  void setRegister(std::uint32_t address, std::uint32_t value);  // with the register's effect
-  void refuse(std::string reason, std::uint32_t where);          // reports and ends the buffer behind this packet
-  void note(std::string reason, std::uint32_t where);            // reports and goes on
-  void finishDrawing();                                          // all pixels are in memory
+  // Called by the units while a packet or a register write is executed.
+  void setRegister(std::uint32_t address, std::uint32_t value);  // and runs the register's handler
+  void refuse(std::string reason, std::uint32_t where);          // reports, and skips the rest of the buffer
+  void note(std::string reason, std::uint32_t where);            // reports and continues
+  void finishDrawing();                                          // completes pending draws and their fences
 
   const std::uint16_t deviceId;
   const Generation generation;
@@ -86,7 +87,7 @@ class Chip {
   Reports reports;
   const Decoder& decoder;
 
-  // The pixel half's place; a test of the geometry half puts its own there.
+  // Passes batches to the pixel half; tests of the geometry half replace it.
   std::function<void(BatchPointer)> drawPrimitives;
 
   SecondChip second;
@@ -97,7 +98,7 @@ class Chip {
   std::shared_ptr<PixelState> pixel;
 
  private:
-  // Keeps the chip between two packets while it lives.
+  // Holds the chip between two packets while it lives.
   class Pause {
    public:
     explicit Pause(Chip& chip);
@@ -108,14 +109,14 @@ class Chip {
   void runRing();
   void threadMain();
   void takeWriteIndex(std::uint32_t value);
-  bool idle();  // and then says so in the status registers
+  bool idle();  // true: the ring is empty, and the status registers now say so
   bool noticeStores();
 
   const std::uint32_t videoAddress;
   std::thread thread;
   std::mutex running;  // held while packets execute
   std::atomic<int> pausing{0};
-  std::mutex status;  // the write index and the busy bits change together
+  std::mutex status;  // guards the write index and the busy bits, which change together
   Bell ownBell, *const bell;
   std::atomic<bool> ending{false};
 };

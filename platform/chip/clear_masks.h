@@ -1,4 +1,4 @@
-// The small memory that remembers which depth tiles are cleared, so that a clear need not touch the buffer.
+// The chip's memory for the fast-clear flags of depth tiles: a clear sets flags instead of writing to the buffer.
 #pragma once
 
 #include <cstdint>
@@ -10,14 +10,15 @@ class ClearMasks {
  public:
   static constexpr std::uint32_t unitsATile = 16, units = 1u << 22;
 
-  // False: the stretch does not fit the memory.
+  // False: the range exceeds this memory.
   bool fill(std::uint64_t start, std::uint64_t count, bool cleared) {
     if (start + count > units) return false;
     if (tiles.empty()) tiles.resize(units / unitsATile);
     for (std::uint64_t unit = start; unit < start + count; unit += unitsATile) tiles[unit / unitsATile] = cleared;
     return true;
   }
-  // The flag of a tile of 16 by 16 pixels; null where nothing was ever cleared. Four pipes share groups of four tiles.
+  // The flag of the tile of 16 by 16 pixels at (x, y), 1: cleared. Null: nothing was ever cleared, or the tile is
+  // outside this memory. With four pipes the flags of 2 by 2 tiles are adjacent.
   std::uint8_t* tile(std::uint32_t position, std::uint32_t pitch, bool fourPipes, std::uint32_t x, std::uint32_t y) {
     std::uint64_t index;
     if (fourPipes)

@@ -1,4 +1,4 @@
-// Cuts polygons and lines to the view volume and the user planes, before the division by w.
+// Clips polygons and lines to the view volume and the user clip planes, before the division by w.
 #pragma once
 
 #include <deque>
@@ -12,13 +12,14 @@ class Clipper {
  public:
   Clipper(const View& view, unsigned values) : view(view), values(values) {}
 
-  // Replaces the corners by those of what remains; fewer than three: nothing. New vertices live until the next call.
+  // Replaces the corners by those of the clipped polygon; empty: nothing remains. New vertices are valid until the next
+  // call.
   void polygon(std::vector<const Vertex*>& corners);
   // False: nothing remains.
   bool line(const Vertex*& a, const Vertex*& b);
 
  private:
-  // A Vertex with room for all attributes behind it.
+  // A Vertex followed by room for all its attributes.
   struct alignas(16) Whole {
     Vertex vertex;
     float values[mostValues];

@@ -1,4 +1,4 @@
-// Ring, indirect buffers, packets, time stamps and waits.
+// The command processor: ring, indirect buffers, packets, fences and waits.
 #include <algorithm>
 
 #include "abi/blit_registers.h"
@@ -94,14 +94,14 @@ void runPacket(Chip& chip, std::uint32_t header, std::span<const std::uint32_t> 
   }
 }
 
-// The buffer that a packet of the level outside it started.
+// Runs an indirect buffer that a packet of the enclosing level started.
 void runBuffer(Chip& chip, CommandState::Start start) {
   CommandState& command = *chip.command;
   if (start.dwords == 0) return;
   const auto level = static_cast<CommandState::Level>(command.level + 1);
   if (level == CommandState::inner && start.dwords > longestInner)
     return chip.refuse("an inner buffer that is too long", start.dwords);
-  if (start.address % 4 != 0) return chip.refuse("an indirect buffer between two dwords", start.address);
+  if (start.address % 4 != 0) return chip.refuse("an indirect buffer at an unaligned address", start.address);
   if (!chip.memory.reaches(start.address, std::size_t{start.dwords} * 4))
     return chip.refuse("an indirect buffer outside the memory windows", start.address);
   finishBeforeReading(chip, start.address, std::uint64_t{start.dwords} * 4);
@@ -115,7 +115,7 @@ void runBuffer(Chip& chip, CommandState::Start start) {
   command.header = header;
   command.bufferAddress = address;
   command.dword = dword;
-  command.ended = false;  // the level outside goes on behind its packet
+  command.ended = false;  // the enclosing level continues after its packet
 }
 
 // ---- registers
@@ -123,7 +123,8 @@ void runBuffer(Chip& chip, CommandState::Start start) {
 void startOuterBuffer(Chip& chip, std::uint32_t, std::uint32_t dwords) {
   CommandState& command = *chip.command;
   if (command.level == CommandState::processor) return;
-  if (command.level != CommandState::ring) return chip.refuse("a buffer that the ring alone may start", regOuterDwords);
+  if (command.level != CommandState::ring)
+    return chip.refuse("an outer buffer that was not started from the ring", regOuterDwords);
   if (dwords % 2 != 0) chip.note("a buffer with an odd number of dwords", dwords);
   command.start = {true, chip.registers.read(regOuterAddress), dwords};
 }
@@ -136,12 +137,12 @@ void startInnerBuffer(Chip& chip, std::uint32_t, std::uint32_t dwords) {
   command.start = {true, chip.registers.read(regInnerAddress), dwords};
 }
 
-// The index belongs to the chip.
+// Only the chip changes the read index, so a write is undone.
 void keepReadIndex(Chip& chip, std::uint32_t, std::uint32_t) {
   chip.registers.store(regReadIndex, chip.command->readIndex);
 }
 
-// What was queued before a stop is not to start by itself afterwards.
+// Packets that were queued when the ring was stopped must not run when it is switched on again.
 void switchCommandMode(Chip& chip, std::uint32_t, std::uint32_t) {
   chip.command->takenWriteIndex = chip.registers.read(regWriteIndex);
 }
@@ -162,9 +163,9 @@ void transfer(Chip& chip, std::uint32_t address, std::uint32_t value) {
   chip.registers.store(address, value & runs ? (value & ~(runs | results)) | noAnswer : value & ~results);
 }
 
-// Programs see what was drawn only after a stamp or at the end of the ring, and the chip's units finish pending draws
-// before they read memory. So the draws of several buffers can be done in one go, as long as more of them wait. But
-// programs run only a few frames ahead: if their stamps wait for longer, the ring runs dry before a program goes on.
+// Programs rely on drawn pixels only after a fence or at the end of the ring, and the chip's units finish pending draws
+// before they read memory. So a cache flush or a wait need not draw, and the draws of several buffers are done
+// together. But programs run only a few frames ahead: if fences were held for longer, the ring would run empty.
 void settleDrawing(Chip& chip) {
   constexpr std::chrono::milliseconds patience(2);
   const CommandState& command = *chip.command;
@@ -181,7 +182,7 @@ void writeBackBlitCache(Chip& chip, std::uint32_t address, std::uint32_t value) 
 }
 
 void writeHostPath(Chip& chip, std::uint32_t address, std::uint32_t value) {
-  chip.registers.store(address, value & ~(1u << 27));  // drops the read buffer, and reads as 0
+  chip.registers.store(address, value & ~(1u << 27));  // this bit drops the read buffer, and reads as 0
 }
 
 bool& semaphoreOf(Chip& chip) { return chip.second.writes ? chip.second.semaphore : chip.command->semaphore; }
@@ -202,11 +203,11 @@ void skip(Chip&, std::span<const std::uint32_t>) {}
 
 void waitForAll(Chip& chip, std::span<const std::uint32_t>) { settleDrawing(chip); }
 
-// The registers that both have anyway take the value for both.
+// Writes registers of one chip of a pair. Only those of SecondChip::hasOwn can differ; all others are written for both.
 void forOneChip(Chip& chip, std::span<const std::uint32_t> payload, bool second) {
   const std::uint32_t header = payload[0];
   if (header >> 30 != 0 || payloadLength(header) != payload.size() - 1)
-    return chip.refuse("something other than one register packet for one chip of a pair", header);
+    return chip.refuse("a packet for one chip of a pair that is not a single register packet", header);
   std::uint32_t address = (header & 0x7FFF) * 4;
   if (!SecondChip::hasOwn(address)) {
     chip.second.writes = second;
@@ -244,7 +245,7 @@ bool runBuffer(Chip& chip, CommandState::Level level, std::span<const std::uint3
     command.dword = static_cast<std::uint32_t>(cursor++);
     if (header >> 30 == 2 && header == filler) continue;
     if (header >> 30 == 1 || header >> 30 == 2) {
-      chip.refuse("a header of no known type", header);
+      chip.refuse("a header of an unknown type", header);
       break;
     }
     const std::uint32_t length = payloadLength(header);
@@ -275,7 +276,7 @@ void runRing(Chip& chip, const std::function<void()>& between) {
     command.readIndex = index;
     if (!(chip.registers.read(regRingControl) & noReadIndexWriteBack) &&
         !chip.memory.publish(chip.registers.read(regReadIndexAddress), index))
-      chip.note("a read index that goes outside the memory windows", chip.registers.read(regReadIndexAddress));
+      chip.note("a read index written outside the memory windows", chip.registers.read(regReadIndexAddress));
     chip.registers.store(regReadIndex, index);
   };
   command.level = CommandState::ring;
@@ -286,7 +287,7 @@ void runRing(Chip& chip, const std::function<void()>& between) {
     command.bufferAddress = base;
     command.ended = false;
     if (end >= size) {
-      // Its writer waits until the read index is the same, so the register has to come back into the ring as well.
+      // The program waits until the read index equals it, so the register has to be brought back into the ring as well.
       chip.refuse("a write index outside the ring", end);
       end &= size - 1;
       chip.registers.store(regWriteIndex, end);
@@ -312,7 +313,7 @@ void runRing(Chip& chip, const std::function<void()>& between) {
         std::vector<std::uint32_t>& payload = command.copies[CommandState::ring];
         if (payload.size() < length) payload.resize(length);
         if (header >> 30 == 1 || header >> 30 == 2) {
-          chip.refuse("a header of no known type", header);
+          chip.refuse("a header of an unknown type", header);
         } else if (length >= behind) {
           chip.refuse("a packet that ends outside the ring's written part", header);
         } else if (!chip.memory.read(base + index * 4 + 4, payload.data(), std::size_t{length} * 4)) {
@@ -337,7 +338,7 @@ void writeBackScratch(Chip& chip) {
   const std::uint32_t address = chip.registers.read(regScratchAddress);
   for (unsigned i = 0; i < 6; ++i) {
     if (wanted >> i & 1 && !chip.memory.publish(address + 4 * i, chip.registers.read(regScratch + 4 * i)))
-      return chip.note("a time stamp that goes outside the memory windows", address + 4 * i);
+      return chip.note("a fence written outside the memory windows", address + 4 * i);
   }
 }
 

@@ -1,4 +1,4 @@
-// The command processor's own state. Its registers lie in the aperture.
+// State of the command processor that is not in registers.
 #pragma once
 
 #include <array>
@@ -11,32 +11,33 @@
 namespace chip {
 
 struct CommandState {
-  // Where the packet at hand comes from: the processor's own register writes, the ring, a buffer that the ring started,
-  // a buffer that such a buffer started.
+  // Source of the current packet: register writes by the CPU, the ring, an indirect buffer that the ring started
+  // (outer), or one that an outer buffer started (inner).
   enum Level { processor, ring, outer, inner } level = processor;
-  // The packet at hand, for reports.
+  // The current packet, for reports.
   std::uint32_t header = 0, bufferAddress = 0, dword = 0;
-  bool ended = false;  // its buffer goes no further
+  bool ended = false;  // the rest of its buffer is skipped
 
   struct Start {
     bool pending = false;
     std::uint32_t address = 0, dwords = 0;
-  } start;                      // takes effect behind the packet that wrote it
-  unsigned scratchWritten = 0;  // bit for each register whose copy is due
+  } start;                      // an indirect buffer to run after the current packet
+  unsigned scratchWritten = 0;  // a bit for each register to copy to memory
   std::array<std::uint32_t, 6> scratchKnown{};
-  // Stamps tell that what was drawn before them is in memory, so they wait for it.
+  // Fence values written by packets. They tell programs that earlier draws are in memory, so they are held until that
+  // is true.
   struct Stamp {
     std::uint32_t address, value;
   };
   std::vector<Stamp> heldStamps;
-  std::chrono::steady_clock::time_point heldSince;  // the first of them
+  std::chrono::steady_clock::time_point heldSince;  // when the first of them was written
   bool semaphore = false;
-  // The buffer that the ring started has set a 2D clip rectangle of its own.
+  // The outer buffer has set its own 2D clip rectangle.
   bool ownClip = false;
 
   std::uint32_t readIndex = 0;
-  std::uint32_t takenWriteIndex = 0;                 // writing it again starts nothing
-  std::array<std::vector<std::uint32_t>, 4> copies;  // by level: programs cannot change a packet under way
+  std::uint32_t takenWriteIndex = 0;                 // executed up to here; the same index again starts nothing
+  std::array<std::vector<std::uint32_t>, 4> copies;  // by level; programs cannot change packets that are being executed
 };
 
 // Executes the ring up to its write index. `between` is called between two packets.
@@ -44,11 +45,11 @@ void runRing(Chip& chip, const std::function<void()>& between);
 bool ringWaits(const Chip& chip);
 // True when nothing in it was refused.
 bool runBuffer(Chip& chip, CommandState::Level level, std::span<const std::uint32_t> words, std::uint32_t address);
-// What follows a packet or a write of the processor: copies of the scratch registers in memory.
+// Copies scratch registers that were written to memory. Called after each packet and each register write of the CPU.
 void writeBackScratch(Chip& chip);
-// The drawing that stamps waited for is done.
+// Writes the held fence values. All that was drawn before them must be in memory.
 void releaseStamps(Chip& chip);
-// A scratch register was stored to without our notice; the next writeBackScratch copies it.
+// Whether scratch registers have to be copied, also those that programs stored into directly.
 bool stampsChanged(Chip& chip);
 
 }  // namespace chip

@@ -1,4 +1,4 @@
-// The ring, its buffers, the stamps, and the refusal of what no chip would understand.
+// The ring, indirect buffers, fences, and the refusal of invalid packets.
 #include <gtest/gtest.h>
 
 #include <chrono>
@@ -41,7 +41,7 @@ struct RingTest : testing::Test {
   std::uint32_t write = 0;
 };
 
-TEST_F(RingTest, RunsBuffersOfBothLevelsInOrderAndWritesTheStampsBack) {
+TEST_F(RingTest, ExecutesIndirectBuffersInOrderAndWritesFencesBack) {
   const std::uint32_t inner = store(0x100, {0x0000057C, 3});
   const std::uint32_t outer = store(0, {0x0000057C, 1, 0x000101CC, inner, 2, 0x0000057D, 4, 0x80000000});
   put({0x000101CE, outer, 8, 0x0001057A, 7, 0, 0xC0002600, 0, 0x00010578, 7, 0, 0x80000000});
@@ -56,7 +56,7 @@ TEST_F(RingTest, RunsBuffersOfBothLevelsInOrderAndWritesTheStampsBack) {
   EXPECT_TRUE(chip.reports.take().empty());
 }
 
-TEST_F(RingTest, ExecutesWhatIsQueuedBeforeAWrapThatWouldLookEmpty) {
+TEST_F(RingTest, ExecutesAFullRingBeforeTheWriteIndexWraps) {
   chip.start();
   for (std::uint32_t round = 1; round < 50; ++round) {
     write = 0;
@@ -70,7 +70,7 @@ TEST_F(RingTest, ExecutesWhatIsQueuedBeforeAWrapThatWouldLookEmpty) {
   }
 }
 
-TEST_F(RingTest, NoticesWhatProgramsStoreIntoTheRegistersThemselves) {
+TEST_F(RingTest, NoticesDirectStoresIntoRegisters) {
   chip.start();
   const auto becomes = [&](auto value, std::uint32_t expected) {
     const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(20);
@@ -91,7 +91,7 @@ TEST_F(RingTest, NoticesWhatProgramsStoreIntoTheRegistersThemselves) {
   EXPECT_EQ(inMemory(controlAt)(), 42u);
 }
 
-TEST_F(RingTest, RefusedPacketsEndTheirBufferAndNeverTheChip) {
+TEST_F(RingTest, RefusedPacketsOnlyEndTheirBuffer) {
   const struct {
     const char* name;
     Words words;
@@ -114,7 +114,7 @@ TEST_F(RingTest, RefusedPacketsEndTheirBufferAndNeverTheChip) {
     SCOPED_TRACE(row.name);
     Words words = row.words;
     if (words.size() % 2) words.push_back(0x80000000);
-    if (row.where != 0x0003057C) words.insert(words.end(), {0x0000057C, 99});  // the rest is dropped
+    if (row.where != 0x0003057C) words.insert(words.end(), {0x0000057C, 99});  // must not be executed
     const std::uint32_t buffer = store(0, words);
     put({0x000101CE, buffer, static_cast<std::uint32_t>(words.size()), 0x00000578, ++stamp});
     commit();
@@ -127,7 +127,7 @@ TEST_F(RingTest, RefusedPacketsEndTheirBufferAndNeverTheChip) {
     EXPECT_EQ(reports[0].header, row.words[0]);
     EXPECT_EQ(reports[0].bufferAddress, buffer);
   }
-  // In the ring itself the chip goes on at the write index.
+  // After a refusal in the ring itself, the chip continues at the write index.
   put({0x40000000, 0x00000578, 99});
   commit();
   EXPECT_EQ(chip.readRegister(0x710), write);
@@ -136,7 +136,7 @@ TEST_F(RingTest, RefusedPacketsEndTheirBufferAndNeverTheChip) {
   EXPECT_EQ(chip.readRegister(0x710), chip.readRegister(0x714));
 }
 
-TEST_F(RingTest, NoStreamStopsTheChip) {
+TEST_F(RingTest, RandomPacketsNeverHangTheChip) {
   std::mt19937 random(1);
   const std::uint32_t headers[] = {0x0000057C, 0x000101CC, 0x000101CE, 0x00000000, 0xC0000000, 0x80000000};
   for (int round = 0; round < 300; ++round) {
@@ -145,7 +145,7 @@ TEST_F(RingTest, NoStreamStopsTheChip) {
       word = random() % 3 ? headers[random() % 6] | (random() % 4) << 16 | (random() & 0xFF00) : random();
       if (random() % 4 == 0) word = buffersAt + random() % 0x1000;
     }
-    // The ring's own set-up is written again after the random packets, which may have moved it.
+    // Restores the ring's registers, which the random packets may have changed.
     const std::uint32_t buffer = store(0, words);
     chip.execute(words);
     for (const auto& [address, value] : setup) chip.writeRegister(address, value);

@@ -1,4 +1,4 @@
-// How the components of texels and pixels lie in their words, and their numbers as floats.
+// Bit layout of the components of texels and pixels, and their conversion to and from floats.
 #pragma once
 
 #include <algorithm>
@@ -9,7 +9,7 @@
 namespace chip {
 
 struct Component {
-  enum Kind : std::uint8_t { unsignedPart, signedPart, half, whole };  // the last: a 32-bit float
+  enum Kind : std::uint8_t { unsignedPart, signedPart, half, whole };  // whole: a 32-bit float
   std::uint8_t word, shift, width;
   Kind kind;
 };
@@ -26,7 +26,7 @@ inline float fromHalf(std::uint32_t half) {
 inline std::uint32_t toHalf(float value) {
   const std::uint32_t bits = std::bit_cast<std::uint32_t>(value), sign = bits >> 16 & 0x8000;
   const float magnitude = std::fabs(value);
-  if (!(magnitude < 131008.0f)) return sign | 0x7FFF;  // not a number too: there is none
+  if (!(magnitude < 131008.0f)) return sign | 0x7FFF;  // NaN too: the chip has none
   if (magnitude < 6.103515625e-05f) return sign | static_cast<std::uint32_t>(std::nearbyint(std::ldexp(magnitude, 24)));
   const std::uint32_t rounded = (bits & 0x7FFFFFFF) + 0xFFF + (bits >> 13 & 1);
   return sign | std::min((rounded >> 13) - (112u << 10), 0x7FFFu);

@@ -1,5 +1,5 @@
-// Which unit answers a register and an opcode. Each unit enters its own from its own file, in a function that
-// allUnits (units.h) lists.
+// The handlers of registers and opcodes. Each unit adds its own in a function (units.h) that allUnits in chip.cpp
+// calls.
 #pragma once
 
 #include <array>
@@ -14,22 +14,22 @@ namespace chip {
 
 class Chip;
 
-// Called after the value was stored in the aperture, for writes of the processor and of packets alike.
+// Called after the value was stored in the aperture, for writes by the CPU and by packets.
 using RegisterHandler = void (*)(Chip& chip, std::uint32_t address, std::uint32_t value);
-// For a port that takes many words: a packet's words for this one register, in one call.
+// For data ports: gets all dwords that a packet writes to this one register in one call.
 using PortHandler = void (*)(Chip& chip, std::span<const std::uint32_t> words);
-// The payload is the chip's own copy. Anything wrong in it: chip.refuse(...), and return.
+// The payload is a copy that programs cannot change. If it is invalid, the handler calls chip.refuse and returns.
 using PacketHandler = void (*)(Chip& chip, std::span<const std::uint32_t> payload);
 
 class Decoder {
  public:
   struct Packet {
     PacketHandler handler;
-    std::uint32_t fewest, most;  // payload dwords; others are refused before the handler sees them
+    std::uint32_t fewest, most;  // payload dwords; other lengths are refused before the call
   };
 
   void onWrite(std::uint32_t address, RegisterHandler handler) { onWrite(address, address, handler); }
-  void onWrite(std::uint32_t first, std::uint32_t last, RegisterHandler handler);  // both included
+  void onWrite(std::uint32_t first, std::uint32_t last, RegisterHandler handler);  // both inclusive
   void onPort(std::uint32_t address, PortHandler handler) { ports.push_back({address, handler}); }
   void onPacket(std::uint8_t opcode, std::uint32_t fewest, std::uint32_t most, PacketHandler handler);
 

@@ -1,11 +1,11 @@
-// The stencil and depth tests, on the words of eight samples.
+// Depth and stencil tests for eight samples at a time.
 #pragma once
 
 #include "platform/chip/lanes.h"
 
 namespace chip {
 
-// What a value may be to the stored one, all bits set where it may.
+// A comparison function: for which relations of a value to the stored one the test passes, as masks of all bits.
 struct Relation {
   std::int32_t less = 0, equal = 0, greater = 0;
   bool always() const { return less && equal && greater; }
@@ -16,13 +16,12 @@ LANES_INLINE void compare(const Relation& allowed, const IntLanes& value, const 
       ((value < stored) & allowed.less) | ((value == stored) & allowed.equal) | ((value > stored) & allowed.greater);
 }
 
-// A depth test alone, in a form without branches: after both are turned round, or not, the value must be less than the
-// stored one and so much more.
+// A depth test in a form without branches. It passes if (depth ^ turned) < (stored ^ turned) + more.
 struct DepthOrder {
-  bool decides = false;  // there is no stencil test, and the function is about the order
+  bool decides = false;  // usable: no stencil test, and the function is neither EQUAL nor NOTEQUAL
   bool writes = false;
   std::int32_t turned = 0, more = 0;
-  std::int32_t shift = 0;  // of the depth in its word; a narrow one has fewer bits
+  std::int32_t shift = 0;  // position of the depth in its word; 0: 16-bit depth
 };
 
 struct DepthStencil {
@@ -43,11 +42,11 @@ struct DepthStencil {
 DepthStencil readDepthStencil(std::uint32_t control, std::uint32_t functions, std::uint32_t stencilWord,
                               std::uint32_t format);
 
-// The stencil test of samples that are `alive`, and what the words become by it. Takes those out that fail.
+// Stencil test of the lanes in `alive`: clears those that fail, and updates the stencil values in `stored`.
 void testStencil(const DepthStencil& state, bool back, const IntLanes& passesDepth, IntLanes& alive, IntLanes& stored);
 
-// `alive` has all bits set in the lanes that take part, and keeps those that pass. `depth` has 24 bits; `stored`
-// becomes what the buffer holds afterwards.
+// `alive`: mask of the lanes to test; those that fail are cleared. `depth` has 24 bits. `stored`: words of the buffer,
+// which are updated.
 LANES_INLINE void testDepthStencil(const DepthStencil& state, bool back, const IntLanes& depth, IntLanes& alive,
                                    IntLanes& stored) {
   IntLanes passes = ~IntLanes{};
@@ -58,7 +57,7 @@ LANES_INLINE void testDepthStencil(const DepthStencil& state, bool back, const I
   if (state.write) stored = alive ? (state.narrow ? own : own << 8 | (stored & 255)) : stored;
 }
 
-// The same where the order of depths decides.
+// The same as testDepthStencil, for states whose DepthOrder `decides`.
 LANES_INLINE void testDepth(const DepthOrder& order, const IntLanes& depth, IntLanes& alive, IntLanes& stored) {
   typedef std::uint32_t Unsigned __attribute__((vector_size(4 * laneCount), may_alias));
   const IntLanes own = depth >> (8 - order.shift), word = stored;

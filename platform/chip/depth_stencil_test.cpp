@@ -1,4 +1,4 @@
-// The test of depths alone leaves what the test of depth and stencil does.
+// testDepth gives the same results as testDepthStencil.
 #include "platform/chip/depth_stencil.h"
 
 #include <gtest/gtest.h>
@@ -6,7 +6,7 @@
 namespace chip {
 namespace {
 
-TEST(Depths, AreTestedAloneAsWithTheStencil) {
+TEST(Depths, FastTestGivesTheSameResults) {
   const IntLanes depth = {0, 0x100, 0x100, 0x200, 0x7FFFFF, 0xFFFFFF, 0xFFFFFF, 0x300},
                  there = {0, 0x100, 0x200, 0x100, 0x800000, 0xFFFFFF, 0, 0x300};
   int decided = 0;
@@ -24,7 +24,7 @@ TEST(Depths, AreTestedAloneAsWithTheStencil) {
         EXPECT_EQ(bitsOf(alive[0]), bitsOf(alive[1])) << "function " << function << ", format " << format;
         EXPECT_EQ(bitsOf(stored[0] != stored[1]), 0u) << "function " << function << ", format " << format;
       }
-  EXPECT_EQ(decided, 2 * 2 * 6);  // all functions but those that ask for equal depths, or for others
+  EXPECT_EQ(decided, 2 * 2 * 6);  // all functions except EQUAL and NOTEQUAL
 }
 
 }  // namespace

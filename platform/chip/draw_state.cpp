@@ -90,12 +90,12 @@ Clipping readClipping(const Chip& chip) {
     clip.rects[i] = corners(registers.read(regClipRects + 8 * i), registers.read(regClipRects + 8 * i + 4), bias);
   clip.rule = static_cast<std::uint16_t>(registers.read(regClipRule));
   clip.everywhere = clip.rule == 0xFFFF;
-  // The usual rule is "inside rectangle 0", and that is one more scissor.
+  // The usual rule, "inside rectangle 0", is the same as a second scissor.
   if (clip.rule == 0xAAAA) {
     clip.scissor = common(clip.scissor, clip.rects[0]);
     clip.everywhere = true;
   }
-  // Where nothing shows outside of all rectangles, a pixel lies in one of those that the rule asks about.
+  // If pixels outside of all rectangles are hidden, visible ones are inside one that the rule depends on.
   if (!(clip.rule & 1)) {
     ScreenRect shown = noBounds;
     for (std::uint32_t i = 0; i < 4; ++i) {
@@ -114,7 +114,7 @@ std::array<std::uint32_t, 7> readMapping(const Chip& chip, std::uint32_t first) 
   std::array<std::uint32_t, 7> words{};
   if (chip.generation == Generation::tavik) return words;
   for (std::uint32_t i = 0; i < 7; ++i) words[i] = chip.registers.read(first + 4 * i);
-  // Bit 1: the colour buffer itself is mapped, which comes to the same.
+  // Bit 1: the colour buffer itself is mapped, with the same effect.
   if (words[0] & 3) {
     words[0] |= 1;
   } else {
@@ -144,7 +144,7 @@ Target readColourTarget(const Chip& chip, unsigned t, std::uint8_t samples) {
   std::uint32_t pitch = chip.registers.read(regColourPitch + 4 * t);
   Target target;
   if (address == 0 && (pitch & 0x3FFE) == 0) return target;
-  // Programs describe the format and tiles of buffer 0 alone.
+  // A buffer without a format of its own has the format and tiling of buffer 0.
   if ((pitch & ~0x3FFEu) == 0) pitch |= first & ~0x3FFEu;
   target.pitch = pitch & 0x3FFE;
   target.bytes = readPixelFormat(field(pitch, 21, 4), 0).bytes;
@@ -229,7 +229,7 @@ std::shared_ptr<const FragmentProgram> readProgram(Chip& chip) {
   return program;
 }
 
-// A texture that was a buffer may lie where the processor sees it linear.
+// A texture that was drawn to can be in a surface range, where it is stored in linear rows (surface_ranges.h).
 void placeTexture(const Registers& registers, Texture& texture, PixelMaps& maps) {
   Texture::Level& level = texture.levels[0];
   const SurfacePlace place = placeInMemory(registers, texture.address, level.layout);
@@ -256,7 +256,7 @@ std::string readTextures(Chip& chip, DrawState& state) {
     TextureOrReason read = readTexture(words, pixel.maps);
     if (!read.texture) return read.reason;
     placeTexture(chip.registers, *read.texture, pixel.maps);
-    if (!chip.memory.reaches(read.texture->address, read.texture->size)) return "a texture lies outside of memory";
+    if (!chip.memory.reaches(read.texture->address, read.texture->size)) return "a texture is outside of memory";
     if (kept.size() >= 128) kept.erase(kept.begin());
     kept.push_back(std::make_shared<const Texture>(std::move(*read.texture)));
     state.textures[unit] = kept.back();
@@ -279,8 +279,8 @@ void readSamples(const Registers& registers, DrawState& state) {
   }
 }
 
-// Buffer t takes output t, or a copy of output 0: where the registers ask for copies, and where the program leaves the
-// output alone although it has a form.
+// Buffer t receives output t, or a copy of output 0 if the registers request copies or the program does not write an
+// output that has a format.
 void readOutputs(const Registers& registers, DrawState& state, std::uint32_t channels) {
   const std::uint32_t copies = field(registers.read(regColourControl), 5, 2);
   for (std::uint32_t t = 0; t < 4; ++t) {
@@ -358,9 +358,9 @@ std::shared_ptr<const DrawState> readDrawState(Chip& chip) {
   state.depthFromProgram = registers.read(regProgramDepth) & 1;
   state.exactDepth = (registers.read(regDepthSource) & 3) == 2;
   if (state.depthFromProgram && !state.program->writesDepth)
-    return refuse("depth comes from a program that writes none", regProgramDepth);
+    return refuse("depth from a program that writes none", regProgramDepth);
   state.counts = control >> 1 & 1;
-  // Tiles that take turns between two chips: the first one's counter stands for both.
+  // If the chips of a pair render alternate tiles, the first one's counter stands for both.
   state.countedBy = chip.second.read(registers, regConfiguration) == registers.read(regConfiguration) ? 3 : 1;
   state.masks = tiles >> 2 & 1;
   state.expands = state.masks && (tiles & 0x18) == 8;
@@ -387,16 +387,16 @@ std::shared_ptr<const DrawState> readDrawState(Chip& chip) {
     to.samples = 1;
     to.pitch = registers.read(regResolvePitch) & 0x3FFE;
     to.address = addressOf(chip, registers.read(regResolveAddress), to);
-    // Nothing but the copy happens then.
+    // A resolve does nothing but this copy.
     state.targets.depth = {};
     state.depthStencil = {};
     state.counts = state.expands = state.masks = false;
     const std::uint32_t packing = registers.read(regOutputs);
     state.outputs = {};
     state.outputs[0].format = readPixelFormat(field(registers.read(regColourPitch), 21, 4), packing);
-    if (!state.outputs[0].format.bytes) return refuse("a resolve into pixels of no format", regOutputs);
+    if (!state.outputs[0].format.bytes) return refuse("a resolve into an unknown pixel format", regOutputs);
   }
-  // An output that is not written needs no buffer.
+  // Buffers that are not written need no memory.
   for (unsigned t = 0; t < 4; ++t)
     if (!state.outputs[t].format.bytes) state.targets.colour[t] = {};
   for (const Target& target : state.targets.colour)
@@ -450,7 +450,7 @@ std::vector<ProgramInput> readInputs(const DrawState& state, const Components& c
       if (field(word, 14, 3) == 1) colour(field(word, 11, 3), state.sources[field(word, 11, 3)], field(word, 17, 5));
     }
   }
-  // Only inputs that the program reads, and zeros for those that the vertices do not have.
+  // Keeps only inputs that the program reads, and adds zeros for those that the vertices do not have.
   std::vector<ProgramInput> wanted;
   for (const std::uint16_t row : state.program->unset) {
     const auto last =

@@ -1,4 +1,4 @@
-// All that the registers say about how fragments become pixels, decoded once for the draws that share it.
+// The pixel half's registers, decoded once for all draws that share their state.
 #pragma once
 
 #include <memory>
@@ -16,7 +16,7 @@ namespace chip {
 class Chip;
 
 struct ScreenRect {
-  std::int32_t left, top, right, bottom;  // the last two not included
+  std::int32_t left, top, right, bottom;  // right and bottom are exclusive
   bool empty() const { return left >= right || top >= bottom; }
   bool contains(std::int32_t x, std::int32_t y) const { return x >= left && x < right && y >= top && y < bottom; }
 };
@@ -24,44 +24,44 @@ inline ScreenRect common(const ScreenRect& a, const ScreenRect& b) {
   return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right), std::min(a.bottom, b.bottom)};
 }
 
-constexpr ScreenRect noBounds = {surfaceLimit, surfaceLimit, 0, 0};  // of nothing; grows with `around`
+constexpr ScreenRect noBounds = {surfaceLimit, surfaceLimit, 0, 0};  // empty; to be extended with `around`
 inline ScreenRect around(const ScreenRect& a, const ScreenRect& b) {
   return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right), std::max(a.bottom, b.bottom)};
 }
 
 struct Clipping {
-  ScreenRect scissor;                // around those of a pair of chips
-  std::array<ScreenRect, 2> shares;  // theirs
+  ScreenRect scissor;                // bounds of the pixels that `shares` and `rects` allow
+  std::array<ScreenRect, 2> shares;  // scissors of both chips of a pair
   std::array<ScreenRect, 4> rects;
-  std::uint16_t rule;   // a bit for each set of rectangles that a pixel can lie in
-  bool everywhere;      // the rule has nothing more to say inside `scissor`
-  std::int32_t offset;  // columns that memory lies further on
+  std::uint16_t rule;   // a bit for each combination of rectangles that a pixel can be inside of
+  bool everywhere;      // the rule excludes nothing inside `scissor`
+  std::int32_t offset;  // added to x for the position in memory, in pixels
 };
 
-// What a buffer gets from the program.
+// What a colour buffer receives from the program.
 struct BufferOutput {
-  PixelFormat format;   // without bytes: nothing
-  std::uint8_t output;  // of the program
+  PixelFormat format;   // 0 bytes: nothing is written
+  std::uint8_t output;  // colour output of the program
   std::array<std::uint32_t, 4> written;
-  bool whole;  // every bit of the pixel is
+  bool whole;  // all bits of the pixel are written
 };
 
 struct Fog {
   enum Source : std::uint8_t { none, vertex, constant } source = none;
-  float amount = 0;  // where the vertex or the registers give one for all
+  float amount = 0;  // for all pixels, unless the vertices have a fog component
   std::array<float, 3> colour{};
 };
 
 struct AlphaTest {
   bool on = false;
   std::uint8_t function = 7;
-  float reference = 0, scale = 255;  // compared after rounding to whole steps
+  float reference = 0, scale = 255;  // alpha * scale is rounded before the comparison; 0: alpha itself
 };
 
-// One program input: what a temporary's component holds before the program starts.
+// The initial value of one component of a temporary register.
 struct ProgramInput {
   std::uint16_t row;
-  std::uint8_t component;  // of the batch; or one of these
+  std::uint8_t component;  // component of the batch, or one of these constants
   static constexpr std::uint8_t zero = 254, one = 255;
 };
 
@@ -98,23 +98,23 @@ struct DrawState {
   DepthStencil depthStencil;
   bool depthFromProgram, exactDepth;
   bool counts;             // for occlusion queries
-  std::uint8_t countedBy;  // of a pair's chips, a bit each, where both draw
-  bool early;              // the tests can come before the program
-  bool shades;             // the program's results reach something
+  std::uint8_t countedBy;  // which chips of a pair count a pixel that both draw, a bit each
+  bool early;              // depth and stencil tests can run before the program
+  bool shades;             // the program has to run
 
-  std::uint8_t samples;                                  // 1: off
-  std::array<std::array<std::int32_t, 2>, 6> positions;  // in twelfths of a pixel
+  std::uint8_t samples;                                  // per pixel; 1: multisampling is off
+  std::array<std::array<std::int32_t, 2>, 6> positions;  // of the samples, in twelfths of a pixel
   std::uint32_t sampleMask;
 
-  bool masks;    // cleared depth tiles count as such
-  bool expands;  // and become real under whatever is drawn
+  bool masks;    // the depth buffer has fast-clear flags
+  bool expands;  // draws expand cleared tiles even without a depth test
   bool fourPipes;
   std::uint32_t maskPosition, maskPitch, clearWord;
 };
 
-// The state that the registers hold now; null when no chip could draw so, and then it was refused.
+// Decodes the current registers. Null: the state is invalid, and was refused.
 std::shared_ptr<const DrawState> readDrawState(Chip& chip);
-// How the inputs of the state's program are taken from a batch.
+// Where the program's inputs come from, in batches with these components.
 std::vector<ProgramInput> readInputs(const DrawState& state, const Components& components);
 
 }  // namespace chip

@@ -1,6 +1,6 @@
-// A list that other cores will read. What is added goes past this one's cache: lines that the others have read before
-// would first have to be fetched back, which takes longer than all else that is done for a vertex. Workers see to it
-// that the others find it. Where there is only one, its cache is the nearest place.
+// A list that other cores will read. Items are stored past the cache (non-temporal stores): to fetch back cache lines
+// that other cores have read takes longer than all other work for a vertex. The class Workers issues the fences that
+// make them visible. With a single core, ordinary stores are faster.
 #pragma once
 
 #include <emmintrin.h>

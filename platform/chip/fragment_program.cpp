@@ -24,7 +24,7 @@ constexpr Step::Operation alphaOperations[16] = {
 
 // --- Tavik and Ferron ---
 
-// Sources 0 to 31 are temporaries, 32 to 63 constants; the extension reaches the upper half of either.
+// Sources 0 to 31 are temporaries, 32 to 63 constants; `upper` selects the next 32 of either.
 int sourceRow(std::uint32_t source, bool upper) {
   const std::uint32_t index = (source & 31) + (upper ? 32 : 0);
   return source & 32 ? constantRow(index) : temporaryRow(index);
@@ -34,7 +34,7 @@ struct Sources {
   int rgb[3], alpha[3];
 };
 
-// A colour argument names one component for each of red, green, blue.
+// Decodes a colour argument: which source component is used for red, green and blue.
 void colourArgument(std::uint32_t code, const Sources& s, std::uint16_t (&row)[4]) {
   const auto set = [&row](int r, int g, int b) { row[0] = r, row[1] = g, row[2] = b; };
   if (code < 12) {
@@ -132,8 +132,8 @@ FragmentStep decodeTexture(std::uint32_t word) {
   return step;
 }
 
-// Samples read their coordinates as they stood when the phase began: those that an earlier sample overwrites are put
-// aside first.
+// All samples of a phase read their coordinates as they were when the phase began, so coordinates that an earlier
+// sample overwrites are copied first.
 void addTextures(FragmentProgram& program, const std::vector<FragmentStep>& samples) {
   std::vector<std::uint16_t> written, kept;
   std::vector<FragmentStep> phase;
@@ -273,7 +273,7 @@ FragmentStep decodeWideTexture(const std::array<std::uint32_t, 6>& w) {
 FragmentProgram decodeList(const Registers& registers, const ProgramStore& store) {
   FragmentProgram program;
   const std::uint32_t range = registers.read(0x4630), first = field(range, 0, 9), last = field(range, 16, 9);
-  if (last < first) program.complaint = "the fragment program's last instruction stands before its first";
+  if (last < first) program.complaint = "the fragment program's last instruction is before its first";
   for (std::uint32_t i = first; i <= last && program.complaint.empty(); ++i) {
     const auto& words = store.wide[i];
     switch (words[0] & 3) {
@@ -283,7 +283,7 @@ FragmentProgram decodeList(const Registers& registers, const ProgramStore& store
         noteOutputs(program, program.steps.back());
         break;
       case 2:
-        program.complaint = "the fragment program holds flow control";
+        program.complaint = "the fragment program has flow control";
         break;
       case 3: {
         const FragmentStep step = decodeWideTexture(words);
@@ -297,7 +297,7 @@ FragmentProgram decodeList(const Registers& registers, const ProgramStore& store
   return program;
 }
 
-// What an earlier pixel left in a temporary must not show in this one.
+// Finds the rows that are read before they are written: temporaries would still hold values of earlier pixels.
 void findRead(FragmentProgram& program) {
   std::array<bool, rows::count> written{}, listed{};
   std::array<bool, 16> made{};
@@ -320,7 +320,7 @@ void findRead(FragmentProgram& program) {
       }
       continue;
     }
-    // Only some samples look at the last coordinate.
+    // Only projected and biased samples read the fourth coordinate.
     const bool three = step.kind == FragmentStep::sample && step.textureOperation != 3 && step.textureOperation != 4;
     for (unsigned c = 0; c < (three ? 3 : 4); ++c) reads(step.source + (step.swizzle >> 2 * c & 3));
     program.kills |= step.kind == FragmentStep::kill;
@@ -328,7 +328,7 @@ void findRead(FragmentProgram& program) {
       for (unsigned c = 0; c < 4; ++c)
         if (step.targetMask >> c & 1) written[step.target + c] = true;
   }
-  // Buffers without an output of their own take the first one.
+  // Output 0 always counts: buffers without an output of their own receive it.
   for (unsigned part = 0; part < 16; ++part)
     if (!made[part] && (part < 4 || program.outputs >> part / 4 & 1))
       program.silent.push_back(static_cast<std::uint8_t>(part));

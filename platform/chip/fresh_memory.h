@@ -1,4 +1,4 @@
-// A card's memory for tests: zeros at first, like that of a vector, but only what is touched costs pages and time.
+// Zeroed video memory for tests. Unlike with a vector, only the parts that are used take pages and time.
 #pragma once
 
 #include <cstddef>

@@ -1,5 +1,5 @@
-// A tile of a buffer, held close while it is drawn to. The rows of a buffer lie so far apart that they push each other
-// out of the processor's nearest cache; here a tile's blocks of eight pixels follow each other.
+// A copy of one tile of a buffer while it is drawn to, with its blocks of eight pixels in sequence. The rows of the
+// buffer itself are so far apart that they would evict each other from the L1 cache.
 #pragma once
 
 #include <array>
@@ -13,7 +13,7 @@ constexpr std::int32_t tileWidth = 64, tileHeight = 16;
 constexpr unsigned blocksAcross = tileWidth / 4;
 constexpr unsigned tileBlocks = tileWidth * tileHeight / laneCount;
 
-// The lanes of a block whose pixels are set in its two rows.
+// Converts masks of the pixels in a block's two rows to a mask of lanes.
 inline unsigned blockLanes(std::uint32_t upper, std::uint32_t lower) {
   return (upper & 3) | (lower & 3) << 2 | (upper & 12) << 2 | (lower & 12) << 4;
 }
@@ -21,14 +21,14 @@ inline unsigned blockLanes(std::uint32_t upper, std::uint32_t lower) {
 class HeldTile {
  public:
   void open(const OpenTarget& from, std::int32_t newLeft, std::int32_t newTop);
-  // Writes back what was written.
+  // Writes the changed pixels back to the buffer.
   void close();
 
   bool isOpen() const { return buffer; }
   unsigned samples() const { return buffer->target.samples; }
 
-  // The words of a block's pixels, one row after the other. Lanes must be loaded before they are read, and marked when
-  // they are written.
+  // The dwords of a block's pixels: a row for the first dword of each pixel, then one for the second. Lanes must be
+  // loaded with `want` before they are read, and marked with `wrote` when they are written.
   IntLanes* words(unsigned block, unsigned sample) {
     return reinterpret_cast<IntLanes*>(&rows[(sample * tileBlocks + block) * wordCount]);
   }
@@ -40,7 +40,7 @@ class HeldTile {
     valid[sample][block] |= static_cast<std::uint8_t>(lanes);
     changed[sample][block] |= static_cast<std::uint8_t>(lanes);
   }
-  // Gives some lanes these words.
+  // Writes these words to some lanes.
   void put(unsigned block, unsigned sample, unsigned lanes, const PixelWords& given) {
     IntLanes* const to = words(block, sample);
     IntLanes mask;
@@ -48,7 +48,7 @@ class HeldTile {
     for (unsigned w = 0; w < wordCount; ++w) to[w] = mask ? given.word[w] : to[w];
     wrote(block, sample, lanes);
   }
-  // Gives them these words, but for the `kept` bits of the first: some lanes, or all of a row of blocks.
+  // These write to some lanes, or to a whole row of blocks, and keep the `kept` bits of the first word.
   void fill(unsigned block, unsigned lanes, const PixelWords& given, std::int32_t kept);
   void fillRow(unsigned firstBlock, const PixelWords& given, std::int32_t kept);
 
@@ -61,7 +61,7 @@ class HeldTile {
   std::int32_t left = 0, top = 0;
   unsigned wordCount = 0;
   std::vector<Row> rows;
-  std::array<std::array<std::uint8_t, tileBlocks>, 6> valid, changed;  // lanes of each sample's blocks
+  std::array<std::array<std::uint8_t, tileBlocks>, 6> valid, changed;  // a bit for each lane, by sample and block
 };
 
 }  // namespace chip

@@ -11,7 +11,8 @@ namespace chip {
 
 namespace {
 
-// Whether rows that were prepared for one draw serve the next: an input that is not written keeps its start value.
+// Whether rows prepared for one draw can be used for the next. Inputs that are not written keep their initial values,
+// so both must write the same ones.
 bool sameRows(const LateDraw& a, const LateDraw& b) {
   const VertexJob &one = a.setup.job, &other = b.setup.job;
   return one.program == other.program && a.constants == b.constants && one.constants.first == other.constants.first &&
@@ -47,7 +48,7 @@ void drawLater(Chip& chip, VertexSetup& setup, WholePrimitive primitive) {
   late.setup = std::move(setup);
   late.code = primitive.code;
   late.count = primitive.count;
-  // The job's elements point into them.
+  // The job's elements point into these lists.
   late.rows.swap(primitive.rows);
   late.edges.swap(primitive.edges);
   vertex.lateVertices += late.count;
@@ -61,7 +62,7 @@ void drawLate(Chip& chip) {
   const std::span<LateDraw> draws(vertex.late.data(), std::exchange(vertex.lateCount, 0));
   vertex.lateVertices = 0;
 
-  constexpr std::uint32_t fewest = 512;  // vertices that are worth a look at the list
+  constexpr std::uint32_t fewest = 512;  // minimum number of vertices in a worker's group
   std::vector<std::uint32_t> ends;
   for (std::uint32_t i = 0, sum = 0; i < draws.size(); ++i) {
     sum += draws[i].count;
@@ -75,7 +76,7 @@ void drawLate(Chip& chip) {
     VertexState::WorkerRows& own = vertex.workerRows[worker];
     own.preparedFor = 0;
     const LateDraw* before = nullptr;
-    PrimitiveBatch* batch = nullptr;  // those that differ in nothing share one
+    PrimitiveBatch* batch = nullptr;  // shared by draws with equal state
     for (std::uint32_t i = group ? ends[group - 1] : 0; i < ends[group]; ++i) {
       const LateDraw& late = draws[i];
       const VertexJob& job = late.setup.job;
@@ -93,7 +94,8 @@ void drawLate(Chip& chip) {
     }
   });
 
-  // Each draws with the state that it had then. A refusal now must not end the buffer at hand, which has not caused it.
+  // Each primitive is drawn with the state that it was queued with. A refusal now must not end the current buffer,
+  // which has not caused it.
   const bool ended = chip.command->ended;
   for (std::size_t i = 0; i < draws.size(); ++i) {
     const std::shared_ptr<const DrawState> state = std::move(draws[i].pixels);

@@ -13,7 +13,7 @@ constexpr std::uint32_t regAgpBase = 0x170;
 constexpr std::uint64_t wholeSpace = std::uint64_t{1} << 32;
 constexpr std::uint32_t pageSize = 4096;
 
-// Both windows have their first 64 KiB unit in the low half and their last one in the high half.
+// The registers of both windows hold the first 64 KiB unit in the low half and the last one in the high half.
 struct Window {
   explicit Window(std::uint32_t word) : first(word << 16), end((std::uint64_t{word >> 16} + 1) << 16) {}
   bool has(std::uint32_t address) const { return address >= first && address < end; }
@@ -53,7 +53,7 @@ Memory::Piece Memory::find(std::uint32_t address) const {
   }
   if (!pageTable) return findBus(address);
   if (!pages.on || address < pages.first || address > pages.last) return {nullptr, 0};
-  // The table is video memory even where it lies just behind the end of the window.
+  // The table is read from video memory even if it is just behind the end of the window.
   const auto entry = [&](std::uint32_t page) {
     const std::uint64_t place = std::uint64_t{pages.table} - videoWindow.first + (page - pages.first) / pageSize * 4;
     std::uint32_t word = 0;

@@ -1,5 +1,5 @@
-// What the chip sees behind a GPU address: video memory and system pages through the address windows that its registers
-// set up. The bytes are the caller's: shared memory in the machine, plain vectors in tests.
+// Translates GPU addresses to video memory and system pages, through the address windows that registers set up. The
+// memory belongs to the caller: shared memory in the machine, vectors in tests.
 #pragma once
 
 #include <cstddef>
@@ -16,19 +16,18 @@ class Memory {
   Memory(const Registers& registers, std::span<std::byte> video, bool pageTable)
       : registers(registers), video(video), pageTable(pageTable) {}
 
-  // System memory at a bus address. The chip must not be running: Chip::attachMemory sees to it.
+  // Adds system memory at a bus address. The chip must not be running, which Chip::attachMemory ensures.
   void attach(std::uint32_t busAddress, std::span<std::byte> bytes);
   void detach(std::uint32_t busAddress);
 
-  // The bytes at a GPU address, in one piece; null when any of them lies outside the windows, or when the page table
-  // scatters them.
+  // The memory at a GPU address. Null: part of the range is outside the windows, or scattered by the page table.
   std::byte* at(std::uint32_t address, std::size_t size) const;
   bool reaches(std::uint32_t address, std::size_t size) const;
-  // These follow scattered pages too. False: some byte lies outside; nothing was written then.
+  // These handle scattered pages too. False: part of the range is outside the windows, which is checked before copying.
   bool read(std::uint32_t address, void* to, std::size_t size) const;
   bool write(std::uint32_t address, const void* from, std::size_t size) const;
 
-  // One word that a program may be waiting for: everything written before it is visible when it is.
+  // Writes a dword that a program may be waiting for. All earlier writes are visible before it.
   bool publish(std::uint32_t address, std::uint32_t value) const;
 
   std::span<std::byte> videoMemory() const { return video; }
@@ -42,7 +41,7 @@ class Memory {
  private:
   struct Piece {
     std::byte* bytes;
-    std::size_t size;  // how far it goes on in one piece
+    std::size_t size;  // contiguous bytes from there on
   };
   struct BusMemory {
     std::uint32_t address;
@@ -57,8 +56,8 @@ class Memory {
   std::vector<BusMemory> bus;
 };
 
-// A stretch of GPU memory as one piece, for surfaces and textures: in place where it can be, else a gathered copy that
-// goes back when the view ends. Empty when a byte of it lies outside the windows.
+// A range of GPU memory as contiguous bytes, for surfaces and textures: the memory itself if possible, otherwise a
+// copy, which is written back at the end if the access is readWrite. Empty: part of the range is outside the windows.
 class MemoryView {
  public:
   enum Access { readOnly, readWrite };

@@ -1,4 +1,4 @@
-// Pixels a second for a plain, a textured and a blended triangle, beside memset of as many bytes.
+// Pixels per second of a plain, a textured and a blended triangle, compared with memset of as many bytes.
 #include <benchmark/benchmark.h>
 
 #include <bit>

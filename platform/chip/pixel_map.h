@@ -1,5 +1,5 @@
-// The places of a surface's pixels, looked up by column and row. In every layout the place is a sum of whole tiles and,
-// inside the tile, an exclusive or of what the column and the row contribute.
+// Tables of the byte offsets of a surface's pixels, by column and row. In every layout the offset is the sum of whole
+// tiles plus, inside the tile, the exclusive or of one value for the column and one for the row.
 #pragma once
 
 #include <memory>
@@ -25,7 +25,7 @@ class PixelMap {
     const std::uint32_t c = column[x & (surfaceLimit - 1)], r = row[y & (surfaceLimit - 1)];
     return ((c ^ r) & inside) + (c & ~inside) + (r & ~inside);
   }
-  // The same for eight pixels, from what their columns and rows contribute.
+  // The same for eight pixels, from the table entries of their columns and rows.
   LANES_INLINE static void join(IntLanes& place, const IntLanes& c, const IntLanes& r, const IntLanes& inside) {
     place = ((c ^ r) & inside) + (c & ~inside) + (r & ~inside);
   }
@@ -38,7 +38,7 @@ class PixelMap {
   std::vector<std::uint32_t> column, row;
 };
 
-// Pictures and buffers share a few pitches, so their maps are made once.
+// A cache of pixel maps, as textures and buffers share a few pitches.
 using PixelMapPointer = std::shared_ptr<const PixelMap>;
 class PixelMaps {
  public:

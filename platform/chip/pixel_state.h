@@ -1,4 +1,4 @@
-// What the pixel half keeps between packets.
+// State of the pixel half between packets.
 #pragma once
 
 #include "platform/chip/clear_masks.h"
@@ -8,11 +8,11 @@ namespace chip {
 
 struct PendingDraw {
   std::shared_ptr<const DrawState> state;
-  BatchPointer owned;  // by the first of the draws that share it
+  BatchPointer owned;  // only in the first of the draws that share the batch
   const PrimitiveBatch* batch;
   std::vector<ProgramInput> inputs;
   ScreenRect bounds;   // nothing is drawn outside
-  std::uint8_t chips;  // that draw it, a bit each
+  std::uint8_t chips;  // chips of a pair that count the pixels, a bit each
 };
 
 struct ColourClear {
@@ -26,7 +26,7 @@ struct PixelState {
   std::vector<ColourClear> colourClears;
   std::array<std::uint32_t, 2> samplesPassed{};  // of each chip of a pair
 
-  // Decoded lately, as long as nothing they came from was written.
+  // Caches of decoded state, valid until the registers that it was decoded from are written.
   std::shared_ptr<const DrawState> state;
   std::uint64_t stateRead = 0;
   std::vector<std::shared_ptr<const Texture>> textures;
@@ -39,18 +39,18 @@ struct PixelState {
   std::shared_ptr<const Constants> constants;
   std::uint64_t constantsRead = 0;
 
-  // Draws that can share a pass over the tiles, in their order.
+  // Pending draws, in order. They share one pass over the tiles.
   std::vector<PendingDraw> pending;
   Targets pendingTargets;  // the buffers of all of them
   std::size_t pendingPrimitives = 0;
   ScreenRect pendingBounds = noBounds;
-  std::array<std::uint64_t, Targets::count> pendingReach{};  // bytes of each buffer that they can touch
+  std::array<std::uint64_t, Targets::count> pendingReach{};  // bytes from the start of each buffer that they can touch
   struct Bytes {
     std::uint64_t address, size;
   };
-  std::vector<Bytes> pendingTextures;  // what they sample, some of it more than once
+  std::vector<Bytes> pendingTextures;  // memory that they sample, with duplicates
 
-  // By tile the shapes that touch it, in drawing order, while a pass lasts.
+  // During a pass: the shapes that touch each tile, in drawing order.
   struct TileShape {
     std::uint32_t draw, primitive;
   };
@@ -60,7 +60,7 @@ struct PixelState {
   std::vector<std::shared_ptr<Worker>> workers;
 };
 
-// Draws what is pending.
+// Executes the pending draws.
 void drawPending(Chip& chip);
 
 }  // namespace chip

@@ -1,4 +1,4 @@
-// What streams leave in memory, from the triangle to the pixel's word.
+// The pixels that draw packets leave in memory.
 #include <gtest/gtest.h>
 
 #include <bit>
@@ -13,7 +13,7 @@ namespace chip {
 namespace {
 
 using Words = std::vector<std::uint32_t>;
-using Corner = std::array<float, 8>;  // x, y, z in pixels and 0 ... 1, then red, green, blue, alpha or s, t, r, q; w
+using Corner = std::array<float, 8>;  // x, y in pixels, z 0 ... 1; red, green, blue, alpha or s, t, r, q; w
 std::uint32_t word(float value) { return std::bit_cast<std::uint32_t>(value); }
 constexpr std::uint32_t one(std::uint32_t address) { return address / 4; }
 constexpr std::uint32_t colourAt = 0x10000, depthAt = 0x80000, textureAt = 0xC0000, otherAt = 0xE0000;
@@ -22,11 +22,11 @@ class Canvas {
  public:
   explicit Canvas(std::uint16_t id = 0x4E44, unsigned threads = 2)
       : video(1 << 20), chip({.deviceId = id, .videoMemory = video, .threads = threads}) {
-    // Two instructions hand on a position and one more input, a colour or a texture set.
+    // Two instructions copy the position and one more input, a colour or a texture set.
     run({one(0x2200), 254, 0x00078882, 0x00F00202, 0x00D10001, 0x016DA001, 0x016DA001, 0x00F02202, 0x00D10021,
          0x016DA021, 0x016DA021, one(0x22D0), 254 | 254 << 10 | 255 << 20});
     run({one(0x2184), 5, one(0x2180), 0x5555, one(0x2150), 0x21030003, one(0x21E0), 0xF688F688, one(0x20B4), 8});
-    // Vertices in pixels; a target of 64 by 64 BGRA pixels in plain rows; smooth colours; everything else off.
+    // Vertices in pixels; a linear target of 64 by 64 BGRA pixels; smooth colours; everything else off.
     run({one(0x20B0), 0x400, one(0x221C), 0x10000, one(0x4278), 0x3AAAA, one(0x42C0), word(16777215.0f)});
     run({one(0x4018), 0x17, one(0x421C), 0x00060006, one(0x4234), 0x20006, one(0x43D0), 0xFFFF});
     clip(0, 0, 64, 64);
@@ -44,13 +44,13 @@ class Canvas {
     const auto corner = [](std::uint32_t x, std::uint32_t y) { return (x + 1440) | (y + 1440) << 13; };
     set(0x43E0, corner(left, top)), set(0x43E4, corner(right - 1, bottom - 1));
   }
-  // Colour of the vertices into output 0.
+  // Writes the vertices' colour to output 0.
   void colours() {
     set(0x4300, 0x80), set(0x4304, 0), set(0x4310, 0), set(0x4330, 0x4000);
     program({}, {{0x50A80, 0x1C000000, 0x40889, 0x1000000}});
     textured = false;
   }
-  // One texture, sampled by the vertices' coordinates.
+  // Writes a texture's colour at the vertices' coordinates to output 0.
   void textures() {
     set(0x4300, 0x40004), set(0x4304, 0), set(0x4310, 0xD10000), set(0x4330, 8), set(0x4104, 1);
     program({0x8000}, {{0x50A80, 0x1C000000, 0x40889, 0x1000000}});
@@ -110,7 +110,7 @@ class Canvas {
     std::memcpy(&video[address], values.data(), values.size() * sizeof(Word));
   }
 
-  // Runs what `calls` bring as one stream, so that the chip may draw all of it in one pass.
+  // Executes all that `calls` emit as one stream, so that the chip can draw it in one pass.
   template <class Calls>
   void inOneStream(Calls calls) {
     Words words;
@@ -126,7 +126,7 @@ class Canvas {
   Words* together = nullptr;
 };
 
-TEST(Pixels, ColoursRunOverATriangleAndStayInItsClip) {
+TEST(Pixels, ColoursAreInterpolatedAndClipped) {
   Canvas canvas;
   canvas.clip(1, 0, 30, 20);
   canvas.draw(4, {{0, 0, 0, 1, 0, 0, 1, 1}, {32, 0, 0, 0, 1, 0, 1, 1}, {0, 32, 0, 0, 0, 1, 0, 1}});
@@ -139,7 +139,7 @@ TEST(Pixels, ColoursRunOverATriangleAndStayInItsClip) {
   EXPECT_NEAR(there & 255, 255 * 16.5 / 32, 1);
   EXPECT_NEAR(there >> 8 & 255, 255 * 1.5 / 32, 1);
   EXPECT_NEAR(there >> 24, 255 * (1 - 16.5 / 32), 1);
-  // Two of the clip rectangles, and the exclusive or of their insides.
+  // Two clip rectangles. Pixels inside exactly one of them are visible.
   Canvas ruled;
   const auto corner = [](std::uint32_t x, std::uint32_t y) { return (x + 1440) | (y + 1440) << 13; };
   ruled.run({one(0x43B0), corner(0, 0), one(0x43B4), corner(9, 9), one(0x43B8), corner(5, 5), one(0x43BC),
@@ -151,19 +151,19 @@ TEST(Pixels, ColoursRunOverATriangleAndStayInItsClip) {
   EXPECT_EQ(ruled.pixel(15, 15), 0u);
 }
 
-// Random draws, to buffers that lie apart or where another one lay, which later ones sample.
-TEST(Pixels, OfAHugeTriangleEndAtItsEdge) {
+TEST(Pixels, HugeTriangleEndsAtItsEdge) {
   Canvas canvas;
   constexpr float far = 1'000'000, end = far + 64;  // so that the edge runs along x + y = 64
   canvas.draw(4, {{-far, end, 0, 1, 1, 1, 1, 1}, {end, -far, 0, 1, 1, 1, 1, 1}, {end, end, 0, 1, 1, 1, 1, 1}});
   for (std::uint32_t y = 0; y < 64; ++y)
     for (std::uint32_t x = 0; x < 64; ++x) {
-      if (x + y == 63) continue;  // right on it
+      if (x + y == 63) continue;  // exactly on the edge
       ASSERT_EQ(canvas.pixel(x, y), x + y > 63 ? ~0u : 0u) << x << ", " << y;
     }
 }
 
-TEST(Pixels, AreTheSameInOneStreamAndInMany) {
+// Random draws to buffers that are separate or share memory, and that later draws sample.
+TEST(Pixels, AreTheSameIfDrawsShareAPass) {
   const auto drawn = [](unsigned seed, bool together) {
     Canvas canvas;
     canvas.fill(colourAt, std::vector<std::uint32_t>(0x30000, 0x00FFFF80));
@@ -215,12 +215,12 @@ TEST(Pixels, AreTheSameForAnyNumberOfWorkers) {
   }
 }
 
-TEST(Pixels, TakeTheWordsOfTheirFormat) {
+TEST(Pixels, AreStoredInTheFormatOfTheirBuffer) {
   const struct {
     const char* name;
     std::uint32_t format, output;
     std::vector<std::uint32_t> words;  // of the first pixel
-    std::uint32_t mask = ~0u;          // of what belongs to it
+    std::uint32_t mask = ~0u;          // bits that belong to it
   } cases[] = {
       {"32 bit", 6, 0, {0x400080FF}},
       {"32 bit the other way", 6, 0x3900, {0x40FF8000}},
@@ -244,7 +244,7 @@ TEST(Pixels, TakeTheWordsOfTheirFormat) {
   }
 }
 
-TEST(Pixels, BlendMaskAndLogic) {
+TEST(Pixels, BlendingChannelMaskAndLogicOperation) {
   const struct {
     const char* name;
     Words state;
@@ -273,9 +273,10 @@ TEST(Pixels, BlendMaskAndLogic) {
   }
 }
 
-TEST(Pixels, DepthAndStencilKeepTheirWordsExact) {
+TEST(Pixels, DepthAndStencilTestsUpdateTheirBuffer) {
   Canvas canvas;
-  // Depth 0.5 and stencil 5 where a first rectangle goes; a second one fails behind it and marks that.
+  // The first rectangle writes depth 0.5 and stencil 5. The second one fails the depth test, which increments the
+  // stencil.
   canvas.run({one(0x4F00), 7, one(0x4F04), 7 | 7 << 3 | 2 << 9, one(0x4F08), 0xFFFF05});
   canvas.rect(0, 0, 8, 8, {1, 1, 1, 1}, 0.5f);
   EXPECT_EQ(canvas.at(depthAt), 0x7FFFFF05u);
@@ -288,7 +289,7 @@ TEST(Pixels, DepthAndStencilKeepTheirWordsExact) {
   EXPECT_EQ(canvas.at(depthAt), 0x7FFFFF06u);
   EXPECT_EQ(canvas.at(depthAt, 4), 0x3FFFFF05u);
   EXPECT_EQ(canvas.pixel(4, 0), 0u);
-  // 16 bits keep the upper part.
+  // A 16-bit buffer has the upper 16 bits.
   canvas.run({one(0x4F10), 0, one(0x4F00), 6, one(0x4F04), 7});
   canvas.rect(0, 0, 2, 2, {0, 0, 0, 0}, 0.5f);
   EXPECT_EQ(canvas.at<std::uint16_t>(depthAt), 0x7FFF);
@@ -311,7 +312,7 @@ TEST(Pixels, DepthAndStencilKeepTheirWordsExact) {
   }
 }
 
-TEST(Pixels, ClearMasksStandForMemoryUntilItIsTouched) {
+TEST(Pixels, FastClearsAreExpandedWhenTheBufferIsUsed) {
   Canvas canvas;
   constexpr std::uint32_t tiled = 64 | 1 << 16 | 1 << 17;
   canvas.run({one(0x4F24), tiled, one(0x4F30), 0, one(0x4F34), 64, one(0x4F1C), 4});
@@ -322,13 +323,13 @@ TEST(Pixels, ClearMasksStandForMemoryUntilItIsTouched) {
   EXPECT_EQ(canvas.pixel(0, 0), 0u);
   EXPECT_EQ(canvas.at(depthAt), 0x80000003u);
   EXPECT_EQ(canvas.at(depthAt + 0x2000), 0x11111111u);
-  // An expansion makes everything under it real, without a test.
+  // An expand writes the clear value to all tiles under the rectangle, without a depth test.
   canvas.run({one(0x4F00), 0, one(0x4F1C), 0xC, one(0x4E0C), 0});
   canvas.rect(0, 0, 64, 64, {1, 1, 1, 1});
   for (std::uint32_t i = 0; i < 64 * 64; ++i) ASSERT_EQ(canvas.at(depthAt, i), 0x80000003u) << i;
 }
 
-TEST(Pixels, ProgramsKillFogAndAlphaReject) {
+TEST(Pixels, KillFogAndAlphaTest) {
   Canvas canvas;
   canvas.set(0x4BD4, 0x800 | 4 << 8 | 0x80);
   canvas.rect(0, 0, 2, 2, {1, 1, 1, 128 / 255.0f});
@@ -339,7 +340,7 @@ TEST(Pixels, ProgramsKillFogAndAlphaReject) {
   canvas.rect(0, 0, 2, 2, {0, 1, 1, 1});
   EXPECT_EQ(canvas.pixel(0, 0), 0xFFFF0000u);
   canvas.set(0x4BC0, 0);
-  // Kill where s is below 0; the killed pixels' depth stays too.
+  // Kill where s is below 0. The killed pixels' depth must stay too.
   canvas.textures();
   canvas.program({0x10000}, {{0x50A80, 0x1C000000, 0x40889, 0x1000000}});
   canvas.run({one(0x4F00), 6, one(0x4F04), 7});
@@ -353,7 +354,7 @@ TEST(Pixels, ProgramsKillFogAndAlphaReject) {
   EXPECT_NE(canvas.pixel(20, 8), 0u);
 }
 
-TEST(Pixels, AreCountedWhereTheDepthTestIsOn) {
+TEST(Pixels, AreCountedIfTheDepthTestIsOn) {
   Canvas canvas;
   canvas.run({one(0x4F00), 2, one(0x4F04), 7, one(0x4F58), 0});
   canvas.rect(3, 3, 13, 8, {1, 1, 1, 1});
@@ -367,10 +368,10 @@ TEST(Pixels, AreCountedWhereTheDepthTestIsOn) {
 }
 
 // Two chips with scissors that overlap: nothing is blended twice, and each counts what it has drawn.
-TEST(Pixels, OfAPairAreDrawnOnce) {
+TEST(Pixels, TwoChipsDrawEachPixelOnce) {
   Canvas canvas;
   canvas.set(0x4F00, 2), canvas.set(0x4F04, 7), canvas.set(0x4F58, 0);
-  canvas.set(0x4E04, 0x21210001);  // one and one
+  canvas.set(0x4E04, 0x21210001);  // source + destination
   const auto corner = [](std::uint32_t x, std::uint32_t y) { return (x + 1440) | (y + 1440) << 13; };
   canvas.run(
       {0xC0023000, 0x000110F8, corner(0, 0), corner(63, 19), 0xC0023100, 0x000110F8, corner(8, 16), corner(63, 31)});
@@ -382,13 +383,13 @@ TEST(Pixels, OfAPairAreDrawnOnce) {
   canvas.run({0xC0013000, one(0x4F5C), otherAt, 0xC0013100, one(0x4F5C), otherAt + 16});
   EXPECT_EQ(canvas.at(otherAt), 16u * 20);
   EXPECT_EQ(canvas.at(otherAt, 4), 8u * 16);
-  // A write that names neither is for both again.
+  // An ordinary write applies to both chips again.
   canvas.clip(0, 0, 64, 64);
   canvas.rect(0, 40, 16, 64, {0.25f, 0.25f, 0.25f, 0.25f});
   EXPECT_EQ(canvas.pixel(2, 50), once);
 }
 
-TEST(Pixels, SamplesSmoothEdgesAndResolve) {
+TEST(Pixels, MultisampledEdgesAreResolved) {
   const struct {
     std::uint32_t word, positions[2];
     unsigned samples;
@@ -403,7 +404,7 @@ TEST(Pixels, SamplesSmoothEdgesAndResolve) {
     canvas.rect(0, 0, 64, 64, {0, 0, 0, 0});
     EXPECT_EQ(canvas.at(otherAt, 64 * 3 + 3), ~0u) << row.samples;
     EXPECT_EQ(canvas.at(otherAt, 64 * 62 + 62), 0u);
-    // On the slope pixels have some of their samples.
+    // Pixels on the slanted edge have some of their samples covered.
     std::vector<bool> seen(row.samples + 1);
     for (std::uint32_t i = 0; i < 64 * 64; ++i) {
       const std::uint32_t pixel = canvas.at(otherAt, i);
@@ -416,8 +417,8 @@ TEST(Pixels, SamplesSmoothEdgesAndResolve) {
   }
 }
 
-TEST(Textures, ComeBackBitByBitFromEveryLayout) {
-  // A picture is copied through the pixel pipeline into tiles, and from there back into rows.
+TEST(Textures, AreCopiedExactlyInEveryLayout) {
+  // An image is copied through the pixel pipeline to a tiled buffer, and from there back to a linear one.
   std::mt19937 random(3);
   std::vector<std::uint32_t> picture(32 * 32);
   for (std::uint32_t& texel : picture) texel = static_cast<std::uint32_t>(random());
@@ -439,7 +440,7 @@ TEST(Textures, ComeBackBitByBitFromEveryLayout) {
   }
 }
 
-TEST(Textures, DecodeEachCode) {
+TEST(Textures, DecodeEveryFormat) {
   const struct {
     const char* name;
     std::uint32_t format;
@@ -471,13 +472,13 @@ TEST(Textures, DecodeEachCode) {
   }
 }
 
-TEST(Textures, WrapFilterAndChooseTheirLevel) {
+TEST(Textures, WrapModesFiltersAndMipmaps) {
   Canvas canvas;
   canvas.textures();
   canvas.fill<std::uint32_t>(textureAt, {0xFF000000, 0xFF0000FF, 0, 0, 0, 0, 0, 0, 0xFF00FF00});
   const std::uint32_t size = 1;
   canvas.texture(0, 0x92 | 1 << 11, size, 0xA60C, textureAt);
-  // Texels 0 and 1 of a row, seen from -1 to 3 in eight pixels of half a texel: nearest.
+  // A row of two texels, sampled from s = -1 to 3 by eight pixels, each at the centre of a texel.
   const auto strip = [&](std::uint32_t wrap, bool linear) {
     canvas.set(0x4400, wrap | 2 << 3 | 2 << 6 | (linear ? 0x1400 : 0xA00));
     canvas.draw(
@@ -509,14 +510,14 @@ TEST(Textures, WrapFilterAndChooseTheirLevel) {
   levels.set(0x4400, 0x92 | 0xA00 | 2 << 13);
   levels.image(16, 0, 22, 6);
   EXPECT_NEAR(levels.pixel(18, 2) >> 8 & 255, 255 * std::log2(8.0 / 6), 2);
-  // A linear filter for larger texels, and a nearest one behind it, begin half a level later.
+  // With linear magnification and nearest minification, minification begins half a level later.
   levels.set(0x4400, 0x92 | 0xC00 | 2 << 13);
   levels.image(16, 0, 22, 6);
   EXPECT_EQ(levels.pixel(18, 2), 0xFFFF0000u);
 }
 
-TEST(Textures, OfOneSetAreSeenAfterTheyWereDrawn) {
-  // Draw into a picture and sample it in the same stream: drawing is gathered, but never too long.
+TEST(Textures, CanBeSampledAfterDrawingToThem) {
+  // Draws into a texture and then samples it.
   Canvas canvas;
   canvas.set(0x4E28, textureAt);
   canvas.rect(0, 0, 64, 64, {0, 1, 0, 1});
@@ -527,8 +528,8 @@ TEST(Textures, OfOneSetAreSeenAfterTheyWereDrawn) {
   EXPECT_EQ(canvas.pixel(63, 63), 0xFF00FF00u);
 }
 
-TEST(Textures, OfOneSetAreSeenBeforeTheyAreDrawnOver) {
-  // A part of the picture is copied to the tile that is drawn last, then the first one gets another colour.
+TEST(Textures, AreSampledBeforeTheyAreOverwritten) {
+  // Copies a part of the image to the tiles that are drawn last, and then draws over the source in the same stream.
   Canvas canvas;
   canvas.rect(0, 0, 64, 64, {0, 1, 0, 1});
   canvas.inOneStream([&] {
@@ -542,7 +543,7 @@ TEST(Textures, OfOneSetAreSeenBeforeTheyAreDrawnOver) {
   EXPECT_EQ(canvas.pixel(63, 63), 0xFF00FF00u);
 }
 
-// Whole blocks go to memory by another way than single pixels.
+// Whole blocks and pairs of pixels are stored by different code, which must agree.
 void expectBlocksLikeTheirPairs(const Target& target) {
   std::array<std::byte, 16 * 8 * 6 * 4> memory{};
   OpenTarget open{.target = target, .memory = memory.data()};
@@ -567,7 +568,7 @@ void expectBlocksLikeTheirPairs(const Target& target) {
       }
 }
 
-TEST(Targets, EverySampleHasItsOwnPlace) {
+TEST(Targets, EverySampleHasItsOwnOffset) {
   for (const bool depth : {false, true}) {
     for (const unsigned samples : {2u, 4u, 6u}) {
       for (const unsigned bytes : {4u, 2u}) {
@@ -588,7 +589,7 @@ TEST(Targets, EverySampleHasItsOwnPlace) {
       }
     }
   }
-  // Mixed banks: every pixel of 1024 by 768 once.
+  // Mapped addresses: every pixel of 1024 by 768 has its own.
   const Target mapped{
       .pitch = 1024, .bytes = 4, .mapping = {0x22C05330 | 1, 0x2847E965, 0xF3, 1, 0x200000, 0x10000, 0x1000000}};
   std::vector<bool> taken(3 << 20);
@@ -601,7 +602,7 @@ TEST(Targets, EverySampleHasItsOwnPlace) {
     }
 }
 
-TEST(Streams, ThatNoChipCouldDrawAreRefused) {
+TEST(Streams, InvalidStateIsRefused) {
   const struct {
     const char* name;
     Words state;
@@ -620,14 +621,14 @@ TEST(Streams, ThatNoChipCouldDrawAreRefused) {
     const Words draw = {0xC0183500, 0x30034, 0, 0, 0, word(1), 0,       0, 0,       0, word(9), 0, 0,
                         word(1),    0,       0, 0, 0, 0,       word(9), 0, word(1), 0, 0,       0, 0};
     canvas.run({one(0x2090), 3});
-    canvas.chip.execute(draw);  // which may end before so short a draw is looked at
+    canvas.chip.execute(draw);  // can succeed, as so short a draw is queued
     const auto reports = canvas.chip.reports.take();
     ASSERT_FALSE(reports.empty()) << row.name;
     EXPECT_NE(reports[0].reason.find(row.reason), std::string::npos) << row.name << ": " << reports[0].reason;
   }
 }
 
-TEST(Streams, OfChanceNeverStopTheChip) {
+TEST(Streams, RandomStateNeverHangsTheChip) {
   for (const std::uint16_t id : {std::uint16_t{0x4E44}, std::uint16_t{0x5D48}, std::uint16_t{0x7100}}) {
     std::mt19937 random(id);
     Canvas canvas(id, 2);
@@ -636,7 +637,7 @@ TEST(Streams, OfChanceNeverStopTheChip) {
       for (int i = 0; i < 12; ++i) {
         const auto address = static_cast<std::uint32_t>(0x4000 + random() % 0x400 * 4);
         if (address == 0x429C || address == 0x4250) continue;
-        // Half of the values have few bits, for those reach further.
+        // Half of the values have few bits set, as these get further.
         words.push_back(one(address));
         words.push_back(static_cast<std::uint32_t>(random() & random() & (random() % 2 ? ~0u : random())));
       }
@@ -657,8 +658,8 @@ TEST(Streams, OfChanceNeverStopTheChip) {
   }
 }
 
-// A program that waits for a frame goes on before the chip has come to the end of all that is queued.
-TEST(Pixels, AreReportedWhileMoreIsQueued) {
+// The fence of a finished draw is written while more packets are queued.
+TEST(Pixels, FencesAreWrittenWhileMoreIsQueued) {
   constexpr std::uint32_t stamp = 0x15E0, wait = 0x1720, semaphore = 0x08000000;  // the chip notes that it is not set
   Canvas canvas;
   std::uint32_t seen = 0;

@@ -1,5 +1,5 @@
-// Draws what is pending: the screen is cut into tiles, and each free thread takes the next one and draws all that
-// touches it, in order. So the picture does not depend on the threads.
+// Executes the pending draws. The screen is split into tiles; each free thread takes the next one and draws all shapes
+// that touch it, in order. So the result does not depend on the number of threads.
 #include <atomic>
 
 #include "platform/chip/chip.h"
@@ -9,7 +9,7 @@ namespace chip {
 
 namespace {
 
-// Memory of a target for as long as a pass lasts.
+// Maps the memory of a target for the duration of a pass.
 MemoryView openTarget(Chip& chip, const Target& target, std::uint64_t size, OpenTarget& open) {
   open.target = target;
   open.size = size;
@@ -20,14 +20,14 @@ MemoryView openTarget(Chip& chip, const Target& target, std::uint64_t size, Open
   return view;
 }
 
-// Each worker has a share of the tiles, from which the others take only when theirs is done: what was drawn to a tile
-// lately still lies in its processor's cache.
+// Each worker has its own share of the tiles, and takes from the others' only when that is done: the core that drew to
+// a tile last still has it in its cache.
 class TileShares {
  public:
   TileShares(std::uint32_t tiles, unsigned workers) : tiles(tiles), taken(workers) {
     for (std::size_t worker = 0; worker < workers; ++worker) taken[worker].share = worker;
   }
-  // To be asked as often as there are tiles.
+  // The next tile to draw. To be called exactly once for each tile.
   std::uint32_t next(unsigned worker) {
     for (std::size_t& share = taken[worker].share;; share = (share + 1) % taken.size()) {
       const std::uint32_t number = taken[share].count.fetch_add(1, std::memory_order_relaxed) + start(share);
@@ -39,7 +39,7 @@ class TileShares {
   std::uint32_t start(std::size_t share) const { return static_cast<std::uint32_t>(tiles * share / taken.size()); }
   struct alignas(64) Taken {
     std::atomic<std::uint32_t> count{0};
-    std::size_t share;  // from which its worker takes now
+    std::size_t share;  // that this worker currently takes tiles from
   };
   std::uint32_t tiles;
   std::vector<Taken> taken;
@@ -67,7 +67,8 @@ void drawPending(Chip& chip) {
     views.push_back(openTarget(chip, targets.at(i), sizes[i], pass.buffers[i]));
     reached &= pass.buffers[i].memory != nullptr;
   }
-  if (!reached) return chip.note("a buffer left the memory before it was drawn to", targets.colour[0].address);
+  if (!reached)
+    return chip.note("a render target was removed from memory before it was drawn to", targets.colour[0].address);
   std::vector<const Texture*> opened;
   for (const PendingDraw& draw : draws) {
     for (const auto& texture : draw.state->textures) {
@@ -78,7 +79,7 @@ void drawPending(Chip& chip) {
     }
   }
 
-  // Which primitives touch which tile, in drawing order.
+  // Lists the primitives that touch each tile, in drawing order.
   const std::int32_t firstX = all.left / tileWidth, firstY = all.top / tileHeight;
   const std::int32_t columns = (all.right - 1) / tileWidth - firstX + 1,
                      tileRows = (all.bottom - 1) / tileHeight - firstY + 1;
@@ -99,7 +100,7 @@ void drawPending(Chip& chip) {
   }
 
   while (pixel.workers.size() < chip.workers.count()) pixel.workers.push_back(std::make_shared<PixelState::Worker>());
-  // Their states may have gone, and others come to the same place.
+  // A new state can have the address of one that was deleted.
   for (const auto& worker : pixel.workers) worker->state = nullptr;
   const auto drawTile = [&](std::uint32_t tile, unsigned worker) {
     if (shapes[tile].empty()) return;
@@ -107,7 +108,7 @@ void drawPending(Chip& chip) {
     const std::int32_t left = (firstX + column) * tileWidth, top = (firstY + row) * tileHeight;
     TileDrawing drawing(pass, *pixel.workers[worker], left, top);
     for (const PixelState::TileShape *one = shapes[tile].data(), *end = one + shapes[tile].size(); one < end; ++one) {
-      if (one + 1 < end) {  // the next one has yet to come from far away
+      if (one + 1 < end) {  // prefetch the next one
         const PrimitiveBatch& batch = *draws[one[1].draw].batch;
         const auto* next = reinterpret_cast<const char*>(&batch.primitives[one[1].primitive]);
         for (std::size_t line = 0; line < sizeof(Primitive); line += 64) __builtin_prefetch(next + line);
@@ -116,8 +117,8 @@ void drawPending(Chip& chip) {
     }
     shapes[tile].clear();
   };
-  constexpr std::uint32_t oneCache = 256;  // tiles whose buffers one processor's cache holds
-  // Waking the others takes longer than a few small shapes.
+  constexpr std::uint32_t oneCache = 256;  // tiles whose buffers fit the cache of one core
+  // Waking other threads takes longer than drawing a few small shapes.
   if (tiles <= 4 && count <= 16) {
     for (std::uint32_t tile = 0; tile < tiles; ++tile) drawTile(tile, 0);
   } else if (tiles <= oneCache) {

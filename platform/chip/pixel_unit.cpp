@@ -1,4 +1,4 @@
-// The pixel half's entry: its registers and packets, and how draws are gathered until their pixels are needed.
+// Entry points of the pixel half: its registers and packets, and draws that stay pending until their pixels are needed.
 #include <string>
 
 #include "platform/chip/chip.h"
@@ -105,18 +105,18 @@ void clearCounters(Chip& chip, std::uint32_t, std::uint32_t) {
   chip.pixel->samplesPassed = {};
 }
 
-// This model counts everything in the first pipe; the others answer 0, for programs wait until all have.
+// All samples are counted in the first pipe. The others store 0, because programs wait for the counters of all pipes.
 void storeCounters(Chip& chip, std::uint32_t, std::uint32_t address) {
   finishPixels(chip);
   const bool second = chip.second.writes;
   const std::uint32_t selected =
       second ? chip.second.read(chip.registers, regCounterPipes) : chip.registers.read(regCounterPipes);
-  if (!selected) return chip.note("no pipe is to store its counter", regCounterPipes);
+  if (!selected) return chip.note("no pipe is selected to store its counter", regCounterPipes);
   if (!chip.memory.publish(address & ~3u, selected & 1 ? chip.pixel->samplesPassed[second] : 0))
     chip.refuse("a counter is stored outside of memory", address);
 }
 
-// --- Clears by mask ---
+// --- Fast clears ---
 
 void clearDepthMasks(Chip& chip, std::span<const std::uint32_t> payload) {
   finishPixels(chip);
@@ -134,9 +134,9 @@ void clearColourMasks(Chip& chip, std::span<const std::uint32_t> payload) {
   clears.push_back({payload[0], units, chip.registers.read(regClearColour)});
 }
 
-void presetCoarseDepth(Chip&, std::span<const std::uint32_t>) {}  // it only rejects what the real test rejects too
+void presetCoarseDepth(Chip&, std::span<const std::uint32_t>) {}  // only rejects what the depth test rejects too
 
-// Fills the samples that a mask had marked, before the buffer is used again.
+// Expands fast-cleared colour buffers before they are used again.
 void fillColourClears(Chip& chip, const DrawState& state) {
   PixelState& pixel = *chip.pixel;
   if (pixel.colourClears.empty() || !(chip.registers.read(regColourControl) >> 10 & 1)) return;
@@ -154,7 +154,7 @@ void fillColourClears(Chip& chip, const DrawState& state) {
     open.target = target;
     open.size = reachOf(target, target.pitch, height);
     const MemoryView view(chip.memory, target.address, open.size, MemoryView::readWrite);
-    if (!view) return chip.refuse("a cleared buffer lies outside of memory", target.address);
+    if (!view) return chip.refuse("a cleared buffer is outside of memory", target.address);
     open.memory = view.data();
     if (!target.mapped() && target.samples == 1) open.map = pixel.maps.get(target.layout(), target.bytes);
     open.findRuns();
@@ -217,9 +217,9 @@ bool isSampledByPending(const PixelState& pixel, std::uint64_t address, std::uin
   });
 }
 
-// Whether draws to these buffers can go on with those that are pending: clears and what follows them share a pass,
-// though they need not write to all of its buffers. In two ways into the same memory the tiles would get in each
-// other's way. A picture must be whole before it is sampled, and sampled before it is drawn over.
+// Whether a draw can share a pass with the pending ones. It need not write to all of their buffers: clears share a pass
+// with the draws that follow. It cannot use the same memory with another layout, sample what pending draws write, or
+// write what they sample.
 bool goesOn(const PixelState& pixel, const DrawState& state, const std::array<std::uint64_t, Targets::count>& reach) {
   for (unsigned i = 0; i < Targets::count; ++i) {
     const Target &target = state.targets.at(i), &pending = pixel.pendingTargets.at(i);
@@ -233,17 +233,17 @@ bool goesOn(const PixelState& pixel, const DrawState& state, const std::array<st
   return true;
 }
 
-// How far into a buffer the pixels of `bounds` reach.
+// How many bytes from the start of a buffer the pixels of `bounds` can touch.
 std::uint64_t bytesTouched(const Target& target, const DrawState& state, const ScreenRect& bounds) {
   if (!target) return 0;
-  // Cleared tiles are filled whole; otherwise pixels are taken in pairs.
+  // Cleared tiles are expanded as a whole; otherwise pixels are accessed in pairs.
   const std::uint32_t step = target.depth && state.masks ? 16 : 2;
   const auto right = state.clip.offset ? surfaceLimit : static_cast<std::uint32_t>(bounds.right);
   const auto bottom = static_cast<std::uint32_t>(bounds.bottom);
   return reachOf(target, roundUp(right, step), step == 2 ? bottom : roundUp(bottom, step));
 }
 
-// Where only one of two chips draws, where only the other, and where both do.
+// Splits `bounds` into parts that both chips of a pair draw, and those that only one draws.
 template <class Visit>
 void forShares(const DrawState& state, const ScreenRect& bounds, Visit visit) {
   const ScreenRect first = common(bounds, state.clip.shares[0]), second = common(bounds, state.clip.shares[1]);
@@ -360,7 +360,7 @@ void finishBeforeReading(Chip& chip, std::uint64_t address, std::uint64_t size) 
 }
 
 void finishBeforeWriting(Chip& chip, std::uint64_t address, std::uint64_t size) {
-  drawLate(chip);  // now it is known what they sample
+  drawLate(chip);  // to know what queued primitives sample
   if (!drawingIsDue(chip)) return;
   if (reachesPending(*chip.pixel, address, size) || isSampledByPending(*chip.pixel, address, size)) finishPixels(chip);
 }

@@ -27,21 +27,21 @@ class Registers {
     std::memcpy(&value, &word, 4);
     return value;
   }
-  // Stores without an effect: what the register does is its unit's handler (decoder.h).
+  // Only stores the value. The effects of a register are in its unit's handler (decoder.h).
   void store(std::uint32_t address, std::uint32_t value) {
     std::atomic_ref(words[address / 4]).store(value, std::memory_order_relaxed);
     changed[address / blockSize] = ++writes;
   }
 
-  // When a register between the two was last written; grows with every write. A unit that keeps decoded state compares
-  // this with the number it decoded at.
+  // The number of the last write to a register from `first` to `last`. Units that cache decoded state compare it with
+  // the number at which they decoded it.
   std::uint64_t lastChange(std::uint32_t first, std::uint32_t last) const {
     std::uint64_t latest = 0;
     for (std::uint32_t block = first / blockSize; block <= last / blockSize; ++block)
       latest = changed[block] > latest ? changed[block] : latest;
     return latest;
   }
-  // Programs may have stored past us: everything counts as changed. Called whenever the chip starts to run.
+  // Marks all registers as changed, as programs can have stored into them directly. Called when the chip starts to run.
   void touchAll() { changed.fill(++writes); }
 
  private:

@@ -1,5 +1,5 @@
-// What the chip refused or found strange. Each report names the packet, the register or opcode and the reason, for the
-// developer whose driver wrote it.
+// Reports of invalid and suspicious packets, for the driver's developer. Each has the packet, the register or opcode,
+// and the reason.
 #pragma once
 
 #include <cstdint>
@@ -13,9 +13,9 @@ namespace chip {
 struct Report {
   enum Kind { refused, noted } kind;  // refused: the rest of the packet's buffer was dropped
   std::uint32_t header;               // of the packet
-  std::uint32_t bufferAddress;        // GPU address of the buffer it stood in
-  std::uint32_t dword;                // its place there
-  std::uint32_t where;                // register address, opcode or GPU address that the reason speaks of
+  std::uint32_t bufferAddress;        // GPU address of the packet's buffer
+  std::uint32_t dword;                // offset of the packet in the buffer
+  std::uint32_t where;                // register address, opcode or GPU address that the reason refers to
   std::string reason;
 };
 std::string describe(const Report& report);

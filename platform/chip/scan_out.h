@@ -1,4 +1,4 @@
-// The picture that a display controller shows.
+// The image that a display controller scans out.
 #pragma once
 
 #include <cstdint>
@@ -13,10 +13,10 @@ struct ScreenPicture {
   std::uint32_t width = 0, height = 0;
   std::vector<std::uint32_t> pixels;  // 0xRRGGBB, row by row
 };
-// Controller 0 or 1: its buffer with the cursor. Empty when it shows nothing, or something outside of memory.
+// Controller 0 or 1: its frame buffer with the cursor. Empty: it shows nothing, or its buffer is outside of memory.
 ScreenPicture scanOut(const Registers& registers, const Memory& memory, unsigned controller);
 
-// The same in two steps, for what comes between them.
+// The same in two steps, because video scaler and colour table come between them.
 ScreenPicture scanOutBuffer(const Registers& registers, const Memory& memory, unsigned controller);
 void addCursor(const Registers& registers, const Memory& memory, unsigned controller, ScreenPicture& picture);
 

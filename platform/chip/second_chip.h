@@ -1,6 +1,6 @@
-// Two chips on one board read one stream and draw into one memory, each its share of the picture. A packet for one of
-// them alone gives it a value of its own for a register; all others hold the same on both. What both would draw the
-// same is drawn once.
+// Two chips on one board read the same stream and draw into the same memory, each its share of the image. Some packets
+// write a register of only one of them; all other registers have the same value on both. Pixels that both would draw
+// alike are drawn once.
 #pragma once
 
 #include <algorithm>
@@ -12,7 +12,7 @@ namespace chip {
 
 class SecondChip {
  public:
-  // Sample positions, tile configuration, scissor, and the pipes that answer for their counters.
+  // The registers that can differ: sample positions, tile configuration, scissor, and which pipes store their counters.
   static constexpr bool hasOwn(std::uint32_t address) {
     return address == 0x4010 || address == 0x4014 || address == 0x4018 || address == 0x43E0 || address == 0x43E4 ||
            address == 0x42C8;
@@ -28,12 +28,12 @@ class SecondChip {
     release(address, address);
     own.push_back({address, value});
   }
-  // Both have got a new value.
+  // For a write that applies to both chips: their values are equal again.
   void release(std::uint32_t first, std::uint32_t last) {
     std::erase_if(own, [=](const Value& value) { return value.address >= first && value.address <= last; });
   }
 
-  bool writes = false;  // the packet at hand is for it alone
+  bool writes = false;  // the current packet is for the second chip only
   bool semaphore = false;
 
  private:

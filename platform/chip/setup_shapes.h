@@ -5,24 +5,24 @@
 
 namespace chip {
 
-// What the shapes of one element have in common.
+// Properties that all shapes of one element share.
 struct Drawn {
-  const Vertex* flat;  // its colours are those of the whole element
+  const Vertex* flat;  // the provoking vertex
   Face face = front;
   double depthOffset = 0;
 };
 
-// Twice the area, in square grid steps; above 0 for corners that go clockwise on the target.
+// Twice the signed area in square grid steps; positive: the corners are clockwise on the screen.
 inline double areaOf(const Vertex& a, const Vertex& b, const Vertex& c) {
   return static_cast<double>(std::int64_t{b.x - a.x} * (c.y - a.y) - std::int64_t{c.x - a.x} * (b.y - a.y));
 }
 
-// The depth offset for a polygon's face, from its slope: the plane through three of its vertices.
+// The depth offset of a polygon. Three of its vertices give its slope.
 double depthOffset(const SetupState& state, Face face, const Vertex& a, const Vertex& b, const Vertex& c);
 
 void addTriangle(const SetupState& state, PrimitiveBatch& to, const Vertex& first, const Vertex& second,
                  const Vertex& third, const Drawn& drawn);
-// `run`: grid steps that the strip has behind it, for stipples.
+// `run`: length of the strip before this line in grid steps, for stipples.
 void addLine(const SetupState& state, PrimitiveBatch& to, const Vertex& a, const Vertex& b, const Drawn& drawn,
              double run);
 double lineLength(const SetupState& state, const Vertex& a, const Vertex& b);

@@ -1,4 +1,4 @@
-// The set-up unit's registers, decoded once for each draw.
+// The setup unit's registers, decoded once for each draw.
 #pragma once
 
 #include <array>
@@ -11,14 +11,14 @@ namespace chip {
 
 enum Face : unsigned { front, back };
 
-// Which of a vertex's attributes exist, by the output format registers.
+// The attributes that vertices have, from the output format registers.
 struct VertexFormat {
   std::uint32_t outputs = 1;  // register 0x2090
   std::uint32_t sets = 0;     // register 0x2094
   bool hasColour(unsigned i) const { return outputs >> (1 + i) & 1; }
   bool hasPointSize() const { return outputs >> 16 & 1; }
   unsigned setSize(unsigned u) const { return sets >> (3 * u) & 7; }
-  // Places among Vertex::values, where colours come first.
+  // Indices into Vertex::values, which begins with the colours.
   unsigned colourPlace(unsigned i) const { return 4 * __builtin_popcount(outputs >> 1 & ((1u << i) - 1)); }
   unsigned texturePlace() const { return colourPlace(4); }
   unsigned values() const {
@@ -32,10 +32,10 @@ struct SetupState {
   std::uint32_t grid;
   Components components;
 
-  // Where each component of a primitive comes from.
+  // The source of each component of a primitive.
   struct Source {
     enum Kind : std::uint8_t { smooth, flat, generatedS, generatedT, generatedR } kind = smooth;
-    std::array<std::uint8_t, 2> place{};  // by face
+    std::array<std::uint8_t, 2> place{};  // index into Vertex::values, by face
   };
   std::array<Source, mostValues + 1> sources{};
   bool linear;  // no perspective correction
@@ -54,9 +54,9 @@ struct SetupState {
   std::array<float, 2> pointS, pointT;  // left and right, top and bottom
 
   bool dividesByW;
-  std::array<float, 2> viewport;  // pixels for one step of the position's x and y
+  std::array<float, 2> viewport;  // viewport scale of x and y; 1: positions are in pixels
   std::int32_t lineHalfWidth;
-  bool squareEnds;  // cut at right angles to the line, not along the minor axis
+  bool squareEnds;  // ends are perpendicular to the line, not along an axis
   std::array<float, 2> lineS;
   float lineT, lineStep;
   bool stippleRunsOn;

@@ -1,4 +1,4 @@
-// How the pixel half's surfaces lie in memory: textures, colour and depth buffers share one scheme.
+// Memory layout of the pixel half's surfaces: the same for textures, colour and depth buffers.
 #pragma once
 
 #include "platform/chip/tiling.h"
@@ -9,7 +9,7 @@ struct TileSize {
   std::uint32_t width, height;  // pixels
 };
 
-// micro: 0 none, 1 micro tiles, 2 square ones, which only 16-bit pixels have.
+// `micro`: 0 none, 1 micro tiles, 2 square micro tiles, which only 16-bit pixels have.
 inline Tiling surfaceTiling(bool macro, unsigned micro, unsigned pixelBytes) {
   if (pixelBytes == 16 || micro == 0 || micro == 3) return macro ? Tiling::macro : Tiling::linear;
   if (pixelBytes == 1 || (pixelBytes == 2 && micro == 2)) return macro ? Tiling::byteBoth : Tiling::byteMicro;

@@ -30,8 +30,8 @@ SurfacePlace placeInMemory(const Registers& registers, std::uint32_t address, co
   const SurfacePlace plain = {address, layout.tiling};
   if (!tiles.mode) return plain;
   const std::uint32_t start = registers.read(regVideoWindow) << 16, offset = address - start;
-  // Where ranges overlap the last one holds. Bit 8 of the control register does not count: with it the driver writes
-  // what is linear for the chip too.
+  // Where ranges overlap, the last one applies. Bit 8 of the control register (translation off) is ignored: the driver
+  // sets it to write cursor and video images, which are linear for the chip too.
   for (std::uint32_t at = rangeCount * rangeStep; at; at -= rangeStep) {
     const std::uint32_t range = at - rangeStep, info = registers.read(regInfo + range),
                         lower = registers.read(regLower + range);

@@ -1,6 +1,6 @@
-// The processor sees tiled buffers as if they were linear, within eight ranges of video memory that the display driver
-// sets. Programs map that memory itself here. So a buffer in such a range lies as they see it, and it is the chip that
-// is led to the place: a surface with the tiles of its range is a linear one.
+// Within eight ranges of video memory, set up by the display driver, the CPU sees tiled buffers as linear ones. Here
+// programs map video memory itself. So buffers in these ranges are stored as the CPU sees them, and the chip's accesses
+// are converted instead: a surface with the tiling of its range is accessed as a linear one.
 #pragma once
 
 #include "platform/chip/registers.h"

@@ -93,7 +93,7 @@ void storePair(std::byte* to, unsigned lane, unsigned lanes, const PixelWords& w
   }
 }
 
-// Four pixels of a row as words, and back.
+// Converts four pixels of a row to dwords and back.
 template <unsigned bytes>
 __m128i loadFour(const std::byte* from) {
   if (bytes == 4) return _mm_loadu_si128(reinterpret_cast<const __m128i*>(from));
@@ -102,7 +102,7 @@ __m128i loadFour(const std::byte* from) {
 template <unsigned bytes>
 void storeFour(std::byte* to, __m128i pixels) {
   if (bytes == 4) return _mm_storeu_si128(reinterpret_cast<__m128i*>(to), pixels);
-  const __m128i extended = _mm_srai_epi32(_mm_slli_epi32(pixels, 16), 16);  // so that the next step cuts nothing off
+  const __m128i extended = _mm_srai_epi32(_mm_slli_epi32(pixels, 16), 16);  // so the saturating pack keeps all bits
   _mm_storel_epi64(reinterpret_cast<__m128i*>(to), _mm_packs_epi32(extended, extended));
 }
 

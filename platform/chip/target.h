@@ -1,4 +1,4 @@
-// A buffer that is drawn to: where its pixels and samples lie.
+// Render targets and the memory layout of their pixels and samples.
 #pragma once
 
 #include <array>
@@ -9,13 +9,12 @@
 namespace chip {
 
 struct Target {
-  std::uint32_t address = 0, pitch = 0;  // pixels
-  std::uint8_t bytes = 0;                // of a pixel; 0: no buffer
+  std::uint32_t address = 0, pitch = 0;  // pitch in pixels
+  std::uint8_t bytes = 0;                // per pixel; 0: no buffer
   std::uint8_t samples = 1;
   bool depth = false;
   Tiling tiling = Tiling::linear;
-  std::array<std::uint32_t, 7>
-      mapping{};  // the chips with wide addresses can mix banks and tiles; word 0 bit 0: they do
+  std::array<std::uint32_t, 7> mapping{};  // address mapping by banks and tiles; bit 0 of word 0: in use
 
   explicit operator bool() const { return bytes != 0; }
   bool operator==(const Target&) const = default;
@@ -23,21 +22,21 @@ struct Target {
   Layout layout() const { return {tiling, pitch * bytes}; }
 };
 
-// The place of a sample's pixel from the buffer's start.
+// Byte offset of a sample in the buffer. mappedPlace is for buffers that are `mapped`.
 std::uint64_t samplePlace(const Target& target, std::uint32_t x, std::uint32_t y, unsigned sample);
 std::uint64_t mappedPlace(const Target& target, std::uint32_t x, std::uint32_t y, unsigned sample);
-// How many bytes from the start on the pixels below (right, bottom) can touch.
+// How many bytes from the start the pixels with x < right and y < bottom can touch.
 std::uint64_t reachOf(const Target& target, std::uint32_t right, std::uint32_t bottom);
 
-// A target while it is drawn to.
+// A render target and its memory while it is drawn to.
 struct OpenTarget {
   Target target;
   PixelMapPointer map;
   std::byte* memory = nullptr;
   std::uint64_t size = 0;
-  bool fours = false;  // four pixels beside each other are in one piece, of 8 or 16 bytes
-  bool rows = false;   // and so is a whole row
-  bool quads = false;  // two by two pixels of a sample are in one piece
+  bool fours = false;  // four adjacent pixels are contiguous, 8 or 16 bytes
+  bool rows = false;   // whole rows are contiguous
+  bool quads = false;  // 2 by 2 pixels of a sample are contiguous
 
   void findRuns() {
     const bool bytewise = target.tiling == Tiling::byteMicro || target.tiling == Tiling::byteBoth;
@@ -49,12 +48,12 @@ struct OpenTarget {
     if (target.mapped()) return mappedPlace(target, x, y, sample);
     return target.samples > 1 ? samplePlace(target, x, y, sample) : map->at(x, y);
   }
-  // Eight pixels from (x, y) on, in the order of the lanes; x is a multiple of 4 and y of 2. Only pairs with a lane
-  // that is asked for are touched.
+  // Loads the block of eight pixels at (x, y), in the order of the lanes; x is a multiple of 4, y of 2. Only pairs of
+  // pixels with a lane in `lanes` are accessed.
   void load(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, PixelWords& words) const {
     if (lanes != 255 || !loadBlock(x, y, sample, words.word[0])) loadPairs(x, y, sample, lanes, words);
   }
-  // All eight at once, where there are `fours` or `quads` and they lie in the buffer; false: they do not.
+  // Loads the whole block, for `fours` and `quads`. False: another layout, or the block reaches beyond the buffer.
   bool loadBlock(std::uint32_t x, std::uint32_t y, unsigned sample, IntLanes& block) const {
     if (fours && std::max(map->at(x, y), map->at(x, y + 1)) + 4 * target.bytes <= size) {
       loadBlocks(x, y, 1, &block);
@@ -68,11 +67,11 @@ struct OpenTarget {
     if (quads && lanes == 255) return storeQuads(x, y, sample, words.word[0]);
     storePairs(x, y, sample, lanes, words);
   }
-  // Whole blocks beside each other, where there are `rows`; or one where there are `fours`.
+  // Adjacent whole blocks, for `rows`. With `fours` alone, `count` must be 1.
   void loadBlocks(std::uint32_t x, std::uint32_t y, unsigned count, IntLanes* blocks) const;
   void storeBlocks(std::uint32_t x, std::uint32_t y, unsigned count, const IntLanes* blocks) const;
 
-  // All samples of eight pixels of a colour buffer that has `quads`; those of the next sample lie `apart` further on.
+  // Loads all samples of a block, for colour buffers with `quads`. `apart`: distance of the samples in `blocks`.
   void loadSamples(std::uint32_t x, std::uint32_t y, IntLanes* blocks, std::size_t apart) const;
 
  private:

@@ -76,7 +76,7 @@ void readBorder(Texture& texture) {
       for (int i = 0; i < 3; ++i) byteAt(i, 8 + 8 * i);
       byteAt(3, 0);
       break;
-    case Texture::twoChannel:  // the block keeps alpha first, the border word luminance
+    case Texture::twoChannel:  // the block has alpha first, the border colour luminance
       byteAt(1, 0);
       byteAt(0, 8);
       break;
@@ -86,7 +86,7 @@ void readBorder(Texture& texture) {
     default:
       break;
   }
-  // The register holds one word; what does not fit it is written as 0.
+  // The register holds one dword. Components beyond it are 0.
   const std::uint32_t words[4] = {word, 0, 0, 0};
   for (unsigned i = 0; i < texture.partCount; ++i) texture.borderColour[i] = componentValue(parts[i], words);
 }
@@ -95,12 +95,12 @@ struct Size {
   std::uint32_t width, height;
 };
 
-// Block textures lie in memory as pictures of two-byte pixels, a row of them for each row of blocks.
+// Compressed textures are stored like images of two-byte pixels, with one row for each row of blocks.
 void placeLevels(Texture& texture, PixelMaps& maps) {
   const TextureWords& words = texture.words;
   const std::uint32_t width = field(words.size, 0, 11) + 1, height = field(words.size, 11, 11) + 1;
   const std::uint32_t depth = texture.volume ? 1u << field(words.size, 22, 4) : 1;
-  // Drivers leave the number in place for textures without further levels.
+  // Drivers do not reset the number for textures without mipmaps.
   const std::uint32_t levelCount = texture.mip ? field(words.size, 26, 4) + 1 : 1;
   const bool ownPitch = words.size >> 31, macro = words.address >> 2 & 1;
   const bool block = texture.block();
@@ -119,7 +119,7 @@ void placeLevels(Texture& texture, PixelMaps& maps) {
     level.depth = std::max(depth >> n, 1u);
     const Size stored = block ? Size{std::max(level.width / 4, 1u) * blockPixels, std::max(level.height / 4, 1u)}
                               : Size{level.width, level.height};
-    // A surface with a pitch of its own was drawn to, and keeps its tiles however small it is.
+    // A texture with a pitch of its own is also a render target, which stays tiled however small it is.
     const bool tiled = macro && (ownPitch || (stored.width >= bigTile.width && stored.height >= bigTile.height));
     const TileSize tile = tiled ? bigTile : smallTile;
     if (n == 0) texture.address = words.address & ~(tiled ? 2047u : 31u);
@@ -130,7 +130,7 @@ void placeLevels(Texture& texture, PixelMaps& maps) {
     level.offset = offset;
     level.slice = (ownPitch ? pitchPixels : std::max(stored.width, smallTile.width)) *
                   std::max(stored.height, smallTile.height) * pixelBytes;
-    // What the last row of tiles can touch may lie behind the slice when the size is no power of two.
+    // If the size is no power of two, the last row of tiles can reach beyond the slice.
     const std::uint32_t slices = texture.cube ? 6 : level.depth;
     const std::uint32_t reach = pitchPixels * roundUp(stored.height, tile.height) * pixelBytes;
     texture.size = std::max(texture.size, offset + (slices - 1) * level.slice + reach);
@@ -140,7 +140,8 @@ void placeLevels(Texture& texture, PixelMaps& maps) {
   }
 }
 
-// From the places of the numbers 0 ... size - 1. Repeated pictures are taken only where a few bits tell the number.
+// Computes the table from the offsets of indices 0 ... size - 1. With the wrap mode repeat it is only used for powers
+// of two, where a mask wraps the index.
 Texture::Level::Digits readDigits(const Texture::Level::Places& places, std::int32_t size, bool repeats) {
   Texture::Level::Digits digits;
   const auto placeOf = [&](std::int32_t number) { return number < size ? places[number + 1][0] : 0; };
@@ -190,7 +191,7 @@ void placeLevel(Texture& texture, Texture::Level& level, const Layout& layout, P
 
 TextureOrReason readTexture(const TextureWords& words, PixelMaps& maps) {
   const TexelCode& code = texelCodes[field(words.format, 0, 5)];
-  if (code.bytes == unused) return {{}, "no texel has this code"};
+  if (code.bytes == unused) return {{}, "an unknown texture format"};
   Texture texture{};
   texture.words = words;
   for (int i = 0; i < 3; ++i) texture.wrap[i] = static_cast<std::uint8_t>(field(words.filter, 3 * i, 3));
@@ -209,7 +210,7 @@ TextureOrReason readTexture(const TextureWords& words, PixelMaps& maps) {
   for (const std::uint8_t part : texture.selector) texture.wanted |= static_cast<std::uint8_t>(1u << part);
   texture.cube = words.format >> 26 & 1;
   texture.volume = words.format >> 25 & 1 || (!texture.cube && field(words.size, 22, 4) != 0);
-  if (texture.cube && texture.volume) return {{}, "a texture is a cube and has slices"};
+  if (texture.cube && texture.volume) return {{}, "a texture is both a cube and a volume"};
   for (int i = 0; i < (texture.volume ? 3 : 2); ++i) texture.bordered |= texture.wrap[i] >= 4;
   placeParts(texture, code);
   readBorder(texture);

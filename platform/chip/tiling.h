@@ -1,5 +1,5 @@
-// Where byte column X of row y lies in a surface. Tiled layouts keep aligned groups of bytes together and mix the rest,
-// so that neighbours on the screen are neighbours in memory.
+// Surface layouts: the offset of byte column X in row y. Tiled layouts keep aligned groups of bytes together and
+// permute the rest, so that pixels that are close on the screen are close in memory.
 #pragma once
 
 #include <algorithm>
@@ -86,7 +86,7 @@ struct Layout {
     return {tileNumber(X, y) * tileBytes(), (tileNumber(endX - 1, endY - 1) + 1) * tileBytes()};
   }
 
-  // Copies part of a row out of the surface or into it. `bytes` are the surface's from byte `first` on.
+  // These copy part of a row out of the surface or into it. `bytes` is the surface from offset `first` on.
   void readRow(const std::byte* bytes, std::uint64_t first, std::uint32_t X, std::uint32_t y, std::byte* to,
                std::uint32_t count) const {
     forRuns(X, y, count, [&](std::uint32_t done, std::uint64_t place, std::uint32_t run) {
@@ -109,7 +109,7 @@ struct Layout {
     }
   }
 
-  // The layout is known where the loop is compiled, else most of the time would go into asking for it.
+  // The tiling is a template argument, as checking it for every run would take most of the time.
   template <class Run>
   void forRuns(std::uint32_t X, std::uint32_t y, std::uint32_t count, Run run) const {
     switch (tiling) {

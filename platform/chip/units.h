@@ -1,4 +1,4 @@
-// The chip's units: each enters its registers and opcodes, and makes its own state.
+// The chip's units: functions that add their handlers and create their state, and those that they call of each other.
 #pragma once
 
 #include <memory>
@@ -20,29 +20,31 @@ std::shared_ptr<CommandState> makeCommandState();
 std::shared_ptr<WindowState> makeWindowState();
 std::shared_ptr<BlitState> makeBlitState();
 std::shared_ptr<VertexState> makeVertexState();
-std::shared_ptr<PixelState> makePixelState(Chip& chip);  // and sets the registers' start values
+std::shared_ptr<PixelState> makePixelState(Chip& chip);  // also initialises its registers
 
-// The vertex unit: called before a packet writes the registers from `first` to `last`, both included, for they must not
-// change vertices that an open primitive already took; and at the end of each buffer that the ring started.
+// The vertex unit. beforeRegisters: called before a packet writes the registers `first` to `last`, both inclusive, as
+// these must not affect vertices that the open primitive already has. endOfBuffer: called at the end of each outer
+// buffer.
 void beforeRegisters(Chip& chip, std::uint32_t first, std::uint32_t last);
 void endOfBuffer(Chip& chip);
-// Nearly all packets of immediate mode write one attribute whole, or a position. True: this one did, and it is done.
+// Fast path for packets that write one whole attribute or a position, as nearly all of immediate mode do. False:
+// another packet, which was not executed.
 bool takeAttribute(Chip& chip, std::uint32_t header, std::span<const std::uint32_t> words);
-// The 2D engine: each buffer that the ring starts finds the clip rectangle open.
+// The 2D engine: resets the clip rectangle at the start of each outer buffer.
 void openClip(Chip& chip);
 
-// The pixel half: takes a batch, and draws all that it took.
+// The pixel half: queues a batch for drawing.
 void drawBatch(Chip& chip, BatchPointer batch);
-// What its registers say now, for a batch that comes later; null: refused. useDrawState has the next batches drawn so;
-// with null the registers hold again.
+// The state that its registers hold now, for a batch that is drawn later; null: refused. useDrawState sets the state
+// for the next batches; null: the registers apply again.
 std::shared_ptr<const DrawState> currentDrawState(Chip& chip);
 void useDrawState(Chip& chip, std::shared_ptr<const DrawState> state);
 bool mayWriteTo(const DrawState& state, std::uint64_t address, std::uint64_t size);
 void finishPixels(Chip& chip);
-bool drawingIsDue(const Chip& chip);  // it has taken some that it has not drawn
-// The same when it goes to these bytes, which a unit is about to read.
+bool drawingIsDue(const Chip& chip);  // there are pending draws
+// Completes pending draws if they write to these bytes, which a unit is about to read.
 void finishBeforeReading(Chip& chip, std::uint64_t address, std::uint64_t size);
-// The same when it also reads them, for a unit that is about to write.
+// Completes pending draws if they read or write these bytes, which a unit is about to write.
 void finishBeforeWriting(Chip& chip, std::uint64_t address, std::uint64_t size);
 
 }  // namespace chip

@@ -1,4 +1,4 @@
-// How fast vertices become triangles ready for the pixel half, beside memcpy of the same vertices.
+// Speed of vertex processing and triangle setup, compared with memcpy of the same vertices.
 #include <benchmark/benchmark.h>
 
 #include <bit>
@@ -13,7 +13,7 @@ using Words = std::vector<std::uint32_t>;
 constexpr std::uint32_t vertexCount = 60000, vertexDwords = 6, vertexBytes = vertexCount * vertexDwords * 4;
 std::uint32_t word(float value) { return std::bit_cast<std::uint32_t>(value); }
 
-// A mesh of small triangles with position, packed colour and texture coordinates, through a 4 by 4 matrix.
+// A mesh of small triangles with position, packed colour and texture coordinates, transformed by a 4 by 4 matrix.
 struct Mesh {
   explicit Mesh(unsigned threads = 0) : video(8 << 20), chip({.videoMemory = video, .threads = threads}) {
     chip.drawPrimitives = [](BatchPointer batch) { benchmark::DoNotOptimize(batch.get()); };

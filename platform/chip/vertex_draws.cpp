@@ -1,4 +1,4 @@
-// Draws by packet: vertices from streams in memory, with and without indices, or in the packet itself.
+// Draw packets: vertices from streams in memory, with and without indices, or in the packet itself.
 #include <algorithm>
 
 #include "platform/chip/late_draws.h"
@@ -12,7 +12,7 @@ namespace {
 enum : std::uint32_t {
   regVertexSize = 0x20B4,
   regStreams = 0x20C0,
-  regStreamFormat = 0x20C4,  // of two streams, and their addresses behind it
+  regStreamFormat = 0x20C4,  // of two streams, followed by their addresses
   regStreamAddress = 0x20C8,
 };
 constexpr std::uint32_t mostStreamWords = 25;
@@ -100,7 +100,7 @@ void drawIndexed(Chip& chip, DrawControl control, const std::byte* data) {
   if (!readVertexSetup(chip, setup) || !bindStreams(chip, first, last, setup.job, views)) return;
   for (std::uint32_t& place : places) place -= first;
 
-  // Each vertex runs through the engine once. Where the indices leave most of their range out, only those they name.
+  // All vertices in the range of the indices are processed once. If the range is sparse, only those in use are.
   const std::uint64_t range = std::uint64_t{last} - first + 1;
   if (range <= 2 * std::uint64_t{count})
     return finishDraw(chip, control, setup, static_cast<std::uint32_t>(range), places.data());
@@ -149,12 +149,12 @@ void drawPacketVertices(Chip& chip, DrawControl control, std::span<const std::ui
   finishDraw(chip, control, setup, control.count(), nullptr);
 }
 
-// The draw control word decides what a draw is; the opcodes differ in nothing else.
+// All draw opcodes do the same: the draw control word selects the vertex source.
 void draw(Chip& chip, std::span<const std::uint32_t> payload) {
   const DrawControl control(payload[0]);
   const std::span<const std::uint32_t> words = payload.subspan(1);
   VertexState::Waiting& indexed = chip.vertex->indexed;
-  if (indexed.waits) chip.note("a draw whose index buffer never came", indexed.control);
+  if (indexed.waits) chip.note("a draw without its index buffer", indexed.control);
   indexed.waits = false;
   if (!control.known()) chip.note("a draw control word with unknown bits", control.word);
   if (control.source() == DrawControl::packet) return drawPacketVertices(chip, control, words);
@@ -168,7 +168,7 @@ void draw(Chip& chip, std::span<const std::uint32_t> payload) {
     return drawIndexed(chip, control, reinterpret_cast<const std::byte*>(words.data()));
   }
   if (control.source() != DrawControl::streams) return chip.refuse("a draw without a vertex source", control.word);
-  if (!words.empty()) return chip.refuse("a draw from streams with words behind it", control.word);
+  if (!words.empty()) return chip.refuse("a draw from streams with extra dwords", control.word);
   drawStreams(chip, control);
 }
 

@@ -1,4 +1,4 @@
-// Vertices by register writes: attributes are latched, and the last word of a position takes a vertex.
+// Vertices from register writes: attributes are latched, and the last word of a position adds a vertex.
 #include <emmintrin.h>
 
 #include <algorithm>
@@ -25,7 +25,7 @@ enum : std::uint32_t {
 };
 constexpr unsigned secondaryLatch = 3, edgeLatch = 21, colourLatch = latchCount;
 
-// A packet may leave out trailing words, and these latches then hold GL's defaults; the others keep what they had.
+// If a packet leaves out trailing words, these latches get GL's defaults there. The others keep their values.
 constexpr bool fillsUp(unsigned latch) {
   return latch == secondaryLatch || (latch >= 10 && latch <= 17) || latch == 20 || latch == colourLatch;
 }
@@ -56,7 +56,7 @@ void takePosition(Chip& chip, const Vector& position) {
   takeVertex(chip);
 }
 
-// Sends the vertices taken so far through the vertex engine and draws the elements that they complete.
+// Processes the vertices added so far and draws the elements that they complete.
 void drawTaken(Chip& chip, bool more) {
   VertexState& vertex = *chip.vertex;
   VertexState::Open& primitive = vertex.primitive;
@@ -139,7 +139,7 @@ void writePosition(Chip& chip, std::uint32_t, std::uint32_t) {
 }
 
 void takePositions(Chip& chip, std::span<const std::uint32_t> payload) {
-  if (payload.size() % 3 != 0) return chip.refuse("positions that are not whole", 0x2D);
+  if (payload.size() % 3 != 0) return chip.refuse("incomplete positions", 0x2D);
   for (std::size_t i = 0; i < payload.size(); i += 3) {
     Vector position{0, 0, 0, 1};
     std::memcpy(position.data(), &payload[i], 12);
@@ -148,7 +148,7 @@ void takePositions(Chip& chip, std::span<const std::uint32_t> payload) {
 }
 
 void takeNormalsAndPositions(Chip& chip, std::span<const std::uint32_t> payload) {
-  if (payload.size() % 6 != 0) return chip.refuse("normals and positions that are not whole", 0x2B);
+  if (payload.size() % 6 != 0) return chip.refuse("incomplete normals and positions", 0x2B);
   for (std::size_t i = 0; i < payload.size(); i += 6) {
     Vector position{0, 0, 0, 1};
     std::memcpy(chip.vertex->latches[1].data(), &payload[i], 12);
@@ -178,7 +178,7 @@ bool takeAttribute(Chip& chip, std::uint32_t header, std::span<const std::uint32
   const __m128 before = position || fillsUp(latch) ? _mm_setr_ps(0, 0, 0, 1) : _mm_loadu_ps(to.data());
   for (std::size_t i = 0; i < words.size(); ++i)
     chip.registers.store(address + 4 * static_cast<std::uint32_t>(i), words[i]);
-  // A vertex takes whole latches, at once: what was stored in parts would keep it waiting.
+  // Stored as one vector: a vertex loads whole latches, and a wide load after several narrower stores would stall.
   const auto word = [&](std::size_t i) { return _mm_castsi128_ps(_mm_cvtsi32_si128(static_cast<int>(words[i]))); };
   __m128 value;
   if (words.size() == 3) {
@@ -197,7 +197,7 @@ bool takeAttribute(Chip& chip, std::uint32_t header, std::span<const std::uint32
 
 void endOfBuffer(Chip& chip) {
   VertexState::Open& primitive = chip.vertex->primitive;
-  if (primitive.open) chip.note("a primitive that its buffer leaves open", regOpen);
+  if (primitive.open) chip.note("a primitive left open at the end of its buffer", regOpen);
   forget(primitive);
 }
 

@@ -8,7 +8,7 @@ namespace chip {
 
 namespace {
 
-constexpr std::size_t mostSteps = 1 << 17;  // with loops written out; a program with more of them counts as endless
+constexpr std::size_t mostSteps = 1 << 17;  // after unrolling; a longer program is taken for an endless loop
 
 enum SourceType { sourceTemporary, sourceInput, sourceConstant, sourceAlternate };
 enum TargetType { toTemporary, toAddress, toOutput, toOutputSpread, toAlternate, toInput };
@@ -86,7 +86,7 @@ class ProgramDecoder {
     return static_cast<std::uint8_t>(byte);
   }
 
-  // The row that a select names in the vector at `start`; 4 and 5 are constants, 6 and 7 are 0 and never negated.
+  // The row that a swizzle selects in the vector at `start`: 4 is zero, 5 one, 6 and 7 zero that is never negated.
   static std::uint16_t selected(std::uint16_t start, unsigned select) {
     if (select < 4) return start == row::zero ? row::zero : static_cast<std::uint16_t>(start + select);
     return select == 5 ? row::one : row::zero;
@@ -179,7 +179,7 @@ VertexProgram decodeProgram(std::span<const VectorWords> instructions, unsigned 
   enum Kind { none, jump, loop, call };
   constexpr unsigned beforeFirst = 0xFF;
 
-  const Record* running = nullptr;  // the loop
+  const Record* running = nullptr;  // the current loop
   unsigned passes = 0;
   int counter = 0;
   std::vector<const Record*> calls;
@@ -217,7 +217,7 @@ VertexProgram decodeProgram(std::span<const VectorWords> instructions, unsigned 
     decoder.step(next, running ? counter : 0);
     if (!decoder.program.fault.empty()) break;
     if (++walked > mostSteps || calls.size() > 16) {
-      decoder.refuse("a vertex program that does not end");
+      decoder.refuse("an endless vertex program");
       break;
     }
     const unsigned done = next++;
@@ -238,7 +238,7 @@ VertexProgram decodeProgram(std::span<const VectorWords> instructions, unsigned 
         jumped = true;
       }
     }
-    // Routines stand behind the program; it ends where it would run into one.
+    // Subroutines follow the program, which ends before the first of them.
     if (!jumped && calls.empty() && std::any_of(std::begin(records), std::end(records), [&](const Record& record) {
           return record.kind == call && record.b1 == next;
         }))

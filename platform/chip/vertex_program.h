@@ -1,4 +1,4 @@
-// Vertex programs: from the words in the vertex engine's memory to steps that run on eight vertices at once.
+// Vertex programs, decoded from the vertex engine's memory to steps that run for eight vertices at once.
 #pragma once
 
 #include <array>
@@ -17,7 +17,7 @@ using Vector = std::array<float, 4>;
 
 constexpr unsigned temporaryCount = 32, alternateCount = 20, inputCount = 22, outputCount = 14, constantCount = 256;
 
-// Every scalar that a program can touch has a row in one array; these are the places.
+// Every scalar that a program can access has a row in one array. These are the indices.
 namespace row {
 constexpr std::uint16_t zero = 0, one = 1, sink = 2, scratch = 4, temporaries = 16,
                         alternates = temporaries + 4 * temporaryCount, inputs = alternates + 4 * alternateCount,
@@ -33,24 +33,24 @@ struct FlowControl {
 struct VertexProgram {
   struct Operand {
     std::array<std::uint16_t, 4> rows{};
-    std::uint8_t negated = 0;  // bit for each lane of the vector
+    std::uint8_t negated = 0;  // a bit for each component
   };
-  // A source whose index depends on the vertex; its vector goes into scratch rows first.
+  // A source with relative addressing. Its vector is copied to scratch rows before the step.
   struct Relative {
-    std::uint8_t type, component;  // source type; component of the address register, 4: none
-    std::int16_t index;            // loop counter included
+    std::uint8_t type, component;  // source type; component of the address register
+    std::int16_t index;            // includes the loop counter
     std::uint16_t to;
   };
   struct Step {
     std::uint8_t operation = 0;  // opcode byte: 0 to 14 vector unit, 64 and up math unit
     std::uint8_t written = 0;    // bit for each component
-    std::uint8_t relatives = 0;  // so many of VertexProgram::relatives, from firstRelative on
-    std::uint8_t scalar = 0;     // the math operation issued beside it, 0 none
+    std::uint8_t relatives = 0;  // number of VertexProgram::relatives from firstRelative on
+    std::uint8_t scalar = 0;     // operation of the math unit in the same instruction; 0: none
     std::uint8_t scalarLane = 0;
     bool spread = false;  // the x result goes to all components
     std::uint16_t scalarTo = 0, firstRelative = 0;
     std::array<std::uint16_t, 4> to{};
-    Operand a, b, c, scalarOperands;  // the last one: a in lane 0, b in lane 1
+    Operand a, b, c, scalarOperands;  // scalarOperands: a in lane 0, b in lane 1
   };
   struct Reset {
     std::uint16_t row;
@@ -59,21 +59,21 @@ struct VertexProgram {
 
   std::vector<Step> steps;
   std::vector<Relative> relatives;
-  std::vector<std::uint16_t> constants;  // 4 * constant + component of row::constants + i
-  std::vector<Reset> resets;             // rows that a vertex could find as the one before it left them
+  std::vector<std::uint16_t> constants;  // 4 * constant + component, for each row from row::constants on
+  std::vector<Reset> resets;             // rows to reset for each vertex, as it reads them before they are written
   int highestOutput = -1;
-  std::string fault;  // why no chip would run it; empty: none
+  std::string fault;  // why the program is invalid; empty: valid
 
   std::uint16_t rows() const { return static_cast<std::uint16_t>(row::constants + constants.size()); }
 };
 
-// Instructions `first` to `last` of the memory, loops and calls written out.
+// Decodes the instructions `first` to `last`, with loops and calls unrolled.
 VertexProgram decodeProgram(std::span<const VectorWords> instructions, unsigned first, unsigned last,
                             const FlowControl& flow, Generation generation);
 
 struct Constants {
   std::span<const Vector> memory;  // constant 0 first, at most constantCount
-  std::uint32_t first;             // where the program's own begin
+  std::uint32_t first;             // added to the program's constant indices
   const Vector& at(std::int64_t constant) const {
     static constexpr Vector none{};
     const std::int64_t place = first + constant;
@@ -81,7 +81,7 @@ struct Constants {
   }
 };
 
-// Rows as every vertex finds them.
+// Sets the initial values of all rows.
 void prepareRows(const VertexProgram& program, const Constants& constants, std::span<Row> rows);
 // runProgram, which runs it on eight vertices, is in vertex_program_run.h.
 

@@ -1,5 +1,4 @@
-// The arithmetic of vertex programs. A header, because the vertex stage is compiled for more than one kind of
-// processor.
+// The arithmetic of vertex programs. A header, because the vertex stage is compiled for two kinds of CPU.
 #pragma once
 
 #include <cmath>
@@ -10,7 +9,7 @@ namespace chip {
 
 constexpr float largestFloat = 3.4028235e38f;
 
-// One vertex at a time, in double and rounded once.
+// Applies `function` to one vertex after the other. Most functions compute in double, so that results are rounded once.
 template <class Function>
 LANES_INLINE void eachLane(Lanes& to, const Lanes& value, Function function) {
   for (unsigned i = 0; i < laneCount; ++i) to[i] = function(value[i]);
@@ -21,10 +20,10 @@ inline float powerOf(float base, float exponent) {
 }
 
 struct ScalarOperands {
-  Lanes s, b, c, first, second;  // lanes w of A, B and C, and the two factors of operation 10
+  Lanes s, b, c, first, second;  // s, b, c: w of A, B and C; first, second: factors of operation 10
 };
 
-// The math unit: fills the lanes of `result` that `written` names.
+// The math unit: computes at least the components of `result` that are set in `written`.
 LANES_INLINE void runMath(unsigned operation, const ScalarOperands& in, unsigned written, Lanes* result) {
   const Lanes& s = in.s;
   Lanes value{}, one;
@@ -110,7 +109,7 @@ LANES_INLINE void runMath(unsigned operation, const ScalarOperands& in, unsigned
   result[0] = result[1] = result[2] = result[3] = value;
 }
 
-// Reads vectors whose index each vertex makes for itself.
+// Relative addressing: reads a vector at an index of each vertex's own.
 inline void readRelative(const VertexProgram::Relative& source, const Constants& constants, Row* rows) {
   constexpr struct {
     std::uint16_t start;
@@ -239,7 +238,7 @@ LANES_INLINE void runStep(const VertexProgram::Step& step, Row* rows) {
   if (step.scalar) rows[step.scalarTo].lanes = scalar[step.scalarLane];
 }
 
-// Before the inputs are filled, for a program may write to those too.
+// Called before the inputs are loaded, as a program may have written to those too.
 LANES_INLINE void forgetVertex(const VertexProgram& program, Row* rows) {
   for (const VertexProgram::Reset& reset : program.resets) broadcast(rows[reset.row].lanes, reset.value);
 }

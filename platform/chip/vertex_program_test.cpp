@@ -1,4 +1,4 @@
-// Each operation of the vertex engine, and how programs name what they read and write.
+// Each operation of the vertex engine, and how its operands are addressed.
 #include "platform/chip/vertex_program.h"
 
 #include <gtest/gtest.h>
@@ -8,7 +8,7 @@
 namespace chip {
 namespace {
 
-// Words of an instruction, field by field.
+// These encode the words of an instruction.
 std::uint32_t head(unsigned operation, unsigned type, unsigned index, unsigned mask = 15) {
   return operation | type << 8 | index << 13 | mask << 20;
 }
@@ -92,7 +92,7 @@ TEST(VertexProgram, Operations) {
   }
 }
 
-TEST(VertexProgram, SourcesAndTargets) {
+TEST(VertexProgram, SourceAndTargetOperands) {
   const Vector in{0.5f, 1, 2, 3};
   const std::vector<Vector> constants{{10, 11, 12, 13}, {20, 21, 22, 23}, {30, 31, 32, 33}};
   const std::uint32_t ones = source(constant, 0, 5 | 5 << 3 | 5 << 6 | 5 << 9);
@@ -151,12 +151,12 @@ TEST(VertexProgram, LoopsCallsAndJumps) {
   const auto record = [](unsigned b0, unsigned b1, unsigned b2, unsigned b3) {
     return b0 | b1 << 8 | b2 << 16 | b3 << 24;
   };
-  // The counter runs 1, 3.
+  // The loop counter is 1, then 3.
   FlowControl loop{.kinds = 2};
   loop.records[0] = record(0, 2, 1, 1);
   loop.loops[0] = 1 | 2 << 8;
   EXPECT_EQ(run({addConstant, store}, constants, {}, loop)[0], 1010);
-  // Called after the first instruction and before it; it stands behind the program.
+  // A subroutine after the program, called before and after the first instruction.
   FlowControl call{.kinds = 3 | 3 << 2};
   call.records[0] = record(0, 2, 3, 1);
   call.records[1] = record(0xFF, 2, 3, 0);

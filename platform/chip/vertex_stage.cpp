@@ -14,7 +14,7 @@ struct Projected {
   IntLanes outside;
 };
 
-// The coordinate in grid steps, rounded, and limited to what the set-up unit's arithmetic bears.
+// Converts pixels to grid steps, rounded and limited to the range of the setup unit's arithmetic.
 LANES_INLINE void toGrid(Lanes& to, const Lanes& pixels, float grid) {
   constexpr float limit = 1 << 25;
   floorOf(to, pixels * grid + 0.5f);
@@ -57,7 +57,7 @@ LANES_INLINE void project(const View& view, Projected& vertex) {
     if (view.control >> (2 * i) & 1) window[i] = window[i] * view.scale[i];
     if (view.control >> (2 * i + 1) & 1) window[i] = window[i] + view.offset[i];
   }
-  // Infinite or no number at all: the difference to itself is not 0.
+  // For infinity and NaN the difference to itself is not 0.
   const Lanes sum = window[0] + window[1] + window[2] + vertex.oneOverW;
   codes |= ((sum - sum) != 0.0f) & static_cast<std::int32_t>(outside::nowhereBit);
   toGrid(vertex.x, window[0], view.grid);
@@ -77,7 +77,7 @@ LANES_INLINE void storePosition(Vertex& to, const Projected& from, unsigned lane
   to.outside = static_cast<std::uint32_t>(from.outside[lane]);
 }
 
-// Rows hold one word of eight vertices, memory holds four words of one vertex side by side.
+// Four words of each of eight vertices, as in memory. Rows have one word of eight vertices instead.
 struct Quads {
   __m128 of[laneCount];
 };
@@ -98,7 +98,7 @@ LANES_INLINE void storeQuads(const Quads& quads, float* to, std::size_t stride, 
   }
 }
 
-// The words of an element, one row for each.
+// Loads an element of eight vertices, one row for each of its words.
 LANES_INLINE void readWords(Lanes* words, unsigned count, const std::byte* const* at) {
   if (count == 4) {
     for (unsigned half = 0; half < laneCount; half += 4) {
@@ -189,7 +189,7 @@ LANES_INLINE void shade(const VertexJob& job, Row* rows, std::uint32_t first, st
   }
 }
 
-// The same arithmetic for every processor; a wider one does more of it at once.
+// The results are the same on every CPU; AVX2 only processes more lanes at once.
 void shadePlain(const VertexJob& job, Row* rows, std::uint32_t first, std::uint32_t end, VertexRoom& to) {
   shade(job, rows, first, end, to);
 }

@@ -1,4 +1,4 @@
-// From the elements of a vertex to a vertex on the screen: conversion, program, outputs, view volume, viewport.
+// Vertex processing: conversion of elements, vertex program, outputs, clip tests and viewport.
 #pragma once
 
 #include <array>
@@ -12,29 +12,29 @@ namespace chip {
 
 constexpr unsigned mostValues = 4 * 4 + 8 * 4;  // four colours, eight texture sets
 
-// A vertex behind the vertex engine; its attributes follow it in memory.
+// A processed vertex. Its attributes follow it in memory.
 struct alignas(16) Vertex {
-  std::array<float, 4> clip;  // w is 1 when the position's own does not count
+  std::array<float, 4> clip;  // w: 1 if the program's w is disabled
   std::int32_t x, y;          // grid steps from the target's left and top
   float z, oneOverW;          // z from 0 to 1
   std::uint32_t outside;      // bits below
   float pointSize;
-  std::uint32_t edge;  // the edge from here to the next vertex is an outline edge
+  std::uint32_t edge;  // edge flag, 0 or 1, of the edge from here to the next vertex
   std::uint32_t reserved;
 
   float* values() { return reinterpret_cast<float*>(this + 1); }
   const float* values() const { return reinterpret_cast<const float*>(this + 1); }
 };
 
-// Vertex::outside: six sides of the volume beyond which nothing can be seen, six of the volume that is clipped to, six
-// user planes, and positions that no arithmetic helps.
+// Bits of Vertex::outside: six planes beyond which vertices are discarded, six planes of the clip volume, six user
+// planes, and one for positions that are infinite or NaN.
 namespace outside {
 constexpr unsigned discard = 0, sides = 6, planes = 12, nowhere = 18;
 constexpr std::uint32_t discardMask = 63, clipMask = 0xFFF << sides, planeMask = 63 << planes,
                         nowhereBit = 1 << nowhere;
 }  // namespace outside
 
-// Room for vertices of one draw, all with the same number of attributes.
+// Storage for the vertices of one draw, all with the same number of attributes.
 class VertexRoom {
  public:
   void reset(std::size_t count, unsigned values) {
@@ -53,7 +53,7 @@ class VertexRoom {
   std::vector<Quad> quads;
 };
 
-// An entry of the stream control list, bound to where its data lie.
+// An entry of the stream control list, with the address of its data.
 struct Element {
   const std::byte* data = nullptr;
   std::size_t stride = 0;  // bytes from one vertex to the next
@@ -69,12 +69,12 @@ constexpr unsigned elementBytes(unsigned type) {
   return bytes[type & 15];
 }
 
-// What becomes of the rows that the program leaves.
+// Which rows become position and attributes of a vertex after the program.
 struct OutputMap {
   std::array<std::uint16_t, 4> position{};
   std::uint16_t pointSize = row::zero;
-  unsigned values = 0;         // attributes of a vertex
-  unsigned limitedValues = 0;  // so many of them, the colours, are limited to 0 ... 1; a multiple of four
+  unsigned values = 0;         // number of attribute components
+  unsigned limitedValues = 0;  // the first of them, colours, are limited to 0 ... 1; multiple of four
   std::array<std::uint16_t, mostValues> rows{};
 };
 
@@ -98,14 +98,14 @@ struct VertexJob {
   std::vector<Element> elements;
   OutputMap outputs;
   View view;
-  const std::uint32_t* ids = nullptr;   // which vertices of the streams; null: one after the other
-  std::uint32_t firstId = 0;            // without ids: the vertex whose data come first
-  const std::uint8_t* edges = nullptr;  // null: all 1
+  const std::uint32_t* ids = nullptr;   // indices into the streams; null: consecutive
+  std::uint32_t firstId = 0;            // without `ids`: the vertex at the start of the data
+  const std::uint8_t* edges = nullptr;  // edge flags; null: all 1
 };
 
-// Works on the vertices from `first` to `end` - 1 of the job. `rows`: the worker's own, prepared by prepareRows.
+// Processes the vertices `first` to `end` - 1 of the job. `rows`: the worker's own, from prepareRows.
 void shadeVertices(const VertexJob& job, Row* rows, std::uint32_t first, std::uint32_t end, VertexRoom& to);
-// Screen coordinates and outside bits of a vertex whose clip position is set.
+// Computes screen coordinates and outside bits from the clip position of a vertex.
 void projectVertex(const View& view, Vertex& vertex);
 
 }  // namespace chip

@@ -1,4 +1,4 @@
-// The vertex half's own state. Its control registers lie in the aperture.
+// State of the vertex unit that is not in registers.
 #pragma once
 
 #include <array>
@@ -22,14 +22,14 @@ struct DrawState;
 
 using ConstantMemory = std::array<Vector, constantCount>;
 
-// What a draw needs to know of the vertex registers, decoded.
+// The vertex registers, decoded for a draw.
 struct VertexSetup {
   std::shared_ptr<const VertexProgram> program;
   VertexFormat format;
   VertexJob job;  // without elements
 };
 
-// A complete primitive that waits (late_draws.h).
+// A complete primitive in the queue (late_draws.h).
 struct LateDraw {
   VertexSetup setup;
   std::shared_ptr<const ConstantMemory> constants;
@@ -41,15 +41,15 @@ struct LateDraw {
 };
 
 struct VertexState {
-  // The vertex engine's memory, by content.
+  // The vertex engine's memory.
   std::array<VectorWords, 1024> instructions{};
   ConstantMemory constants{};
-  std::shared_ptr<const ConstantMemory> sharedConstants;  // the same, for late draws; null: not any more
+  std::shared_ptr<const ConstantMemory> sharedConstants;  // a copy for queued draws; null: out of date
   std::array<Vector, 6> planes{};
-  std::uint32_t word = 0;  // of the vector that the data port writes
+  std::uint32_t word = 0;  // where the data port writes next, in `vector`
   VectorWords vector{};
 
-  // Programs are decoded once; the drivers switch between a few.
+  // Cache of decoded programs, as drivers switch between a few.
   struct Decoded {
     std::uint32_t range;  // register 0x22D0
     FlowControl flow;
@@ -57,16 +57,16 @@ struct VertexState {
     std::shared_ptr<const VertexProgram> program;
   };
   std::vector<Decoded> decoded;
-  bool programChanged = true;  // the first of `decoded` may not be the one in effect
+  bool programChanged = true;  // the current program may not be the first of `decoded`
 
-  // Behind the 22 latches lies the vertex colour.
+  // The 22 latches, followed by the vertex colour.
   std::array<Vector, latchCount + 1> latches{};
 
-  // A primitive that is being written to registers.
+  // A primitive whose vertices are being written to registers.
   struct Open {
     bool open = false;
-    std::uint32_t latches = 0, colourSource = 0;  // as they were when the vertices in `rows` were taken
-    ForOthers<Vector> rows;                       // vertices that the vertex engine has not seen
+    std::uint32_t latches = 0, colourSource = 0;  // registers when the vertices in `rows` were added
+    ForOthers<Vector> rows;                       // attributes of vertices that have not been processed
     std::vector<std::uint8_t> edges;
     std::uint32_t taken = 0, shaded = 0;
     unsigned values = 0;
@@ -74,10 +74,10 @@ struct VertexState {
     Assembly assembly{};
   } primitive;
 
-  // The vertices of a short packet, which waits.
+  // The vertices of a short packet, for the queue.
   struct Packet {
     ForOthers<Vector> rows;
-    std::vector<std::uint8_t> edges;  // none
+    std::vector<std::uint8_t> edges;  // not used
     void take(std::span<const std::uint32_t> words) {
       const std::size_t whole = words.size() / 4;
       Vector last{};
@@ -92,7 +92,7 @@ struct VertexState {
     }
   } packet;
 
-  std::vector<LateDraw> late;  // the first `lateCount` wait; the others keep their memory
+  std::vector<LateDraw> late;  // the first `lateCount` are queued; the others only keep their memory
   std::uint32_t lateCount = 0, lateVertices = 0;
 
   // A draw that waits for its index buffer.
@@ -115,7 +115,7 @@ struct VertexState {
 // False: refused.
 bool readVertexSetup(Chip& chip, VertexSetup& setup);
 
-// The stream control list. `offset`: the element's place, in bytes, where all elements of a vertex follow each other.
+// An entry of the stream control list. `offset`: of the element, in bytes, if all elements of a vertex are contiguous.
 struct ListedElement {
   Element element;
   std::uint32_t offset;
@@ -123,7 +123,7 @@ struct ListedElement {
 // False: refused.
 bool readElements(Chip& chip, std::vector<ListedElement>& elements);
 
-// Runs the vertex engine on `count` vertices, from `first` on, on all cores.
+// Processes `count` vertices, from `first` on, on all cores.
 void runJob(Chip& chip, const VertexJob& job, std::uint32_t first, std::uint32_t count, VertexRoom& to);
 
 void addLatches(Decoder& decoder);  // vertices by register writes

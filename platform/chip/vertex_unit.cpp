@@ -1,4 +1,4 @@
-// The vertex engine's memory and control registers, and the work that every vertex takes whatever road it came.
+// The vertex engine's memory and control registers, and the steps that all vertices share, whatever their source.
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -47,20 +47,20 @@ void writeVector(Chip& chip, std::uint32_t, std::uint32_t value) {
     vertex.instructions[index] = vertex.vector;
     vertex.programChanged = true;
   } else if (index >= constants && index < constants + constantCount) {
-    // Each buffer brings them anew, mostly the same.
+    // Drivers write all constants again in each buffer, mostly unchanged.
     Vector& constant = vertex.constants[index - constants];
     if (std::memcmp(&constant, &vertex.vector, sizeof constant) != 0) vertex.sharedConstants = nullptr;
     constant = std::bit_cast<Vector>(vertex.vector);
   } else if (index >= planes && index < planes + 6) {
     vertex.planes[index - planes] = std::bit_cast<Vector>(vertex.vector);
-  } else if (index != planes + 6) {  // the point vector serves a clipping that is not done
+  } else if (index != planes + 6) {  // the point vector is for a kind of clipping that is not modelled
     chip.refuse("a vector outside of the vertex engine's memory", index);
   }
 }
 
 void changeProgram(Chip& chip, std::uint32_t, std::uint32_t) { chip.vertex->programChanged = true; }
 
-// The program that the registers select, decoded now or before.
+// The program that the registers select, from the cache or newly decoded.
 std::shared_ptr<const VertexProgram> selectProgram(Chip& chip) {
   VertexState& vertex = *chip.vertex;
   if (!vertex.programChanged) return vertex.decoded.front().program;
@@ -98,8 +98,8 @@ std::shared_ptr<const VertexProgram> selectProgram(Chip& chip) {
   return vertex.decoded.front().program;
 }
 
-// Which rows become which attributes. The program's outputs are numbered without gaps; without a program the input
-// vectors have fixed meanings.
+// Maps rows to vertex attributes. The program's outputs are numbered without gaps; without a program the inputs have
+// fixed meanings.
 OutputMap mapOutputs(const Chip& chip, const VertexFormat& format, const VertexProgram* program) {
   OutputMap map;
   const auto vector = [](std::uint16_t start, unsigned i) { return static_cast<std::uint16_t>(start + 4 * i); };
@@ -111,7 +111,7 @@ OutputMap mapOutputs(const Chip& chip, const VertexFormat& format, const VertexP
   unsigned slot = 1;
   const auto place = [&](unsigned bypassed) {
     if (!program) return vector(row::inputs, bypassed);
-    // More slots than the program can write: what is behind them reads as unwritten.
+    // The formats can name more slots than a program can write. The rest reads as 0.
     return slot < outputCount ? vector(row::outputs, slot++) : static_cast<std::uint16_t>(row::zero);
   };
   if (format.hasPointSize()) map.pointSize = place(15);
@@ -120,8 +120,8 @@ OutputMap mapOutputs(const Chip& chip, const VertexFormat& format, const VertexP
   constexpr std::uint32_t unlimited = 0x30;
   if (!(chip.registers.read(regLimits) & unlimited)) map.limitedValues = map.values;
 
-  // Sets whose coordinates are generated have no format field. A program that was made before they were may still write
-  // them: then it writes more slots than the formats name.
+  // Texture sets with generated coordinates have no size in the format register. A program that was compiled before
+  // they were generated may still write them: then it writes more slots than the formats name.
   std::uint32_t generated = chip.registers.read(0x4008) >> 16;
   if (chip.generation == Generation::quisk) generated |= chip.registers.read(0x4120);
   unsigned named = slot;
@@ -169,7 +169,7 @@ bool readVertexSetup(Chip& chip, VertexSetup& setup) {
   for (unsigned u = 0; u < 8; ++u) {
     const unsigned size = setup.format.setSize(u);
     if (size == 1 || size > 4) {
-      chip.refuse("a texture set of an impossible size", regTextureSets);
+      chip.refuse("a texture set of an invalid size", regTextureSets);
       return false;
     }
   }

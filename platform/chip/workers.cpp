@@ -12,16 +12,16 @@ namespace chip {
 
 namespace {
 
-// In cycles of the time stamp counter: some two or three thousand are a microsecond.
-constexpr std::uint64_t worthAsking = 10'000, worthWaking = 100'000;  // what is left for each when one more comes
-constexpr std::uint64_t patience = 40'000;                            // how long a thread looks before it sleeps
+// In cycles of the time stamp counter; some two or three thousand take a microsecond.
+constexpr std::uint64_t worthAsking = 10'000, worthWaking = 100'000;  // work left for each thread after one more joins
+constexpr std::uint64_t patience = 40'000;                            // how long a thread polls before it sleeps
 
 long futex(std::atomic<std::uint32_t>& word, int operation, std::uint32_t value) {
   return syscall(SYS_futex, &word, operation | FUTEX_PRIVATE_FLAG, value, nullptr, nullptr, 0);
 }
 
-// The cores that this process may run on. In a small container the machine has far more of them, and threads that take
-// turns on one only get in each other's way.
+// The number of cores that this process may run on. Containers can have far fewer than the machine, and several threads
+// on one core only slow each other down.
 unsigned coresToRunOn() {
   cpu_set_t cores;
   return sched_getaffinity(0, sizeof cores, &cores) == 0 ? static_cast<unsigned>(CPU_COUNT(&cores))
@@ -53,7 +53,7 @@ void Workers::run(std::uint32_t count, void* newBody, Step newStep) {
   body = newBody;
   step = newStep;
   next = 0;
-  _mm_sfence();  // what was written past the caches (for_others.h)
+  _mm_sfence();  // makes non-temporal stores visible (for_others.h)
   takeItems(0);
   if (engaged != 0) waitForHelpers();
 }
@@ -72,7 +72,7 @@ void Workers::takeItems(unsigned worker) {
   _mm_sfence();
 }
 
-// Calls the helpers that are awake first, always in the same order, so that the others can stay asleep.
+// Calls one helper: first those that are awake, always in the same order, so that the others can stay asleep.
 void Workers::callHelper(bool wake) {
   ++engaged;
   for (Helper& helper : helpers)
@@ -85,7 +85,7 @@ void Workers::callHelper(bool wake) {
   --engaged;
 }
 
-// Helpers that were called and have not begun are sent back; the others are waited for.
+// Cancels helpers that were called but have not begun, and waits for the others.
 void Workers::waitForHelpers() {
   for (Helper& helper : helpers)
     if (change(helper.state, called, looking)) --engaged;

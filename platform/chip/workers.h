@@ -1,9 +1,9 @@
-// The cores that share the chip's work. One pool serves all units, one job at a time.
+// The chip's thread pool, for all units and one job at a time.
 //
-// Most jobs are short, and to wake a sleeper takes as long as many of them. So the thread that brings a job begins
-// alone. A thread at work calls one more helper as long as what is left is worth it: no thread has to wake them all,
-// and an estimate that was wrong at first does no harm. On a busy computer, where a helper may have to wait for a
-// processor with work in its hands, that also keeps the short jobs out of its way.
+// Most jobs are short, and waking a thread takes as long as many of them. So the thread that has a job begins alone,
+// and every working thread calls one more helper as long as enough work is left: no thread has to wake all others, and
+// a wrong estimate at the start does no harm. On a busy computer this also keeps short jobs away from helpers, which
+// might have to wait for a core in the middle of their work.
 #pragma once
 
 #include <atomic>
@@ -14,7 +14,7 @@
 
 namespace chip {
 
-extern const bool oneCore;  // is all that this process may run on
+extern const bool oneCore;  // the process may run on one core only
 
 class Workers {
  public:
@@ -24,8 +24,9 @@ class Workers {
 
   unsigned count() const { return static_cast<unsigned>(helpers.size()) + 1; }
 
-  // Runs body(i) for each i below `items`, in no fixed order, and returns when all are done. The picture must not
-  // depend on who ran what. `body` must not call forEach. body(i, worker) also learns who runs it, 0 to count() - 1.
+  // Runs body(i) for each i below `items`, in any order, and returns when all are done. The result must not depend on
+  // which thread ran what. `body` must not call forEach. body(i, worker) also gets the number of the thread, below
+  // count().
   template <class Body>
   void forEach(std::uint32_t items, Body&& body) {
     using Plain = std::remove_reference_t<Body>;
@@ -53,8 +54,8 @@ class Workers {
   void waitForHelpers();
 
   std::vector<Helper> helpers;
-  // Those called and not yet through. Only the owner of the job and engaged helpers call others, so the job is over
-  // once it is 0.
+  // Helpers that were called and have not finished. Only the thread that has the job and engaged helpers call others,
+  // so the job is done when this is 0.
   alignas(64) std::atomic<std::uint32_t> engaged{0};
   std::atomic<bool> ownerSleeps{false};
   alignas(64) std::atomic<std::uint32_t> next{0};

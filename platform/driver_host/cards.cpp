@@ -70,7 +70,7 @@ int xf86DeviceSections(const char* driver, XDevice*** sections) {
   return static_cast<int>(found.size());
 }
 
-// Sections beyond the number of cards are further screens of the last one.
+// All sections are screens of the first supported card.
 int xf86MatchPciInstances(const char*, int vendor, const XChipset*, const XPciChipset* pciChipsets, XDevice** sections,
                           int count, int** entities) {
   DriverHost& host = DriverHost::now();

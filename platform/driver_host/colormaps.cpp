@@ -26,7 +26,7 @@ void startColormaps(XServerScreen& screen) {
 
 extern "C" {
 
-// All grey, on the screen's first visual.
+// A grey ramp for the screen's first visual.
 int xf86CreateDefaultColormap(XServerScreen* screen) {
   HostScreen& host = hostOf(screen);
   host.defaultCells.clear();

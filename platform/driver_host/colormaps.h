@@ -2,4 +2,4 @@
 
 #include "xf86colormap.h"
 
-void startColormaps(XServerScreen& screen);  // the procedures that a driver's layer may wrap
+void startColormaps(XServerScreen& screen);  // sets the procedures that a driver may wrap

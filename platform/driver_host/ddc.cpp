@@ -1,4 +1,4 @@
-// Displays on an I2C bus, and their EDID blocks.
+// Monitors on an I2C bus, and their EDID blocks.
 #include <cstring>
 
 #include "platform/driver_host/driver_host.h"
@@ -8,7 +8,7 @@ namespace {
 
 constexpr int blockSize = 128;
 
-// The server's master on the driver's two wires.
+// The I2C master on the clock and data lines of a driver's bus.
 class Master {
  public:
   explicit Master(XI2CBus* bus) : bus(bus) {}
@@ -127,7 +127,7 @@ XEdid* xf86InterpretEDID(int, const std::uint8_t* block) {
 void* xf86InterpretVdif(const std::uint8_t* data) { return const_cast<std::uint8_t*>(data); }
 XEdid* xf86PrintEDID(XEdid* edid) { return edid; }
 
-// No display can be asked through the card's BIOS: the machine runs none.
+// EDID cannot be read through the card's BIOS, which the machine does not run.
 void* VBEInit(int) { return nullptr; }
 XEdid* vbeDoEDID(void*) { return nullptr; }
 }

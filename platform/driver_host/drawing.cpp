@@ -1,4 +1,4 @@
-// What the server's acceleration and cursor layers ask of a driver, and the lines that they clip for it.
+// The server's acceleration and cursor layers, and the clipping of lines for drivers.
 #include <cstdlib>
 #include <cstring>
 
@@ -54,7 +54,7 @@ void XAACopyWindow(XWindow* window, XPoint oldOrigin, XRegion* source) {
   copyOnScreen(hostOf(window->screen), intersect(regionOf(window->borderClip), moved(regionOf(*source), dx, dy)), dx,
                dy, copy, ~0u);
 }
-// Without the engine. Patterns have one pixel here.
+// Paints with the CPU. Patterns are a single pixel here.
 void XAAPaintWindow(XWindow* window, XRegion* region, int what) {
   const XPixmap& pixmap = *window->screen->pixmap;
   const std::uint32_t colour = what ? window->borderPixel : window->backgroundPixel;

@@ -82,11 +82,11 @@ int DRIGetDeviceInfo(XServerScreen* screen, XDriDevice* info) {
   return 1;
 }
 
-// The word keeps the context that had the lock last. While clients wait for it, the kernel decides which is next.
+// The lock word contains the context that held the lock last. If clients are waiting, the kernel passes the lock on.
 void DRILock(XServerScreen* screen, int) {
   HostDirect& dri = directOf(screen);
   if (dri.locks++ || !dri.sarea) return;
-  dri.chipMayRun = true;  // clients have had their turn
+  dri.chipMayRun = true;  // clients may have used the chip in between
   if (!exchangeWord(&dri.sarea->hardwareLock, dri.context, dri.context | hardwareLockHeld))
     tarnex_LockHardware(dri.device, dri.context);
 }

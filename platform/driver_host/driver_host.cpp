@@ -16,7 +16,7 @@ void* openDriver(const std::string& folder) {
     if (!library) throw std::runtime_error(dlerror());
     return library;
   };
-  open("mirvodrm.so", RTLD_GLOBAL);  // stays
+  open("mirvodrm.so", RTLD_GLOBAL);  // stays loaded
   return open("mirvo_drv.so", RTLD_LOCAL);
 }
 

@@ -1,9 +1,9 @@
-// The X server as a display driver sees it: it loads the driver, has it look for its cards, and takes each screen
-// through its life.
+// The X server as a display driver sees it: it loads the driver, lets it probe for its cards, and starts, runs and
+// closes each screen.
 //
-// The program around it is either the rest of the server or a test. It supplies what reaches the hardware: xf86DrvMsg,
-// xf86Exit, xf86malloc, xf86free, xf86usleep, xf86Milliseconds, xf86ReadBIOS, the mappings, the PCI configuration
-// space, and the accesses to registers.
+// It is part of the rest of the server or of a test. That program has to implement what reaches the hardware:
+// xf86DrvMsg, xf86Exit, xf86malloc, xf86free, xf86usleep, xf86Milliseconds, xf86ReadBIOS, the mappings, the PCI
+// configuration space, and the accesses to registers.
 #pragma once
 
 #include <deque>
@@ -30,11 +30,11 @@
 #include "xf86xv.h"
 
 struct HostSetup {
-  int sections = 1;                                               // device sections for the card; each wants a screen
+  int sections = 1;                                               // device sections for the card, one per screen
   std::vector<std::pair<std::string, std::string>> options = {};  // of each section; an empty value: none
   std::vector<std::string> modes = {"1024x768", "800x600"};
   int depth = 24;
-  XRange hsync = {82, 30}, vrefresh = {90, 55};  // hi 0: the monitor section does not say
+  XRange hsync = {82, 30}, vrefresh = {90, 55};  // hi 0: not in the monitor section
   int virtualX = 0, virtualY = 0;
   std::set<std::string> missingModules = {"fbdevhw", "int10", "vbe"};
   const char* chipset = nullptr;
@@ -43,7 +43,7 @@ struct HostSetup {
 
 struct HostScreen;
 
-// What a driver asks of clients and their windows. A host without clients answers from its own tables.
+// Callbacks for a driver's queries about clients and their windows. Without them DriverHost uses its own tables.
 struct HostClients {
   XWindow* (*findWindow)(std::uint32_t id);
   int (*describe)(XWindow* window, XDriDrawable* info);
@@ -51,7 +51,8 @@ struct HostClients {
   void (*expose)(XWindow* window, const XRegion* region);
 };
 
-// The driver's file, and before it the kernel's services, whose names it has in it. Throws std::runtime_error.
+// Loads the driver, and before it the library of the kernel's services, whose symbols it uses. Throws
+// std::runtime_error.
 void* openDriver(const std::string& folder);
 
 class DriverHost {
@@ -61,14 +62,14 @@ class DriverHost {
   DriverHost(const DriverHost&) = delete;
   static DriverHost& now() { return *current; }
 
-  // Sets the module up and has its drivers probe. Answers the number of screens.
+  // Initialises the module and lets its drivers probe. Returns the number of screens.
   int load(XModuleData& module, int flags = 0);
   bool preInit(int index = 0, int flags = 0);
   bool start(int index = 0);  // ScreenInit, as for the server's first generation
   void close(int index = 0);
   void free(int index = 0);
 
-  // Answers the reply of a driver's extension; requestStatus has the error.
+  // Sends a request to a driver's extension and returns the reply. The error is in requestStatus.
   std::vector<std::uint8_t> request(const std::string& extension, int minor, std::vector<std::uint32_t> words,
                                     bool local = true);
 
@@ -76,8 +77,8 @@ class DriverHost {
   XWindow* addWindow(XWindow* parent, int depth, const XBox& box, std::uint32_t id = 0);
   void mapWindow(XWindow* window);
   void unmapWindow(XWindow* window);
-  void restackWindow(XWindow* window, XWindow* next);     // the one that it comes to lie on; null: the lowest place
-  void reparentWindow(XWindow* window, XWindow* parent);  // which is not mapped; its place comes after it
+  void restackWindow(XWindow* window, XWindow* next);     // next: the sibling below it; null: lowest place
+  void reparentWindow(XWindow* window, XWindow* parent);  // for unmapped windows; its position is set later
   void removeWindow(XWindow* window);                     // with its children
 
   XScreen& screen(int index = 0) const;
@@ -90,7 +91,7 @@ class DriverHost {
   // The server's tables.
   std::deque<XDevice> sections;
   std::vector<XConfigOption> sectionOptions;
-  std::vector<std::string> wrongOptions;  // each with what is wrong about it, once the driver has asked
+  std::vector<std::string> wrongOptions;  // with the reason, once the driver has asked for them
   std::vector<const char*> modeNames;
   std::vector<std::unique_ptr<HostScreen>> screens;
   struct Entity {
@@ -106,7 +107,7 @@ class DriverHost {
   std::list<XWindow> allWindows;
   std::uint32_t serial = 0;
   int windowPrivates = 0, gcPrivates = 0;
-  std::map<XWindow*, int> exposures;  // boxes that clients were told of
+  std::map<XWindow*, int> exposures;  // number of boxes that clients were notified of
   std::map<std::string, std::vector<std::uint32_t>> rootProperties;
   std::map<std::string, std::uint32_t> names;
   std::vector<XVideoAdaptor*> adaptors;
@@ -123,7 +124,7 @@ class DriverHost {
   std::uint32_t firstVisualId = 0x40;
   std::vector<GlxVisualConfig> visualConfigs;
   void** visualPrivates = nullptr;
-  std::vector<XEdid*> displays;  // what they have said
+  std::vector<XEdid*> displays;  // EDID records that have been read
   const HostClients* clients = nullptr;
 
  private:
@@ -135,31 +136,31 @@ struct HostDirect {
   int device = -1;
   Word sareaHandle = 0, frameBuffer = 0;
   Sarea* sarea = nullptr;
-  std::uint32_t context = 0;  // the server's own
-  int locks = 0;              // of the hardware, that the server holds
-  bool chipMayRun = true;     // since the server took the lock, or last waited for the chip
+  std::uint32_t context = 0;  // the server's context in the kernel
+  int locks = 0;              // how often the server has taken the hardware lock
+  bool chipMayRun = true;     // set when the server takes the lock, reset when it has waited for the chip
 };
 
-// One screen with all that the server keeps for it.
+// A screen with the server's data for it.
 struct HostScreen {
   XScreen screen{};
   XServerScreen running{};
   XMonitor monitor{};
   XDisplay display{};
   std::deque<XMode> monitorModes;
-  std::uint8_t* memory = nullptr;  // the processor's view of the picture
+  std::uint8_t* memory = nullptr;  // the frame buffer as the CPU sees it
   std::vector<XVisual> visuals;
   std::vector<XDepth> depths;
   XBox offscreen{};
-  int nextLine = 0;  // of the off-screen memory
+  int nextLine = 0;  // first free line of off-screen memory
   std::vector<XOffscreenArea*> areas;
-  XLoadPalette* loadPalette = nullptr;  // null: the driver keeps the colours by itself
-  int paletteBits = 8;                  // of each part, as the driver takes it
+  XLoadPalette* loadPalette = nullptr;  // null: the driver manages the colours itself
+  int paletteBits = 8;                  // per component, as the driver expects them
   std::vector<XColor> ramp;             // see colourRamp
   XPowerSet* setPower = nullptr;
   std::vector<XPictureFormat> formats;
   bool hasVga = false;
-  XCursorLayer* cursor = nullptr;  // in use, as the next
+  XCursorLayer* cursor = nullptr;  // registered by the driver, like the next one
   XAccel* accel = nullptr;
   unsigned lineBias = 0;
   XPixmap pixmap{};
@@ -172,12 +173,11 @@ struct HostScreen {
   HostDirect dri;
 };
 
-// What every level becomes, at 16 bits a part. Empty: the screen's driver takes no colours from the server.
+// The gamma ramp, with 16 bits per component. Empty: the driver takes no colours from the server.
 std::vector<XColor> colourRamp(const HostScreen& host);
-// False: the driver takes none, another number of them, or only curves of exponents.
+// False: the driver supports no ramp, one of another size, or only gamma exponents.
 bool setColourRamp(HostScreen& host, const std::vector<XColor>& ramp);
 void reloadColours(HostScreen& host);
 
-// Copies a part of the picture to where it is to show, (dx, dy) further on, with the driver's engine. False: it has
-// none.
+// Copies to `target` from (dx, dy) before it with the driver's 2D engine. False: it has none.
 bool copyOnScreen(HostScreen& host, const xserver::Region& target, int dx, int dy, int operation, unsigned planes);

@@ -44,7 +44,7 @@ namespace {
 double lineRate(const XMode& mode) { return double(mode.Clock) / mode.HTotal; }                  // kHz
 double refreshOf(const XMode& mode) { return mode.Clock * 1000.0 / mode.HTotal / mode.VTotal; }  // Hz
 
-// A monitor that says nothing takes all.
+// Is the value in one of the ranges? Without ranges a monitor accepts all.
 bool lies(double value, const XRange* ranges, int count) {
   constexpr double tolerance = 0.01;
   return count == 0 || std::any_of(ranges, ranges + count, [=](const XRange& range) {

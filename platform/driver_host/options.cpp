@@ -1,5 +1,5 @@
 // Options of a device section. Case, spaces and underscores in a name do not matter, and "No" before a Boolean's name
-// turns it round.
+// negates it.
 #include <strings.h>
 
 #include <algorithm>
@@ -72,7 +72,7 @@ void process(XOption* table, const XConfigOption& given) {
   if (reversed && option->found) option->value.boolean = !option->value.boolean;
 }
 
-// How many letters differ, at least.
+// Edit distance between two names.
 std::size_t distance(const std::string& a, const std::string& b) {
   std::vector<std::size_t> row(b.size() + 1);
   std::iota(row.begin(), row.end(), std::size_t{0});
@@ -109,7 +109,7 @@ constexpr const char* valuesOf(XOptionType type) {
   }
 }
 
-// Empty: nothing.
+// Describes what is wrong with an option. Empty: nothing.
 std::string whatIsWrong(const XOption* table, const XConfigOption& given) {
   const std::string name = plain(given.name);
   bool reversed = false;

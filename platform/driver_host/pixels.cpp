@@ -1,4 +1,4 @@
-// How a screen's pixels look.
+// Pixel format, default visual and gamma of a screen.
 #include "platform/driver_host/driver_host.h"
 
 extern "C" {

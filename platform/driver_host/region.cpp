@@ -16,7 +16,7 @@ struct BandReader {
   const std::vector<Box>& boxes;
   size_t at = 0;
 
-  // The spans in force on line y, and where the next change comes.
+  // The spans on line y, and the next line where they change.
   void spans(int y, std::vector<Span>& out, int& nextY) {
     out.clear();
     while (at < boxes.size() && boxes[at].y2 <= y) ++at;
@@ -107,7 +107,7 @@ Box intersect(const Box& a, const Box& b) {
 }
 
 Region::Region(const std::vector<Box>& any) {
-  // Halves are united, so that many boxes cost n log n.
+  // Unites them in pairs, so that n boxes cost n log n.
   std::vector<Region> parts;
   for (const Box& box : any)
     if (!box.empty()) parts.emplace_back(box);

@@ -1,18 +1,18 @@
-// Sets of pixels as boxes: what of a window shows, and what a graphics context lets through.
+// Regions: sets of pixels as boxes, for the visible parts of windows and the clips of graphics contexts.
 #pragma once
 #include <vector>
 
 namespace xserver {
 
 struct Box {
-  int x1 = 0, y1 = 0, x2 = 0, y2 = 0;  // the upper bounds lie outside
+  int x1 = 0, y1 = 0, x2 = 0, y2 = 0;  // x2 and y2 are exclusive
   bool empty() const { return x1 >= x2 || y1 >= y2; }
   bool operator==(const Box&) const = default;
 };
 
 Box intersect(const Box& a, const Box& b);
 
-// The boxes lie in bands: sorted by y1, all boxes of a band share y1 and y2, and within a band they are sorted by x1
+// The boxes are in bands: sorted by y1, all boxes of a band share y1 and y2, and within a band they are sorted by x1
 // and do not touch. Equal sets have equal boxes.
 struct Region {
   std::vector<Box> boxes;
@@ -36,7 +36,7 @@ Region intersect(const Region& a, const Region& b);
 Region subtract(const Region& a, const Region& b);
 Region moved(Region region, int dx, int dy);
 
-// The boxes of a region whose contents come from (dx, dy) before it, so that none overwrites what a later one copies.
+// The boxes of `target` in an order for copying from (dx, dy) before them: none overwrites the source of a later one.
 std::vector<Box> inCopyOrder(const Region& target, int dx, int dy);
 
 }  // namespace xserver

@@ -1,4 +1,4 @@
-// The server's video layer, and off-screen memory by the pixel.
+// The server's video layer, and linear off-screen memory.
 #include "platform/driver_host/driver_host.h"
 
 extern "C" {

@@ -1,4 +1,4 @@
-// Windows as the server keeps them: their tree, and what shows of each.
+// The window tree and the windows' clip lists.
 #include "platform/driver_host/windows.h"
 
 #include <algorithm>
@@ -65,7 +65,7 @@ void linkBefore(XWindow* window, XWindow* next) {
 
 void realize(XWindow* window) {
   window->viewable = 1;
-  xf86RegionRelease(&window->clipList);  // all that shows of it is new
+  xf86RegionRelease(&window->clipList);  // everything visible is newly exposed
   window->screen->RealizeWindow(window);
   for (XWindow* child = window->firstChild; child; child = child->nextSibling)
     if (child->mapped) realize(child);
@@ -84,7 +84,7 @@ void validateAndExpose(XWindow* parent, XWindow* child, int kind) {
   if (on->PostValidateTree) on->PostValidateTree(parent, child, kind);
 }
 
-// Nothing shows of any window while the server may not draw.
+// While the server may not draw, all clip lists are empty.
 void allowDrawing(int index, int allowed) {
   HostScreen& host = *DriverHost::now().screens.at(static_cast<std::size_t>(index));
   host.closed = !allowed;
@@ -195,7 +195,7 @@ XWindow* xf86MoveInStack(XWindow* window, XWindow* next) {
   window->screen->RestackWindow(window, old);
   return window->parent->firstChild;
 }
-// Those of a window that grew go with their gravity.
+// Moves the children with their window, according to their gravity if it has been resized.
 void xf86ResizeChildren(XWindow* window, int dx, int dy, int dw, int dh) {
   const auto corner = [](int x, int y) { return XPoint{static_cast<std::int16_t>(x), static_cast<std::int16_t>(y)}; };
   for (XWindow* child = window->firstChild; child; child = child->nextSibling) {
@@ -222,7 +222,8 @@ void xf86UnmapWindow(XWindow* window, int fromConfigure) {
   unrealize(window, window, fromConfigure);
   if (!fromConfigure) validateAndExpose(window->parent, window, X_VT_UNMAP);
 }
-// Gravities go by rows of three: 1 is the upper left corner, 5 the middle, 10 stays on the screen.
+// Gravities are numbered in rows of three: 1 is the upper left corner, 5 the centre. 10 keeps the position on the
+// screen.
 XPoint xf86GravityTranslate(XPoint place, XPoint old, int dw, int dh, int gravity) {
   constexpr int still = 10;
   if (gravity == still) return old;

@@ -2,4 +2,4 @@
 
 #include "xf86window.h"
 
-void startWindows(XServerScreen& screen);  // the procedures that a driver's layer may wrap
+void startWindows(XServerScreen& screen);  // sets the procedures that a driver may wrap

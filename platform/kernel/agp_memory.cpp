@@ -1,4 +1,4 @@
-// AGP memory: ordinary pages that the bridge shows in its aperture.
+// AGP memory: system pages that the bridge maps into its aperture.
 #include <new>
 
 #include "kernel/kernel_device.h"

@@ -1,4 +1,4 @@
-// Aperture managers: who has which elements of a pool.
+// Aperture managers: allocation of the elements of a pool.
 #include <mutex>
 
 #include "kernel/kernel_device.h"

@@ -1,4 +1,4 @@
-// Who may use the device: a client shows its magic number to the X server, and the X server vouches for it here.
+// Authentication: a client passes its magic number to the X server, which authenticates the client here.
 #include <cstring>
 #include <mutex>
 

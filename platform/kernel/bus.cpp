@@ -34,7 +34,7 @@ bool show(std::uint32_t address, std::uint64_t size, int file, std::uint64_t off
               static_cast<off_t>(offset)) != MAP_FAILED;
 }
 
-// A stray access of the chip finds memory here too, so that it cannot end the machine.
+// Backs unused addresses with memory, so that a stray access by the chip cannot crash the machine.
 bool showNothing(std::uint64_t address, std::uint64_t size) {
   return mmap(base + address, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED | MAP_NORESERVE, -1,
               0) != MAP_FAILED;
@@ -75,7 +75,7 @@ BusPiece busPiece(std::uint32_t address, std::uint64_t length) {
     const std::uint32_t at = address - registersStart;
     return {BusFile::registers, at, std::min<std::uint64_t>(length, registersSize + romSize - at)};
   }
-  // Pages that follow each other in the file make one piece.
+  // The piece extends over all pages that are contiguous in the file.
   const auto ordinaryPage = [](std::uint64_t at) -> std::uint32_t {
     if (at >> 32) return 0;
     std::uint32_t page = static_cast<std::uint32_t>(at) & ~(pageSize - 1);
@@ -95,7 +95,7 @@ std::uint32_t allocatePages(std::uint32_t count) {
   const PageRun* run = pages.take(count);
   if (!run) return 0;
   const std::uint32_t address = ramStart + run->first * pageSize;
-  // The chip may have written here after the last owner left.
+  // The chip can have written here after the last owner freed the pages.
   madvise(base + address, std::uint64_t{count} * pageSize, MADV_REMOVE);
   for (std::uint32_t i = 0; i < count; i++) pageOwned[run->first + i] = 1;
   return address;

@@ -1,4 +1,4 @@
-// The graphics card in the machine, as its slot shows it.
+// The graphics card, as the kernel sees it.
 #pragma once
 
 #include <cstdint>
@@ -9,12 +9,12 @@ struct Card {
   std::uint16_t deviceId;
   bool pciExpress;
   volatile std::uint32_t* registers;
-  // The chip does not notice a plain store to its write index: this makes it look.
+  // Makes the chip check its write index, because it does not notice plain stores to it.
   void (*wake)();
-  // Whether programs may wake it without asking the kernel.
+  // Allows or forbids programs to wake the chip without a call to the kernel (platform/chip/bell.h).
   void (*openBell)(bool open);
-  // The display driver names the page table through index and data registers, which a plain store cannot work either.
-  // The table's address and the first and last address behind it are the chip's.
+  // Sets the chip's page table: its address, and the first and last address that it translates, all as the chip sees
+  // them. The display driver does this through index and data registers, where plain stores have no effect here.
   void (*usePageTable)(std::uint32_t table, std::uint32_t first, std::uint32_t last);
 };
 

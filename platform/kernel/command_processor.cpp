@@ -17,7 +17,7 @@ using namespace machine;
 namespace {
 
 KeFile* initialisedBy;
-bool stopped;  // the client that started the command processor is gone
+bool stopped;  // the X server that set up the ring has closed its file
 
 std::uint32_t readRegister(std::uint32_t reg) { return card.registers[reg / 4]; }
 
@@ -53,7 +53,7 @@ void machine::finishSubmissionOfTheDead(KernelDevice* device) {
 
 void machine::waitForSubmissions(KernelDevice* device) {
   if (!device->cpInitialised || !device->registers) return;
-  // The chip works in order, so a later buffer that it has read means that all drawing of this one is done.
+  // The chip works in order: once it has read a later buffer, all drawing of this one is done.
   const Stamp issued = readStamp(device->ring.state->lastIssued);
   waitUntil([=] { return chipIsIdle() || stampIn(regCompletedLow) >= issued || stampIn(regConsumedLow) > issued; });
 }
@@ -91,7 +91,7 @@ int tarnex_cp_init(KeInode*, KeFile* file, std::uint32_t, Word argument) {
     return fail(keInvalidArgument);
   auto* control = reinterpret_cast<RingControlBlock*>(mapMemory(device, record.controlHandle, controlPageSize));
   if (!control) return fail(keInvalidArgument);
-  // From here on only these copies count: every client can write the page.
+  // Only these copies are used from here on, because every client can write to the page.
   const std::uint32_t ringSize = control->ring.size, mask = control->ring.alignmentMask;
   auto* ring = reinterpret_cast<std::uint32_t*>(mapMemory(device, record.ringHandle, std::uint64_t{ringSize} * 4));
   std::uint8_t* pool = mapMemory(device, record.buffersHandle, std::uint64_t{record.bufferCount} * record.bufferSize);
@@ -130,7 +130,7 @@ int tarnex_cp_init(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   return 0;
 }
 
-// Code that waits for the chip calls this now and then, and gives up when there is nothing to wait for.
+// Clients that wait for the chip call this now and then, and stop waiting if it fails.
 int tarnex_flush_cache(KeInode*, KeFile*, std::uint32_t, Word) {
   if (stopped) return fail(keNoDevice);
   __ke_flush_cache();

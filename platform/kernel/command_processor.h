@@ -1,21 +1,21 @@
-// The kernel's side of the command ring, and what it owes to the others when one of its writers dies.
+// The kernel's side of the command ring, and the cleanup when a client dies that writes to it.
 #pragma once
 
 #include "platform/kernel/file.h"
 
 namespace machine {
 
-// For a client that died while it held the hardware lock. It may have written packets into the ring without telling the
-// chip, and without counting their stamp: the next client would issue the same stamp again.
+// Completes the submission of a client that died with the hardware lock. It can have written packets to the ring
+// without updating the write index or the last issued fence; the next client would then issue the same fence again.
 void finishSubmissionOfTheDead(KernelDevice* device);
 
-// Waits, for a limited time, until the chip has done what was submitted before now.
+// Waits until the chip has executed everything submitted so far, with a time limit.
 void waitForSubmissions(KernelDevice* device);
 
-// Gives back the indirect buffers of a client. They can be filled again when the chip has read all that is submitted.
+// Releases the indirect buffers of a client. They can be reused once the chip has read everything submitted so far.
 void releaseIndirectBuffers(KernelDevice* device, std::uint32_t client);
 
-// The ring goes with the X server that set it up.
+// Releases the ring if this is the file of the X server that set it up.
 void releaseCommandProcessor(KernelDevice* device, KeFile* file);
 
 }  // namespace machine

@@ -1,4 +1,5 @@
-// Hardware contexts and drawables. The X server makes them for its clients; here they are little more than their ids.
+// Hardware contexts and drawables, which the X server creates for its clients. Here they are little more than their
+// IDs.
 #include <algorithm>
 #include <map>
 #include <mutex>
@@ -13,7 +14,7 @@ using namespace machine;
 
 namespace {
 
-// What the page of a context slot holds.
+// The content of a context slot's page.
 struct Context {
   std::uint32_t id, flags;
   KeFile* file;
@@ -38,7 +39,7 @@ ContextSlot* findSlot(KernelDevice* device, std::uint32_t id) {
   return nullptr;
 }
 
-// A slot that no context holds, in a larger table when need be.
+// Returns a slot without a context, and enlarges the table if necessary.
 ContextSlot* freeSlot(KernelDevice* device) {
   const int used = __ke_atomic_read(&device->contextCounter);
   for (int i = 0; i < used; i++)
@@ -138,7 +139,7 @@ int tarnex_getctx(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   return store(argument, record) ? 0 : fail(keBadAddress);
 }
 
-// The chip holds no state of a context that would have to be switched: each submission brings its own.
+// There is nothing to switch: the chip keeps no state of a context, as each submission sets its own.
 int tarnex_switch_context(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   KernelDevice* device = stateOf(file).device;
   DrmContextRecord record;

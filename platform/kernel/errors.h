@@ -1,4 +1,4 @@
-// Kernel functions answer 0 or a negative error number.
+// Kernel functions return 0 or a negative error number.
 #pragma once
 
 #include "kernel/os_layer.h"

@@ -1,4 +1,4 @@
-// An open device file, and what the module keeps for it behind the part that the kernel objects know.
+// An open device file. FileState extends the part that the module's own objects know.
 #pragma once
 
 #include <atomic>
@@ -8,21 +8,21 @@
 
 namespace machine {
 
-// Pages of a process that the chip can reach.
+// Pages of a process that the chip can access.
 struct LockedRange {
   std::uint64_t address;
   std::uint32_t pages;
-  std::uint32_t memory;  // the shared pages now in their place; also the range's handle
+  std::uint32_t memory;  // bus address of the shared pages that replace them; also the range's handle
   ApertureSlot* slot;    // in the chip's page table, or null
 };
 
 struct FileState : FilePrivate {
-  int process;  // that opened it
+  int process;  // that opened the file
   std::uint32_t magic;
   bool proven;                       // authenticated by its magic, not because authentication is off
   std::vector<DeviceMap*> mappings;  // one entry for each mapping of a process
   std::vector<LockedRange> lockedRanges;
-  std::uint32_t deadClient;  // told to this client, which has yet to delete what the dead one left
+  std::uint32_t deadClient;  // a dead client whose textures this one was told to delete
   bool mayLockMemory;
 };
 
@@ -30,7 +30,7 @@ struct FileState : FilePrivate {
 
 struct KeFile {
   machine::FileState* state = nullptr;
-  std::atomic<bool> closing{false};  // ends the waits of this file's calls
+  std::atomic<bool> closing{false};  // ends blocked calls on this file
 };
 
 namespace machine {

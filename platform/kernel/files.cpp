@@ -1,4 +1,4 @@
-// Open device files. Whatever ends a program, its file is released here, and all that it held goes back.
+// Open device files. However a program ends, its file is closed here, and everything that it held is released.
 #include "platform/kernel/files.h"
 
 #include <algorithm>
@@ -37,8 +37,9 @@ void releaseDrawableLock(KernelDevice* device, std::uint32_t client) {
   if (device->hardwareLock) drawableLock(device).compare_exchange_strong(client, 0);
 }
 
-// The next program would find its pictures and data there. Ordinary pages are cleared when they are given out; while a
-// program runs, the video memory that it frees and takes again is not worth the time.
+// Clears the video memory of a client that closes its file: the next program could read its images and data there.
+// System pages are cleared on allocation. Video memory that a running program frees and allocates again is not cleared,
+// which would take too long.
 void clearVideoMemoryOf(const FileState& state) {
   for (const BufferQueue* queue = state.queues; queue; queue = queue->next)
     if (queue->kind == kernelVisibleVideo || queue->kind == kernelHiddenVideo)

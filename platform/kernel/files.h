@@ -6,8 +6,8 @@ namespace machine {
 
 void forEachFile(void (*visit)(FileState&));
 
-// Clients take the drawable lock without the kernel, for a moment at a time. One that has ended or stands still loses
-// it, or all others would wait for it. Call this every `drawableLockWatch` milliseconds.
+// Clients take the drawable lock for a moment at a time, without the kernel. This releases it if its holder has ended
+// or is stopped, because all others would wait for it. Must be called every `drawableLockWatch` milliseconds.
 constexpr int drawableLockWatch = 20;
 void watchDrawableLock();
 

@@ -19,7 +19,7 @@ using namespace machine;
 
 namespace {
 
-constexpr std::uint32_t lockWanted = 0x40000000;  // its holder must ask the kernel to release it
+constexpr std::uint32_t lockWanted = 0x40000000;  // the holder must call the kernel to release it
 constexpr std::uint32_t contextBits = lockWanted - 1;
 
 struct Waiter {
@@ -32,25 +32,25 @@ struct Waiter {
 struct Holder {
   KeFile* file;
   int process;
-  bool stopsLater;  // it was stopped with the lock, and stops when it has given it back
+  bool stopsLater;  // was stopped while it held the lock; to be stopped again after the release
 };
 
 std::mutex lock;
 std::condition_variable changed;
 std::deque<Waiter*> waiters;
-Holder holder;  // the last one that the kernel gave the lock to
+Holder holder;  // the last client to which the kernel gave the lock
 
 std::atomic_ref<std::uint32_t> lockWord(KernelDevice* device) {
   return std::atomic_ref<std::uint32_t>(const_cast<std::uint32_t&>(*device->hardwareLock));
 }
 
-// A stopped program would keep the X server and all others from the chip for as long as it has the lock.
+// Continues a stopped holder, which would block the X server and all other clients.
 void letStoppedHolderFinish() {
   holder.stopsLater = true;
   kill(holder.process, SIGCONT);
 }
 
-// Gives the lock to the first in the queue, or leaves the word with `free` in it.
+// Passes the lock to the first waiting client. Without one, the lock word becomes `free`.
 void handOn(KernelDevice* device, std::uint32_t free) {
   if (holder.stopsLater) kill(holder.process, SIGSTOP);
   holder.stopsLater = false;
@@ -73,7 +73,8 @@ void takeFromTheDead(KernelDevice* device) {
   handOn(device, 0);
 }
 
-// For one that waits for it. The file of a dead holder stays open for as long as a child that it has forked.
+// Called while a client waits for the lock. The file of a dead holder can still be open in a child that it has forked,
+// so its process is checked.
 void lookAtHolder(KernelDevice* device) {
   if (!(lockWord(device) & hardwareLockHeld)) return handOn(device, 0);
   const ProcessState state = holder.process ? stateOfProcess(holder.process) : ProcessState::runs;
@@ -123,7 +124,7 @@ int tarnex_lock(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   }
   Waiter self = {context, file, callingProcess.process, false};
   waiters.push_back(&self);
-  // The word is open to every client: one that clears it while others wait must not leave them waiting.
+  // Every client can write to the word: if one clears it, the waiting clients must get the lock nevertheless.
   while (!self.granted && !file->closing && device->hardwareLock) {
     changed.wait_for(guard, std::chrono::milliseconds(20));
     if (!self.granted && device->hardwareLock) lookAtHolder(device);

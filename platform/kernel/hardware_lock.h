@@ -1,13 +1,13 @@
-// The hardware lock: a word that the X server and all clients share. Its last holder takes it
-// again without a call. Any other client asks the kernel, which so knows the holder: it takes the lock from one that
-// has ended, and lets one that is stopped (Ctrl-Z) run on until it gives the lock back.
+// The hardware lock: a word that the X server and all clients share. Its last holder can take it again without a call.
+// Any other client calls the kernel, which therefore knows the holder: it releases the lock of a process that has
+// ended, and continues a stopped one (Ctrl-Z) until that releases the lock.
 #pragma once
 
 #include "platform/kernel/file.h"
 
 namespace machine {
 
-// Calls that wait for the lock on behalf of a closing file give up.
+// Ends blocked calls for the lock on files that are being closed.
 void interruptLockWaiters();
 
 void releaseLockOfFile(KernelDevice* device, KeFile* file);

@@ -1,6 +1,5 @@
-// Mutexes, clients, contexts and drawables are named from one space of numbers: the hardware lock and the owner words
-// of the indirect buffers take any of them. None is 0 or reaches bit 30, and none is used again while a client may know
-// it.
+// Mutexes, clients, contexts and drawables share one ID space, because the hardware lock and the owner words of the
+// indirect buffers can hold any of them. IDs are not 0, fit 30 bits, and are not reused while a client may know them.
 #pragma once
 
 #include "platform/kernel/file.h"

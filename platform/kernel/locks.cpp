@@ -6,7 +6,7 @@
 #include "kernel/kernel_device.h"
 #include "platform/kernel/semaphore.h"
 
-// Not the standard library's semaphore: that of GCC 12 can sleep through a release.
+// Not the standard library's semaphore: the one of GCC 12 can miss a release.
 struct KeSemaphore {
   std::mutex lock;
   std::condition_variable released;
@@ -20,7 +20,7 @@ struct KeWaitQueue {
 
 namespace {
 
-// One device, so one set. All are locks under which a thread may wait.
+// One set, as there is one device. Threads may sleep while they hold any of these locks.
 std::mutex spinLocks[5];
 KeSemaphore structSemaphores[2];
 std::recursive_mutex kernelLock;

@@ -25,7 +25,7 @@ DeviceMap* findMap(KernelDevice* device, std::uint64_t offset) {
 
 std::uint64_t wholePages(std::uint64_t size) { return (size + pageSize - 1) & ~std::uint64_t{pageSize - 1}; }
 
-// Pages that the kernel allocated go by a handle of their own; all other maps by their place on the bus.
+// The offset of pages that the kernel has allocated is only a handle. For all other maps it is the bus address.
 std::uint32_t addressOnBus(const DeviceMap& map) {
   return map.type == _DRM_SHM || map.type == _TARNEX_PCIBUF ? busAddress(map.address)
                                                             : static_cast<std::uint32_t>(map.offset);
@@ -162,7 +162,7 @@ int drm_addmap(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   return 0;
 }
 
-// Maps that belong to a buffer go with their buffer.
+// Maps of buffers are removed with their buffer, not here.
 int drm_rmmap(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   KernelDevice* device = stateOf(file).device;
   DrmMapRecord record;

@@ -1,4 +1,5 @@
-// What processes map of the device. A map is named by its offset, which is also the handle of the buffer that it shows.
+// Memory of the device that processes can map. A map is identified by its offset, which is also the handle of its
+// buffer.
 #pragma once
 
 #include "platform/kernel/bus.h"
@@ -6,16 +7,16 @@
 
 namespace machine {
 
-// Counts a mapping of the calling process. 0 or a negative error.
+// Registers a mapping of the calling process. Returns 0 or a negative error.
 int openMapping(KeFile* file, std::uint64_t offset, std::uint64_t length, bool writable);
 void closeMapping(KeFile* file, std::uint64_t offset);
-// All that the processes of a file have mapped.
+// Removes all mappings made with this file.
 void closeMappings(KeFile* file);
 
-// Where the memory of a map lies, from `at` on.
+// The memory of a map, from offset `at` on.
 BusPiece mapPiece(KeFile* file, std::uint64_t offset, std::uint64_t at, std::uint64_t length);
 
-// The kernel's address of a map's memory, when the map is at least this large; else null.
+// The kernel's pointer to the memory of a map. Null: no such map, or it is smaller than `size`.
 std::uint8_t* mapMemory(KernelDevice* device, std::uint64_t offset, std::uint64_t size);
 
 }  // namespace machine

@@ -1,4 +1,5 @@
-// The pools of the chip's own memory: what the X screen leaves of the video memory, and the memories on the chip.
+// Pools of the chip's memory: the video memory that the X screen does not use, and the on-chip memory for depth and
+// colour tile flags.
 #include "kernel/ioctl_handlers.h"
 #include "kernel/module.h"
 #include "platform/kernel/bus.h"
@@ -23,7 +24,8 @@ int tarnex_umm_init(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   int result = 0;
   const std::uint32_t visiblePages = record.visibleSize / pageSize, hiddenPages = record.invisibleSize / pageSize;
   if (device->ummInitialised) {
-    // An X server that starts again while clients hold memory finds the pools as it would have made them.
+    // If an X server restarts while clients still hold memory, it gets the existing pools, which must have the same
+    // layout.
     const bool same = device->visibleBase == record.busStart && device->fbChipBase == record.start &&
                       tarnex_aperture_size(device, device->ummAperture) == visiblePages;
     if (!same) result = fail(keBusy);

@@ -13,7 +13,7 @@ int loadModule(const std::string& options) {
   driverInfo = {};
   driverInfo.interfaceTag = kernelInterfaceTag;
   const int result = tarnex_init(&driverInfo);
-  // The detection has cleared the flags that the options ask for.
+  // Device detection has reset the flags that the options set.
   if (result == 0) drm_parse_options(moduleOptions.c_str());
   return result;
 }
@@ -23,7 +23,7 @@ void unloadModule() { tarnex_cleanup(&driverInfo); }
 void reportLostMemory() {
   __ke_lock_kernel();  // another file may be closing, and the device with it
   if (tarnex_device.openCount == 0 && (pagesInUse() || kernelMemoryInUse()))
-    __ke_printk("<3>[mirvo:%s] *ERROR* %u pages and %ld bytes were not given back\n", __func__, pagesInUse(),
+    __ke_printk("<3>[mirvo:%s] *ERROR* %u pages and %ld bytes were not freed\n", __func__, pagesInUse(),
                 kernelMemoryInUse());
   __ke_unlock_kernel();
 }

@@ -1,4 +1,4 @@
-// Loads the kernel module into this process and carries calls into it.
+// Loads the kernel module into this process.
 #pragma once
 
 #include <string>
@@ -8,11 +8,11 @@
 
 namespace machine {
 
-// 0 or a negative error. The bus and the card are there before.
+// Returns 0 or a negative error. The bus and the card must be set up before.
 int loadModule(const std::string& options);
 void unloadModule();
 
-// After the last file closed nothing is in use any more; what still is goes to the log as an error.
+// Logs an error if memory is still allocated after the last file was closed.
 void reportLostMemory();
 
 }  // namespace machine

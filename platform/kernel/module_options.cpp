@@ -24,7 +24,7 @@ constexpr ModuleOption machine::moduleOptionRows[moduleOptionCount] = {
 
 namespace {
 
-// Null: there is none, or its value is no number.
+// Null: no such option, or its value is not a number.
 const ModuleOption* read(const std::string& text, std::uint32_t& value) {
   const std::size_t equals = std::min(text.find('='), text.size());
   const std::string number = equals < text.size() ? text.substr(equals + 1) : "1";

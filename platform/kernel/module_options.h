@@ -14,9 +14,9 @@ struct ModuleOption {
 constexpr int moduleOptionCount = 3;
 extern const ModuleOption moduleOptionRows[moduleOptionCount];
 
-extern std::string moduleOptions;  // before the module is loaded
+extern std::string moduleOptions;  // to be set before the module is loaded
 
-// The first one that the module does not have or cannot read, with what it has. Empty: all are right.
+// A message about the first unknown or invalid option, which lists the known ones. Empty: all are valid.
 std::string wrongModuleOption(const std::string& options);
 
 }  // namespace machine

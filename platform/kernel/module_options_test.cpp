@@ -4,7 +4,7 @@
 
 namespace {
 
-TEST(ModuleOptions, AreThoseOfTheSettingsPage) {
+TEST(ModuleOptions, MatchTheSettingsPage) {
   std::string wanted;
   for (const machine::ModuleOption& option : machine::moduleOptionRows)
     wanted += settingsRow(option.name, "0", option.effect);

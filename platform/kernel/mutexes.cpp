@@ -15,7 +15,7 @@ std::mutex lock;
 
 Bucket<MutexEntry>& bucketOf(KernelDevice* device, std::uint32_t id) { return device->mutexes[id % 16]; }
 
-// Takes the entries out that `matches` says; their ids are free again unless a client still has to be told of them.
+// Removes the entries that `matches` selects and returns their number. The caller frees the IDs.
 template <class Matches>
 int removeMutexes(KernelDevice* device, Bucket<MutexEntry>& bucket, Matches matches) {
   int removed = 0;

@@ -1,4 +1,4 @@
-// Requests that this machine has little to do for.
+// Ioctls that do little or nothing in this machine.
 #include <chrono>
 #include <thread>
 

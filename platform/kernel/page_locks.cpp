@@ -1,5 +1,5 @@
-// Pages of a process that the chip reads and writes. Shared pages take the place of its own, with what stood there,
-// until it unlocks them: from then on the chip and the process see the same memory.
+// Locks pages of a process for the chip. Until they are unlocked, they are replaced by shared pages with the same
+// content, so that the chip and the process see the same memory.
 #include "platform/kernel/page_locks.h"
 
 #include <algorithm>
@@ -15,7 +15,7 @@ using namespace machine;
 
 namespace {
 
-constexpr std::uint64_t mostPages = 16384;  // as many as a page table of the chip has
+constexpr std::uint64_t mostPages = 16384;  // as many as the chip's page table has
 
 class FileLock {
  public:
@@ -33,7 +33,7 @@ bool goodRange(std::uint64_t address, std::uint64_t size) {
          size < userEnd - address;
 }
 
-// 0 or a negative error. The caller holds the file's semaphore.
+// Returns 0 or a negative error. The caller holds the file's semaphore.
 int lockRange(FileState& state, std::uint64_t address, std::uint32_t pages, LockedRange& range) {
   const std::uint64_t size = std::uint64_t{pages} * pageSize;
   for (const LockedRange& other : state.lockedRanges)
@@ -73,7 +73,7 @@ void machine::forgetLockedPagesOf(KernelDevice* device, FileState& state) {
 
 extern "C" {
 
-// Answers with the bus address of each page.
+// Returns the bus address of each page.
 int tarnex_lock_memory(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   FileState& state = stateOf(file);
   PageLockRecord record;
@@ -106,7 +106,7 @@ int tarnex_unlock_memory(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   return unlockRange(state, record.handle);
 }
 
-// The same through the page table of a PCI Express chip, which then has addresses in a row for the pages.
+// The same with the page table of a PCI Express chip, so that the pages are contiguous for the chip.
 int tarnex_pcie_lock_pages(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   FileState& state = stateOf(file);
   GartPageLockRecord record;
@@ -137,7 +137,7 @@ int tarnex_set_cap_ipc_lock(KeInode*, KeFile* file, std::uint32_t, Word argument
   return 0;
 }
 
-// Takes back what was granted here and nothing else, whatever the caller's word says.
+// Revokes only what was granted above, whatever the argument says.
 int tarnex_restore_cap(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   std::uint32_t word;
   if (!fetch(word, argument)) return fail(keBadAddress);

@@ -4,7 +4,8 @@
 
 namespace machine {
 
-// The pages of a process that has closed its file are ordinary memory again on its side; here they are given back.
+// Frees the shared pages of a file that is being closed. The process has already replaced them on its side, or has
+// ended.
 void forgetLockedPagesOf(KernelDevice* device, FileState& state);
 
 }  // namespace machine

@@ -1,5 +1,5 @@
-// On a PCI Express card the chip itself has the page table, at the end of its video memory: one entry a page, the
-// page's bus address or 0. The processor sees the same pages in the same order behind the window.
+// PCI Express cards have a page table of their own at the end of video memory, with the bus address of each page, or 0.
+// The CPU sees the same pages in the same order through the window.
 #include "platform/kernel/pcie_memory.h"
 
 #include <cstring>
@@ -19,11 +19,11 @@ namespace {
 std::mutex lock;
 PcieGartState window;
 volatile std::uint32_t* table;
-bool chipKnows;  // the table
+bool chipKnows;  // the chip's registers point to `table`
 
 std::uint32_t addressOf(const ApertureSlot& slot) { return gartStart + slot.first * pageSize; }
 
-// Null without room.
+// Null: no room.
 ApertureSlot* bindPages(KernelDevice* device, std::uint32_t address, std::uint32_t count, int fromTop) {
   std::lock_guard guard(lock);
   if (!device->pcie) return nullptr;
@@ -77,7 +77,7 @@ int tarnex_init_pcie(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   if (!entries) return fail(keInvalidArgument);
   {
     std::lock_guard guard(lock);
-    // The second screen of a card asks for the same again.
+    // The second screen of a card calls this again with the same size.
     if (device->pcie && tarnex_aperture_size(device, window.aperture) != pages) return fail(keBusy);
     if (!device->pcie) {
       if (window.aperture) tarnex_term_aperture(device, window.aperture);
@@ -92,7 +92,8 @@ int tarnex_init_pcie(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   return store(argument, record) ? 0 : fail(keBadAddress);
 }
 
-// Clients can outlive the X server that gives the window back; it goes with the last of their buffers' device then.
+// The X server frees the window when it ends, but clients can outlive it: the window stays while their buffers are in
+// it.
 int tarnex_free_pcie(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   KernelDevice* device = stateOf(file).device;
   PcieRecord record;

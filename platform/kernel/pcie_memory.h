@@ -4,7 +4,7 @@
 
 namespace machine {
 
-// Shows pages of a process to the chip through its page table. The chip's address of the first, or 0 without room.
+// Maps pages for the chip in its page table and returns the chip's address of the first one. `slot` null: no room.
 std::uint32_t bindPagesForChip(KernelDevice* device, std::uint32_t address, std::uint32_t count, ApertureSlot*& slot);
 void unbindPagesFromChip(KernelDevice* device, ApertureSlot* slot);
 

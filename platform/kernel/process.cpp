@@ -22,7 +22,7 @@ long performInProcess(const ProcessTask& task) {
 ProcessState stateOfProcess(int process) {
   std::string line;
   std::getline(std::ifstream("/proc/" + std::to_string(process) + "/stat"), line);
-  const std::size_t name = line.rfind(')');  // which may have spaces and brackets
+  const std::size_t name = line.rfind(')');  // the name can contain spaces and brackets
   if (name == std::string::npos) return ProcessState::ended;
   char state = 0;
   int threads = 0;
@@ -43,8 +43,7 @@ bool transfer(Transfer* transfer, const void* here, const void* there, std::size
   return size == 0 || transfer(callingProcess.process, &mine, 1, &theirs, 1, 0) == static_cast<ssize_t>(size);
 }
 
-// Whether the whole range is mapped with the access asked for. A trial read would tell too, but a trial write would
-// change the memory.
+// Returns 0 if the whole range is mapped with this access. A trial write would tell as well, but change the memory.
 int verifyAccess(std::uintptr_t address, std::size_t size, char access, int column) {
   const std::uintptr_t end = address + size;
   if (end < address) return fail(keBadAddress);

@@ -1,4 +1,4 @@
-// The process on whose behalf this thread runs in the kernel, and the only ways to its memory.
+// The process whose call this thread executes in the kernel, and access to its memory.
 #pragma once
 
 #include <cstddef>
@@ -13,13 +13,13 @@ namespace machine {
 struct CallingProcess {
   int process = 0;
   bool administrator = false;
-  KeFile* file = nullptr;  // the device file of the call, when there is one
-  // Hands a task to the process and gives its result, negative on failure. Null in a process that is gone.
+  KeFile* file = nullptr;  // the device file of the call; null: none
+  // Makes the process perform a task and returns the result; negative: an error. Null: the process has ended.
   long (*perform)(void* context, const ProcessTask& task) = nullptr;
   void* context = nullptr;
 };
 
-// Set by CallFrom for the length of a call into the kernel.
+// Set by CallFrom for the duration of a call into the kernel.
 extern thread_local CallingProcess callingProcess;
 
 class CallFrom {
@@ -34,11 +34,11 @@ class CallFrom {
 
 long performInProcess(const ProcessTask& task);
 
-// `ended` whether or not its parent has asked for its result.
+// `ended`: also while its parent has not collected the exit status.
 enum class ProcessState { runs, stopped, traced, ended };
 ProcessState stateOfProcess(int process);
 
-// Records of the caller. False: a bad address.
+// Copy a record from and to the calling process. False: bad address.
 template <class Record>
 bool fetch(Record& to, std::uintptr_t from);
 template <class Record>

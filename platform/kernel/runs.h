@@ -1,4 +1,4 @@
-// Gives out runs of numbered elements, first fit, and keeps a record for each run that is taken.
+// A first-fit allocator of runs of consecutive elements, with a record for each allocated run.
 #pragma once
 
 #include <algorithm>
@@ -13,7 +13,7 @@ class Runs {
  public:
   explicit Runs(std::uint32_t size) : total(size) {}
 
-  // The record of a new run, or null without room. `Record` has the members `first` and `count`.
+  // Allocates a run and returns its record; null: no room. `Record` has the members `first` and `count`.
   Record* take(std::uint32_t count, bool fromTop = false) {
     if (count == 0) return nullptr;
     if (fromTop) {
@@ -42,7 +42,7 @@ class Runs {
     return add(first, count);
   }
 
-  // False when there is no such run.
+  // False: no such run.
   bool give(std::uint32_t first) { return taken.erase(first) != 0; }
 
   Record* find(std::uint32_t first) {
@@ -76,7 +76,7 @@ class Runs {
   }
 
   std::uint32_t total;
-  std::map<std::uint32_t, Record> taken;  // its records stay where they are
+  std::map<std::uint32_t, Record> taken;  // a map, so that pointers to records stay valid
 };
 
 }  // namespace machine

@@ -1,4 +1,4 @@
-// The operating system around the module: messages, facts, plain memory and what is plugged in.
+// Services of the operating system for the module: log, version, memory, PCI and AGP.
 #include "platform/kernel/system.h"
 
 #include <atomic>
@@ -49,7 +49,7 @@ void __ke_printk(const char* format, ...) {
   va_start(arguments, format);
   std::vsnprintf(line, sizeof line, format, arguments);
   va_end(arguments);
-  // A program that keeps asking for the wrong thing must not fill the disk.
+  // A program that keeps making invalid calls must not fill the disk.
   static std::atomic<std::int64_t> room{4 << 20};
   const auto length = static_cast<std::int64_t>(std::strlen(line));
   const std::int64_t left = room.fetch_sub(length);

@@ -2,6 +2,6 @@
 
 namespace machine {
 
-long kernelMemoryInUse();  // bytes, without whole pages
+long kernelMemoryInUse();  // in bytes, without whole pages
 
 }  // namespace machine

@@ -15,7 +15,7 @@ namespace {
 
 std::mutex lock;
 std::map<std::uint32_t, KeFile*> living;
-std::vector<std::uint32_t> dead;  // not told yet
+std::vector<std::uint32_t> dead;  // not reported yet
 
 }  // namespace
 
@@ -27,7 +27,7 @@ bool machine::isAwaitedTexture(std::uint32_t id) {
 void machine::forgetTexturesOf(KeFile* file) {
   std::lock_guard guard(lock);
   FileState& state = stateOf(file);
-  if (state.deadClient) dead.push_back(state.deadClient);  // the client that was told has died before it deleted them
+  if (state.deadClient) dead.push_back(state.deadClient);  // it died before it deleted those textures
   state.deadClient = 0;
   for (auto client = living.begin(); client != living.end();) {
     const auto next = std::next(client);

@@ -1,5 +1,5 @@
-// Clients that share texture memory. What a dead client leaves in the shared lists is deleted by one that lives, so
-// each death is told once; it counts as told when that client comes back for more.
+// Clients that share texture memory. A living client deletes what a dead one has left in the shared lists, so each
+// death is reported to one client. That is done when this client registers again.
 #pragma once
 
 #include "platform/kernel/file.h"
@@ -7,7 +7,7 @@
 namespace machine {
 
 void forgetTexturesOf(KeFile* file);
-// Whether a client that may have died is still to be told of.
+// Whether the death of this client still has to be reported.
 bool isAwaitedTexture(std::uint32_t id);
 
 }  // namespace machine

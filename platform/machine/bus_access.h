@@ -1,6 +1,6 @@
-// What a program with the right to it reaches past the kernel: it opens /dev/mem, maps bus addresses there, and works
-// registers and configuration space through this call. Plain stores into mapped registers reach the chip's memory, but
-// have only the effects that the chip looks for by itself.
+// Bus access without the kernel, for administrators: a program opens /dev/mem, maps bus addresses there, and accesses
+// registers and configuration space with this ioctl. Plain stores into mapped registers change their values, but only
+// have the effects that the chip polls for.
 #pragma once
 
 #include <sys/ioctl.h>
@@ -13,9 +13,9 @@ enum class BusOperation : std::uint32_t { readRegister, writeRegister, readConfi
 
 struct BusAccess {
   BusOperation operation;
-  std::uint32_t address;  // of a register; of configuration space: device | register
-  std::uint32_t bytes;    // of configuration space: 1, 2 or 4
-  std::uint32_t value;    // written or read
+  std::uint32_t address;  // of a register; in configuration space: device | register
+  std::uint32_t bytes;    // in configuration space: 1, 2 or 4
+  std::uint32_t value;    // to write, or read
 };
 constexpr unsigned long busAccess = _IOWR('m', 0x5B, BusAccess);
 

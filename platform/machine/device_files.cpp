@@ -20,17 +20,17 @@ namespace machine {
 constexpr int busFiles = 3;
 constexpr std::size_t pageBytes = 4096;
 
-// A record stays in its place for ever, so that a thread can look at one that another thread is closing.
+// Records are never freed, so that a thread can read one that another thread is closing.
 struct OpenDevice {
   std::atomic<int> taken;
-  std::atomic<int> uses;  // the descriptor, each mapping, each call
+  std::atomic<int> uses;  // references: the descriptor, each mapping, each running call
   std::atomic<int> open;
   Mailbox* mailbox;
-  int socket;  // a descriptor of our own: a mapping keeps the device open when the program has closed its file
+  int socket;  // a descriptor of its own: mappings keep the device open after the program has closed its file
   int files[busFiles];
   int device;
   chip::Bell* bell;
-  std::atomic<int> rings;  // the kernel lets this file ring it
+  std::atomic<int> rings;  // the kernel has allowed this file to ring the bell
 };
 
 namespace {
@@ -42,13 +42,13 @@ struct Mapping {
   OpenDevice* device;  // null: the record is free
   std::uintptr_t start, end;
   std::uint64_t offset;
-  bool covers;   // memory of the program that the chip uses
-  bool counted;  // the kernel knows of it; not of one that a child process got from its parent
+  bool covers;   // locked pages, replaced by memory that the chip can access
+  bool counted;  // registered with the kernel; false: inherited from the parent process
 };
 
 pthread_mutex_t mappingsLock = PTHREAD_MUTEX_INITIALIZER;
 Mapping mappings[65536];
-std::atomic<int> mappingsEnd;  // all records behind are free
+std::atomic<int> mappingsEnd;  // all records from here on are free
 
 std::atomic<std::int32_t> thisProcess;
 
@@ -65,7 +65,7 @@ void afterFork() {
     if (device.open) prctl(PR_SET_PTRACER, device.device, 0, 0, 0);
 }
 
-// Reads this process's memory on behalf of its calls: needed where the system restricts tracing.
+// Lets the device process read this process's memory for its calls. Necessary where the system restricts tracing.
 void allowReading(int device) {
   static pthread_once_t once = PTHREAD_ONCE_INIT;
   pthread_once(&once, [] {
@@ -79,7 +79,7 @@ void allowReading(int device) {
   prctl(PR_SET_PTRACER, device, 0, 0, 0);
 }
 
-// Makes the record of a device whose socket is `socket`. Null with errno.
+// Creates the record of the device file with this socket. Null: see errno.
 OpenDevice* attach(int socket, Request request) {
   const bool administrator = std::getenv("MIRVO_ADMINISTRATOR") != nullptr;
   DeviceReply reply;
@@ -98,7 +98,7 @@ OpenDevice* attach(int socket, Request request) {
   const long bell = systemMap(nullptr, sizeof(chip::Bell), PROT_READ | PROT_WRITE, MAP_SHARED, descriptors[1], 0);
   close(descriptors[0]);
   close(descriptors[1]);
-  int own = fcntl(socket, F_DUPFD_CLOEXEC, 256);  // out of the program's way, if it may have so many
+  int own = fcntl(socket, F_DUPFD_CLOEXEC, 256);  // a high number, out of the program's way, if allowed
   if (own < 0) own = fcntl(socket, F_DUPFD_CLOEXEC, 0);
   for (OpenDevice& device : devices) {
     int free = 0;
@@ -122,12 +122,13 @@ OpenDevice* attach(int socket, Request request) {
   return nullptr;
 }
 
-// The number may still stand for a file that closed without our knowledge.
+// The descriptor can still have the record of a file that was closed without notice.
 void setDevice(int descriptor, OpenDevice* device) {
   if (OpenDevice* before = byDescriptor[descriptor].exchange(device)) doneWithDevice(before);
 }
 
-// The first thread that finds out sets `closed`, so that the others need not wait for an answer first.
+// The first thread that notices the end of the device process sets `closed`, so that others need not wait for an answer
+// first.
 bool deviceIsGone(const OpenDevice& device) {
   pollfd socket = {device.socket, 0, 0};
   const bool gone = poll(&socket, 1, 0) > 0;
@@ -200,7 +201,7 @@ bool remember(const Mapping& mapping) {
   return room;
 }
 
-// Takes one mapping out that `matches` says. Its device is null when there is none.
+// Removes one mapping that `matches` selects and returns it. Its device is null if there is none.
 template <class Matches>
 Mapping takeOut(Matches matches) {
   Mapping found = {};
@@ -215,12 +216,12 @@ Mapping takeOut(Matches matches) {
   return found;
 }
 
-// Moves the pages at `pages` under the same number of addresses at `target`, with what stands there now. Another thread
-// that writes to a page in the moment between its copy and its move loses that write.
+// Replaces the pages at `target` by those at `pages`, with the same content. If another thread writes to a page between
+// its copy and its replacement, that write is lost.
 long replacePages(std::uintptr_t target, std::size_t size, long pages) {
   if (pages < 0) return pages;
   for (std::size_t at = 0; at < size; at += pageBytes) {
-    // Whole pages, with what lies there beside the program's own block: sanitizers would see a read past its end.
+    // Whole pages are copied, beyond the program's own block. memcpy is not used, as sanitizers would report the read.
     auto to = static_cast<std::uintptr_t>(pages) + at, from = target + at;
     std::size_t count = pageBytes;
     asm volatile("rep movsb" : "+D"(to), "+S"(from), "+c"(count) : : "memory");
@@ -231,7 +232,7 @@ long replacePages(std::uintptr_t target, std::size_t size, long pages) {
 }
 
 long coverPages(OpenDevice& device, std::uintptr_t address, std::size_t size, std::uint64_t offset) {
-  // This very function writes to the pages below its own frame while it replaces them.
+  // The part of the stack that this function uses cannot be replaced.
   const auto frame = reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
   constexpr std::uintptr_t deeper = 1 << 16;
   if (address < frame + pageBytes && frame - deeper < address + size) return -EFAULT;
@@ -241,7 +242,7 @@ long coverPages(OpenDevice& device, std::uintptr_t address, std::size_t size, st
       systemMap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, device.files[0], static_cast<off_t>(offset)));
 }
 
-// Gives a covered range memory of its own again.
+// Replaces the shared pages of a locked range by private memory.
 long returnPages(const Mapping& mapping) {
   const std::size_t size = mapping.end - mapping.start;
   const long result = replacePages(
@@ -328,7 +329,7 @@ void doneWithDevice(OpenDevice* device) {
 }
 
 int controlDevice(OpenDevice* device, unsigned long command, void* record) {
-  // Every submission rings twice, and the kernel has nothing to do for it but to say whether this file may.
+  // Every submission rings the bell twice. The kernel only has to check once whether this file may do so.
   const bool rings = (command & 0xFF) == (ioctls::flushCache & 0xFF);
   if (rings && device->rings && device->bell->suffices && !deviceIsGone(*device)) {
     device->bell->ring();
@@ -361,7 +362,7 @@ void* mapDevice(OpenDevice* device, void* address, std::size_t length, int prote
   Answer part = callDevice(*device, Call::map, offset, length, (protection & PROT_WRITE) != 0);
   long place = part.result;
   if (part.result >= 0) {
-    // Command streams carry addresses of mapped memory in one dword, so it goes below 4 GiB while there is room.
+    // Command streams hold addresses of mapped memory in one dword, so it is mapped below 4 GiB if there is room.
     constexpr int reserve = MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE;
     if (flags & MAP_FIXED)
       place = reinterpret_cast<long>(address);
@@ -395,11 +396,11 @@ void* mapDevice(OpenDevice* device, void* address, std::size_t length, int prote
 
 void forgetDescriptor(int descriptor) {
   if (descriptor < 0 || descriptor >= static_cast<int>(sizeof byDescriptor / sizeof byDescriptor[0])) return;
-  // A child that still shares its parent's memory closes a descriptor of its own, not the parent's.
+  // A child that still shares its parent's memory (vfork) closes its own descriptor, not the parent's.
   if (!byDescriptor[descriptor] || getpid() != thisProcess) return;
   OpenDevice* device = byDescriptor[descriptor].exchange(nullptr);
   if (!device) return;
-  // Pages that the chip uses become the program's own again before the kernel takes them back.
+  // Locked pages are replaced by private memory before the kernel frees them.
   const auto covered = [&](const Mapping& other) { return other.device == device && other.covers; };
   for (Mapping mapping = takeOut(covered); mapping.device; mapping = takeOut(covered)) returnPages(mapping);
   doneWithDevice(device);

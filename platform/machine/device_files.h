@@ -1,4 +1,4 @@
-// The device file as a program has it: what /dev/dri/card0 would do if this computer had the card.
+// The device file inside a program: what /dev/dri/card0 would do if this computer had the card.
 #pragma once
 
 #include <sys/types.h>
@@ -11,10 +11,11 @@ namespace machine {
 
 struct OpenDevice;
 
-// A descriptor, or -1 with errno. The bus is all that the computer has, for administrators.
+// Returns a descriptor, or -1 with errno. `bus`: the whole bus instead of the device file, for administrators.
 int openDevice(bool closeOnExec, bool bus = false);
 
-// The device behind a descriptor, or null. Another process may have opened it: with `ask`, the descriptor is asked.
+// The device of a descriptor, to be released with doneWithDevice; null: none. `ask`: also finds files that another
+// process has opened, which takes a system call.
 OpenDevice* useDevice(int descriptor, bool ask);
 void doneWithDevice(OpenDevice* device);
 
@@ -22,7 +23,7 @@ int controlDevice(OpenDevice* device, unsigned long command, void* record);
 int reachBus(OpenDevice* device, BusAccess& access);
 void* mapDevice(OpenDevice* device, void* address, std::size_t length, int protection, int flags, off_t offset);
 
-// Before a descriptor closes, and after a range of addresses was unmapped.
+// Must be called before a descriptor is closed, and after a range of addresses was unmapped.
 void forgetDescriptor(int descriptor);
 void forgetMappings(void* address, std::size_t length);
 

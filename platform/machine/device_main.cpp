@@ -1,5 +1,5 @@
-// The device process: the card, its kernel module and all that the kernel keeps for the programs. Its standard input is
-// the socket that programs connect to.
+// The device process: the card, its kernel module and the kernel around it. Its standard input is the socket that
+// programs connect to.
 //   mirvo-device [--card ID] [--video MEBIBYTES] [--display WIDTHxHEIGHT] [--options TEXT]
 #include <signal.h>
 
@@ -24,7 +24,7 @@ static std::span<std::byte> onBus(std::uint32_t address, std::size_t size) {
   return {reinterpret_cast<std::byte*>(busMemory(address)), size};
 }
 
-// The ring does not run yet.
+// Only called before the ring runs, as this changes the chip's state directly.
 static void usePageTable(std::uint32_t table, std::uint32_t first, std::uint32_t last) {
   theChip->memory.pages = {.on = true, .table = table, .first = first, .last = last, .spare = first};
 }

@@ -33,7 +33,7 @@ struct Client {
   KeFile file;
   std::thread threads[callSlots];
   bool closing = false;
-  std::thread closer;  // it may have to wait for the chip, and the other clients are not to wait for it
+  std::thread closer;  // closing may have to wait for the chip, which must not block other clients
   std::atomic<bool> closed{false};
 };
 
@@ -41,7 +41,7 @@ const int stopEvent = eventfd(0, EFD_CLOEXEC);
 Mainboard* mainboard;
 int bellFile = -1;
 
-// Waits for a slot's next call, or for the end of a task. False: the program is gone.
+// Waits for a slot's next call, or for the end of a task. False: the program has ended.
 bool waitForProgram(CallSlot& slot, const KeFile& file) {
   while (!spinForTurn(slot, programsTurn)) {
     if (file.closing) return false;
@@ -107,7 +107,7 @@ std::int64_t answerOnBus(CallSlot& slot) {
 std::int64_t answer(Client& client, CallSlot& slot) {
   if (client.onBus) return answerOnBus(slot);
   KeFile* file = &client.file;
-  // The program can still write here, so each value is taken once.
+  // Each value is read only once, because the program can still change it.
   const std::uint64_t a = slot.arguments[0], b = slot.arguments[1], c = slot.arguments[2];
   const auto place = [&](const BusPiece& piece) {
     slot.place = {static_cast<std::uint32_t>(piece.file), piece.offset, piece.length};
@@ -170,7 +170,7 @@ int openFile(Client& client) {
   return result;
 }
 
-// The last copy of the socket is closed: the program is through with the device, or dead.
+// Called when the last copy of the socket was closed: the program has closed the device, or has ended.
 void closeFile(Client& client) {
   if (client.mailbox) {
     client.file.closing = true;
@@ -229,7 +229,7 @@ class Server {
   void accept() {
     const int socket = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
     if (socket < 0 && errno == EMFILE) {
-      // Without an answer the program would wait for ever.
+      // Closes the connection, because the program would wait forever without an answer.
       close(spare);
       close(accept4(listener, nullptr, nullptr, SOCK_CLOEXEC));
       spare = open("/dev/null", O_RDONLY | O_CLOEXEC);
@@ -239,7 +239,7 @@ class Server {
     clients.back()->socket = socket;
   }
 
-  // False: the client is gone.
+  // Handles one request. False: the client must be closed.
   bool attend(Client& client) {
     DeviceRequest request;
     if (!receiveRecord(client.socket, request)) return false;
@@ -270,7 +270,8 @@ class Server {
     if (client.closer.joinable()) client.closer.join();
   }
 
-  // A program that closes the device and opens it again must find it as it left it.
+  // Waits until closed files are released: a program that closes the device and opens it again must find its memory
+  // free.
   void finishClosing() {
     for (auto& client : clients)
       if (!client->closing && hungUp(client->socket)) beginClose(*client);
@@ -285,7 +286,7 @@ class Server {
   }
 
   int listener;
-  int spare = open("/dev/null", O_RDONLY | O_CLOEXEC);  // for refusals when there are no other descriptors left
+  int spare = open("/dev/null", O_RDONLY | O_CLOEXEC);  // a reserve, to refuse connections when no descriptors are left
   std::list<std::unique_ptr<Client>> clients;
 };
 

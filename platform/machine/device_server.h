@@ -1,14 +1,14 @@
-// The device side of the programs' calls: one record for each open device file, one thread for each of its slots in
-// use.
+// Executes the calls of programs in the device process: one record for each open device file, one thread for each of
+// its call slots in use.
 #pragma once
 
 #include "platform/mainboard/mainboard.h"
 
 namespace machine {
 
-// The chip's bell, for programs to ring as well. Null: there is no memory.
+// Creates the chip's bell in memory that programs share. Null: out of memory.
 chip::Bell* makeBell();
-// Serves the programs that come to a listening socket until `stopServing`, then closes what they left open.
+// Serves the programs that connect to the listening socket until `stopServing`, then closes their device files.
 void serveDevice(int listener, Mainboard& board);
 void stopServing();  // also from a signal handler
 

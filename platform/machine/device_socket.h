@@ -1,5 +1,5 @@
-// What goes over the device's socket. The socket that a program gets from `open` is its device file: the last copy of
-// it closes when the program ends, however it ends, and that is how the kernel learns of it.
+// The protocol of the device's socket. The socket that a program gets from `open` is its device file: however the
+// program ends, the last copy of it is closed, and so the kernel notices.
 #pragma once
 
 #include <sys/socket.h>
@@ -14,9 +14,9 @@ namespace machine {
 
 enum class Request : std::uint32_t {
   open,   // answered with a DeviceReply and descriptors: the mailbox, the chip's bell, then the files of the bus
-  join,   // the same, for a program that was handed an open device file
-  bus,    // as `open`, for the whole bus in place of the device file
-  serve,  // a thread for this slot, please; no answer
+  join,   // the same, for a program that got an open device file from another one
+  bus,    // like `open`, for the whole bus instead of the device file
+  serve,  // starts a thread for this slot; no answer
 };
 
 struct DeviceRequest {
@@ -40,7 +40,7 @@ inline bool deviceAddress(sockaddr_un& address, const char* folder) {
          static_cast<int>(sizeof address.sun_path);
 }
 
-// Sends or receives one record and the descriptors that come with it. True when all of it arrived.
+// These send or receive one record with its descriptors. False: it is not complete.
 template <class Record>
 bool sendRecord(int socket, const Record& record, const int* descriptors = nullptr, int count = 0) {
   iovec part = {const_cast<Record*>(&record), sizeof record};

@@ -1,5 +1,5 @@
-// Stands in front of the C library in every program on the machine: answers for the device file, and keeps the names of
-// shared memory apart from those of other machines on this computer. All else goes on to the C library.
+// Preloaded before the C library in every program on the machine. Handles calls for the device file, and gives shared
+// memory other names than on other machines on this computer. All other calls are passed on to the C library.
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/ioctl.h>
@@ -32,7 +32,7 @@ constexpr char busFile[] = "/dev/mem";
 
 bool onMachine() { return std::getenv("MIRVO_MACHINE") != nullptr; }
 
-// The names below the device folder are ours alone: a program must not reach a real card of this computer.
+// All names below the device folder are handled here: a program must not reach a real card of this computer.
 bool isDevicePath(const char* path) {
   return path && (std::strncmp(path, deviceFolder, sizeof deviceFolder - 1) == 0 || std::strcmp(path, busFile) == 0) &&
          onMachine();
@@ -116,7 +116,8 @@ static_assert(sizeof(struct stat) == sizeof(struct stat64));
 STAT(stat, struct stat)
 STAT(stat64, struct stat64)
 
-// The display driver removes the folder of device files at its start: neither this one nor the computer's may go.
+// The display driver removes the folder of device files when it starts. Neither the machine's nor the computer's may be
+// removed.
 EXPORTED int remove(const char* path) {
   if (!isDevicePath(path)) return next<int(const char*)>("remove")(path);
   errno = EBUSY;
@@ -144,7 +145,7 @@ EXPORTED int ioctl(int descriptor, unsigned long command, ...) {
   return following(descriptor, command, record);
 }
 
-// The C library's own memory functions may run before anything can be looked up, so these two ask the system.
+// The C library may call these two before symbols can be looked up, so they use system calls.
 #define MMAP(name, Offset)                                                                                      \
   EXPORTED void* name(void* address, size_t length, int protection, int flags, int descriptor, Offset offset) { \
     if (OpenDevice* device = descriptor < 0 ? nullptr : useDevice(descriptor, false)) {                         \

@@ -50,7 +50,7 @@ void removeTraces(const std::string& folder) {
   files::remove_all(folder, ignored);
 }
 
-// What machines left that were killed outright. Their folders have the process in their name.
+// Removes the files of machines that were killed. The names of their folders contain the process ID.
 void removeOldTraces(const files::path& where) {
   std::error_code ignored;
   for (const auto& entry : files::directory_iterator(where, ignored)) {
@@ -76,7 +76,7 @@ std::string makeFolder() {
 struct Start {
   std::vector<std::string> command, environment;
   int input = -1, output = -1, errors = -1;
-  bool ours = false;  // a part of the machine: out of the terminal's reach
+  bool ours = false;  // a part of the machine, which gets no signals from the terminal
 };
 
 pid_t startProcess(Start start) {
@@ -97,16 +97,17 @@ pid_t startProcess(Start start) {
   const pid_t parent = getpid();
   const pid_t process = fork();
   if (process != 0) return process;
-  prctl(PR_SET_PDEATHSIG, SIGKILL);  // nothing stays behind when this process is killed
+  prctl(PR_SET_PDEATHSIG, SIGKILL);  // ends with this process, also if that is killed
   if (getppid() != parent) _exit(1);
   if (start.ours) {
     setsid();
-    rlimit files;  // all programs together need more than one of them may have
+    rlimit files;  // each serves all programs, and needs more files than one program
     getrlimit(RLIMIT_NOFILE, &files);
     files.rlim_cur = files.rlim_max;
     setrlimit(RLIMIT_NOFILE, &files);
   } else {
-    // A program with a group of its own, as old games have for their high scores, would get the system's GL library.
+    // The loader ignores the machine's libraries for set-group-ID programs, such as old games with shared high scores.
+    // Without new privileges they are ordinary programs.
     prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
   }
   const int streams[] = {start.input, start.output, start.errors};
@@ -124,7 +125,7 @@ bool hasEnded(pid_t process) {
          information.si_pid;
 }
 
-// Ends a part of the machine that was asked to end already, with force if need be.
+// Waits until a part of the machine that was asked to end has ended, and kills it after five seconds.
 void waitForEnd(pid_t process) {
   using namespace std::chrono;
   for (const auto limit = steady_clock::now() + seconds(5); steady_clock::now() < limit;) {
@@ -158,7 +159,7 @@ Machine::Machine(const MachineSettings& settings)
 Machine::~Machine() { end(); }
 
 void Machine::startDevice(const MachineSettings& settings) {
-  // Programs can connect from here on; they wait until the device is ready for them.
+  // Programs can connect from now on, and wait until the device is ready.
   sockaddr_un address;
   const int listener = socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
   if (!deviceAddress(address, place.c_str()) || bind(listener, reinterpret_cast<sockaddr*>(&address), sizeof address) ||
@@ -181,7 +182,7 @@ void Machine::startXServer(const MachineSettings& settings) {
   int commands[2], answers[2];
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, commands) || pipe2(answers, O_CLOEXEC))
     throw std::runtime_error("no more files can be opened");
-  // What it says of options and scripts goes to our standard error; the display driver's many lines do not.
+  // Its messages about options and scripts go to standard error, the many lines of the display driver to the log.
   Start start = {.command = {programs + "/mirvo-x", "--log", place + "/xserver.log", "--size", settings.screenSize,
                              "--script", "-"},
                  .environment = environment(true),
@@ -196,7 +197,7 @@ void Machine::startXServer(const MachineSettings& settings) {
   for (const int file : {commands[0], answers[1]}) close(file);
   xserverCommands = commands[1];
 
-  // Its first line is the name of its display, or why there is none.
+  // The first line is the name of the display, or the reason why there is none.
   std::string said;
   for (char letter;;) {
     const ssize_t got = read(answers[0], &letter, 1);
@@ -210,7 +211,7 @@ void Machine::startXServer(const MachineSettings& settings) {
 }
 
 void Machine::explainFailure(const std::string& xserverSaid) const {
-  // A device that does not start takes the X server with it, and its last line says why.
+  // Without a device the X server does not start either, and the last line of the device's log gives the reason.
   for (int i = 0; i < 100 && !hasEnded(devicePid); i++) std::this_thread::sleep_for(std::chrono::milliseconds(2));
   std::string log = deviceLog();
   while (log.ends_with('\n')) log.pop_back();
@@ -222,7 +223,7 @@ void Machine::explainFailure(const std::string& xserverSaid) const {
 
 void Machine::tellXServer(const std::string& command) const {
   const std::string line = command + "\n";
-  (void)!send(xserverCommands, line.data(), line.size(), MSG_NOSIGNAL);  // it may be gone already
+  (void)!send(xserverCommands, line.data(), line.size(), MSG_NOSIGNAL);  // it may have ended already
 }
 
 void Machine::end() {
@@ -243,7 +244,8 @@ std::vector<std::string> Machine::environment(bool administrator) const {
   std::string preload = programs + "/libmirvo-device.so";
   std::vector<std::string> variables;
 #ifdef SANITIZER_LIBRARY
-  // It has to come first in every program that loads checked libraries, and reports the leaks of programs not ours.
+  // This library must be the first in every program that loads checked libraries. Leaks are not reported, as most would
+  // be those of other programs.
   preload = SANITIZER_LIBRARY ":" + preload;
   const char* options = std::getenv("ASAN_OPTIONS");
   variables.push_back(std::string("ASAN_OPTIONS=") +
@@ -251,7 +253,7 @@ std::vector<std::string> Machine::environment(bool administrator) const {
 #endif
   if (const char* others = std::getenv("LD_PRELOAD"); others && *others) preload += std::string(":") + others;
   const char* libraries = std::getenv("LD_LIBRARY_PATH");
-  // There is no EGL here: programs that ask for it are told so, and do not run on another driver.
+  // There is no EGL. Without vendor files it fails, instead of using another driver.
   variables.push_back("__EGL_VENDOR_LIBRARY_DIRS=" + place);
   variables.insert(variables.end(), {"MIRVO_MACHINE=" + place, "DISPLAY=" + displayName, "LD_PRELOAD=" + preload,
                                      "LD_LIBRARY_PATH=" + programs + (libraries ? std::string(":") + libraries : ""),
@@ -272,7 +274,7 @@ bool Machine::savePicture(const std::string& file) {
   const files::path target = files::absolute(file), fresh = place + "/picture.png";
   files::remove(fresh, ignored);
   tellXServer("lastpicture " + fresh.string());
-  // The picture appears whole.
+  // The file appears when it is complete.
   for (int i = 0; i < 5000 && !files::exists(fresh, ignored); i++) {
     if (hasEnded(xserverPid)) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(2));

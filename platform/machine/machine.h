@@ -1,5 +1,5 @@
 // A whole machine: the device process, the X server and the programs that run on it. Several can run at once: each has
-// a folder, a display and names for shared memory of its own. All of it goes with the object, or with the process.
+// a folder, a display and names for shared memory of its own. Everything ends with the object, or with this process.
 #pragma once
 
 #include <sys/types.h>
@@ -17,27 +17,27 @@ struct MachineSettings {
   bool xserver = true;
   std::string screenSize = "1024x768";
   std::vector<std::string> scripts;  // for the X server: keys, pointer, window sizes
-  bool keepLastPicture = false;      // the screen as it was before the last window went, for savePicture
+  bool keepLastPicture = false;      // keep the screen as it was before the last window was closed, for savePicture
 };
 
 class Machine {
  public:
-  // Throws std::runtime_error, which says in a line what is wrong with a setting.
+  // Throws std::runtime_error, with a line about the setting that is invalid.
   explicit Machine(const MachineSettings& settings = {});
   ~Machine();
   Machine(const Machine&) = delete;
 
-  // What a program on the machine finds in its environment, over what this process has.
+  // The variables that replace or extend the environment of this process, for programs on the machine.
   std::vector<std::string> environment(bool administrator = false) const;
 
-  // Starts a program on the machine; the caller waits for it. `output` takes the place of its standard output.
+  // Starts a program on the machine; the caller waits for it. `output`: its standard output; -1: that of this process.
   pid_t start(const std::vector<std::string>& command, bool administrator = false, int output = -1) const;
   int run(const std::vector<std::string>& command, bool administrator = false) const;  // its exit code
 
-  // The screen as a PNG file; with keepLastPicture and when all windows are gone, as it was before the last one went.
+  // Saves the screen as a PNG file. With keepLastPicture and no windows left: as it was before the last one was closed.
   bool savePicture(const std::string& file);
 
-  // What the kernel and the chip had to say.
+  // The messages of the kernel and the chip.
   std::string deviceLog() const;
 
   const std::string& folder() const { return place; }
@@ -56,7 +56,7 @@ class Machine {
   int xserverCommands = -1;
 };
 
-// Waits for a process: its exit code, or 128 and the signal that ended it.
+// Waits for a process. Returns its exit code, or 128 + the signal that ended it.
 int waitForExit(pid_t process);
 
 }  // namespace machine

@@ -1,4 +1,4 @@
-// Runs a program on a machine of its own.
+// The program behind ./run: runs a program on a machine of its own.
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/wait.h>
@@ -23,7 +23,7 @@ struct Settings {
   std::string picture;
 };
 
-// Where an option's value goes. What is wrong with it, the part of the machine says that gets it.
+// The options and where their values go. The part of the machine that gets a value checks it.
 constexpr struct {
   const char *name, *value, *meaning;
   void (*take)(Settings& settings, const std::string& value);
@@ -82,7 +82,7 @@ int fail(const std::string& reason) {
   return 1;
 }
 
-// The file that a command name stands for, as the system finds it.
+// The file of a command, as the system finds it.
 std::string findProgram(const std::string& name) {
   if (name.find('/') != std::string::npos) return name;
   std::istringstream folders(std::getenv("PATH") ? std::getenv("PATH") : "");
@@ -91,11 +91,11 @@ std::string findProgram(const std::string& name) {
   return name;
 }
 
-// The GL library that a program brings along, on which it would run in place of these drivers. Empty: it has none.
+// The GL library that a program would load instead of that of these drivers. Empty: none.
 std::string foreignLibrary(const Machine& machine, const std::string& file) {
   int output[2];
   if (pipe2(output, O_CLOEXEC)) return "";
-  // The system's loader lists the libraries without running the program; what it cannot read has none.
+  // The system's loader lists the libraries without running the program. For files that it cannot read it lists none.
   const pid_t lister = machine.start(
       {"/bin/sh", "-c", "exec /lib64/ld-linux-x86-64.so.2 --list \"$0\" 2>/dev/null", file}, false, output[1]);
   close(output[1]);
@@ -146,7 +146,7 @@ int main(int count, char** arguments) {
 
   settings.machine.keepLastPicture = !picture.empty() || !settings.machine.scripts.empty();
 
-  // These signals end the program, and then this process, which puts the machine away first.
+  // These signals end the program, and then this process, after it has removed the machine.
   struct sigaction action = {};
   action.sa_sigaction = passOn;
   action.sa_flags = SA_RESTART | SA_SIGINFO;
@@ -172,7 +172,7 @@ int main(int count, char** arguments) {
     const int result = waitForExit(program);
     program = 0;
 
-    // What the chip refused has not been drawn.
+    // Reports what the chip refused, as it was not drawn.
     std::istringstream log(machine.deviceLog());
     int refused = 0;
     for (std::string line; std::getline(log, line);)

@@ -1,4 +1,4 @@
-// A program's whole way through libdrm, the kernel's calls, the ring and the chip, and what is left when it dies on it.
+// Clients of the device, through libdrm, ioctls, the ring and the chip, and the cleanup after they are killed.
 #include "platform/machine/machine.h"
 
 #include <gtest/gtest.h>
@@ -23,7 +23,7 @@ using namespace machine;
 
 namespace {
 
-// The test plays both the X server, which sets the ring up, and its clients.
+// The test acts both as the X server, which sets up the ring, and as its clients.
 class Device : public testing::TestWithParam<const char*> {
  protected:
   void SetUp() override {
@@ -43,7 +43,7 @@ class Device : public testing::TestWithParam<const char*> {
     EXPECT_EQ(log.find("ERROR"), std::string::npos) << log;
   }
 
-  // A client that the X server has vouched for.
+  // A client that the X server has authenticated.
   int openClient() const {
     const int file = open("/dev/dri/card0", O_RDWR | O_CLOEXEC);
     drm_magic_t magic = 0;
@@ -63,7 +63,7 @@ class Device : public testing::TestWithParam<const char*> {
   RingHandles handles = {};
 };
 
-// Where the kind of board makes no difference.
+// For tests in which the kind of card makes no difference.
 class AnyDevice : public Device {};
 
 constexpr std::uint32_t screenPitch = 1024 * 4;
@@ -89,7 +89,7 @@ TEST_P(Device, FillsARectangle) {
   drmClose(file);
 }
 
-// An X server that starts again finds a fresh device, or one that a client still holds on to.
+// An X server that restarts finds a reset device, or one that a client still has open.
 TEST_P(Device, ServesTheNextXServer) {
   for (const bool clientStays : {false, true}) {
     const int client = clientStays ? openClient() : -1;
@@ -108,7 +108,7 @@ TEST_P(Device, ServesTheNextXServer) {
   }
 }
 
-// What a busy client does, until it is killed somewhere in it.
+// A busy client, to be killed at any point.
 [[noreturn]] void keepBusy(int server, const RingHandles& handles) {
   close(server);
   const int file = open("/dev/dri/card0", O_RDWR | O_CLOEXEC);
@@ -133,7 +133,7 @@ TEST_P(Device, ServesTheNextXServer) {
   }
 }
 
-TEST_P(Device, OutlivesKilledClients) {
+TEST_P(Device, SurvivesKilledClients) {
   std::uint32_t off = 0;
   ASSERT_EQ(ioctl(server, ioctls::enableAuthentication, &off), 0);
   const int file = openClient();
@@ -155,7 +155,7 @@ TEST_P(Device, OutlivesKilledClients) {
       }
       ASSERT_TRUE(ring.waitFor(ring.submit(fill(0, 0, 8, 8, 1)))) << "in round " << round;
     }
-    // A death reaches the kernel a moment later. All memory comes back, and all indirect buffers.
+    // The kernel notices the death a moment later, and then releases all memory and all indirect buffers.
     BufferMemInfo after = memory();
     const auto allIsBack = [&] {
       return !std::memcmp(&before, &after, sizeof after) &&
@@ -171,7 +171,7 @@ TEST_P(Device, OutlivesKilledClients) {
 }
 
 // The client dies after it has made its call and before it wakes the device's thread for it.
-TEST_P(AnyDevice, OutlivesAClientKilledBeforeItWakesTheKernel) {
+TEST_P(AnyDevice, SurvivesAClientKilledBeforeItWakesTheKernel) {
   const pid_t client = fork();
   if (client == 0) {
     sockaddr_un address;
@@ -192,10 +192,10 @@ TEST_P(AnyDevice, OutlivesAClientKilledBeforeItWakesTheKernel) {
     _exit(0);
   }
   ASSERT_EQ(waitForExit(client), 0);
-  close(openClient());  // waits until the dead one is put away
+  close(openClient());  // waits until the dead client's file is closed
 }
 
-TEST_P(AnyDevice, OpensOrRefusesWhereFewDescriptorsAreLeft) {
+TEST_P(AnyDevice, OpensOrFailsWhenDescriptorsRunOut) {
   for (const rlim_t most : {6, 8, 10, 12, 16, 256}) {
     const pid_t client = fork();
     if (client == 0) {
@@ -211,7 +211,7 @@ TEST_P(AnyDevice, OpensOrRefusesWhereFewDescriptorsAreLeft) {
   }
 }
 
-TEST_P(AnyDevice, KeepsNothingOfClientsKilledAsTheyOpenIt) {
+TEST_P(AnyDevice, ReleasesClientsThatAreKilledWhileTheyOpenIt) {
   const auto openFiles = [&] {
     const auto all = std::filesystem::directory_iterator("/proc/" + std::to_string(board->device()) + "/fd");
     return std::distance(begin(all), end(all));
@@ -292,8 +292,8 @@ TEST_P(Device, ChipWritesIntoLockedPages) {
   drmClose(file);
 }
 
-// A file that closes with pages still locked leaves the program its memory.
-TEST_P(AnyDevice, ClosingGivesLockedPagesBack) {
+// A program gets its memory back when it closes a file with locked pages.
+TEST_P(AnyDevice, ClosingAFileUnlocksItsPages) {
   const int file = openClient();
   std::vector<std::uint32_t> memory(2 * 1024, 5);
   const Word address = (reinterpret_cast<Word>(memory.data()) + 4095) & ~Word{4095};
@@ -305,7 +305,7 @@ TEST_P(AnyDevice, ClosingGivesLockedPagesBack) {
   EXPECT_EQ(*reinterpret_cast<std::uint32_t*>(address), 5u);
 }
 
-// A mapping outlives its descriptor, and the buffer behind it outlives both until the last is gone.
+// A mapping keeps the file open after its descriptor is closed. The buffer is freed with the last of them.
 TEST_P(AnyDevice, MappingKeepsTheFileOpen) {
   const BufferMemInfo before = memory();
   const int file = openClient();
@@ -323,7 +323,7 @@ TEST_P(AnyDevice, MappingKeepsTheFileOpen) {
   EXPECT_EQ(memory().maxAvailableBlock_LFB, before.maxAvailableBlock_LFB);
 }
 
-// The last copy of a descriptor is what counts, and each copy is the same file.
+// All copies of a descriptor are the same file, which is closed with the last one.
 TEST_P(AnyDevice, CopiesOfADescriptorAreOneFile) {
   const int file = openClient(), copy = dup(file);
   std::uint32_t first = 0, second = 0;
@@ -334,7 +334,7 @@ TEST_P(AnyDevice, CopiesOfADescriptorAreOneFile) {
   close(copy);
 }
 
-TEST_P(AnyDevice, ServesMoreThreadsThanItHasSlots) {
+TEST_P(AnyDevice, ServesMoreThreadsThanCallSlots) {
   const int file = openClient();
   std::atomic<int> wrong = 0;
   std::vector<std::thread> threads;
@@ -350,8 +350,8 @@ TEST_P(AnyDevice, ServesMoreThreadsThanItHasSlots) {
   close(file);
 }
 
-// A program must not hang when the machine under it is gone.
-TEST_P(AnyDevice, CallsFailWhenTheDeviceIsGone) {
+// A program must not hang when the device process has ended.
+TEST_P(AnyDevice, CallsFailAfterTheDeviceProcessHasEnded) {
   const int file = openClient();
   kill(board->device(), SIGKILL);
   std::uint32_t id;
@@ -361,7 +361,7 @@ TEST_P(AnyDevice, CallsFailWhenTheDeviceIsGone) {
   close(file);
 }
 
-// What each kind of caller may do, and what wrong records get. `who` 0: a stranger, 1: a client, 2: the X server.
+// Access rights, and errors for invalid records. `who`: 0 not authenticated, 1 a client, 2 the X server.
 TEST_P(AnyDevice, RefusesWithTheRightError) {
   const int client = openClient(), stranger = open("/dev/dri/card0", O_RDWR | O_CLOEXEC);
   const int files[] = {stranger, client, server};
@@ -405,8 +405,8 @@ TEST_P(AnyDevice, RefusesWithTheRightError) {
   close(client);
 }
 
-// The survivors learn once of each client that died with texture memory, even when the first to learn dies too.
-TEST_P(AnyDevice, TellsOfDeadTextureClients) {
+// The death of a client with texture memory is reported once to a living client, and again if that dies too.
+TEST_P(AnyDevice, ReportsDeadTextureClients) {
   const auto registered = [&](int file) {
     TextureRegistration record = {0, -1};
     EXPECT_EQ(ioctl(file, ioctls::lockId, &record.id), 0);
@@ -428,12 +428,12 @@ TEST_P(AnyDevice, TellsOfDeadTextureClients) {
   close(third);
 }
 
-// Clients wait for the chip without a limit, but not once the server that started it is gone.
-TEST_P(AnyDevice, TellsWhoWaitsThatTheServerIsGone) {
+// Clients wait for the chip without a time limit, but not after the X server that started it has ended.
+TEST_P(AnyDevice, WaitsFailAfterTheXServerHasEnded) {
   const int file = openClient();
   for (int i = 0; i < 3; i++) EXPECT_EQ(ioctl(file, ioctls::flushCache), 0);
   close(std::exchange(server, -1));
-  close(open("/dev/dri/card0", O_RDWR));  // the kernel is through with the server by then
+  close(open("/dev/dri/card0", O_RDWR));  // the server's file is closed by then
   errno = 0;
   EXPECT_NE(ioctl(file, ioctls::flushCache), 0);
   EXPECT_EQ(errno, ENODEV);

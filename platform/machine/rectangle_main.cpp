@@ -1,5 +1,5 @@
-// A client without OpenGL: asks the X server for the way to the card, fills a rectangle of the screen through the
-// command ring and waits until the chip has done it.
+// A direct rendering client without OpenGL: fills a rectangle of the screen through the command ring and waits until
+// the chip has done it.
 //   mirvo-rectangle X Y WIDTH HEIGHT COLOUR
 #include <X11/Xlib.h>
 

@@ -1,4 +1,4 @@
-// What ./run promises, asked of the program behind it.
+// The behaviour of ./run, tested with the program behind it.
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <png.h>
@@ -22,7 +22,7 @@ namespace files = std::filesystem;
 
 const std::string programs = files::read_symlink("/proc/self/exe").parent_path();
 
-// Everything of a run lies below a folder of the test's own.
+// All files of a run are in the test's own folder.
 class Run : public testing::Test {
  protected:
   Run() : place(files::temp_directory_path() / ("mirvo-test-" + std::to_string(getpid()))) {
@@ -68,12 +68,12 @@ TEST_F(Run, EndsWithTheProgramsExitCode) {
   EXPECT_EQ(machinesLeft(), 0);
 }
 
-TEST_F(Run, SaysInALineWhatIsWrong) {
+TEST_F(Run, ReportsInvalidOptionsInOneLine) {
   const std::string script = place / "script";
   std::ofstream(script) << "wait 1\npresss Return\nmotion 3\n";
   const struct {
     std::vector<std::string> words;
-    std::vector<std::string> lines;  // what each has in it
+    std::vector<std::string> lines;  // text that each one contains
     int result;
   } cases[] = {
       {{"--sizes", "1x1"}, {"--sizes"}, 1},
@@ -105,7 +105,7 @@ TEST_F(Run, SaysInALineWhatIsWrong) {
   EXPECT_EQ(machinesLeft(), 0);
 }
 
-TEST_F(Run, MakesAScreenOfAnySize) {
+TEST_F(Run, SupportsScreensOfAnySize) {
   for (const std::string size : {"1920x1080", "1366x768", "721x333"}) {
     const std::string picture = place / "screen.png";
     ASSERT_EQ(machine::waitForExit(start({"--card", "0x5A41", "--size", size, "--picture", picture, "true"})), 0);
@@ -151,15 +151,15 @@ TEST_F(Run, RefusesAProgramWithAnotherGlLibrary) {
   EXPECT_NE(errors().find("libGL.so.1"), std::string::npos) << errors();
 }
 
-// Games that keep high scores for all users have a group of their own, for which the loader forgets our libraries.
-TEST_F(Run, KeepsItsLibrariesForAProgramWithAGroupOfItsOwn) {
+// For set-group-ID programs, such as games with shared high scores, the loader ignores the machine's libraries.
+TEST_F(Run, KeepsItsLibrariesForASetGroupIdProgram) {
   const files::path program = place / "printenv";
   files::copy_file("/usr/bin/printenv", program);
   if (chown(program.c_str(), getuid(), 65534) || chmod(program.c_str(), S_ISGID | 0755)) GTEST_SKIP();
   EXPECT_EQ(machine::waitForExit(start({program, "LD_LIBRARY_PATH"})), 0);
 }
 
-TEST_F(Run, PutsEverythingAwayWhenItIsStopped) {
+TEST_F(Run, RemovesAllFilesWhenItIsStopped) {
   const std::string started = place / "started";
   for (const int signal : {SIGTERM, SIGINT, SIGKILL}) {
     files::remove(started);
@@ -168,7 +168,7 @@ TEST_F(Run, PutsEverythingAwayWhenItIsStopped) {
     kill(process, signal);
     EXPECT_EQ(machine::waitForExit(process), 128 + signal);
   }
-  // What a killed one left goes when the next one starts.
+  // The next machine removes the files of one that was killed.
   EXPECT_EQ(machine::waitForExit(start({"true"})), 0);
   EXPECT_EQ(machinesLeft(), 0);
 }

@@ -18,14 +18,15 @@
 
 namespace machine {
 
-// Packets that fill a rectangle with a colour. The surface has pixels of 32 bits; its word is the 2D engine's.
+// Packets that fill a rectangle with a colour. `surface`: the 2D engine's register value for a surface of 32-bit
+// pixels.
 inline std::vector<std::uint32_t> fillRectangle(std::uint32_t surface, std::uint32_t x, std::uint32_t y,
                                                 std::uint32_t width, std::uint32_t height, std::uint32_t colour) {
   return {0x50B,      surface, 0x51B, 0x10F036D2, 0x51F,       colour, 0x5B3,
           0xFFFFFFFF, 0x5B0,   3,     0x50E,      y << 16 | x, 0x566,  width << 16 | height};
 }
 
-// What an X server hands to its clients.
+// Handles that an X server passes to its clients.
 struct RingHandles {
   std::uint32_t registers, sarea, control, ring, buffers, buffersAddress;
   std::uint32_t bufferCount, bufferSize;
@@ -86,7 +87,7 @@ class TestRing {
     }
   }
 
-  // Runs packets from an indirect buffer. The stamp that tells when they are done.
+  // Submits packets in an indirect buffer. Returns the fence that tells when they are done.
   Stamp submit(const std::vector<std::uint32_t>& packets) {
     IndirectBuffer* buffer = ringClaimBuffer(*this, client);
     std::copy(packets.begin(), packets.end(), buffer->address);
@@ -136,7 +137,7 @@ class TestRing {
   std::unique_ptr<IndirectBufferList, Free> list;
 };
 
-// Does for an administrator's device file what an X server does at its start. False: some step failed.
+// Sets up the ring as an X server does when it starts, with an administrator's device file. False: a step failed.
 inline bool setUpRing(int file, bool pciExpress, RingHandles& handles) {
   constexpr std::uint32_t ringBytes = 1 << 20, screenBytes = 8 << 20, visible = 64 << 20, hidden = 32 << 20;
   const auto request = [&](std::uint32_t command, auto record) { return ioctl(file, command, &record) == 0; };
@@ -199,7 +200,7 @@ inline bool setUpRing(int file, bool pciExpress, RingHandles& handles) {
     registers[0x170 / 4] = gartStart;
     registers[0x14C / 4] = ((gartStart + (128 << 20) - 1) & 0xFFFF0000) | gartStart >> 16;
   }
-  registers[0x16E8 / 4] = 0x1FFF1FFF;  // how far the 2D engine may draw
+  registers[0x16E8 / 4] = 0x1FFF1FFF;  // clip limit of the 2D engine
   registers[0x740 / 4] = 0x80000000;
   control->ring.writeIndex = control->readIndex = registers[0x710 / 4];
   registers[0x714 / 4] = control->ring.writeIndex;

@@ -55,7 +55,7 @@ BiosImage BiosImage::legacy(const BiosOptions& options) {
   image.bytes[header] = 8;
   slot(6, legacyHeaderSize);
 
-  // A write, a change, two kinds of waits.
+  // A register write, a read-modify-write, and two kinds of waits.
   slot(LEGACY_REGISTERS, 1 + image.add({1,    0x20, 0x01, 0x11, 0,    0,    0,              //
                                         0x80, 0x41, 0xFF, 0xFF, 0xFF, 0xFF, 0x00, 0, 0, 0,  //
                                         0x00, 0x80, 0x64, 0x00, 0,    0}));
@@ -72,12 +72,12 @@ BiosImage BiosImage::legacy(const BiosOptions& options) {
   for (const std::uint32_t limit : {22, 34, 46}) image.putWord(plls + limit, 35000);
   image.putWord(plls + 106, 40000);
 
-  // Starts the four clocks that stand still on a cold chip.
+  // Starts the four clocks that are stopped on a cold chip.
   slot(LEGACY_PLLS,
        1 + image.add({1,    0x42, 0x00, 0xFC, 0x00, 0x4B, 0x00, 0xFC, 0x00, 0x4C, 0x00, 0xFC, 0x00, 0x4E, 0x00,
                       0xFC, 0x00, 0x81, 0x52, 0x00, 0xF8, 0x01, 0x0A, 0x0C, 0x37, 0x36, 0x00, 0x83, 0x00}));
 
-  // The byte two before the sizes is their unit, the one three before leads to the memory's reset table.
+  // The byte two before the sizes is their unit. The one three before them leads to the memory's reset table.
   const std::uint32_t sizes = 3 + image.add({0x10, options.channels == 2 ? 1 : 2,
                                              0,    0x80,
                                              0x2A, 0x40,

@@ -16,7 +16,7 @@ int signedField(std::uint32_t word, int first, int bits) {
 }
 std::uint32_t byteOf(int value) { return static_cast<std::uint32_t>(std::clamp(value, 0, 255)); }
 
-// The scaler: it reads a buffer of its own at any scale and lays it over the controller's where its keys say so.
+// The overlay scaler: it shows a buffer of its own at any scale, above the controller's where its colour keys allow it.
 class Scaler {
  public:
   Scaler(const chip::Registers& registers, const chip::Memory& memory, std::uint32_t clock)
@@ -68,13 +68,13 @@ class Scaler {
       const auto wide = [](std::uint32_t value, std::uint32_t most) { return value * 255 / most; };
       return wide(pixel >> 11, 31) << 16 | wide(pixel >> 5 & 63, 63) << 8 | wide(pixel & 31, 31);
     }
-    // Two pixels share their colour differences.
+    // Two pixels share their chroma.
     const std::size_t pair = std::size_t{4} * (x / 2), luma = format() == YUYV ? 0 : 1;
     const auto at = [&](std::size_t place) { return static_cast<int>(line[pair + place]); };
     return colourOf(at(luma + 2 * (x & 1)), at(1 - luma), at(3 - luma));
   }
 
-  // The transform has three pairs of registers; it works with ten bits a part.
+  // The colour transform has three pairs of registers. It works with ten bits per component.
   std::uint32_t colourOf(int y, int cb, int cr) const {
     std::uint32_t colour = 0;
     for (std::uint32_t reg = 0xD20; reg < 0xD38; reg += 8) {
@@ -86,7 +86,8 @@ class Scaler {
     return colour;
   }
 
-  // One rule for the scaler's own pixel, one for the pixel below: never, always, in its range, outside of it.
+  // Colour keys: a rule for the scaler's own pixel and one for the pixel below. 0: never, 1: always, 2: inside its
+  // range, 3: outside.
   bool shows(std::uint32_t own, std::uint32_t below) const {
     const std::uint32_t rules = read(0x4F4);
     const auto holds = [](std::uint32_t rule, bool inRange) {
@@ -96,7 +97,7 @@ class Scaler {
                second = holds(rules >> 4 & 3, below >= (read(0x4EC) & 0xFFFFFF) && below <= (read(0x4F0) & 0xFFFFFF));
     return rules >> 8 & 1 ? first && second : first || second;
   }
-  // Ten bits a part.
+  // The limits have ten bits per component.
   bool isInRange(std::uint32_t pixel) const {
     const std::uint32_t low = read(0x4E4), high = read(0x4E8);
     for (int part = 0; part < 3; part++) {

@@ -4,14 +4,14 @@
 
 namespace {
 
-// Every display takes the two small sizes, and the larger standard ones that fit into its own: a server asks for those
-// too, and a display driver that misses one of them does without the display's own mode.
+// Every display supports the two small standard sizes, and larger ones that fit its native mode. X servers request
+// these as well, and a display driver that lacks one of them does not use the native mode.
 std::uint16_t establishedTimings(int width, int height) {
   constexpr int small = 800;
   std::uint16_t all = 0;
   for (const DisplayTiming& timing : standardTimings) {
     const int columns = timing.horizontal[0], lines = timing.vertical[0];
-    const bool own = columns == width && lines == height;  // which has a timing of its own below
+    const bool own = columns == width && lines == height;  // which has a detailed timing below
     if (columns <= small || (columns <= width && lines <= height && !own)) all |= timing.established;
   }
   return all;

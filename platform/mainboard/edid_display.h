@@ -7,10 +7,11 @@
 class EdidDisplay {
  public:
   EdidDisplay() = default;
-  // Its own mode has this size, in whole characters; it takes smaller standard sizes too.
+  // Its native mode has this size, with the width rounded up to whole characters. It also supports smaller standard
+  // modes.
   EdidDisplay(int width, int height, bool digital);
 
-  // The levels that the other end leaves on the wires.
+  // Sets the levels that the host puts on the lines.
   void setLines(bool clock, bool data);
   bool dataIsHigh() const { return lastData; }
 
@@ -24,7 +25,7 @@ class EdidDisplay {
   bool pullsBit() const { return !(block[place & 127] >> (7 - bits) & 1); }
 
   State state = IDLE;
-  int bits = 0;  // of this byte, with its acknowledgement
+  int bits = 0;  // of this byte, with the acknowledge bit
   std::uint32_t byte = 0, place = 0;
   bool lastClock = true, lastData = true, pulls = false, goesOn = false;
 };

@@ -49,7 +49,7 @@ Mainboard::Mainboard(std::uint16_t deviceId, const chip::ChipSetup& setup, BiosI
     setConfig(tag, 0x60, express ? 0 : 0x100);
   }
   if (express) setConfig(north, 6, 0, 2);
-  chip->registers.store(0x15C, chip->registers.read(0x148));  // an integrated chip's share of the memory
+  chip->registers.store(0x15C, chip->registers.read(0x148));  // the system memory of an integrated chip
   pll(0x0A) = 0x0036370C;
 }
 
@@ -76,7 +76,7 @@ std::uint32_t Mainboard::readRegister(std::uint32_t offset) {
     case clockData: {
       const std::uint32_t reg = chip->readRegister(clockIndex) & 63;
       constexpr std::uint32_t settling = 1 << 16, settled = 1 << 19, updates = 1 << 15;
-      if (reg == 0x03 || reg == 0x2B) {  // new dividers are taken between two looks
+      if (reg == 0x03 || reg == 0x2B) {  // new dividers take effect after one read
         const std::uint32_t value = pll(reg);
         pll(reg) &= ~updates;
         return value;
@@ -98,7 +98,7 @@ std::uint32_t Mainboard::readRegister(std::uint32_t offset) {
       const bool data = display == ddc.end() ? !(value >> 16 & 1) : display->second.dataIsHigh();
       return value | data << 8 | (~value >> 17 & 1) << 9;
     }
-    // The comparators of the analogue outputs, while a test level is on them.
+    // The comparators of the analogue outputs, which detect displays while a test level is applied.
     case 0x58:
       return (chip->readRegister(offset) & ~0x80u) | (crtOnFirstDac ? 0x80 : 0);
     case 0x88C:
@@ -116,7 +116,7 @@ std::uint32_t Mainboard::readRegister(std::uint32_t offset) {
   return chip->readRegister(offset);
 }
 
-// The index moves on with every access: that for writing in the low byte, that for reading in the third.
+// Every access increments its index: writes use the low byte of the register, reads the third one.
 std::uint32_t& Mainboard::paletteEntry(int shift) {
   const std::uint32_t indices = chip->readRegister(paletteIndex), index = indices >> shift & 0xFF;
   chip->registers.store(paletteIndex, (indices & ~(0xFFu << shift)) | ((index + 1) & 0xFF) << shift);
@@ -165,7 +165,7 @@ bool Mainboard::touchEngine(std::uint32_t offset, std::uint32_t& value, bool wri
         value = engine->control0 | engine->status;
         break;
       }
-      engine->status &= ~value;  // writing a 1 takes a status back
+      engine->status &= ~value;  // writing 1 clears a status bit
       engine->control0 = value & ~(statusBits | go);
       if (value & go) runEngine(*engine);
       break;

@@ -1,5 +1,5 @@
-// A computer's mainboard as programs meet it on the bus: the graphics chip with all that hangs on it (clocks, colour
-// tables, wires and the displays at their ends), its video BIOS, and the configuration space of chip and bridges.
+// A computer's mainboard, as programs see it on the bus: the graphics chip with its clocks, colour tables, DDC lines
+// and displays, its video BIOS, and the configuration space of the chip and the bridges.
 #pragma once
 
 #include <array>
@@ -12,10 +12,10 @@
 #include "platform/mainboard/bios_image.h"
 #include "platform/mainboard/edid_display.h"
 
-// One run of an I2C engine.
+// A transfer by an I2C engine.
 struct Transfer {
   bool start, stop, receives;
-  std::vector<std::uint8_t> sent;  // with the address, when there was one
+  std::vector<std::uint8_t> sent;  // starts with the address, if there was one
   std::uint32_t length;
 };
 
@@ -25,25 +25,25 @@ class Mainboard {
   static constexpr Tag north = 0, vga = 1 << 11, chipTag = 1 << 16;
   static constexpr std::uint32_t registerBase = 0xFE000000;
 
-  // The chip's model may be a relative of the device that the configuration space names.
+  // The device ID of the chip model can differ from the one in the configuration space, within a family.
   Mainboard(std::uint16_t deviceId, const chip::ChipSetup& setup, BiosImage bios);
 
-  // The registers as a program sees them, with what each access brings about.
+  // Register access by programs, with all side effects.
   std::uint32_t readRegister(std::uint32_t offset);
   void writeRegister(std::uint32_t offset, std::uint32_t value);
   std::uint32_t& pll(std::uint32_t reg);
-  void makeCold();  // as after power-on, or a complete reset
+  void makeCold();  // as after power-on or a complete reset
 
-  // A device that is not there reads as ones.
+  // Missing devices read as all ones.
   std::uint32_t getConfig(Tag tag, std::uint32_t reg, std::uint32_t bytes = 4) const;
   void setConfig(Tag tag, std::uint32_t reg, std::uint32_t value, std::uint32_t bytes = 4);
-  void writeConfig(Tag tag, std::uint32_t reg, std::uint32_t value, std::uint32_t bytes);  // with what it brings about
+  void writeConfig(Tag tag, std::uint32_t reg, std::uint32_t value, std::uint32_t bytes);  // with side effects
 
   BiosImage bios;
   std::map<Tag, std::array<std::uint8_t, 256>> config;
   std::unique_ptr<chip::Chip> chip;
 
-  // What hangs on its analogue outputs.
+  // Displays on its analogue outputs.
   bool crtOnFirstDac = false, crtOnSecondDac = false;
   std::uint32_t tvBits = 0;
 
@@ -56,12 +56,12 @@ class Mainboard {
   };
   std::optional<Pins> pins;
 
-  bool bridgeChip = false;  // AGP registers lie in a chip between the bus and this one
+  bool bridgeChip = false;  // a bridge chip between the bus and this one has the AGP registers
   bool i2cHalted = false;
   std::vector<Transfer> transfers;
 
-  std::array<std::uint32_t, 256> palettes[2]{};      // of its controllers
-  std::array<std::uint32_t, 256> widePalettes[2]{};  // as last written with ten bits a part
+  std::array<std::uint32_t, 256> palettes[2]{};      // by controller
+  std::array<std::uint32_t, 256> widePalettes[2]{};  // as last written, with ten bits per component
   std::array<std::uint32_t, 512> tvMemory{};         // the TV encoder's program
 
  private:

@@ -1,18 +1,18 @@
-// The timings of displays, which are standard ones for the usual sizes.
+// Display timings, with the standard ones for common sizes.
 #pragma once
 
 #include <cstdint>
 
-// Display controllers count columns in characters, so a line has whole ones.
+// Display controllers count columns in characters of 8 pixels, so the width is a multiple of that.
 constexpr int wholeCharacters(int width) { return (width + 7) / 8 * 8; }
 
 struct DisplayTiming {
   const char* name;
   int clock;                       // kHz
-  int horizontal[4], vertical[4];  // what shows, start and end of the sync pulse, all
-  bool positiveSync;               // both pulses
-  // Its bit in the EDID's word of established timings. The machine's displays take one timing a size; the others have
-  // none here.
+  int horizontal[4], vertical[4];  // visible, start and end of the sync pulse, total
+  bool positiveSync;               // of both sync pulses
+  // The bit in the EDID's established timings. The machine's displays support one timing for each size; the others have
+  // 0 here.
   std::uint16_t established = 0;
 };
 
@@ -27,7 +27,7 @@ constexpr DisplayTiming standardTimings[] = {
     {"1280x1024", 135000, {1280, 1296, 1440, 1688}, {1024, 1025, 1028, 1066}, true, 0x0001},
 };
 
-// The first standard one of a size, or one at 60 Hz with short pauses.
+// The first standard timing of a size, or one at 60 Hz with reduced blanking.
 constexpr DisplayTiming timingFor(int width, int height) {
   for (const DisplayTiming& timing : standardTimings)
     if (timing.horizontal[0] == width && timing.vertical[0] == height) return timing;

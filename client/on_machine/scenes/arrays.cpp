@@ -1,4 +1,4 @@
-// Steps that draw from arrays of every type, stride and place, by every call that GL has for it.
+// Steps that draw from arrays of every type, stride and kind of memory, with every call that GL has for it.
 #include <climits>
 #include <cstring>
 
@@ -8,18 +8,18 @@
 namespace scenes {
 namespace {
 
-// Bits of a set, by type.
+// Types as bits of a set.
 constexpr std::uint32_t typeBit(GLenum type) { return 1u << (type - GL_BYTE); }
 constexpr std::uint32_t signedTypes = typeBit(GL_SHORT) | typeBit(GL_INT) | typeBit(GL_FLOAT) | typeBit(GL_DOUBLE),
                         allTypes = signedTypes | typeBit(GL_BYTE) | typeBit(GL_UNSIGNED_BYTE) |
                                    typeBit(GL_UNSIGNED_SHORT) | typeBit(GL_UNSIGNED_INT);
 
 struct ArrayKind {
-  int attribute;  // 0: always there
+  int attribute;  // 0: always enabled
   GLenum array;
   std::uint32_t types;
   int leastSize, mostSize;
-  bool fractions;  // whole numbers stand for those from 0, or -1, to 1
+  bool fractions;  // integers are normalised
   std::array<float, 4> (*values)(const Vertex&);
   void (*point)(GLint size, GLenum type, GLsizei stride, const void* at);
 };
@@ -56,7 +56,7 @@ constexpr ArrayKind arrayKinds[] = {
     textureArray<1>,
 };
 
-// Returns the number's size.
+// Returns the number's size in bytes.
 int writeNumber(GLubyte* at, GLenum type, double value, bool fraction) {
   const auto write = [&]<class T>(T, double most) {
     const T number = static_cast<T>(fraction ? value * most : std::is_integral_v<T> ? std::round(value) : value);
@@ -93,7 +93,7 @@ struct ArrayDraw {
   };
   GLenum mode;
   int attributes, stride, first, count;
-  float unit;  // of places, half of one where they are whole numbers
+  float unit;  // of positions, 0.5 if they are integers
   std::vector<Column> columns;
   std::vector<GLubyte> vertices;
   std::vector<GLuint> indices;
@@ -156,9 +156,9 @@ struct ArrayDraw {
     for (int time = 0; time < times; ++time) {
       callGl(indexStart);
       glRotatef(40, 0, 0, 1);
-      glTranslatef(0, 0, 0.05f / unit);  // nothing else lies there
+      glTranslatef(0, 0, 0.05f / unit);  // no other draw is at this depth
       if (locked) continue;
-      // The program's memory is its own again, and the next picture is of other vertices.
+      // After the call the program may overwrite its memory: the next draw has other vertices.
       std::vector<GLubyte> turned = vertices;
       std::rotate(turned.begin() + stride * first, turned.begin() + stride * (first + 2), turned.end());
       if (!inBuffer) {
@@ -203,7 +203,7 @@ Step arrayDrawing(Dice& dice) {
       .times = dice.from(1, 2)};
   for (const ArrayKind& kind : arrayKinds) {
     if (kind.attribute && !(shape.attributes & kind.attribute)) continue;
-    // Triangles in one plane would hide each other, and which of them is a matter of rounding.
+    // Coplanar triangles would hide each other, depending on rounding.
     const bool place = !kind.attribute, solid = place && shape.mode >= GL_TRIANGLES && shape.mode < GL_QUADS;
     const std::uint32_t types = solid ? typeBit(GL_FLOAT) | typeBit(GL_DOUBLE) : kind.types;
     GLenum type = GL_FLOAT;
@@ -228,7 +228,7 @@ Step arrayDrawing(Dice& dice) {
       for (int c = 0; c < column.size; ++c)
         next += writeNumber(next, column.type, values[std::size_t(c)], column.kind->fractions);
     }
-  // No triangle has a corner twice: which face such a one shows is a matter of rounding.
+  // No triangle has a vertex twice: its facing would depend on rounding.
   const bool flat = shape.mode >= GL_QUADS;
   const int start = flat ? 0 : dice.below(count), step = flat ? 1 : dice.of({1, count - 1});
   for (int i = 0; i < count; ++i) draw.indices.push_back(GLuint(draw.first + (start + i * step) % count));

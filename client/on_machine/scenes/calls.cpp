@@ -1,4 +1,4 @@
-// Steps that hold others: display lists, saved attributes. And surfaces that GL evaluates.
+// Steps that contain others: display lists, saved attributes, feedback, selection and queries. Also evaluators.
 #include "client/on_machine/scenes/calls.h"
 
 #include "client/on_machine/scenes/tables.h"
@@ -7,8 +7,8 @@
 namespace scenes {
 namespace {
 
-// The second call finds the state that the first one left, and its own place: the same one would let depths decide that
-// programs need not work out alike. A list within a list is none of its own.
+// The second call starts with the state that the first one has left. It is moved, as the result of a depth test between
+// equal depths would depend on rounding. Inside of another list the steps are recorded directly.
 template <GLenum mode>
 Step listed(const std::vector<Step>& steps) {
   return {std::string(mode == GL_COMPILE ? "compiled" : "executed") + ", called and called again:" + textOf(steps),
@@ -80,7 +80,7 @@ Step surface(Dice& dice) {
   return step + GL_STEP(glPopAttrib) + drawing(dice);
 }
 
-// Programs ask GL between their draws, and none of it may show.
+// Feedback, selection, queries and readbacks between draws must not change the image.
 Step asking(Dice& dice) {
   const Step inner = drawing(dice);
   const GLenum mode = dice.of<GLenum>({GL_FEEDBACK, GL_SELECT, GL_RENDER});

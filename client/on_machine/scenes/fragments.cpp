@@ -1,4 +1,4 @@
-// Steps that change what becomes of fragments: texture, fog, tests, blending.
+// Steps that change fragment processing: textures, fog, tests, blending.
 #include "client/on_machine/scenes/tables.h"
 
 namespace scenes {
@@ -30,7 +30,7 @@ constexpr Kind kinds[] = {
     {1, [](Dice& dice) { return GL_STEP(glDepthRange, double{dice.from(0.f, 1.f)}, double{dice.from(0.f, 1.f)}); }},
     {2,
      [](Dice& dice) {
-       // None that makes small differences large.
+       // No factor may amplify small differences.
        const auto factor = [&dice](GLenum other) {
          return dice.of<GLenum>({GL_ZERO, GL_ONE, GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_CONSTANT_COLOR,
                                  GL_ONE_MINUS_CONSTANT_ALPHA, other});

@@ -1,5 +1,5 @@
-// Steps that sample textures of other shapes: volumes, cubes, lines, compressed blocks, shadows; with coordinates that
-// are projected; and combiners that reach the textures of other units.
+// Steps that sample other kinds of textures (1D, 3D, cube maps, compressed ones, shadow maps) with projective
+// coordinates, and combiners that read the textures of other units.
 #include "client/on_machine/scenes/images.h"
 
 #include "client/on_machine/scenes/tables.h"
@@ -51,7 +51,7 @@ Step crossedCombiners(Dice& dice) {
 
 constexpr GLuint shadows = others + 21;
 
-// As shadow maps are made: of the depths that the window has.
+// Compares with a shadow map that is copied from the window's depths.
 Step comparedDepths(Dice& dice) {
   const GLenum target{GL_TEXTURE_2D};
   const int side = dice.of({32, 64});

@@ -1,11 +1,11 @@
-// Images of any shape for textures.
+// Images for textures of every target.
 #pragma once
 
 #include "client/on_machine/scenes/steps.h"
 
 namespace scenes {
 
-// Slopes of a colour, so that a sample a little further on is nearly the same.
+// Smooth gradients, so that small differences between coordinates hardly change a sample.
 std::vector<GLubyte> slopes(int width, int height, int depth, int turn);
 
 struct OtherImage {
@@ -15,6 +15,6 @@ struct OtherImage {
   void make() const;
 };
 
-constexpr GLuint others = 7;  // a texture for each target
+constexpr GLuint others = 7;  // first name; each target has its own texture
 
 }  // namespace scenes

@@ -1,5 +1,5 @@
-// Steps with objects that last from one to the next: textures, buffers and lists that are drawn with, changed and
-// replaced while the chip may still be at earlier draws or frames.
+// Steps with objects that persist between steps: textures, buffers and lists that are used, changed and replaced while
+// the chip may still execute earlier draws or frames.
 #include <cstring>
 
 #include "client/on_machine/scenes/calls.h"
@@ -11,7 +11,7 @@
 namespace scenes {
 namespace {
 
-// Names of textures, buffers and lists alike.
+// Names of textures, of buffers and of lists.
 constexpr GLuint lasting[] = {60, 61, 62};
 GLuint lastingName(Dice& dice) { return lasting[dice.below(std::size(lasting))]; }
 
@@ -117,7 +117,7 @@ Step lastingBuffer(Dice& dice) {
           }};
 }
 
-// In a place of its own: depths that are drawn twice need not be worked out alike.
+// Each draw is moved: the result of a depth test between equal depths would depend on rounding.
 Step fromLastingBuffer(Dice& dice) {
   const GLuint name = lastingName(dice);
   const GLenum mode =
@@ -147,7 +147,6 @@ Step fromLastingBuffer(Dice& dice) {
           }};
 }
 
-// A list calls only those before it, or it could come to call itself.
 template <GLuint name>
 Step lastingList(const std::vector<Step>& steps) {
   return {"lasting list " + std::to_string(name) + ":" + textOf(steps),
@@ -159,6 +158,7 @@ Step lastingList(const std::vector<Step>& steps) {
           },
           steps, lastingList<name>};
 }
+// A list calls only lists with smaller names, so that none can call itself.
 Step calledLastingList(Dice& dice) {
   const GLuint name = lastingName(dice);
   const auto moved = dice.vector<3>(-0.3f, 0.3f);
@@ -173,7 +173,7 @@ Step calledLastingList(Dice& dice) {
           }};
 }
 
-// What a buffer has after the swap is not defined.
+// The back buffer is undefined after a swap.
 Step nextFrame(Dice&) {
   return {"glXSwapBuffers, glClear;", [] {
             if (withinList()) return;

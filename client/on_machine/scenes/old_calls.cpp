@@ -1,5 +1,5 @@
-// Steps of calls that older programs draw with: rectangles, numbers of every type, vertices that leave calls out,
-// interleaved arrays, lists by name, parts of images, stencils for each face.
+// Steps with calls of older programs: rectangles, vertices of every type, vertices with different attributes,
+// interleaved arrays, glCallLists, parts of images, two-sided stencil.
 #include <cstring>
 #include <span>
 
@@ -21,7 +21,7 @@ Step rectangle(Dice& dice) {
   return color + GL_STEP(glRectf, x, y, x + w, y + h) + GL_STEP(glColor4fv, std::array{1.f, 0.5f, 0.25f, 1.f});
 }
 
-// The fourth number makes fractions of whole ones.
+// Integer positions are divided by their fourth component.
 Step typedVertices(Dice& dice) {
   const Shape shape = randomShape(dice, COLOR | NORMAL | TEXTURE);
   const int place = dice.below(5), color = dice.below(6), texture = dice.below(4);
@@ -96,8 +96,8 @@ Step typedVertices(Dice& dice) {
   return {text.str(), draw};
 }
 
-// In a primitive any vertex may do without a call that others have, and materials may change; a list can hold some of
-// the vertices.
+// Vertices of one primitive may set different attributes, and materials may change between them. Some of the vertices
+// can come from a list.
 Step looseVertices(Dice& dice) {
   struct Given {
     Vertex vertex;
@@ -139,7 +139,7 @@ Step looseVertices(Dice& dice) {
 Step interleaved(Dice& dice) {
   struct Layout {
     GLenum format;
-    int texture, color, normal, place;  // how many numbers; -1: a colour of four bytes
+    int texture, color, normal, place;  // numbers of components; -1: four bytes
   };
   const Layout layout = dice.of<Layout>({{GL_V3F, 0, 0, 0, 3},
                                          {GL_C4UB_V3F, 0, -1, 0, 3},
@@ -184,7 +184,7 @@ Step interleaved(Dice& dice) {
           }};
 }
 
-// As programs write text.
+// Text, with a list for each character.
 Step namedLists(Dice& dice) {
   std::array<GLubyte, 6> names;
   for (GLubyte& name : names) name = GLubyte('a' + dice.below(3));
@@ -211,7 +211,7 @@ Step namedLists(Dice& dice) {
           }};
 }
 
-// A part of a larger image replaces a part of the texture, in all levels that GL makes of it.
+// Part of a larger image replaces part of a texture, whose mipmaps GL may generate.
 Step partOfTexture(Dice& dice) {
   const auto texels = slopes(32, 32, 1, dice.below(3));
   const bool levels = dice.below(2);
@@ -258,7 +258,7 @@ Step rasterPlace(Dice& dice) {
   }
 }
 
-// As shadow volumes are counted.
+// Two-sided stencil, as for shadow volumes.
 Step stencilOfFaces(Dice& dice) {
   const auto function = [](const char* name) { return glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name)); };
   static const auto setFunctions =

@@ -1,5 +1,5 @@
-// Scenes of polygons that show edges and corners, on one face or both: in all widths, with hidden edges, cut by planes
-// and by the window.
+// Scenes of polygons that are drawn as lines or points, on one face or both: in all widths, with edge flags, clipped by
+// planes and by the window.
 #include <cmath>
 
 #include "client/on_machine/scenes/random_scene.h"
@@ -7,7 +7,7 @@
 namespace scenes {
 namespace {
 
-// Flat and convex, so that it has one outline however it is cut; a primitive may hold several.
+// Planar and convex, so that the outline does not depend on how the polygon is split. A primitive may have several.
 Step outlined(Dice& dice) {
   Shape shape{.mode = dice.of<GLenum>(
                   {GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_TRIANGLE_FAN, GL_QUADS, GL_QUAD_STRIP, GL_POLYGON, GL_POLYGON}),
@@ -26,14 +26,14 @@ Step outlined(Dice& dice) {
       const float angle = turn + way * 6.2832f * float(corner) / float(corners);
       Vertex vertex = randomVertex(dice);
       vertex.place = {x + radius * std::cos(angle), y + 0.8f * radius * std::sin(angle), 0};
-      vertex.place[2] = depth + slope * vertex.place[0] + 0.1f * float(shapes);  // one before the other
-      // Linear too, and never limited, or it would show into which triangles a polygon is cut.
+      vertex.place[2] = depth + slope * vertex.place[0] + 0.1f * float(shapes);  // one in front of the other
+      // Colours are linear and never clamped: otherwise the split into triangles would be visible.
       for (std::size_t c = 0; c < 3; ++c)
         vertex.color[c] = 0.5f + 0.15f * vertex.place[c % 2] * (c < 2 ? 1.f : -1.f) + 0.05f * vertex.place[0];
       vertex.color[3] = 1;
       shape.vertices.push_back(vertex);
     }
-    if (strip) break;  // the next one would not lie beside it
+    if (strip) break;  // a second one would be connected to it
   }
   std::ostringstream text;
   text << "outline, mode " << shape.mode << ", way " << int(shape.way) << ", attributes " << shape.attributes << ":";

@@ -7,7 +7,7 @@
 namespace scenes {
 namespace {
 
-// The least and the most that a plane of the picture has at a pixel and so far around it.
+// Minimum and maximum of a channel at a pixel and up to `around` pixels beside it.
 template <class T>
 std::pair<float, float> rangeAround(const std::vector<T>& plane, int channels, int channel, int x, int y, int around) {
   float least = INFINITY, most = -INFINITY;
@@ -21,8 +21,8 @@ std::pair<float, float> rangeAround(const std::vector<T>& plane, int channels, i
 
 constexpr float colorTolerance = 6, depthTolerance = 3e-3f;
 
-// Does the pixel lie between those that the other picture has there and beside it? Corners are rounded to a grid, which
-// moves a steep slope by a part of a pixel.
+// Is the pixel within the range of the other image's pixels there and up to `reach` beside it? Vertices are snapped to
+// a grid, which moves steep gradients by a fraction of a pixel.
 bool fits(const Picture& one, const Picture& other, int x, int y, int reach) {
   const auto between = [&](auto Picture::*plane, int channels, int channel, float tolerance, float part) {
     const auto [least, most] = rangeAround(other.*plane, channels, channel, x, y, reach);
@@ -37,7 +37,7 @@ bool fits(const Picture& one, const Picture& other, int x, int y, int reach) {
   return between(&Picture::depth, 1, 0, depthTolerance, moved) && between(&Picture::stencil, 1, 0, 0.0f, 0);
 }
 
-// How many pixels have a change beside them.
+// Number of pixels at an edge.
 std::size_t countEdges(const Picture& picture) {
   std::size_t count = 0;
   for (int at = 0; at < size * size; ++at) {

@@ -1,4 +1,4 @@
-// Steps that move pixels: images and copies on their way through GL's pixel transfer, clears, accumulation, buffers.
+// Steps that transfer pixels: images and copies with pixel transfer, clears, accumulation, draw and read buffers.
 #include <cmath>
 #include <cstring>
 
@@ -8,7 +8,7 @@
 namespace scenes {
 namespace {
 
-// What lies in a program's memory: random bytes, numbers from 0 to 1 where a type has them.
+// An image in a program's memory: random bytes, or floats from 0 to 1.
 struct Image {
   GLenum format, type;
   int width, height;
@@ -42,7 +42,8 @@ Image randomImage(Dice& dice, GLenum format) {
   return image;
 }
 
-// Never at a border between pixels, at which rounding would tell. Such a place has no varyings for a program to read.
+// Sets the raster position off the borders between pixels, where rounding would matter. glWindowPos sets no varyings
+// that a GLSL program could read.
 Step corner(Dice& dice) {
   return GL_STEP(glUseProgramObjectARB, GLhandleARB{0}) + GL_STEP(glWindowPos3fARB, float(dice.from(-4, 56)) + 0.3f,
                                                                   float(dice.from(-4, 56)) + 0.3f, dice.from(0.f, 1.f));
@@ -79,7 +80,7 @@ Step clearing(Dice& dice) {
                                                GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT}));
 }
 
-// So many entries that a small difference stays one.
+// 256 entries, so that small differences are not amplified.
 Step setMaps(float exponent) {
   return {"glPixelMapfv of powers of " + std::to_string(exponent) + ";", [exponent] {
             std::array<float, 256> values;
@@ -91,7 +92,7 @@ Step setMaps(float exponent) {
           }};
 }
 
-constexpr GLuint taken = 6;  // a texture of pixels from the window
+constexpr GLuint taken = 6;  // texture that is copied from the window
 
 Step pixelsIntoTexture(Dice& dice) {
   const int side = dice.of({16, 32, 64});

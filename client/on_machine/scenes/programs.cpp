@@ -1,4 +1,4 @@
-// Steps that put programs in the place of fixed functions, in one stage or in both.
+// Steps that replace fixed function by programs, in one stage or in both.
 #include <cstring>
 #include <map>
 
@@ -8,7 +8,7 @@
 namespace scenes {
 namespace {
 
-// They write all that another stage may read: the rest would be undefined.
+// All results that a fragment stage may read: unwritten ones would be undefined.
 #define SCENE_RESULTS                                                                                \
   "MOV result.color.secondary, vertex.color.secondary;\nMOV result.fogcoord.x, vertex.fogcoord.x;\n" \
   "MOV result.texcoord[0], vertex.texcoord[0];\nMOV result.texcoord[1], vertex.texcoord[1];\n"       \
@@ -23,10 +23,10 @@ Step arbProgram(Dice& dice, GLenum target, const char* text) {
           }};
 }
 
-// None reads the alpha of textures: pairs of offsets have none. Nor materials: those that follow the colour are not
-// defined before glEnd.
+// No shader reads the alpha of textures, which bump maps lack, or materials, which are undefined before glEnd if they
+// follow the colour.
 struct ShadingProgram {
-  const char *vertex, *fragment;  // null: fixed functions
+  const char *vertex, *fragment;  // null: fixed function
 };
 constexpr ShadingProgram shadingPrograms[] = {
     {nullptr, nullptr},
@@ -50,10 +50,10 @@ constexpr ShadingProgram shadingPrograms[] = {
      " + 0.1 * gl_TextureEnvColor[0] + 0.1 * clamp(gl_TexCoord[0], 0.0, 1.0); }"}};
 constexpr int programWithValue = 4;
 
-// A new context can have the address of one that is gone: prepareContext forgets what that had.
+// A new context can have the address of a destroyed one: prepareContext removes that one's programs.
 std::map<std::pair<GLXContext, int>, GLhandleARB> madePrograms;
 
-// Contexts have their own ones.
+// Returns the current context's program with this number. Links it on first use.
 GLhandleARB linked(int number) {
   const ShadingProgram& source = shadingPrograms[number];
   if (!source.vertex && !source.fragment) return 0;

@@ -66,7 +66,7 @@ Picture drawScene(const Scene& scene) {
   loadPlace();
   forgetLasting();
   for (const Step& step : scene) step.take();
-  glPopAttrib();  // the picture is what the window has
+  glPopAttrib();  // reads the window without pixel transfer
   Picture picture = readPicture();
   picture.answers = std::exchange(answers, {});
   if (std::exchange(resized, false)) resizeWindow(size, size);

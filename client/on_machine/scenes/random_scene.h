@@ -14,16 +14,16 @@ namespace scenes {
 
 using Scene = std::vector<Step>;
 
-// Each scene has kinds that it leaves out and others that it likes, so that things meet which seldom would.
+// Each scene omits some kinds of steps and prefers others, so that rare combinations occur.
 Scene randomScene(Dice& dice);
-Scene outlineScene(Dice& dice);  // of polygons that show edges and corners
+Scene outlineScene(Dice& dice);  // polygons drawn as lines and points
 
-// Once for each new context.
+// Has to be called once in each new context.
 void prepareContext();
-// Scenes leave the contexts as they were. What no attribute group saves is set back here.
+// Restores the context's state afterwards, also what no attribute group contains.
 Picture drawScene(const Scene& scene);
 
-// A number that the environment may give a test.
+// A number from the environment, or `usual`.
 unsigned asked(const char* name, unsigned usual);
 
 }  // namespace scenes

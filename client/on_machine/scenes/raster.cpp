@@ -1,10 +1,10 @@
-// Steps of the rasteriser: soft edges, patterns, sizes; how textures are sampled; what programs set seldom.
+// Steps for the rasteriser: smoothing, stipples, sizes, texture sampling, and rarely used state.
 #include "client/on_machine/scenes/tables.h"
 
 namespace scenes {
 namespace {
 
-// Also of the texture's coordinates beyond its edges.
+// Wrap modes and filters.
 Step sampling(Dice& dice, GLenum target) {
   const auto wrap = [&dice] { return dice.of({GL_REPEAT, GL_CLAMP_TO_EDGE, GL_CLAMP_TO_BORDER, GL_MIRRORED_REPEAT}); };
   return GL_STEP(glTexParameteri, target, GLenum{GL_TEXTURE_WRAP_S}, wrap()) +
@@ -15,7 +15,7 @@ Step sampling(Dice& dice, GLenum target) {
 
 constexpr Kind kinds[] = {
     {2, [](Dice& dice) { return flip(dice, GL_POINT_SMOOTH); }},
-    // Not both: where a line of any slope ends, a pattern goes on at the next one to the nearest pixel.
+    // Either smooth or stippled lines: at joints a stipple continues to the nearest pixel only.
     {1, [](Dice& dice) { return GL_STEP(glDisable, GLenum{GL_LINE_STIPPLE}) + flip(dice, GL_LINE_SMOOTH); }},
     {2,
      [](Dice& dice) {
@@ -43,7 +43,7 @@ constexpr Kind kinds[] = {
      [](Dice& dice) {
        const GLenum name = dice.of<GLenum>({GL_POINT_SMOOTH_HINT, GL_LINE_SMOOTH_HINT, GL_PERSPECTIVE_CORRECTION_HINT});
        const GLenum hint = dice.of<GLenum>({GL_NICEST, GL_FASTEST, GL_DONT_CARE});
-       // The chip's finest points fade over two pixels.
+       // With GL_NICEST, the chip's points fade over two pixels.
        return GL_STEP(glHint, name, name == GL_POINT_SMOOTH_HINT && hint == GL_NICEST ? GLenum{GL_DONT_CARE} : hint);
      }},
     {1,

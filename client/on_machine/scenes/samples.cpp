@@ -1,4 +1,4 @@
-// Steps of windows with several samples a pixel. In others they change nothing.
+// Steps for multisampled windows. In others they have no effect.
 #include "client/on_machine/scenes/tables.h"
 
 namespace scenes {

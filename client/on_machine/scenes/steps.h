@@ -1,5 +1,6 @@
-// Random scenes, made of steps that are rows of tables. A step keeps its values, so that a scene can be drawn again on
-// another road, or without some of its steps. To have more in the scenes, add a row to a table, or a table to tables.h.
+// Random scenes are made of steps, whose kinds are rows of tables. A step stores its random values, so that a scene can
+// be drawn again on another path, or without some of its steps. To extend the scenes, add a row to a table, or a table
+// to tables.h.
 #pragma once
 
 #include <array>
@@ -38,9 +39,9 @@ class Dice {
 };
 
 struct Step {
-  std::string text;  // what it does, as a program would
+  std::string text;  // its calls as source code, for failure messages
   std::function<void()> take;
-  // What holds others can be made of fewer.
+  // A step that contains others can be built again with fewer of them.
   std::vector<Step> held = {};
   Step (*hold)(const std::vector<Step>& held) = nullptr;
 
@@ -49,7 +50,7 @@ struct Step {
   }
 };
 
-// A kind of step. Those that matter more have more chances.
+// A kind of step; `chances` is its relative frequency.
 struct Kind {
   int chances;
   Step (*make)(Dice&);
@@ -67,7 +68,7 @@ void print(std::ostream& out, const T& value) {
   }
 }
 
-// A call of GL, arrays being passed by their place.
+// A step with one GL call. Arrays are passed as pointers.
 template <class Function, class... Values>
 Step call(const char* name, Function function, Values... values) {
   std::ostringstream text;
@@ -83,7 +84,7 @@ Step call(const char* name, Function function, Values... values) {
   };
   return {text.str(), [=] { function(passed(values)...); }};
 }
-// The values are dealt in their order.
+// A step with a call of this GL function.
 #define GL_STEP(function, ...) scenes::call(#function, function __VA_OPT__(, ) __VA_ARGS__)
 
 inline Step flip(Dice& dice, GLenum capability, int onIn = 2) {

@@ -1,4 +1,4 @@
-// The tables of steps that random scenes are made of. Each is a file of its own.
+// The tables of steps for random scenes, each in its own file.
 #pragma once
 
 #include <span>
@@ -10,7 +10,7 @@ namespace scenes {
 extern const std::span<const Kind> vertexSteps, fragmentSteps, textureSteps, rasterSteps, programSteps, pixelSteps,
     arraySteps, imageSteps, sampleSteps, oldCallSteps, windowSteps, unitSteps, lastingSteps, callSteps;
 
-void forgetLasting();   // no scene finds what an earlier one has left
-void forgetPrograms();  // a new context can have the address of one that is gone, with its programs
+void forgetLasting();   // deletes lasting objects, so that scenes start without them
+void forgetPrograms();  // drops the programs of a destroyed context that had the same address
 
 }  // namespace scenes

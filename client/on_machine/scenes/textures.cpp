@@ -1,4 +1,5 @@
-// Steps that let several textures meet: combiners on two units, rectangles; and where fragments go.
+// Steps that combine textures: combiners on two units, rectangle textures, bump maps. Also polygon offset and draw
+// buffers.
 #include "client/on_machine/scenes/textures.h"
 
 #include "client/on_machine/scenes/tables.h"
@@ -19,7 +20,7 @@ void setBumps(const float* matrix) {
   set(GL_BUMP_ROT_MATRIX_ZOX, matrix);
 }
 
-// Its fragments have the coordinates of the raster position.
+// An image or a bitmap: its fragments have the texture coordinates of the raster position.
 Step pixels(Dice& dice) {
   const bool image = dice.below(2);
   const auto draw = [image](const std::uint32_t* data) {
@@ -56,7 +57,7 @@ constexpr Kind kinds[] = {
        return onUnit(
            dice, step + GL_STEP(glTexEnvfv, GLenum{GL_TEXTURE_ENV}, GLenum{GL_TEXTURE_ENV_COLOR}, dice.vector(0, 1)));
      }},
-    // Their coordinates count texels.
+    // Rectangle textures, whose coordinates are in texels.
     {1,
      [](Dice& dice) {
        const auto across = [](GLenum name, GLenum generation, std::array<float, 4> plane) {
@@ -75,7 +76,7 @@ constexpr Kind kinds[] = {
      [](Dice& dice) {
        return GL_STEP(glDrawBuffer, dice.of<GLenum>({GL_BACK, GL_FRONT_AND_BACK}));
      }},
-    // One unit moves the other's coordinates, for a few draws.
+    // Bump mapping for a few draws: one unit displaces the coordinates of the other.
     {2,
      [](Dice& dice) {
        const GLenum mapping = GL_TEXTURE0 + static_cast<GLenum>(dice.below(2)),

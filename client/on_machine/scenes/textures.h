@@ -5,7 +5,7 @@
 
 namespace scenes {
 
-constexpr GLuint bumps = 5;  // a texture of offsets, which only bump mapping reads
+constexpr GLuint bumps = 5;  // texture with the offsets for bump mapping
 
 Step environment(GLenum name, GLenum value);
 

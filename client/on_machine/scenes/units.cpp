@@ -1,4 +1,4 @@
-// Steps that draw with more texture units than two, each with coordinates, a matrix and an environment of its own.
+// Steps that draw with three to eight texture units, each with its own coordinates, matrix and environment.
 #include "client/on_machine/scenes/images.h"
 #include "client/on_machine/scenes/tables.h"
 #include "client/on_machine/scenes/vertices.h"
@@ -6,12 +6,12 @@
 namespace scenes {
 namespace {
 
-constexpr GLuint ofUnits = 100;  // a texture for each unit and target
+constexpr GLuint ofUnits = 100;  // first name; each unit and target has its own texture
 
 struct Unit {
   OtherImage image;
   bool on, generated;
-  float turned;  // by its matrix
+  float turned;  // degrees of the texture matrix's rotation
   GLenum mode;
   std::array<float, 4> plane;
   std::vector<std::array<float, 2>> coordinates;

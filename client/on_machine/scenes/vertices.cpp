@@ -1,4 +1,4 @@
-// Steps that draw, and the state of the vertices: matrices, lights, materials, generated coordinates, points.
+// Steps that draw, and steps for vertex state: matrices, lights, materials, generated coordinates, points.
 #include "client/on_machine/scenes/vertices.h"
 
 #include <algorithm>
@@ -173,7 +173,7 @@ void give(const Vertex& vertex, int attributes) {
   if (attributes & SECONDARY) glSecondaryColor3fvEXT(vertex.secondary.data());
   if (attributes & FOG) glFogCoordfEXT(vertex.fog);
   if (attributes & EDGE) glEdgeFlag(vertex.edge);
-  if (attributes & WEIGHTS) glWeightfvARB(3, vertex.weights.data());  // a fourth one is an error while they sum to 1
+  if (attributes & WEIGHTS) glWeightfvARB(3, vertex.weights.data());  // a fourth one is an error if they sum to 1
 }
 
 void giveUsual(int attributes) {
@@ -261,7 +261,7 @@ Shape randomShape(Dice& dice, int attributes) {
               .way = Way(dice.below(6)),
               .attributes = dice.below(128) & attributes,
               .vertices = {}};
-  // A flat polygon with linear attributes looks the same however it is cut.
+  // A planar polygon with linear attributes looks the same however it is split.
   const bool flat = shape.mode >= GL_QUADS;
   const int count = flat ? 4 : dice.from(3, 8);
   for (int i = 0; i < count; ++i) shape.vertices.push_back(randomVertex(dice));

@@ -20,11 +20,11 @@ Vertex randomVertex(Dice& dice);
 enum Attribute { COLOR = 1, NORMAL = 2, TEXTURE = 4, SECONDARY = 8, FOG = 16, EDGE = 32, WEIGHTS = 64 };
 
 void give(const Vertex& vertex, int attributes);
-// What arrays leave as the current values is not defined.
+// Sets fixed current values, as array draws leave them undefined.
 void giveUsual(int attributes);
 // `first` is an address, or an offset into the buffer object that is bound.
 void giveArrays(std::uintptr_t first, int attributes);
-// While a list is compiled no other one can be made, and some calls are not part of it.
+// Is a list being compiled? No other list can be created then, and some calls are not recorded.
 bool withinList();
 
 enum class Way { calls, list, arrays, elements, singleElements, buffers };

@@ -1,4 +1,4 @@
-// Steps that change the window's size, and that let a second context draw, which shares objects with the first.
+// Steps that resize the window, and steps that draw in a second context, which shares objects with the first one.
 #include "client/on_machine/scenes/windows.h"
 
 #include "client/on_machine/scenes/tables.h"
@@ -7,7 +7,7 @@
 namespace scenes {
 namespace {
 
-// What a window has after a change of its size is not defined.
+// The contents of a window are undefined after a resize.
 Step resizing(Dice& dice) {
   const int width = dice.from(size, size + 40), height = dice.from(size, size + 40);
   return {"a window of " + std::to_string(width) + " x " + std::to_string(height) + ", cleared;", [=] {

@@ -2,16 +2,16 @@
 #pragma once
 
 #include "client/core/gl_zox.h"
-// After that, which has the prototypes of all functions.
+// After gl_zox.h, which has the prototypes of all functions.
 #include <GL/glx.h>
 
 namespace scenes {
 
-extern GLXContext partner;  // shares objects with the context that draws the present scene; or none
-extern bool resized;        // by the present scene
+extern GLXContext partner;  // shares objects with the current scene's context; null: none
+extern bool resized;        // by the current scene
 
 void resizeWindow(int width, int height);
-// All that can be drawn to, whatever the scene has set.
+// Clears all buffers, whatever state the scene has set.
 void clearWindow();
 
 }  // namespace scenes

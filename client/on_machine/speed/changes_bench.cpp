@@ -19,7 +19,7 @@ void triangle(int i) {
 
 void toggle(GLenum capability, bool on) { on ? glEnable(capability) : glDisable(capability); }
 
-// What a program switches for one object and back for the next.
+// State that a program changes for one object and restores for the next.
 void change(int i) {
   constexpr GLenum modes[] = {GL_MODULATE, GL_REPLACE, GL_DECAL, GL_BLEND};
   switch (i % 8) {

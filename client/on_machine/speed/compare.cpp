@@ -22,14 +22,14 @@ namespace {
 namespace files = std::filesystem;
 
 struct Times {
-  double frame = 0, processors = 0;  // milliseconds a frame
+  double frame = 0, processors = 0;  // milliseconds per frame
 };
 
 double now() {
   return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
-// What this program and the machine's other processes have used so far: all of them have the same parent.
+// CPU time of this process and of the machine's other ones so far: all of them have the same parent.
 double processorTime(pid_t parent) {
   double sum = 0;
   for (const auto& process : files::directory_iterator("/proc")) {
@@ -96,7 +96,7 @@ Times measure(const Scene& scene, pid_t parent, int x = 0) {
   return {scene.delay ? now() - swapped : (now() - start) / frames, (processorTime(parent) - used) / frames};
 }
 
-// On the machine: the times go to the file that the starter waits for.
+// Runs on the machine and writes the times into the file that the starting process reads.
 int runScene(const Scene& scene, const char* result) {
   const pid_t parent = getppid();
   std::vector<pid_t> others;
@@ -136,7 +136,7 @@ Times runOn(const files::path& programs, std::size_t scene) {
   return times;
 }
 
-// Programs that want every processor, until the object goes.
+// Processes that keep all CPUs busy as long as the object exists.
 class OtherPrograms {
  public:
   explicit OtherPrograms(bool wanted) {

@@ -1,4 +1,4 @@
-// What a person waits for: frames on their way to the screen, and a small window beside one that keeps the chip busy.
+// Latency: from a swap to the screen, and of a small window beside one that keeps the chip busy.
 #include <GL/gl.h>
 
 #include "client/on_machine/speed/compare.h"

@@ -1,4 +1,4 @@
-// What pixels cost in large windows: those of a game's room, of smoke, of a shader, and of windows that are only cleared.
+// Cost of pixels in large windows: a room as in games, smoke, a shader, and clears alone.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -15,7 +15,7 @@ void corner(float s, float t, float x, float y, float z) {
   glVertex3f(x, y, z);
 }
 
-// A corridor: walls, floor and ceiling of a few dozen fields each.
+// A corridor: walls, floor and ceiling of 32 quads each.
 void setUpRoom() {
   setUpLitTexture();
   glDisable(GL_LIGHTING);
@@ -54,7 +54,7 @@ void drawRoom() {
   glCallList(1);
 }
 
-// Large soft sprites above each other.
+// Large transparent quads on top of each other.
 void setUpSmoke() {
   setUpLitTexture();
   for (const GLenum capability : {GL_LIGHTING, GL_DEPTH_TEST}) glDisable(capability);
@@ -79,7 +79,7 @@ void drawList() {
   glCallList(1);
 }
 
-// A light for each pixel, with its highlight.
+// Lighting with a highlight, computed for each pixel.
 void setUpShader() {
   setUpLitTexture();
   const auto add = [](GLuint program, GLenum stage, const char* text) {

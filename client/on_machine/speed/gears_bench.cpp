@@ -18,7 +18,7 @@ constexpr Gear gears[] = {{1, 4, 1, 20, -3, -2, 1, 0, {0.8f, 0.1f, 0, 1}},
                           {1.3f, 2, 0.5f, 10, -3.1f, 4.2f, -2, -25, {0.2f, 0.2f, 1, 1}}};
 constexpr float depth = 0.7f;  // of a tooth
 
-// The outline goes up and down a tooth in four steps.
+// A point of the outline, which has four for each tooth.
 void corner(const Gear& gear, int step, float z) {
   const float angle = 1.5707963f * static_cast<float>(step) / static_cast<float>(gear.teeth);
   const float radius = gear.outer + (step % 4 == 1 || step % 4 == 2 ? depth / 2 : -depth / 2);

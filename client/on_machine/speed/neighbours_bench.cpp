@@ -1,4 +1,4 @@
-// Several contexts and several programs, on an idle computer and on one whose processors others want too.
+// Several contexts and several programs, on an idle and on a busy computer.
 #include <GL/gl.h>
 
 #include "client/on_machine/speed/compare.h"

@@ -1,5 +1,5 @@
-// 5,000 lit and textured triangles that fill a large window, by the card and by the processor, and what blending and
-// stencil tests cost the latter.
+// 5,000 lit and textured triangles that fill a large window, on the hardware path and in the software rasteriser, and
+// what blending and stencil tests cost the latter.
 #include <GL/gl.h>
 
 #include "client/on_machine/speed/compare.h"
@@ -21,7 +21,7 @@ void draw() {
   glCallList(1);
 }
 
-// Ten shaded sheets above each other.
+// Ten shaded quads, each as large as the window.
 void drawSheets() {
   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
   glBegin(GL_QUADS);

@@ -1,11 +1,11 @@
-// 200,000 small triangles from a display list, and the same by glBegin and glEnd.
+// 200,000 small triangles from a display list, and the same with glBegin and glEnd.
 #include <GL/gl.h>
 
 #include "client/on_machine/speed/compare.h"
 
 namespace {
 
-// Looked up, so that the time is not that of sines and cosines.
+// Precomputed, so that the time is not that of the surface's formula.
 struct Point {
   GLfloat normal[3], place[3];
 };

@@ -1,4 +1,5 @@
-// Numbers of program texts. The C library's readers follow the application's locale, and some of those write 1,5.
+// Parses numbers in program texts. The C library's functions depend on the application's locale, which can have a
+// decimal comma.
 #pragma once
 
 #include <algorithm>
@@ -6,11 +7,12 @@
 #include <limits>
 #include <string_view>
 
-// `text` holds digits with at most one point and one exponent. What is too large is infinite, what is too small is 0.
+// `text`: digits with at most one point and one exponent. Too large numbers give infinity, too small ones 0.
 inline double decimalValue(std::string_view text) {
   double value = 0;
   if (std::from_chars(text.data(), text.data() + text.size(), value).ec != std::errc::result_out_of_range) return value;
-  // Too large or too small? The decimal place of the first digit that is not 0 tells.
+  // Out of range: the decimal place of the first digit that is not 0 tells whether the number is too large or too
+  // small.
   const std::size_t e = text.find_first_of("eE");
   double place = 0;
   if (e != text.npos) {

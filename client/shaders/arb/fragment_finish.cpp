@@ -4,7 +4,7 @@
 
 namespace {
 
-// Reads of one value share a register.
+// Returns the register of a binding. Equal bindings share one.
 std::uint32_t share(std::vector<ProgramBinding>& table, ProgramBinding binding, int limit, const char* message) {
   const auto found = std::ranges::find_if(table, [&](const ProgramBinding& b) { return b.sameValue(binding); });
   if (found != table.end()) return found->slot;
@@ -14,7 +14,7 @@ std::uint32_t share(std::vector<ProgramBinding>& table, ProgramBinding binding, 
   return binding.slot;
 }
 
-// Fog takes one temporary, one attribute and two parameters of the program's own, and some instructions.
+// `fog`: a fog option takes one temporary, one attribute and two parameters, which lowers the limits.
 void assignRegister(const ArbProgramLimits& limits, bool fog, ParseSymbol& symbol, ParsedFragmentProgram& parsed) {
   switch (symbol.binding.file) {
     case FILE_TEMPORARY:
@@ -41,7 +41,8 @@ void assignRegister(const ArbProgramLimits& limits, bool fog, ParseSymbol& symbo
   }
 }
 
-// A texture read that depends on what its own phase computed starts a new phase.
+// Counts texture indirections. A texture instruction starts a new one if its coordinates were computed since the last
+// one, or if ALU instructions have used its destination since then.
 void countIndirections(const FragmentParseState& state, ParsedFragmentProgram& parsed) {
   using Set = std::bitset<128>;
   Set read, written;
@@ -91,7 +92,7 @@ void noteInput(ParsedFragmentProgram& parsed, const ProgramBinding& attribute) {
   }
 }
 
-// Most instructions read only the components that they write.
+// Components of its sources that an instruction reads: usually those that it writes.
 std::uint32_t componentsWanted(const ParseInstruction& instruction) {
   constexpr std::uint32_t others[] = {FP_DP3, FP_DP4, FP_DPH, FP_DST, FP_LIT, FP_XPD, FP_KIL};
   const std::uint32_t opcode = plainOpcode(instruction.opcode);
@@ -125,7 +126,7 @@ void writeInstruction(const ParseInstruction& from, ParsedFragmentProgram& parse
     if (binding.file != FILE_ATTRIBUTE) continue;
     noteInput(parsed, binding);
     for (unsigned c = 0; binding.type == BIND_POSITION && c < 4; ++c)
-      parsed.readsPositionZ |= componentsWanted(from) >> c & 1 && operand.swizzle[c] % 6 == 2;  // also negated
+      parsed.readsPositionZ |= componentsWanted(from) >> c & 1 && operand.swizzle[c] % 6 == 2;  // z or -z
   }
   if (samplesTexture(from.opcode)) {
     out.source[1].extra = from.unit;

@@ -15,7 +15,7 @@ struct TableWord {
   std::int32_t value;
 };
 
-// Each opcode stands here twice, with and without _SAT.
+// An opcode without and with _SAT.
 #define OPCODE(name, kind) \
   {#name, TOKEN_##kind, FP_##name}, { #name "_SAT", TOKEN_##kind, saturatingOpcode(FP_##name) }
 #define KEYWORD(name) {#name, TOKEN_IDENTIFIER, WORD_##name},
@@ -98,7 +98,7 @@ void readWord(FragmentLexer& lexer) {
 
 }  // namespace
 
-// A line break counts once something follows it.
+// Skips blanks and comments, and counts lines. A line end at the very end of the text does not count.
 void FragmentLexer::skipBlanks() {
   for (bool comment = false; cursor < text.size(); cursor++) {
     const char c = text[cursor];

@@ -1,4 +1,4 @@
-// The words of an ARB fragment program.
+// Lexer for ARB fragment programs.
 #pragma once
 
 #include <string_view>
@@ -6,10 +6,10 @@
 #include "client/context/shaders/fragment_program.h"
 
 enum FragmentToken : std::uint32_t {
-  TOKEN_IDENTIFIER,  // with a FragmentKeyword
+  TOKEN_IDENTIFIER,  // `value` is a FragmentKeyword
   TOKEN_OPTION_NAME,
   TOKEN_ALIAS,
-  TOKEN_VECTOR_PAIR,  // the opcodes, by the operands that they take
+  TOKEN_VECTOR_PAIR,  // opcodes have one token per kind of operands
   TOKEN_SCALAR_PAIR,
   TOKEN_DECLARATION,
   TOKEN_END,
@@ -65,7 +65,7 @@ enum FragmentKeyword : std::int32_t {
 #undef WORD
 };
 
-// The first error ends the reading of a text.
+// Thrown at the first error in a text.
 struct RefusedText {
   const char* message;
 };
@@ -73,9 +73,9 @@ struct RefusedText {
 struct FragmentLexer {
   std::string_view text;
   std::size_t cursor = 0;
-  std::size_t start = 0;  // of the current token; at the end of the text, of the last one
+  std::size_t start = 0;  // offset of the current token; at the end of the text, of the last one
   std::uint32_t token = TOKEN_TEXT_END;
-  std::int32_t value = 0;  // of a keyword; of a number its integer part
+  std::int32_t value = 0;  // value of a keyword, or integer part of a number
   double number = 0;
   std::int32_t line = 1;
 

@@ -1,5 +1,5 @@
-// From the text of a fragment program to its colours, by three roads: the evaluator below, which follows the definition
-// of each instruction; the shader language and its interpreter; and the chip.
+// Executes fragment programs in three ways, which must give the same colours: with the evaluator below, which follows
+// the definition of each instruction, as IL in the interpreter, and on the chip.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -208,7 +208,7 @@ struct Roads : testing::Test {
     if (chip) {
       TranslatedProgram translated(context.get(), stream.program(), chip::Generation::tavik);
       FragmentResult found = translated.runOnChip(inputs);
-      for (Vector4& colour : found.colours)  // the chip does it on the way into the buffer
+      for (Vector4& colour : found.colours)  // the chip clamps when it writes to the buffer
         for (float& v : colour) v = std::clamp(v, 0.0f, 1.0f);
       EXPECT_EQ(difference(expected, found, 1.0 / 1024), "") << "on the chip: " << text;
     }
@@ -272,8 +272,8 @@ TEST_F(Roads, AgreeOnSeveralDrawBuffers) {
   compare(head + "TEX result.color[2], fragment.texcoord[1], texture[0], 2D; MOV result.color, 1; END", false);
 }
 
-// Angles are reduced in a register of their own, however many the program has.
-TEST_F(Roads, LeaveTheProgramsTemporariesAlone) {
+// Range reduction of angles needs a temporary, which must not be one of the program's.
+TEST_F(Roads, DoNotOverwriteTheProgramsTemporaries) {
   std::string text = "!!ARBfp1.0 TEMP a";
   for (int i = 0; i < 24; i++) text += ", t" + std::to_string(i);
   text += ";";
@@ -283,7 +283,7 @@ TEST_F(Roads, LeaveTheProgramsTemporariesAlone) {
   compare(text + "MUL result.color, a, 0.25; END", false);
 }
 
-// Any valid text, written in any way.
+// A random valid program, with random formatting.
 std::string randomProgram(std::mt19937& random) {
   const auto pick = [&](const auto& list) { return std::string(list[random() % std::size(list)]); };
   const auto blank = [&] { return pick(std::to_array<const char*>({"", "", "", " ", "\n", "\t ", " # why\n"})); };
@@ -329,7 +329,7 @@ TEST_F(Roads, AgreeOnRandomPrograms) {
   for (int i = 0; i < 2000 && !HasFailure(); i++) {
     const std::string text = randomProgram(random);
     compare(text, false);
-    const PPHeld<PPStream> stream(PPStreamCreate(), PPStreamFree);  // the other parser reads the same language
+    const PPHeld<PPStream> stream(PPStreamCreate(), PPStreamFree);  // the other parser must accept it too
     EXPECT_EQ(readText(text, PP_FRAGMENT, limits, stream.get()).message, "") << text;
   }
 }

@@ -1,4 +1,4 @@
-// What the parser of fragment programs knows when it has read a text; registers are given out only then.
+// State of the fragment program parser. Registers are allocated after the whole text has been parsed.
 #pragma once
 
 #include <bitset>
@@ -25,19 +25,19 @@ struct ParseInstruction {
   ParseSymbol* destination = nullptr;
   std::uint32_t writeMask = 0;
   ParseOperand source[3];
-  std::uint32_t unit = 0, target = FP_TARGET_NONE;  // where a texture is sampled
+  std::uint32_t unit = 0, target = FP_TARGET_NONE;  // of texture instructions
 };
 
 struct FragmentParseState {
   const ArbProgramLimits& program;
   const Limits& limits;
   std::bitset<fragmentOptionCount> options{};
-  std::deque<ParseSymbol> variables{}, anonymous{};            // the latter for bindings written inside instructions
+  std::deque<ParseSymbol> variables{}, anonymous{};            // `anonymous`: bindings written in instructions
   std::unordered_map<std::string_view, ParseSymbol*> names{};  // of variables and aliases
   std::vector<ParseInstruction> instructions{};
   std::uint32_t aluCount = 0, texCount = 0;
   std::vector<std::array<float, 4>> constants{};
 };
 
-// Gives out registers, tests the limits and fills `parsed`. Throws RefusedText.
+// Allocates registers, checks the limits and fills `parsed`. Throws RefusedText.
 void __glFPFinishProgram(FragmentParseState& state, ParsedFragmentProgram& parsed);

@@ -13,7 +13,7 @@ constexpr BindingType bindingRow(BindingType first, std::int32_t row) {
   return static_cast<BindingType>(first + static_cast<std::uint32_t>(row));
 }
 
-// One procedure for each rule of the grammar; the first token of a rule is the current one when it is called.
+// One routine per grammar rule. On entry, the current token is the first one of the rule.
 class FragmentParser {
  public:
   FragmentParser(FragmentLexer& lexer, FragmentParseState& state, ProgramTextReport& report)
@@ -62,7 +62,7 @@ class FragmentParser {
     if (!take(token)) refuse("unexpected token");
   }
 
-  // An integer from 0 to below `limit`.
+  // Reads an integer from 0 to limit - 1.
   std::int32_t number(int limit, const char* message) {
     if (!is(TOKEN_INTEGER) || lexer_.value >= limit) refuse(message);
     const std::int32_t n = lexer_.value;
@@ -78,7 +78,7 @@ class FragmentParser {
   std::int32_t bracketedOrZero(int limit, const char* message) {
     return is(TOKEN_OPEN_BRACKET) ? bracketed(limit, message) : 0;
   }
-  // 0 front, also when no face is named; 1 back.
+  // 0: front, also if no face is given; 1: back.
   std::int32_t face() {
     const bool back = isWord(WORD_back);
     if (back || isWord(WORD_front)) {
@@ -231,7 +231,7 @@ class FragmentParser {
     return binding;
   }
 
-  // In an array's list a binding may stand for several elements, which are appended; elsewhere it is returned.
+  // In the list of an array, appends all elements that the binding stands for. Elsewhere the returned binding is used.
   ProgramBinding parameter(bool signAllowed) {
     testArrayRoom();
     if (takeWord(WORD_program)) return programParameter();
@@ -276,7 +276,7 @@ class FragmentParser {
     return binding;
   }
 
-  // The item after a dot, by its place in a list of words that have consecutive binding types.
+  // Reads one of `words`, which have consecutive binding types from `first` on.
   ProgramBinding property(BindingType first, std::initializer_list<FragmentKeyword> words, const char* message,
                           std::int32_t index = 0, std::int32_t index2 = 0) {
     std::uint32_t type = first;
@@ -445,7 +445,7 @@ class FragmentParser {
     return found->second;
   }
 
-  // 0 to 3, or -1; `colours` tells which of the two sets the letter is of.
+  // Component of a letter, 0 to 3; -1: none. `colours`: the letter is one of rgba.
   static int component(char letter, bool& colours) {
     constexpr std::string_view letters = "xyzwrgba";
     const std::size_t place = letters.find(letter);
@@ -608,7 +608,7 @@ class FragmentParser {
   FragmentLexer& lexer_;
   FragmentParseState& state_;
   ProgramTextReport& report_;
-  std::vector<ProgramBinding>* array_ = nullptr;  // the array whose list is being read
+  std::vector<ProgramBinding>* array_ = nullptr;  // the array whose list is being parsed; null: none
   std::size_t arrayRoom_ = 0;
 };
 

@@ -28,15 +28,14 @@ std::string repeat(const std::string& text, int times) {
   return all;
 }
 
-// `at` is the text from which on the program is wrong, by its last occurrence; every program has one line but for the
-// header.
+// `at`: last occurrence in the program is the error position. All programs have one line after the header.
 struct Refused {
   std::string body;
   const char* at;
   const char* message;
 };
 
-TEST(FragmentParser, SaysWhatIsWrongAndWhere) {
+TEST(FragmentParser, ReportsErrorsAndTheirPositions) {
   const std::string t = "TEMP r; ";
   const Refused cases[] = {
       {"OPTION ARB_fog;", "ARB_fog;", "invalid option name"},
@@ -119,7 +118,7 @@ TEST(FragmentParser, SaysWhatIsWrongAndWhere) {
            }() +
            "}; PARAM q = 33;",
        ";", "too many constants"},
-      // Found when the whole text has been read
+      // Found after the whole text has been parsed
       {"OPTION ARB_fog_exp; OPTION ARB_fog_linear;", "END", "more than one fog option"},
       {"OPTION ARB_precision_hint_nicest; OPTION ARB_precision_hint_fastest;", "END",
        "more than one precision hint option"},
@@ -155,7 +154,7 @@ TEST(FragmentParser, SaysWhatIsWrongAndWhere) {
   }
 }
 
-TEST(FragmentParser, FindsTheLineAndTheWrongByteOfTheHeader) {
+TEST(FragmentParser, ReportsLinesAndHeaderErrors) {
   ParsedFragmentProgram parsed;
   EXPECT_EQ(parse(" !!ARBfp1.0\nEND", parsed).position, 0);
   EXPECT_EQ(parse("!!ARBfp1.1\nEND", parsed).position, 9);
@@ -174,7 +173,7 @@ TEST(FragmentParser, FindsTheLineAndTheWrongByteOfTheHeader) {
   EXPECT_EQ(parsed.constants[0], (std::array<float, 4>{1, 2, 0, 1}));
 }
 
-TEST(FragmentParser, GivesOutRegistersAndCountsWhatIsUsed) {
+TEST(FragmentParser, AllocatesRegistersAndCountsResources) {
   ParsedFragmentProgram p;
   const ProgramTextReport report = parse(
       "!!ARBfp1.0 OPTION ARB_fog_exp2; OPTION ZOX_draw_buffers;"
@@ -221,8 +220,8 @@ TEST(FragmentParser, ReadsNumbersOfAnySize) {
   EXPECT_EQ(p.constants[4][0], -0.1f);
 }
 
-// Whatever an application hands over, it gets an answer with a place inside its text.
-TEST(FragmentParser, EndsOnBrokenTexts) {
+// Any invalid text must give a message, and a position within the text.
+TEST(FragmentParser, SurvivesInvalidTexts) {
   const std::string whole =
       "!!ARBfp1.0\nOPTION ARB_fog_exp;\nPARAM a[4] = { program.env[0..1], {1,2.5,-3}, state.matrix.mvp.row[1] };\n"
       "PARAM m[] = { state.matrix.texture[1].inverse };\nTEMP t, u; ALIAS v = t; OUTPUT o = result.color;\n"

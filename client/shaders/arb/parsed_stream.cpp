@@ -92,7 +92,7 @@ PPStreamBlock PPStreamGetStream(const PPStream& stream) {
   write(PP_RASTER_OPERATIONS, PP_CHUNK_RASTER_OPERATION);
   block[PP_LABELS] = SECTION_OFFSET(static_cast<std::uint32_t>(block.size()));
 
-  // For walking backwards, the length of an instruction stands behind it too.
+  // Each instruction has the source count of the previous one, for reading backwards. This word has that of the last.
   const auto& operations = stream.lists[PP_CHUNK_OPERATION]->chunks;
   block.push_back(PREVIOUS_COUNT(operations.empty() ? 0 : SOURCE_COUNT.of(operations.back()->words[0])));
   block.resize((block.size() + 3) & ~std::size_t{3});

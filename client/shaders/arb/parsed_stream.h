@@ -1,5 +1,5 @@
-// What the text of an ARB vertex program says, and its form as one array of words, in which it goes to the code that
-// makes a program of it.
+// A parsed ARB program. While it is parsed, it is a stream: lists of chunks. The vertex program compiler gets it as a
+// block: one array of words.
 #pragma once
 
 #include <array>
@@ -10,7 +10,7 @@
 #include <string_view>
 #include <vector>
 
-// A field of a word: `KIND(3)` puts a value there, `KIND.of(word)` reads it.
+// A bit field of a word: `KIND(3)` encodes a value, `KIND.of(word)` extracts it.
 struct WordField {
   unsigned first, width;
 
@@ -94,13 +94,12 @@ struct PPOperation {
   std::uint32_t operation = 0, destination = 0, source[3] = {};
 };
 
-// ---- The block: a parsed program in one array of words
-// ---------------------------------------------------------------
+// ---- Block: a parsed program in one array of words ------------------------------------------------------------------
 
-// Eleven words say where each section begins and how many entries it has, then come the sections. Nothing ever writes
-// labels or raster operations there, but the words for them exist.
+// The first eleven words have the offset and the number of entries of each section. The sections follow; those for
+// labels and raster operations are always empty.
 enum PPSection : std::uint32_t {
-  PP_TEMPORARIES,  // only a count
+  PP_TEMPORARIES,  // only the number of registers
   PP_ADDRESS_REGISTERS,
   PP_ATTRIBUTES,
   PP_PARAMETERS,
@@ -120,15 +119,14 @@ using PPStreamBlock = std::vector<std::uint32_t>;
 inline std::uint32_t sectionCount(const PPStreamBlock& block, PPSection section) {
   return SECTION_COUNT.of(block[section]);
 }
-// Of a section whose entries are words.
+// For sections whose entries are single words.
 inline std::span<const std::uint32_t> sectionWords(const PPStreamBlock& block, PPSection section) {
   return std::span(block).subspan(SECTION_OFFSET.of(block[section]), sectionCount(block, section));
 }
 std::vector<PPOperation> operationsOf(const PPStreamBlock& block);
 std::vector<std::array<float, 4>> constantsOf(const PPStreamBlock& block);
 
-// ---- The stream: what a parser has found so far
-// ----------------------------------------------------------------------
+// ---- Stream: what has been parsed so far ----------------------------------------------------------------------------
 
 enum PPChunkType : std::uint32_t {
   PP_CHUNK_TEMPORARY,
@@ -145,11 +143,11 @@ enum PPChunkType : std::uint32_t {
   PP_CHUNK_TYPES,
 };
 
-// One thing that a program declares or does.
+// A declaration or an instruction.
 struct PPStreamChunk {
   PPChunkType type;
-  std::uint32_t words[5];  // a register, a word of the block, a PPOperation, four floats, or a label's instruction
-  std::string name;        // of a label; of an operation, the label where it goes
+  std::uint32_t words[5];  // register, word of the block, PPOperation, four floats, or a label's instruction index
+  std::string name;        // of a label, or a branch's target label
 };
 struct PPStreamChunkList {
   std::vector<PPStreamChunk*> chunks;
@@ -158,7 +156,7 @@ struct PPStream {
   PPStreamChunkList* lists[PP_CHUNK_TYPES];
 };
 
-// Whatever ...Create makes belongs to the caller until a list takes it, and ends with ...Free. This holds it meanwhile.
+// Owns the result of a ...Create routine until a list takes it over; else frees it with the matching ...Free routine.
 template <class Record>
 using PPHeld = std::unique_ptr<Record, void (*)(Record*)>;
 
@@ -177,35 +175,34 @@ void PPStreamAddConstant(PPStream& stream, const std::array<float, 4>& values);
 void PPStreamAddOperation(PPStream& stream, const PPOperation& operation, std::string_view label);
 void PPStreamAddLabel(PPStream& stream, std::string_view name, std::uint32_t instruction);
 
-// False: a branch names a label that does not exist.
+// False: a branch refers to an undefined label.
 bool PPStreamResolveBranches(PPStream& stream);
 PPStreamBlock PPStreamGetStream(const PPStream& stream);
-// Appends what a block holds. Labels are gone by then: branches have their targets.
+// Appends the contents of a block. Blocks have no labels: branches contain their targets.
 void PPStreamAttachStream(PPStream& stream, const PPStreamBlock& block);
 
-// Do two programs do the same? What their labels are called does not count.
+// Are the programs equal, regardless of the names of labels?
 bool PPStreamCompare(const PPStream& a, const PPStream& b);
-// The first one that says the same, or null.
+// The first chunk that is equal to `chunk`; null: none.
 const PPStreamChunk* PPStreamFindDuplicateChunk(const PPStream& stream, const PPStreamChunk& chunk);
 std::size_t PPStreamGetTexOperationCount(const PPStream& stream);
-// The stream owns the list from now on, and frees its own.
+// These replace a list of the stream, which is freed. The stream takes ownership of the new one.
 void PPStreamAttachOperationsChunkList(PPStream& stream, PPStreamChunkList* list);
 void PPStreamAttachParamBindingsChunkList(PPStream& stream, PPStreamChunkList* list);
 void PPStreamAttachParamBindingArraysChunkList(PPStream& stream, PPStreamChunkList* list);
 
-// Two words that stand for one value: only their slots may differ.
+// Do both words have the same binding? Their slots can differ.
 constexpr bool PPStreamParamBindingIsEqual(std::uint32_t a, std::uint32_t b) { return (a ^ b) >> 8 == 0; }
 inline constexpr auto PPStreamAttribBindingIsEqual = PPStreamParamBindingIsEqual;
 inline constexpr auto PPStreamOutputBindingIsEqual = PPStreamParamBindingIsEqual;
 
-// ---- Chunks and their lists
-// ------------------------------------------------------------------------------------------
+// ---- Chunks and lists of chunks -------------------------------------------------------------------------------------
 
 PPStreamChunk* PPStreamChunkCreate(PPChunkType type);
 PPStreamChunk* PPStreamChunkCreateFromChunk(const PPStreamChunk& chunk);
 void PPStreamChunkFree(PPStreamChunk* chunk);
 std::span<const std::uint32_t> PPStreamChunkGetStream(const PPStreamChunk& chunk);  // its words in the block
-bool PPStreamChunkCompare(const PPStreamChunk& a, const PPStreamChunk& b);          // true: they say the same
+bool PPStreamChunkCompare(const PPStreamChunk& a, const PPStreamChunk& b);          // true: equal; labels never are
 
 PPStreamChunkList* PPStreamChunkListCreate();
 PPStreamChunkList* PPStreamChunkListCreateFromChunkList(const PPStreamChunkList& list);
@@ -214,8 +211,9 @@ void PPStreamChunkListAddChunk(PPStreamChunkList& list, PPStreamChunk* chunk);
 void PPStreamChunkListRemoveChunk(PPStreamChunkList& list, PPStreamChunk* chunk);
 void PPStreamChunkListRemoveChunkNoFree(PPStreamChunkList& list, PPStreamChunk* chunk);
 bool PPStreamChunkListCompare(const PPStreamChunkList& a, const PPStreamChunkList& b);
-void PPStreamChunkListSort(PPStreamChunkList& list);                                   // by their slots
+void PPStreamChunkListSort(PPStreamChunkList& list);                                   // by slot
 void PPStreamChunkListGetStream(const PPStreamChunkList& list, PPStreamBlock& block);  // appends all words
-// A binding's number is its slot, a register's is its own, all others are counted. Labels have none.
+// The index of a binding is its slot, that of a register its number, and that of other chunks their position in the
+// list. Labels have none.
 PPStreamChunk* PPStreamChunkListChunkAtIndex(const PPStreamChunkList& list, std::uint32_t index);
-std::uint32_t PPStreamChunkListGetMaxIndex(const PPStreamChunkList& list);  // counted from 1; 0: none
+std::uint32_t PPStreamChunkListGetMaxIndex(const PPStreamChunkList& list);  // positions count from 1 here

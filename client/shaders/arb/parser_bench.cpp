@@ -1,5 +1,5 @@
-// From the text of a program with 100 instructions to what the chip's translator reads; and what programs cost that an
-// application changes many times a frame.
+// Time to parse and translate programs of 100 instructions, and to change programs and parameters, which applications
+// do many times per frame.
 #define GL_GLEXT_PROTOTYPES
 #include <benchmark/benchmark.h>
 
@@ -15,7 +15,7 @@ std::string hundred(const std::string& head, const std::string& instructions) {
   return text + "END\n";
 }
 
-// An application that loads its programs while it runs must not lose a frame over them.
+// For comparison: applications that load programs while they render must not miss a frame.
 void millisecond(benchmark::State& state) {
   for (auto _ : state) state.SetIterationTime(0.001);
 }

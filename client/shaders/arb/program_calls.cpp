@@ -1,4 +1,4 @@
-// The GL functions of program objects.
+// GL functions of ARB program objects.
 #include <algorithm>
 #include <new>
 #include <optional>
@@ -11,7 +11,7 @@
 
 namespace {
 
-// The context, unless the call is one that GL refuses at once.
+// The current context. Null: called between glBegin and glEnd, or invalid target; the error has been raised.
 ContextRecord* contextFor(GLenum target) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx || target == GL_VERTEX_PROGRAM_ARB || target == GL_FRAGMENT_PROGRAM_ARB) return ctx;
@@ -68,7 +68,7 @@ ProgramParameter gathered(Value x, Value y, Value z, Value w) {
   return {static_cast<float>(x), static_cast<float>(y), static_cast<float>(z), static_cast<float>(w)};
 }
 
-// -1: the name is not known.
+// -1: invalid `pname`.
 std::int64_t fragmentQuery(const ProgramEntry& entry, const ArbProgramLimits& limits, GLenum pname) {
   const FragmentProgramObject& object = *entry.fragment;
   const ParsedFragmentProgram& parsed = object.parsed;
@@ -159,7 +159,7 @@ std::int64_t query(ContextRecord* ctx, GLenum target, GLenum pname) {
       if (fragment) return 0;
       break;
     default:
-      // Only fragment programs count arithmetic and textures apart.
+      // Only fragment programs have separate counts of ALU and texture instructions.
       if (!fragment && pname - GL_PROGRAM_ALU_INSTRUCTIONS_ARB < 12) return 0;
       break;
   }
@@ -289,7 +289,7 @@ void __glim_GetProgramStringARB(GLenum target, GLenum pname, void* string) {
   std::ranges::copy(text, static_cast<char*>(string));
 }
 
-// Entry of the fast path: the usual call without its checks of the index.
+// Fast path of glProgramEnvParameter4fvARB: leaves invalid calls to the regular routine.
 void __glim_ProgramEnvParameter4fvARBFastPathDoom3(GLenum target, GLuint index, const GLfloat* v) {
   if (currentContext()->dirty.inBeginEnd || (target != GL_VERTEX_PROGRAM_ARB && target != GL_FRAGMENT_PROGRAM_ARB))
     __glim_ProgramEnvParameter4fvARB(target, index, v);

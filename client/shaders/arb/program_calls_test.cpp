@@ -31,7 +31,7 @@ std::string loaded() {
 
 const std::string plain = "!!ARBfp1.0\nMOV result.color, fragment.color;\nEND\n";
 
-TEST(ProgramObjects, HaveNamesOfTheirTarget) {
+TEST(ProgramObjects, HaveNamesForOneTarget) {
   const ProgramContext test;
   GLuint names[3];
   glGenProgramsARB(3, names);
@@ -55,7 +55,7 @@ TEST(ProgramObjects, HaveNamesOfTheirTarget) {
   EXPECT_EQ(test.error(), GLenum{GL_NO_ERROR});
 }
 
-TEST(ProgramObjects, KeepTheirTextWhenAnotherIsRefused) {
+TEST(ProgramObjects, KeepTheirTextAfterAnInvalidOne) {
   const ProgramContext test;
   glBindProgramARB(fragment, 1);
   EXPECT_EQ(ask(GL_PROGRAM_LENGTH_ARB), -1);
@@ -78,8 +78,8 @@ TEST(ProgramObjects, KeepTheirTextWhenAnotherIsRefused) {
   EXPECT_EQ(test.error(), GLenum{GL_INVALID_ENUM});
 }
 
-// Many applications load a text with `sizeof`.
-TEST(ProgramObjects, MayCountTheEndOfTheirText) {
+// Many applications pass the `sizeof` of a string, which includes the terminating zero.
+TEST(ProgramObjects, AcceptTheTerminatingZeroOfATextAsPartOfIt) {
   const ProgramContext test;
   for (const auto& [target, text] :
        {std::pair{vertex, std::string("!!ARBvp1.0\nMOV result.position, 1;\nEND\n")}, {fragment, std::string(plain)}}) {
@@ -88,7 +88,7 @@ TEST(ProgramObjects, MayCountTheEndOfTheirText) {
   }
 }
 
-TEST(ProgramObjects, ForgetContextsThatLeave) {
+TEST(ProgramObjects, FreeWhatDestroyedContextsHaveCompiled) {
   const ProgramContext first;
   glBindProgramARB(fragment, 1);
   load(plain);
@@ -100,17 +100,17 @@ TEST(ProgramObjects, ForgetContextsThatLeave) {
     EXPECT_EQ(loaded(), i < 2 ? plain : "!!ARBfp1.0 END");
     EXPECT_TRUE(__glZOXFPCompileCurrentProgram(second.get(), 0));
     EXPECT_EQ(table.entries.at(1)->fragment->compiled.size(), 2u);
-    if (i == 1) load("!!ARBfp1.0 END");  // leaves the first one with a program that is out of date
+    if (i == 1) load("!!ARBfp1.0 END");  // makes the program that the first context has compiled obsolete
     if (i == 2) glDeleteProgramsARB(1, &table.entries.at(1)->name);
   }
   first.makeCurrent();
   EXPECT_EQ(table.slots.size(), 2u);
   EXPECT_FALSE(glIsProgramARB(1));
-  EXPECT_EQ(ask(GL_PROGRAM_BINDING_ARB), 1);  // still bound here, and still whole
+  EXPECT_EQ(ask(GL_PROGRAM_BINDING_ARB), 1);  // still bound here, so it has not been freed
   EXPECT_EQ(loaded(), "!!ARBfp1.0 END");
 }
 
-TEST(ProgramObjects, SayWhatIsWrongWithAVertexProgram) {
+TEST(ProgramObjects, ReportErrorsInVertexPrograms) {
   const ProgramContext test;
   load("!!ARBvp1.0\nMOV result.position, q;\nEND", vertex);
   EXPECT_EQ(test.error(), GLenum{GL_INVALID_OPERATION});
@@ -118,7 +118,7 @@ TEST(ProgramObjects, SayWhatIsWrongWithAVertexProgram) {
   EXPECT_STREQ(test->arbPrograms.errorString, "Error on line 2: undefined source identifier (hint: 'q')");
 }
 
-TEST(ProgramObjects, SayWhatIsTooMuchForTheChip) {
+TEST(ProgramObjects, ReportExceededNativeLimits) {
   const ProgramContext test;
   load(plain);
   std::string text = "!!ARBfp1.0 TEMP a; MOV a, fragment.color;";
@@ -135,7 +135,7 @@ TEST(ProgramObjects, SayWhatIsTooMuchForTheChip) {
   EXPECT_TRUE(ask(GL_PROGRAM_UNDER_NATIVE_LIMITS_ARB));
 }
 
-TEST(ProgramObjects, CanBeReplacedByTheDriversOwn) {
+TEST(ProgramObjects, CanBeReplacedByStoredPrograms) {
   const ProgramContext test;
   load(plain);
   std::string stored = "!!ARBfp1.0\nTEMP t;\nMOV t, fragment.color;\nMUL result.color, t, t;\nEND\n";
@@ -147,7 +147,7 @@ TEST(ProgramObjects, CanBeReplacedByTheDriversOwn) {
   EXPECT_FALSE(loadStoredProgram(test.get(), ""));
 }
 
-TEST(ProgramObjects, TakeTokensOfTheShaderLanguage) {
+TEST(ProgramObjects, AcceptIlTokens) {
   const ProgramContext test;
   const auto program = [](std::uint32_t last) {
     const std::uint32_t tokens[] = {1, 0x10102, 0x1FF0016, 0x110002, 71, 0x170000, 0x110002, last};
@@ -157,7 +157,7 @@ TEST(ProgramObjects, TakeTokensOfTheShaderLanguage) {
   EXPECT_EQ(test.error(), GLenum{GL_NO_ERROR});
   EXPECT_EQ(loaded(), program(40));
   EXPECT_EQ(test->arbPrograms.fragmentTexCoords, 4u);
-  load(program(71));  // cut off in the middle of an instruction
+  load(program(71));  // ends in the middle of an instruction
   EXPECT_EQ(test.error(), GLenum{GL_INVALID_OPERATION});
   EXPECT_EQ(loaded(), program(40));
 }
@@ -194,7 +194,7 @@ TEST(ProgramObjects, HaveParameters) {
   }
 }
 
-TEST(FragmentPrograms, DecideWhatTheContextPassesThem) {
+TEST(FragmentPrograms, DetermineDerivedContextState) {
   const ProgramContext test;
   const EnableFlags& flags = test->attribs.enables.flags;
   glEnable(GL_FOG);
@@ -215,7 +215,7 @@ TEST(FragmentPrograms, DecideWhatTheContextPassesThem) {
   EXPECT_TRUE(flags[ENABLE_FOG_IN_EFFECT]);
   EXPECT_FALSE(flags[ENABLE_FRAGMENT_READS_SECONDARY]);
 
-  // With every set taken there is none for fog. (This chip would not take the program.)
+  // If the program reads all sets, there is none left for fog. (This chip could not run the program.)
   test->chip.fragment.compileProgram = nullptr;
   std::string all = "!!ARBfp1.0 TEMP a; MOV a, fragment.fogcoord;";
   for (int i = 0; i < 8; i++) all += "ADD a, a, fragment.texcoord[" + std::to_string(i) + "];";
@@ -224,13 +224,13 @@ TEST(FragmentPrograms, DecideWhatTheContextPassesThem) {
   EXPECT_EQ(test->vertexPrograms.fogSet, -1);
 }
 
-// What a binding says, the state that it follows, and its four floats.
+// A binding, and its value in the state that the test sets.
 struct StateCase {
   const char* binding;
   std::array<float, 4> value;
 };
 
-TEST(FragmentPrograms, FollowTheState) {
+TEST(FragmentPrograms, ParametersFollowGlState) {
   const ProgramContext test;
   glMatrixMode(GL_MODELVIEW);
   const float modelview[] = {2, 0, 0, 0, 0, 4, 0, 0, 0, 0, 1, 0, 5, 6, 7, 1};
@@ -281,7 +281,7 @@ TEST(FragmentPrograms, FollowTheState) {
     for (std::size_t i = 0; i < 4; i++) EXPECT_NEAR(value[i], c.value[i], 1e-5) << c.binding << " " << i;
   }
 
-  // Vertex programs say the same in words, and know some that fragment programs do not.
+  // Vertex programs encode the same bindings as words, and have some that fragment programs lack.
   glProgramEnvParameter4fARB(vertex, 3, 1, 2, 3, 4);
   glProgramLocalParameter4fARB(vertex, 3, 5, 6, 7, 8);
   glPointSize(3);

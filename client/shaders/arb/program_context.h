@@ -1,4 +1,4 @@
-// For tests: a context with the routines of the chip that programs need.
+// For tests: a context with the chip routines that programs need.
 #pragma once
 
 #include "client/shaders/fragment/compile/arb_program.h"

@@ -46,7 +46,7 @@ void leaveTable(ContextRecord* ctx) {
     if (ProgramPrivateData* record = std::exchange(compiledFor(ctx, *entry->fragment), nullptr))
       slot.retired.push_back(record);
   };
-  retire(programs.currentFragment);  // it may have lost its name
+  retire(programs.currentFragment);  // its name may have been deleted
   forEachEntry(table, retire);
   freeRetired(ctx);
   __glFreeVertexProgramObjects(ctx);
@@ -167,7 +167,7 @@ void __glShareProgramObjects(ContextRecord* ctx, ContextRecord* other) {
 
 }  // extern "C"
 
-// The new program is compiled when the context next draws: this may run while it is not current, in another thread.
+// Updates can run in another thread while the context is not current, so it compiles the new program at its next draw.
 const SharedChanges programChanges = {[](const ContextRecord* a, const ContextRecord* b) {
                                         return a->arbPrograms.programTable == b->arbPrograms.programTable;
                                       },

@@ -1,10 +1,10 @@
-// For tests: what the parser says of a text.
+// For tests: parses a text and returns the error.
 #pragma once
 
 #include "client/shaders/arb/text_parser.h"
 
 struct TextReport {
-  int code;  // 0: accepted
+  int code;  // 0: no error
   std::int32_t position;
   std::string message;
 };

@@ -1,4 +1,4 @@
-// The parameters of programs that follow GL's state.
+// Program parameters that are bound to GL state.
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -33,9 +33,9 @@ Columns product(const Matrix& a, const Matrix& b) {
 
 Columns columns(const Matrix& matrix) { return std::to_array(matrix.m); }
 
-constexpr Columns identity = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};  // of a stack that was never used
+constexpr Columns identity = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};  // of unused matrix stacks
 
-// A singular matrix has none, and `m` stays.
+// False: the matrix is singular, and `m` is unchanged.
 bool __glFPInvertMatrix(Columns& m) {
   double work[4][8] = {};
   for (std::size_t r = 0; r < 4; r++) {
@@ -73,7 +73,7 @@ std::int32_t modifierOf(std::uint32_t word) {
   return modifiers[MATRIX_MODIFIER.of(word)];
 }
 
-// A vertex program's parameter as the binding of a fragment program; only what both can have.
+// Converts a vertex program's parameter to the binding of a fragment program, if both can have it.
 ProgramBinding commonBinding(std::uint32_t word) {
   constexpr std::uint32_t ofLight[] = {
       BIND_LIGHT_AMBIENT,        BIND_LIGHT_DIFFUSE,     BIND_LIGHT_SPECULAR, BIND_LIGHT_POSITION,

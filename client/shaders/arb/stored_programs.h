@@ -1,5 +1,5 @@
-// Fragment programs of the driver's own, which take the place of those that it knows (known_shaders.h). Each byte is
-// combined with the key.
+// The driver's own replacements for fragment programs that it recognises (known_shaders.h). Each byte is XORed with the
+// key.
 #pragma once
 
 #include <string_view>
@@ -9,13 +9,13 @@
 
 constexpr char storedProgramKey = 0x5A;
 
-// For chips that run long programs, and for the others. Empty: the application's program stays. A text belongs here
-// once it gives the same picture.
+// One text for chips that support long programs, and one for the others. Empty: no replacement. Texts must give the
+// same image as the original program.
 constexpr std::string_view storedPrograms[2] = {};
 
 inline std::string_view storedProgramFor(const ContextRecord* ctx) {
   return storedPrograms[!(ctx->chipContext.flags & (CHIP_FERRON | CHIP_QUISK))];
 }
 
-// Replaces the bound program, while GL's queries still return the application's text. False: nothing has changed.
+// Replaces the bound program; glGetProgramString still returns the application's text. False: nothing has changed.
 bool loadStoredProgram(ContextRecord* ctx, std::string_view stored);

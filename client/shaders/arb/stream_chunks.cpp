@@ -1,4 +1,4 @@
-// The pieces of a parsed program and the lists that hold them.
+// Chunks of a parsed program, and lists of them.
 #include <algorithm>
 
 #include "client/shaders/arb/parsed_stream.h"

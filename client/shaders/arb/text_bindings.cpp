@@ -1,4 +1,4 @@
-// What registers stand for: state and parameters, attributes, results.
+// Bindings of registers to GL state, parameters, attributes and results.
 #include <algorithm>
 #include <span>
 #include <tuple>
@@ -7,9 +7,9 @@
 
 namespace {
 
-constexpr std::size_t slots = 256;  // that the words can name
+constexpr std::size_t slots = 256;  // maximum that the words can encode
 
-// Generic attributes share their inputs with conventional ones: the number of that input, or -1.
+// Generic attributes share their inputs with conventional ones. Returns the number of the input; -1: not shared.
 int sharedInput(std::uint32_t word) {
   const std::uint32_t index = ATTRIBUTE_INDEX.of(word);
   switch (ATTRIBUTE_KIND.of(word)) {
@@ -42,7 +42,7 @@ bool aliases(std::uint32_t a, std::uint32_t b) {
 
 void dot(PPParser& parser) { expect(parser, ".", PP_ERROR_DECLARATION); }
 
-// Tested for each parameter: a binding of a few characters can stand for many of them.
+// Checked for each parameter, because a short binding can stand for many of them.
 void testParameterRoom(const PPParser& parser) {
   if (parser.counts.parameters >= std::min<std::int64_t>(slots, parser.limits.parameters))
     throw PP_ERROR_PARAMETER_LIMIT;
@@ -62,14 +62,14 @@ void bindConstant(PPParser& parser, bool vector) {
   PPStreamAddConstant(*currentScope(parser).stream, v);
 }
 
-// The place of the next word among these.
+// Reads one of `words` and returns its index.
 std::uint32_t property(PPParser& parser, std::initializer_list<std::string_view> words) {
   const auto* found = std::ranges::find(words, nextPart(parser));
   if (found == words.end()) throw PP_ERROR_DECLARATION;
   return static_cast<std::uint32_t>(found - words.begin());
 }
 
-// An optional word with its dot.
+// Reads an optional face and the dot after it.
 std::uint32_t face(PPParser& parser, WordField field) {
   const bool back = takeWord(parser, "back");
   if (back || takeWord(parser, "front")) dot(parser);
@@ -104,7 +104,7 @@ void bindMatrixRows(PPParser& parser, bool array) {
       throw PP_ERROR_DECLARATION;
     }
   } else if (!array) {
-    nextPart(parser, false);  // where the row is missing
+    nextPart(parser, false);  // the message names the part where the row is missing
     throw PP_ERROR_DECLARATION;
   }
   for (std::int64_t row = first; row <= last; row++)
@@ -141,7 +141,7 @@ void bindTexGen(PPParser& parser) {
   bindParameter(parser, kind, TEXGEN_UNIT(unit) | TEXGEN_COORDINATE(static_cast<std::uint32_t>(place)));
 }
 
-// Properties of a material or of the light model. Their binding types follow each other.
+// Binds a property of a material or of the light model, whose scene colour is encoded as a sixth material property.
 void bindMaterial(PPParser& parser, bool ofModel) {
   if (ofModel && takeWord(parser, "ambient")) return bindParameter(parser, PARAMETER_MODEL_AMBIENT);
   const std::uint32_t back = face(parser, BOUND_BACK);
@@ -235,7 +235,7 @@ void PPParserParseParamBinding(PPParser& parser, bool array, std::int64_t& size)
 void bindAttribute(PPParser& parser, std::uint32_t kind, std::uint32_t fields) {
   PPStream& stream = *currentScope(parser).stream;
   const std::uint32_t word = ATTRIBUTE_KIND(kind) | fields;
-  // Attributes that an option has bound come first in the list. They do not count as used by the text.
+  // Options bind their attributes first. These are skipped, because the text does not use them.
   for (const PPStreamChunk* other :
        std::span(stream.lists[PP_CHUNK_ATTRIBUTE]->chunks).subspan(parser.optionAttributes))
     if (aliases(word, other->words[0])) throw PP_ERROR_ATTRIBUTE_PAIR;

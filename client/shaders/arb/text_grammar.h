@@ -1,5 +1,5 @@
-// The grammar of ARB program texts, one procedure for each rule. A rule that finds no way on throws, and the part
-// read last is what the message names.
+// Grammar of ARB program texts, with one routine per rule. The tokens are called parts. Rules throw errors as
+// PPErrorCode, and the message names the last part that was read.
 #pragma once
 
 #include <optional>
@@ -67,24 +67,23 @@
 // clang-format on
 
 enum PPErrorCode : int {
-  PP_MACRO_ERROR = 2,  // the message is written already
+  PP_MACRO_ERROR = 2,  // errorMessage is already set
 #define CODE(number, name, text) PP_ERROR_##name = number,
   PP_ERRORS(CODE)
 #undef CODE
 };
 
-// ---- Names
-// -----------------------------------------------------------------------------------------------------------
+// ---- Names ----------------------------------------------------------------------------------------------------------
 
-PPParserScope* PPParserScopeCreate(PPParser& parser);  // with the macros that every program has
+PPParserScope* PPParserScopeCreate(PPParser& parser);  // with the built-in macros
 PPParserScope* PPParserScopeCreateFromScope(const PPParserScope& scope);
 void PPParserScopeFree(PPParserScope* scope);
 void PPParserScopeAttachStream(PPParserScope& scope, PPStream* stream);
-void PPParserAddScope(PPParser& parser, PPParserScope* scope);  // it is the current one
+void PPParserAddScope(PPParser& parser, PPParserScope* scope);  // makes it the current one
 void PPParserRemoveScope(PPParser& parser, PPParserScope* scope);
 inline PPParserScope& currentScope(const PPParser& parser) { return *parser.scopes.back(); }
 
-// The scope owns what was added. False: it has one of this name already, which stays.
+// The scope takes ownership. False: the name exists already, and nothing has changed.
 bool PPParserScopeAddIdentifier(PPParserScope& scope, PPParserIdentifier* identifier);
 bool PPParserScopeAddMacro(PPParserScope& scope, PPParserMacro* macro);
 void PPParserScopeRemoveIdentifier(PPParserScope& scope, PPParserIdentifier* identifier);
@@ -100,45 +99,42 @@ void PPParserIdentifierFree(PPParserIdentifier* identifier);
 PPParserMacro* PPParserMacroCreate();
 PPParserMacro* PPParserMacroCreateFromMacro(const PPParserMacro& macro);
 void PPParserMacroSetSearchString(PPParserMacro& macro, std::string_view name);
-void PPParserMacroSetReplaceString(PPParserMacro& macro, std::string_view text);  // normalised
+void PPParserMacroSetReplaceString(PPParserMacro& macro, std::string_view text);  // must be normalised
 void PPParserMacroSetParamStringsCount(PPParserMacro& macro, std::size_t count);
 void PPParserMacroSetParamString(PPParserMacro& macro, std::size_t number, std::string_view name);
 void PPParserMacroFree(PPParserMacro* macro);
-// The replacement with the arguments in the parameters' places, line by line.
+// The replacement text, with the parameters replaced by arguments.
 std::string PPParserMacroGetReplaceString(const PPParserMacro& macro, const std::vector<std::string>& arguments);
 
-// ---- Reading
-// ---------------------------------------------------------------------------------------------------------
+// ---- Reading --------------------------------------------------------------------------------------------------------
 
-// `header`: the first ten characters stand as they are.
+// Normalises a text, see NormalText. `header`: copies the first ten characters unchanged.
 NormalText PPParserPreprocessString(std::string_view text, bool header);
-// False at the end or the beginning of the text. Line ends are blanks.
+// One character forwards or backwards. False: end or beginning of the text. Line ends are returned as blanks.
 bool PPParserGetCharacter(PPParser& parser, char& c);
 bool PPParserReturnCharacter(PPParser& parser, char& c);
-// False: the text ends, or the part is longer than any may be, which counts as the end. `expand`: aliases are put in
-// their names' place.
+// Reads the next part. False: end of the text; a part that is too long also ends it. `expand`: replaces aliases.
 bool PPParserGetPart(PPParser& parser, std::string& part, bool expand);
 void PPParserReturnPart(PPParser& parser);
 
-std::string nextPart(PPParser& parser, bool expand = true);  // there must be one
+std::string nextPart(PPParser& parser, bool expand = true);  // throws at the end of the text
 bool take(PPParser& parser, std::string_view text);          // reads the next part if it is this one
-bool takeWord(PPParser& parser, std::string_view text);      // the same with aliases
+bool takeWord(PPParser& parser, std::string_view text);      // the same, but replaces aliases
 void expect(PPParser& parser, std::string_view text, PPErrorCode otherwise);
 
-// Both read the whole part or nothing, whatever the locale.
+// Both convert the whole text, independent of the locale. Empty: not a number.
 std::optional<std::int64_t> wholeInteger(std::string_view text);  // 010 is 8, 0x10 is 16
 std::optional<float> wholeNumber(std::string_view text);
 
 std::int64_t PPParserGetInteger(PPParser& parser);
-void PPParserGetScalars(PPParser& parser, std::span<float> values);  // one to all of them
+void PPParserGetScalars(PPParser& parser, std::span<float> values);  // at least one
 std::int64_t PPParserParseArray(PPParser& parser);                   // [n]
-std::int64_t PPParserParseDefaultArray(PPParser& parser);            // the same or nothing, which is 0
-// Both numbers of [first .. last]; only an array can have a second one.
+std::int64_t PPParserParseDefaultArray(PPParser& parser);            // [n], or nothing: 0
+// Reads [first..last], or [n] for both. A range is an error without `array`.
 std::pair<std::int64_t, std::int64_t> PPParserParseRangeArray(PPParser& parser, bool array);
 std::uint32_t below(std::int64_t n, std::int64_t limit, PPErrorCode otherwise);
 
-// ---- Statements
-// ------------------------------------------------------------------------------------------------------
+// ---- Statements -----------------------------------------------------------------------------------------------------
 
 enum PPStatement { STATEMENT_DONE, TEXT_ENDS, NO_STATEMENT };
 PPStatement PPParserParseStatement(PPParser& parser);
@@ -157,23 +153,22 @@ void PPParserParseOutputDeclaration(PPParser& parser);
 void PPParserParseAliasDeclaration(PPParser& parser);
 void PPParserParseLabel(PPParser& parser, const std::string& name);
 
-// Parts of the language that PPParserParse never comes to:
+// Parts of the language that PPParserParse never uses.
 void PPParserParseMacroDeclaration(PPParser& parser);
 void PPParserParseBlock(PPParser& parser);
 
-// ---- Instructions
-// ----------------------------------------------------------------------------------------------------
+// ---- Instructions ---------------------------------------------------------------------------------------------------
 
 struct PPKeyword {
   const char* name;  // null ends a group
   std::uint32_t code;
 };
-// Four groups: what all programs know, what takes no suffix, what the second version adds, and its branches.
+// Opcodes in four groups: common ones, those without suffix, those that version 2 adds, and its branches.
 extern const PPKeyword vpOpsList[45], fpOpsList[37];
 extern const PPKeyword vpDclList[13], fpDclList[13];
 
 void PPParserParseOperation(PPParser& parser, std::uint32_t opcode, bool updatesCondition, bool saturates);
-// Each returns the word of the operand.
+// These return the operand's word, or some fields of it.
 std::uint32_t PPParserParseDestination(PPParser& parser);
 std::uint32_t PPParserParseAddressDestination(PPParser& parser);
 std::uint32_t PPParserParseDestinationMask(PPParser& parser);
@@ -187,10 +182,9 @@ std::uint32_t PPParserParseSwizzleCode(PPParser& parser);
 std::uint32_t PPParserParseTextureSourceVar(PPParser& parser);
 std::uint32_t PPParserParseAddressSourceVar(PPParser& parser);
 
-// ---- Bindings; each appends to the stream
-// ----------------------------------------------------------------------------
+// ---- Bindings, which are appended to the stream ---------------------------------------------------------------------
 
-// `size`: how many elements were declared, 0 if the list decides; afterwards how many there are.
+// `size`: declared number of elements, 0 if there is none; afterwards the actual number.
 void PPParserParseParamBinding(PPParser& parser, bool array, std::int64_t& size);
 void bindParameter(PPParser& parser, ParameterKind kind, std::uint32_t fields = 0);
 void PPParserParseAttributeBinding(PPParser& parser);

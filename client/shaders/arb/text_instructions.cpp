@@ -1,4 +1,4 @@
-// Instructions with their operands.
+// Parses instructions and their operands.
 #include <algorithm>
 #include <span>
 
@@ -12,7 +12,7 @@ constexpr std::uint32_t sourceCount(std::uint32_t opcode) {
   if (opcode <= PP_COS) return 1;
   if (opcode <= PP_POW) return 2;
   if (opcode <= PP_MAD) return 3;
-  if (opcode <= PP_TXB) return 2;  // the second one is no operand
+  if (opcode <= PP_TXB) return 2;  // the second one is the texture
   return opcode >= PP_BRA && opcode <= PP_RET ? 0 : 1;
 }
 
@@ -20,7 +20,8 @@ bool wantsScalars(const PPParser& parser, std::uint32_t opcode) {
   return (opcode >= PP_RCP && opcode <= PP_COS) || opcode == PP_POW || (opcode == PP_ARL && !parser.version2);
 }
 
-// The place of a letter, or -1. Fragment programs have a second set of names, but not beside the first.
+// Component of a letter; -1: none. Fragment programs can also use rgba, but not mixed with xyzw (`beside`: the first
+// letter).
 int component(const PPParser& parser, char letter, char beside) {
   constexpr std::string_view positions = "xyzw", colours = "rgba";
   const bool colour = parser.fragment && colours.find(beside) != colours.npos;
@@ -57,7 +58,7 @@ std::uint32_t source(PPParser& parser, std::uint32_t opcode, std::uint32_t numbe
   return word;
 }
 
-// An array has a bracket behind its name, and nothing else has.
+// Reads an opening bracket. It must follow the names of arrays, and no others.
 bool takeBracket(PPParser& parser, const PPParserIdentifier& identifier) {
   const bool indexed = take(parser, "[");
   if (indexed != identifier.isArray) throw indexed ? PP_ERROR_NOT_ARRAY : PP_ERROR_IS_ARRAY;
@@ -70,8 +71,8 @@ std::uint32_t element(PPParser& parser, const PPParserIdentifier& array) {
   return REGISTER(array.base + below(n, array.size, PP_ERROR_INDEX));
 }
 
-// The register of what was bound last. A long text names the same things again and again, and there are not registers
-// enough for each time: what was bound before keeps the one that it has.
+// Returns the register of the last binding. If an equal binding exists, the last one is removed and the register of the
+// first is used: programs can repeat bindings more often than there are registers.
 std::uint32_t boundRegister(PPParser& parser, PPChunkType type, std::uint32_t& count) {
   PPStream& stream = *currentScope(parser).stream;
   PPStreamChunkList &list = *stream.lists[type], &constants = *stream.lists[PP_CHUNK_CONSTANT];
@@ -84,7 +85,7 @@ std::uint32_t boundRegister(PPParser& parser, PPChunkType type, std::uint32_t& c
     if (!isConstant(a) || !isConstant(b)) return PPStreamParamBindingIsEqual(a, b);
     return PPStreamChunkCompare(*constants.chunks[PARAMETER_INDEX.of(a)], *constants.chunks[PARAMETER_INDEX.of(b)]);
   };
-  // Attributes that an option has bound come first in the list. They do not count as used by the text.
+  // Options bind their attributes first. These are skipped, because the text does not use them.
   const auto uses = std::span(list.chunks).subspan(type == PP_CHUNK_ATTRIBUTE ? parser.optionAttributes : 0);
   const PPStreamChunk* const first = *std::ranges::find_if(uses, isSame);
   const std::uint32_t word = REGISTER(BOUND_SLOT.of(first->words[0]));
@@ -179,7 +180,7 @@ std::uint32_t PPParserParseBranchCondition(PPParser& parser) {
   return word;
 }
 
-// One letter stands for all four.
+// A single letter is used for all four components.
 std::uint32_t PPParserParseSourceSwizzle(const PPParser& parser, std::string_view letters, PPErrorCode otherwise) {
   if (letters.size() != 1 && letters.size() != 4) throw otherwise;
   std::uint32_t select = 0;
@@ -228,7 +229,7 @@ std::uint32_t PPParserParseSourceVar(PPParser& parser, bool& scalar) {
          SOURCE_SELECT(number ? 0 : identitySelect);
 }
 
-// Behind the bracket: a number, or an address register and how far from there.
+// After the bracket: a number, or an address register with an offset.
 std::uint32_t PPParserParseIndirectArray(PPParser& parser, const PPParserIdentifier& array) {
   const bool fixed = wholeInteger(nextPart(parser)).has_value();
   PPParserReturnPart(parser);
@@ -261,7 +262,7 @@ std::uint32_t PPParserParseAddressSourceVar(PPParser& parser) {
   return identifier->base;
 }
 
-// Four bits a component: 0 to 3 the letters, 4 more when negated; 8 one, 9 zero, 10 minus one.
+// Four bits per component: 0 to 3 for x to w, 4 to 7 for the same negated, 8 for 1.0, 9 for 0.0, 10 for -1.0.
 std::uint32_t PPParserParseSwizzleCode(PPParser& parser) {
   std::uint32_t select = 0;
   char first = 0;
@@ -288,7 +289,7 @@ std::uint32_t PPParserParseSwizzleCode(PPParser& parser) {
   return EXTENDED_SELECT(select);
 }
 
-// An image unit has one target in the whole program.
+// An image unit must have the same target in the whole program.
 std::uint32_t PPParserParseTextureSourceVar(PPParser& parser) {
   expect(parser, "texture", PP_ERROR_TEXTURE);
   const std::int64_t units = std::min<std::int64_t>(parser.limits.textureUnits, std::size(parser.textureTargets));

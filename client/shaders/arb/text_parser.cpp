@@ -22,7 +22,7 @@ void parseProgram(PPParser& parser) {
   while (result == STATEMENT_DONE);
   if (parser.macroBody && result == TEXT_ENDS) return;
   if (parser.macroBody || !take(parser, "END")) {
-    nextPart(parser, false);  // it is what the message names
+    nextPart(parser, false);  // the message names this part
     throw PP_ERROR_STATEMENT;
   }
   std::string more;
@@ -109,7 +109,7 @@ void PPParserBuildErrorString(PPParser& parser, int code, const char* macro) {
 void PPParserParseOptionIdentifier(PPParser& parser) {
   const std::string name = nextPart(parser, false);
   if (parser.fragment) {
-    // One kind of fog and one hint at most; the same one may be named again.
+    // At most one fog mode and one precision hint; the same one can be repeated.
     constexpr std::string_view names[] = {"ARB_fog_exp", "ARB_fog_exp2", "ARB_fog_linear", "ARB_precision_hint_fastest",
                                           "ARB_precision_hint_nicest"};
     const auto* found = std::ranges::find(names, name);
@@ -120,7 +120,7 @@ void PPParserParseOptionIdentifier(PPParser& parser) {
     chosen = code;
     PPStreamAddOption(*parser.stream, code);
   } else {
-    // The position comes from the same four rows that fixed function uses.
+    // Binds the matrix rows that fixed-function programs compute the position with.
     if (name != "ARB_position_invariant") throw PP_ERROR_OPTION;
     PPStreamAddOption(*parser.stream, 0);
     bindAttribute(parser, ATTRIBUTE_POSITION);
@@ -146,7 +146,7 @@ void PPParserParseMacroDeclaration(PPParser& parser) {
   std::string body;
   while (!take(parser, "}")) {
     body += nextPart(parser, false);
-    body += parser.behind.back().value;  // a blank or a line end
+    body += parser.behind.back().value;  // the separator: a blank or a line end
   }
   PPParserMacroSetReplaceString(*macro, body);
   expect(parser, ";", PP_ERROR_NO_SEMICOLON);
@@ -164,8 +164,8 @@ void PPParserParseBlock(PPParser& parser) {
   expect(parser, ";", PP_ERROR_NO_SEMICOLON);
 }
 
-// The body is a text of its own for a parser of its own, which writes into the same stream. What it declares is gone
-// after it.
+// Parses the expanded body with a separate parser, which writes to the same stream. Declarations in it end with the
+// macro.
 void PPParserExpandMacro(PPParser& parser, const PPParserMacro& macro) {
   std::vector<std::string> arguments(1);
   for (std::string part = nextPart(parser, false); part != ";"; part = nextPart(parser, false)) {

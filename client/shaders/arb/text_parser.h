@@ -1,5 +1,5 @@
-// Reads the text of an ARB program. The driver reads vertex programs with it; fragment programs have a parser of their
-// own, whose record the chip's side knows.
+// Parser for ARB program texts. The driver uses it for vertex programs. Fragment programs have a separate parser, whose
+// result is the record that the chip's code needs.
 //
 //   const PPHeld<PPParser> parser(PPParserCreate(PP_VERTEX), PPParserFree);
 //   const PPHeld<PPStream> stream(PPStreamCreate(), PPStreamFree);
@@ -16,8 +16,8 @@
 
 #include "client/shaders/arb/parsed_stream.h"
 
-// Counts that a text must stay within. Instructions, temporaries and address registers have fields of 10, 8 and 1 bits
-// in the parsed program.
+// Limits of a program. The parsed program has fields of 10 bits for instructions, 8 for temporaries and 1 for address
+// registers, which the limits must fit.
 struct PPLimits {
   std::int64_t envParameters, localParameters, programMatrices;
   std::int64_t instructions = 1024, temporaries = 256, parameters = 256, addressRegisters = 1;
@@ -28,16 +28,16 @@ enum PPKind { PP_VERTEX, PP_FRAGMENT };
 
 enum PPFile : int { PP_FILE_ADDRESS = -1, PP_FILE_ATTRIBUTE, PP_FILE_TEMPORARY, PP_FILE_PARAMETER, PP_FILE_OUTPUT };
 
-// A declared name
+// A declared variable
 struct PPParserIdentifier {
   std::string name;
   PPFile file = PP_FILE_TEMPORARY;
-  std::uint32_t base = 0;  // its first register
+  std::uint32_t base = 0;  // first register
   std::int64_t size = 1;
   bool isArray = false;
 };
 
-// Its parts take the place of a name; one without parameters is an alias.
+// A name that is replaced by other parts. Without parameters it is an alias.
 struct PPParserMacro {
   std::string name, replacement;
   std::vector<std::string> parameters;
@@ -46,15 +46,15 @@ struct PPParserMacro {
 struct PPParserScope {
   std::unordered_map<std::string_view, PPParserIdentifier*> identifiers;
   std::unordered_map<std::string_view, PPParserMacro*> macros;
-  std::int64_t addressRegisters, temporaries;  // declared ones
-  PPStream* stream;                            // takes what is found in the scope
+  std::int64_t addressRegisters, temporaries;  // number of declared ones
+  PPStream* stream;                            // gets the declarations and instructions of the scope
 };
 
 struct TextCharacter {
   char value;
-  std::uint32_t offset;  // in the application's text; what comes from an alias has that of its name
+  std::uint32_t offset;  // in the application's text; text from an alias has the offset of its name
 };
-// One blank or line end between parts, signs apart from names, and no comments.
+// A text without comments, in which a blank or line end separates all parts, also operators and names.
 using NormalText = std::vector<TextCharacter>;
 
 struct PPParserCounts {
@@ -62,30 +62,30 @@ struct PPParserCounts {
 };
 
 struct PPParser {
-  NormalText behind, ahead;            // what was read, and what comes: its next character is the last
+  NormalText behind, ahead;            // text before and after the cursor; `ahead` is reversed
   std::uint32_t textSize;              // of the application's text
   std::uint32_t line;                  // from 0
-  std::vector<PPParserScope*> scopes;  // names are looked up in the last one only
+  std::vector<PPParserScope*> scopes;  // only the last one is searched
   PPStream* stream;
   PPParserCounts counts;
-  std::uint32_t optionAttributes = 0;  // bound by options, not by the text
+  std::uint32_t optionAttributes = 0;  // number of attributes bound by options
   PPLimits limits;
   bool fragment, version2;
-  bool macroBody;      // neither a header nor END
-  bool transposeRows;  // the rows that a position-invariant program reads are those of the transposed matrix
+  bool macroBody;                            // parses a macro's body, which has no header and no END
+  bool transposeRows;                        // position-invariant programs read the rows of the transposed matrix
   std::uint32_t fogOption, precisionOption;  // 0: none
-  std::uint8_t textureTargets[16];           // of each image unit that was sampled
+  std::uint8_t textureTargets[16];           // by image unit
   std::unordered_set<std::string> labels;
   std::string errorMessage;
 };
 
 PPParser* PPParserCreate(PPKind kind);
-void PPParserFree(PPParser* parser);      // but not its stream
-void PPParserShutdown(PPParser& parser);  // lets go of everything that it holds
-// `normalise`: an application's text, with its header; else it is taken as it stands.
+void PPParserFree(PPParser* parser);      // does not free its stream
+void PPParserShutdown(PPParser& parser);  // frees its scopes and text
+// `normalise`: an application's text, with header. Else the text is already normalised.
 void PPParserAttachString(PPParser& parser, std::string_view text, bool normalise);
-void PPParserAttachStream(PPParser& parser, PPStream* stream);  // frees the one that it had
-int PPParserParse(PPParser& parser);                            // 0: accepted. Throws std::bad_alloc
-std::int32_t PPParserPosition(const PPParser& parser);          // in the application's text
+void PPParserAttachStream(PPParser& parser, PPStream* stream);  // frees the previous one
+int PPParserParse(PPParser& parser);                            // 0: no error. Throws std::bad_alloc
+std::int32_t PPParserPosition(const PPParser& parser);          // position of the error in the application's text
 
 const char* programErrorText(int code);

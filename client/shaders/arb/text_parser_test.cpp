@@ -35,7 +35,7 @@ std::string repeat(const std::string& text, int times) {
   return all;
 }
 
-// Names n0, n1 ... for the same thing.
+// Declares n0, n1 ... with the same binding.
 std::string declared(const std::string& kind, const std::string& thing, int times) {
   std::string all;
   for (int i = 0; i < times; ++i) all += kind + " n" + std::to_string(i) + " = " + thing + ";";
@@ -48,7 +48,7 @@ void readFrom(PPParser& parser, std::string_view text) {
   PPParserAttachString(parser, normal, false);
 }
 
-TEST(TextParts, AreTheWordsAndSignsOfTheText) {
+TEST(TextParts, AreNamesNumbersAndOperators) {
   const std::pair<const char*, const char*> cases[] = {
       {"MOV R0.x, -1.5; # c", "MOV R0 . x , -1.5 ;"},
       {"c[A0.x+5]", "c [ A0 . x +5 ]"},
@@ -89,14 +89,14 @@ TEST(TextParts, CanBePutBack) {
   EXPECT_EQ(c, 't');
 }
 
-// The hint is the part that the message names; the position is where the text goes on behind it.
+// `hint`: the part that the message names. The error position is after it.
 struct Refused {
   std::string body;
   int code;
   std::string hint;
 };
 
-TEST(VertexText, SaysWhatIsWrongAndWhere) {
+TEST(VertexText, ReportsErrorsAndTheirPositions) {
   const std::string t = "TEMP R0, R1; PARAM c[] = { program.env[0..3] }; ADDRESS A0; ";
   const Refused cases[] = {
       {"OPTION ARB_fog_exp;", 5, "ARB_fog_exp"},
@@ -170,7 +170,7 @@ TEST(VertexText, SaysWhatIsWrongAndWhere) {
   }
 }
 
-TEST(VertexText, KnowsItsHeaderAndItsLines) {
+TEST(VertexText, ReportsHeaderErrorsAndLines) {
   EXPECT_EQ(parse("!!ARBvp1.0 END").code, 0);
   EXPECT_EQ(parse("!!ARBvp1.0\n").message, "Error on line 1: unexpected end of program (hint: '!!ARBvp1.0')");
   EXPECT_EQ(parse("!!ARBvp1.1\nEND").message, "Error on line 1: missing or invalid version (hint: '!!ARBvp1.1')");
@@ -184,7 +184,7 @@ TEST(VertexText, KnowsItsHeaderAndItsLines) {
             "Error in macro MVMULT on line 1: undefined destination identifier (hint: 'R0')");
 }
 
-TEST(VertexText, BecomesWords) {
+TEST(VertexText, IsEncodedAsWords) {
   const Stream stream(PPStreamCreate(), PPStreamFree);
   EXPECT_EQ(PPStreamGetStream(*stream),
             (PPStreamBlock{0, 0, 0xB0000, 0xB0000, 0xB0000, 0xB0000, 0xB0000, 0xB0000, 0xB0000, 0xB0000, 0xC0000, 0}));
@@ -208,7 +208,7 @@ TEST(VertexText, BecomesWords) {
   EXPECT_EQ(move.destination, WRITE_MASK(0b1010) | DESTINATION_FILE(3) | REGISTER(0));
   EXPECT_EQ(move.source[0], RELATIVE(1) | RELATIVE_OFFSET(0x1FE) | NEGATE(1) | SOURCE_FILE(2) | SOURCE_SELECT(0x1B));
   EXPECT_EQ(operations[2].source[1], EXTENDED_SELECT(0xA984));
-  EXPECT_EQ(attributes.size(), 2u);  // one for each thing
+  EXPECT_EQ(attributes.size(), 2u);  // equal bindings share one
   EXPECT_FALSE(PPStreamAttribBindingIsEqual(attributes[0], attributes[1]));
 
   EXPECT_EQ(block[PP_TEMPORARIES], 0x10u);
@@ -227,8 +227,8 @@ TEST(VertexText, BecomesWords) {
   EXPECT_FALSE(PPStreamCompare(*stream, *again));
 }
 
-// What a text names over and over takes one register.
-TEST(VertexText, MayNameThingsOften) {
+// A repeated binding takes one register.
+TEST(VertexText, SharesRegistersOfRepeatedBindings) {
   std::string text = "!!ARBvp1.0 OPTION ARB_position_invariant; PARAM c[] = { program.env[0..7] }; TEMP t;";
   for (int i = 0; i < 300; ++i) text += "MAD t, vertex.color, program.local[3], 0.5; MOV result.color, {1, 2, 3};";
   const Stream stream(PPStreamCreate(), PPStreamFree);
@@ -239,7 +239,7 @@ TEST(VertexText, MayNameThingsOften) {
   EXPECT_EQ(operationsOf(block)[599].source[0], operationsOf(block)[1].source[0]);
 }
 
-TEST(ParsedStreams, HaveListsThatCanBeRearranged) {
+TEST(ParsedStreams, HaveListsThatCanBeSortedAndReplaced) {
   const Stream stream(PPStreamCreate(), PPStreamFree);
   for (const std::uint32_t slot : {2u, 0u, 2u, 1u})
     PPStreamAddParamBinding(*stream, BOUND_SLOT(slot) | PARAMETER_KIND(PARAMETER_ENV));
@@ -262,10 +262,10 @@ TEST(ParsedStreams, HaveListsThatCanBeRearranged) {
 
   PPStreamAddConstant(*stream, {1, 2, 3, 4});
   PPStreamAddConstant(*stream, {1, 2, 3, 4});
-  EXPECT_EQ(PPStreamChunkListGetMaxIndex(*stream->lists[PP_CHUNK_CONSTANT]), 2u);  // these are only counted
+  EXPECT_EQ(PPStreamChunkListGetMaxIndex(*stream->lists[PP_CHUNK_CONSTANT]), 2u);  // constants have no slots
 }
 
-TEST(VertexText, OfTheSecondVersionBranches) {
+TEST(VertexText, HasBranchesInVersion2) {
   const Stream stream(PPStreamCreate(), PPStreamFree);
   ASSERT_EQ(
       parse("!!ARBvp2.0 TEMP a; BRA L2 (GT.x); L1: MOVC a.xy (EQ), a; L2: RET; BRA L1; END", stream.get()).message, "");
@@ -281,8 +281,8 @@ TEST(VertexText, OfTheSecondVersionBranches) {
   EXPECT_EQ(parse("!!ARBvp2.0 TEMP MOVC; END").code, 18);
 }
 
-// What no program text can say yet.
-TEST(VertexText, CouldHaveMacrosAndBlocksOfItsOwn) {
+// Macros and blocks, which program texts cannot declare yet.
+TEST(VertexText, HasMacrosAndBlocks) {
   const Stream stream(PPStreamCreate(), PPStreamFree);
   const Parser parser(PPParserCreate(PP_VERTEX), PPParserFree);
   parser->limits = limits;
@@ -299,7 +299,7 @@ TEST(VertexText, CouldHaveMacrosAndBlocksOfItsOwn) {
   readFrom(*parser, "START;");
   PPParserParseBlock(*parser);
   readFrom(*parser, "MOV t, 1;");
-  EXPECT_THROW(PPParserParseStatement(*parser), PPErrorCode);  // names of the block around are not seen
+  EXPECT_THROW(PPParserParseStatement(*parser), PPErrorCode);  // names of the outer block are not visible
   readFrom(*parser, "END;");
   PPParserParseBlock(*parser);
   readFrom(*parser, "MOV t, 1;");
@@ -321,7 +321,7 @@ TEST(VertexText, CouldHaveMacrosAndBlocksOfItsOwn) {
   EXPECT_EQ(codeOf("{ A b } = { } END", PPParserParseMacroDeclaration), 30);
 }
 
-TEST(FragmentText, HasAGrammarOfItsOwn) {
+TEST(FragmentText, UsesTheFragmentProgramGrammar) {
   const auto read = [](const std::string& body, PPStream* stream) {
     return parse("!!ARBfp1.0 TEMP t; " + body + " END", stream, PP_FRAGMENT).code;
   };
@@ -359,7 +359,7 @@ TEST(FragmentText, HasAGrammarOfItsOwn) {
       39);
 }
 
-TEST(VertexText, HasNumbersOfAnyForm) {
+TEST(VertexText, AcceptsAllNumberFormats) {
   const Stream stream(PPStreamCreate(), PPStreamFree);
   ASSERT_EQ(parse("!!ARBvp1.0 PARAM p[] = { 1.5, -.5, 1e1000, 0x10, -2e-1, {+1,- 2}, 1.e-1, 2.E3 }; END", stream.get())
                 .message,
@@ -372,7 +372,7 @@ TEST(VertexText, HasNumbersOfAnyForm) {
   EXPECT_FALSE(wholeInteger("1.5") || wholeInteger("") || wholeNumber("--1") || wholeNumber("1.5x"));
 }
 
-TEST(VertexText, EndsHoweverItIsBroken) {
+TEST(VertexText, SurvivesInvalidTexts) {
   const std::string words[] = {
       "ALIAS", "a",        "=",       "1",     ",",      "a",        ";",     "PARAM",   "p",    "[",       "]",
       "=",     "{",        "a",       "}",     ";",      "TEMP",     "t",     ",",       "u",    "[",       "4",

@@ -1,4 +1,4 @@
-// From characters to parts: names, numbers and signs.
+// Splits a text into parts: names, numbers and operators.
 #include <algorithm>
 #include <charconv>
 #include <limits>
@@ -12,7 +12,7 @@ constexpr std::size_t headerLength = 10, longestPart = 254;
 
 bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
-// Finds where parts begin and end.
+// Removes comments and separates parts with blanks.
 class Normaliser {
  public:
   explicit Normaliser(std::string_view text) : text_(text) {}
@@ -36,7 +36,7 @@ class Normaliser {
     if (!separated_) put(' ', i);
     separated_ = true;
   }
-  // True also at the end of the text.
+  // Is there a blank, a line end, a comment or the end of the text?
   bool endsPart(std::size_t i) const {
     return i >= text_.size() || std::string_view(" \t\n\r#").find(text_[i]) != std::string_view::npos;
   }
@@ -45,7 +45,7 @@ class Normaliser {
     if (!endsPart(i)) separate(i);
   }
 
-  // Returns the last character that it took.
+  // Processes a character. Returns the index of the last one that was used.
   std::size_t character(std::size_t i) {
     const char c = text_[i];
     if (c == '\n' || c == '\r') {
@@ -98,7 +98,7 @@ class Normaliser {
     return i;
   }
 
-  // A sign is part of the number that follows it, or of the exponent in which it stands.
+  // A sign belongs to the number that follows it, or to the exponent that it is in.
   std::size_t sign(std::size_t i) {
     if (!number_) separate(i);
     put(text_[i], i);
@@ -133,15 +133,15 @@ class Normaliser {
   std::string_view text_;
   NormalText out_;
   bool separated_ = true, inComment_ = false;
-  int number_ = 0;  // 1 in the digits of a number, 3 behind its point
+  int number_ = 0;  // 1: in a number; 3: after its decimal point; 0: not in a number
 };
 
-// What has just been read was an alias: its parts are read in its place.
+// Replaces the alias that was read last by its parts, which are read next.
 void replacePart(PPParser& parser, std::size_t length, std::string_view parts) {
   PPParserReturnPart(parser);
   const std::uint32_t offset = parser.ahead.back().offset;
   parser.ahead.resize(parser.ahead.size() - length);
-  parts.remove_suffix(1);  // the blank behind the name stays
+  parts.remove_suffix(1);  // the blank after the name remains
   for (std::size_t i = parts.size(); i--;) parser.ahead.push_back({parts[i], offset});
 }
 
@@ -216,7 +216,7 @@ bool PPParserGetPart(PPParser& parser, std::string& part, bool expand) {
 
 void PPParserReturnPart(PPParser& parser) {
   char c;
-  if (!PPParserReturnCharacter(parser, c)) return;  // the blank behind it
+  if (!PPParserReturnCharacter(parser, c)) return;  // the blank after the part
   while (PPParserReturnCharacter(parser, c)) {
     if (c != ' ') continue;
     PPParserGetCharacter(parser, c);

@@ -1,4 +1,4 @@
-// Declared names, and the macros that stand for other parts.
+// Scopes: declared names and macros.
 #include <algorithm>
 
 #include "client/shaders/arb/text_grammar.h"

@@ -1,4 +1,4 @@
-// Declarations, labels, and which instruction a statement is.
+// Parses statements: declarations, labels, and the names of instructions.
 #include <algorithm>
 
 #include "client/shaders/arb/text_grammar.h"
@@ -36,8 +36,8 @@ struct InstructionName {
   bool updatesCondition, saturates;
 };
 
-// A fourth letter C makes an instruction of the second version update the condition codes. In fragment programs _SAT
-// may follow.
+// In version 2, a fourth letter C makes an instruction update the condition codes. In fragment programs _SAT can
+// follow.
 std::optional<InstructionName> instructionName(const PPParser& parser, std::string_view name) {
   const bool saturates = parser.fragment && name.ends_with("_SAT");
   const std::string_view plain = name.substr(0, name.size() - (saturates ? 4 : 0));
@@ -69,7 +69,7 @@ void testName(const PPParser& parser, std::string_view name) {
   if (instructionName(parser, name)) throw PP_ERROR_NAME;
 }
 
-// Reads the name, too.
+// Reads a name and declares it.
 PPParserIdentifier& declare(PPParser& parser, PPFile file, std::uint32_t base) {
   const std::string name = nextPart(parser, false);
   testName(parser, name);
@@ -129,7 +129,7 @@ void PPParserParseLabel(PPParser& parser, const std::string& name) {
 void PPParserParseAddressDeclaration(PPParser& parser) {
   PPParserScope& scope = currentScope(parser);
   const std::int64_t first = scope.addressRegisters;
-  // The number has one bit; beyond the limit it no longer matters, the text is refused at its semicolon.
+  // Register numbers have one bit. If there are too many registers, an error follows at the end of the declaration.
   do declare(parser, PP_FILE_ADDRESS, static_cast<std::uint32_t>(scope.addressRegisters++) & 1);
   while (listGoesOn(parser));
   if (scope.addressRegisters > parser.limits.addressRegisters) throw PP_ERROR_ADDRESS_LIMIT;
@@ -164,7 +164,7 @@ void PPParserParseParameterDeclaration(PPParser& parser) {
     if (!take(parser, "]")) {
       PPParserReturnPart(parser);
       size = PPParserParseArray(parser);
-      if (!size) throw PP_ERROR_ELEMENTS;  // no list is that short
+      if (!size) throw PP_ERROR_ELEMENTS;  // a list has at least one element
     }
   }
   expect(parser, "=", PP_ERROR_DECLARATION);
@@ -187,7 +187,7 @@ void PPParserParseOutputDeclaration(PPParser& parser) {
   expect(parser, ";", PP_ERROR_DECLARATION);
 }
 
-// The value's own aliases are resolved here and now, so its length is the most that a use can add to the text.
+// Aliases in the value are replaced now, so a use cannot add more text than the length of the value.
 void PPParserParseAliasDeclaration(PPParser& parser) {
   PPHeld<PPParserMacro> macro(PPParserMacroCreate(), PPParserMacroFree);
   PPParserMacroSetSearchString(*macro, nextPart(parser, false));

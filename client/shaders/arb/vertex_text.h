@@ -1,8 +1,8 @@
-// What a context allows the text of a vertex program.
+// Parses vertex programs with the limits of a context.
 #pragma once
 
 #include "client/core/forward.h"
 #include "client/shaders/arb/parsed_stream.h"
 
-// Writes the context's error position and string. Empty: the text is refused.
+// Sets the context's error position and string. Empty: the text has an error.
 PPStreamBlock __glParseVertexProgramString(ContextRecord* ctx, std::string_view text);

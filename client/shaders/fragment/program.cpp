@@ -15,7 +15,7 @@
 
 namespace {
 
-// Constants 0 to 15 of the driver's own programs keep their numbers, by which other code sets them.
+// Internal shaders keep the numbers of constants 0 to 15, by which other code sets them.
 constexpr std::uint64_t numberedConstants = 0xFFFF;
 
 bool isStippled(const ContextRecord* ctx) {
@@ -77,11 +77,11 @@ void destroy(ContextRecord* ctx, ProgramPrivateData* record) {
   __TavikClearUSProgram(ctx, shader);
   ilRelease(record->stream, ctx);
   ctx->imports.free(record);
-  // Draws need a current shader: now it is that of fixed function.
+  // Draws need a current shader: selects the fixed-function one.
   if (wasCurrent) __TavikILProgramPixelShader(ctx, 0);
 }
 
-// Without any translation; null: no memory.
+// Copies a program, but not its translation. Null: out of memory.
 ProgramPrivateData* sameProgram(ContextRecord* ctx, const ProgramPrivateData& record) {
   auto* const same = static_cast<ProgramPrivateData*>(ctx->imports.calloc(1, sizeof(ProgramPrivateData)));
   if (!same) return nullptr;
@@ -119,7 +119,7 @@ std::uint32_t fogOption(GLenum mode) {
 }
 
 std::uint32_t targetOption(const ContextRecord* ctx) {
-  // Where the chip does not copy the first output into further buffers, the program does.
+  // If the chip does not copy the first colour output to the other draw buffers, the program does.
   return ctx->chipContext.extraTargets && __glDevice->options2 & DEVICE_SEPARATE_TARGETS ? std::uint32_t{FS_REPLICATE}
                                                                                          : 0;
 }
@@ -132,7 +132,7 @@ std::uint32_t programOptions(ContextRecord* ctx) { return fogOption(__glZOXFPGet
 
 FSResult translateLayout(ContextRecord* ctx, ProgramPrivateData& record, CompiledPixelShader& shader, bool quisk,
                          bool stippled) {
-  // Tokens that were lost for want of memory leave a program that means something else.
+  // Tokens are missing because memory ran out: the program would do something else.
   if (record.stream.failed) return FS_NO_MEMORY;
   const FSTranslateRequest request = {
       .tokens = record.stream.tokens,
@@ -225,7 +225,7 @@ int __TavikCompileILProgram(ContextRecord* ctx, void* program, ProgramPrivateDat
   record->scan.reservedSlots = program ? 0 : numberedConstants;
   record->scan.ignoreBoundTextures = !program && !record->extensionSemantics;
   record->shader.skippedConstants = 0;
-  // Whether the chip runs a program follows from the program alone, not from the textures that happen to be bound.
+  // Whether the chip can run a program must not depend on the textures that happen to be bound.
   std::ranges::fill(record->scan.texture, SampledTexture{});
   return hookResult(translatePlain(ctx, *record));
 }
@@ -240,7 +240,7 @@ int __TavikActivateILProgram(ContextRecord* ctx, ProgramPrivateData* record) {
     translate(ctx, record);
     record->loaded = false;
   }
-  // What the chip cannot run leaves the shader in place that draws had.
+  // If the chip cannot run the program, the current shader stays in use.
   if (!layout.aluCount) return 0;
   // While no shader was in use, changes of the vertex format did not update the routing.
   const bool missedFormats = !state->current;

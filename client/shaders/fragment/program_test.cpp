@@ -1,4 +1,4 @@
-// The record of a program from its tokens to the packets that the chip gets.
+// Fragment program records: from IL tokens to the packets that load the program.
 #include "client/shaders/fragment/program.h"
 
 #include <gtest/gtest.h>
@@ -39,7 +39,7 @@ class FragmentRecord : public ::testing::Test {
   TestContext context;
 };
 
-TEST_F(FragmentRecord, LongProgramsReachEveryBankOfTheChip) {
+TEST_F(FragmentRecord, LongProgramsUseSeveralBanks) {
   std::string text = "fragment|dcl#1ff t0|dclsampler#a00|mov r0, t0|";
   for (int phase = 0; phase < 3; ++phase) {
     for (int i = 1; i < 14; ++i) text += "tex r" + std::to_string(i) + ", t0|";
@@ -69,7 +69,7 @@ TEST_F(FragmentRecord, LongProgramsReachEveryBankOfTheChip) {
   __TavikFPDestroyPrivateData(context.get(), program);
 }
 
-TEST_F(FragmentRecord, RefusedProgramsChangeNothing) {
+TEST_F(FragmentRecord, RejectedProgramsChangeNothing) {
   ProgramPrivateData* good = record("fragment|mov out0, c0|end");
   EXPECT_EQ(compile(good), 0);
   __TavikActivateILProgram(context.get(), good);
@@ -90,7 +90,7 @@ TEST_F(FragmentRecord, RefusedProgramsChangeNothing) {
   EXPECT_EQ(state().currentProgram, nullptr);
 }
 
-TEST_F(FragmentRecord, ConstantsAreLoadedAgainOnlyWhenTheStateHasChanged) {
+TEST_F(FragmentRecord, ConstantsAreReloadedOnlyWhenStateChanges) {
   ProgramPrivateData* program = record("fragment|dcl#3ff wpos0|mov out0, wpos0|end");
   ASSERT_EQ(compile(program), 0);
   const auto activate = [&] {
@@ -106,8 +106,8 @@ TEST_F(FragmentRecord, ConstantsAreLoadedAgainOnlyWhenTheStateHasChanged) {
   __TavikFPDestroyPrivateData(context.get(), program);
 }
 
-// While no program is current, it does not hear what vertices bring from now on.
-TEST_F(FragmentRecord, LooksForItsInputsAgainWhereItWasPutAside) {
+// While no shader is current, changes of the vertex format do not update its input routing.
+TEST_F(FragmentRecord, UpdatesInputRoutingIfNoShaderWasCurrent) {
   static int looked;
   looked = 0;
   context->chip.adjustPixelShaderInput = [](ContextRecord*, int) -> std::uint32_t { return ++looked, 0; };
@@ -121,12 +121,12 @@ TEST_F(FragmentRecord, LooksForItsInputsAgainWhereItWasPutAside) {
   __TavikFPDestroyPrivateData(context.get(), program);
 }
 
-TEST_F(FragmentRecord, TheStippledLayoutKeepsNumbersAndFog) {
+TEST_F(FragmentRecord, StippledLayoutKeepsConstantNumbersAndFog) {
   ProgramPrivateData* program = record("fragment|dcl#1ff fog0|mov r0, c20|mul out0, r0, c3|end");
   ASSERT_EQ(compile(program), 0);
   const std::uint16_t third = program->scan.constantRegister[3], twentieth = program->scan.constantRegister[20];
   EXPECT_EQ(third, neutralConstant + 3);
-  program->options |= FS_FOG_EXP;  // as for a program that asks for it
+  program->options |= FS_FOG_EXP;  // as for a program with OPTION ARB_fog_exp
   state().stippled = true;
   context->chipContext.stippleUnit = 2;
   __TavikActivateILProgram(context.get(), program);

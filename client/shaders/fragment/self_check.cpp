@@ -16,8 +16,8 @@ struct Comparison {
   }
   void word(const char* what, std::uint32_t kept, std::uint32_t now) const { words(what, &kept, &now, 1); }
 
-  // Only what the translator writes: where the inputs lie follows from the vertex format, and the places in the store
-  // from the other programs there.
+  // Compares only the translator's output: input routing also depends on the vertex format, and addresses in the
+  // program store on the other programs there.
   void layout(const CompiledLayout& kept, const CompiledLayout& now) const {
     word("pairs", kept.aluCount, now.aluCount);
     word("samples", kept.texCount, now.texCount);

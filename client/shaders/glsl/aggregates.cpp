@@ -1,5 +1,5 @@
-// Statement lists, functions and their calls. The shader language has no return: a return that something could follow
-// sets a flag, and what others would see of that stands in blocks that the flag closes.
+// Statement lists, functions and calls. IL has no early return: a return that other code can follow sets a flag, and
+// later code with effects outside the function is in blocks that test this flag.
 #include "client/shaders/glsl/analyzer.h"
 #include "client/shaders/glsl/compiler.h"
 #include "client/shaders/glsl/source_text.h"
@@ -70,7 +70,7 @@ void TZOXCompiler::defineFunction(TIntermAggregate* node) {
   flow(0);
   for (TIntermNode* part : parts) TraverseStatement(part);
 
-  // What the caller finds in the argument registers: the result, then the parameters that go out.
+  // Leaves the result, then the `out` parameters, in the argument registers, where the caller reads them.
   function.argumentRegisters = 0;
   if (node->getBasicType() != EbtVoid) function.resultRegisters = GetArgTemp(GetTypeFromNode(node))->GetRegisterUsed();
   parameterPass = true;
@@ -94,7 +94,7 @@ void TZOXCompiler::traverseParameters(const TIntermSequence& parameters) {
     }
     if (!isOut(parameter->getQualifier().storage)) continue;
     const Operand argument = operandOn(GetArgTemp(GetTypeFromNode(parameter)));
-    // A parameter without a name is never written: its register is only reserved.
+    // An unnamed parameter is never written: only its register is reserved.
     if (parameter->getId()) vectorOp(IL_MOV, argument, {operandOn(function.symbolMap[parameter->getId()])});
   }
 }
@@ -108,7 +108,7 @@ void TZOXCompiler::callFunction(TIntermAggregate* node) {
   for (std::size_t i = 0; i < arguments.size(); ++i) {
     TraverseNode(arguments[i]);
     Operand& target = targets[i] = top();
-    // The place is decided now, whatever the call does to the index.
+    // Copies the index, because the call can change it.
     if (isOut(qualifiers[i]) && target.indexSymbol) {
       Operand index = operandOn(target.indexSymbol);
       index.swizzle = target.indexSwizzle;

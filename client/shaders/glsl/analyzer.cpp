@@ -9,7 +9,7 @@ namespace glsl {
 
 namespace {
 
-// Whether `test` holds for a child of the node.
+// Does `test` hold for any child of the node?
 template <class Test>
 bool anyChild(TIntermNode* node, const Test& test) {
   const auto holds = [&](TIntermNode* child) { return child && test(child); };
@@ -43,7 +43,8 @@ bool integerConstant(TIntermNode* node, std::int32_t& value) {
   return true;
 }
 
-// The statement in front of a `for` holds its assignment alone, or a declaration with nothing else.
+// The assignment that initialises a `for` loop's counter, from the statement before the loop. Null: it does anything
+// else.
 TIntermBinary* initializer(TIntermNode* before) {
   while (TIntermAggregate* sequence = before ? before->getAsAggregate() : nullptr) {
     if (sequence->getOp() != EOpSequence || sequence->getSequence().size() != 1) return nullptr;
@@ -55,7 +56,7 @@ TIntermBinary* initializer(TIntermNode* before) {
 
 constexpr double endless = std::numeric_limits<double>::infinity();
 
-// How many instructions a statement becomes, more or less, when its loops are unrolled. One that cannot be: endless.
+// Estimated number of instructions of a statement with its loops unrolled. `endless`: a loop cannot be unrolled.
 double unrolledSize(TIntermNode* node, TIntermNode* before) {
   double size = node->getAsOperator() != nullptr;
   if (TIntermLoop* loop = node->getAsLoopNode()) {
@@ -93,7 +94,7 @@ bool EvaluateCompare(std::int64_t value, TOperator op, std::int64_t limit) {
   }
 }
 
-// What the loop's last expression does to the counter.
+// Applies the loop's step expression to the counter.
 void EvaluateTerminal(std::int64_t& value, TOperator op, std::int32_t step) {
   switch (op) {
     case EOpPostIncrement:
@@ -115,7 +116,7 @@ void EvaluateTerminal(std::int64_t& value, TOperator op, std::int32_t step) {
   }
 }
 
-// True: more passes than code should hold.
+// Computes start, step and number of iterations. True: too many iterations to unroll.
 bool EvalulateLoopValues(TOperator comparison, TOperator terminal, std::int32_t start, std::int32_t limit,
                          std::int32_t step, int* startOut, int* countOut, int* stepOut) {
   constexpr int maxPasses = 1024;
@@ -163,7 +164,7 @@ int indexOf(TIntermNode* node) {
   const TConstUnion& value = constant->getConstArray()[0];
   return value.getType() == EbtInt      ? value.getIConst()
          : value.getType() == EbtBool   ? value.getBConst()
-         : value.getType() == EbtDouble ? static_cast<int>(value.getDConst())  // floats too
+         : value.getType() == EbtDouble ? static_cast<int>(value.getDConst())  // also used for floats
                                         : 0;
 }
 

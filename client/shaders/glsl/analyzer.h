@@ -1,22 +1,22 @@
-// Questions about the tree that must be answered before code is generated.
+// Analyses the syntax tree before code is generated.
 #pragma once
 
 #include "client/shaders/glsl/front_end.h"
 
 namespace glsl {
 
-// Whether computing the expression changes anything but its value.
+// Does the expression have side effects?
 bool HasEffects(TIntermNode* expression);
 int indexOf(TIntermNode* constant);
 
 class TZOXAnalyzer {
  public:
-  // Whether anything of a function can follow a return.
+  // Can other code of the function follow a return?
   bool FunctionHasEarlyReturn(glslang::TIntermAggregate* function);
-  // A loop that counts an integer from a constant to a constant, that nothing leaves early, whose body leaves the
-  // counter alone, and whose passes are not too much code. `before` is the statement in front of it.
+  // Does the loop count an integer between constants, have no early exit, leave the counter unchanged in its body, and
+  // stay small enough when unrolled? `before`: the statement before the loop.
   bool LoopCanBeUnrolled(TIntermNode* before, glslang::TIntermLoop* loop, int* start, int* count, int* step);
-  double unrolledLoopSize() const { return loopSize; }  // in instructions, more or less, after that question
+  double unrolledLoopSize() const { return loopSize; }  // estimated instructions, after LoopCanBeUnrolled
 
  private:
   void findReturns(TIntermNode* node, bool isLast);
@@ -29,7 +29,7 @@ class TZOXAnalyzer {
   double loopSize = 0;
 };
 
-// The counter's symbol, when the statement does nothing but give it a value.
+// The variable that the statement initialises. Null: the statement does anything else.
 glslang::TIntermSymbol* loopCounter(TIntermNode* before);
 
 }  // namespace glsl

@@ -1,17 +1,17 @@
-// The instruction is good between 0 and 1; the rest of the circle is mirrored there and back, without branches.
+// atan: IL_ATAN is accurate between 0 and 1. Other arguments are mapped to this range and the result back, without
+// branches.
 #include "client/shaders/glsl/compiler.h"
 
 namespace glsl {
 
 namespace {
 
-constexpr float constants[4] = {1.5707964f, 3.1415927f,
-                                1e-18f};  // a quarter turn, half a turn, the chip's least number
+constexpr float constants[4] = {1.5707964f, 3.1415927f, 1e-18f};  // pi / 2, pi, the chip's smallest positive number
 constexpr std::uint32_t compareWithOne = 2;
 
 }  // namespace
 
-// atan(x) = pi/2 - atan(1/x) above 1. [value, result]
+// For x > 1, atan(x) = pi/2 - atan(1/x). [value, result]
 void TZOXCompiler::AddAtanOp() {
   const Operand result = pop(), value = pop(), one = constantOperand(SWIZ_ONE);
   const Operand halfPi = replicated(operandOn(AddFloatConstantDef(constants)), 0);
@@ -26,20 +26,20 @@ void TZOXCompiler::AddAtanOp() {
   push(vectorOp(IL_MUL, result, {result, size}));
 }
 
-// The angle within the first eighth of the circle. [y, x]
+// Computes the angle in the first octant, then mirrors it to the octant of the point. [y, x]
 void TZOXCompiler::addAtan2(const Operand& result) {
   const Operand x = pop(), y = pop();
   const Operand height = vectorOp(IL_ABS, another(result), {y}), width = vectorOp(IL_ABS, another(result), {x});
   const Operand larger = vectorOp(IL_MAX, another(result), {height, width});
   const Operand quotient = vectorOp(IL_MIN, another(result), {height, width});
-  // At the origin the divisor is raised from 0 to the chip's least number, which gives the angle 0.
+  // At the origin, this replaces the divisor 0 by the chip's smallest positive number, which gives the angle 0.
   vectorOp(IL_MAX, larger, {larger, replicated(operandOn(AddFloatConstantDef(constants)), 2)});
   vectorOp(IL_DIV, quotient, {quotient, larger});
   push(scalarOp(IL_ATAN, result, {quotient}));
   AddAtanQuadrantSelect(x, y, vectorOp(IL_SUB, height, {height, width}));
 }
 
-// Mirrors the topmost angle from the first eighth of the circle into the one where the point lies.
+// Mirrors the top operand, an angle in the first octant, to the octant of the point (x, y).
 void TZOXCompiler::AddAtanQuadrantSelect(const Operand& x, const Operand& y, const Operand& steep) {
   const Operand angle = pop(), mirrored = another(angle);
   const Operand turns = operandOn(AddFloatConstantDef(constants));

@@ -50,7 +50,7 @@ void TZOXCompiler::TraverseBinaryNode(TIntermBinary* node) {
   }
 }
 
-// a + b + c ... is a tree as deep as it is long, so its left branch is walked without recursion.
+// The tree of a + b + c ... is as deep as the expression is long, so its left branches are traversed without recursion.
 void TZOXCompiler::addOperator(TIntermBinary* node) {
   std::vector<TIntermBinary*> chain = {node};
   while (TIntermBinary* inner = chain.back()->getLeft()->getAsBinaryNode()) {
@@ -114,7 +114,7 @@ void TZOXCompiler::combineValues(TIntermBinary* node) {
   }
 }
 
-// Half a unit away from zero: a quotient that is whole must not fall below itself by a rounding error. [right, left]
+// Moves the dividend 0.5 away from zero, so that rounding errors cannot reduce an exact quotient. [right, left]
 void TZOXCompiler::divideIntegers(const TIntermTyped* node) {
   const Operand left = pop(), right = pop(), quotient = nodeTemp(node);
   vectorOp(IL_SGN, quotient, {left});
@@ -127,7 +127,7 @@ void TZOXCompiler::assignOperator(TIntermBinary* node) {
   TraverseValue(node->getRight());
   TraverseNode(node->getLeft());
   const Operand target = pop();
-  // The right operand may be a part of the target, so it is copied first.
+  // The right operand can be a part of the target, so it is copied first.
   if (top().symbol && top().symbol->isVariable()) top() = kept(top());
   push(ReadOperand(target));
   const auto assign = [&](std::uint32_t opcode, int count) {
@@ -158,7 +158,7 @@ void TZOXCompiler::assignOperator(TIntermBinary* node) {
   assign(IL_MOV, 2);
 }
 
-// The right operand is computed in any case when that changes nothing: straight code is what the chip runs.
+// Without side effects the right operand is always evaluated, because the chip has no branches.
 void TZOXCompiler::addLogical(TIntermBinary* node) {
   const bool isAnd = node->getOp() == EOpLogicalAnd;
   TraverseValue(node->getLeft());

@@ -12,8 +12,8 @@ namespace {
 struct BuiltIn {
   TOperator op;
   std::uint32_t opcode;
-  bool inOrder;  // the instruction reads the first argument first; else the last
-  bool isWhole;  // it combines four components, whatever the arguments have
+  bool inOrder;  // the first argument is the first source; else the last one is
+  bool isWhole;  // uses four components, whatever the arguments have
 };
 constexpr BuiltIn builtIns[] = {
     {EOpMul, IL_MUL, false, false},
@@ -95,7 +95,7 @@ void TZOXCompiler::addSmoothStep(const Operand& result) {
   push(vectorOp(IL_MUL, result, {result, t}));
 }
 
-// eta * I - (eta * dot(N, I) + sqrt(k)) * N with k = 1 - eta^2 * (1 - dot(N, I)^2); nothing when k is negative.
+// eta * I - (eta * dot(N, I) + sqrt(k)) * N with k = 1 - eta^2 * (1 - dot(N, I)^2); 0.0 if k is negative.
 void TZOXCompiler::addRefract(const Operand& result) {
   const Operand eta = pop();
   Operand n = pop();

@@ -36,7 +36,7 @@ bool CallGraphAnalyser::resolve(const std::vector<ZOXFunction*>& globalScopes, T
   return true;
 }
 
-// A chain of calls can be as long as the source, so it is kept in a list and not on the stack.
+// A chain of calls can be as long as the source, so it is traversed without recursion.
 bool CallGraphAnalyser::traverse(ZOXFunction* function, TInfoSink& sink) {
   struct Open {
     ZOXFunction* function;

@@ -1,4 +1,4 @@
-// From source to code, without any type of the front end.
+// Compiles a shader from source, without exposing any type of the front end.
 #pragma once
 
 #include "client/shaders/glsl/handles.h"
@@ -7,7 +7,7 @@ namespace glsl {
 
 bool compileShader(TCompiler& compiler, const char* const* strings, int count, const TCompilerOptions& options,
                    const ShImplementationConstants& limits);
-// Gives back what compiles share; the next one makes it anew.
+// Frees what compiles share; the next compile creates it again.
 void releaseCompiler();
 
 }  // namespace glsl

@@ -1,4 +1,4 @@
-// Compiling a shader of 50 lines, and linking it, beside parsing it with the plain front end.
+// Time to compile and to link a shader of 50 lines, compared with parsing it with the front end alone.
 #include <benchmark/benchmark.h>
 
 #include "client/shaders/glsl/sh_interface.h"

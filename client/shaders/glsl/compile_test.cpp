@@ -1,4 +1,4 @@
-// Sources that are wrong, and sources that are made to do harm.
+// Invalid sources, and sources that try to crash the compiler or to exhaust its resources.
 #include <gtest/gtest.h>
 
 #include <thread>
@@ -31,7 +31,7 @@ const Source sources[] = {
     {F, "//\r\n//\r\rvoid main() { a }", false,
      "ERROR: 0:4: 'a' : undeclared identifier \n"
      "ERROR: 0:4: '' :  syntax error, unexpected RIGHT_BRACE, expecting COMMA or SEMICOLON\n" ERRORS(2)},
-    // All that is wrong in one go.
+    // All errors are reported at once.
     {F, "void main() {\nfloat b = 1;\nfloat d = c;\n}", false,
      "ERROR: 0:2: '=' :  cannot convert from ' const int' to ' temp float'\n"
      "ERROR: 0:3: 'c' : undeclared identifier \n" ERRORS(2)},
@@ -45,7 +45,7 @@ const Source sources[] = {
     {F, "uniform sampler2DRect r; void main() { gl_FragColor = texture2DRect(r, vec2(1.0)); }", true, ""},
     {V, "void main() { gl_TexCoord[8] = gl_Position = gl_Vertex; }", false,
      "ERROR: 0:0: 'gl_TexCoord array size' : must be less than or equal to gl_MaxTextureCoords (8)\n" ERRORS(1)},
-    // Later versions have other ideas of these.
+    // Reserved or different in later versions.
     {F,
      "/* \\\n \\ */ // \\\nstruct common { float active, length; }; uniform float filter[2]; float case(common "
      "partition) "
@@ -66,7 +66,7 @@ const Source sources[] = {
     {F, "#version 110 es\nvoid main() { }", false, "ERROR: version not supported\n"},
     {V, "\nattribute ivec2 a; void main() { gl_Position = vec4(a, a); }", false,
      "ERROR: 0:0: 'a' : attributes cannot be integers\n" ERRORS(1)},
-    // Samplers have no value.
+    // Structures with samplers have no value.
     {F, SAMPLERS "S f() { return s; } void main() { gl_FragColor = texture2D(f().t, vec2(0.0)); }", false, NO_VALUE},
     {F, SAMPLERS "void main() { gl_FragColor = texture2D((gl_FrontFacing ? s : u).t, vec2(0.0)); }", false, NO_VALUE},
     {F, SAMPLERS "void main() { gl_FragColor = texture2D(S[2](s, u)[1].t, vec2(0.0)); }", false, NO_VALUE},
@@ -74,7 +74,7 @@ const Source sources[] = {
      "Internal compiler error:too many registers\n"},
 };
 
-TEST(Compiling, SaysWhatIsWrong) {
+TEST(Compiling, ReportsErrors) {
   for (const Source& source : sources) {
     TestProgram p;
     EXPECT_EQ(p.compile(source.language, source.text), source.compiles) << source.text;
@@ -87,7 +87,7 @@ TEST(Compiling, SaysWhatIsWrong) {
   EXPECT_FALSE(p.link());
 }
 
-TEST(Compiling, TakesLongNames) {
+TEST(Compiling, AcceptsLongNames) {
   const std::string name(20000, 'n'), other = name + "o";
   TestProgram p;
   EXPECT_TRUE(p.compile(F, "#define M" + name + " 0.5\nuniform vec4 " + name + ", " + other +
@@ -101,7 +101,7 @@ TEST(Compiling, TakesLongNames) {
   EXPECT_EQ(p.log.find("'" + name + "' : undeclared"), p.log.find("'"));
 }
 
-TEST(Compiling, HandlesAreToldApart) {
+TEST(Compiling, RejectsHandlesOfTheWrongKind) {
   const ShHandle compiler = ShConstructCompiler(F, 0), linker = ShConstructLinker(SH_FRAGMENT_ONLY, 0),
                  map = ShConstructUniformMap();
   EXPECT_EQ(ShConstructCompiler(2, 0), nullptr);
@@ -124,7 +124,7 @@ std::string repeated(int count, const auto& part) {
   return text;
 }
 
-// None of these may crash, hang or fill the memory; the text says where each of them ends.
+// None of these may crash, hang or exhaust the memory. `log`: expected message; empty: compiles and links.
 TEST(Compiling, SurvivesHostileSources) {
   using std::to_string;
   const auto plus = [](int) { return "+a"; };
@@ -167,14 +167,14 @@ TEST(Compiling, SurvivesHostileSources) {
                       return "float f" + to_string(i + 1) + "(float a) { return " + f + "(a) + " + f + "(a + 1.0); }";
                     }) +
            "void main() { gl_FragColor = vec4(f30(gl_Color.x)); }",
-       "too long with all functions"},
+       "too long when all function calls are inlined"},
       {"a long line of calls",
        "float f0(float a) { return a * a; }" +
            repeated(
                5000,
                [](int i) { return "float f" + to_string(i + 1) + "(float a) { return f" + to_string(i) + "(a); }"; }) +
            "void main() { gl_FragColor = vec4(f5000(gl_Color.x)); }",
-       "too long with all functions"},
+       "too long when all function calls are inlined"},
       {"structures that double",
        "struct S0 { float a; };" +
            repeated(40, [](int i) { return "struct S" + to_string(i + 1) + " { S" + to_string(i) + " a, b; };"; }) +
@@ -245,7 +245,7 @@ TEST(Compiling, SurvivesHostileSources) {
   }
 }
 
-TEST(Compiling, ManyThreadsAtOnce) {
+TEST(Compiling, IsThreadSafe) {
   std::vector<std::thread> threads;
   std::atomic<int> good = 0;
   for (int t = 0; t < 4; ++t)

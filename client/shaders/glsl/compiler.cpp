@@ -10,12 +10,12 @@ namespace glsl {
 
 namespace {
 
-// The deepest tree: every level costs stack, and shaders come from anywhere.
+// Maximum depth of the syntax tree: each level takes stack space, and shaders are untrusted input.
 constexpr int maxDepth = 500;
-// More than any program may have: copies of arrays grow fast.
+// More than any program may have. Stops shaders that copy large arrays again and again.
 constexpr std::size_t maxTokens = 2'000'000;
 
-// Ids for built-ins that the compiler itself reads, whether or not the source names them.
+// Symbol ids for built-ins that the compiler refers to itself, whether or not the source does.
 long long GetStoredBuiltInSymbolId(std::string_view name) {
   return name == "gl_Vertex" ? -1 : name == "gl_ModelViewProjectionMatrix" ? -2 : -3;
 }
@@ -55,8 +55,8 @@ void TZOXCompiler::giveUp(const char* message) {
   stopped = true;
 }
 
-// A register for the node's value. Structures with samplers have none, although the front end accepts them in
-// selections, constructors and returns.
+// A temporary for the node's value. Structures with samplers cannot have one: that is an error, although the front end
+// accepts them in selections, constructors and returns.
 Operand TZOXCompiler::nodeTemp(const TIntermTyped* node) {
   const SymbolType type = GetTypeFromNode(node);
   if (type.samplers() && !stopped) {
@@ -99,7 +99,8 @@ void TZOXCompiler::TraverseNode(TIntermNode* node) {
   --depth;
 }
 
-// Some instructions give more components than the node has. One that a run-time index means is picked later.
+// Removes components beyond the node's size, which some instructions write. Operands with a run-time component index
+// are left alone: ReadOperand selects the component later.
 void TZOXCompiler::narrow(const TIntermTyped* node) {
   if (top().indexSymbol || !node || node->isArray() || node->isMatrix() || node->isStruct() ||
       node->getBasicType() == EbtSampler)
@@ -154,7 +155,7 @@ Symbol* TZOXCompiler::GetArgTemp(const SymbolType& type) {
 
 // ---- Names ----------------------------------------------------------------------------------------------------------
 
-// What a shader writes, and may read back, is a copy: the program moves it into the output when it ends.
+// Shaders can read their outputs back, so they write a temporary. The program moves it to the output when it ends.
 Symbol* TZOXCompiler::bindOutput(Symbol* output) {
   currentFunction->outputs.push_back(output);
   const SymbolType& type = output->GetType();
@@ -163,7 +164,7 @@ Symbol* TZOXCompiler::bindOutput(Symbol* output) {
   return copy;
 }
 
-// Arguments come in registers that the next call uses again.
+// Copies the argument from its register, which the next call uses again.
 void TZOXCompiler::bindParameter(Symbol& symbol, TStorageQualifier qualifier) {
   symbol.SetIsOutOrInOut(qualifier == EvqOut || qualifier == EvqInOut);
   Symbol* const argument = GetArgTemp(symbol.GetType());
@@ -173,7 +174,7 @@ void TZOXCompiler::bindParameter(Symbol& symbol, TStorageQualifier qualifier) {
 void TZOXCompiler::TraverseSymbolNode(TIntermSymbol* node) {
   ZOXFunction& function = *currentFunction;
   const long long id = node->getId();
-  // Parameters without a name all have the id 0.
+  // Unnamed parameters all have the id 0.
   if (const auto known = function.symbolMap.find(id); id && known != function.symbolMap.end())
     return push(operandOn(known->second));
 
@@ -269,7 +270,7 @@ void TZOXCompiler::TraverseSymbolNode(TIntermSymbol* node) {
   push(operandOn(symbol));
 }
 
-// The tree may have a symbol of the same name as well. The linker joins the two by their name.
+// The tree can contain a symbol of the same name as well; the linker merges them by name.
 Operand TZOXCompiler::CreateBuiltInSymbol(const char* name, SymbolDimension dimension, const TType& type) {
   ZOXFunction& function = *currentFunction;
   Symbol*& symbol = function.symbolMap[GetStoredBuiltInSymbolId(name)];

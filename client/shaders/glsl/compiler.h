@@ -1,9 +1,9 @@
-// The code generator: from the front end's tree to instructions.
+// Code generator: translates the front end's syntax tree to IL instructions.
 //
-// Values wait on operandStack. Every Traverse... generates one kind of node and leaves the node's value on top;
-// statements leave nothing. An Add...Op takes its destination from the top and then its sources, the first one first,
-// and puts the destination back as the result. A value may still name a variable: code that changes variables
-// first has waiting values copied (KeepValues).
+// Operands are kept on operandStack. Each Traverse... routine generates code for one kind of node and pushes the node's
+// value; statements push nothing. An Add...Op pops its destination, then its sources in order, and pushes the
+// destination as the result. An operand can refer to a variable, so code that changes variables first copies such
+// operands to temporaries (KeepValues).
 #pragma once
 
 #include <functional>
@@ -22,20 +22,20 @@ class TZOXCompiler : public TCompiler {
   bool compile(TIntermNode* root) override;
 
  protected:
-  // Reads 1 - value; only fragment programs can do that on the way.
+  // 1 - value. Fragment programs do that with a source modifier, vertex programs need an instruction.
   virtual void AddLogicalNot(glslang::TIntermUnary* node) = 0;
 
-  // ---- Frame (compiler.cpp) ----
+  // ---- Nodes, registers and names (compiler.cpp) ----
   void TraverseNode(TIntermNode* node);
-  void TraverseValue(TIntermNode* node);      // and picks the component that a run-time index means
-  void TraverseStatement(TIntermNode* node);  // and drops its value
+  void TraverseValue(TIntermNode* node);      // also selects the component of a run-time index
+  void TraverseStatement(TIntermNode* node);  // also discards its value
   void TraverseSymbolNode(glslang::TIntermSymbol* node);
   void bindParameter(Symbol& symbol, glslang::TStorageQualifier qualifier);
   Symbol* bindOutput(Symbol* output);
   void narrow(const glslang::TIntermTyped* node);
   void internalError(const char* message);
-  void giveUp(const char* message);  // and generate nothing more
-  // Numbers the next registers of a kind. After the last one: gives up.
+  void giveUp(const char* message);  // stops code generation
+  // Allocates consecutive registers of one kind. Calls giveUp if they exceed `limit`.
   std::uint32_t reserve(std::int32_t& counter, std::int32_t registers, std::int32_t limit);
   Symbol* newSymbol(SymbolFreq freq, const SymbolType& type, std::uint32_t ilId, std::string name = {});
   Symbol* GetNewTemp(const SymbolType& type) { return newSymbol(FREQ_TEMPORARY, type, GetFreeTemp(type)); }
@@ -44,7 +44,7 @@ class TZOXCompiler : public TCompiler {
   std::uint32_t GetFreeTemp(const SymbolType& type);
   std::uint32_t GetFreeGlobalTemp(const SymbolType& type);
   Operand another(const Operand& temporary) { return operandOn(GetNewTemp(temporary.symbol->GetType())); }
-  Operand nodeTemp(const glslang::TIntermTyped* node);  // for its value
+  Operand nodeTemp(const glslang::TIntermTyped* node);  // a temporary for its value
   Operand CreateBuiltInSymbol(const char* name, SymbolDimension dimension, const glslang::TType& type);
   std::int32_t GetRegNumber(const Symbol* symbol) const { return symbol->GetRegId(); }
 
@@ -52,21 +52,21 @@ class TZOXCompiler : public TCompiler {
   SymbolType GetTypeFromTType(const glslang::TType& type);
   SymbolType GetTypeFromNode(const glslang::TIntermTyped* node) { return GetTypeFromTType(node->getType()); }
 
-  // ---- The stack, and what goes from it into the code (instructions.cpp) ----
+  // ---- Operand stack and instructions (instructions.cpp) ----
   void push(const Operand& operand) { operandStack.push_back(operand); }
   Operand& top() { return operandStack.back(); }
   Operand pop();
   void StackSwap();
   void StackReverse(std::size_t count);
-  void KeepValues(std::size_t consumed = 0);  // of all but the topmost
+  void KeepValues(std::size_t consumed = 0);  // copies variables on the stack, except the top `consumed` operands
   Operand kept(const Operand& operand);
   Operand ReadOperand(const Operand& operand);
   void appendOpCode(std::uint32_t op, const Operand& dst, std::span<const Operand> srcs);
   void flow(std::uint32_t token) { currentFunction->code.push_back(token); }
   template <class Write>
   void writeFromStack(int count, const Write& write);
-  void AddVectorOp(std::uint32_t op, int count);  // `count`: destination and sources
-  void AddScalarOp(std::uint32_t op, int count);  // for instructions that read one component
+  void AddVectorOp(std::uint32_t op, int count);  // `count`: operands, including the destination
+  void AddScalarOp(std::uint32_t op, int count);  // for scalar instructions; emits one for each written component
   void AddComponentWiseVectorOp(std::uint32_t op);
   void AddSelectOp(ILRelation relation, std::uint32_t compareValue);
   void AddCompareOp(ILRelation relation, bool reduce, std::uint32_t combine);
@@ -76,7 +76,7 @@ class TZOXCompiler : public TCompiler {
   void AddComponentSelectOp();
   void AddIfConditionOp(ILRelation relation, Swiz value);
   void AddCallOp(std::size_t site);
-  // The same on operands that do not wait.
+  // As above, with operands that are not on the stack.
   Operand vectorOp(std::uint32_t op, const Operand& destination, std::initializer_list<Operand> sources);
   Operand scalarOp(std::uint32_t op, const Operand& destination, std::initializer_list<Operand> sources);
   Operand selectOp(ILRelation relation, std::uint32_t compareValue, const Operand& result, const Operand& tested,
@@ -109,7 +109,7 @@ class TZOXCompiler : public TCompiler {
   void swizzle(glslang::TIntermBinary* node);
 
   // ---- Samplers (samplers.cpp) ----
-  std::uint32_t samplerAt(const Symbol& symbol, std::int32_t registers);  // the function's number of it
+  std::uint32_t samplerAt(const Symbol& symbol, std::int32_t registers);  // sampler id within the function
   Operand indexSamplers(const Operand& base, const Operand& index, std::int32_t step, std::int32_t count);
   void forEachPlace(const Operand& samplers, const std::function<void(std::int32_t registers)>& use);
   void callWith(const CallEntry& call, std::span<const Operand> samplers, std::vector<std::uint32_t>& passed);
@@ -141,7 +141,7 @@ class TZOXCompiler : public TCompiler {
   void AddNewStyleTextureOp(std::uint32_t op, bool projective);
   void AddNoiseOp(glslang::TIntermUnary* node);
 
-  // ---- Flow (flow.cpp) ----
+  // ---- Control flow (flow.cpp) ----
   void TraverseSelectionNode(glslang::TIntermSelection* node);
   void TraverseBranchNode(glslang::TIntermBranch* node);
   void TraverseLoopNode(glslang::TIntermLoop* node);
@@ -155,19 +155,19 @@ class TZOXCompiler : public TCompiler {
   std::vector<Operand> operandStack;
   std::optional<std::pmr::deque<Symbol>> symbols;  // of all functions
   std::deque<StructMembers> structures;
-  std::deque<std::vector<std::int32_t>> samplerPlaces;  // that run-time indices can mean
+  std::deque<std::vector<std::int32_t>> samplerPlaces;  // register offsets that run-time sampler indices can select
   std::map<const glslang::TTypeList*, SymbolType> structureTypes;
-  Texts texts;                   // of the members of uniform structures
-  std::size_t finishedCode = 0;  // tokens of the functions before the current one
+  Texts texts;                   // names of the members of uniform structures
+  std::size_t finishedCode = 0;  // tokens of all previous functions
   int depth = 0;
   bool compileSucceeded = true, stopped = false;
-  bool parameterPass = false;  // while results are copied to where the caller finds them
+  bool parameterPass = false;  // while `out` parameters are copied to the argument registers
 
   glslang::TIntermLoop* currentLoop = nullptr;
-  TIntermNode* loopInitializer = nullptr;  // the statement in front of the next loop
+  TIntermNode* loopInitializer = nullptr;  // the statement before the next loop
   struct UnrolledLoop {
     long long counter;  // the front end's id
-    int index;          // its value in this pass
+    int index;          // its value in this iteration
   };
   std::vector<UnrolledLoop> unrolledLoops;
 };

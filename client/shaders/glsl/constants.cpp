@@ -1,4 +1,4 @@
-// Every literal has registers of its own here; the linker keeps each value once.
+// Literals. Each one gets registers of its own here; the linker merges equal values.
 #include <algorithm>
 #include <bit>
 
@@ -16,7 +16,7 @@ float floatOf(const TConstUnion& value) {
       return static_cast<float>(value.getIConst());
     case EbtBool:
       return value.getBConst() ? 1.0f : 0.0f;
-    case EbtDouble:  // floats too
+    case EbtDouble:  // also used for floats
       return static_cast<float>(value.getDConst());
     default:
       return 0;
@@ -54,7 +54,7 @@ void TZOXCompiler::addConstant(const TConstUnionArray& values, const SymbolType&
   int next = 0;
   forEachRegister(type, [&](int components) {
     Words words = {};
-    // The list can be shorter or longer than the type asks for.
+    // The list can have fewer or more values than the type has components.
     for (int c = 0; c < components && next < values.size(); ++c)
       words[static_cast<std::size_t>(c)] =
           std::bit_cast<std::uint32_t>(floatOf(values[static_cast<std::size_t>(next++)]));
@@ -78,7 +78,7 @@ Symbol* TZOXCompiler::AddFloatConstantDef(const float (&values)[4]) {
   return newSymbol(FREQ_LITERAL, {DIMENSION_VEC4}, number);
 }
 
-// 3.0, 2.0, degrees in a radian, radians in a degree, 0.5
+// By index: 3.0, 2.0, degrees per radian, radians per degree, 0.5.
 Operand TZOXCompiler::GetConstOperand(int index) {
   constexpr float table[][4] = {{3, 2, 57.29578f, 0.017453292f}, {0.5f}};
   Symbol*& symbol = currentFunction->constantTableSymbols[index / 4];

@@ -8,14 +8,14 @@ namespace glsl {
 
 namespace {
 
-// Writes `count` components from `first` on.
+// A destination with `count` components, from `first` on.
 Operand writing(Operand target, int first, int count) {
   for (int c = 0; c < 4; ++c)
     target.setSelect(c, c >= first && c < first + count ? static_cast<Swiz>(c + 1) : SWIZ_NONE);
   return target;
 }
 
-// Reads the first component where `position` is written, and the others behind it.
+// A shifted source: its first component is read at `position`, the others after it.
 Operand readingFrom(const Operand& source, int position) {
   Operand moved = source;
   const int last = source.GetVectorDimension() - 1;
@@ -25,7 +25,7 @@ Operand readingFrom(const Operand& source, int position) {
 
 }  // namespace
 
-// Runs of literals become one.
+// Merges consecutive literals, up to four components.
 void TZOXCompiler::FoldConstants(TIntermSequence& arguments) {
   const auto literal = [&](std::size_t i) {
     return i < arguments.size() ? arguments[i]->getAsConstantUnion() : nullptr;
@@ -48,7 +48,7 @@ void TZOXCompiler::FoldConstants(TIntermSequence& arguments) {
   }
 }
 
-// Returns the number of values on the stack, the first one on top. A matrix counts as one for each column.
+// Pushes the arguments, the first one on top, and returns their number. A matrix counts as one value per column.
 std::size_t TZOXCompiler::traverseArguments(TIntermSequence& arguments) {
   FoldConstants(arguments);
   const std::size_t before = operandStack.size();
@@ -105,7 +105,7 @@ void TZOXCompiler::ConstructMatrix(SymbolDimension dimension, TIntermSequence& a
   push(matrix);
 }
 
-// Moves `count` components of the topmost value into the matrix, from component `start` on, counted column by column.
+// Copies `count` components of the top operand to the matrix, from component `start` on, in column-major order.
 void TZOXCompiler::AddArbitraryMovToMatrix(int size, const Operand& matrix, int start, int count) {
   const Operand source = top();
   for (int moved = 0; moved < count;) {
@@ -116,7 +116,7 @@ void TZOXCompiler::AddArbitraryMovToMatrix(int size, const Operand& matrix, int 
   }
 }
 
-// Of a structure or an array.
+// Constructor of a structure or an array.
 void TZOXCompiler::constructParts(TIntermAggregate* node) {
   const Operand result = nodeTemp(node);
   const TIntermSequence& arguments = node->getSequence();

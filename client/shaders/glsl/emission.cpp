@@ -66,7 +66,7 @@ void appendSimpleOpCode(Tokens& code, std::uint32_t op, const Operand& dst, std:
     return;
   }
 
-  // One branch for each component; an index beyond them means the last.
+  // One branch per component; an index beyond them writes the last one.
   const int last = dst.GetVectorDimension() - 1;
   Operand index = operandOn(dst.indexSymbol);
   index.swizzle = dst.indexSwizzle;

@@ -1,4 +1,4 @@
-// From operands to the tokens of the shader language.
+// Encodes instructions and operands as IL tokens.
 #pragma once
 
 #include <array>
@@ -10,18 +10,18 @@
 namespace glsl {
 
 using Tokens = std::vector<std::uint32_t>;
-using Words = std::array<std::uint32_t, 4>;  // a constant's
+using Words = std::array<std::uint32_t, 4>;  // the bits of a constant's four floats
 
-// Of a source, without what relates to its register.
+// IL modifier of a source: swizzle, negation and complement.
 std::uint32_t sourceModifier(const Operand& source);
 
-// Appends one instruction for each register of the destination; sources of one register stay. An instruction without
-// destination (`writeDst`) is a comparison. `indexConstant` selects 0.0, 1.0, 2.0 and 3.0; it is needed where the
-// destination's component is known only at run time.
+// Appends one instruction per register of the destination; sources with a single register are used for all. `writeDst`
+// false: an instruction without a destination, such as IL_IFC. `indexConstant` holds 0.0, 1.0, 2.0 and 3.0; it is
+// needed for destinations with a run-time component index.
 void appendSimpleOpCode(Tokens& code, std::uint32_t op, const Operand& dst, std::span<const Operand> srcs,
                         const Operand* indexConstant = nullptr, bool writeDst = true);
-// Loads the address register for operands whose register is known only at run time. `components` tells which component
-// each got: the destination's first, then those of the sources.
+// Loads the address register for operands with a run-time register index. `components` gets the address component of
+// each operand, the destination first, then the sources.
 void appendRelativeAddressSetup(Tokens& code, const Operand& dst, std::span<const Operand> srcs, int (&components)[4]);
 
 }  // namespace glsl

@@ -1,5 +1,5 @@
-// Every expression is compiled twice: with literals, where the front end computes it, and with uniforms, where the
-// generated code does. Both have to agree.
+// Compiles every expression twice: with literals, where the front end computes the value, and with uniforms, where the
+// generated code does. Both must agree.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -10,7 +10,7 @@
 
 namespace {
 
-// Spreads a value of any type over the fragment's outputs.
+// Writes a value of any type to gl_FragData.
 std::string store(const std::string& type, const std::string& e) {
   const char size = type.back();
   if (type.starts_with("mat")) {
@@ -27,7 +27,7 @@ std::string store(const std::string& type, const std::string& e) {
   return "gl_FragData[0] = " + expressionAsVec4(type, e) + ";";
 }
 
-// Returns what went wrong, or nothing.
+// Returns the error or difference; empty: both agree.
 std::string disagreement(const std::string& type, const std::string& expression) {
   TestProgram::Vec4 results[2][4];
   for (int i = 0; i < 2; ++i) {
@@ -55,7 +55,8 @@ TEST(Expressions, FoldedAndComputedAgree) {
   for (const ExpressionCase& c : expressionCases) EXPECT_EQ(disagreement(c.type, c.expression), "");
 }
 
-// Scalars in one register start at any component; instructions must not see their neighbours.
+// Random expressions. Scalars that share a register start at any component, so these also find instructions that read
+// neighbouring components.
 class RandomExpressions {
  public:
   explicit RandomExpressions(unsigned seed) : random_(seed) {}
@@ -145,7 +146,7 @@ class RandomExpressions {
   std::mt19937 random_;
 };
 
-TEST(Expressions, RandomOnesAgree) {
+TEST(Expressions, FoldedAndComputedAgreeAtRandom) {
   constexpr const char* types[] = {"float", "vec2", "vec3", "vec4", "int", "bool", "mat2"};
   RandomExpressions expressions(4711);
   for (int i = 0; i < 300; ++i) {

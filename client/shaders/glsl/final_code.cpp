@@ -8,10 +8,10 @@ namespace glsl {
 namespace {
 
 constexpr std::size_t maxTokens = 1'000'000;
-constexpr std::uint32_t loopPasses = 65535;  // after so many a loop ends by itself
+constexpr std::uint32_t loopPasses = 65535;  // maximum number of iterations of a loop
 constexpr std::int32_t registerNumbers = 0x10000;
-constexpr std::int32_t maxTemporaries = 1 << 20;  // before they are numbered
-// The interpreter always has these registers. It has others only if the program names them.
+constexpr std::int32_t maxTemporaries = 1 << 20;  // before register allocation
+// Temporaries that the interpreter always has. Others exist only if the program names them.
 constexpr std::int32_t standingTemporaries = 64;
 
 class Writer {
@@ -24,7 +24,7 @@ class Writer {
     word(ilRegister(type, static_cast<std::uint32_t>(number)));
     tokens_.insert(tokens_.end(), values.begin(), values.end());
   }
-  // Sampler records count from the first of these tokens.
+  // Appends the declarations, and makes the sampler records' indices relative to the whole program.
   void declare(const Tokens& declarations) {
     for (SamplerInfo& sampler : samplers_) sampler.declarationIndex += tokens_.size();
     tokens_.insert(tokens_.end(), declarations.begin(), declarations.end());
@@ -41,13 +41,13 @@ class Writer {
     if (i.parts().destinations) operand(i.destination, ilWriteAll);
     for (const LinkedOperand& source : i.read()) operand(source, ilIdentitySelect);
 
-    // Flow can come here from several places; an address may reach any register.
+    // Control flow can join several paths here, and a write with a run-time index can change any temporary.
     if (i.isFlow() || i.destination.address >= 0) std::ranges::fill(loaded_, -1);
     if (i.destination.isTemporary()) std::ranges::replace(loaded_, i.destination.number, -1);
   }
 
  private:
-  // Whether the address register has the value already.
+  // Does the address register already hold the value? Records the value that it holds afterwards.
   bool isLoaded(const LinkedInstruction& load) {
     const LinkedOperand& from = load.sources[0];
     const std::uint32_t component = componentsWritten(load.destination.modifier);
@@ -69,10 +69,10 @@ class Writer {
 
   Tokens& tokens_;
   std::vector<SamplerInfo>& samplers_;
-  std::int32_t loaded_[4] = {-1, -1, -1, -1};  // the temporary that each component of the address register holds
+  std::int32_t loaded_[4] = {-1, -1, -1, -1};  // by address component: the temporary that was loaded; -1: unknown
 };
 
-// A move into itself, left where two values got one register.
+// Does the move copy a register to itself? Register allocation can leave such moves behind.
 bool isNothing(const LinkedInstruction& i) {
   const LinkedOperand &to = i.destination, &from = i.sources[0];
   if (i.opcode() != IL_MOV || !to.isTemporary() || !from.isTemporary() || to.number != from.number || to.address >= 0 ||
@@ -91,10 +91,10 @@ bool writesFragment(const LinkedStage& stage) {
   });
 }
 
-constexpr const char* tooLong = "The program is too long with all functions in their callers' places.\n";
+constexpr const char* tooLong = "The program is too long when all function calls are inlined.\n";
 constexpr const char* tooManyRegisters = "The program needs too many registers.\n";
 
-// Inside loops the write to the kill register becomes an immediate KILL: without it a loop might never end.
+// In loops, replaces writes to the kill register by IL_KILL: otherwise the loop might never end.
 void discardInLoops(StageCode& stage) {
   int loops = 0;
   for (LinkedInstruction& i : stage.code) {

@@ -9,10 +9,10 @@ namespace glsl {
 
 namespace {
 
-constexpr std::size_t maxFlattened = 4096;  // the chip takes no longer program, and the processor prefers blocks
-constexpr std::size_t maxNeeds = 1 << 24;   // registers, over all branches
+constexpr std::size_t maxFlattened = 4096;  // longer programs do not fit into the chip, and the CPU runs blocks faster
+constexpr std::size_t maxNeeds = 1 << 24;   // temporaries times branches
 
-// By temporary: the components whose values will be read.
+// Live components, by temporary.
 using Needs = std::vector<std::uint8_t>;
 
 void need(Needs& needs, const StageCode& stage, const LinkedOperand& source) {
@@ -26,8 +26,8 @@ void need(Needs& needs, const StageCode& stage, const LinkedOperand& source) {
   std::fill_n(needs.begin() + row.first, row.count, 15);
 }
 
-// For every branch, by the instruction that opens it: what is read where the branch was not taken. What is not read
-// becomes an IL_NOP.
+// Returns for every branch, by the index of the instruction that starts it, what is live if it is not taken. Replaces
+// dead instructions by IL_NOP.
 std::vector<Needs> neededElsewhere(StageCode& stage) {
   struct Block {
     Needs after, other;
@@ -63,7 +63,7 @@ std::vector<Needs> neededElsewhere(StageCode& stage) {
   return result;
 }
 
-// Reads the components that are written, in their places, and no others.
+// A swizzle that reads the written components, each in its own place, and no others.
 std::uint32_t selectWritten(std::uint32_t modifier) {
   const std::uint32_t written = componentsWritten(modifier),
                       first = static_cast<std::uint32_t>(std::countr_zero(written));
@@ -89,7 +89,7 @@ class Flattener {
           open(instruction, elsewhere_[i]);
           break;
         case IL_ELSE: {
-          // The second branch runs where the outer block does and the first branch does not.
+          // The second branch is executed if the outer block is and the first branch is not.
           Block& block = blocks_.back();
           block.condition = combine(IL_SUB, block.outer, block.condition);
           block.needed = inner(elsewhere_[i], blocks_.size() - 1);
@@ -111,9 +111,9 @@ class Flattener {
 
  private:
   struct Block {
-    LinkedOperand condition;  // 1.0 while the branch runs, else 0.0
+    LinkedOperand condition;  // 1.0 if the branch is executed, else 0.0
     LinkedOperand outer;
-    Needs needed;  // what the branch may not spoil
+    Needs needed;  // values that the branch must preserve
   };
 
   void put(const LinkedInstruction& instruction) { stage_.code.push_back(instruction); }
@@ -130,7 +130,7 @@ class Flattener {
     return needed;
   }
 
-  // Comparing a truth costs nothing with 0.0 on one engine, and with 0.5 on the other.
+  // Testing a boolean is free with the reference 0.0 in vertex programs, and with 0.5 in fragment programs.
   static constexpr std::uint32_t half = 1 << 6;
 
   LinkedOperand truthOf(const LinkedInstruction& test) {
@@ -183,7 +183,7 @@ bool same(const LinkedOperand& a, const LinkedOperand& b) {
   return a.type == b.type && a.number == b.number && a.modifier == b.modifier && a.address < 0 && b.address < 0;
 }
 
-// Writes the code anew without empty blocks, and with one block where the same condition is asked twice in a row.
+// Copies the code without empty blocks, and merges consecutive blocks with the same condition.
 class BlockWriter {
  public:
   explicit BlockWriter(std::vector<LinkedInstruction>& code) : code_(code) {}
@@ -240,7 +240,7 @@ class BlockWriter {
   static constexpr std::size_t none = ~std::size_t{0};
   std::vector<LinkedInstruction>& code_;
   std::vector<std::size_t> open_;
-  std::size_t closed_ = none;  // where the block opened that was closed last
+  std::size_t closed_ = none;  // start of the block that was closed last
 };
 
 std::size_t needsOf(const StageCode& stage) {

@@ -1,4 +1,4 @@
-// Selections, branches and loops.
+// Control flow: selections, branches and loops.
 #include <utility>
 
 #include "client/shaders/glsl/analyzer.h"
@@ -16,7 +16,7 @@ void TZOXCompiler::TraverseSelectionNode(TIntermSelection* node) {
     return hasValue ? TraverseValue(taken) : TraverseStatement(taken);
   }
   TraverseValue(node->getCondition());
-  // Both are computed when that changes nothing: straight code is what the chip runs.
+  // Without side effects both values are computed, because the chip has no branches.
   if (hasValue && !HasEffects(blocks[0]) && !HasEffects(blocks[1])) {
     const Operand condition = pop();
     TraverseValue(blocks[1]);
@@ -52,9 +52,9 @@ void TZOXCompiler::addReturnFlagTest(ILRelation relation) {
   AddIfConditionOp(relation, SWIZ_ZERO);
 }
 
-// Nothing that others see of a function may change after its return. The topmost operand is about to be written. An
-// element counts as seen by others: calls do not run after a return, so its index may be anything, and reach beyond the
-// array.
+// After a return, a function must not change anything that is visible outside. If the top operand, which is about to be
+// written, is visible, this opens a block that tests the return flag, and returns true. Elements with a run-time index
+// count as visible: calls are skipped after a return, so the index can be undefined and beyond the array.
 bool TZOXCompiler::AddEarlyReturnIf() {
   const Operand& target = top();
   const bool isSeen =
@@ -115,11 +115,11 @@ void TZOXCompiler::endDoWhile(TIntermLoop* node) {
 void TZOXCompiler::TraverseLoopNode(TIntermLoop* node) {
   if (compilerOptions.unrollLoops && unroll(node, std::exchange(loopInitializer, nullptr))) return;
   hasLoop = true;
-  // After a return nothing changes any more that could end the loop, so the loop is skipped.
+  // After a return, writes that could end the loop are skipped, so the whole loop must be skipped.
   const bool guarded = currentFunction->returned;
   if (guarded) addReturnFlagTest(IL_LE);
   flow(IL_LOOP);
-  flow(ilRegister(IL_REG_INT, 0));  // all loops have the same constant, which the linker defines
+  flow(ilRegister(IL_REG_INT, 0));  // all loops use the same constant, which the linker defines
   TIntermLoop* const outer = std::exchange(currentLoop, node);
   const bool tested = node->testFirst() && node->getTest();
   if (tested) {
@@ -136,14 +136,14 @@ void TZOXCompiler::TraverseLoopNode(TIntermLoop* node) {
   flow(IL_ENDLOOP);
   if (guarded) AddEarlyReturnEndIf();
   currentLoop = outer;
-  // The break of a return leaves only the innermost loop, so the outer one must be left as well.
+  // The break after a return leaves only the innermost loop, so the outer one must be left as well.
   if (!outer || !currentFunction->returned) return;
   addReturnFlagTest(IL_GT);
   flow(IL_BREAK);
   flow(IL_ENDIF);
 }
 
-// The body once for each pass. The counter is a constant where it is an index, and a variable for all others.
+// Repeats the body for each iteration. The counter is a constant where it is an array index, else a variable.
 bool TZOXCompiler::unroll(TIntermLoop* node, TIntermNode* before) {
   int start, count, step;
   if (!TZOXAnalyzer().LoopCanBeUnrolled(before, node, &start, &count, &step)) return false;

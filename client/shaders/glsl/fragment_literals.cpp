@@ -1,6 +1,6 @@
-// Literals where the chip's fragment stage can read them. One argument of its colour half takes three components in one
-// of few orders, or one of them, or 0.0 or 1.0, for all; any other order costs moves. So literals that are used
-// together get places side by side, and what is the same but for its sign is kept once.
+// Places literals where the chip's fragment stage can read them directly. An argument of the RGB half supports few
+// swizzles: some orders of three components, or one component, 0.0 or 1.0 for all three. Others cost moves. So literals
+// that are used together get adjacent components, and values that differ only in sign are stored once.
 #include <algorithm>
 #include <bit>
 #include <optional>
@@ -12,14 +12,14 @@ namespace glsl {
 
 namespace {
 
-constexpr std::uint32_t arithmetic = 0x00FF0000;  // source modifiers beyond selecting and negating
+constexpr std::uint32_t arithmetic = 0x00FF0000;  // source modifiers other than swizzle and negation
 constexpr std::uint32_t sign = 1u << 31, one = std::bit_cast<std::uint32_t>(1.0f);
 
 using Order = std::array<std::uint8_t, 3>;
 constexpr Order orders[] = {{IL_0, IL_0, IL_0}, {IL_1, IL_1, IL_1}, {0, 1, 2}, {1, 2, 0}, {2, 0, 1},
                             {3, 2, 1},          {0, 0, 0},          {1, 1, 1}, {2, 2, 2}, {3, 3, 3}};
 
-// What one source has to read, component by component.
+// The values that a source must read, by component.
 struct Wish {
   std::array<std::optional<std::uint32_t>, 4> values;
   bool mayTurnSigns = true;
@@ -35,7 +35,7 @@ struct Reading {
 
 class Registers {
  public:
-  // Puts the values into the register that has most of them already.
+  // Stores the values in the register that already has most of them.
   Reading place(const Wish& wish) {
     std::optional<Fit> best;
     std::size_t chosen = registers_.size();
@@ -66,7 +66,8 @@ class Registers {
     unsigned added;
   };
 
-  // The value in a component, or in a free one; `negated` is the same for all colours.
+  // Stores a value in a component, if that is free or already has it. `negated`: the source is read negated, which
+  // applies to R, G and B together.
   static bool put(Register& to, std::size_t component, std::uint32_t value, bool negated, Fit& fit) {
     const std::uint32_t kept = negated ? value ^ sign : value;
     if (component > IL_W) return kept == (component == IL_1 ? one : 0);
@@ -89,7 +90,7 @@ class Registers {
       }
     return best;
   }
-  // Alpha reads any component, with a sign of its own.
+  // The alpha half can read any component, with a separate sign.
   static bool putAlpha(const std::optional<std::uint32_t>& value, bool mayTurnSign, Fit& fit) {
     std::size_t component = 3;
     bool negated = false;
@@ -116,7 +117,7 @@ class Registers {
   std::vector<Register> registers_;
 };
 
-// Nothing where the chip reads what the source says already.
+// Empty: the source reads no literal, or only 0.0 or 1.0 in a form that the chip can read directly.
 std::optional<Wish> wishOf(const StageCode& stage, const LinkedInstruction& i, const LinkedOperand& source) {
   const bool inRegister = stage.isLiteral(source);
   if (!inRegister && source.number >= 0) return std::nullopt;
@@ -124,7 +125,7 @@ std::optional<Wish> wishOf(const StageCode& stage, const LinkedInstruction& i, c
       inRegister ? stage.constants[static_cast<std::size_t>(source.number - stage.firstConstant)].values : Words{};
   const std::uint32_t read =
       __TavikFSIsComponentWise(i.opcode()) && i.parts().destinations ? componentsWritten(i.destination.modifier) : 15;
-  // The source keeps its other modifiers. They apply before signs, so with them signs cannot be changed.
+  // The source keeps its other modifiers. They are applied before negation, so signs must not change if there are any.
   Wish wish = {.values = {}, .mayTurnSigns = !(source.modifier & arithmetic)};
   for (unsigned lane = 0; lane < 4; ++lane) {
     if (!(read >> lane & 1)) continue;
@@ -134,7 +135,7 @@ std::optional<Wish> wishOf(const StageCode& stage, const LinkedInstruction& i, c
     wish.values[lane] = negated ? value ^ sign : value;
   }
   if (inRegister) return wish;
-  // An argument reads the constants 0.0 and 1.0 for all colours or for none.
+  // An argument can read the constant 0.0 or 1.0 only for R, G and B together.
   std::optional<std::uint32_t> first;
   for (unsigned lane = 0; lane < 3; ++lane) {
     const auto& value = wish.values[lane];
@@ -155,7 +156,7 @@ void placeFragmentLiterals(StageCode& stage) {
   for (LinkedInstruction& i : stage.code)
     for (LinkedOperand& source : i.read())
       if (const auto wish = wishOf(stage, i, source)) uses.push_back({&source, *wish});
-  // Those that need most room first; single values fill what they leave.
+  // Sources with the most values come first; single values fill the free components.
   std::ranges::stable_sort(uses, std::greater{}, [](const Use& use) { return use.wish.lanes(); });
   Registers registers;
   for (const Use& use : uses) {

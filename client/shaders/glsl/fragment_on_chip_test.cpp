@@ -1,4 +1,4 @@
-// Ordinary fragment shaders must run on every generation of the chip, and give there what the interpreter gives.
+// Ordinary fragment shaders must run on every chip generation and give the same results as in the interpreter.
 #include <gtest/gtest.h>
 
 #include "client/shaders/fragment/optimiser/lockstep.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-// Two varyings come in from the vertex shader; the textures are those of the lockstep test.
+// The vertex shader writes two varyings; the textures are those of the lockstep test.
 constexpr const char* vertex =
     "varying vec4 first; varying vec3 second; void main() { first = gl_Vertex; second = gl_Normal; gl_Position = "
     "gl_Vertex; }";
@@ -58,7 +58,7 @@ class FragmentShaders : public ::testing::Test {
     LockstepTextures textures(p.context.get());
     const auto code = p.code(SH_FRAGMENT);
     const std::string text = ilDisassemble(code);
-    if (text.find("mova") != std::string::npos) return;  // the chip cannot compute which register to read
+    if (text.find("mova") != std::string::npos) return;  // the chip's fragment stage has no address register
     SCOPED_TRACE(source + "\n" + text);
     const FragmentResult truth = interpret(p.context.get(), code, inputs);
     EXPECT_FALSE(truth.refused);

@@ -24,7 +24,7 @@ std::string errorCount(int errors) {
   return "ERROR: " + std::to_string(errors) + " compilation errors.  No code generated.\n\n";
 }
 
-// Another version than the compiler's is an error; the front end would only warn.
+// Does #version have another number than 110? That is an error, but the front end would only warn.
 bool hasOtherVersion(const std::vector<std::string>& sources) {
   std::vector<const char*> strings;
   std::vector<std::size_t> lengths;
@@ -37,7 +37,7 @@ bool hasOtherVersion(const std::vector<std::string>& sources) {
   return version != 0 && (version != languageVersion || profile != ENoProfile);
 }
 
-// Names with two underscores in a row only raise a warning. Returns how many of them were made errors.
+// Turns the front end's warnings about names with two underscores in a row into errors. Returns their number.
 int refuseDoubleUnderscores(std::string& log) {
   constexpr std::string_view warning = "WARNING: ", error = "ERROR: ";
   constexpr std::string_view text = "identifiers containing consecutive underscores (\"__\") are reserved";
@@ -51,10 +51,10 @@ int refuseDoubleUnderscores(std::string& log) {
   return errors;
 }
 
-// The message for a fault in a global that the front end does not report. Empty: there is none.
+// Checks a global for errors that the front end does not report. Returns the message; empty: no error.
 std::string faultOf(const TIntermSymbol& symbol, const ShImplementationConstants& limits) {
   const TType& type = symbol.getType();
-  // The array got its size from its indices.
+  // An array without a declared size gets it from its indices.
   if (symbol.getName() == "gl_TexCoord" && type.isUnsizedArray() &&
       type.getImplicitArraySize() > limits.maxTextureCoords)
     return "'gl_TexCoord array size' : must be less than or equal to gl_MaxTextureCoords (" +
@@ -64,7 +64,7 @@ std::string faultOf(const TIntermSymbol& symbol, const ShImplementationConstants
   return {};
 }
 
-// Checks the list of all globals at the end of the tree, then drops it: it would make every global active.
+// Removes the list of all globals from the end of the tree, as it would make every global active, and checks them.
 bool finishTree(TIntermAggregate* root, const ShImplementationConstants& limits, std::string& log) {
   TIntermSequence& children = root->getSequence();
   TIntermAggregate* const objects = children.empty() ? nullptr : children.back()->getAsAggregate();
@@ -100,14 +100,14 @@ bool parseShader(const ParseRequest& request, std::string& log, const std::funct
   initialized = true;
   TBuiltInResource resources = {};
   static_assert(sizeof(ShImplementationConstants) == 12 * sizeof(int));
-  std::memcpy(&resources, request.limits, sizeof *request.limits);  // the same twelve, in the same order
+  std::memcpy(&resources, request.limits, sizeof *request.limits);  // it begins with the same 12 fields
   std::memset(&resources.limits, 1, sizeof resources.limits);
 
   const bool fragment = request.language == SH_FRAGMENT;
   TShader shader(fragment ? EShLangFragment : EShLangVertex);
   shader.setStrings(strings.data(), request.count);
-  // Structures may hold arrays and are values all the same. Rectangle textures are there without a word. Lookups with a
-  // level of their own belong to the vertex language.
+  // Features that the front end has only as extensions: operators on structures that contain arrays, rectangle textures
+  // and, in vertex shaders, texture lookups with an explicit level.
 #define EVERYWHERE "#extension GL_3DL_array_objects : enable\n#extension GL_ARB_texture_rectangle : enable\n"
   shader.setPreamble(fragment ? EVERYWHERE : EVERYWHERE "#extension GL_ARB_shader_texture_lod : enable\n");
 #undef EVERYWHERE

@@ -1,5 +1,5 @@
-// What the code generator makes of a function: instructions whose registers count within the function. Only the linker
-// knows every function and both stages; its tables say which registers of the program these are.
+// The code of one function, with register numbers that are local to it. The linker, which knows all functions and both
+// stages, has tables that map them to the program's registers.
 #pragma once
 
 #include <deque>
@@ -15,14 +15,14 @@ namespace glsl {
 
 struct CallEntry {
   std::string callee;
-  int index;                     // the linker's: the callee's place in the list of functions
-  std::int32_t resultRegisters;  // as the caller has declared the function; names tell only the parameters
+  int index;                     // set by the linker: the callee's index in the list of functions
+  std::int32_t resultRegisters;  // as declared for the caller; the name encodes only the parameters
 };
 
-// Copies of a stage's symbols, one for each name, which linking numbers anew: the shaders keep theirs, so that they can
-// be part of other programs.
+// A program's copies of the shaders' symbols, by name. The linker assigns registers in these copies, so that the
+// shaders can be part of other programs.
 using SymbolMap = std::map<std::string, Symbol>;
-// Null: the map has none of that name.
+// Null: no symbol of that name.
 template <class Map>
 auto findSymbol(Map& map, const std::string& name) {
   const auto found = map.find(name);
@@ -34,25 +34,25 @@ struct ZOXFunction {
   std::string name;                  // with its parameter types: "main(", "f(f1;vf2;"
   std::int32_t resultRegisters = 0;  // 0: void
   Tokens code, constantCode;
-  std::vector<CallEntry> calls;  // an instruction has the index of its entry
+  std::vector<CallEntry> calls;  // IL_CALL has an index into it
   std::vector<Symbol*> uniforms, varyings, attributes, globals, samplers, outputs;
-  std::vector<std::uint32_t> samplerArguments;  // what its calls pass, in the order of the calls
-  std::vector<const Symbol*> addressedArrays;   // temporaries that only a run-time index reaches: they stay in a row
+  std::vector<std::uint32_t> samplerArguments;  // passed by its calls, in the order of the calls
+  std::vector<const Symbol*> addressedArrays;   // with run-time indices: their temporaries must stay consecutive
 
   std::int32_t floatConstantCount = 0, attributeRegisters = 0, uniformRegisters = 0, varyingRegisters = 0,
                globalTempRegisters = 0, samplerCount = 0, tempRegisters = 0, samplerParameterCount = 0;
-  std::int32_t argumentRegisters = 0;  // of the call, or of the return, that is being generated
-  std::int32_t argumentSpace = 0;      // as many as its own parameters and results may need
+  std::int32_t argumentRegisters = 0;  // of the call or return that is being generated
+  std::int32_t argumentSpace = 0;      // most argument registers that its own parameters and result need
   bool usesFragCoord = false;
 
-  // While it is generated
+  // Used while code is generated
   Symbol* constantTableSymbols[2] = {};
   Symbol* killRegister = nullptr;
-  Operand returnFlag;  // above zero after a return that something can follow
+  Operand returnFlag;  // above 0.0 after an early return
   bool returned = false, hasEarlyReturn = false;
   std::unordered_map<long long, Symbol*> symbolMap;  // by the front end's id
 
-  // While it is linked: the program's registers by the function's. generateTables starts a new link.
+  // Used while it is linked: tables from the function's registers to the program's. generateTables starts a new link.
   void generateTables(const SymbolMap& uniformMap, const SymbolMap& varyingMap, const SymbolMap& globalMap,
                       const SymbolMap& attributeMap, const SymbolMap& samplerMap);
   std::vector<int> uniformIds, uniformFields, varyingIds, attributeIds, globalIds, samplerIds;
@@ -60,7 +60,7 @@ struct ZOXFunction {
   std::vector<int> boundSamplers;  // by sampler parameter: the program's sampler
 };
 
-// Marks the fragment as discarded once it is below zero. No shader can declare a name like this.
+// Temporary that discards the fragment when it is below 0.0. Shaders cannot declare a name with a '$'.
 inline constexpr const char* killRegisterName = "$kill";
 
 }  // namespace glsl

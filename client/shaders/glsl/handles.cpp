@@ -16,7 +16,7 @@ TCompiler* ConstructCompiler(int language, int) {
   }
 }
 
-// `executable` is only checked: the shaders of a program tell which stages it has.
+// `executable` is only checked: the attached shaders determine the program's stages.
 TLinker* ConstructLinker(int executable, int) {
   const bool known = executable == SH_BOTH_STAGES || executable == SH_FRAGMENT_ONLY || executable == SH_VERTEX_ONLY;
   return known ? new TZOXLinker : nullptr;

@@ -1,4 +1,5 @@
-// The objects behind the handles of sh_interface.h. Apart from the front end's own classes of the same names.
+// Objects behind the handles of sh_interface.h. The namespace separates them from the front end's classes of the same
+// names.
 #pragma once
 
 #include <memory_resource>
@@ -35,7 +36,7 @@ struct TCompilerOptions {
   bool generateCode = true, allowDoubleUnderscore = false, unrollLoops = false, ftransformUsesMvpMatrix = true;
 };
 
-// One shader, and what the last successful compile made of it.
+// One shader and the result of its last compile.
 class TCompiler : public TShHandleBase {
  public:
   explicit TCompiler(ShLanguage l) : language(l) {}
@@ -44,7 +45,7 @@ class TCompiler : public TShHandleBase {
   bool linkable() const { return haveValidObjectCode; }
   void setCompilerOptions(const TCompilerOptions& options) { compilerOptions = options; }
   bool unrollsLoops() const { return compilerOptions.unrollLoops; }
-  // Memory for one compile and its result; that of the compile before is gone.
+  // Memory for one compile and its result. Frees that of the previous compile.
   std::pmr::memory_resource* getNewCompilationAllocator() {
     pool.release();
     return &pool;
@@ -52,7 +53,7 @@ class TCompiler : public TShHandleBase {
 
   const ShLanguage language;
   std::deque<ZOXFunction> functions;
-  ZOXFunction globalScope;  // initialisers of globals
+  ZOXFunction globalScope;  // code that initialises globals
   bool hasLoop = false;
 
  protected:
@@ -81,7 +82,7 @@ class TLinker : public TShHandleBase {
   virtual int PatchSamplers(unsigned count, const int* units) = 0;
   virtual int GetHasLoop() const = 0;
 
-  // Stored for the caller; linking does not read them.
+  // Only stored: linking does not use them.
   void setAppAttributeBindings(const void* table) { appAttributeBindings = table; }
   void setFixedAttributeBindings(const void* table) { fixedAttributeBindings = table; }
   void setExcludedAttributes(const int* attributes, int count) {
@@ -101,13 +102,13 @@ class TUniformMap : public TShHandleBase {
   virtual int getLocation(const char* name) const = 0;
 };
 
-// Has no locations. It exists only because the interface has a constructor for it.
+// Always returns location 0; it exists because the interface has a constructor for it.
 class TUniformLinkedMap : public TUniformMap {
  public:
   int getLocation(const char*) const override { return 0; }
 };
 
-// Null: no such language, or no such kind of program.
+// Null: invalid `language` or `executable`.
 TCompiler* ConstructCompiler(int language, int options);
 void DeleteCompiler(TCompiler* compiler);
 TLinker* ConstructLinker(int executable, int options);

@@ -1,4 +1,4 @@
-// Which registers of a linked program a function's own registers are.
+// Tables that map a function's register numbers to those of the linked program.
 #include "client/core/gl_zox.h"
 #include "client/shaders/glsl/function.h"
 
@@ -19,7 +19,7 @@ void buildIdTable(std::vector<int>& table, std::int32_t count, const Symbols& sy
     appendRegisters(table, linked.at(symbol->GetName()).GetILID(), symbol->GetRegisterUsed());
 }
 
-// A matrix that is a member has a register for each column.
+// Number of registers of a structure's member: a matrix has one per column.
 std::int32_t registersOf(const ShUniformInfo& member) {
   return member.type >= GL_FLOAT_MAT2 && member.type <= GL_FLOAT_MAT4 ? member.type - GL_FLOAT_MAT2 + 2 : 1;
 }

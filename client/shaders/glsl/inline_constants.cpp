@@ -1,5 +1,5 @@
-// Places the literals that are left after all moves are gone: each value once, whole registers first, then single
-// values packed four to a register.
+// Packs the literals that remain after moves are eliminated. Each value is stored once: first those that are read as
+// whole registers, then single values, four to a register.
 #include <unordered_map>
 
 #include "client/core/bytes_hash.h"
@@ -9,7 +9,7 @@ namespace glsl {
 
 namespace {
 
-// Where each value stands first.
+// First position of each register value and of each component value.
 struct ConstantIndex {
   explicit ConstantIndex(const std::vector<ConstDecl>& constants) {
     for (std::size_t i = 0; i < constants.size(); ++i) {
@@ -23,7 +23,7 @@ struct ConstantIndex {
   std::unordered_map<std::uint32_t, RegisterPlace> values;
 };
 
-// The one component that a source reads, or -1 when it reads several.
+// The only component that a source reads; -1: it reads several.
 int onlyComponent(std::uint32_t modifier) {
   int component = -1;
   for (unsigned lane = 0; lane < 4; ++lane) {
@@ -35,7 +35,7 @@ int onlyComponent(std::uint32_t modifier) {
   return component;
 }
 
-// Calls `use` for each source that reads a literal, with its register's values and the one component that is read.
+// Calls `use` for each source that reads a literal, with the register's values and the result of onlyComponent.
 template <class Use>
 void forEachUse(StageCode& stage, const Use& use) {
   for (LinkedInstruction& instruction : stage.code)

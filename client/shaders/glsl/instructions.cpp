@@ -1,4 +1,5 @@
-// The operand stack, and the operations that make instructions of what stands on it.
+// The operand stack, and operations that generate instructions from it. Comments in brackets list the operands that a
+// routine pops, the top one last.
 #include <algorithm>
 
 #include "client/shaders/glsl/compiler.h"
@@ -53,7 +54,7 @@ Operand TZOXCompiler::kept(const Operand& operand) {
   return copy;
 }
 
-// Called before a variable changes: waiting operands that read a variable are copied.
+// To be called before a variable changes: copies operands on the stack that refer to variables.
 void TZOXCompiler::KeepValues(std::size_t consumed) {
   for (std::size_t i = 0; i + consumed < operandStack.size(); ++i)
     if (operandStack[i].symbol && operandStack[i].symbol->isVariable()) operandStack[i] = kept(operandStack[i]);
@@ -76,7 +77,7 @@ void TZOXCompiler::AddComponentSelectOp() {
   const Operand result = pop(), vector = pop();
   Operand index = pop();
   const int last = vector.GetVectorDimension() - 1;
-  // A selection compares with -1.0, 0.0 and 1.0: enough for four components when 1 is taken off.
+  // IL_SELECT can compare with -1.0, 0.0 and 1.0, but not with 2.0: four components need an index reduced by 1.
   constexpr std::uint32_t compareValues[] = {4, 0, 2};
   const int bias = last == 3;
   if (bias) index = vectorOp(IL_SUB, operandOn(GetNewTemp(DIMENSION_SCALAR)), {index, constantOperand(SWIZ_ONE)});
@@ -111,7 +112,7 @@ void TZOXCompiler::appendOpCode(std::uint32_t op, const Operand& dst, std::span<
   appendSimpleOpCode(code, IL_MOV, target, {&value, 1});
 }
 
-// Takes an instruction's operands from the stack, has it written, and leaves the destination.
+// Pops the operands of an instruction, calls `write` with them, and pushes the destination.
 template <class Write>
 void TZOXCompiler::writeFromStack(int count, const Write& write) {
   if (top().symbol && top().symbol->isVariable()) KeepValues(static_cast<std::size_t>(count));
@@ -158,7 +159,7 @@ Operand TZOXCompiler::scalarOp(std::uint32_t op, const Operand& destination, std
   return pop();
 }
 
-// [value if not, value if so, tested, result]
+// [value if false, value if true, tested, result]
 void TZOXCompiler::AddSelectOp(ILRelation relation, std::uint32_t compareValue) {
   const Operand result = pop();
   const Operand tested = pop(), holds = pop(), fails = pop();
@@ -177,11 +178,11 @@ Operand TZOXCompiler::selectOp(ILRelation relation, std::uint32_t compareValue, 
   return pop();
 }
 
-// Combines all components of a vector of truths. [vector, result]
+// Combines all components of a boolean vector. [vector, result]
 void TZOXCompiler::AddComponentWiseVectorOp(std::uint32_t op) {
   const Operand result = pop();
   Operand vector = pop(), value = replicated(vector, 0);
-  if (op == IL_ADD && vector.GetVectorDimension() > 2) {  // truths are their own squares
+  if (op == IL_ADD && vector.GetVectorDimension() > 2) {  // 0.0 and 1.0 are their own squares
     ZeroUnusedCmp(vector);
     return push(vectorOp(IL_DP4, result, {vector, vector}));
   }
@@ -189,7 +190,7 @@ void TZOXCompiler::AddComponentWiseVectorOp(std::uint32_t op) {
   push(value);
 }
 
-// Each component by itself or, to `reduce`, one answer: IL_MUL wants all to hold, IL_ADD any. [right, left]
+// Compares components; `reduce` combines the results to one boolean, with AND (IL_MUL) or OR (IL_ADD). [right, left]
 void TZOXCompiler::AddCompareOp(ILRelation relation, bool reduce, std::uint32_t combine) {
   const Operand left = pop(), right = pop();
   const auto answer = [&] {
@@ -231,8 +232,8 @@ void TZOXCompiler::AddMatrixOp() {
   push(result);
 }
 
-// matrix * vector: the columns, weighted. In this order they round like the dot products of fixed functions, so that
-// both put a vertex into the same place. [vector, matrix, result]
+// matrix * vector: sum of the weighted columns. In this order it rounds like the dot products of fixed-function
+// programs, so that both compute the same vertex positions. [vector, matrix, result]
 void TZOXCompiler::AddReverseMatrixOp() {
   const Operand result = pop(), matrix = pop(), vector = pop();
   vectorOp(IL_MUL, result, {column(matrix, 0), replicated(vector, 0)});
@@ -256,7 +257,7 @@ void TZOXCompiler::AddMatrixTimesMatrixOp() {
 
 // ---- Blocks and calls -----------------------------------------------------------------------------------------------
 
-// Opens a block that runs when the topmost value compares so with 0.0 or 1.0.
+// Pops a value and opens a block that is executed if the value has this relation to 0.0 or 1.0.
 void TZOXCompiler::AddIfConditionOp(ILRelation relation, Swiz value) {
   const Operand sources[] = {pop(), constantOperand(value)};
   appendSimpleOpCode(currentFunction->code, ilOpcodeToken(IL_IFC, relation), {}, sources, nullptr, false);

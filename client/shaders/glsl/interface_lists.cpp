@@ -1,4 +1,4 @@
-// What a linked program tells its owner, and the texture units that it is told.
+// Queries of a linked program, and assignment of texture units.
 #include <algorithm>
 #include <cstring>
 
@@ -122,7 +122,7 @@ void TZOXLinker::GetSamplerList(unsigned& count, const ShSamplerInfo** list) con
 int TZOXLinker::PatchSamplers(unsigned count, const int* units) {
   constexpr int unitCount = 32;
   SymbolDimension holds[unitCount] = {};
-  // Both lists are sorted by name, but samplerRecords has only the samplers of the fragment stage.
+  // Both lists are sorted by name, but samplerRecords contains only samplers of the fragment stage.
   std::vector<int> chosen;
   for (std::size_t i = 0; i < count; ++i) {
     if (units[i] < 0 || units[i] >= unitCount) return -1;
@@ -138,7 +138,7 @@ int TZOXLinker::PatchSamplers(unsigned count, const int* units) {
   for (std::size_t i = 0; i < chosen.size(); ++i) {
     const SamplerInfo& record = samplerRecords[i];
     const std::uint32_t unit = static_cast<std::uint32_t>(chosen[i]) << 16;
-    // A unit is declared once, whatever the number of samplers that share it.
+    // Each unit is declared once, even if several samplers share it.
     std::uint32_t& declaration = code[record.declarationIndex];
     SymbolDimension& held = holds[chosen[i]];
     declaration = (declaration & 0xFF000000) | unit | (held ? IL_DCLSAMPLER : IL_NOP);

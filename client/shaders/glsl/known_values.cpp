@@ -9,10 +9,10 @@ namespace glsl {
 
 namespace {
 
-// Computes in doubles, as the interpreter does. What is no number stays to be computed by the program.
+// Computes with doubles, like the interpreter. Results that are not finite are not folded.
 struct Folding {
   std::uint32_t opcode;
-  bool ofW;  // reads the last component for all of them
+  bool ofW;  // scalar operation, which reads only w
   double (*value)(double a, double b, double c);
 };
 const Folding foldings[] = {
@@ -59,7 +59,7 @@ KnownLane product(KnownLane a, KnownLane b) {
 }  // namespace
 
 KnownLane knownSource(const LinkedOperand& source, unsigned lane, const ReadComponent& component) {
-  constexpr std::uint32_t others = 0x00FE0000;  // modifiers that the compiler leaves to lookups
+  constexpr std::uint32_t others = 0x00FE0000;  // modifiers that the compiler uses only for texture lookups
   if (source.modifier & others) return std::nullopt;
   const std::uint32_t select = ilSelectOf(source.modifier, lane);
   KnownLane value = select == IL_0   ? 0.0f
@@ -100,7 +100,7 @@ KnownLanes knownResult(const LinkedInstruction& instruction, const ReadComponent
       if (a) return ilHolds(instruction.token, *a, ilReference(instruction.token)) ? b : c;
       return b == c ? b : std::nullopt;
     }
-    // 0 times anything counts as 0. That makes conditions known of which a part is not.
+    // 0.0 times an unknown value counts as 0.0. This makes more conditions known.
     if (opcode == IL_MUL) return product(a, b);
     if (opcode == IL_MAD) {
       const KnownLane first = product(a, b);

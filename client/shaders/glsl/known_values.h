@@ -1,4 +1,4 @@
-// What an instruction gives when its operands are known before the program runs.
+// Constant folding: results of instructions whose operands are known at link time.
 #pragma once
 
 #include <functional>
@@ -11,12 +11,12 @@ namespace glsl {
 using KnownLane = std::optional<float>;
 using KnownLanes = std::array<KnownLane, 4>;
 
-// The value of a register's component.
+// Returns the value of a register's component; empty: unknown.
 using ReadComponent = std::function<KnownLane(const LinkedOperand& source, std::uint32_t component)>;
 
-// What a source reads in a lane, with its modifiers.
+// The value that a source reads in a lane, with its modifiers applied.
 KnownLane knownSource(const LinkedOperand& source, unsigned lane, const ReadComponent& component);
-// What the instruction writes to each component; nothing where it writes nothing.
+// The values that the instruction writes. Empty components are unknown or not written.
 KnownLanes knownResult(const LinkedInstruction& instruction, const ReadComponent& component);
 
 }  // namespace glsl

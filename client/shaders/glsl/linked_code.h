@@ -1,5 +1,5 @@
-// A stage while its program is put together: all functions in one list, with the program's registers. The passes run in
-// the order in which they stand here.
+// A stage's code during linking: the instructions of all functions in one list, with the program's register numbers,
+// and the passes that work on it, roughly in the order in which they run.
 #pragma once
 
 #include "client/shaders/glsl/linker.h"
@@ -10,8 +10,8 @@ struct LinkedOperand {
   ILRegisterType type = IL_REG_TEMP;
   std::int32_t number = -1;  // -1: no register; only 0.0 and 1.0 are read
   std::uint32_t modifier = 0;
-  std::int32_t address = -1;  // the component of the address register that is added to the number
-  std::int32_t value = -1;    // of a temporary, once they are numbered: what it holds here
+  std::int32_t address = -1;  // component of the address register that is added to `number`; -1: none
+  std::int32_t value = -1;    // used by numberTemporaries: index of the value that the register holds here
 
   bool isTemporary() const { return type == IL_REG_TEMP && number >= 0; }
 };
@@ -20,23 +20,23 @@ struct LinkedInstruction {
   std::uint32_t token = 0;
   LinkedOperand destination;
   LinkedOperand sources[3];
-  bool asksTruth = false;  // of a block: what it compares with 0.0 is 0.0 or 1.0
+  bool asksTruth = false;  // IL_IFC: compares a boolean, 0.0 or 1.0, with 0.0
 
   std::uint32_t opcode() const { return ilOpcodeOf(token); }
   const ILFormParts& parts() const { return ilFormParts[static_cast<unsigned>(ilForm(opcode()))]; }
   std::span<LinkedOperand> read() { return {sources, parts().sources}; }
   std::span<const LinkedOperand> read() const { return {sources, parts().sources}; }
-  // Flow begins, ends or leaves here.
+  // Does it start, end or leave a block or a loop?
   bool isFlow() const { return !parts().destinations && opcode() != IL_KILL; }
 };
 
-// The components, x in bit 0, that a source reads and that a destination changes.
+// Masks (bit 0: x) of the components that a source reads or a destination writes, from its modifier.
 std::uint32_t componentsRead(std::uint32_t modifier);
 std::uint32_t componentsWritten(std::uint32_t modifier);
-// The same source, when the one component that it reads stands in another.
+// Returns the modifier of a source for reading another component, if it reads only one.
 std::uint32_t readingComponent(std::uint32_t modifier, std::int32_t component);
 
-// The same block for when its test fails.
+// The same IL_IFC with the inverse relation.
 constexpr std::uint32_t invertedTest(std::uint32_t token) {
   constexpr std::uint32_t inverse[] = {IL_EQ, IL_NE, IL_LT, IL_LE, IL_GT, IL_GE};
   return ilOpcodeToken(IL_IFC, inverse[ilControlOf(token) & 7]);
@@ -47,7 +47,7 @@ struct ConstDecl {
   bool used[4] = {};
 };
 
-// Registers that are reached by a run-time address, and therefore must stay in a row.
+// Temporaries that are accessed with run-time indices, and therefore must stay consecutive.
 struct Row {
   std::int32_t first, count;
 };
@@ -55,12 +55,12 @@ struct Row {
 struct StageCode {
   std::vector<LinkedInstruction> code;
   std::int32_t temporaries = 0;
-  std::vector<std::int32_t> rowOf;  // by temporary: its entry in `rows`, or -1
+  std::vector<std::int32_t> rowOf;  // by temporary: index in `rows`; -1: none
   std::vector<Row> rows;
-  std::int32_t firstConstant = 0;    // behind the uniforms
-  std::vector<ConstDecl> constants;  // by register
-  std::int32_t killRegister = -1;    // below 0.0: the fragment is discarded
-  bool unrolls = false;              // loops may become straight code
+  std::int32_t firstConstant = 0;    // register of the first literal, after the uniforms
+  std::vector<ConstDecl> constants;  // literals, by register from firstConstant on
+  std::int32_t killRegister = -1;    // discards the fragment if it is below 0.0; -1: none
+  bool unrolls = false;              // loops may be unrolled
 
   bool isPlain(const LinkedOperand& o) const {
     return o.isTemporary() && o.address < 0 && rowOf[static_cast<std::size_t>(o.number)] < 0;
@@ -70,41 +70,42 @@ struct StageCode {
     rowOf.push_back(-1);
     return {IL_REG_TEMP, temporaries++, modifier};
   }
-  std::int32_t newRow(std::int32_t count);             // its first register
-  void append(const Tokens& tokens);                   // whose registers are the program's
-  void findRows();                                     // that are still addressed
-  void selectConstants(LinkedOperand& literal) const;  // 0.0 and 1.0 need no register
+  std::int32_t newRow(std::int32_t count);             // returns its first register
+  void append(const Tokens& tokens);                   // with the program's register numbers
+  void findRows();                                     // keeps only rows that are still accessed with run-time indices
+  void selectConstants(LinkedOperand& literal) const;  // replaces 0.0 and 1.0, which need no register
   bool hasLoops() const;
 };
 
-// Every called function in its caller's place. False: the program is too long.
+// Inlines all calls. False: the program is too long.
 bool patchCode(const LinkedStage& stage, StageCode& result);
-// Computes what is known before the program runs, and with it conditions, indices and loops. False: a loop may go on
-// for ever, or becomes too much code; nothing has changed.
+// Partial evaluation: folds constants and conditions, resolves indices and unrolls loops. False: a loop does not end or
+// the code becomes too long; nothing has changed.
 bool evaluate(StageCode& stage);
-// Varyings do not lie in a row. Those whose index is still unknown are copied into temporaries that do.
+// Varyings are not consecutive registers, so those with run-time indices are copied to temporaries that are.
 void copyAddressedVaryings(StageCode& stage, const SymbolMap& varyings);
-// For the chip's fragment stage, which has no addresses: all elements of small arrays that an index can mean are read
-// or written. Only without loops.
+// For the chip's fragment stage, which has no address register: replaces run-time indices of small arrays by code that
+// reads or writes all possible elements. Does nothing if there are loops.
 void selectElements(StageCode& stage, const SymbolMap& uniforms);
-// Finds which elements of uniform arrays the code still reads. For a computed index the compiler has marked all of them
-// as used.
+// Finds the elements of uniform arrays that the code still reads. The compiler marks all elements as used if an index
+// is computed.
 void findUsedElements(const StageCode& stage, SymbolMap& uniforms);
-// Gives the varyings that the fragment stage reads their registers, the same in both stages.
+// Assigns registers to the varyings that the fragment stage reads, the same in both stages.
 void placeVaryings(LinkedStage& vertex, StageCode& vertexCode, LinkedStage& fragment, StageCode& fragmentCode);
-// Gives uniforms the places that their used elements leave.
+// Moves uniforms to their final registers, without unused elements at the end of arrays.
 void moveUniforms(StageCode& stage, SymbolMap& uniforms);
-// Drops what writes registers that are not read, and blocks with nothing in them. Only without loops.
+// Eliminates dead code and empty blocks. Must not be called if there are loops.
 void dropUnneeded(StageCode& stage);
-// The chip has no branches, so conditional blocks become selections between old and new values. Only without loops.
+// Replaces conditional blocks by selections between old and new values, because the chip has no branches. Does nothing
+// if there are loops.
 void flatten(StageCode& stage, ShLanguage language);
-// Drops moves that are not needed.
+// Eliminates redundant moves.
 void shorten(StageCode& stage);
-// Keeps each literal value once, four to a register. Returns how many went.
+// Merges equal literals and packs single values four to a register. Returns the number of registers saved.
 std::size_t CollapseInlineConstants(StageCode& stage);
-// The same for the chip's fragment stage, which knows few orders of components.
+// Places literals for the chip's fragment stage, which supports few swizzles.
 void placeFragmentLiterals(StageCode& stage);
-// Gives temporaries that are not needed at the same time the same registers.
+// Register allocation: temporaries that are not live at the same time share registers.
 void numberTemporaries(StageCode& stage);
 
 }  // namespace glsl

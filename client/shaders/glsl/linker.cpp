@@ -6,8 +6,7 @@ namespace glsl {
 
 namespace {
 
-// Places the registers of the functions one after the other, and fills the tables that lead from a function's registers
-// to the program's.
+// Gives each function its own range of registers, and fills the tables that map its register numbers to the program's.
 void numberRegisters(LinkedStage& stage, const SymbolMap& attributes) {
   std::int32_t temporaries = stage.globalsEnd - ownTemporaries, constants = stage.uniformsEnd;
   for (ZOXFunction* function : stage.functions) {
@@ -55,7 +54,8 @@ bool TZOXLinker::collectFunctions(std::span<TCompiler* const> compilers, std::ar
   return true;
 }
 
-// Returns false after a name met two types; all names are looked at.
+// Collects the symbols of all functions. False: declarations conflict. All lists are checked, to report other conflicts
+// too.
 bool TZOXLinker::collectSymbols(LinkedStage& stage, SymbolMap& attributes) {
   bool fits = true;
   for (const ZOXFunction* function : stage.functions) {
@@ -72,7 +72,8 @@ bool TZOXLinker::collectSymbols(LinkedStage& stage, SymbolMap& attributes) {
   return fits;
 }
 
-// Only the code tells which elements of a uniform array are used, and both stages have to have the same.
+// The code shows which elements of uniform arrays are used. Both stages must agree on them, so uniforms get their final
+// registers in a second pass.
 bool TZOXLinker::generateStages(std::array<LinkedStage, 2>& stages, const SymbolMap& attributes) {
   std::array<StageCode, 2> code;
   std::array<std::vector<SamplerInfo>, 2> records;
@@ -96,7 +97,7 @@ bool TZOXLinker::generateStages(std::array<LinkedStage, 2>& stages, const Symbol
                                                    objectCode[language], infoSink);
     if (uniformStoreSize[language] < 0) return false;
   }
-  samplerRecords = std::move(records[SH_FRAGMENT]);  // only its samplers are told their units
+  samplerRecords = std::move(records[SH_FRAGMENT]);  // only its samplers get texture units
   return true;
 }
 

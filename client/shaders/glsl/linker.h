@@ -1,5 +1,5 @@
-// The linker: one program of up to two stages. It works on copies of the shaders' symbols; what else it notes in their
-// functions is made anew by each link, so a shader can be part of any number of programs.
+// Linker for one program of up to two stages. It works on copies of the shaders' symbols, and each link resets the
+// other state that it keeps in their functions, so a shader can be part of several programs.
 #pragma once
 
 #include <array>
@@ -8,7 +8,7 @@
 
 namespace glsl {
 
-// One register of a fragment program's samplers, and where the program names it.
+// A sampler register, and the tokens of the program that refer to it.
 struct SamplerInfo {
   SymbolDimension dimension;
   std::size_t declarationIndex;
@@ -19,16 +19,16 @@ struct StageCode;
 
 struct LinkedStage {
   bool present = false;
-  bool unrolls = true;                  // all its shaders were compiled so
-  std::vector<ZOXFunction*> functions;  // initialisers of globals, the shader attached last first; main; what it calls
-  std::size_t globalCount = 0;          // of them: initialisers
+  bool unrolls = true;                  // all its shaders were compiled with unrollLoops
+  std::vector<ZOXFunction*> functions;  // initialisers of globals (last shader first), main, all called functions
+  std::size_t globalCount = 0;          // number of initialisers among them
   SymbolMap uniforms, samplers, varyings, outputs, globals;
   bool usesFragCoord = false;
 
-  std::int32_t reserved = 0;    // temporaries for the arguments of calls
-  std::int32_t globalsEnd = 0;  // the first temporary behind the globals
+  std::int32_t reserved = 0;    // temporaries for call arguments
+  std::int32_t globalsEnd = 0;  // first temporary after the globals
   std::int32_t uniformsEnd = 0;
-  std::vector<std::int32_t> temporaryBases, constantBases;  // by function; what is added to its own numbers
+  std::vector<std::int32_t> temporaryBases, constantBases;  // by function: offsets of its register numbers
   std::int32_t temporariesEnd = 0;
 
   Tokens declarations, outputDeclarations, closingCode;
@@ -49,8 +49,8 @@ class TZOXLinker : public TLinker {
   void GetAttributeList(unsigned& count, const ShAttributeInfo** list) const override;
   void GetVaryingList(unsigned& count, const ShVaryingInfo** list) const override;
   void GetSamplerList(unsigned& count, const ShSamplerInfo** list) const override;
-  // Takes the texture units in the order of the list. -1 for a unit that does not exist or is to hold textures of two
-  // kinds; nothing is changed then.
+  // Takes one texture unit per sampler, in the order of the sampler list. -1, without any change: a unit does not
+  // exist, or samplers of different types have the same one.
   int PatchSamplers(unsigned count, const int* units) override;
   int GetHasLoop() const override { return loopBits; }
 
@@ -73,31 +73,33 @@ class TZOXLinker : public TLinker {
   std::vector<ShVaryingInfo> varyingList;
   std::vector<ShAttributeInfo> attributeList;
   std::vector<ShSamplerInfo> samplerList;
-  Texts texts;                              // of the four lists
-  std::vector<SamplerInfo> samplerRecords;  // by the fragment stage's sampler register
+  Texts texts;                              // strings of the four lists
+  std::vector<SamplerInfo> samplerRecords;  // of the fragment stage, by sampler register
   int loopBits = 0;
 };
 
-// ---- The steps of a link ----
+// ---- Steps of a link ----
 
-// Takes symbols into the map. False after a message: another shader of the stage has a name for something else.
+// Merges the symbols into the map. False, with a message: declarations of the same name conflict.
 bool CheckTypeAddUnique(SymbolMap& map, const std::vector<Symbol*>& symbols, TInfoSink& sink);
-// They return the first register that is free.
+// These assign registers and return the first free one.
 int AssignAttributeILIds(SymbolMap& attributes);
 int AssignILIds(SymbolMap& map, int first);
 int AssignUniformILIds(SymbolMap& uniforms, int first);
 
-// What stands before and behind a stage's functions (stage_frame.cpp).
+// Code before and after a stage's functions (stage_frame.cpp).
 void declareAttributes(const SymbolMap& attributes, Tokens& declarations);
-void declareInputs(LinkedStage& stage);  // that have names of GL's
+void declareInputs(LinkedStage& stage);  // built-in varyings and gl_FragCoord
 void declareVaryings(LinkedStage& vertex, LinkedStage& fragment, std::int32_t registers);
 void declareSamplers(LinkedStage& stage, std::vector<SamplerInfo>& records);
 void writeFrame(LinkedStage& stage);
 void WriteDummyFragmentOutput(Tokens& code);
 
-// The stage's instructions, as straight as they get. False after a message.
+// Generates the stage's instructions, with calls inlined and, where possible, without loops and branches. False: error,
+// with a message.
 bool gatherCode(const LinkedStage& stage, ShLanguage language, StageCode& code, TInfoSink& sink);
-// Writes the stage's program. Returns how many constant registers it has, uniforms included, or -1 after a message.
+// Writes the stage's program. Returns the number of its constant registers, including uniforms; -1: error, with a
+// message.
 int generateFinalCode(const LinkedStage& stage, ShLanguage language, StageCode& code,
                       std::vector<SamplerInfo>& samplerRecords, Tokens& stageCode, TInfoSink& sink);
 

@@ -1,5 +1,5 @@
-// Where the front end follows later versions of the language and refuses what this one allows, or is wrong, its own
-// questions come here first: the linker sends its calls of them to these (client/CMakeLists.txt).
+// Replaces checks of the front end that reject what this version of GLSL allows, or that are wrong. The linker option
+// --wrap redirects the front end's calls to these routines (client/CMakeLists.txt).
 #include <glslang/MachineIndependent/ParseHelper.h>
 
 #include <string_view>
@@ -20,11 +20,11 @@ void originalLaterVersion(TParseVersions*, const TSourceLoc&, int, int, const ch
     ORIGINAL(LATER_VERSION);
 TIntermTyped* originalFold(const TIntermConstantUnion*, TOperator, const TIntermTyped*) ORIGINAL(CONSTANTS);
 
-// A structure may be defined where it is a member's type.
+// Allows the definition of a structure inside another one, as a member's type.
 [[gnu::used]] void nestStructure(TParseContext* context, const TSourceLoc&) REPLACES(NESTED_STRUCTURE);
 void nestStructure(TParseContext* context, const TSourceLoc&) { ++context->structNestingLevel; }
 
-// Constants in a sequence are a constant.
+// A comma expression of constants is a constant.
 [[gnu::used]] TIntermTyped* addComma(TIntermediate* tree, TIntermTyped* left, TIntermTyped* right,
                                      const TSourceLoc& place) REPLACES(COMMA);
 TIntermTyped* addComma(TIntermediate* tree, TIntermTyped* left, TIntermTyped* right, const TSourceLoc& place) {
@@ -32,8 +32,8 @@ TIntermTyped* addComma(TIntermediate* tree, TIntermTyped* left, TIntermTyped* ri
   return constant ? right : originalComma(tree, left, right, place);
 }
 
-// Comparing two vectors gives one truth. The front end makes one for each component, which would not match any other
-// truth.
+// Comparing two vectors gives a single boolean. The front end folds constants to one boolean per component, which would
+// not equal any other boolean.
 [[gnu::used]] TIntermTyped* foldConstants(const TIntermConstantUnion* left, TOperator operation,
                                           const TIntermTyped* right) REPLACES(CONSTANTS);
 TIntermTyped* foldConstants(const TIntermConstantUnion* left, TOperator operation, const TIntermTyped* right) {
@@ -43,7 +43,7 @@ TIntermTyped* foldConstants(const TIntermConstantUnion* left, TOperator operatio
   return new TIntermConstantUnion(TConstUnionArray(constant->getConstArray(), 0, 1), constant->getType());
 }
 
-// People write semicolons behind functions.
+// Allows semicolons after function bodies, which are common.
 [[gnu::used]] void requireVersion(TParseVersions* context, const TSourceLoc& place, int profiles, int version,
                                   const char* extension, const char* feature) REPLACES(LATER_VERSION);
 void requireVersion(TParseVersions* context, const TSourceLoc& place, int profiles, int version, const char* extension,

@@ -71,7 +71,7 @@ class Patcher {
     for (std::size_t f = 0; f < stage_.functions.size(); ++f)
       for (const Symbol* array : stage_.functions[f]->addressedArrays)
         rows.push_back({temporary(f, array->GetRegId()), array->GetRegisterUsed()});
-    // An array may be addressed as a whole and as a part of a structure.
+    // Merges overlapping rows: an array can be accessed as a whole and as a part of a structure.
     std::ranges::sort(rows, {}, &Row::first);
     std::size_t kept = 0;
     for (const Row& row : rows) {
@@ -99,7 +99,7 @@ class Patcher {
       case IL_REG_CONST:
         if (at & UNIFORM_MASK) {
           source.number = function.uniformIds[at & ~UNIFORM_MASK];
-          // A scalar that shares its register is the only one that does not start at x.
+          // Only scalars that share a register start at another component than x.
           if (const int component = function.uniformFields[at & ~UNIFORM_MASK])
             source.modifier = readingComponent(source.modifier, component);
         } else {
@@ -160,7 +160,7 @@ class Patcher {
     }
   }
 
-  // A comparison that was made for this block alone is made by the block.
+  // Merges a comparison with the block that tests its result. Nothing else reads the result.
   bool takesTest(const LinkedInstruction& block) {
     if (block.token != ilOpcodeToken(IL_IFC, IL_GT) || block.sources[1].modifier != ilReplicate(IL_0) ||
         block.sources[0].modifier != ilReplicate(IL_X) || result_.code.empty())

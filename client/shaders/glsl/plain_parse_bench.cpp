@@ -1,4 +1,4 @@
-// The front end alone, as any program would use it. Its headers cannot stand beside the compiler's interface.
+// Parses with the front end alone. Its headers conflict with the compiler's interface, so it has its own file.
 #include <glslang/Include/ResourceLimits.h>
 #include <glslang/Public/ShaderLang.h>
 

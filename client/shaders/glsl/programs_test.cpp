@@ -39,7 +39,7 @@ constexpr const char* uniforms =
     "uniform float one, two; uniform int three; uniform bool yes, no; uniform vec4 v; uniform float list[4];"
     "uniform mat2 m;\n";
 const Program programs[] = {
-    // Flow
+    // Control flow
     {"void main() { vec4 c = v; if (two > one) c.x = 9.0; else c.y = 9.0; gl_FragColor = c; }", {9, 2, 3, 4}},
     {"void main() { vec4 c = v; if (no) c.x = 9.0; else { if (yes) c.y = 8.0; c.z = 7.0; } gl_FragColor = c; }",
      {1, 8, 7, 4}},
@@ -75,7 +75,7 @@ const Program programs[] = {
     {"float f() { float s = 0.0; for (;;) { for (;;) { s += 1.0; if (s > 4.0) return s; } } return 0.0; } void main() "
      "{ gl_FragColor = vec4(f()); }",
      {5, 5, 5, 5}},
-    // Behind the return nothing may be stored, least of all where r[4] would be: there is the result.
+    // After the return nothing may be stored, above all not in r[4]: the result is there.
     {"void run(float p, out vec4 o) { int i = int(p); float r[4]; r[1] = p; int n = 0; do { n++; if (i > 3) { o = "
      "vec4(1.0); return; } } while (n < 3); r[i] = 2.0; for (int k = 0; k < three; k++) {} o = vec4(r[i]); } void "
      "main() "
@@ -158,7 +158,7 @@ const Program programs[] = {
     {"struct S { float a; struct T { vec2 b; struct { float d; } c; } t[2]; T u; } s; void main() { T w; w.b = v.xy;"
      " s.t[1] = s.u = w; s.t[1].c.d = 9.0; gl_FragColor = vec4(s.t[1].b, s.t[1].c.d, s.u.b.y); }",
      {1, 2, 9, 2}},
-    // Arrays are values
+    // Arrays can be assigned, compared, passed and returned
     {"void f(out float a[2], inout float b[2]) { a[0] = b[1]; a[1] = 5.0; b = a; } void main() { float a[2], b[2]; "
      "b[0] = b[1] = two; f(a, b); gl_FragColor = vec4(a[0], a[1], b[0], b[1]); }",
      {2, 5, 2, 5}},
@@ -171,13 +171,13 @@ const Program programs[] = {
     {"float[2] f(float x) { float a[2]; a[0] = x; a[1] = x + 1.0; return a; } void main() { float a[2] = f(two), b[2] "
      "= f(one); gl_FragColor = vec4(a[1], f(5.0)[0], (yes ? a : b)[0], (no ? a : b)[three - 2]); }",
      {3, 5, 2, 2}},
-    // Forms that people write
+    // Common forms that later versions forbid
     {"uniform float unused;; void f() { }; const vec2 c = (vec2(1.0, 2.0), vec2(3.0, 4.0)); void main() { f(); "
      "gl_FragColor = vec4(c, (one, two), 0.0); };",
      {3, 4, 2, 0}},
 };
 
-TEST(Programs, GiveWhatTheyShould) {
+TEST(Programs, ComputeTheExpectedColors) {
   for (const bool unrolled : {false, true})
     for (const Program& program : programs) {
       TestProgram p;
@@ -192,8 +192,8 @@ TEST(Programs, GiveWhatTheyShould) {
     }
 }
 
-// What a lookup asks for stands in its instruction.
-TEST(Programs, LookupsSayHowTheySample) {
+// The instruction contains the sampler number, the level control and the projection.
+TEST(Programs, TextureLookupsEncodeTheirControls) {
   constexpr struct {
     ShLanguage stage;
     const char *lookup, *instruction;
@@ -210,7 +210,7 @@ TEST(Programs, LookupsSayHowTheySample) {
   for (const auto& [stage, lookup, instruction] : lookups) {
     const bool fragment = stage == SH_FRAGMENT;
     TestProgram p;
-    // All four are used, so that each has its number.
+    // Uses all four samplers, so that each has its number.
     const std::string source =
         std::string(fragment ? "uniform sampler2DShadow shadow;" : "uniform sampler1DShadow shadow;") +
         "uniform sampler1D t1; uniform sampler2D t2; uniform samplerCube t3; void main() { vec4 v = " +
@@ -228,8 +228,8 @@ TEST(Programs, LookupsSayHowTheySample) {
   }
 }
 
-// Random statements. Straight code is flattened and shortened, code with a loop is run as it was written: the same
-// program in both forms has to give the same.
+// Random statements. Code without loops is flattened and optimised, code with a loop is not: the same program with and
+// without a loop must give the same colour.
 class RandomProgram {
  public:
   explicit RandomProgram(unsigned seed) : random_(seed) {}
@@ -278,7 +278,7 @@ class RandomProgram {
     for (unsigned n = 2 + pick(3); n; --n) text += statement(depth, inFunction) + "\n";
     return text;
   }
-  // Counts in all ways that people count, and may be left or cut short where the values say so.
+  // A loop in one of the common forms, with conditional breaks, continues and returns.
   std::string loop(int depth, bool inFunction) {
     const std::string n = "n" + std::to_string(loops_++);
     const std::string body = "x[int(" + n + ")] = clamp(x[int(" + n + ") + " + std::to_string(pick(2)) + "] + " +
@@ -339,7 +339,7 @@ class RandomProgram {
   int loops_ = 0;
 };
 
-TEST(Programs, StraightAndLoopingCodeAgree) {
+TEST(Programs, CodeWithAndWithoutLoopsAgrees) {
   int straight = 0;
   const char* const more = std::getenv("RANDOM_PROGRAMS");
   const unsigned count = more ? static_cast<unsigned>(std::atoi(more)) : 60;
@@ -358,7 +358,7 @@ TEST(Programs, StraightAndLoopingCodeAgree) {
     }
     ASSERT_EQ(colors[0], colors[1]) << source;
   }
-  EXPECT_GT(straight, static_cast<int>(count / 2));  // others become too long
+  EXPECT_GT(straight, static_cast<int>(count / 2));  // the others become too long
 }
 
 }  // namespace

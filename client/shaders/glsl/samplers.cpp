@@ -1,5 +1,5 @@
-// Samplers have no value: a lookup names one, and so does a call. Here it is found out which ones an expression may
-// mean. Those of a structure are samplers of their own, whose names say where they stand.
+// Finds the samplers that an expression can refer to. They have no value: texture lookups and calls name them in the
+// instruction. A structure's samplers are separate symbols, named by their path in the structure.
 #include <algorithm>
 
 #include "client/shaders/glsl/compiler.h"
@@ -8,14 +8,14 @@ namespace glsl {
 
 namespace {
 
-constexpr std::int32_t maxSamplers = 128;  // of a function
-constexpr std::size_t maxCalls = 0x10000;  // the instruction has 16 bits for its entry
+constexpr std::int32_t maxSamplers = 128;  // per function
+constexpr std::size_t maxCalls = 0x10000;  // IL_CALL has 16 bits for the index of its entry
 
-// A member at some offset in a structure with samplers, in which each sampler counts as one register.
+// The member at a register offset in a structure with samplers, each of which counts as one register.
 struct Place {
   SymbolType type;
-  std::int32_t element = 0;   // of it
-  std::int32_t samplers = 0;  // before it
+  std::int32_t element = 0;   // register offset in the member
+  std::int32_t samplers = 0;  // number of samplers before it
   std::string path;
 };
 
@@ -41,7 +41,7 @@ Place placeOf(SymbolType type, std::int32_t registers) {
   return place;
 }
 
-// Where the samplers of a value stand.
+// Lists the register offsets of the samplers in a value.
 void listSamplers(const SymbolType& type, std::int32_t first, std::vector<std::int32_t>& registers) {
   for (std::int32_t e = 0; e < type.count && type.samplers(); ++e) {
     if (isSampler(type.dimension)) {
@@ -74,10 +74,10 @@ std::uint32_t TZOXCompiler::samplerAt(const Symbol& symbol, std::int32_t registe
   return sampler->GetILID() + static_cast<std::uint32_t>(place.element);
 }
 
-// Element `index` of samplers, or of structures with samplers, of which each takes so many registers.
+// Element `index` of an array of samplers, or of structures with samplers, that take `each` registers.
 Operand TZOXCompiler::indexSamplers(const Operand& first, const Operand& index, std::int32_t each, std::int32_t count) {
   Operand result = first;
-  Operand registers = operandOn(GetNewTemp(DIMENSION_SCALAR));  // its own: what follows may change the index
+  Operand registers = operandOn(GetNewTemp(DIMENSION_SCALAR));  // a copy: later code can change the index
   vectorOp(IL_MUL, registers, {index, operandOn(AddFloatConstantDef({static_cast<float>(each)}))});
   if (first.indexSymbol) vectorOp(IL_ADD, registers, {registers, operandOn(first.indexSymbol)});
   std::vector<std::int32_t>& places = samplerPlaces.emplace_back();
@@ -91,7 +91,8 @@ Operand TZOXCompiler::indexSamplers(const Operand& first, const Operand& index, 
   return result;
 }
 
-// An instruction names its sampler, so each that an index can mean has its own. Beyond them it means the last.
+// Instructions name a fixed sampler, so there is a branch for each one that the index can select. Other indices select
+// the last.
 void TZOXCompiler::forEachPlace(const Operand& samplers, const std::function<void(std::int32_t registers)>& use) {
   if (!samplers.indexSymbol) return use(0);
   Operand index = operandOn(samplers.indexSymbol);
@@ -109,7 +110,7 @@ void TZOXCompiler::forEachPlace(const Operand& samplers, const std::function<voi
   for (std::size_t i = 1; i < places.size(); ++i) flow(IL_ENDIF);
 }
 
-// One call for each combination of samplers that the arguments can mean.
+// Generates one call for each combination of samplers that the arguments can refer to.
 void TZOXCompiler::callWith(const CallEntry& call, std::span<const Operand> samplers,
                             std::vector<std::uint32_t>& passed) {
   if (stopped) return;
@@ -133,7 +134,7 @@ void TZOXCompiler::callWith(const CallEntry& call, std::span<const Operand> samp
   });
 }
 
-// Samplers stay where they are.
+// Copies a value without its samplers, which have no registers.
 void TZOXCompiler::moveValue(const Operand& to, const Operand& from) {
   const SymbolType type = to.symbol->GetType();
   if (!type.samplers()) {

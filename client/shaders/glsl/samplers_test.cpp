@@ -1,11 +1,11 @@
-// Which sampler a lookup reaches, however the shader names it.
+// Texture lookups must use the right sampler, however the shader refers to it.
 #include <gtest/gtest.h>
 
 #include "client/shaders/glsl/test_program.h"
 
 namespace {
 
-// Every texel of a texture is the number of its sampler.
+// Textures with a constant value, which identifies their sampler.
 class Numbers {
  public:
   explicit Numbers(ContextRecord* context) {
@@ -75,7 +75,7 @@ const Case cases[] = {
     {"texture2D(m[none].l[first].map, vec2(0.0)) * (one.k + two[first].k)", 13 * 5},
 };
 
-TEST(Samplers, AreFoundWhereverTheyStand) {
+TEST(Samplers, AreResolvedInEveryExpression) {
   for (const Case& c : cases) {
     SCOPED_TRACE(c.expression);
     TestProgram p;

@@ -1,5 +1,5 @@
-// Arrays whose index depends on inputs: the chip's fragment stage has no addresses, so a program chooses among all
-// values that the index can mean, and writes to all of them what they have or get.
+// Run-time indices for the chip's fragment stage, which has no address register. A read selects among all elements that
+// the index can mean; a write gives every element its old or the new value.
 #include <algorithm>
 #include <optional>
 
@@ -9,7 +9,7 @@ namespace glsl {
 
 namespace {
 
-constexpr std::int32_t mostElements = 16;  // registers; with more there would be no room for anything else
+constexpr std::int32_t mostElements = 16;  // in registers; code for larger arrays would fill the program memory
 
 constexpr std::uint32_t atLeastZero = ilOpcodeToken(IL_SELECT, IL_GE);
 constexpr std::uint32_t belowHalf = ilOpcodeToken(IL_SELECT, IL_LT | 1u << 6);
@@ -22,7 +22,7 @@ class Selector {
         indices_(stage.newTemporary(ilWriteAll)),
         distance_(stage.newTemporary(ilWriteMask(1))) {}
 
-  // False: some array is too large.
+  // False: an array is too large, or neither a temporary nor a uniform.
   bool run(const std::vector<LinkedInstruction>& from) {
     for (LinkedInstruction i : from) {
       if (i.opcode() == IL_MOVA) {
@@ -55,7 +55,7 @@ class Selector {
     return row;
   }
 
-  // Computes how far the index is from the one that means register `reg`, plus `less`.
+  // Computes the distance of the index from that of register `reg`, plus `less`.
   void measure(const LinkedOperand& indexed, std::int32_t reg, float less) {
     const auto component = static_cast<ILSelect>(indexed.address);
     const float value = static_cast<float>(reg - indexed.number) - less;

@@ -1,4 +1,4 @@
-// Parts of values: elements, columns, components and members. Nothing is generated for them but run-time indices.
+// Parts of values: elements, columns, components and members. Only run-time indices generate code.
 #include <algorithm>
 
 #include "client/shaders/glsl/analyzer.h"
@@ -67,8 +67,8 @@ void TZOXCompiler::indexIndirect(TIntermBinary* node) {
     return push(base);
   }
   if (isSampler(type.dimension)) return push(indexSamplers(GetSubElement(base, 0), index, 1, type.count));
-  // Elements that are addressed at run time must lie in a row. Literals are placed anew later, and inputs can be
-  // addressed only as whole vectors: others are copied to temporaries.
+  // Run-time indices need consecutive registers. Literals are moved later, and of the inputs only arrays of vectors can
+  // be addressed: all others are copied to temporaries.
   const bool isVariable = freq == FREQ_VARIABLE || freq == FREQ_TEMPORARY;
   const bool isInput = freq != FREQ_LITERAL && freq != FREQ_UNIFORM && !isVariable;
   if (type.isArray) base.symbol->useAllElements();

@@ -14,7 +14,7 @@ namespace {
 
 constexpr ShImplementationConstants minimums = {8, 6, 2, 2, 16, 512, 32, 0, 2, 2, 64, 1};
 
-// One compile, link or change of the limits at a time, whichever contexts they come from.
+// Serialises compiles, links and changes of the limits: contexts share the front end, the limits and shaders.
 ForkSafeMutex gate;
 ShImplementationConstants limits = minimums;
 
@@ -22,7 +22,7 @@ TShHandleBase* base(ShHandle handle) { return static_cast<TShHandleBase*>(handle
 TCompiler* compilerOf(ShHandle handle) { return handle ? base(handle)->getAsCompiler() : nullptr; }
 TLinker* linkerOf(ShHandle handle) { return handle ? base(handle)->getAsLinker() : nullptr; }
 
-// Nothing that goes wrong inside may reach the application.
+// Reports exceptions in the info log: none may reach the application.
 template <class Work>
 int guarded(TInfoSink& sink, Work work) {
   try {

@@ -1,8 +1,10 @@
-// The shading-language compiler as its callers see it: sources go in, and for each stage a program in the shader
-// language (client/context/shaders/tokens.h) comes out, with the lists of what the program asks to be filled.
+// Interface of the GLSL compiler: compiles sources and links them to one IL program per stage
+// (client/context/shaders/tokens.h), with lists of the uniforms, attributes, varyings and samplers that the program
+// uses.
 //
-// A compiler handle holds one shader, a linker handle one program. What the getters return belongs to the handle and
-// stays valid until the handle is compiled, linked or destructed again. Any thread may call; calls wait for each other.
+// A compiler handle holds one shader, a linker handle one program. Pointers from the getters belong to the handle; they
+// are valid until it is compiled or linked again, or destructed. Threads can compile and link at the same time, each
+// with its own handles: a mutex serialises the calls.
 #pragma once
 
 #include "client/shaders/glsl/sh_records.h"
@@ -14,26 +16,27 @@ struct ShBindingTable;  // only passed and stored
 extern "C" {
 
 int ShInitialize();
-// Null: the language's minimums. They hold for every compile that follows.
+// Limits for all later compiles; values below the language's minimums are raised to them. Null: the minimums.
 int ShSetResourceLimits(const ShImplementationConstants* limits);
-// Gives the front end's memory back; the next compile fetches it again.
+// Frees the front end's memory; the next compile allocates it again.
 int ShFinalize();
 
-ShHandle ShConstructCompiler(int language, int options);  // null: no such language
-ShHandle ShConstructLinker(int executable, int options);  // null: no such kind
+ShHandle ShConstructCompiler(int language, int options);  // null: invalid language, or out of memory
+ShHandle ShConstructLinker(int executable, int options);  // null: invalid executable, or out of memory
 ShHandle ShConstructUniformMap();
 void ShDestruct(ShHandle handle);
 
-// 1: success. The strings are one source; without options {1, 0, 0, 1} holds.
+// ShCompile and ShLink return 1 on success. The strings form one source; null options mean {1, 0, 0, 1}.
 int ShCompile(ShHandle compiler, const char* const* strings, int count, const ShCompileOptions* options);
 int ShLink(ShHandle linker, const ShHandle* compilers, int count);
 const char* ShGetInfoLog(ShHandle handle);
 
-// Of a linked program. Without a linker they return 0, -1 or, the three lists after the samplers, 1.
+// Queries of a linked program. The four lists return 0 on success. If the handle is not a linker, ShGetUniforms,
+// ShGetVarying and ShGetAttributes return 1, all others 0, null or -1.
 const std::uint32_t* ShGetExecutable(ShHandle linker, int language);
 int ShGetExecutableSize(ShHandle linker, int language);  // tokens
 int ShGetUniformStoreSize(ShHandle linker, int language);
-int ShQueryHasLoop(ShHandle linker);  // bit 0: the vertex stage has one, bit 1: the fragment stage
+int ShQueryHasLoop(ShHandle linker);  // bit 0: vertex stage, bit 1: fragment stage
 int ShGetSamplers(ShHandle linker, unsigned* count, const ShSamplerInfo** list);
 int ShGetUniforms(ShHandle linker, unsigned* count, const ShUniformInfo** list);
 int ShGetVarying(ShHandle linker, unsigned* count, const ShVaryingInfo** list);
@@ -43,8 +46,8 @@ int ShGetUniformType(ShHandle linker, int language, const char* name);
 int ShGetAttributeLocation(ShHandle linker, int language, const char* name);
 int ShGetAttributeType(ShHandle linker, int language, const char* name);
 
-// Writes the texture unit of each sampler, in the order of ShGetSamplers, into the fragment program. Not 0: a unit that
-// does not exist, or one that is asked to hold textures of two kinds.
+// Assigns texture units to the samplers, in the order of ShGetSamplers, and patches the fragment program. Not 0: a unit
+// does not exist, or samplers of different types have the same one.
 int ShConfigureSamplers(ShHandle linker, unsigned count, const int* units);
 
 int ShSetVirtualAttributeBindings(ShHandle linker, const ShBindingTable* bindings);

@@ -1,5 +1,5 @@
-// The plain records of the compiler's interface. They stand apart from its functions, whose names the front end's own
-// headers declare differently.
+// Records of the compiler's interface, without its functions: the front end's headers declare functions of the same
+// names differently.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,7 @@
 enum ShLanguage : int { SH_VERTEX = 0, SH_FRAGMENT = 1 };
 enum ShExecutable : int { SH_BOTH_STAGES = 0, SH_FRAGMENT_ONLY = 3, SH_VERTEX_ONLY = 4 };
 
-// The constants gl_Max... of the language. Values below the language's minimum are raised to it.
+// Values of GLSL's gl_Max... constants; those below the language's minimums are raised to them.
 struct ShImplementationConstants {
   std::int32_t maxLights, maxClipPlanes, maxTextureUnits, maxTextureCoords, maxVertexAttribs,
       maxVertexUniformComponents, maxVaryingFloats, maxVertexTextureImageUnits, maxCombinedTextureImageUnits,
@@ -17,8 +17,8 @@ struct ShImplementationConstants {
 struct ShCompileOptions {
   std::int32_t generateCode;             // 0: only parse and check
   std::int32_t allowDoubleUnderscore;    // 0: a name with two underscores in a row is an error
-  std::int32_t unrollLoops;              // loops whose number of passes is known become straight code
-  std::int32_t ftransformUsesMvpMatrix;  // else its transpose; the result is the same
+  std::int32_t unrollLoops;              // unrolls loops with a known number of iterations
+  std::int32_t ftransformUsesMvpMatrix;  // 0: uses the transposed matrix; the result is the same
 };
 
 // A uniform, an element of a uniform array, or a member of a uniform structure.
@@ -26,12 +26,12 @@ struct ShUniformInfo {
   const char* name;
   std::int32_t type;  // GL type
   std::int32_t isArrayElement;
-  std::int32_t size;              // of an element: how many there are from this one on
-  std::int32_t declaredSize;      // of the array
+  std::int32_t size;              // array elements from this one on; 1 without an array
+  std::int32_t declaredSize;      // 1 without an array
   const char* arrayName;          // on element 0 of an array: its name without the index; else null
-  std::int32_t vertexRegister;    // float constant; -1: the stage does not use the uniform
-  std::int32_t vertexComponent;   // where a scalar that shares its register starts
-  std::int32_t fragmentRegister;  // the same for the fragment stage
+  std::int32_t vertexRegister;    // float constant register; -1: the stage does not use the uniform
+  std::int32_t vertexComponent;   // component of a scalar that shares its register; else 0
+  std::int32_t fragmentRegister;  // as above, for the fragment stage
   std::int32_t fragmentComponent;
 };
 
@@ -45,9 +45,9 @@ struct ShVaryingInfo {
   const char* name;
   std::int32_t type;
   std::int32_t size;
-  std::int32_t ilId;  // counts registers, before small ones come to share them
-  // 0 one that the shaders declare; else 1 gl_Color, 2 gl_SecondaryColor, 3 and 4 gl_Front- and gl_BackColor, 5 and 6
-  // gl_Front- and gl_BackSecondaryColor, 7 gl_FogFragCoord, 8 and up gl_TexCoord[0] and up.
+  std::int32_t ilId;  // declared ones: first register, before packing; built-in ones: row in sBuiltInVaryings
+  // 0: declared by the shaders. 1: gl_Color, 2: gl_SecondaryColor, 3, 4: gl_FrontColor, gl_BackColor, 5, 6:
+  // gl_FrontSecondaryColor, gl_BackSecondaryColor, 7: gl_FogFragCoord, 8 and up: gl_TexCoord[0] and up.
   std::int32_t varyingCode;
 };
 

@@ -1,5 +1,6 @@
-// Takes out the moves that functions, variables and outputs leave behind: the chip has room for few instructions. Where
-// flow begins, ends or leaves, nothing is known of what has happened and everything may be needed.
+// Eliminates moves that are left over from calls, variables and outputs, because the chip has room for few
+// instructions. Works on basic blocks: at control flow, nothing is known of earlier values, and all registers can be
+// live.
 #include <algorithm>
 #include <optional>
 
@@ -11,7 +12,7 @@ namespace glsl {
 namespace {
 
 constexpr std::int32_t maxRegisters = 0x10000;
-constexpr std::uint32_t arithmetic = 0x00FF0000;  // source modifiers beyond selecting and negating
+constexpr std::uint32_t arithmetic = 0x00FF0000;  // source modifiers other than swizzle and negation
 
 std::size_t index(const LinkedOperand& o) { return static_cast<std::size_t>(o.number); }
 bool isFile(const LinkedOperand& o, bool constants) {
@@ -38,9 +39,9 @@ class Shortener {
   // ---- Copies ----
 
   struct Copy {
-    std::int32_t move = -1;     // the instruction that made it
+    std::int32_t move = -1;     // index of the move; -1: not a copy
     std::uint32_t version = 0;  // of the register that it read
-    std::uint32_t block = 0;    // the part without flow in which that was
+    std::uint32_t block = 0;    // basic block that contains it
   };
 
   void readThroughCopies() {
@@ -78,7 +79,7 @@ class Shortener {
                                         const std::vector<std::uint32_t>& versions) const {
     if (!stage_.isPlain(source)) return std::nullopt;
     LinkedOperand found;
-    // Signs change last, after the arithmetic.
+    // Negation is applied last, after the arithmetic modifiers.
     std::uint32_t modifier = source.modifier & arithmetic;
     const bool positive = modifier != 0;
     for (unsigned lane = 0; lane < 4; ++lane) {
@@ -107,7 +108,7 @@ class Shortener {
     return found;
   }
 
-  // An instruction reads one constant and one input directly. A second one must go through a temporary, which several
+  // An instruction can read one constant and one input directly. A second one needs a temporary, which several
   // instructions can share.
   static bool fits(const LinkedInstruction& i, const LinkedOperand& replaced, const LinkedOperand& by) {
     for (const bool constants : {false, true})
@@ -117,10 +118,10 @@ class Shortener {
     return true;
   }
 
-  // ---- What is not read ----
+  // ---- Dead code ----
 
   void dropUnread() {
-    // What a register's components are needed for later, as far as the block that was looked at last tells.
+    // Live components of a register. Only valid in `block`: elsewhere a register is live if it is read anywhere.
     struct Need {
       std::uint32_t components = 0, block = 0;
     };
@@ -168,7 +169,7 @@ class Shortener {
 
   // ---- Outputs ----
 
-  // A register that is only moved into an output can be that output.
+  // A register that is only moved to an output is replaced by the output.
   void writeOutputsDirectly() {
     const std::vector<std::int32_t> reads = countReads();
     std::vector<const LinkedInstruction*> outputs(count_);
@@ -195,7 +196,7 @@ class Shortener {
     return i.opcode() == IL_MOV && i.destination.address < 0 && !(i.destination.modifier & ilSaturate) &&
            !(i.sources[0].modifier & arithmetic);
   }
-  // A move that leaves each component where it was.
+  // Is it a move without swizzle and negation?
   static bool keepsPlaces(const LinkedInstruction& i) {
     const std::uint32_t modifier = i.sources[0].modifier, written = componentsWritten(i.destination.modifier);
     for (unsigned c = 0; c < 4; ++c)
@@ -206,11 +207,11 @@ class Shortener {
     return !i.destination.isTemporary() && stage_.isPlain(i.sources[0]) && keepsPlaces(i);
   }
 
-  // ---- Neighbours ----
+  // ---- Consecutive instructions ----
 
   void joinNeighbours() {
-    std::vector<std::int32_t> reads = countReads();  // that are still to come
-    // With flow control the reads that are still to come cannot be counted: a loop repeats earlier ones.
+    std::vector<std::int32_t> reads = countReads();  // remaining reads
+    // With control flow, remaining reads cannot be counted, because a loop repeats earlier ones.
     const bool isStraight = std::ranges::none_of(stage_.code, &LinkedInstruction::isFlow);
     std::size_t kept = 0;
     for (const LinkedInstruction& i : stage_.code) {
@@ -225,7 +226,7 @@ class Shortener {
     stage_.code.resize(kept);
   }
 
-  // The last instruction made what is moved on now, and writes the target itself.
+  // Lets `last` write to the destination of `move`, if it computes the value that `move` copies.
   bool takesTarget(LinkedInstruction& last, const LinkedInstruction& move) const {
     if (!stage_.isPlain(move.destination) || !isPlainMove(move) || !last.parts().destinations ||
         !sameRegister(last.destination, move.sources[0]))
@@ -240,7 +241,7 @@ class Shortener {
     return true;
   }
 
-  // The same for other components, when each is made by itself.
+  // For a move with a swizzle: lets `last` compute the components in their new places, if it computes each separately.
   static bool movesPlaces(LinkedInstruction& last, const LinkedInstruction& move) {
     if (!__TavikFSIsComponentWise(last.opcode())) return false;
     const std::uint32_t written = componentsWritten(move.destination.modifier), modifier = move.sources[0].modifier,
@@ -260,7 +261,7 @@ class Shortener {
     return true;
   }
 
-  // Two moves fill different components of one register from one register; 0.0 and 1.0 go with any.
+  // Merges two moves to different components of a register, if they read the same register; 0.0 and 1.0 fit any.
   static bool takesMove(LinkedInstruction& last, const LinkedInstruction& move) {
     LinkedOperand& from = last.sources[0];
     const LinkedOperand& other = move.sources[0];

@@ -8,11 +8,11 @@ namespace glsl {
 
 namespace {
 
-constexpr double maxOperators = 2000;  // of one statement; in a directive everything counts
-constexpr double maxExpansion = 4e6;   // tokens of the whole source
+constexpr double maxOperators = 2000;  // per statement; in a directive all tokens count
+constexpr double maxExpansion = 4e6;   // tokens of the whole source, with macros expanded
 constexpr int maxMacroDepth = 200;
 constexpr std::size_t maxParameters = 256;
-constexpr double maxStructure = 0x10000;  // members of one structure, with those of its members
+constexpr double maxStructure = 0x10000;  // members of a structure, including nested ones
 
 struct Weight {
   double tokens = 0, operators = 0;
@@ -29,15 +29,15 @@ Weight weightOf(const SourceToken& token) {
   return {1, isOperator ? 1.0 : 0.0};
 }
 
-// What a macro stands for: its own text, and how often that repeats its arguments.
+// Size of a macro's expansion: its own text, and how often it repeats its arguments.
 struct Macro {
   struct Definition {
     std::vector<std::string_view> parameters;
     std::span<const SourceToken> body;
   };
-  std::vector<Definition> definitions;  // one name may have several, in branches of #if: all of them count
+  std::vector<Definition> definitions;  // a name can have several, in branches of #if; all count
   bool takesArguments = false, measured = false, measuring = false;
-  bool definesStructure = false;  // or may
+  bool definesStructure = false;  // in at least one definition
   Weight own;
   double repeats = 0;
 };
@@ -79,7 +79,7 @@ class Source {
   }
 
  private:
-  // A macro's call that is open: what stands in it counts as often as the macro repeats it.
+  // An open macro call: tokens in its arguments count as often as the macro repeats them.
   struct Call {
     int depth;
     double times;
@@ -87,18 +87,19 @@ class Source {
   struct Structure {
     std::string_view name;
     bool hasBody = false;
-    double members = 0, type = 1, names = 0;  // the last two of the declaration that it has come to
+    double members = 0, type = 1, names = 0;  // `type`: members of the declaration's type; `names`: its identifiers
     void takeType(double size) {
       type = std::max(type, size);
       ++names;
     }
   };
 
-  // Names of types spell out all members, so each level of structures can double the work. False: too many members.
+  // The front end's type names spell out all members, so each nesting level can double the work. False: too many
+  // members.
   bool structure(const SourceToken& token) {
     const auto macro = macros_.find(token.text);
     if (macro != macros_.end()) {
-      // A macro that defines a structure may contain the largest one several times.
+      // A macro that defines a structure can contain the largest one several times.
       constexpr double atLeast = 16;
       measure(macro->second, 1);
       if (macro->second.definesStructure) largest_ *= std::max(macro->second.own.tokens, atLeast);
@@ -110,7 +111,7 @@ class Source {
     return largest_ <= maxStructure;
   }
 
-  // A token of the innermost structure that is open.
+  // Processes a token of the innermost open structure definition.
   void member(const SourceToken& token, const Macro* macro) {
     Structure& open = open_.back();
     if (token.text == "{") {
@@ -150,7 +151,7 @@ class Source {
     definition.body = line.subspan(std::min(body, line.size()));
   }
 
-  // Weighs the token at `i`. Inside a macro's body `repeats` sums up how often its parameters stand there.
+  // Adds the weight of the token at `i`. In a macro's body, `repeats` counts the uses of its parameters.
   void step(std::span<const SourceToken> tokens, std::size_t i, std::vector<Call>& calls, int macroDepth,
             const std::vector<std::string_view>* parameters, Weight& weight, double* repeats) {
     const SourceToken& token = tokens[i];
@@ -205,11 +206,11 @@ class Source {
   }
 
   std::unordered_map<std::string_view, Macro> macros_;
-  std::unordered_map<std::string_view, double> structures_;  // members
-  std::vector<Structure> open_;                              // each in the one before
+  std::unordered_map<std::string_view, double> structures_;  // number of members, by name
+  std::vector<Structure> open_;                              // open definitions, outermost first
   double largest_ = 1;
   std::vector<SourceToken> text_;
-  std::vector<std::span<const SourceToken>> computed_;  // directives whose expressions the front end computes
+  std::vector<std::span<const SourceToken>> computed_;  // directives whose expressions the front end evaluates
 };
 
 }  // namespace

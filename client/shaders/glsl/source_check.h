@@ -1,5 +1,5 @@
-// A look at the source before the front end sees it. The front end walks an expression by recursion and expands macros
-// without a limit, so a source can be made that fills the stack or the memory before the first message.
+// Checks the source before it is parsed. The front end recurses into expressions and expands macros without a limit, so
+// a malicious source could exhaust the stack or the memory before the first message.
 #pragma once
 
 #include <span>
@@ -8,12 +8,12 @@
 
 namespace glsl {
 
-// The number of the first line that is too much for the front end; 0 when there is none. Macros count with all that
-// they may stand for.
+// Returns the first line that makes the source too complex for the front end; 0: none. Macros count with their full
+// expansion.
 int findTooComplex(std::span<const SourceToken> tokens);
 
-// The first #elif, #else or #endif that belongs to no #if. The front end does not count them, and reads in front of its
-// list of open conditions.
+// Finds the first #elif, #else or #endif without an #if. The front end does not check for them, and would read before
+// the start of its list of open conditions.
 SourceFault findStrayCondition(std::span<const SourceToken> tokens);
 
 }  // namespace glsl

@@ -10,27 +10,27 @@ namespace glsl {
 
 namespace {
 
-constexpr std::size_t harmless = 2000;  // characters: too few for any trouble without macros and structures
+constexpr std::size_t harmless = 2000;  // characters; shorter sources without macros and structures need no check
 
 constexpr std::string_view offeredExtensions[] = {"GL_ARB_texture_rectangle"};
 // Ordinary names that later versions of the language reserve.
 constexpr std::string_view ordinaryNames[] = {
     "active", "case", "common", "filter", "partition", "samplerCubeArray", "samplerCubeArrayShadow"};
-// Appended to such names while the front end works.
+// Suffix of names that are changed for the front end; originalNames removes it.
 constexpr std::string_view disguise = "_zox110";
 
-// The front end gives up at names of 1024 characters. In their place stand this and a number.
+// The front end rejects names of 1024 characters, so longer names than this are replaced by `longName` and a number.
 constexpr std::size_t longestName = 1000;
 constexpr std::string_view longName = "zox_long";
-thread_local std::vector<std::string> longNames;  // of the source in work
+thread_local std::vector<std::string> longNames;  // replaced names of the current source
 
-// Lines may end with either character or with both, and of the other white space the front end knows less than the
-// language has.
+// Converts all line ends (LF, CR or both) to LF, and vertical tabs and form feeds, which the front end does not accept,
+// to spaces.
 void normalizeSpaces(std::string& source) {
   if (source.find_first_of("\r\v\f") == std::string::npos) return;
   std::size_t length = 0;
   for (std::size_t at = 0; at < source.size(); ++at) {
-    const char c = source[at], next = source[at + 1];  // behind the last one is a zero
+    const char c = source[at], next = source[at + 1];  // after the last character: '\0'
     const bool endsLine = c == '\n' || c == '\r';
     if (endsLine && next != c && (next == '\n' || next == '\r')) ++at;
     source[length++] = endsLine ? '\n' : c == '\v' || c == '\f' ? ' ' : c;
@@ -77,8 +77,8 @@ std::vector<SourceToken> tokenize(std::string_view source, std::vector<std::stri
   return tokens;
 }
 
-// A line that ends with a backslash goes on. Its end then stands behind the whole one, so that those that follow keep
-// their numbers.
+// Joins lines that end with a backslash with the next line. The removed line ends are inserted after the joined line,
+// so that later lines keep their numbers.
 bool joinLines(std::string& source) {
   if (source.find("\\\n") == std::string::npos) return false;
   std::size_t length = 0, joined = 0;
@@ -86,7 +86,7 @@ bool joinLines(std::string& source) {
     for (; joined; --joined) source[length++] = ' ', source[length++] = '\n';
   };
   for (std::size_t at = 0; at < source.size(); ++at) {
-    if (source[at] == '\\' && source[at + 1] == '\n') {  // behind the last character is a zero
+    if (source[at] == '\\' && source[at + 1] == '\n') {  // after the last character: '\0'
       ++joined;
       ++at;
       continue;
@@ -98,8 +98,8 @@ bool joinLines(std::string& source) {
   return true;
 }
 
-// What the front end refuses in this version, and people write all the same: 1.0f, and questions whether __VERSION__ is
-// defined. `writable` is the source; nothing changes its place.
+// Rewrites common forms that the front end rejects in this version: 1.0f, and tests whether __VERSION__ is defined.
+// `writable` gives access to a part of the source; all offsets stay the same.
 void allowCommonForms(std::span<const SourceToken> tokens, std::size_t i, const auto& writable) {
   const std::string_view text = tokens[i].text;
   const auto replace = [&](std::string_view part, std::string_view with) {
@@ -117,7 +117,7 @@ void allowCommonForms(std::span<const SourceToken> tokens, std::size_t i, const 
   replace(question, question == "defined" ? "" : "if");
 }
 
-// What has to follow the token so that the front end takes it as it is meant.
+// Returns the suffix that keeps the front end from giving the token the meaning of a later version; usually empty.
 std::string_view endingOf(std::span<const SourceToken> tokens, std::size_t i, bool inDirective) {
   const SourceToken& token = tokens[i];
   const std::string_view text = token.text;
@@ -125,7 +125,7 @@ std::string_view endingOf(std::span<const SourceToken> tokens, std::size_t i, bo
   if (!token.isName) return {};
   // The front end defines macros for extensions that this compiler does not offer, so their names are changed.
   if (inDirective && text.starts_with("GL_") && !isOneOf(offeredExtensions)) return disguise;
-  // A member of this name would be taken for the number of elements; what is called is the function.
+  // The front end would take a member of this name for the .length() method; before a parenthesis it is the function.
   if (text == "length" && !inDirective) {
     do ++i;
     while (i < tokens.size() && tokens[i].text.empty());

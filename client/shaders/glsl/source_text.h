@@ -1,6 +1,5 @@
-// The source as the front end is to see it. The front end was written for later versions of the language too: it keeps
-// words for itself that are ordinary names here, knows extensions that this compiler does not have, and reads line
-// continuations where there are none.
+// Rewrites the source for the front end, which also supports later versions of GLSL: it reserves words that are
+// ordinary names here, knows extensions that this compiler does not offer, and sees line continuations in comments.
 #pragma once
 
 #include <string>
@@ -10,19 +9,19 @@
 namespace glsl {
 
 struct SourceToken {
-  std::string_view text;  // empty: a line's end
+  std::string_view text;  // empty: end of line
   int line;
   bool isName, startsLine;
 };
 
 struct SourceFault {
-  int line = 0;      // 0: there is none
-  std::string text;  // for the log
+  int line = 0;      // 0: no fault
+  std::string text;  // message for the log
 };
 
-// Rewrites the strings, which are one text. The front end must not see a text with a fault.
+// Rewrites the strings, which form one source. If it returns a fault, the front end must not get the source.
 SourceFault prepareSource(std::vector<std::string>& strings);
-// A name, or a message with names, as the application knows it.
+// Restores the names that prepareSource has changed, in a name or a message.
 std::string originalNames(std::string text);
 
 }  // namespace glsl

@@ -1,5 +1,5 @@
-// What a stage's program has around its functions: declarations, and the moves between registers that the shader names
-// and those that the chip knows.
+// Code before and after a stage's functions: declarations, initial values of temporaries, and moves to the output
+// registers.
 #include "client/shaders/glsl/linker.h"
 
 namespace glsl {
@@ -13,7 +13,7 @@ void declare(Tokens& code, std::uint32_t token, ILRegisterType type, std::int32_
   code.push_back(ilRegister(type, static_cast<std::uint32_t>(number)));
 }
 
-// Dimension, and how coordinates count, as a sampler's declaration has them.
+// Texture dimension and type of coordinates, as encoded in IL_DCLSAMPLER.
 std::uint32_t samplerTarget(SymbolDimension dimension) {
   constexpr std::uint32_t normalized = 1u << 3, texels = 2u << 3;
   switch (dimension) {
@@ -77,7 +77,7 @@ void declareSamplers(LinkedStage& stage, std::vector<SamplerInfo>& records) {
 void writeFrame(LinkedStage& stage) {
   Symbol* const kill = findSymbol(stage.globals, killRegisterName);
   if (kill) move(stage.outputDeclarations, operandOn(kill), constantOperand(SWIZ_ZERO));
-  // The front face is told by a sign; as a bool it is 0.0 or 1.0.
+  // IL_REG_FACING is 1.0 or -1.0, gl_FrontFacing 1.0 or 0.0.
   if (Symbol* facing = findSymbol(stage.globals, "gl_FrontFacing")) {
     Symbol face;
     face.SetFreq(FREQ_FACE);
@@ -108,7 +108,7 @@ void writeFrame(LinkedStage& stage) {
   appendSimpleOpCode(stage.closingCode, IL_KILL, {}, {&tested, 1}, nullptr, false);
 }
 
-// The chip draws nothing without a colour.
+// Writes a colour: without one the chip draws nothing.
 void WriteDummyFragmentOutput(Tokens& code) {
   Symbol color;
   color.SetFreq(FREQ_FRAGMENT_COLOR);

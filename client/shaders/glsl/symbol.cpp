@@ -158,7 +158,7 @@ bool Symbol::isGlobal() const {
 }
 bool Symbol::isVariable() const { return freq_ == FREQ_VARIABLE || isGlobal(); }
 
-// ---- Structures that are uniforms -----------------------------------------------------------------------------------
+// ---- Uniform structures ---------------------------------------------------------------------------------------------
 
 std::string elementName(std::string_view name, int index) {
   return std::string(name) + "[" + std::to_string(index) + "]";

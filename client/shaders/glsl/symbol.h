@@ -1,6 +1,5 @@
-// What a name of a shader, or a value that the compiler makes, is to the back end: its shape and the kind of register
-// it lives in. No type of the front end reaches this file: symbols outlive the parse, and the linker works on them
-// alone.
+// Symbols of the back end: type and kind of register, for names in the shader and for values that the compiler creates.
+// They hold nothing of the front end, because the linker uses them after the syntax tree is freed.
 #pragma once
 
 #include <cstdint>
@@ -34,13 +33,13 @@ enum SymbolDimension : std::int32_t {
 };
 constexpr bool isSampler(SymbolDimension d) { return d >= DIMENSION_SAMPLER_1D && d <= DIMENSION_SAMPLER_RECT; }
 constexpr bool isMatrix(SymbolDimension d) { return d >= DIMENSION_MAT2 && d <= DIMENSION_MAT4; }
-// Components of one register: of a matrix its rows, of a structure all.
+// Components per register of a value: for a matrix those of a column, for a structure four.
 constexpr int componentsOf(SymbolDimension d) {
   return d <= DIMENSION_VEC4 ? d + 1 : isMatrix(d) ? d - DIMENSION_MAT2 + 2 : 4;
 }
 constexpr SymbolDimension vectorOf(int components) { return static_cast<SymbolDimension>(components - 1); }
 
-// No program needs as many registers, and the tokens could not number them. Counts stop here instead of overflowing.
+// More registers than a program can have. Counts are clamped to it, so that they cannot overflow.
 inline constexpr std::int32_t registerLimit = 0x8000;
 
 struct StructMember;
@@ -48,19 +47,19 @@ using StructMembers = std::vector<StructMember>;
 
 struct SymbolType {
   SymbolDimension dimension = DIMENSION_SCALAR;
-  std::int32_t count = 1;  // elements
+  std::int32_t count = 1;  // array elements; 1 without an array
   bool isArray = false;
-  // One structure: all members in registers of their own, and with scalars sharing registers, as uniforms are stored.
+  // Registers of one structure: if each member has its own, and if scalars share registers, as in uniforms.
   std::int32_t structRegisters = 0, structPackedRegisters = 0;
-  std::int32_t structSamplers = 0;           // in one structure
-  const StructMembers* structure = nullptr;  // the compiler's
+  std::int32_t structSamplers = 0;           // samplers in one structure
+  const StructMembers* structure = nullptr;  // owned by the compiler
 
   std::int32_t GetRegisterUsed() const;
   std::int32_t GetPackedRegisterUsed() const;
   std::int32_t samplers() const;                                             // in all elements
   bool isVector() const { return !isArray && dimension <= DIMENSION_VEC4; }  // or a scalar
   int parts() const;                                                         // elements, columns or members
-  SymbolType element() const;                                                // of an array, or a matrix's column
+  SymbolType element() const;  // type of an array element or a matrix column
 };
 
 struct StructMember {
@@ -68,33 +67,33 @@ struct StructMember {
   std::int32_t arbType;
   SymbolType type;
 };
-// Of the first `count` members.
+// Registers of the first `count` members.
 std::int32_t GetStructRegisterUsed(const StructMembers& members, std::size_t count);
 std::int32_t GetPackedStructRegisterUsed(const StructMembers& members, std::size_t count);
 
-// The kind of register that a value lives in, and what its IL id counts.
+// Kind of register that holds a value. It also determines the meaning of the symbol's IL id.
 enum SymbolFreq : std::uint8_t {
   FREQ_LITERAL,
   FREQ_UNIFORM,  // samplers too
   FREQ_ATTRIBUTE,
   FREQ_VARYING,           // declared by the shader
-  FREQ_BUILT_IN_VARYING,  // the row of sBuiltInVaryings
-  FREQ_TEXCOORDS,         // gl_TexCoord as a whole: the coordinate
-  FREQ_VARIABLE,          // what the shader declares
+  FREQ_BUILT_IN_VARYING,  // IL id: row of sBuiltInVaryings
+  FREQ_TEXCOORDS,         // gl_TexCoord as an array; IL id: coordinate set
+  FREQ_VARIABLE,          // declared by the shader
   FREQ_FRAGMENT_COLOR,
   FREQ_FRAGMENT_DEPTH,
   FREQ_POSITION,
   FREQ_POINT_SIZE,
-  FREQ_TEMPORARY,  // made by the compiler
+  FREQ_TEMPORARY,  // created by the compiler
   FREQ_FRAGMENT_POSITION,
   FREQ_FACE,
   FREQ_CLIP_VERTEX,
 };
 
-// Register numbers of a function, as its code has them. The linker gives the program's.
+// Register numbers in the code of a function, before linking.
 inline constexpr std::uint32_t UNIFORM_MASK = 0x8000;    // marks a uniform among the constants
-inline constexpr std::uint32_t SAMPLER_ARG_MASK = 128;   // marks a sampler that the function is given
-inline constexpr std::int32_t globalTemporaries = 4096;  // below them, the arguments of calls
+inline constexpr std::uint32_t SAMPLER_ARG_MASK = 128;   // marks a sampler parameter of the function
+inline constexpr std::int32_t globalTemporaries = 4096;  // smaller numbers: arguments of calls
 inline constexpr std::int32_t ownTemporaries = 8192;
 inline constexpr std::uint32_t noILID = ~0u;
 
@@ -124,26 +123,26 @@ inline constexpr BuiltInVarying sBuiltInVaryings[] = {
 };
 int builtInVarying(std::string_view name);  // its row, or -1
 
-// Where a value starts: a register and, for a scalar that shares one, the component.
+// First register of a value and, for a scalar that shares a register, the component.
 struct RegisterPlace {
   std::int32_t number = 0, component = 0;
 };
 
-// Gives uniforms, and the members of a uniform structure, their places. Scalars fill what vectors left free, always in
-// the register opened last that still has room.
+// Allocates registers for uniforms and for the members of uniform structures. Scalars fill the free components after
+// vectors, in the latest register that has any.
 class UniformPacker {
  public:
   explicit UniformPacker(std::int32_t first) : next_(first) {}
   RegisterPlace place(const SymbolType& type);
-  RegisterPlace take(std::int32_t registers);  // nothing shares these
+  RegisterPlace take(std::int32_t registers);  // not shared
   std::int32_t end() const { return next_; }
 
  private:
   std::int32_t next_;
-  std::vector<RegisterPlace> partial_;  // `component`: the next free one
+  std::vector<RegisterPlace> partial_;  // `component`: next free one
 };
 
-// Text that records point to; it never moves.
+// Owns strings that records point to; their addresses never change.
 class Texts {
  public:
   const char* keep(std::string text) { return texts_.emplace_back(std::move(text)).c_str(); }
@@ -154,21 +153,21 @@ class Texts {
 };
 std::string elementName(std::string_view name, int index);
 
-// The records of a structure's members, with names that follow the structure's (".a", ".b[1]", ".c.d") and registers
-// that count from its start.
+// Creates records for a structure's members, with names that are appended to the structure's (".a", ".b[1]", ".c.d")
+// and registers relative to its first.
 void buildUniformInfo(std::vector<ShUniformInfo>& out, const StructMembers& members, Texts& texts);
-// Appends them for one structure; -1: the stage does not use it.
+// Appends these records for one structure. A base of -1: the stage does not use it.
 void buildStructUniforms(std::vector<ShUniformInfo>& list, const std::string& prefix,
                          const std::vector<ShUniformInfo>& members, std::int32_t vertexBase, std::int32_t fragmentBase,
                          Texts& texts);
 
 class Symbol;
 
-// A structure with samplers, or a part of one: which variable it belongs to, and where it stands there.
+// Position of a value with samplers in the structure variable that contains it.
 struct SamplerPlace {
   const Symbol* structure = nullptr;
   std::int32_t registers = 0;
-  std::int32_t parameter = -1;  // the first of the function's sampler parameters that are the structure's
+  std::int32_t parameter = -1;  // first sampler parameter of a structure that is itself a parameter; else -1
 };
 
 class Symbol {
@@ -190,36 +189,36 @@ class Symbol {
   std::int32_t GetRegisterUsed() const { return type_.GetRegisterUsed(); }
   std::int32_t GetPackedRegisterUsed() const { return type_.GetPackedRegisterUsed(); }
 
-  // The elements that a shader reaches with constant indices, in the order of their first use.
+  // Elements of the array that the shader uses, in the order of their first use.
   void AddArrayElementUsed(std::int32_t index);
   const std::vector<std::int32_t>& GetArrayElementsUsed() const { return elementsUsed_; }
   void useAllElements();
   void useOnly(const std::vector<std::int32_t>& elements);
 
-  Symbol element(int index) const;  // of an array, or a matrix's column
+  Symbol element(int index) const;  // an array element or a matrix column
 
   ILRegisterType GetRegType() const;
   std::int32_t GetRegId() const;
 
-  // A variable of the shader, or the copy of an output: values that can change while others wait for their turn.
+  // Is it a variable of the shader or the temporary of an output? These can change while operands refer to them.
   bool isVariable() const;
   bool isGlobal() const;  // shared by all functions of a stage
 
-  // Whether two declarations of one name can mean the same; arrays may differ in size.
+  // Are two declarations of the same name compatible? Array sizes can differ.
   bool matches(const Symbol& other) const;
 
   std::int32_t arbType = 0;                // GL type
-  std::vector<ShUniformInfo> uniformInfo;  // of a uniform structure: its members
+  std::vector<ShUniformInfo> uniformInfo;  // members of a uniform structure
   SamplerPlace samplerPlace;
-  // Of a global: what its declaration computes before main begins.
+  // For a global: its initialiser, which is executed before main.
   bool isInitialized = false;
-  std::optional<std::vector<float>> initialValue;  // nothing: it is no constant
+  std::optional<std::vector<float>> initialValue;  // empty: not a constant
 
  private:
   std::string name_;
   SymbolType type_;
   std::uint32_t ilId_ = noILID;
-  std::int32_t field_ = 0;  // the component where a scalar starts that shares its register
+  std::int32_t field_ = 0;  // component of a scalar that shares its register
   SymbolFreq freq_ = FREQ_LITERAL;
   bool isOutOrInOut_ = false;
   std::vector<std::int32_t> elementsUsed_;

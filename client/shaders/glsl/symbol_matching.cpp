@@ -1,4 +1,4 @@
-// The linker's rules: what symbols of one name mean to each other, and which registers they get.
+// The linker's rules for symbols of the same name, and assignment of registers.
 #include <algorithm>
 
 #include "client/shaders/glsl/linker.h"
@@ -9,7 +9,7 @@ namespace {
 
 constexpr const char* twoStages = " is defined with 2 different types in vertex and fragment shaders.\n";
 
-// Both stages see the larger of two declarations of an array.
+// Gives both stages the larger declaration of an array, and all elements that either of them uses.
 void adoptLarger(Symbol& a, Symbol& b) {
   if (a.GetType().count > b.GetType().count)
     b.SetType(a.GetType());
@@ -76,7 +76,7 @@ void TZOXLinker::addVarying(const std::string& name, const Symbol& symbol, int s
     varyingList.push_back({texts.keep(name), symbol.arbType, size, ilId, code});
 }
 
-// Numbers the varyings of the shaders, in both stages alike, and lists all that cross.
+// Assigns registers to the shaders' varyings, the same in both stages, and fills varyingList.
 bool TZOXLinker::CheckVaryingMatch(SymbolMap& vertex, SymbolMap& fragment, const SymbolMap& vertexGlobals) {
   bool matches = true;
   int free = 0;
@@ -89,7 +89,7 @@ bool TZOXLinker::CheckVaryingMatch(SymbolMap& vertex, SymbolMap& fragment, const
         addVarying(name, s, s.GetType().count, row, code);
         continue;
       }
-      // The vertex shader writes the copy of the output.
+      // An output's used elements are recorded in the temporary that the vertex shader writes.
       const Symbol& used = f ? s : vertexGlobals.at(name);
       for (const std::int32_t e : used.GetArrayElementsUsed())
         addVarying(elementName(name, e), s, 1, row + e, e < 8 ? code + e : code);
@@ -118,7 +118,7 @@ bool TZOXLinker::CheckVaryingMatch(SymbolMap& vertex, SymbolMap& fragment, const
   return matches;
 }
 
-// The vertex itself comes in the first register.
+// gl_Vertex always has register 0.
 int AssignAttributeILIds(SymbolMap& attributes) {
   int free = 1;
   for (auto& [name, symbol] : attributes) {
@@ -143,7 +143,7 @@ int AssignUniformILIds(SymbolMap& uniforms, int first) {
     const SymbolType& type = symbol.GetType();
     RegisterPlace place;
     if (type.isArray) {
-      // Elements behind the last one that is used take nothing.
+      // Elements after the last used one take no registers.
       const std::vector<std::int32_t>& used = symbol.GetArrayElementsUsed();
       SymbolType listed = type;
       listed.count = used.empty() ? 1 : *std::ranges::max_element(used) + 1;

@@ -8,7 +8,7 @@ namespace glsl {
 
 namespace {
 
-// What a register holds from one instruction to another, or a row of registers.
+// Live range of a value, from the first to the last instruction that uses it, in one register or a row of them.
 struct Value {
   std::int32_t first, last, registers, base = 0;
 };
@@ -17,7 +17,8 @@ class Values {
  public:
   explicit Values(StageCode& stage) : stage_(stage), open_(static_cast<std::size_t>(stage.temporaries), -1) {}
 
-  // Without flow, a register that is written anew holds another value.
+  // Finds the live ranges. Without control flow, a register gets a new value when all its live components are
+  // overwritten.
   std::vector<Value> find() {
     const bool isStraight = std::ranges::none_of(stage_.code, &LinkedInstruction::isFlow);
     std::vector<std::uint8_t> needed(open_.size());
@@ -55,12 +56,12 @@ class Values {
     operand.number -= row.first;
   }
 
-  // What is needed in a part of a loop may be needed in its next pass.
+  // A value that is used in a loop can be live in the next iteration, so its range is extended to the whole loop.
   void stretchOverLoops() {
     struct Loop {
       std::int32_t start, end;
     };
-    std::vector<Loop> loops;  // outermost ones: the inner lie within
+    std::vector<Loop> loops;  // only outermost ones, which contain the others
     int depth = 0;
     for (std::size_t i = 0; i < stage_.code.size(); ++i) {
       const auto at = static_cast<std::int32_t>(i);
@@ -78,7 +79,7 @@ class Values {
   }
 
   StageCode& stage_;
-  std::vector<std::int32_t> open_;  // by register: its value where the walk stands
+  std::vector<std::int32_t> open_;  // by register: its value at the current instruction; -1: none
   std::vector<Value> values_;
 };
 
@@ -91,7 +92,7 @@ class RegisterFile {
       if (!length || *r != *run + length) run = r, length = 0;
       ++length;
     }
-    // A run at the very end can grow.
+    // Free registers at the end can be extended.
     if (length < count && (!length || *run + length != end_)) run = free_.end(), length = 0;
     const std::int32_t base = length ? *run : end_;
     for (std::int32_t i = 0; i < length; ++i) run = free_.erase(run);
@@ -120,7 +121,7 @@ void numberTemporaries(StageCode& stage) {
   const auto endsLater = [](const Value* a, const Value* b) { return a->last > b->last; };
   std::priority_queue<Value*, std::vector<Value*>, decltype(endsLater)> live(endsLater);
   for (Value* value : order) {
-    // An instruction reads before it writes, so a result may take the place of its last operand.
+    // An instruction reads its sources before it writes, so its result can reuse their registers.
     for (; !live.empty() && live.top()->last <= value->first; live.pop()) file.release(*live.top());
     value->base = file.take(value->registers);
     live.push(value);

@@ -1,4 +1,4 @@
-// For tests: expressions with every operator, constructor and built-in function, and the names that stand in them.
+// For tests: expressions with every operator, constructor and built-in function, and the variables that they use.
 #pragma once
 
 #include <string>
@@ -44,7 +44,7 @@ inline std::string expressionUniforms() {
   for (const ExpressionName& n : expressionNames) text += std::string("uniform ") + n.type + " " + n.name + ";\n";
   return text;
 }
-// A vec4 of the value; the type must have no more components.
+// Converts an expression with at most four components to a vec4.
 inline std::string expressionAsVec4(const std::string& type, const std::string& e) {
   const char size = type.back();
   if (size < '2' || size > '4') return "vec4(float(" + e + "))";

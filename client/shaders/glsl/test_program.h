@@ -22,7 +22,7 @@ class TestProgram {
     __glFreeILVM(context.get(), &machine);
   }
 
-  // Adds a shader. False: `log` says why it is wrong.
+  // Compiles a shader and adds it to the program. False: error, see `log`.
   bool compile(ShLanguage language, const std::string& source, const ShCompileOptions* options = nullptr) {
     constexpr ShImplementationConstants limits = {8, 6, 8, 8, 16, 512, 32, 0, 16, 16, 64, 4};
     ShSetResourceLimits(&limits);
@@ -42,10 +42,10 @@ class TestProgram {
     return {ShGetExecutable(linker, stage), static_cast<std::size_t>(ShGetExecutableSize(linker, stage))};
   }
 
-  // By the name of the uniform, or of the element or member.
+  // Values by the names in the program's lists.
   std::map<std::string, std::vector<float>> uniforms;
   std::map<std::string, Vec4> attributes;
-  std::vector<Vec4> varyings;  // what a fragment program reads
+  std::vector<Vec4> varyings;  // inputs of a fragment program
 
   // Runs the stage; its registers are read from `machine` afterwards.
   ILFault run(ShLanguage stage) {
@@ -91,7 +91,7 @@ class TestProgram {
       const auto given = uniforms.find(u.name);
       if (given == uniforms.end() || first < 0) continue;
       const std::vector<float>& values = given->second;
-      // Matrices have a register for each column.
+      // Matrices have one register per column.
       const std::size_t rows = u.type >= 0x8B5A && u.type <= 0x8B5C ? static_cast<std::size_t>(u.type - 0x8B5A + 2) : 4;
       for (std::size_t v = 0; v < values.size(); ++v) {
         const int number = first + static_cast<int>(v / rows);

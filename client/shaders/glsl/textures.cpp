@@ -38,7 +38,7 @@ void TZOXCompiler::AddNewStyleTextureOp(std::uint32_t op, bool projective) {
          ilHasModifier);
     flow(modifier);
   };
-  // This instruction has no room for an address.
+  // Operands with a run-time register index are copied first, because `operand` does not encode the index.
   const auto plain = [&](const Operand& o) { return o.relativeAddress ? kept(o) : o; };
   const Operand coordinates = plain(pop());
   const Operand level = ilOpcodeOf(op) == IL_TEXLOD ? plain(replicated(pop(), 0)) : Operand{};

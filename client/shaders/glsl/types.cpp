@@ -1,4 +1,4 @@
-// What the front end's types are to the back end.
+// Converts the front end's types to those of the back end.
 #include <algorithm>
 
 #include "client/core/gl_zox.h"
@@ -33,7 +33,7 @@ int GetARBTypeFromTType(const TType& type) {
     int scalar, vector2, matrix2;
   };
   const Row row = type.getBasicType() == EbtFloat     ? Row{GL_FLOAT, GL_FLOAT_VEC2, GL_FLOAT_MAT2}
-                  : type.getBasicType() == EbtSampler ? Row{}  // no value
+                  : type.getBasicType() == EbtSampler ? Row{}  // 0 marks a sampler
                   : type.getBasicType() == EbtBool    ? Row{GL_BOOL, GL_BOOL_VEC2, 0}
                                                       : Row{GL_INT, GL_INT_VEC2, 0};
   if (type.isMatrix()) return row.matrix2 + type.getMatrixCols() - 2;
@@ -49,7 +49,7 @@ SymbolType TZOXCompiler::GetTypeFromTType(const TType& type) {
   } else if (type.getBasicType() == EbtSampler) {
     result.dimension = samplerDimension(type.getSampler());
   } else if (type.isStruct()) {
-    // Structures of structures would be counted again and again.
+    // Cached, because nested structures would otherwise be converted again and again.
     const auto known = structureTypes.find(type.getStruct());
     if (known != structureTypes.end()) {
       result = known->second;
@@ -69,7 +69,7 @@ SymbolType TZOXCompiler::GetTypeFromTType(const TType& type) {
   }
   if (type.isArray()) {
     result.isArray = true;
-    // Without a size the highest constant index decides.
+    // An array without a declared size gets it from its highest constant index.
     result.count = type.getOuterArraySize() ? type.getOuterArraySize() : std::max(1, type.getImplicitArraySize());
   }
   return result;

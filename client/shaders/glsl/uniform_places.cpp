@@ -1,5 +1,5 @@
-// Uniforms after the code has been looked at: an array whose indices turned out to be known takes no more registers
-// than its last used element needs.
+// Final registers of uniforms: if all indices into an array are known after evaluation, the array ends with its last
+// used element.
 #include <algorithm>
 #include <utility>
 
@@ -41,7 +41,7 @@ void findUsedElements(const StageCode& stage, SymbolMap& uniforms) {
 }
 
 void moveUniforms(StageCode& stage, SymbolMap& uniforms) {
-  std::vector<std::pair<std::int32_t, std::int32_t>> moves;  // old and new place
+  std::vector<std::pair<std::int32_t, std::int32_t>> moves;  // old and new register
   for (const auto& [name, symbol] : uniforms) moves.emplace_back(symbol.GetILID(), 0);
   const std::int32_t end = AssignUniformILIds(uniforms, 0);
   auto move = moves.begin();

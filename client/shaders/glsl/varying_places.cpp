@@ -1,7 +1,7 @@
-// Varyings after the code has been looked at. The chip interpolates eight texture sets of four components. As long as
-// there is one for each varying that the fragment shader reads, each has a register of its own; with more of them small
-// ones share registers, which costs moves. Registers that neither the chip nor the processor has are refused later,
-// with the number of floats.
+// Assigns varyings to texture coordinate sets, when the code shows which of them are read. The chip interpolates eight
+// sets of four components. As long as these suffice, each varying has its own register; otherwise small ones share
+// registers, which costs moves. If neither the chip nor the CPU has enough registers, a later check rejects the program
+// by its number of varying floats.
 #include <algorithm>
 #include <functional>
 
@@ -17,7 +17,7 @@ struct Place {
   std::array<std::uint8_t, 4> component = {0, 1, 2, 3};
 };
 
-// By the number that a register had when each varying, element and column had its own.
+// Indexed by the register number before packing, when each varying, array element and matrix column has its own.
 using Places = std::vector<Place>;
 
 std::vector<int> widthsOf(const SymbolMap& varyings) {
@@ -33,7 +33,7 @@ std::vector<int> widthsOf(const SymbolMap& varyings) {
   return widths;
 }
 
-// How many sets the linked stages leave to varyings without a name of GL's.
+// Number of texture coordinate sets that the built-in varyings leave for the shaders' own.
 unsigned freeSets(const LinkedStage& fragment, const StageCode& vertex) {
   Tokens inputs = {ilVersionToken, ilFragmentHeader};
   inputs.insert(inputs.end(), fragment.declarations.begin(), fragment.declarations.end());
@@ -42,12 +42,13 @@ unsigned freeSets(const LinkedStage& fragment, const StageCode& vertex) {
     if (i.parts().destinations && i.destination.type == IL_REG_TEXCOORD)
       written.named |= static_cast<std::uint8_t>(1u << i.destination.number);
   VaryingUse use = linkedVaryings(written, varyingUse(inputs));
-  use.generics = 0xFFFF;  // as many as there can be, of which some get one
+  use.generics = 0xFFFF;  // the maximum; only some of them get a set
   const VaryingSets sets = assignVaryingSets(use);
   return static_cast<unsigned>(std::ranges::count_if(sets.generic, [](int set) { return set >= 0; }));
 }
 
-// The widest come first and go where most room is, so they fit if they can. False: there are too few registers.
+// Assigns registers. If varyings must share them, the widest come first, each in the emptiest register, which finds a
+// packing if there is one. False: there are too few registers.
 bool share(std::vector<std::size_t> varyings, const std::vector<int>& widths, unsigned registers, Places& places) {
   std::vector<int> taken(registers);
   if (varyings.size() > registers)
@@ -58,7 +59,7 @@ bool share(std::vector<std::size_t> varyings, const std::vector<int>& widths, un
     if (most == taken.end() || *most + width > 4) return false;
     Place& place = places[varying];
     place.number = static_cast<std::int32_t>(most - taken.begin());
-    // The chip's fragment stage reads w and z in one go, but not z and w.
+    // The chip's fragment stage can read .wz directly, but not .zw.
     const bool backwards = *most && width == 2;
     for (int c = 0; c < 4; ++c) {
       const int component = std::min(c, width - 1);
@@ -80,7 +81,7 @@ void readFrom(const Places& places, LinkedOperand& source) {
   source.modifier = modifier;
 }
 
-// The vertex stage moves its copies of the outputs here.
+// Redirects a move that writes a varying in the vertex stage to its new register.
 void moveTo(const Places& places, LinkedInstruction& move) {
   const Place& place = places[static_cast<std::size_t>(move.destination.number)];
   const std::uint32_t written = componentsWritten(move.destination.modifier), from = move.sources[0].modifier;

@@ -1,4 +1,4 @@
-// Ordinary vertex shaders must run on the chip, and give there what the interpreter gives.
+// Ordinary vertex shaders must run on the chip and give the same results as in the interpreter.
 #include <gtest/gtest.h>
 
 #include "client/shaders/glsl/test_expressions.h"
@@ -11,7 +11,7 @@ namespace {
 constexpr const char* shaders[] = {
     "void main() { gl_Position = ftransform(); gl_FrontColor = gl_Color; gl_TexCoord[0] = gl_TextureMatrix[0] * "
     "gl_MultiTexCoord0; }",
-    // A light, with a branch.
+    // Lighting with a branch
     "uniform vec3 light; uniform vec4 ambient; void main() { vec3 n = normalize(gl_Normal); float d = dot(n, light); "
     "vec4 c = ambient;"
     " if (d > 0.0) { c += d * gl_Color; float s = max(dot(n, reflect(light, n)), 0.0); if (s > 0.1) c.xyz += pow(s, "
@@ -26,7 +26,7 @@ constexpr const char* shaders[] = {
     "gl_Position = vec4(p, 1.0); }",
     "void main() { gl_Position = vec4(atan(gl_Vertex.x, gl_Vertex.y), sin(gl_Vertex.z), floor(gl_Vertex.w * 3.3), "
     "1.0); gl_PointSize = 3.0; }",
-    // What is not chosen is no number.
+    // The value that is not selected is NaN.
     "void main() { float z = gl_Vertex.z, r = 0.25; if (z > 0.0) r = pow(z, 0.5); gl_Position = vec4(z > 0.0 ? log(z) : "
     "gl_Vertex.w, r, z, 1.0); }",
     "uniform float a[3]; void main() { vec4 v = gl_Vertex; int i = int(gl_Color.x); v[i] = 5.0; v[i + 1] += a[i]; "

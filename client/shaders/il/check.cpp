@@ -22,7 +22,7 @@ bool usesTextureUnit(std::uint32_t opcode) {
 
 bool isTexcoordAbove15(const ILOperand& operand) { return operand.type() == IL_REG_TEXCOORD && operand.number() > 15; }
 
-// Where the walk stands: the main routine, a subroutine, or between two of them, where nothing but routines may stand.
+// Part of the program that is being checked. Between routines, only IL_FUNC, IL_END, comments and IL_NOP are allowed.
 enum class Place { Main, Routine, Between };
 
 class Checker {
@@ -78,7 +78,7 @@ class Checker {
         const Block loop = blocks_.back();
         blocks_.pop_back();
         jumps[loop.jump].target = next;
-        // Its exits are the last ones noted: those of inner loops are gone already.
+        // Its exits are at the end of the list; those of inner loops have already been resolved.
         while (!exits_.empty() && exits_.back().loop == loop.jump) {
           jumps[exits_.back().jump].target = exits_.back().leaves ? next : at;
           exits_.pop_back();
@@ -106,7 +106,7 @@ class Checker {
         routines_.push_back({instruction.label, next});
         break;
       case IL_RET:
-        // Inside a block it is an early return, outside of all it ends the routine.
+        // Within a block it is an early return, otherwise the end of the routine.
         if (place_ != Place::Routine) return IL_FAULT_NESTING;
         if (blocks_.empty()) place_ = Place::Between;
         break;
@@ -125,7 +125,7 @@ class Checker {
     return static_cast<std::uint32_t>(jumps.size() - 1);
   }
 
-  // All routines are known only now.
+  // Resolves the targets of calls, once all routines are known.
   ILFault link() {
     std::ranges::sort(routines_, {}, &Routine::label);
     if (std::ranges::adjacent_find(routines_, {}, &Routine::label) != routines_.end()) return IL_FAULT_LABEL;

@@ -1,4 +1,4 @@
-// The format itself: every instruction can be written as text and read back, and broken programs are refused.
+// The IL format: instructions survive conversion to text and back, and malformed programs are rejected.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -8,7 +8,7 @@
 
 namespace {
 
-TEST(ShaderLanguage, TextIsTheTokens) {
+TEST(ShaderLanguage, ConvertsToTextAndBack) {
   const std::string text =
       "vertex\n"
       "dclinput#1 v1\n"
@@ -32,7 +32,7 @@ TEST(ShaderLanguage, TextIsTheTokens) {
                                         0x450002, 0xBBBB, 0x50056, 0x40000, 0x40001, 0x40002, 40}));
 }
 
-// Any tokens that the reader accepts survive the way through text; those it refuses do no harm.
+// Whatever the decoder accepts survives conversion to text and back; what it rejects must not crash it.
 TEST(ShaderLanguage, RandomTokensSurviveText) {
   std::mt19937 random(1);
   unsigned readable = 0;
@@ -43,7 +43,7 @@ TEST(ShaderLanguage, RandomTokensSurviveText) {
     ILInstruction instruction;
     const std::uint32_t next = ilReadInstruction(program, 2, instruction);
     if (!next) continue;
-    // Bits that no reader looks at have no text.
+    // Unused bits have no text, so the comparison is between texts, not tokens.
     program.resize(next);
     const std::string text = ilDisassemble(program);
     const auto back = ilAssemble(text);
@@ -59,7 +59,7 @@ struct Refusal {
   ILFault fault;
 };
 
-TEST(ShaderLanguage, RefusesWhatIsNotWhole) {
+TEST(ShaderLanguage, RejectsMalformedPrograms) {
   const Refusal cases[] = {
       {"vertex|end", IL_FAULT_NONE},
       {"header 2 102|end", IL_FAULT_HEADER},
@@ -91,7 +91,7 @@ TEST(ShaderLanguage, RefusesWhatIsNotWhole) {
   EXPECT_EQ(ilCheckProgram(longComment), IL_FAULT_FORM);
 }
 
-TEST(ShaderLanguage, KnowsWhereFlowGoes) {
+TEST(ShaderLanguage, FindsJumpTargets) {
   const auto program = ilAssemble("vertex|loop i0|if i1|break|else|continue|endif|endloop|mov r0, r1|end");
   std::vector<ILJump> jumps;
   ASSERT_EQ(ilCheckProgram(program, &jumps), IL_FAULT_NONE);

@@ -1,4 +1,4 @@
-// The one reader of the shader language.
+// Decoder for IL instructions. All code that reads programs uses it.
 #include "client/context/shaders/tokens.h"
 
 std::uint32_t ilReadInstruction(std::span<const std::uint32_t> program, std::uint32_t at, ILInstruction& instruction) {
@@ -30,7 +30,7 @@ std::uint32_t ilReadInstruction(std::span<const std::uint32_t> program, std::uin
     if (instruction.blockLength > end - at) return 0;
     at += instruction.blockLength;
   }
-  // An input declaration can carry one word more.
+  // Input declarations with bit 31 have one more token.
   if (instruction.opcode() == IL_DCLINPUT && instruction.token >> 31) instruction.literal[0] = take();
   return whole ? at : 0;
 }

@@ -1,4 +1,4 @@
-// The growing token array.
+// Growable array of IL tokens.
 #include <cstring>
 
 #include "client/context/context.h"

@@ -1,4 +1,4 @@
-// The shader language as text, for tests and for looking at programs. Not part of the drivers.
+// Assembler and disassembler for the intermediate language (IL), for tests and debugging. Not part of the drivers.
 //
 //   vertex                       the header; or: fragment, or: header HEX HEX
 //   dp4 pos0, v0, c0             destination, then sources
@@ -7,10 +7,11 @@
 //   def c5, 1.0, 0.5, 0, 0x7fc00000
 //   loop i0 / call 3 / comment 6c6c6568 0000006f / end
 //
-// Registers: c const, i integer, a address, r temporary, v input, psize, pos, g generic, fog, t texcoord, col, sec,
-// face, wpos, out, depth, clip; any other type as type26:3. A destination writes x y z w, keeps _ or forces 0 and 1. A
-// source selects from x y z w 0 1, each perhaps negated. Short forms are read but never printed: r0.x and r0.yw as
-// destinations, r0.w and -r0 as sources.
+// Registers: c float constant, i integer constant, a address, r temporary, v input, psize, pos, g generic varying, fog,
+// t texture coordinate, col, sec (secondary colour), face, wpos, out, depth, clip; any other type as type26:3. A
+// destination component is its own name if written, _ if kept, or forced to 0 or 1. A source component is one of
+// xyzw01, optionally negated. Short forms are accepted, but never printed: r0.x and r0.yw as destinations, r0.w and -r0
+// as sources.
 #pragma once
 
 #include <algorithm>
@@ -52,7 +53,7 @@ inline constexpr RegisterName registerNames[] = {
     {IL_REG_FACING, "face"},     {IL_REG_WINDOW_POS, "wpos"}, {IL_REG_COLOR_OUT, "out"},
     {IL_REG_DEPTH_OUT, "depth"}, {IL_REG_CLIP_VERTEX, "clip"}};
 
-// Flags of the modifiers above the select and write bits.
+// Modifier flags, above the bits of swizzle or write mask.
 struct Flag {
   std::uint32_t bits, mask;
   const char* name;
@@ -373,7 +374,7 @@ class Assembler {
 
 }  // namespace il_text
 
-// Up to the first instruction that cannot be read, which is said in the last line.
+// Stops at the first instruction that cannot be decoded; the last line then shows its position.
 inline std::string ilDisassemble(std::span<const std::uint32_t> program) {
   if (program.size() < ilFirstInstruction) return "; no program\n";
   std::string text = program[0] != ilVersionToken     ? ""
@@ -391,7 +392,7 @@ inline std::string ilDisassemble(std::span<const std::uint32_t> program) {
   return text;
 }
 
-// Lines or instructions separated by '\n' or '|'. Throws std::invalid_argument.
+// `text`: instructions separated by '\n' or '|'. Throws std::invalid_argument.
 inline std::vector<std::uint32_t> ilAssemble(std::string_view text) {
   il_text::Assembler assembler;
   while (!text.empty()) {

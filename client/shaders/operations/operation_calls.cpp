@@ -1,4 +1,4 @@
-// The calls between the beginning and the end of a fragment shader. A call that is refused leaves the shader as it was.
+// Calls within the definition of a fragment shader. Rejected operations are not added to it.
 #include <algorithm>
 #include <bit>
 
@@ -14,7 +14,7 @@ bool refuse(GLenum error) {
   return false;
 }
 
-// The context that is defining a shader, or null after an error.
+// The current context. Null, with an error: it is not defining a shader.
 ContextRecord* definingContext() {
   ContextRecord* const ctx = contextOutsideBegin();
   if (!ctx || ctx->fragmentPrograms.shader.draft) return ctx;
@@ -24,7 +24,7 @@ ContextRecord* definingContext() {
 
 bool isDotProduct(GLenum op) { return op == SHADER_DOT3 || op == SHADER_DOT4 || op == SHADER_DOT2_ADD; }
 
-// Coordinates of one source are taken either with their third or with their fourth component.
+// Does the swizzle read the fourth coordinate instead of the third? One source cannot be routed in both ways.
 bool takesFourth(GLenum swizzle) { return swizzle == SHADER_SWIZZLE_STQ || swizzle == SHADER_SWIZZLE_STQ_DQ; }
 
 }  // namespace
@@ -44,8 +44,7 @@ bool __glSetFragmentShaderConfig(FragmentShaderDefinition* definition, int pass,
   return true;
 }
 
-// Checks an argument of an operation. GL_ZERO and GL_ONE are combined with their modifiers, which gives constants
-// again.
+// Validates an argument of an operation. Modifiers of GL_ZERO and GL_ONE are folded into the constant where possible.
 bool __glFragmentShaderCheckArgument(FragmentShaderDefinition* definition, ShaderArgument* argument) {
   const GLenum source = argument->source;
   const bool zeroOrOne = source == GL_ZERO || source == GL_ONE;
@@ -69,7 +68,7 @@ bool __glFragmentShaderCheckArgument(FragmentShaderDefinition* definition, Shade
   return true;
 }
 
-// How many operations of each kind the current pass has.
+// Counts the operations of the current pass.
 void __glFragmentShaderCountPassInstructions(const FragmentShaderDefinition* definition, int* colors, int* alphas) {
   *colors = *alphas = 0;
   for (const ShaderOperation& operation : definition->operations)
@@ -108,7 +107,8 @@ int __glFragmentShaderProgramAddColorInstruction(FragmentShaderDefinition* defin
   return 1;
 }
 
-// A dot product gives all channels one value: its two halves are the same operation, one right after the other.
+// An alpha dot product takes the result of the colour operation before it, which must be the same dot product. After a
+// colour DOT4, no other alpha operation can follow directly.
 int __glFragmentShaderProgramAddAlphaInstruction(FragmentShaderDefinition* definition, ShaderOperation operation) {
   if (!checkOperation(definition, operation)) return 0;
   const ShaderOperation* const last = definition->operations.empty() ? nullptr : &definition->operations.back();
@@ -147,8 +147,8 @@ void route(GLuint destination, GLuint source, GLenum swizzle, bool samples) {
 
 constexpr ShaderArgument none{GL_ZERO, GL_NONE, 0};
 
-// Some programs keep the x of a normal in the alpha of its texel, and expect it in the red of register 4 when their
-// first operation is one of two arguments.
+// Workaround for programs that store a normal's x in the alpha of its texel, but read it from red of register 4.
+// Applies to the first colour operation with two arguments, unless a colour MOV precedes it.
 bool expectsNormalInRed(const ContextRecord* ctx, const ShaderOperation& operation) {
   const auto isMove = [](const ShaderOperation& other) { return !other.alpha && other.op == SHADER_MOV; };
   return !operation.alpha && operation.arguments[1].source != none.source &&

@@ -1,4 +1,4 @@
-// Generic attributes of programs.
+// GL functions for vertex attributes of GLSL programs.
 #include <algorithm>
 #include <cstring>
 
@@ -9,7 +9,7 @@
 
 namespace {
 
-// Holds from the next link on.
+// Takes effect with the next link.
 void __glslZOXBindAttribLocation(GLSLProgramObject& program, int slot, const GLcharARB* name) {
   const auto known = std::ranges::find(program.bindings, name, &AttributeBinding::name);
   if (known == program.bindings.end())

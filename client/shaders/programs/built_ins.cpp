@@ -150,7 +150,7 @@ VECTOR(textureEnvColor, ctx->attribs.texture.unit[i].env.color)
 struct Row {
   std::string_view name;  // without the index
   BuiltInValue value;
-  int count = 8;  // of lights, texture coordinates and their matrices
+  int count = 8;  // array size: lights, texture coordinate sets, texture matrices
 };
 
 #define MATRIX(name, value)                                                                       \

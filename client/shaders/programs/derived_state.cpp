@@ -1,4 +1,4 @@
-// What a program in use means to the fixed functions that it replaces.
+// State that depends on the GLSL program in use.
 #include "client/context/state/setter.h"
 #include "client/shaders/fragment/compile/arb_program.h"
 #include "client/shaders/programs/objects.h"

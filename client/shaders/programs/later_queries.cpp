@@ -1,4 +1,4 @@
-// OpenGL 2.0's queries: those of the shader objects, for one kind of object each.
+// Queries of OpenGL 2.0: those of GL_ARB_shader_objects, but separate for shaders and programs.
 #include "abi/later_queries.h"
 
 #include <algorithm>

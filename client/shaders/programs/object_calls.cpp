@@ -1,4 +1,4 @@
-// The GL functions of shader and program objects.
+// GL functions for GLSL shader and program objects.
 #include <algorithm>
 #include <cstring>
 
@@ -76,7 +76,7 @@ bool programParameter(const GLSLProgramObject& program, GLenum name, GLint& valu
   }
 }
 
-// The strings one after another; a length that is missing or negative says that a string ends with its NUL.
+// Concatenates the strings. Those without a length, or with a negative one, are null-terminated.
 void __glslShaderSource(GLSLShaderObject* shader, GLsizei count, const GLcharARB** strings, const GLint* lengths) {
   shader->source.clear();
   for (GLsizei i = 0; i < count; ++i) {
@@ -88,7 +88,7 @@ void __glslShaderSource(GLSLShaderObject* shader, GLsizei count, const GLcharARB
   shader->hasSource = true;
 }
 
-// False after an error.
+// False: raises a GL error.
 bool objectParameter(GLhandleARB handle, GLenum name, GLint& value) {
   ContextRecord* const ctx = contextOutsideBegin();
   if (!ctx) return false;

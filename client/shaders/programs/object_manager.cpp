@@ -1,4 +1,4 @@
-// Lives of shaders and programs, and which program is in use.
+// Lifetime of GLSL shaders and programs, and the program in use.
 #include <algorithm>
 #include <utility>
 
@@ -9,7 +9,6 @@
 
 namespace {
 
-// Adds a shader of either stage.
 GLSLShaderObject* __glslAddShaderObject(const ContextRecord* ctx, ShLanguage language) {
   return ctx->glsl.manager->shaders[language].add(language == SH_VERTEX ? HANDLE_VERTEX : HANDLE_FRAGMENT);
 }
@@ -19,7 +18,7 @@ void __glslRemoveShaderObject(const ContextRecord* ctx, GLSLShaderObject* shader
   ctx->glsl.manager->shaders[shader->language].remove(shader);
 }
 
-// One program less holds the shader.
+// Releases a program's reference to the shader.
 void letGo(const ContextRecord* ctx, GLSLShaderObject* shader) {
   if (!--shader->attachCount && shader->deletePending) __glslRemoveShaderObject(ctx, shader);
 }
@@ -57,7 +56,8 @@ void __glslFreeAllObjects(ContextRecord* ctx) {
   ctx->glsl.manager = nullptr;
 }
 
-// The application's other programs wait while this one has their stage, and come back when it leaves.
+// While a GLSL program has a stage, programs and shaders of other extensions are disabled there, and enabled again
+// afterwards.
 void setStages(ContextRecord* ctx, bool vertex, bool fragment) {
   DeferredProgramEnables& deferred = ctx->misc.enables.deferredProgramEnables;
   EnableFlags& flags = ctx->attribs.enables.flags;

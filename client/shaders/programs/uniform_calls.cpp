@@ -1,4 +1,4 @@
-// The GL functions of uniforms, called at once or recorded in a list.
+// GL functions for uniforms, executed immediately or compiled into a display list.
 #include <cstring>
 
 #include "client/context/dlist/compile.h"
@@ -9,7 +9,7 @@
 
 namespace {
 
-// Location -1 is what a name without a uniform has: setting it does nothing.
+// Location -1 is returned for names without a uniform; setting it does nothing.
 template <class Set>
 void withProgram(GLint location, Set set) {
   ContextRecord* const ctx = contextOutsideBegin();

@@ -11,7 +11,7 @@ namespace {
 
 bool isMatrixType(GLenum type) { return type >= GL_FLOAT_MAT2 && type <= GL_FLOAT_MAT4; }
 
-// Which setter takes which type: floats and integers of one size, and truths from either.
+// Types that the setters accept, by size. Booleans can be set as floats and as integers.
 constexpr GLenum floatTypes[] = {GL_FLOAT, GL_FLOAT_VEC2, GL_FLOAT_VEC3, GL_FLOAT_VEC4};
 constexpr GLenum intTypes[] = {GL_INT, GL_INT_VEC2, GL_INT_VEC3, GL_INT_VEC4};
 constexpr GLenum boolTypes[] = {GL_BOOL, GL_BOOL_VEC2, GL_BOOL_VEC3, GL_BOOL_VEC4};
@@ -41,13 +41,13 @@ void store(ContextRecord* ctx, const ShUniformInfo& uniform, UniformShape shape,
   }
 }
 
-// The name of the array that it is an element of; else empty.
+// Name of the array to which the sampler belongs; otherwise empty.
 std::string_view arrayOf(const ShSamplerInfo& sampler) {
   const std::string_view name = sampler.name;
   return name.ends_with(']') ? name.substr(0, name.rfind('[')) : std::string_view();
 }
 
-// From one sampler on, those that follow in the same array.
+// Sets consecutive samplers of an array, starting with `first`.
 void setSamplers(ContextRecord* ctx, std::size_t first, GLsizei count, const GLint* units) {
   GLSLLinkInterface& link = ctx->glsl.currentProgram->link;
   if (first >= link.samplers.size()) return __glSetError(GL_INVALID_OPERATION);
@@ -58,7 +58,7 @@ void setSamplers(ContextRecord* ctx, std::size_t first, GLsizei count, const GLi
   while (static_cast<GLsizei>(elements) < count && first + elements < link.samplers.size() &&
          arrayOf(link.samplers[first + elements]) == array)
     ++elements;
-  // One unit that is not there would keep all samplers from theirs.
+  // An invalid unit would prevent the update of all samplers.
   const auto isThere = [ctx](GLint unit) { return unit >= 0 && unit < ctx->limits.textureImageUnits; };
   if (!std::all_of(units, units + elements, isThere)) return __glSetError(GL_INVALID_VALUE);
   for (std::size_t i = 0; i < elements; ++i) {
@@ -68,7 +68,7 @@ void setSamplers(ContextRecord* ctx, std::size_t first, GLsizei count, const GLi
   }
 }
 
-// Null after an error.
+// Uniform that can be set with this type and count. Null: raises a GL error.
 const ShUniformInfo* settable(ContextRecord* ctx, GLint location, GLsizei count, GLenum type, GLenum otherType) {
   const auto& uniforms = ctx->glsl.currentProgram->link.uniforms;
   const auto index = static_cast<std::size_t>(location);

@@ -1,22 +1,22 @@
-// Values of uniforms. A program keeps them for each stage, register by register as the linker has placed them; several
-// small ones can share a register, so that whole registers are sent.
+// Uniform values. A program stores them for each stage, in the registers that the linker has assigned. Small uniforms
+// can share a register, so only whole registers are uploaded.
 #pragma once
 
 #include "client/shaders/programs/objects.h"
 
-// Where an element's column lies, and how many values it has.
+// Size of an element.
 struct UniformShape {
   int columns, rows;  // of a matrix; else one column
 };
 UniformShape uniformShape(GLenum type);
 
 struct UniformPlace {
-  int number, component;  // number -1: the stage does without
+  int number, component;  // number -1: not used by the stage
 };
 UniformPlace uniformPlace(const ShUniformInfo& uniform, int language);
 
 extern "C" {
-// By the number of components, or of columns.
+// Indexed by the number of components, or of columns.
 extern const GlslUniformSetter __glslZOXUniformFloatTable[5], __glslZOXUniformIntTable[5];
 extern const GlslMatrixSetter __glslZOXUniformFloatMatrixTable[5];
 

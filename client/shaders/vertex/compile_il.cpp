@@ -1,4 +1,4 @@
-// From a program in the shader language to one that can be loaded.
+// Compiles vertex programs in IL for the chip.
 #include <algorithm>
 #include <cstdio>
 
@@ -8,13 +8,13 @@
 #include "client/shaders/vertex/il_program.h"
 
 extern "C" {
-// Set from a debugger: where compiled programs are described.
+// Set in a debugger: file for a log of the instruction indices in each program's control words.
 std::FILE* outDump;
 }
 
 namespace {
 
-// The last instruction for which `matches` holds; 0 when there is none.
+// Index of the last instruction for which `matches` holds; 0: none.
 template <class Matches>
 std::uint32_t lastInstruction(const CompiledVertexProgram& program, Matches matches) {
   for (std::uint32_t i = program.instructionCount; i-- > 0;)

@@ -22,7 +22,7 @@ class Compiling : public ::testing::Test {
   ILVertexProgram program = {};
 };
 
-TEST_F(Compiling, FindsTheMarksOfTheProgram) {
+TEST_F(Compiling, FillsControlWords) {
   write("vertex|mov r0, v1|mov pos0, v0|mov col0, c1|mov t0, r0|end");
   ASSERT_EQ(__TavikCompileILVS(context.get(), &program), 0);
   EXPECT_EQ(program.compiledProgram->codeControl0, 1u << 10 | 3u << 20);
@@ -31,14 +31,14 @@ TEST_F(Compiling, FindsTheMarksOfTheProgram) {
   EXPECT_TRUE(program.compiled);
 }
 
-// Constants that only an address reaches, or a matrix's later rows, are no less part of the program.
+// Constants that are only read through an address, and the later rows of a matrix, are part of the program too.
 TEST_F(Compiling, KeepsEveryConstant) {
   write("vertex|mova a0.x, v1|mov pos0, c0[a0.x]|atan t0, v1|def c9, 1, 2, 3, 4|mov t1, c9|end");
   program.constantCount = 6;
   ASSERT_EQ(__TavikCompileILVS(context.get(), &program), 0);
   EXPECT_EQ(program.constantCount, 10u);
   EXPECT_EQ(program.constants[9][1], std::bit_cast<std::uint32_t>(2.0f));
-  EXPECT_EQ(program.constants[6][3], std::bit_cast<std::uint32_t>(1.0f));  // the translator's own, behind the array
+  EXPECT_EQ(program.constants[6][3], std::bit_cast<std::uint32_t>(1.0f));  // the translator's, after the reserved ones
   write("vertex|mmul pos0, v0, c3|end");
   program.constantCount = 0;
   ASSERT_EQ(__TavikCompileILVS(context.get(), &program), 0);

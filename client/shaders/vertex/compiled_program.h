@@ -1,5 +1,4 @@
-// A vertex program ready for the vertex engine, with every control word that goes with it, and what its translator is
-// told.
+// A compiled vertex program with its register values, and the interface of the translator that fills it.
 #pragma once
 
 #include <cstdint>
@@ -10,12 +9,12 @@
 
 struct ContextRecord;
 
-inline constexpr unsigned vsMaxInstructions = 256;  // all that a translated program may have
+inline constexpr unsigned vsMaxInstructions = 256;  // maximum for a translated program
 inline constexpr unsigned vsConstants = 256;
 inline constexpr unsigned vsInputs = 22;
 inline constexpr unsigned vsFlowRecords = 16;
 
-// One order for __TranslateILtoTavikVS.
+// Parameters of __TranslateILtoTavikVS.
 struct VsTranslateHeader {
   const std::uint32_t* tokens = nullptr;
   std::uint32_t tokenCount = 0;
@@ -23,10 +22,10 @@ struct VsTranslateHeader {
   bool hardwareSine = false;
   bool hardwareCosine = false;
   bool keepPointSize = true;
-  bool softPoints = false;  // to each size comes a pixel
+  bool softPoints = false;  // point sizes grow by a pixel, for soft edges
   bool backColors = true;
-  // Linked programs: what both stages agreed on. Null: the sets follow from the vertex program and the context's
-  // routing.
+  // Linked programs: the texture sets that both stages agreed on. Null: they are assigned for the vertex program and
+  // the context's routing.
   const VaryingSets* varyings = nullptr;
 };
 
@@ -75,9 +74,9 @@ struct CompiledVertexProgram {
   std::uint32_t inputRemap[vsInputs];              // input register of each input; 22: unused
 };
 
-// Where the code starts, ends, writes the position and reads its last input, and which constants it has: codeControl0
-// and 1 and constantControl, from the instructions as they stand.
+// Fills codeControl0, codeControl1 and constantControl: index of the last instruction, of the last one that writes the
+// position and of the last one that reads an input, and the number of constants.
 void vsFillControlWords(CompiledVertexProgram& program);
 
-// Fills `program` and returns 0, or a VsResult; then `program` is part filled and must not be loaded.
+// Returns VS_OK, or the error; `program` is then incomplete and must not be loaded.
 int __TranslateILtoTavikVS(ContextRecord* context, const VsTranslateHeader* header, CompiledVertexProgram* program);

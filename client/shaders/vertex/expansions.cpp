@@ -1,6 +1,6 @@
 #include "client/shaders/vertex/translate_state.h"
 
-// The texts are the whole truth about each instruction: results were checked against the interpreter over their range.
+// The complete vertex-engine code of each IL instruction, tested against the interpreter by lockstep_test.cpp.
 namespace texts {
 
 constexpr Expansion add = expand("add D, a, b");
@@ -48,7 +48,7 @@ constexpr Expansion logp = expand("log2dx D, a.w");
 constexpr Expansion pow = expand("pow D, a, b");
 constexpr Expansion lit = expand("lit D, a.y, a.x, a.w");
 
-// Half-angle series, good over [-pi, pi]: t0.x becomes sin(a/2), t0.z cos(a/2), t1.x sin(a/2) squared.
+// Half-angle series, accurate over [-pi, pi]. Results: t0.x = sin(a/2), t0.z = sin(a/2) cos(a/2), t1.x = sin(a/2)^2.
 #define HALF_ANGLE                                                                                           \
   "mul t0.y, a.w, a.w; mad t0.x, t0.y, K1.x, K1.w; mad t0.z, t0.y, K1.y, K1.z; mad t0.x, t0.x, t0.y, K2.x;"  \
   "mad t0.z, t0.z, t0.y, K2.y; mad t0.x, t0.x, t0.y, K2.w; mad t0.z, t0.z, t0.y, K2.z; mul t0.x, t0.x, a.w;" \
@@ -65,7 +65,7 @@ constexpr Expansion cos = expand(
 constexpr Expansion hardwareSin = expand("sin D, a");
 constexpr Expansion hardwareCos = expand("cos D, a");
 
-// t0.w becomes the arc sine of the absolute value, t1.y the sign.
+// Results: t0.w = arc sine of the absolute value, t1.y = sign.
 #define ARC_SINE                                                                                               \
   "max t1.x, a.w, -a.w; rcpff t1.y, a.w; mul t1.y, t1.x, t1.y; dst t0.xyz, t1.x, t1.x; add t0.w, t0.x, -t1.x;" \
   "rsqff t0.w, t0; rcpff t1.w, t0; mul t0.x, t1.x, K4.y; add t0.x, K4.x, t0; mul t0.z, t0.y, t1.x;"            \
@@ -104,7 +104,7 @@ constexpr Expansion transpose = expand(
     "add D.xy, a.x000, a1.0x00; add D.zw, a2.00x0, a3.000x; add D1.xy, a.y000, a1.0y00; add D1.zw, a2.00y0, a3.000y;"
     "add D2.xy, a.z000, a1.0z00; add D2.zw, a2.00z0, a3.000z; add D3.xy, a.w000, a1.0w00; add D3.zw, a2.00w0, a3.000w");
 
-// By relation: not equal, equal, greater or equal, greater, less or equal, less.
+// Indexed by relation: not equal, equal, greater or equal, greater, less or equal, less.
 constexpr Expansion set[6] = {
     expand("slt t0, a, b; slt t1, -a, -b; add D, t0, t1"),
     expand("sge t0, a, b; sge t1, -a, -b; mul D, t0, t1"),
@@ -113,8 +113,7 @@ constexpr Expansion set[6] = {
     expand("sge D, -a, -b"),
     expand("slt D, a, b"),
 };
-// The operand that is not chosen may be infinite or NaN, and multiplying it by 0 would not remove it. So minimum and
-// maximum make the choice.
+// Selects with minimum and maximum: the other operand may be infinite or NaN, which a factor of 0 would not remove.
 #define CHOOSE "; mad t0, t0, K8.z, -K8.w; min t1, b, t0; min t0, c, -t0; max D, t1, t0"
 constexpr Expansion select[6] = {
     expand("slt t0, a, r; slt t1, -a, -r; add t0, t0, t1" CHOOSE),
@@ -243,7 +242,7 @@ int vsExpansion(const ILInstruction& instruction, const VsTranslateHeader& heade
       return control == 0 ? give(texts::transpose) : VS_UNSUPPORTED;
     case IL_TRUNC:
       return give(texts::trunc);
-    // Valid instructions, which only the interpreter can run.
+    // Valid instructions that only the interpreter can run.
     case IL_BREAK:
     case IL_BREAKC:
     case IL_CALLNZ:

@@ -1,11 +1,11 @@
-// What each instruction of the shader language becomes on the vertex engine, written as short programs:
+// Vertex-engine code for each IL instruction, written as short programs:
 //
 //   "slt t0, a, 0; slt t1, -a, 0; add D, t1, -t0"
 //
 // D is the destination, a b c the sources, a1 a2 a3 the registers after a, t0 ... scratch temporaries, K0 ... K12 the
-// internal constants, r the reference value of SELECT, 0 and 1 constants that cost no register.
-// A destination names the components it writes. A source names one lane for all four, or four lanes, where _ is the
-// lane's own. Lanes of a b c are those of the operand as the program wrote it, with its selects and negations.
+// internal constants, r the reference value of SELECT, 0 and 1 constants that need no register.
+// A destination can have a write mask. A source can have a swizzle: one component for all lanes, or four, where _ is
+// the lane's own. It is applied on top of the operand's own swizzle and negation.
 #pragma once
 
 #include <cstdint>
@@ -17,15 +17,15 @@ enum class ExpansionBase : std::uint8_t { None, A, B, C, Scratch, Internal, Zero
 
 struct ExpansionSource {
   ExpansionBase base = ExpansionBase::None;
-  std::uint8_t index = 0;                // registers after a b c, or the number of t and K
-  std::uint8_t lanes[4] = {0, 1, 2, 3};  // 0-3 the operand's own lanes, 4 zero, 5 one
-  std::uint8_t negate = 0;               // bit a lane
+  std::uint8_t index = 0;                // offset from the register of a, b or c; or the number of t or K
+  std::uint8_t lanes[4] = {0, 1, 2, 3};  // 0-3: components of the operand, 4: zero, 5: one
+  std::uint8_t negate = 0;               // one bit per lane
 };
 
 struct ExpansionStep {
   PvsOperation operation = PVS_NOP;
   bool writesResult = false;  // D, not a scratch temporary
-  std::uint8_t index = 0;     // registers after D, or the number of t
+  std::uint8_t index = 0;     // offset from D, or the number of t
   std::uint8_t mask = 0;
   ExpansionSource sources[3];
   std::uint8_t sourceCount = 0;
@@ -36,8 +36,8 @@ struct Expansion {
   std::uint8_t stepCount = 0;
   std::uint8_t scratch = 0;       // temporaries t0 to t(n-1)
   std::uint8_t results = 0;       // steps that write D
-  std::uint8_t resultRows = 0;    // registers from D on
-  bool readsAfterResult = false;  // a source is read when part of D is written already
+  std::uint8_t resultRows = 0;    // destination registers, starting at D
+  bool readsAfterResult = false;  // a source is read after part of D has been written
 };
 
 namespace expansion_detail {
@@ -58,7 +58,7 @@ inline constexpr OperationName operationNames[] = {
     {"cos", PVS_COSINE},
 };
 
-// Compile-time only: a slip in a text does not build.
+// Runs at compile time only: a malformed text is a compile error.
 struct Parser {
   std::string_view rest;
 

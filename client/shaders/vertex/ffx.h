@@ -1,6 +1,5 @@
-// A fixed-function vertex program while it is written. The generator calls steps, FFX_..., which emit their
-// instructions through the encoders of FfxBackendProcs: one set writes the vertex engine's own instructions, the other
-// the shader language.
+// A fixed-function vertex program under construction. The generator calls steps, FFX_..., which emit instructions
+// through the encoders of FfxBackendProcs: one set emits native vertex-engine instructions, the other IL.
 #pragma once
 
 #include "client/context/chip/program_hooks.h"
@@ -23,11 +22,11 @@ struct FfxTempDescriptor {
 
 enum FfxProgramKind : std::uint32_t { FFX_HARDWARE = 0, FFX_LANGUAGE = 1 };
 
-// What the steps answer.
+// Results of the steps.
 enum FfxResult : int {
   FFX_OK = 0,
   FFX_NO_PROGRAM = 1,
-  FFX_MISSING = 2,  // the program has no register for something that the step needs
+  FFX_MISSING = 2,  // something that the step needs has no register
   FFX_BAD_INDEX = 3,
   FFX_BAD_COUNT = 4,
   FFX_TOO_LONG = 6,
@@ -39,8 +38,8 @@ enum FfxInput : int {
   FFX_IN_POSITION = 0,
   FFX_IN_NORMAL = 1,
   FFX_IN_MATRIX_SELECT = 2,
-  FFX_IN_COLOR = 3,     // 8
-  FFX_IN_TEXTURE = 11,  // 8
+  FFX_IN_COLOR = 3,     // 8 of them
+  FFX_IN_TEXTURE = 11,  // 8 of them
   FFX_IN_POINT_SIZE = 19,
   FFX_IN_FOG = 20,
   FFX_IN_FOG_COMPONENT = 21,
@@ -57,14 +56,14 @@ enum FfxOutput : int {
   FFX_OUT_FOG = 2,
   FFX_OUT_PRIMARY = 3,    // front, back
   FFX_OUT_SECONDARY = 5,  // front, back
-  FFX_OUT_TEXTURE = 7,    // 8
+  FFX_OUT_TEXTURE = 7,    // 8 of them
   FFX_OUTPUTS = 15,
 };
 
-// Results that several steps need; the first one computes them.
+// Intermediate results that several steps use. The first step that needs one computes it.
 enum FfxShared : int {
   FFX_EYE_POSITION,
-  FFX_EYE_VECTOR,  // from the eye to the vertex
+  FFX_EYE_VECTOR,  // unit vector from the eye to the vertex
   FFX_EYE_NORMAL,
   FFX_RESCALED_NORMAL,
   FFX_UNIT_NORMAL,
@@ -73,10 +72,10 @@ enum FfxShared : int {
   FFX_SQUARED_DISTANCE,  // from the eye
   FFX_INVERSE_DISTANCE,
   FFX_WEIGHTS,
-  FFX_FOG_FACTOR,         // when it must wait for the colour that it travels with
-  FFX_LIT,                // colour of each face
-  FFX_LIT_SPECULAR = 13,  // the same, or FFX_LIT without a separate specular colour
-  FFX_LIT_AMBIENT = 15,   // ambient material of each face
+  FFX_FOG_FACTOR,         // kept until lighting writes the colour that shares its register
+  FFX_LIT,                // colour sum of each face
+  FFX_LIT_SPECULAR = 13,  // specular sum of each face, if it is separate
+  FFX_LIT_AMBIENT = 15,   // ambient material of each face, if it is a constant
   FFX_SHARED = 17,
 };
 
@@ -84,23 +83,23 @@ inline constexpr unsigned ffxTemporaries = 32;
 inline constexpr unsigned ffxInstructionLimit = 256;
 
 struct FfxProgram {
-  ContextRecord* context;  // for memory and encoders; the steps ask `state`
+  ContextRecord* context;  // for memory and encoders; the steps only read `state`
   FfxVertexState state;
   FfxProgramKind kind;
-  ILVertexProgram* il;  // null for a program of the vertex engine's own instructions
+  ILVertexProgram* il;  // null: native vertex-engine code
   PvsInstruction* instructions;
   std::uint32_t instructionCount, instructionCapacity;
-  std::uint32_t temporariesUsed;      // one more than the highest
+  std::uint32_t temporariesUsed;      // highest index + 1
   std::int32_t inputs[FFX_INPUTS];    // FfxInput to register, -1: absent
   std::int32_t outputs[FFX_OUTPUTS];  // FfxOutput to register
   std::int32_t constants[FFX_CONSTANT_ITEMS];
-  bool fogPassed;  // the vertex brings a finished factor
+  bool fogPassed;  // the fog input is already the factor
   FfxTempDescriptor shared[FFX_SHARED];
   bool tempInUse[ffxTemporaries][4];
   std::int32_t (*allocateTemp)(FfxProgram* program, std::int32_t kind, FfxTempDescriptor* descriptor);
   void (*freeTemp)(FfxProgram* program, FfxTempDescriptor* descriptor);
 
-  // What curved surfaces put before the program.
+  // Prologue for PN triangles.
   HosShaderControl* curved;
   bool curvedValid;
 };
@@ -110,7 +109,7 @@ FfxProgram* FFX_StartProgram(ContextRecord* ctx, std::uint32_t kind, const FfxVe
 int FFX_EndProgram(FfxProgram* program);
 int FFX_DeleteProgram(ContextRecord* ctx, FfxProgram* program);
 
-// Steps. `copy` puts the clip position into texture set `unit` as well.
+// Steps. `copy`: also write the clip position to texture set `unit`.
 int FFX_BlendWeightVector(FfxProgram* program, int count, int sumUnity);
 int FFX_BlendVertex(FfxProgram* program, const int sources[4], int count, int sumUnity, int copy, int unit);
 int FFX_BlendVertexEye(FfxProgram* program, const int sources[4], int count, int sumUnity, int twoUnits);
@@ -134,7 +133,7 @@ int FFX_CopyFog(FfxProgram* program);
 int FFX_CopyFogCoordInterpolant(FfxProgram* program, int unit);
 int FFX_CopyFogCoordInterpolantNoTex(FfxProgram* program);
 
-// `modes`: three bits for each of S, T, R and Q, as in the key. Two arguments are not looked at.
+// `modes`: see FfxVertexTexture. The unnamed parameters are ignored.
 int FFX_Texture(FfxProgram* program, int unit, int, int, int useMatrix, int matrixUnit, std::uint32_t modes);
 int FFX_CopyTexture(FfxProgram* program, int unit);
 int FFX_PointSprite(FfxProgram* program, int type, int useSquaredDistance);
@@ -147,7 +146,7 @@ int FFX_LocalLight(FfxProgram* program, int light, int first, int last, int atte
                    int ambient, int diffuse, int specular);
 int FFX_EndLighting(FfxProgram* program, int lights);
 
-// `tooLong`: the engine has no room for it.
+// `tooLong` receives whether the program exceeds the vertex engine.
 FfxProgram* __ZOXTCLFFXGenerateProgram(ContextRecord* ctx, std::uint32_t kind, const FfxVertexState& state,
                                        std::uint32_t* outputWord, std::uint32_t* constantCount,
                                        FfxConstantMap* constants, bool* tooLong);

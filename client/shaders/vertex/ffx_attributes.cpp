@@ -79,8 +79,8 @@ int FFX_Texture(FfxProgram* program, int unit, int, int, int useMatrix, int matr
   return FFX_OK;
 }
 
-// Types 0 to 2 shrink with the distance: the size of the vertex times the state's, of the vertex, of the state. Types 3
-// and 4 are the first and the last without the distance.
+// Types 0 to 2 are attenuated by distance; their size is 0: vertex size times state size, 1: vertex size, 2: state
+// size. Types 3 and 4 are types 0 and 2 without attenuation.
 int FFX_PointSprite(FfxProgram* program, int type, int useSquaredDistance) {
   FFX_STEP(program);
   if (type < 0 || type > 4) return FFX_BAD_COUNT;
@@ -115,7 +115,7 @@ int FFX_PointSprite(FfxProgram* program, int type, int useSquaredDistance) {
     w.Multiply(product, vertexSize, stateSize);
     size = product;
   } else if (type == 2) {
-    w.Move(product, stateSize);  // the clamp is a constant too, and an instruction reads one
+    w.Move(product, stateSize);  // an instruction can read one constant, and the clamp is one
     size = product;
   } else if (type == 3) {
     w.Move(product, stateSize);
@@ -126,7 +126,7 @@ int FFX_PointSprite(FfxProgram* program, int type, int useSquaredDistance) {
     scale = ffxEach(product, FFX_1);
   }
   w.MultiplyClamp(factor, scale, size, clamp);
-  w.Add(w.output(FFX_OUT_POINT_SIZE), factor, ffxEach(w.constant(FFX_C_POINT_CLAMP), 2));  // the soft edge
+  w.Add(w.output(FFX_OUT_POINT_SIZE), factor, ffxEach(w.constant(FFX_C_POINT_CLAMP), 2));  // soft edge: 0 or 1
   return FFX_OK;
 }
 

@@ -1,4 +1,4 @@
-// The programs by the state that they are for.
+// Cache of fixed-function programs, keyed by FfxVertexState.
 #include "client/shaders/vertex/ffx_cache.h"
 
 #include <new>
@@ -32,7 +32,7 @@ void emptyCache(ContextRecord* ctx) {
   cache.current = nullptr;
 }
 
-// False: no memory.
+// False: out of memory.
 bool keep(FfxProgramCache& cache, const FfxVertexState& state, FfxCacheEntry* entry) try {
   if (!cache.programs) cache.programs = new FfxPrograms;
   return cache.programs->emplace(state, entry).second;

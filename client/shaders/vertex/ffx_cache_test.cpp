@@ -41,7 +41,7 @@ TEST_F(FixedFunctionCache, FindsTheProgramOfEachState) {
   EXPECT_FALSE(find(state(0, 3)));
 }
 
-TEST_F(FixedFunctionCache, EmptiesItselfInTheEnd) {
+TEST_F(FixedFunctionCache, FlushesWhenFull) {
   cache.current = add(state(1));
   cache.sinceFlush = 1'000'001;
   EXPECT_EQ(add(state(2))->serial, 0u);
@@ -49,7 +49,7 @@ TEST_F(FixedFunctionCache, EmptiesItselfInTheEnd) {
   EXPECT_FALSE(cache.current);
 }
 
-TEST_F(FixedFunctionCache, OneMatrixNeedsNoBuffer) {
+TEST_F(FixedFunctionCache, MvpAloneNeedsNoConstantBuffer) {
   for (const std::uint32_t count : {1u, 2u}) {
     FfxConstantMap* map = __ZOXTCLFFXAllocConstantMap(context.get());
     map->count = count;
@@ -60,7 +60,7 @@ TEST_F(FixedFunctionCache, OneMatrixNeedsNoBuffer) {
   }
 }
 
-TEST_F(FixedFunctionCache, WithoutMemoryThereIsNoEntry) {
+TEST_F(FixedFunctionCache, OutOfMemoryAddsNoEntry) {
   FfxProgram* program = FFX_StartProgram(context.get(), FFX_HARDWARE, state(1));
   const FfxVertexState any = state(1);
   const auto allocate = std::exchange(context->imports.malloc, [](std::size_t) -> void* { return nullptr; });

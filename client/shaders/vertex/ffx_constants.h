@@ -1,5 +1,4 @@
-// The constants that fixed-function programs read: what there is, which registers a program gives them, and how they
-// are found in GL's state.
+// Constants of fixed-function programs: the list of them, their register assignment, and their values from GL's state.
 #pragma once
 
 #include "client/core/forward.h"
@@ -8,18 +7,18 @@ struct FfxCacheEntry;
 struct FfxVertexState;
 struct FogAttribs;
 
-// Places of an FfxProgram's table of constants. Matrices take four registers, all others one.
+// Indices into FfxProgram::constants. Matrices take four registers, all others one.
 enum FfxConstant : int {
-  FFX_C_MVP = 0,  // by vertex unit, as the next two
+  FFX_C_MVP = 0,  // one per vertex unit, like the next two
   FFX_C_MODELVIEW = 4,
   FFX_C_NORMAL = 8,  // the inverse transpose
   FFX_C_PROJECTION = 12,
-  FFX_C_TEXTURE = 13,    // by texture unit
+  FFX_C_TEXTURE = 13,    // one per texture unit
   FFX_C_LIGHTS = 22,     // 15 for each light, see below
   FFX_C_MATERIAL = 141,  // emission, ambient, diffuse; 9 for each face
   FFX_C_SPECULAR = 146,
   FFX_C_SCENE = 149,
-  FFX_C_SHININESS = 159,  // by face
+  FFX_C_SHININESS = 159,  // one per face
   FFX_C_MODEL_AMBIENT = 161,
   FFX_C_SUMMED_AMBIENT = 162,
   FFX_C_FOG = 163,
@@ -34,7 +33,7 @@ enum FfxConstant : int {
 enum FfxLightConstant : int {
   FFX_L_AMBIENT = 0,
   FFX_L_DIFFUSE = 1,
-  FFX_L_MATERIAL_DIFFUSE = 2,  // times the light's; by face
+  FFX_L_MATERIAL_DIFFUSE = 2,  // material times light; one per face
   FFX_L_SPECULAR = 4,
   FFX_L_MATERIAL_SPECULAR = 5,
   FFX_L_VECTOR = 8,
@@ -48,7 +47,7 @@ enum FfxLightConstant : int {
 constexpr int ffxLight(int light, int constant) { return FFX_C_LIGHTS + 15 * light + constant; }
 constexpr int ffxMaterial(int face, int constant) { return constant + 9 * face; }
 
-// What a constant is made from; its argument is a unit, a light, a face, or two of them in one.
+// Source of a constant's value. Its argument is a unit, light or face, or a combination such as 2 * light + face.
 enum FfxConstantKind : std::uint32_t {
   FFX_K_MVP = 0,
   FFX_K_MODELVIEW = 1,
@@ -82,7 +81,7 @@ enum FfxConstantKind : std::uint32_t {
   FFX_K_LIT_SPECULAR = 29,
 };
 
-// The constants of one program in the order of their registers.
+// Constants of a program, in the order of their registers.
 struct FfxConstantMap {
   static constexpr std::uint32_t capacity = 256;
   std::uint32_t count;
@@ -91,19 +90,20 @@ struct FfxConstantMap {
   } entries[capacity];
 };
 
-// The place in the table of constants that belongs to an entry.
+// Index into FfxProgram::constants.
 int ffxConstantItem(std::uint32_t kind, std::uint32_t argument);
 
-// Gives registers to what the state needs, and returns their number.
+// Assigns registers to the constants that the state needs. Returns the number of registers.
 std::uint32_t ffxAssignConstantSlots(const FfxVertexState& state, std::int32_t slots[FFX_CONSTANT_ITEMS],
                                      FfxConstantMap* map);
 
-// What the fog factor is made with: 0, A, B, 0 of A + B * distance, or B alone for the exponent.
+// Constant for the fog factor: 0, A, B, 0. Linear fog: A + B * distance. Exponential fog: B scales the exponent.
 void fogFactors(const FogAttribs& fog, float factors[4]);
-// The coordinates of a rectangle texture count texels: what makes fractions of them. 1 for others.
+// Scale that normalises the coordinates of a rectangle texture, which count texels. 1 if the vertex stage has nothing
+// to scale.
 void textureScale(ContextRecord* ctx, std::uint32_t unit, float scale[2]);
 
-// Into registers of four floats each; a matrix as rows, or column by column as it is stored.
+// Copy to `constants`, starting at register `index`. A matrix is copied as rows or, with `columns`, as columns.
 void ffxCopyMatrixConstant(int columns, float* constants, const float matrix[16], int index);
 void ffxCopyVectorConstant(float* constants, const float vector[4], int index);
 

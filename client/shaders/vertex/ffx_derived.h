@@ -3,17 +3,17 @@
 
 #include "client/core/forward.h"
 
-// Does the direction or the strength of the light differ from vertex to vertex? True for near lights and for all
+// Does the light's direction or strength depend on the vertex position? True for positional lights and for all
 // spotlights.
 bool ffxLightsLocally(const LightRecord& light);
 bool ffxBlends(const ContextRecord* ctx);
 bool ffxTexgenNeedsNormal(const ContextRecord* ctx);
-// Fog is worked out for each vertex, not for each fragment.
+// Is the fog factor computed per vertex, not per fragment?
 bool ffxFogPerVertex(const ContextRecord* ctx);
-// What GL_RESCALE_NORMAL multiplies normals by.
+// Factor by which GL_RESCALE_NORMAL scales normals.
 float ffxRescaleFactor(ContextRecord* ctx);
-// Half the extent of a pixel in clip space, the size of points, half the diagonal of a pixel.
+// x, y: half a pixel in normalised device coordinates; z: point size; w: length of (x, y).
 void ffxPointVector(const ContextRecord* ctx, float vector[4]);
 
-// Stream n goes to input n.
+// Routes stream n to input n.
 void ffxRouteInputs(ContextRecord* ctx);

@@ -1,4 +1,4 @@
-// Writes the program that the present state needs, step by step.
+// Generates the fixed-function program for a state record, step by step.
 #include <algorithm>
 
 #include "client/context/context.h"
@@ -21,7 +21,7 @@ void takeInputs(FfxProgram* program) {
 
 void transformPosition(FfxProgram* program) {
   const FfxVertexState& state = program->state;
-  // For a fragment program that reads the window position: the clip position in a texture set.
+  // A fragment program that reads the window position gets the clip position in a texture set.
   const int copy = state.routing.position, set = copy ? state.routing.positionSet : 0;
   if (!state.blendWeights) {
     if (state.identity)
@@ -68,7 +68,7 @@ void light(FfxProgram* program) {
   FFX_EndLighting(program, count);
 }
 
-// For the fragment stage, when it works the fog out.
+// Passes the fog coordinate to the fragment stage, if that computes the fog.
 void passFogCoordinate(FfxProgram* program) {
   const FfxVertexState& state = program->state;
   if (state.fragmentsReadFog && program->kind == FFX_LANGUAGE)
@@ -105,8 +105,8 @@ FfxProgram* __ZOXTCLFFXGenerateProgram(ContextRecord* ctx, std::uint32_t kind, c
     FFX_CopyColor(program, primaryColor, 0, 0);
     if (state.copiesSecondary) FFX_CopyColor(program, secondaryColor, 1, 0);
   }
-  // Primitives that are drawn with a size for each vertex need one, whatever it depends on. A size that the vertex
-  // format does not name would take the place of the colour.
+  // The chip takes the size of points from the vertices, even if it is constant. A size that the vertex format lacks
+  // would be taken for the colour.
   if (state.pointSizes) FFX_PointSprite(program, state.attenuated ? 2 : 4, 0);
   passFogCoordinate(program);
   *tooLong = FFX_EndProgram(program) == FFX_TOO_LONG;
@@ -117,7 +117,7 @@ int __ZOXTCLFFXPostOptimizeProgram(ContextRecord* ctx, FfxCacheEntry* entry, Pvs
                                    int instructionSize) {
   FfxProgram& program = *entry->program;
   if (!optimizer || !program.instructions || instructionSize != sizeof(PvsInstruction)) return 0;
-  // There is room for as many instructions as before: a program that would grow is left as it is.
+  // The buffer holds as many instructions as before: a program that would grow is left unchanged.
   auto* output = static_cast<PvsInstruction*>(ctx->imports.calloc(program.instructionCount, sizeof(PvsInstruction)));
   if (!output) return 0;
   std::uint32_t count = 0, position = 0, lastInput = 0, temporaries = 0;

@@ -1,5 +1,4 @@
-// Fixed-function programs in the shader language: where their outputs lie, and their constants and code on the way to
-// the chip or the processor.
+// Fixed-function programs in IL: output registers, and loading of constants and code.
 #include <algorithm>
 #include <bit>
 

@@ -1,4 +1,4 @@
-// The fixed-function generator's instructions in the shader language.
+// IL encoders of the fixed-function generator.
 #include <algorithm>
 
 #include "client/context/chip/program_routines.h"
@@ -13,7 +13,7 @@ ILOperand ffxILSetDestination(const FfxDestination& destination, std::uint32_t p
   const auto number = static_cast<std::uint32_t>(destination.index);
   std::uint32_t mask = 0;
   for (unsigned i = 0; i < 4; ++i) mask |= static_cast<std::uint32_t>(destination.write[i]) << i;
-  // Colours always carry a modifier and never a prepared one: they are clamped when the vertex is drawn.
+  // Colours always have a modifier, with the write mask alone: they are clamped when the vertex is drawn.
   const bool isColor = type == IL_REG_COLOR || type == IL_REG_SECONDARY;
   const std::uint32_t modifier = (isColor ? 0 : prepared & ~ilWriteAll) | ilWriteMask(mask);
   if (!isColor) return ilDestination(type, number, modifier);
@@ -28,7 +28,7 @@ ILOperand sourceOperand(const FfxSource& source) {
   return ilSource(static_cast<ILRegisterType>(source.file), static_cast<std::uint32_t>(source.index), modifier);
 }
 
-// `prepared` holds modifier bits above the write controls.
+// `prepared`: modifier bits besides the write mask.
 void emit(FfxProgram* program, std::uint32_t opcodeToken, const FfxDestination& destination,
           std::initializer_list<const FfxSource*> sources, std::uint32_t prepared = 0) {
   ILTokenStream& stream = program->il->stream;
@@ -36,7 +36,7 @@ void emit(FfxProgram* program, std::uint32_t opcodeToken, const FfxDestination& 
   for (const FfxSource* source : sources) ilEmitOperand(stream, program->context, sourceOperand(*source));
 }
 
-// A whole temporary for the length of one sequence.
+// A four-component temporary, allocated while this object lives.
 class Temporary {
  public:
   explicit Temporary(FfxProgram* program) : program_(program) {

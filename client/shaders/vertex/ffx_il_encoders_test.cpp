@@ -24,7 +24,7 @@ class FixedFunctionEncoders : public ::testing::Test {
   }
   ~FixedFunctionEncoders() override { ilRelease(il.stream, context.get()); }
 
-  // What the encoder wrote, as text without the header.
+  // Output of the encoder as text, without the header.
   std::string written(FfxEncoder encoder, const FfxDestination& to) {
     ilRelease(il.stream, context.get());
     for (const std::uint32_t token : {ilVersionToken, ilVertexHeader}) ilAppend(il.stream, context.get(), token);
@@ -42,7 +42,7 @@ class FixedFunctionEncoders : public ::testing::Test {
   const FfxSource c = {IL_REG_TEMP, 3, {0, 0, 0, 3}, {}};
 };
 
-TEST_F(FixedFunctionEncoders, WriteTheLanguage) {
+TEST_F(FixedFunctionEncoders, EmitIL) {
   const std::pair<FfxEncoder, const char*> cases[] = {
       {__glZOXTCLFFXOpcodeMove, "mov r0, v2\n"},
       {__glZOXTCLFFXOpcodeDotProduct, "dp4 r0, v2, c7.-zyx1\n"},
@@ -57,13 +57,13 @@ TEST_F(FixedFunctionEncoders, WriteTheLanguage) {
   };
   for (const auto& [encoder, text] : cases) EXPECT_EQ(written(encoder, temporary), text);
 
-  // A colour always has its modifier, and nothing in it but what is written.
+  // Colours always have a modifier, which holds the write mask alone.
   EXPECT_EQ(written(__glZOXTCLFFXOpcodeMove, {IL_REG_COLOR, 0, {true, true, true, true}}), "mov col0.xyzw, v2\n");
   EXPECT_EQ(written(__glZOXTCLFFXOpcodePowerFuncFF_Clamp01, {IL_REG_SECONDARY, 1, {false, false, false, true}}),
             "pow sec1.___w, v2, c7.-zyx1\n");
 }
 
-TEST(TokenStream, GrowsAndNoticesWhenItCannot) {
+TEST(TokenStream, GrowsAndReportsOutOfMemory) {
   TestContext context;
   ILTokenStream stream = {};
   for (std::uint32_t i = 0; i < 129; ++i) ilAppend(stream, context.get(), i);

@@ -1,12 +1,12 @@
-// Lighting. Each lit face has a sum of light that starts with what needs no light source, gets its share of one light
-// after the other, and goes into the colour outputs. What a light has no colour for costs nothing.
+// Lighting. The colour sum of each face starts with emission and scene ambient, each light is added in turn, and the
+// result goes to the colour outputs. Terms for which a light is black are omitted.
 #include "client/shaders/vertex/ffx_writer.h"
 
 namespace {
 
 FfxShared faced(FfxShared shared, int face) { return static_cast<FfxShared>(shared + face); }
 
-// The colour of a material property: of the vertex, or a constant.
+// Source of a material property: a colour of the vertex, or a constant.
 int ffxSelectColorSource(const FfxWriter& w, int face, FfxProperty property, FfxSource& color, bool& isConstant) {
   constexpr int items[] = {FFX_C_MATERIAL, FFX_C_MATERIAL + 1, FFX_C_MATERIAL + 2, FFX_C_SPECULAR};
   const std::uint32_t source = w.state.sources[face][property];
@@ -28,7 +28,7 @@ struct LitFaces {
       : count(w.state.twoSide ? 2 : 1), separate(w.state.separateSpecular && w.state.specularNeeded) {}
 
   int count;
-  bool separate;  // the specular light has a sum of its own
+  bool separate;  // the specular colour has its own sum
 };
 
 FfxSource sumOf(const FfxWriter& w, int face) { return w.read(faced(FFX_LIT, face)); }
@@ -43,7 +43,7 @@ int ambientMaterial(const FfxWriter& w, int face, FfxSource& color) {
   return ffxSelectColorSource(w, face, FFX_AMBIENT, color, isConstant);
 }
 
-// An instruction reads one constant: the material is moved into a register first.
+// An instruction can read one constant, so a constant material is copied to a temporary first.
 int startFace(const FfxWriter& w, int face, bool ambientShared) {
   FfxSource ambient, emission;
   bool ambientConstant, emissionConstant;
@@ -118,7 +118,7 @@ int shininessOf(const FfxWriter& w, int face, FfxSource& shininess) {
   return FFX_OK;
 }
 
-// Computes the lighting coefficients of each face: 1, diffuse, specular, 1.
+// Lighting coefficients of each face: x = 1, y = diffuse, z = specular.
 int coefficients(const FfxWriter& w, const LitFaces& faces, const FfxSource& normal, const FfxSource& normalDotLight,
                  const FfxSource* halfVector, const FfxSource& toLight, bool specular, const FfxScratch (&lit)[2]) {
   if (!specular) {
@@ -190,7 +190,7 @@ int specularTerm(const FfxWriter& w, const LitFaces& faces, int face, int light,
   return FFX_OK;
 }
 
-// The last light writes the output, with the alpha of the material.
+// The last light writes the output, with the material's alpha.
 int diffuseTerm(const FfxWriter& w, int face, int light, int mode, bool last, const FfxSource& lit) {
   const FfxDestination to = last ? w.output(FFX_OUT_PRIMARY + face) : toSum(w, face);
   if (mode == FFX_BLACK && !last) return FFX_OK;
@@ -219,7 +219,7 @@ int diffuseTerm(const FfxWriter& w, int face, int light, int mode, bool last, co
   return FFX_OK;
 }
 
-// `factor`: null, or what is left of the light at the vertex.
+// `factor`: attenuation and spotlight factor of the light; null: 1.
 int ambientTerm(const FfxWriter& w, int face, int light, int mode, const FfxSource* factor) {
   if (mode == FFX_BLACK || mode == FFX_SUMMED) return FFX_OK;
   FfxSource material;
@@ -313,7 +313,7 @@ int FFX_LocalLight(FfxProgram* program, int light, int first, int last, int atte
   if (!ffxOk({&toLight, &distances, &distance, &cone})) return FFX_NO_TEMPORARY;
   const FfxSource eye = w.read(FFX_EYE_POSITION), position = constant(FFX_L_VECTOR);
   const bool byDistance = attenuated && !constantOnly;
-  if (wIsOne && byDistance) {  // the length counts, so the vertex's own w has to go
+  if (wIsOne && byDistance) {  // attenuation needs the true distance: divide by the vertex's w
     w.RecipFF(distance, ffxEach(eye, 3));
     w.MultiplyAdd(toLight, ffxNegated(distance), eye, position);
   } else if (wIsOne) {
@@ -361,7 +361,7 @@ int FFX_EndLighting(FfxProgram* program, int lights) {
     }
     const int output = FFX_OUT_SECONDARY + face;
     if (!faces.separate && !fog && !w.state.copiesSecondary) continue;
-    if (!w.hasOutput(output)) continue;  // nothing takes it
+    if (!w.hasOutput(output)) continue;  // not in the vertex format
 
     FfxSource alpha;
     bool ignored;

@@ -1,4 +1,4 @@
-// Beginning, end and temporaries of a fixed-function program.
+// Creation and deletion of fixed-function programs, and allocation of their temporaries.
 #include "client/context/context.h"
 #include "client/shaders/vertex/ffx_writer.h"
 

@@ -1,4 +1,4 @@
-// The fixed-function generator's instructions as the vertex engine has them: each is one.
+// Vertex-engine encoders of the fixed-function generator: each emits one native instruction.
 #include <cstring>
 
 #include "client/context/chip/program_routines.h"
@@ -22,7 +22,7 @@ std::uint32_t ffxPvsEncodeOpWord(PvsOperation operation, const FfxDestination& t
   return pvsDestination(operation, static_cast<std::uint32_t>(to.file), static_cast<std::uint32_t>(to.index), mask);
 }
 
-// Without memory the instruction is lost and the program, which cannot be trusted any more, counts as too long.
+// If memory runs out, the code is freed and the program counts as too long.
 void append(FfxProgram* program, const PvsInstruction& instruction) {
   constexpr std::uint32_t growth = 32;
   if (program->instructionCount > ffxInstructionLimit && !program->instructions) return;
@@ -49,7 +49,7 @@ void append(FfxProgram* program, const PvsInstruction& instruction) {
   extern "C" void __TavikTCLFFXOpcode##name(FfxProgram* program, const FfxDestination& destination, \
                                             const FfxSource& a, const FfxSource& b, const FfxSource& c)
 
-// Words that an operation does not read hold copies.
+// Unused source words repeat a used one.
 #define ONE(name, operation)                                                           \
   ENCODER(name) {                                                                      \
     const std::uint32_t word = sourceWord(a);                                          \

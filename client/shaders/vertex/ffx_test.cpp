@@ -1,5 +1,5 @@
-// Fixed-function programs against GL's own rules: the state is set by GL calls, a vertex goes through the program that
-// the driver makes for it, and through the formulas as they stand in the GL, computed apart from all that.
+// Fixed-function programs against GL's formulas: GL calls set the state, and a vertex that runs through the driver's
+// program must get the same results as from an independent implementation of the formulas.
 #include "client/shaders/vertex/ffx.h"
 
 #include <GL/gl.h>
@@ -42,7 +42,7 @@ V times(const float* m, const V& v) {
   return r;
 }
 
-// The normal by the inverse transpose, through cofactors.
+// Multiplies the normal by the inverse transpose, which is computed from cofactors.
 V transformNormal(const float* m, const V& n) {
   const auto at = [m](int row, int column) { return double{m[4 * column + row]}; };
   V r{};
@@ -64,7 +64,7 @@ struct Vertex {
   double fog;
 };
 
-// ---- The GL, as it is written ---------------------------------------------------------------------------------------
+// ---- GL's formulas --------------------------------------------------------------------------------------------------
 
 struct Reference {
   const ContextRecord* ctx;
@@ -181,11 +181,11 @@ struct Reference {
 constexpr double notWritten = 1e30;
 
 struct Results {
-  V position, colors[4], texture[8];  // front, its secondary, back, its secondary
+  V position, colors[4], texture[8];  // colors: front, front secondary, back, back secondary
   double pointSize = notWritten, fog = notWritten;
 };
 
-// In the vertex engine's instructions, and through the shader language.
+// Parameter: false for native vertex-engine programs, true for IL programs.
 struct FixedFunction : testing::TestWithParam<bool> {
   FixedFunction() {
     ctx->options.hardwareTransform = true;
@@ -200,7 +200,7 @@ struct FixedFunction : testing::TestWithParam<bool> {
     ctx->procs.pickMatrixProcs = __glGenericPickMatrixProcs;
     ctx->procs.pickInvTransposeProcs = __glGenericPickInvTransposeProcs;
     ctx->procs.normalize = __glNormalize;
-    // They were made before these were chosen.
+    // These matrices were created before the procedures were set.
     for (TransformRecord* record : {ctx->vertex.transform.modelview[0], ctx->vertex.transform.projection}) {
       __glGenericPickMatrixProcs(ctx, &record->matrix);
       __glGenericPickInvTransposeProcs(ctx, &record->inverseTranspose);
@@ -212,7 +212,7 @@ struct FixedFunction : testing::TestWithParam<bool> {
     *__glDevice = device_;
   }
 
-  // What the chip's validation settles before a program is looked for: all that there is, in GL's order.
+  // Updates everything that the program depends on, in the order of the chip's validation.
   void settle(VertexFeed route) {
     ChipContext& chip = ctx->chipContext;
     TransformRecord& modelview = *ctx->vertex.transform.modelview[0];
@@ -262,7 +262,7 @@ struct FixedFunction : testing::TestWithParam<bool> {
     return ctx->vertexPrograms.ffx.cache.current;
   }
 
-  // The same for a program that has been translated.
+  // Runs a translated IL program with the vertex engine's arithmetic on the CPU.
   Results runTranslated(const CompiledVertexProgram& program, const ILVertexProgram& il,
                         const std::vector<PvsVector>& in) {
     std::vector<PvsVector> temporaries(pvsTemporaries), inputs(vsInputs), outputs(pvsOutputs, {{0, 0, 0, 1}}),
@@ -282,7 +282,7 @@ struct FixedFunction : testing::TestWithParam<bool> {
     return results;
   }
 
-  // The engine's arithmetic over the program that the context has chosen.
+  // Runs a native program in the same way.
   Results run(const FfxCacheEntry& entry, const std::vector<PvsVector>& in) {
     std::vector<PvsVector> temporaries(pvsTemporaries), inputs = in, outputs(pvsOutputs, {{0, 0, 0, 1}}),
                                                         constants(256);
@@ -364,7 +364,7 @@ struct FixedFunction : testing::TestWithParam<bool> {
  private:
   DeviceRecord device_ = *__glDevice;
   TextureLevel level_ = {};
-  TextureObject texture_ = {};  // of every unit in use
+  TextureObject texture_ = {};  // bound to every unit in use
 };
 
 using Step = FixedFunction::Step;
@@ -490,7 +490,7 @@ const Step steps[] = {
      }},
 };
 
-// Alpha of the vertex colour is 1 here, and shininess beyond 1: what the engine calls pow at 0 does not matter.
+// Alpha is 1 and shininess greater than 1, so that the engine's result for pow at 0 does not matter.
 const Vertex ordinary = {
     {1, -0.5, 0.25, 1},
     {0.6, 0, 0.8, 0},
@@ -499,14 +499,14 @@ const Vertex ordinary = {
     {{1, 2, 3, 1}, {0.5, 0.25, 0, 1}, {4, 3, 2, 1}, {7, 8, 9, 2}, {0, 0, 0, 1}, {1, 0, 0, 1}, {}, {}},
     2.5};
 
-// Each piece of state alone, by both roads of the vertices.
-TEST_P(FixedFunction, FollowsTheGL) {
+// Each state change alone, with inline vertices and with vertex streams.
+TEST_P(FixedFunction, MatchesGLFormulas) {
   for (const Step& step : steps)
     for (const VertexFeed route : {FEED_INLINE, FEED_STREAMS}) tryState({&step}, ordinary, route);
 }
 
-// Any of them together, with other vertices; and again, when the program comes from the cache.
-TEST_P(FixedFunction, FollowsTheGLInAnyMixture) {
+// Random combinations with random vertices; then again, with a cached program.
+TEST_P(FixedFunction, MatchesGLFormulasInRandomStates) {
   std::mt19937 random(7);
   const auto number = [&random] { return std::uniform_real_distribution<double>(-2, 2)(random); };
   const auto color = [&] { return V{std::fabs(number()) / 2, std::fabs(number()) / 2, std::fabs(number()) / 2, 1}; };
@@ -524,7 +524,7 @@ TEST_P(FixedFunction, FollowsTheGLInAnyMixture) {
   }
 }
 
-// Several matrices for one vertex, by its weights; the last weight may be what the others leave of 1.
+// Weighted sum of several matrices for each vertex. With sumUnity, the last weight is 1 minus the others.
 TEST_P(FixedFunction, BlendsMatrices) {
   TransformState& transform = ctx->vertex.transform;
   TransformPath& path = ctx->chipContext.path;
@@ -575,11 +575,11 @@ TEST_P(FixedFunction, BlendsMatrices) {
   }
 }
 
-// Vertices that come transformed leave the engine as they came, each attribute in its place.
+// Vertices that are already transformed pass through the engine unchanged, each attribute in its output.
 TEST_P(FixedFunction, PassesTransformedVertices) {
   std::vector<std::byte> memory(1 << 20);
   chip::Chip chip({.deviceId = 0x4E44, .videoMemory = memory, .threads = 1});
-  // A texture set and, with the secondary colour, the fog; then everything.
+  // A texture set, with fog in the secondary colour; then all attributes.
   const struct {
     int form, sets[2];
     std::uint32_t size, colors, textures, streams[2];
@@ -615,8 +615,8 @@ TEST_P(FixedFunction, PassesTransformedVertices) {
   }
 }
 
-// While only the model-view matrix moves, the chip gets the constants that follow from it and nothing else.
-TEST_P(FixedFunction, LoadsMatricesAtOnce) {
+// If only the modelview matrix changes, only the constants that depend on it are emitted.
+TEST_P(FixedFunction, EmitsOnlyChangedMatrixConstants) {
   std::vector<std::byte> memory(1 << 20);
   chip::Chip chip({.deviceId = 0x4E44, .videoMemory = memory, .threads = 1});
   CommandBuffer& commands = ctx->chipContext.commands;
@@ -646,7 +646,7 @@ TEST_P(FixedFunction, LoadsMatricesAtOnce) {
   }
 }
 
-// The cubic patch through three corners with normals, by its ten control points.
+// Point of a cubic PN triangle with corners `p` and normals `n`, at barycentric coordinates `w`.
 V curvedPoint(const V (&p)[3], const V (&n)[3], const V& w) {
   const auto towards = [&](int i, int j) {
     const V edge = p[j] + -1 * p[i];
@@ -665,8 +665,8 @@ V curvedPoint(const V (&p)[3], const V (&n)[3], const V& w) {
   return result + 6 * w[0] * w[1] * w[2] * (0.25 * sum + (-1 / 6.0) * corners);
 }
 
-TEST_P(FixedFunction, CurvesTriangles) {
-  if (GetParam()) return;  // the shader language has no such programs
+TEST_P(FixedFunction, TessellatesPNTriangles) {
+  if (GetParam()) return;  // IL programs have no tessellation
   const V p[3] = {{0, 0, 0, 1}, {2, 0, 0.5, 1}, {0.5, 1.5, 0, 1}};
   const V n[3] = {unit({-0.3, -0.2, 1, 0}), unit({0.4, 0, 1, 0}), unit({0, 0.5, 1, 0})};
   ctx->chipContext.path.pnTessellation = true;
@@ -710,7 +710,7 @@ TEST_P(FixedFunction, CurvesTriangles) {
           EXPECT_NEAR(inputs[2].v[0], w[1] + 2 * w[2], 1e-4);
           const V normal = vec(inputs[record.normalStream].v);
           expectNear("length", {1}, {dot3(normal, normal)}, 1);
-          if (j == 0 && 2 * l == segments && quadratic) {  // across the middle of an edge
+          if (j == 0 && 2 * l == segments && quadratic) {  // mid-edge normals are perpendicular to the edge
             expectNear("edge", {0}, {dot3(normal, p[1] + -1 * p[0])}, 1);
           } else if (!quadratic) {
             expectNear("normal", unit(w[0] * n[0] + w[1] * n[1] + w[2] * n[2]), normal, 3);
@@ -722,6 +722,6 @@ TEST_P(FixedFunction, CurvesTriangles) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Roads, FixedFunction, testing::Bool(),
-                         [](const auto& info) { return info.param ? "language" : "engine"; });
+                         [](const auto& info) { return info.param ? "IL" : "native"; });
 
 }  // namespace

@@ -1,17 +1,17 @@
-// Positions and normals. Matrices lie in the constants as rows, for dot products, or column by column, for
-// multiplications and additions, as the chip likes it better; normal matrices are always rows.
+// Positions and normals. Matrices are stored as rows, for dot products, or as columns, for multiply-adds, whichever
+// suits the chip; normal matrices always as rows.
 #include "client/shaders/vertex/ffx_writer.h"
 
 namespace {
 
 constexpr int mostMatrices = 4;
 
-// Row `lane` times `vector`, into that lane.
+// Dot product of a matrix row and `vector`.
 void dotRow(const FfxWriter& w, const FfxDestination& to, int item, int row, const FfxSource& vector) {
   w.DotProduct(to, w.constant(item, row), vector);
 }
 
-// Column by column; the last step goes to `to`, which may be `sum` itself.
+// Multiplies column by column. The last step writes `to`, which may be `sum` itself.
 void multiplyColumns(const FfxWriter& w, const FfxDestination& to, const FfxScratch& sum, int item,
                      const FfxSource& vector) {
   w.Multiply(sum, w.constant(item, 3), ffxEach(vector, 3));
@@ -51,8 +51,7 @@ int toClip(const FfxWriter& w, int item, const FfxSource& vector, int copy, int 
   return FFX_OK;
 }
 
-// ---- Blending: each vertex is transformed by several matrices, and the results are added up by their weights
-// ---------
+// ---- Vertex blending: weighted sum of several transforms ------------------------------------------------------------
 
 int matricesOf(int count, int sumUnity) { return count < mostMatrices && sumUnity ? count + 1 : count; }
 
@@ -243,7 +242,7 @@ int FFX_TransformNormalModelToEye(FfxProgram* program) {
   return FFX_OK;
 }
 
-// The rescaled and the unit normal take the place of the eye normal, which nothing else reads.
+// The rescaled or unit normal replaces the eye normal, which nothing else reads.
 int FFX_RescaleNormal(FfxProgram* program) {
   FFX_STEP(program);
   if (w.has(FFX_RESCALED_NORMAL)) return FFX_OK;
@@ -298,7 +297,7 @@ int FFX_UnitVertex(FfxProgram* program) {
   return FFX_OK;
 }
 
-// (x / m + 0.5, y / m + 0.5, 0), m being twice the length of the reflection with 1 added to its z.
+// (x / m + 0.5, y / m + 0.5, 0) for the reflection vector (x, y, z), where m is twice the length of (x, y, z + 1).
 int FFX_SphereGenVector(FfxProgram* program) {
   FFX_STEP(program);
   if (w.has(FFX_SPHERE_MAP)) return FFX_OK;
@@ -323,7 +322,7 @@ int FFX_CopyMatrixSelectVect(FfxProgram* program) {
   const FfxScratch t(w, FFX_TEMP_WHOLE);
   if (!t.ok()) return FFX_NO_TEMPORARY;
   const FfxSource select = w.input(FFX_IN_MATRIX_SELECT), ones = ffxEach(select, FFX_1);
-  w.DotProduct(t, ones, ones);  // 4, the registers of a matrix
+  w.DotProduct(t, ones, ones);  // 4 registers per matrix
   w.Multiply(t, select, t);
   w.Flt2FixDXRnd(w.address(), t);
   return FFX_OK;

@@ -1,4 +1,4 @@
-// What the state means to fixed-function vertices: the only place that knows.
+// Derives FfxVertexState from the context. Nothing else decides what state fixed-function vertex programs depend on.
 #include "client/context/shaders/ffx_vertex_state.h"
 
 #include <algorithm>
@@ -88,7 +88,7 @@ void takeLighting(const ContextRecord* ctx, FfxVertexState& state) {
   state.separateSpecular = lighting.separateSpecular;
   state.specularNeeded = derived.specularNeeded;
   state.localViewer = lighting.localViewer;
-  // An inline vertex brings its materials along.
+  // Inline vertices carry the material as attributes.
   for (std::uint32_t face = 0; face < 2; ++face) {
     for (std::uint32_t property = FFX_EMISSION; property <= FFX_SPECULAR; ++property)
       state.sources[face][property] = static_cast<std::uint8_t>(

@@ -1,4 +1,4 @@
-// What the steps write their instructions with.
+// Helpers with which the steps of ffx.h emit instructions.
 #pragma once
 
 #include <algorithm>
@@ -6,7 +6,7 @@
 #include "client/context/shaders/ffx_state.h"
 #include "client/shaders/vertex/ffx.h"
 
-// ---- Sources: which components an instruction reads, over what the operand itself selects ---------------------------
+// ---- Sources: swizzles on top of the operand's own ------------------------------------------------------------------
 
 constexpr FfxSource ffxLanes(const FfxSource& from, int x, int y, int z, int w) {
   FfxSource result = {from.file, from.index, {}, {}};
@@ -18,7 +18,7 @@ constexpr FfxSource ffxLanes(const FfxSource& from, int x, int y, int z, int w) 
   }
   return result;
 }
-enum { FFX_0 = 4, FFX_1 = 5 };  // beside the components 0 to 3
+enum { FFX_0 = 4, FFX_1 = 5 };  // constants, besides components 0 to 3
 constexpr FfxSource ffxEach(const FfxSource& from, int lane) { return ffxLanes(from, lane, lane, lane, lane); }
 constexpr FfxSource ffxXyz0(const FfxSource& from) { return ffxLanes(from, 0, 1, 2, FFX_0); }
 constexpr FfxSource ffxXyz1(const FfxSource& from) { return ffxLanes(from, 0, 1, 2, FFX_1); }
@@ -85,7 +85,7 @@ class FfxWriter {
   static FfxSource source(std::int32_t file, std::int32_t index) { return {file, index, {0, 1, 2, 3}, {}}; }
   std::int32_t file(std::int32_t ofEngine, std::int32_t ofLanguage) const { return hardware() ? ofEngine : ofLanguage; }
   std::int32_t temporaries() const { return file(PVS_SRC_TEMP, IL_REG_TEMP); }
-  // The fog output shares a colour's register there, and its value goes to w.
+  // The fog output shares a colour's register. This type writes the x result to every component of the mask, here w.
   static std::int32_t hardwareFile(int output) { return PVS_DST_OUTPUT + (output == FFX_OUT_FOG); }
   static std::int32_t languageFile(int output) {
     constexpr std::int32_t files[] = {IL_REG_POSITION, IL_REG_POINT_SIZE, IL_REG_FOG,      IL_REG_COLOR,
@@ -100,7 +100,8 @@ class FfxWriter {
   const FfxBackendProcs& procs_;
 };
 
-// A temporary for the length of a step. `ok` must be asked before it is used; one that is not needed takes no register.
+// A temporary, allocated while this object lives. Check `ok` before using it. If it is not `needed`, it takes no
+// register.
 class FfxScratch {
  public:
   FfxScratch(const FfxWriter& writer, FfxTempKind kind, bool needed = true)
@@ -130,14 +131,14 @@ inline bool ffxOk(std::initializer_list<const FfxScratch*> scratches) {
   return std::ranges::all_of(scratches, &FfxScratch::ok);
 }
 
-// Steps begin with these.
+// FFX_STEP begins each step; FFX_TRY returns the error of a nested one.
 #define FFX_STEP(program)                \
   if (!(program)) return FFX_NO_PROGRAM; \
   const FfxWriter w(program)
 #define FFX_TRY(step) \
   if (const int result = (step); result != FFX_OK) return result
 
-// ---- Shared results; each computes at most once ---------------------------------------------------------------------
+// ---- Shared results, each computed at most once ---------------------------------------------------------------------
 
 inline int ffxEyePosition(const FfxWriter& w) { return FFX_TransformVertexModelToEye(w.program); }
 int ffxSquaredDistance(const FfxWriter& w);
@@ -145,7 +146,7 @@ int ffxReflection(const FfxWriter& w);
 // The normal that lighting and texture generation use.
 int ffxNormal(const FfxWriter& w, FfxSource& normal);
 
-// The fog factor of the mode in force.
+// Emits the fog factor for the current mode.
 int ffxFog(FfxProgram* program);
-// The fog coordinate of the vertex, replicated, or how far it is from the eye; FFX_MISSING without either.
+// Distance for the fog, in all lanes: the fog coordinate of the vertex, or its depth. FFX_MISSING: no register for it.
 int ffxFogDistance(const FfxWriter& w, FfxSource& distance);

@@ -1,4 +1,4 @@
-// The end of a translation: scratch temporaries, internal constants and outputs get their real registers.
+// Last pass of a translation: assigns real registers to scratch temporaries, internal constants and outputs.
 #include <algorithm>
 #include <bit>
 #include <iterator>
@@ -57,7 +57,7 @@ class Finisher {
     return VS_OK;
   }
 
-  // Slots without gaps, in the order in which the chip takes the outputs apart.
+  // Assigns output slots without gaps, in the order that the chip expects.
   int placeOutputs() {
     std::ranges::fill(slots_, static_cast<std::uint8_t>(noSlot));
     const auto written = [&](VsOutputKind kind, unsigned number = 0) {
@@ -70,9 +70,9 @@ class Finisher {
     };
 
     program_.valid = written(VS_OUT_POSITION);
-    take(VS_OUT_POSITION, 0, 0);  // the first output is the position, written or not
+    take(VS_OUT_POSITION, 0, 0);  // always present, even if it is not written
     if (written(VS_OUT_POINT_SIZE)) take(VS_OUT_POINT_SIZE, 0, 16);
-    // The chip takes colours in order: a written colour needs slots for those before it. Back colours exist only
+    // Colour slots are consecutive: a written colour also needs slots for those before it. Back colours exist only
     // together.
     const bool fog = written(VS_OUT_FOG) && state_.routing.fogInSecondary();
     const bool back = state_.header->backColors && (written(VS_OUT_COLOR, 1) || written(VS_OUT_SECONDARY, 1));
@@ -113,7 +113,7 @@ class Finisher {
       ++next;
       sizes |= 4u << 3 * set;
     }
-    // The engine wants two outputs at least.
+    // The engine needs at least two outputs.
     if (next == 1) {
       sizes |= 4u << 3 * 7;
       ++next;
@@ -125,7 +125,7 @@ class Finisher {
   }
 
   void rewrite() {
-    // Flow records name instructions by number, so these must stay where they are.
+    // Flow-control records refer to instructions by index, so none may be removed.
     const bool fixed = state_.loopCount || state_.callCount;
     std::uint32_t count = 0;
     for (std::uint32_t i = 0; i < state_.count; ++i) {

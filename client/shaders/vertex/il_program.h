@@ -1,5 +1,5 @@
-// A vertex program as it is handed to the chip: the language, the constants and where the inputs come from. Made by the
-// fixed-function generator, the vertex-shader objects and the ARB programs. Zero-filled is empty and valid.
+// A vertex program in IL with its constants and inputs, ready to be compiled for the chip. Created by the
+// fixed-function generator, the vertex shader objects and the ARB programs. A zeroed record is a valid empty program.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@
 
 struct CompiledVertexProgram;
 
-// Where an input register comes from; the interpreter's bindings use the same numbers.
+// Source of an input register. The interpreter's bindings use the same numbers.
 enum ILInputKind : std::uint32_t {
   IL_INPUT_NONE = 0,
   IL_INPUT_POSITION = 1,
@@ -22,11 +22,11 @@ enum ILInputKind : std::uint32_t {
 };
 
 struct ILVertexProgram {
-  std::uint8_t compiled;  // the chip has code for it
+  std::uint8_t compiled;  // there is code for the chip
   std::uint8_t failed;    // the chip cannot run it; stays set until the code that owns the program clears it
   std::uint8_t spare;
   std::uint8_t withoutPointSize, withoutBackColors;  // the program may write them, but they are not used
-  std::uint8_t softPoints;                           // their sizes grow by a pixel (coverage.h)
+  std::uint8_t softPoints;                           // point sizes grow by a pixel, for soft edges (coverage.h)
   ILTokenStream stream;
   CompiledVertexProgram* compiledProgram;  // released with __TavikReleaseILVS
   std::uint32_t constants[256][4];
@@ -38,22 +38,23 @@ struct ILVertexProgram {
 };
 
 extern "C" {
-// 0: the program has code for the chip. Anything else is a VsResult or says that memory ran out; the program has none.
+// Compiles the program for the chip. Returns VS_OK or the error, also if memory runs out; there is no code then.
 int __TavikCompileILVS(ContextRecord* context, ILVertexProgram* program);
-// Frees what compiling made; the tokens stay.
+// Frees the compiled code; the tokens stay.
 void __TavikReleaseILVS(ContextRecord* context, ILVertexProgram* program);
 
-// Makes the program the one that vertices go through. 1: it cannot be, and the context has gone over to the processor.
+// Makes the program current in the vertex engine. 1: there is no code for the chip; if it does not compile, the context
+// falls back to software transform.
 int __TavikActivateILVS(ContextRecord* context, ILVertexProgram* program, std::uint32_t vertexInputs);
 int __TavikLoadILVS(ContextRecord* context, ILVertexProgram* program);
 int __TavikLoadILVSCode(ContextRecord* context, ILVertexProgram* program);
 int __TavikLoadILVSConstants(ContextRecord* context, ILVertexProgram* program);
 void __TavikLoadVSProgram(ContextRecord* context, ILVertexProgram* program);
 void __TavikWriteILVSConstants(ContextRecord* context, ILVertexProgram* program);
-// For the interpreter too; four floats as words.
+// Updates the vertex inputs in the register shadow.
 void __TavikILVSFFSetupVertexAssembly(ContextRecord* context);
 
-// Where vertex programs are not loaded at all.
+// For chips without a vertex engine: these ignore the program.
 int __TavikActivateILVSProgram_StubPreTCL(ContextRecord* context, ILVertexProgram* program, std::uint32_t vertexInputs);
 int __TavikLoadILVSProgram_StubPreTCL(ContextRecord* context, ILVertexProgram* program);
 int __TavikLoadILVSConstants_StubPreTCL(ContextRecord* context, ILVertexProgram* program);

@@ -1,4 +1,5 @@
-// For tests: one vertex program on every road that runs it, compared by what its outputs are called.
+// For tests: runs a vertex program on every path (interpreter, vertex-engine arithmetic on the CPU, chip model) and
+// compares the outputs by name.
 #pragma once
 
 #include <array>
@@ -29,13 +30,13 @@ inline constexpr const char* lockstepNames[lockstepOutputs] = {
     "position", "point size", "front", "front secondary", "back",  "back secondary", "set 0",
     "set 1",    "set 2",      "set 3", "set 4",           "set 5", "set 6",          "set 7"};
 struct LockstepResult {
-  // What a program does not write is 0, 0, 0, 1.
+  // Outputs that the program does not write are 0, 0, 0, 1.
   std::array<PvsVector, lockstepOutputs> outputs;
-  std::uint32_t present = 0;  // bit an output
+  std::uint32_t present = 0;  // one bit per output
   LockstepResult() { outputs.fill({{0, 0, 0, 1}}); }
 };
 
-// The interpreter. `afterStep`, when given, runs after each instruction and may change the machine.
+// Runs the program in the interpreter. `afterStep`, if given, runs after each instruction and may change the machine.
 template <class AfterStep = std::nullptr_t>
 LockstepResult runInterpreter(ContextRecord* context, std::span<const std::uint32_t> program, const LockstepInputs& in,
                               AfterStep afterStep = nullptr) {
@@ -79,7 +80,7 @@ LockstepResult runInterpreter(ContextRecord* context, std::span<const std::uint3
   return result;
 }
 
-// Where the chip's set-up finds each output, by the two output formats; -1: absent.
+// Slot of each output, from the two output format registers; -1: absent.
 inline std::array<int, lockstepOutputs> outputSlots(std::uint32_t format0, std::uint32_t format1) {
   std::array<int, lockstepOutputs> slots;
   int next = 0;
@@ -105,7 +106,7 @@ inline std::vector<PvsVector> programConstants(const CompiledVertexProgram& prog
   return constants;
 }
 
-// The vertex engine's arithmetic on the processor; nothing when it meets an operation that does not exist.
+// Runs the vertex engine's arithmetic on the CPU. No result: the program has an invalid operation.
 inline std::optional<LockstepResult> runCore(const CompiledVertexProgram& program, const LockstepInputs& in) {
   std::vector<PvsVector> temporaries(pvsTemporaries), inputs(vsInputs), outputs(pvsOutputs, {{0, 0, 0, 1}});
   std::copy(in.inputs.begin(), in.inputs.end(), inputs.begin());
@@ -115,7 +116,7 @@ inline std::optional<LockstepResult> runCore(const CompiledVertexProgram& progra
   return nameOutputs(program.outputFormat0, program.outputFormat1, outputs);
 }
 
-// The chip's model, as the vertex engine would run it. Nothing when the chip refuses the program.
+// Runs the program on the chip model. No result: the model reports a fault.
 inline std::optional<LockstepResult> runChip(const CompiledVertexProgram& program, const LockstepInputs& in) {
   std::vector<chip::VectorWords> words;
   for (std::uint32_t i = 0; i < program.instructionCount; ++i)
@@ -137,7 +138,7 @@ inline std::optional<LockstepResult> runChip(const CompiledVertexProgram& progra
   return nameOutputs(program.outputFormat0, program.outputFormat1, outputs);
 }
 
-// A chip that gets what the context writes, and a context that may write vertex programs.
+// A chip model that executes the context's command buffer. Enables vertex programs in the context.
 class LoadedChip {
  public:
   explicit LoadedChip(ContextRecord* context)
@@ -154,7 +155,7 @@ class LoadedChip {
     CommandBuffer& commands = context_->chipContext.commands;
     return chip.execute({commands.begin, std::exchange(commands.write, commands.begin)});
   }
-  // What the engine makes of one vertex, with the program that its registers name.
+  // Runs one vertex through the program that the registers select.
   std::array<chip::Vector, chip::outputCount> run(const std::vector<chip::Vector>& inputs) {
     const std::uint32_t last = chip.readRegister(0x22D0) >> 20 & 0x3FF;
     return chip::runVertexProgram({chip.vertex->instructions.data(), last + 1}, chip.vertex->constants, inputs,
@@ -173,7 +174,8 @@ class LoadedChip {
   ContextRecord* context_;
 };
 
-// The main road whole: compiled, activated, sent, run, and its outputs named by the registers that came along.
+// The driver's whole path: compiles, activates and submits the program, runs it, and names the outputs by the format
+// registers.
 inline std::optional<LockstepResult> runLoaded(ContextRecord* context, LoadedChip& loaded,
                                                std::span<const std::uint32_t> tokens, const LockstepInputs& in) {
   ILVertexProgram program = {};
@@ -196,7 +198,7 @@ inline std::optional<LockstepResult> runLoaded(ContextRecord* context, LoadedChi
   return result;
 }
 
-// Says where two results differ, empty when they agree within `tolerance`, absolute below 1 and relative above.
+// Describes the first difference; empty: the results agree within `tolerance`, absolute below 1 and relative above.
 inline std::string difference(const LockstepResult& expected, const LockstepResult& found, double tolerance) {
   for (unsigned i = 0; i < lockstepOutputs; ++i) {
     if (!(found.present >> i & 1)) continue;

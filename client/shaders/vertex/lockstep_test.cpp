@@ -1,5 +1,5 @@
-// One table of programs, every road. The interpreter must give the values of the table, every other road those of the
-// interpreter.
+// Runs a table of programs on every path. The interpreter must give the table's values, every other path the
+// interpreter's.
 #include "client/shaders/vertex/lockstep.h"
 
 #include <gtest/gtest.h>
@@ -30,7 +30,7 @@ constexpr LockstepInputs inputs = {{{{{1, 2, 3, 4}},
                                      {{5, 6, 7, 8}},
                                      {{3, -2, 0, 0}}}}};
 
-// The same with fractions that add up exactly, for programs that were not looked at one by one.
+// The same with fractions whose sums are exact, for random programs.
 constexpr LockstepInputs exactInputs = [] {
   LockstepInputs exact = inputs;
   exact.inputs[2] = {{0, 0.6875f, 1, 0.3125f}};
@@ -139,7 +139,7 @@ const Case cases[] = {
     {"def c12, 1, 2, 3, 4|mul t0, c12, c7", {{5, 12, 21, 32}}},
 };
 
-// The optimiser as every context has it.
+// The optimiser, with the flags that contexts use.
 class Optimizer {
  public:
   Optimizer() : record_(PvsOptCreate([](std::size_t size) { return std::calloc(1, size); }, std::free)) {
@@ -148,7 +148,7 @@ class Optimizer {
   ~Optimizer() { PvsOptDestroy(record_); }
   Optimizer(const Optimizer&) = delete;
 
-  // Puts the shorter code in the place of the program's own.
+  // Replaces the program's code with the optimised code.
   int run(CompiledVertexProgram& program) {
     const std::vector<PvsInstruction> input(program.instructions, program.instructions + program.instructionCount);
     record_->input = input.data();
@@ -170,7 +170,7 @@ VsTranslateHeader headerFor(const std::vector<std::uint32_t>& program) {
   return {.tokens = program.data(), .tokenCount = static_cast<std::uint32_t>(program.size()), .reservedConstants = 16};
 }
 
-TEST(Lockstep, TableOnEveryRoad) {
+TEST(Lockstep, TableOnEveryPath) {
   TestContext context;
   LoadedChip loaded(context.get());
   Optimizer optimizer;
@@ -188,7 +188,7 @@ TEST(Lockstep, TableOnEveryRoad) {
     EXPECT_TRUE(compiled->valid);
     const auto core = runCore(*compiled, inputs);
     ASSERT_TRUE(core);
-    EXPECT_EQ(difference(truth, *core, c.tolerance), "") << "vertex engine on the processor";
+    EXPECT_EQ(difference(truth, *core, c.tolerance), "") << "vertex engine on the CPU";
     const auto chip = runChip(*compiled, inputs);
     ASSERT_TRUE(chip);
     EXPECT_EQ(difference(truth, *chip, c.tolerance), "") << "chip";
@@ -199,7 +199,7 @@ TEST(Lockstep, TableOnEveryRoad) {
     ASSERT_EQ(optimizer.run(*compiled), PVS_OPT_OK);
     const auto shorter = runCore(*compiled, inputs), shorterOnChip = runChip(*compiled, inputs);
     ASSERT_TRUE(shorter && shorterOnChip);
-    EXPECT_EQ(difference(truth, *shorter, c.tolerance), "") << "optimised, on the processor";
+    EXPECT_EQ(difference(truth, *shorter, c.tolerance), "") << "optimised, on the CPU";
     EXPECT_EQ(difference(truth, *shorterOnChip, c.tolerance), "") << "optimised, chip";
   }
 }
@@ -230,7 +230,7 @@ TEST(Lockstep, LoopsAndCalls) {
   }
 }
 
-// How far an instruction's result may lie from the true one.
+// Allowed error of an instruction's result.
 double allowance(std::uint32_t opcode) {
   const auto isOneOf = [&](std::initializer_list<std::uint32_t> list) {
     return std::find(list.begin(), list.end(), opcode) != list.end();
@@ -241,7 +241,7 @@ double allowance(std::uint32_t opcode) {
   if (isOneOf({IL_DIV, IL_REDUCE, IL_RCP, IL_RSQ, IL_SQRT, IL_LOG2, IL_LN, IL_LOGP, IL_NRM, IL_LEN, IL_DIST, IL_LIT,
                IL_POW, IL_EXP2, IL_EXPE, IL_EXPP}))
     return 1e-6;
-  return 0;  // whole numbers stay whole
+  return 0;  // integers stay exact
 }
 
 std::vector<std::uint32_t> opcodesOf(const std::vector<std::uint32_t>& program) {
@@ -254,8 +254,8 @@ std::vector<std::uint32_t> opcodesOf(const std::vector<std::uint32_t>& program) 
   return opcodes;
 }
 
-// What the program makes of errors of the allowed size: the same run with every register a little off after every step,
-// all up in run 0, all down in run 1, by chance in others.
+// Shows how errors of the allowed size propagate: every temporary is perturbed after every step, upwards in run 0,
+// downwards in run 1, at random in others.
 LockstepResult runInexactly(ContextRecord* context, const std::vector<std::uint32_t>& program, std::uint32_t run) {
   const std::vector<std::uint32_t> opcodes = opcodesOf(program);
   std::mt19937 random(run);
@@ -271,14 +271,14 @@ LockstepResult runInexactly(ContextRecord* context, const std::vector<std::uint3
   });
 }
 
-// What a program must give, and how exactly.
+// Expected results of a program, with tolerances.
 struct Expectation {
   LockstepResult truth;
   double allowed[lockstepOutputs][4];
 
   Expectation(ContextRecord* context, const std::vector<std::uint32_t>& program)
       : truth(runInterpreter(context, program, exactInputs)) {
-    // Results that go straight to an output, perhaps eight times as large.
+    // Results that are written directly to an output, scaled by up to 8.
     double direct = 1e-5;
     for (const std::uint32_t opcode : opcodesOf(program)) direct = std::max(direct, 8 * allowance(opcode));
     for (unsigned o = 0; o < lockstepOutputs; ++o)
@@ -291,7 +291,7 @@ struct Expectation {
     }
   }
 
-  // Where `found` is wrong; empty when it is not. Infinities and what came of them are not looked at.
+  // Describes the first wrong output; empty: none. Infinite and NaN results are not compared.
   std::string misfit(const std::optional<LockstepResult>& found) const {
     if (!found) return "does not run";
     for (unsigned o = 0; o < lockstepOutputs; ++o)
@@ -328,7 +328,7 @@ TEST(Lockstep, RandomPrograms) {
 
     const Expectation expected(context.get(), program);
     std::vector<std::pair<const char*, std::string>> roads = {
-        {"vertex engine on the processor", expected.misfit(runCore(*compiled, exactInputs))},
+        {"vertex engine on the CPU", expected.misfit(runCore(*compiled, exactInputs))},
         {"chip", expected.misfit(runChip(*compiled, exactInputs))},
     };
     if (!header.hardwareSine)
@@ -338,9 +338,9 @@ TEST(Lockstep, RandomPrograms) {
     const int optimized = optimizer.run(*compiled);
     EXPECT_EQ(optimized, PVS_OPT_OK) << ilDisassemble(program);
     after += compiled->instructionCount;
-    roads.emplace_back("optimised, on the processor", expected.misfit(runCore(*compiled, exactInputs)));
+    roads.emplace_back("optimised, on the CPU", expected.misfit(runCore(*compiled, exactInputs)));
     roads.emplace_back("optimised, chip", expected.misfit(runChip(*compiled, exactInputs)));
-    // Its own dual instructions are taken apart again; now and then two halves cannot be put in a row.
+    // Splits the optimiser's own dual instructions again. That can fail, if both halves read what the other one writes.
     if (optimizer.run(*compiled) == PVS_OPT_OK)
       roads.emplace_back("optimised twice", expected.misfit(runCore(*compiled, exactInputs)));
     for (const auto& [road, misfit] : roads)
@@ -370,7 +370,7 @@ std::string repeated(const std::string& text, int times) {
   return result + "end";
 }
 
-TEST(VertexTranslator, SaysWhatStandsInTheWay) {
+TEST(VertexTranslator, ReportsErrors) {
   const std::pair<std::string, int> programs[] = {
       {"vertex|end", VS_OK},
       {"vertex|mov r31, v21|end", VS_OK},
@@ -403,7 +403,7 @@ TEST(VertexTranslator, SaysWhatStandsInTheWay) {
   };
   for (const auto& [program, result] : programs) EXPECT_EQ(translate(program), result) << program.substr(0, 80);
 
-  // All 32 temporaries in use leave no room for one of the translator's own.
+  // With all 32 temporaries in use, none is left for the translator.
   std::string full = "vertex|";
   for (int i = 0; i < 32; ++i) full += "mov r" + std::to_string(i) + ", v0|";
   EXPECT_EQ(translate(full + "end"), VS_OK);
@@ -415,8 +415,8 @@ TEST(VertexTranslator, SaysWhatStandsInTheWay) {
   EXPECT_EQ(translate("vertex|end", {.reservedConstants = 257}), VS_CONSTANTS);
 }
 
-// Register numbers, types and blocks as they fall: refused, or translated into code that the chip takes.
-TEST(VertexTranslator, SurvivesAnyTokens) {
+// Random tokens are either rejected or translated into code that the chip accepts.
+TEST(VertexTranslator, SurvivesInvalidTokens) {
   std::mt19937 random(1);
   const auto below = [&](std::uint32_t limit) { return static_cast<std::uint32_t>(random() % limit); };
   const auto compiled = std::make_unique<CompiledVertexProgram>();
@@ -451,9 +451,9 @@ struct Placement {
   std::uint32_t format0, format1, outputs;
 };
 
-TEST(VertexTranslator, PlacesOutputs) {
+TEST(VertexTranslator, AssignsOutputSlots) {
   const Placement cases[] = {
-      // The engine wants two outputs: set 7 fills up.
+      // The engine needs two outputs: set 7 is added.
       {"vertex|end", 1, 4u << 21, 2},
       {"vertex|mov pos0, v0|end", 1, 4u << 21, 2},
       {"vertex|mov r0, v0|end", 1, 4u << 21, 2},
@@ -464,7 +464,7 @@ TEST(VertexTranslator, PlacesOutputs) {
       {"vertex|mov pos0, v0|mov t1, v0|mov t3, v0|end", 1, 4u << 3 | 4u << 9, 3},
       // Generic outputs take the free sets in order.
       {"vertex|mov pos0, v0|mov t0, v0|mov t2, v0|mov g5, v0|mov g0, v0|end", 1, 0x924, 5},
-      // The fog is not read: it has no slot and the write is gone.
+      // Fog is not read: it has no slot, and the write is removed.
       {"vertex|mov pos0, v0|mov fog0.x, v0|mov col0, v0|end", 3, 0, 2},
   };
   const auto compiled = std::make_unique<CompiledVertexProgram>();
@@ -481,9 +481,9 @@ TEST(VertexTranslator, PlacesOutputs) {
       VS_OUTPUTS);
 }
 
-// Stages that were not linked: the fragment stage says where it looks, or takes the fog factor with the secondary
-// colour.
-TEST(VertexTranslator, FollowsTheContext) {
+// Stages that are not linked: the context says which texture sets the fragment stage reads, or the secondary colour
+// carries the fog factor.
+TEST(VertexTranslator, UsesTheContextsVaryingRouting) {
   const auto program = ilAssemble("vertex|mov pos0, v0|mov fog0.x, v2.y|mov sec0, v3|mov t0, v1|end");
   const VsTranslateHeader header = {.tokens = program.data(), .tokenCount = static_cast<std::uint32_t>(program.size())};
   const auto compiled = std::make_unique<CompiledVertexProgram>();
@@ -492,7 +492,7 @@ TEST(VertexTranslator, FollowsTheContext) {
     EXPECT_EQ(__TranslateILtoTavikVS(context.get(), &header, compiled.get()), VS_OK);
     return runCore(*compiled, inputs)->outputs;
   };
-  EXPECT_EQ(run()[3].v[3], 1);  // no fog: the colour is the program's own
+  EXPECT_EQ(run()[3].v[3], 1);  // no fog: alpha is the program's own
   context->attribs.enables.flags.set(ENABLE_FOG_IN_EFFECT, true);
   EXPECT_FLOAT_EQ(run()[3].v[3], 0.7f);
   EXPECT_EQ(run()[3].v[0], 2);
@@ -506,13 +506,13 @@ TEST(VertexTranslator, FollowsTheContext) {
   EXPECT_EQ(run()[3].v[3], 1);
 }
 
-// A linked pair: both stages asked the same function, so what the fragment stage reads stands where it looks.
-TEST(VertexTranslator, FollowsLinkedVaryings) {
+// Linked stages: both use assignVaryingSets, so the fragment stage reads the sets that the vertex stage writes.
+TEST(VertexTranslator, UsesLinkedVaryings) {
   const auto vertex =
       ilAssemble("vertex|mov pos0, v0|mov t0, v1|mov fog0.x, v2.y|mov g0, v3|mov g2.xy__, v5|mov g1.____, v0|end");
   const auto fragment = ilAssemble("fragment|dcl g2|dcl fog0|dcl wpos0|mov out0, g2|end");
   const VaryingSets sets = assignVaryingSets(linkedVaryings(varyingUse(vertex), varyingUse(fragment)));
-  EXPECT_EQ(sets.fog, 1);  // set 0 is taken by name, though only the vertex stage uses it
+  EXPECT_EQ(sets.fog, 1);  // set 0 is reserved by t0, though only the vertex stage uses it
   EXPECT_EQ(sets.position, 2);
   EXPECT_EQ(sets.generic[2], 3);
   EXPECT_EQ(sets.generic[0], -1);

@@ -9,7 +9,7 @@ using pvsopt::Optimizer;
 
 namespace {
 
-// Copies the program unchanged and fills in the numbers that the caller asks for.
+// Copies the program unchanged and fills in the statistics that the caller requests.
 int copyInput(Optimizer& o) {
   if (o.outputCapacity < o.inputCount) return PVS_OPT_TOO_LONG;
   std::uint32_t position = 0, input = 0, temporaries = 0;
@@ -67,7 +67,7 @@ void PvsOptDestroy(PvsOptimizerRecord* record) {
 }
 
 void PvsOpt_DumpShader(const PvsInstruction* program, std::uint32_t count) {
-  // Keeps the debugger's view of the program, and the call itself, out of the optimiser's reach.
+  // Keeps the compiler from removing the call and its arguments.
   asm volatile("" : : "r"(program), "r"(count) : "memory");
 }
 

@@ -1,4 +1,4 @@
-// The optimiser's first half: which instruction computes what another one reads, and what is not needed.
+// First half of the optimiser: data dependencies and dead code elimination.
 #include <algorithm>
 #include <cstring>
 
@@ -20,7 +20,7 @@ std::uint32_t sourcesRead(std::uint32_t operation) {
 
 namespace {
 
-// Makes one of the record's two arrays larger. They keep their size from call to call.
+// Grows one of the record's two arrays. They keep their capacity between runs.
 template <class T>
 bool grow(Optimizer& o, T*& block, std::uint32_t& capacity, std::uint32_t used, std::uint32_t needed) {
   if (needed <= capacity) return true;
@@ -45,14 +45,14 @@ void append(Optimizer& o, const PvsInstruction& code) {
   node.math = (pvsOperationOf(code.word[0]) & 0xC0) == PVS_MATH;
 }
 
-// The scalar half of a dual instruction as one of its own: operand a in A, operand b in B and C.
+// Converts the scalar half of a dual instruction to a separate instruction: operand a in A, operand b in B and C.
 PvsInstruction scalarAlone(std::uint32_t word3) {
   const PvsScalar s = pvsScalar(word3);
   const std::uint32_t base =
       pvsSource(s.type, s.index) | (s.relative ? pvsAddressRelative : 0) | s.addressComponent << 29;
   const std::uint32_t a = pvsWithLanes(base, pvsReplicate(s.selectA), s.negateA ? 15 : 0);
   const std::uint32_t b = pvsWithLanes(base, pvsReplicate(s.selectB), s.negateB ? 15 : 0);
-  // Alone, the math unit multiplies two lanes of A; the vector unit does it with the sources as they are.
+  // A separate PVS_MATH_MULTIPLY would multiply two lanes of A; PVS_MULTIPLY takes the sources as they are.
   const auto operation = static_cast<PvsOperation>(s.operation == PVS_MATH_MULTIPLY ? PVS_MULTIPLY : s.operation);
   return pvsOp3(operation, PVS_DST_ALT_TEMP, s.destination, 1u << s.component, a, b, b);
 }
@@ -68,7 +68,7 @@ bool readsResult(std::uint32_t scalarWord, std::uint32_t word0) {
                                                             : PVS_SRC_NONE;
   return s.type == asSource && (s.relative || s.index == pvsDestinationIndex(word0));
 }
-// And the other way round?
+// Does a source of the vector half read the alternate temporary that the scalar half writes?
 bool readsAlternate(std::uint32_t source, std::uint32_t scalarWord) {
   return pvsSourceType(source) == PVS_SRC_ALT_TEMP && pvsSourceIndex(source) == pvsScalar(scalarWord).destination;
 }
@@ -86,7 +86,7 @@ std::uint32_t zeroLanes(std::uint32_t source) {
   return lanes;
 }
 
-// Lanes of a source that the operation looks at, given the components still written.
+// Lanes of a source that affect the components still written.
 std::uint32_t lanesUsed(const Node& n, unsigned slot) {
   const auto& word = n.code.word;
   const std::uint32_t operation = pvsOperationOf(word[0]);
@@ -109,7 +109,7 @@ std::uint32_t lanesUsed(const Node& n, unsigned slot) {
   }
 }
 
-// A component that is 1.0 whatever the operation was given.
+// Is this component of the result 1.0 for all operands?
 bool isAlwaysOne(const Optimizer& o, const Node& n, unsigned component) {
   const std::uint32_t operation = pvsOperationOf(n.code.word[0]);
   if (operation == PVS_LIGHT_COEFF_DX) return component == 0 || component == 3;
@@ -120,7 +120,7 @@ void setSelect(std::uint32_t& source, unsigned lane, std::uint32_t select) {
   source = (source & ~(7u << (13 + 3 * lane))) | select << (13 + 3 * lane);
 }
 
-// ---- The walks -----------------------------------------------------------------------------------------------------
+// ---- Passes ---------------------------------------------------------------------------------------------------------
 
 class Analysis {
  public:
@@ -137,7 +137,8 @@ class Analysis {
   Node& node(std::uint32_t i) { return o_.nodes[i]; }
   std::uint16_t value(std::uint16_t i) const { return o_.valueOf(i); }
 
-  // Writers of each component of temporaries, inputs and alternate temporaries, in the order of the source types.
+  // Register files in `last_`, numbered like the source types. The address register takes the number of the constants,
+  // which are never written.
   static constexpr std::uint32_t addressFile = 2, files = 4;
   static std::uint32_t fileOfSource(std::uint32_t type) { return type == PVS_SRC_CONSTANT ? files : type; }
   static std::uint32_t fileOfDestination(std::uint32_t type) {
@@ -155,7 +156,7 @@ class Analysis {
     }
   }
 
-  // Forwards: the last writer of everything that is read.
+  // Forward pass: finds the last writer of everything that is read.
   int findProducers() {
     std::ranges::fill(last_, none);
     bool writesInputs = false;
@@ -171,7 +172,7 @@ class Analysis {
         const std::uint32_t source = n.code.word[1 + slot], type = pvsSourceType(source);
         if (source & pvsLoopRelative) return PVS_OPT_BOOKKEEPING;
         if (source & pvsAddressRelative) {
-          // A register that is chosen by an address may come from any instruction.
+          // Any instruction may have written a register that is selected by an address.
           if (type != PVS_SRC_CONSTANT && (type != PVS_SRC_INPUT || writesInputs)) return PVS_OPT_BOOKKEEPING;
           n.addressProducer[slot] = last(addressFile, 0)[pvsAddressComponent(source)];
         } else if (fileOfSource(type) < files) {
@@ -187,7 +188,7 @@ class Analysis {
     return PVS_OPT_OK;
   }
 
-  // Backwards: what no output needs, directly or through others, is not written.
+  // Backward pass: eliminates code that no output depends on, component by component.
   int findNeeded() {
     std::uint32_t outputs[outputRegisters] = {};
     for (std::uint32_t i = o_.nodeCount; i-- > 0;) {
@@ -230,13 +231,13 @@ class Analysis {
       const bool isRead = used >> lane & 1 && select < 4;
       std::uint16_t& producer = n.producer[slot][lane];
       if (!isRead) {
-        // Its register is not kept for it: a leftover must not get into a sum, not even times zero.
+        // Its register may be reused: a stale value must not get into a sum, not even times zero.
         if (select < 4) setSelect(source, lane, PVS_0);
         producer = none;
         continue;
       }
       if (producer == none && (type == PVS_SRC_TEMP || type == PVS_SRC_ALT_TEMP)) {
-        setSelect(source, lane, PVS_0);  // as it starts
+        setSelect(source, lane, PVS_0);  // never written: its initial value
       } else if (producer != none && isAlwaysOne(o_, node(producer), select)) {
         setSelect(source, lane, PVS_1);
         producer = none;
@@ -267,7 +268,8 @@ class Analysis {
           if (first[slot] != none) join(first[slot], producer);
           first[slot] = producer;
         }
-      // Only multiply-adds have a form that reads three registers; scalar operations are paired when they read one.
+      // Values that a scalar operation or a multiply-clamp reads from one register must stay in one: scalar operations
+      // are paired only then, and only multiply-adds have a form that reads three temporaries.
       if (!n.math && pvsOperationOf(n.code.word[0]) != PVS_MULTIPLY_CLAMP) continue;
       for (unsigned slot = 1; slot < 3; ++slot)
         for (unsigned before = 0; before < slot; ++before)
@@ -303,15 +305,14 @@ class Analysis {
     return true;
   }
 
-  // The entries that name the next writer of each component: with the value, or for inputs and the address register,
-  // which have no values, in a table.
+  // Next writer of each component. Inputs and the address register have no values, so theirs are in `last_`.
   std::uint16_t* nextWriters(const Node& n, std::uint32_t i) {
     if (n.writesValue) return node(value(static_cast<std::uint16_t>(i))).nextWriter;
     const std::uint32_t file = fileOfDestination(destinationType(n));
     return file < files ? last(file, pvsDestinationIndex(n.code.word[0])) : nullptr;
   }
 
-  // Backwards again: edges and depths.
+  // Backward pass: dependency edges and depths.
   bool connect() {
     o_.edgeCount = 0;
     for (std::uint32_t i = 0; i < o_.nodeCount; ++i) {
@@ -381,7 +382,7 @@ int takeInput(Optimizer& o) {
     const std::uint32_t scalar = code.word[3];
     code.word[0] &= ~pvsDual;
     code.word[3] = code.word[2];
-    // Both halves read before either writes: the one that overwrites what the other reads comes second.
+    // Both halves read before either writes: the one that overwrites a source of the other comes second.
     const bool scalarFirst = readsResult(scalar, code.word[0]);
     if (scalarFirst && (readsAlternate(code.word[1], scalar) || readsAlternate(code.word[2], scalar)))
       return PVS_OPT_BOOKKEEPING;

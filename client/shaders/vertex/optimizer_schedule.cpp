@@ -1,4 +1,5 @@
-// The optimiser's second half: a new order, a register for every value, and scalar operations beside vector ones.
+// Second half of the optimiser: instruction scheduling, register allocation, and pairing of scalar with vector
+// operations.
 #include <algorithm>
 #include <bit>
 
@@ -9,14 +10,14 @@ namespace {
 
 constexpr std::uint32_t budgets[] = {14, 18, 24, temporaries};
 
-// Registers that an instruction, or the two halves of one, read. Each kind has so many read ports.
+// Registers that an instruction, or a pair, reads. Each register file has a limited number of read ports.
 class Ports {
  public:
   void add(std::uint32_t source, bool reads) {
     if (!reads) return;
     const std::uint32_t type = pvsSourceType(source) & 3, name = source & 0x1FFF;
     auto& list = names_[type];
-    // A relative constant is never the same as another.
+    // Relative constants never share a port.
     if (!(source & pvsAddressRelative) && std::find(list, list + count_[type], name) != list + count_[type]) return;
     list[count_[type]++] = name;
   }
@@ -54,7 +55,7 @@ class Scheduler {
       const std::uint16_t scalar = partner == none ? none : vector == first ? partner : first;
       if (const int error = write(vector, scalar)) return error;
       left -= partner == none ? 1 : 2;
-      // What became ready longer ago goes first, so that results have time to arrive.
+      // Instructions that have just become ready go last, so that their sources have time to arrive.
       for (std::uint32_t i = 0; i < readyCount_; ++i)
         if (std::uint8_t& delay = node(ready_[i]).delay; delay) --delay;
       release(vector);
@@ -91,20 +92,20 @@ class Scheduler {
     return none;
   }
 
-  // Slots of the instructions that read the value.
+  // Number of the instruction's sources that read the value.
   std::uint32_t reads(std::uint16_t value, std::uint16_t i) const {
     std::uint32_t count = 0;
     if (i != none)
       for (unsigned slot = 0; slot < 3; ++slot) count += valueRead(node(i), slot) == value;
     return count;
   }
-  // The value's register is free once these have read it: reading comes before writing.
+  // Is the value dead after these two instructions? Reads come before writes, so they can reuse its register.
   bool diesWith(std::uint16_t value, std::uint16_t i, std::uint16_t other) const {
     const Node& v = node(value);
     return !v.writersLeft && v.readsLeft == reads(value, i) + reads(value, other);
   }
 
-  // Components in use of each register, as they will be when the two instructions have read.
+  // Components of each register that are in use after the two instructions have read their sources.
   void busyAfterReading(std::uint16_t i, std::uint16_t other, std::uint8_t (&busy)[temporaries], bool alternate) const {
     std::copy_n(alternate ? alternateBusy_ : busy_, temporaries, busy);
     for (const std::uint16_t reader : {i, other}) {
@@ -117,7 +118,7 @@ class Scheduler {
     }
   }
 
-  // The register for what the instruction computes; -1: there is none.
+  // Register for the instruction's result; -1: none.
   int placeFor(std::uint16_t i, std::uint16_t other, bool alternate) const {
     const std::uint16_t value = o_.valueOf(i);
     const Node& v = node(value);
@@ -135,7 +136,7 @@ class Scheduler {
     return !n.writesValue || node(o_.valueOf(i)).placed || placeFor(i, none, false) >= 0;
   }
 
-  // ---- Choice ------------------------------------------------------------------------------------------------------
+  // ---- Selection ----------------------------------------------------------------------------------------------------
 
   std::uint32_t score(std::uint16_t i) const {
     const Node& n = node(i);
@@ -146,7 +147,7 @@ class Scheduler {
     return (n.delay < 9 ? 100 : 0) + 2u * n.depth + (n.position ? 32 : 0) + 2 * freed * used;
   }
 
-  // The best instruction, or the best to stand beside `first`.
+  // The ready instruction with the highest score or, if `first` is given, the best one to pair with it.
   std::uint16_t choose(std::uint16_t first) const {
     std::uint16_t best = none;
     std::uint32_t bestScore = 0;
@@ -159,7 +160,7 @@ class Scheduler {
     return best;
   }
 
-  // Can the math operation stand in the last word of another instruction?
+  // Can the math operation be the scalar half of a dual instruction?
   bool isScalar(const Node& n) const {
     const std::uint32_t operation = pvsOperationOf(n.code.word[0]);
     if (!n.math || !n.writesValue || std::popcount(n.mask) != 1) return false;
@@ -176,7 +177,7 @@ class Scheduler {
     if (!isScalar(node(scalar)) || !isVector(node(vector))) return false;
     if (placeFor(scalar, vector, true) < 0) return false;
     if (node(vector).writesValue) {
-      // The vector half does not write alternate temporaries.
+      // The vector half cannot write alternate temporaries.
       const Node& v = node(o_.valueOf(vector));
       if (v.placed ? v.alternate : placeFor(vector, scalar, false) < 0) return false;
       if (o_.valueOf(vector) == o_.valueOf(scalar)) return false;
@@ -191,7 +192,7 @@ class Scheduler {
     return consumersReadOneAlternate(o_.valueOf(scalar));
   }
 
-  // An alternate temporary has one read port as well: an instruction that reads this one must not read another.
+  // Alternate temporaries have one read port too: an instruction that reads this one must not read another.
   bool consumersReadOneAlternate(std::uint16_t value) const {
     if (node(value).placed) return true;
     for (std::uint32_t i = 0; i < o_.nodeCount; ++i) {
@@ -205,9 +206,9 @@ class Scheduler {
     return true;
   }
 
-  // ---- Writing -----------------------------------------------------------------------------------------------------
+  // ---- Emission -----------------------------------------------------------------------------------------------------
 
-  // The source with the register that its value lies in.
+  // The source word with the register that is allocated to its value.
   std::uint32_t operandWord(std::uint16_t i, unsigned slot) const {
     const Node& n = node(i);
     const std::uint32_t source = n.code.word[1 + slot];
@@ -220,7 +221,7 @@ class Scheduler {
     for (unsigned slot = 0; slot < 3; ++slot) ports.add(operandWord(i, slot), node(i).lanes[slot]);
   }
 
-  // Sources that read nothing but constants borrow the register of one that reads.
+  // Sources whose lanes are all 0 or 1 name the register of another source, to save a read port.
   void fillSources(std::uint16_t i, std::uint32_t (&words)[3]) const {
     const Node& n = node(i);
     const std::uint32_t read = sourcesRead(pvsOperationOf(n.code.word[0]));
@@ -308,7 +309,7 @@ class Scheduler {
   std::uint32_t pairedWord(std::uint16_t i, const std::uint32_t (&words)[3]) const {
     const Node& n = node(i);
     const std::uint32_t operation = pvsOperationOf(n.code.word[0]), read = sourcesRead(operation);
-    // Operand a comes from A; b from C, as the operation takes it.
+    // Operand a is source A, operand b source C.
     const std::uint32_t lender = n.lanes[0] ? words[0] : read & 4 ? words[2] : words[0];
     const Node& v = node(o_.valueOf(i));
     return pvsScalarWord({.operation = operation,
@@ -324,7 +325,7 @@ class Scheduler {
                           .addressComponent = pvsAddressComponent(lender)});
   }
 
-  // Three different temporaries take the two-cycle form; false where there is none.
+  // Reading three different temporaries needs the two-cycle form. False: the operation has none.
   bool chooseMacro(PvsInstruction& code, const Node& n) const {
     Ports ports;
     for (unsigned slot = 0; slot < 3; ++slot) ports.add(code.word[1 + slot], n.lanes[slot]);
@@ -349,7 +350,7 @@ class Scheduler {
     if (!v.alternate) highest_ = std::max<std::uint32_t>(highest_, v.place + 1u);
   }
 
-  // Does every register still hold what the instruction is to read of it?
+  // Check: do the registers still hold the values that the instruction reads?
   bool findsItsSources(std::uint16_t i) const {
     const Node& n = node(i);
     for (unsigned slot = 0; slot < 3; ++slot) {
@@ -389,7 +390,7 @@ class Scheduler {
   std::uint8_t busy_[temporaries] = {}, alternateBusy_[temporaries] = {};
   std::uint32_t written_ = 0, positionIndex_ = 0, inputIndex_ = 0, highest_ = 0;
   std::uint32_t positionCount_ = 0;
-  std::uint16_t owner_[2][temporaries][4] = {};  // which instruction wrote a component last
+  std::uint16_t owner_[2][temporaries][4] = {};  // instruction that last wrote each component
 };
 
 }  // namespace

@@ -1,6 +1,6 @@
-// What the optimiser knows of a program while it works. Instructions are named by their place in `nodes`, in program
-// order with dual ones taken apart; what is computed into a temporary is a value, which gets its register only when it
-// is issued.
+// Working state of the optimiser. Instructions are identified by their index in `nodes`, in program order with dual
+// instructions split. The result that an instruction leaves in a temporary is a value; its register is allocated when
+// the instruction is issued.
 #pragma once
 
 #include <cstdint>
@@ -18,8 +18,8 @@ constexpr std::uint32_t pairedTemporaries = 4;  // alternate temporaries that a 
 constexpr std::uint16_t none = 0xFFFF;
 constexpr std::uint32_t noEdge = ~0u;
 
-// Everything an instruction may have to wait for: the instruction that computes what it reads, the readers of what it
-// overwrites, and an earlier writer of the same place.
+// `to` depends on the node that has this edge in its list: it reads the node's result, overwrites one of its sources,
+// or overwrites its result.
 struct Edge {
   std::uint32_t next;
   std::uint16_t to;
@@ -31,19 +31,19 @@ struct Node {
   bool live, position, math, writesValue;
 
   // Sources. A slot whose lanes are all constants reads no register.
-  std::uint16_t producer[3][4];  // by lane; none: not read, or not computed by the program
-  std::uint8_t lanes[3];         // that read the register
+  std::uint16_t producer[3][4];  // by source and lane; none: not read, or not computed by the program
+  std::uint8_t lanes[3];         // bit masks: lanes that read the register
   std::uint16_t addressProducer[3];
 
   // The schedule
   std::uint32_t firstEdge;
-  std::uint32_t waiting;  // edges that lead here and are not served
-  std::uint16_t depth;    // instructions from here to an output, along the longest way
+  std::uint32_t waiting;  // dependencies that have not been issued
+  std::uint16_t depth;    // length of the longest path to an output, in instructions
   std::uint8_t delay;
   bool issued;
 
-  // Values: the writers whose components one source reads together share one. `value` leads towards the node that
-  // stands for them all; the rest is kept there.
+  // Values. If one source reads components from several writers, these share one value. Following `value` leads to the
+  // node that represents them all; only its other fields are used.
   std::uint16_t value;
   std::uint8_t valueMask;
   std::uint16_t writersLeft;

@@ -1,4 +1,4 @@
-// What the optimiser makes of single programs. That it keeps their meaning is tested in lockstep_test.cpp.
+// Optimisation of single programs and of random vertex-engine code. lockstep_test.cpp optimises translated IL programs.
 #include "client/shaders/vertex/optimizer.h"
 
 #include <gtest/gtest.h>
@@ -46,7 +46,7 @@ Optimized optimize(const Program& program, std::uint32_t flags = 0x460) {
   return o;
 }
 
-TEST(PvsOptimizer, RefusesWhatItCannotHold) {
+TEST(PvsOptimizer, RejectsInvalidSizes) {
   const PvsInstruction move = pvsMove(PVS_DST_OUTPUT, 0, 15, input0);
   EXPECT_EQ(optimize({}).result, PVS_OPT_EMPTY);
   EXPECT_EQ(optimize(Program(2048, move)).result, PVS_OPT_OK);
@@ -57,12 +57,12 @@ TEST(PvsOptimizer, RefusesWhatItCannotHold) {
   EXPECT_EQ(optimize({pvsMove(PVS_DST_OUTPUT, 127, 15, input0)}).result, PVS_OPT_OUTPUT_NUMBER);
 }
 
-TEST(PvsOptimizer, DropsWhatNobodyNeeds) {
+TEST(PvsOptimizer, EliminatesDeadCode) {
   const Optimized o = optimize({
       pvsMove(PVS_DST_TEMP, 0, 15, input0),
       pvsMove(PVS_DST_TEMP, 1, 15, constant0),  // not read
       pvsMove(PVS_DST_OUTPUT, 1, 15, t(0, pvsReplicate(PVS_X))),
-      pvsMove(PVS_DST_OUTPUT, 1, 2, constant0),  // takes y over
+      pvsMove(PVS_DST_OUTPUT, 1, 2, constant0),  // overwrites y
       pvsMove(PVS_DST_OUTPUT, 0, 15, input0),
   });
   ASSERT_EQ(o.result, PVS_OPT_OK);
@@ -80,7 +80,7 @@ TEST(PvsOptimizer, DropsWhatNobodyNeeds) {
   EXPECT_TRUE(pvsWritesPosition(o.code[o.position]));
 }
 
-TEST(PvsOptimizer, KnowsConstantResults) {
+TEST(PvsOptimizer, FoldsConstantResults) {
   // The w of lighting coefficients is 1.0: nothing is left to compute.
   const Optimized o = optimize({pvsOp1(PVS_LIGHT_COEFF_DX, PVS_DST_TEMP, 0, 15, input0),
                                 pvsMove(PVS_DST_OUTPUT, 0, 15, t(0, pvsReplicate(PVS_W)))});
@@ -102,8 +102,8 @@ TEST(PvsOptimizer, PairsScalarsWithVectors) {
   EXPECT_EQ(optimize(twoConstants).code.size(), 3u);
 }
 
-TEST(PvsOptimizer, GivesWideProgramsMoreRegisters) {
-  // Twenty products that all live until the last is there.
+TEST(PvsOptimizer, UsesMoreTemporariesForWidePrograms) {
+  // Twenty products that are all live until the last one is computed.
   Program program;
   for (std::uint32_t i = 0; i < 20; ++i)
     program.push_back(pvsOp2(PVS_MULTIPLY, PVS_DST_TEMP, i, 15, input0, i ? t(i - 1) : constant0));
@@ -117,7 +117,7 @@ TEST(PvsOptimizer, GivesWideProgramsMoreRegisters) {
   EXPECT_LE(o.temporaries, 24u);
 }
 
-TEST(PvsOptimizer, ThreeTemporariesTakeTheLongForm) {
+TEST(PvsOptimizer, ThreeTemporariesNeedTheMacroForm) {
   const Optimized o = optimize({
       pvsOp2(PVS_ADD, PVS_DST_TEMP, 0, 15, input0, constant0),
       pvsOp2(PVS_MULTIPLY, PVS_DST_TEMP, 1, 15, input0, constant0),
@@ -128,16 +128,16 @@ TEST(PvsOptimizer, ThreeTemporariesTakeTheLongForm) {
   EXPECT_EQ(pvsOperationOf(o.code[3].word[0]), PVS_MACRO_MULTIPLY_ADD);
 }
 
-// Each instruction reads the one before in every source: ways to the end double with each.
-TEST(PvsOptimizer, ManyWaysAreOneWalk) {
+// Each instruction reads the result of the one before twice: the number of paths to the end doubles each time.
+TEST(PvsOptimizer, ManyPathsTakeLinearTime) {
   Program program = {pvsMove(PVS_DST_TEMP, 0, 15, input0)};
   for (int i = 0; i < 200; ++i) program.push_back(pvsOp2(PVS_ADD, PVS_DST_TEMP, 0, 15, t(0), t(0)));
   program.push_back(pvsMove(PVS_DST_OUTPUT, 0, 15, t(0)));
   EXPECT_EQ(optimize(program).result, PVS_OPT_OK);
 }
 
-// Any program of the engine, with everything that an instruction can hold: the same outputs before and after, to the
-// bit.
+// Random vertex-engine code with everything that instructions can contain: the outputs must be identical after
+// optimisation.
 class RandomCode {
  public:
   explicit RandomCode(std::uint32_t seed) : random_(seed) {}
@@ -195,7 +195,7 @@ class RandomCode {
   std::mt19937 random_;
 };
 
-// Nothing when a register overflows on the way: zero times infinity is not kept by any of them.
+// No result if a register overflows: the optimiser may replace zero times infinity.
 std::optional<std::vector<PvsVector>> outputsOf(const Program& program) {
   std::vector<PvsVector> temporaries(pvsTemporaries), inputs(8), constants(256), outputs(pvsOutputs);
   for (std::size_t i = 0; i < 8; ++i)
@@ -216,7 +216,7 @@ std::optional<std::vector<PvsVector>> outputsOf(const Program& program) {
   return outputs;
 }
 
-TEST(PvsOptimizer, KeepsTheMeaningOfAnyCode) {
+TEST(PvsOptimizer, PreservesResultsOfRandomCode) {
   std::uint32_t done = 0, failures = 0, results[12] = {};
   for (std::uint32_t seed = 1; seed <= 5000 && failures < 3; ++seed) {
     const Program program = RandomCode(seed).make();

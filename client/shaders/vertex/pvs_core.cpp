@@ -135,7 +135,7 @@ std::optional<Vector> __TavikTCLVSMathOp(std::uint32_t operation, const Vector& 
       return replicated(power(s, c.v[3]));
     case PVS_POWER_FUNC_FF_CLAMP01: {
       const double value = power(s, c.v[3]);
-      return replicated(value >= 1 ? 1 : value > 0 ? value : 0);  // no number: 0
+      return replicated(value >= 1 ? 1 : value > 0 ? value : 0);  // NaN: 0
     }
     case PVS_RECIP_DX:
       return replicated(s == 0 ? FLT_MAX : 1 / s);

@@ -1,4 +1,4 @@
-// The vertex engine's arithmetic on the processor: registers and one instruction in, registers out.
+// Executes vertex-engine instructions on the CPU.
 #pragma once
 
 #include <cstdint>
@@ -24,7 +24,7 @@ struct PvsRegisters {
   std::int32_t loopCounter;
 };
 
-// False: the operation does not exist, nothing was written and the program ends here.
+// False: invalid operation; no register was written.
 bool pvsExecute(const PvsInstruction& instruction, PvsRegisters& registers);
-// Runs the instructions in order; false when one does not exist.
+// Runs the program up to its first invalid operation. False: there is one.
 bool pvsRun(std::span<const PvsInstruction> program, PvsRegisters& registers);

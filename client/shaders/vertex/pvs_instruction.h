@@ -1,5 +1,5 @@
-// The vertex engine's instruction: four words, the same in program memory, in every compiled program and in the command
-// stream. Everything that writes, reads or runs vertex-engine code goes through these helpers.
+// Vertex-engine instructions: four dwords, in the same format in program memory, compiled programs and the command
+// stream. Everything that writes, reads or runs vertex-engine code uses these helpers.
 //
 //   word 0   operation and destination
 //   words 1-3   sources A, B, C; or word 3 a second, scalar operation when pvsDual is set
@@ -57,7 +57,7 @@ enum PvsOperation : std::uint32_t {
   PVS_MACRO_MULTIPLY_X2_ADD = 129,
 };
 
-// Sources an operation reads.
+// Number of sources that an operation reads.
 constexpr unsigned pvsSourceCount(std::uint32_t operation) {
   constexpr std::uint8_t vector[15] = {0, 2, 2, 2, 3, 2, 1, 2, 2, 2, 2, 3, 3, 1, 1};
   constexpr std::uint8_t math[18] = {0, 1, 1, 1, 3, 2, 1, 1, 1, 1, 2, 1, 1, 3, 3, 2, 1, 1};
@@ -105,7 +105,7 @@ enum PvsSourceType : std::uint32_t {
   PVS_SRC_NONE = 5,  // in words that the operation does not read
 };
 
-// Three bits a lane, x lowest.
+// Swizzle, three bits per lane, x lowest.
 enum PvsSelect : std::uint32_t { PVS_X = 0, PVS_Y = 1, PVS_Z = 2, PVS_W = 3, PVS_0 = 4, PVS_1 = 5 };
 constexpr std::uint32_t pvsSelects(std::uint32_t x, std::uint32_t y, std::uint32_t z, std::uint32_t w) {
   return x | y << 3 | z << 6 | w << 9;
@@ -117,7 +117,7 @@ inline constexpr std::uint32_t pvsZeros = pvsReplicate(PVS_0);
 
 inline constexpr std::uint32_t pvsAddressRelative = 1u << 4;
 inline constexpr std::uint32_t pvsLoopRelative = 1u << 31;
-inline constexpr std::uint32_t pvsRegisterBits = 0x80001FFF | 3u << 29;  // all that names the register, not its lanes
+inline constexpr std::uint32_t pvsRegisterBits = 0x80001FFF | 3u << 29;  // all that selects the register, not its lanes
 
 constexpr std::uint32_t pvsSource(std::uint32_t type, std::uint32_t index, std::uint32_t selects = pvsXyzw,
                                   std::uint32_t negate = 0) {
@@ -134,8 +134,7 @@ constexpr std::uint32_t pvsWithLanes(std::uint32_t source, std::uint32_t selects
   return (source & pvsRegisterBits) | (selects & 0xFFF) << 13 | (negate & 15) << 25;
 }
 
-// ---- Word 3 of a dual instruction: a math operation on two components of one register
-// --------------------------------
+// ---- Word 3 of a dual instruction: a math operation on two components of one register -------------------------------
 
 struct PvsScalar {
   std::uint32_t operation;         // PVS_MATH + n
@@ -182,7 +181,7 @@ constexpr PvsInstruction pvsOp3(PvsOperation operation, std::uint32_t type, std:
                                 std::uint32_t a, std::uint32_t b, std::uint32_t c) {
   return {{pvsDestination(operation, type, index, mask), a, b, c}};
 }
-// A move is a multiplication by the selects 1.0 of the same register, so it never needs a second read port.
+// A move multiplies by 1.0. That source names the same register, so it never needs a second read port.
 constexpr PvsInstruction pvsMove(std::uint32_t type, std::uint32_t index, std::uint32_t mask, std::uint32_t a) {
   const std::uint32_t one = pvsWithLanes(a, pvsOnes);
   return {{pvsDestination(PVS_MULTIPLY, type, index, mask), a, one, one}};

@@ -1,6 +1,5 @@
-// For tests: random vertex programs whose results mean something on every road. Arguments that would leave an
-// operation's range (a zero divisor, the logarithm of a negative number) are brought into it by instructions put
-// before.
+// For tests: random vertex programs with well-defined results on every path. Instructions before an operation bring its
+// arguments into range (no zero divisor, no logarithm of a negative number).
 #pragma once
 
 #include <random>
@@ -17,7 +16,7 @@ class RandomProgram {
     tokens_ = {ilVersionToken, ilVertexHeader};
     emit(IL_MOV, {ilDestination(IL_REG_POSITION, 0), source()});
     for (unsigned count = 1 + below(10); count--;) instruction();
-    // Whatever was computed must show.
+    // Makes every result visible.
     for (unsigned i = 0; i < 6; ++i) emit(IL_MOV, {ilDestination(IL_REG_TEXCOORD, i), ilSource(IL_REG_TEMP, i)});
     tokens_.push_back(IL_END);
     return tokens_;
@@ -54,7 +53,7 @@ class RandomProgram {
     }
     ILOperand constant = ilSource(IL_REG_CONST, below(9), selects());
     if (chance(15)) {
-      // The constants reached stay inside those that the program was given.
+      // Relative addresses stay within the constants that the program has.
       emit(IL_MOVA, {ilDestination(IL_REG_ADDRESS, 0), ilSource(IL_REG_CONST, 0)});
       constant.token |= ilHasRelative;
       constant.relative = below(4) << ilAddressComponentShift;
@@ -77,7 +76,7 @@ class RandomProgram {
                       : ilDestination(IL_REG_TEXCOORD, 6 + below(2), modifier);
   }
 
-  // r6: the argument inside the range of the instruction that follows.
+  // r6: argument in the range of the next instruction.
   ILOperand inRange() { return ilSource(IL_REG_TEMP, 6); }
   void toPositive() {
     const ILOperand v = source();
@@ -97,8 +96,8 @@ class RandomProgram {
     constexpr ILOpcode ofUnit[] = {IL_EXP2, IL_EXPE, IL_EXPP, IL_ATAN, IL_ASIN, IL_ACOS, IL_REDUCE};
     constexpr ILOpcode ofAngle[] = {IL_SIN, IL_COS, IL_SINCOS, IL_TAN};
     const std::uint32_t relation = below(6) << 16;
-    // Sources first: they may put instructions of their own before this one.
-    // Whether two results are equal is a matter of their last bit: only what was given is asked.
+    // Sources first: they may emit instructions of their own.
+    // Equality can depend on the last bit of a computed value, so only inputs and constants are compared for it.
     const bool exact = relation >> 16 <= IL_EQ;
     const ILOperand a = source(exact), b = source(exact), c = source(), to = destination();
     switch (below(12)) {

@@ -1,4 +1,4 @@
-// The vertex engine's programs on the processor, for vertices that do not go to the chip.
+// Runs vertex-engine programs on the CPU, for software transform.
 #include <algorithm>
 #include <cstring>
 
@@ -76,7 +76,7 @@ void copyShaderInputs(ContextRecord* context, const VertexShaderVariant& variant
 }
 
 void runShaderVariant(ContextRecord* context, VertexShaderVariant& variant, SoftwareVertex& vertex) {
-  // A program may write its inputs, and the variant's own stay as the application has set them.
+  // The program may write its inputs, so it gets a copy: the variant keeps the application's values.
   PvsVector inputs[SHADER_INPUT_COUNT] = {};
   const std::uint32_t inputCount = std::min<std::uint32_t>(variant.inputCount, std::size(inputs));
   const std::size_t kept = std::min(std::size_t{vertex.extraSize}, inputCount * sizeof(PvsVector));
@@ -95,7 +95,7 @@ void runShaderVariant(ContextRecord* context, VertexShaderVariant& variant, Soft
   if (complete) __TavikTCLVSStoreSoftwareOutputs(variant, vertex);
 }
 
-// A shader without a variant for the engine runs as a program of the shader language.
+// A shader without a vertex-engine variant runs in the IL interpreter.
 void __TavikTCLVSSetupProgram(ContextRecord* context) {
   const SharedObjects shared(context);
   if (const VertexShaderVariant* variant = __TavikTCLVSCurrentVariant(context))

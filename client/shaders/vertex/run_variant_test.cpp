@@ -44,10 +44,10 @@ TEST(VertexShaderOnTheProcessor, ReadsAndWritesTheVertex) {
   EXPECT_EQ(vertex.texture[4][1], 3);
   EXPECT_EQ(vertex.texture[4][3], 9);
   runShaderVariant(context.get(), variant, vertex);
-  EXPECT_EQ(vertex.clip[0], 9);            // temporaries last
-  EXPECT_EQ(vertex.frontColor[2], 0.75f);  // what the program writes into its inputs does not
+  EXPECT_EQ(vertex.clip[0], 9);            // temporaries keep their values
+  EXPECT_EQ(vertex.frontColor[2], 0.75f);  // inputs that the program writes do not
 
-  // An operation that does not exist ends the run, and the vertex keeps what it has.
+  // An invalid operation ends the run, and the vertex stays unchanged.
   vertex.obj[0] = 100;
   code[4].word[0] = 77;
   runShaderVariant(context.get(), variant, vertex);
@@ -55,7 +55,7 @@ TEST(VertexShaderOnTheProcessor, ReadsAndWritesTheVertex) {
   context->imports.free(vertex.extra);
 }
 
-TEST(VertexShaderOnTheProcessor, HasConstantsThatFollowState) {
+TEST(VertexShaderOnTheProcessor, LoadsConstantsBoundToState) {
   const WholeContext context;
   const float own[4] = {1, 2, 3, 4}, matrix[16] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
   glFogf(GL_FOG_MODE, GL_LINEAR), glFogf(GL_FOG_START, 2), glFogf(GL_FOG_END, 4);
@@ -78,7 +78,7 @@ TEST(VertexShaderOnTheProcessor, HasConstantsThatFollowState) {
   for (int i = 0; i < 9; ++i)
     for (int k = 0; k < 4; ++k) EXPECT_EQ(constants[i].v[k], expected[i][k]) << i << " " << k;
 
-  // Of a converted ARB program.
+  // A converted ARB program.
   variant.fromArbProgram = true;
   variant.changing = {{nullptr, PARAMETER_KIND(PARAMETER_MATRIX_ROW) | MATRIX_NAME(3) | MATRIX_ROW(2), 0, 4, {0}}};
   loadChangingConstants(context.get(), variant, constants);

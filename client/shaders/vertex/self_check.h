@@ -1,4 +1,4 @@
-// Self-check: a vertex program that is kept, against the same program written for the state of now.
+// Self-check: compares a cached vertex program with the one that would be generated now.
 #pragma once
 
 #include "client/shaders/vertex/il_program.h"

@@ -1,5 +1,4 @@
-// One compiled form of a vertex shader: the vertex engine's own instructions, and the registers for running them on the
-// processor.
+// A variant of a vertex shader, compiled to vertex-engine instructions, with the registers to run it on the CPU.
 #pragma once
 
 #include <span>
@@ -8,7 +7,7 @@
 #include "client/core/forward.h"
 #include "client/shaders/vertex/pvs_core.h"
 
-// Places in VertexShaderVariant::reads and, up to the back specular colour, in inputRegister.
+// Indices into VertexShaderVariant::reads and, up to the weights, inputRegister.
 enum ShaderInput : int {
   SHADER_POSITION = 0,
   SHADER_NORMAL = 1,
@@ -28,7 +27,7 @@ enum ShaderInput : int {
   SHADER_INPUT_COUNT = 22,
 };
 
-// Places in VertexShaderVariant::outputSlot and in the set of outputs that a program writes.
+// Indices into VertexShaderVariant::outputSlot, and bits of `writes`.
 enum ShaderOutput : int {
   SHADER_OUT_POSITION = 0,
   SHADER_OUT_COLOR = 1,
@@ -37,24 +36,24 @@ enum ShaderOutput : int {
   SHADER_OUT_BACK_SECONDARY = 4,
   SHADER_OUT_POINT_SIZE = 5,
   SHADER_OUT_TEXCOORD = 6,  // 8 of them
-  SHADER_OUT_FOG = 14,      // a lane of a free texture set, or of the secondary colour
+  SHADER_OUT_FOG = 14,      // one component of a free texture set or of the secondary colour
   SHADER_OUT_COUNT = 15,
 };
 
-// A constant whose value can change from draw to draw.
+// A constant whose value can change between draws.
 struct ShaderConstant {
-  const float* value;        // that the application sets; null: it follows GL's state
+  const float* value;        // set by the application; null: it follows GL's state
   std::uint32_t state;       // a binding code of EXT_vertex_shader; in a converted ARB program the parameter word
   std::uint32_t index;       // the light, texture unit or clip plane of the binding code
   std::uint32_t components;  // 1, 4, or 16: a matrix, column by column
   std::uint32_t slot[4];     // one for each row of a matrix
 };
 
-// All of a program's.
+// All such constants of a program.
 struct ChangingConstants {
   std::vector<ShaderConstant> changing;
   bool fromArbProgram = false;
-  std::int32_t fogConstant = -1;  // what the fog factor is made with; -1: the program makes none
+  std::int32_t fogConstant = -1;  // slot of the constant from fogFactors; -1: not used
   std::int32_t rectangleScaleConstant[8] = {-1, -1, -1, -1, -1, -1, -1, -1};
 };
 
@@ -63,15 +62,15 @@ struct VertexShaderVariant : ChangingConstants {
   std::uint32_t instructionCount;
 
   bool reads[SHADER_INPUT_COUNT];
-  std::uint32_t inputRegister[20];  // the two shininesses lie with the fog coordinate
-  std::uint8_t attributeOf[SHADER_INPUT_COUNT];  // the generic attribute of an input register; 0: none
+  std::uint32_t inputRegister[20];               // shininess is in the register of the fog coordinate
+  std::uint8_t attributeOf[SHADER_INPUT_COUNT];  // generic attribute of each input register; 0: none
   std::uint32_t outputSlot[SHADER_OUT_COUNT];
   std::uint32_t fogLane;
-  std::uint32_t writes;  // bit a ShaderOutput
+  std::uint32_t writes;  // one bit per ShaderOutput
 
   // Registers of the interpreter. Temporaries and the address register keep their values from vertex to vertex.
   PvsVector* temporaries;  // 32
-  PvsVector* inputs;       // values that the application has given
+  PvsVector* inputs;       // values set by the application
   std::uint32_t inputCount;
   PvsVector* constants;
   std::uint32_t constantCapacity;
@@ -79,23 +78,24 @@ struct VertexShaderVariant : ChangingConstants {
   PvsVector outputs[pvsOutputs];
 };
 
-// The state behind a binding code: one float, four, or a matrix column by column. False: there is none.
+// Reads the state of a binding code: one float, four, or a matrix column by column. False: unknown code.
 bool boundState(const ContextRecord* context, std::uint32_t code, std::uint32_t index, float out[16]);
-// Writes one of the constants that change, or all of them.
+// Write one of the changing constants, or all of them, to `constants`.
 void loadConstant(ContextRecord* context, const ChangingConstants& of, const ShaderConstant& constant,
                   std::span<PvsVector> constants);
 void loadChangingConstants(ContextRecord* context, const ChangingConstants& of, std::span<PvsVector> constants);
 
-// Keeps the application's values with the vertex, for a run that comes later.
+// Copies the application's input values to the vertex, for a later run.
 void copyShaderInputs(ContextRecord* context, const VertexShaderVariant& variant, SoftwareVertex& vertex);
-// Runs the program on the vertex. One that holds an operation which does not exist leaves the vertex as it was.
+// Runs the program on the vertex. An invalid operation leaves the vertex unchanged.
 void runShaderVariant(ContextRecord* context, VertexShaderVariant& variant, SoftwareVertex& vertex);
 
 extern "C" {
-// The variant that the current vertex shader has in this context; null without one.
+// This context's variant of the current vertex shader; null: none.
 VertexShaderVariant* __TavikTCLVSCurrentVariant(ContextRecord* context);
 
-// The three above for that one, with the lock that it needs when other contexts share it.
+// Load the constants, copy the inputs, and run the program: for the current variant, under the lock of the shared
+// objects.
 void __TavikTCLVSSetupProgram(ContextRecord* context);
 void __TavikTCLVSCopyVariants(ContextRecord* context, SoftwareVertex* vertex);
 void __TavikTCLVSRunProgram(ContextRecord* context, SoftwareVertex* vertex);

@@ -1,4 +1,4 @@
-// From the shader language to the vertex engine: walks the program once, then gives every register its place.
+// Translates IL to vertex-engine code: one pass over the program, then register assignment.
 #include <algorithm>
 
 #include "client/context/context.h"
@@ -23,7 +23,7 @@ int defineConstant(VsTranslateState& state, const ILInstruction& instruction) {
   return VS_OK;
 }
 
-// Two events of flow control need an instruction between them, or the engine would take only the first.
+// Two flow-control events need an instruction between them, or the engine would only see the first one.
 bool separate(VsTranslateState& state, std::uint32_t& lastEvent) {
   if (state.count == lastEvent && !vsEmitNop(state)) return false;
   lastEvent = state.count;
@@ -77,14 +77,14 @@ class Walker {
   int loop(std::uint32_t loopRegister) {
     if (loop_) return VS_UNSUPPORTED;  // the engine has one counter
     VsLoop* const end = state_.loops + state_.loopCount;
-    // The last definition before the loop counts.
+    // The last definition before the loop applies.
     for (VsLoop* l = end; l-- != state_.loops;)
       if (l->loopRegister == loopRegister) {
         loop_ = l;
         break;
       }
     if (!loop_) return VS_INVALID;
-    if (loop_->opened) {  // one constant may drive several loops, each with a record of its own
+    if (loop_->opened) {  // one constant may drive several loops, each with its own record
       if (state_.loopCount == vsFlowRecords) return VS_FLOW;
       state_.loops[state_.loopCount] = *loop_;
       loop_ = &state_.loops[state_.loopCount++];
@@ -113,7 +113,7 @@ class Walker {
     return VS_OK;
   }
 
-  // A call at the very end of a block would come back behind it, and a block needs an instruction to end with.
+  // A call at the end of a block would return after the end of that block, and a block needs a last instruction.
   int endAfterCall() {
     const bool open = state_.count == lastEvent_ && (loop_ ? state_.count != loop_->first : true);
     return open && !vsEmitNop(state_) ? VS_INSTRUCTIONS : VS_OK;
@@ -147,7 +147,7 @@ class Walker {
 
   VsTranslateState& state_;
   std::span<const std::uint32_t> program_;
-  VsLoop* loop_ = nullptr;  // the one that is open
+  VsLoop* loop_ = nullptr;  // the current one
   VsLabel* label_ = nullptr;
   bool skipping_ = false;  // the body of a loop that never runs
   std::uint32_t lastEvent_ = ~0u;

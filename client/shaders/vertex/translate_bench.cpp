@@ -1,4 +1,4 @@
-// Translating a vertex program of 100 instructions beside copying its tokens.
+// Time to translate a vertex program of 100 instructions, compared with copying its tokens.
 #include <benchmark/benchmark.h>
 
 #include <cstdlib>

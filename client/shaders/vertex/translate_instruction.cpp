@@ -1,4 +1,4 @@
-// One instruction of the shader language becomes instructions of the vertex engine.
+// Translates one IL instruction to vertex-engine instructions.
 #include <algorithm>
 
 #include "client/shaders/vertex/translate_state.h"
@@ -21,11 +21,11 @@ const float vsInternalValues[vsInternalConstants][4] = {
 
 namespace {
 
-// A source as the program wrote it.
+// A source operand of the IL instruction.
 struct Operand {
   std::uint32_t type = 0, index = 0;
-  std::uint32_t last = 0;        // the last register after `index` that is read as well
-  std::uint32_t addressing = 0;  // relative bits of a source word
+  std::uint32_t last = 0;        // offset of the last register that is read, starting at `index`
+  std::uint32_t addressing = 0;  // relative addressing bits of a source word
   std::uint32_t selects[4] = {0, 1, 2, 3};
   std::uint32_t negate = 0;
 };
@@ -101,7 +101,7 @@ class Emitter {
       case IL_REG_COLOR:
         return output(VS_OUT_COLOR, 2);
       case IL_REG_SECONDARY:
-        // The fog value travels in this component.
+        // Its w carries the fog value.
         if (number == 0 && state_.routing.fogInSecondary()) controls &= ~(3u << 6);
         return output(VS_OUT_SECONDARY, 2);
       case IL_REG_CLIP_VERTEX:
@@ -134,7 +134,7 @@ class Emitter {
         return VS_INVALID;
     }
     const std::uint32_t modifier = from.sourceModifier();
-    // The chip's logarithm takes the absolute value by itself.
+    // The chip's logarithm takes the absolute value itself.
     const std::uint32_t allowed = instruction_.opcode() == IL_LOGP ? ilAbsolute : 0;
     if (modifier & 0x00FF0000 & ~allowed) return VS_UNSUPPORTED;
     for (unsigned lane = 0; lane < 4; ++lane) {
@@ -153,7 +153,7 @@ class Emitter {
     return VS_OK;
   }
 
-  // Notes every register that the expansion reaches, those after the operands included.
+  // Marks every register that the expansion uses, including those after the operands.
   int registersFrom(const Expansion& expansion) {
     bool read[3] = {};
     for (unsigned s = 0; s < expansion.stepCount; ++s)
@@ -206,8 +206,8 @@ class Emitter {
     return pvsSource(operand.type, operand.index + source.index, selects, negate) | operand.addressing;
   }
 
-  // 0.0 or 1.0 in all lanes. They need a register all the same, and take that of another source, whose read port is
-  // open anyway; a relative one may not be named twice.
+  // 0.0 or 1.0 in all lanes. The source word must name a register all the same: it takes that of another source, whose
+  // read port is in use anyway. A relative register may not be named twice.
   static std::uint32_t constantLanes(std::uint32_t other, std::uint32_t select, std::uint32_t negate = 0) {
     return pvsWithLanes(pvsIsRelative(other) ? temporary0 : other, pvsReplicate(select), negate);
   }
@@ -238,9 +238,9 @@ class Emitter {
     }
   }
 
-  // ---- The sequence ------------------------------------------------------------------------------------------------
+  // ---- Expansion ----------------------------------------------------------------------------------------------------
 
-  // A result that must not reach its register at once is built in scratch temporaries.
+  // Emits the expansion. A result that must not reach its register at once is staged in scratch temporaries.
   void body(const Expansion& expansion, std::uint32_t scale, bool saturate) {
     const bool overlaps =
         expansion.readsAfterResult && std::ranges::any_of(operands_, [&](const Operand& o) {
@@ -249,7 +249,7 @@ class Emitter {
           return sameFile && o.index < target_.index + expansion.resultRows && target_.index <= o.index + o.last;
         });
     const bool grows = growsPoints(), staged = scale || saturate || overlaps || grows;
-    // A single result is written when the scratch temporaries have been read for the last time.
+    // A single result is written after the last read of the scratch temporaries, so it can reuse the first one.
     const std::uint32_t stage = expansion.results > 1 ? expansion.scratch : 0;
     std::uint32_t written[4] = {};
 
@@ -321,7 +321,7 @@ class Emitter {
   static bool readsConstant(std::uint32_t source) {
     return pvsSourceType(source) == PVS_SRC_CONSTANT || pvsSourceType(source) == vsSourceInternal;
   }
-  // Each register file but the temporaries has one read port; a relative address needs the constants' for itself.
+  // Each register file except the temporaries has one read port, and a relative constant cannot share it.
   static bool conflict(std::uint32_t a, std::uint32_t b) {
     const bool sameRegister = ((a ^ b) & 0x1FFF) == 0;
     if (readsConstant(a) && readsConstant(b)) return !sameRegister || pvsIsRelative(a) || pvsIsRelative(b);

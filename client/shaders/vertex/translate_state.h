@@ -4,15 +4,15 @@
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex/expansions.h"
 
-// Finds the text for an instruction; VS_OK, VS_INVALID or VS_UNSUPPORTED.
+// Selects the expansion of an instruction. Returns VS_OK, VS_INVALID or VS_UNSUPPORTED.
 int vsExpansion(const ILInstruction& instruction, const VsTranslateHeader& header, const Expansion*& expansion);
 
-// Registers that get their place only when the whole program is known. The numbers lie outside the chip's own types.
+// Types of registers that are only assigned when the whole program is known. The chip has no types with these numbers.
 inline constexpr std::uint32_t vsSourceScratch = 8;   // index: scratch temporary
 inline constexpr std::uint32_t vsSourceInternal = 9;  // index: internal constant
 inline constexpr std::uint32_t vsTargetScratch = 8;
 inline constexpr std::uint32_t vsTargetOutput = 9;     // index: kind + 8 * number
-inline constexpr std::uint32_t vsTargetPosition = 10;  // the position's copy for the fragment stage
+inline constexpr std::uint32_t vsTargetPosition = 10;  // copy of the position for the fragment stage
 
 enum VsOutputKind : std::uint32_t {
   VS_OUT_POSITION = 1,
@@ -25,17 +25,17 @@ enum VsOutputKind : std::uint32_t {
 };
 
 inline constexpr unsigned vsTemporaries = 32;
-inline constexpr unsigned vsScratch = 12;             // of expansions and staged results
-inline constexpr unsigned vsPortScratch = vsScratch;  // two more, for operands that find their read port taken
+inline constexpr unsigned vsScratch = 12;             // for expansions and staged results
+inline constexpr unsigned vsPortScratch = vsScratch;  // two more, for operands that would need a second read port
 inline constexpr unsigned vsInternalConstants = 13;
 
 struct VsLoop {
   std::uint32_t loopRegister, count, counter, step;
-  std::uint32_t first, end;  // instructions: first of the body, first behind it
+  std::uint32_t first, end;  // first instruction of the body, and first one after it
   bool opened, closed;
 };
 struct VsCall {
-  std::uint32_t label, after;  // the instruction before the call; 0xFF: none
+  std::uint32_t label, after;  // `after`: instruction before the call; 0xFF: none
 };
 struct VsLabel {
   std::uint32_t label, first, end;
@@ -55,7 +55,7 @@ struct VsTranslateState {
   bool temporaryUsed[vsTemporaries] = {};
   bool scratchUsed[vsScratch + 2] = {};
   std::uint32_t inputCount = 0;
-  std::uint16_t outputWritten[8] = {};  // by kind; a bit for each number
+  std::uint16_t outputWritten[8] = {};  // by kind; one bit per register
 
   VsLoop loops[vsFlowRecords];
   std::uint32_t loopCount = 0;
@@ -65,11 +65,11 @@ struct VsTranslateState {
   std::uint32_t labelCount = 0;
 };
 
-// Appends what `instruction` becomes; a VsResult.
+// Translates one instruction. Returns a VsResult.
 int vsTranslateInstruction(VsTranslateState& state, const ILInstruction& instruction);
-// Gives every register its place and fills the program; a VsResult.
+// Assigns all registers and fills `program`. Returns a VsResult.
 int vsFinishProgram(VsTranslateState& state, CompiledVertexProgram& program);
-// Appends a no-operation; false when the program is full.
+// Appends a NOP. False: the program is full.
 bool vsEmitNop(VsTranslateState& state);
 // Values of the internal constants.
 extern const float vsInternalValues[vsInternalConstants][4];

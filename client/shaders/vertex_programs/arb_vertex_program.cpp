@@ -1,4 +1,4 @@
-// ARB vertex programs: a text becomes a vertex shader, which then is compiled and drawn with like any other.
+// ARB vertex programs: the text is converted to a vertex shader, which is then compiled and used like any other.
 #include "client/shaders/vertex_programs/arb_vertex_program.h"
 
 #include <algorithm>
@@ -18,7 +18,7 @@ namespace {
 constexpr std::uint32_t negated = 0x8888, selectOne = 5;
 
 struct OperationRow {
-  std::uint32_t code;  // OPCODE of the text's instruction
+  std::uint32_t code;  // OPCODE of the parsed instruction
   GLenum op;
 };
 constexpr OperationRow operations[] = {{PP_MOV, GL_OP_MOV_EXT},
@@ -117,7 +117,7 @@ class Converter {
     }
   }
 
-  // ---- Parameters: the elements of an array lie side by side, all others are there once --------------------------
+  // ---- Parameters: array elements are contiguous, all others exist once ---------------------------------------------
 
   static VertexShaderSymbol* entryOf(const ProgramSymbolMap& map, std::uint32_t index) {
     return index < map.size() ? map[index] : nullptr;
@@ -206,11 +206,11 @@ class Converter {
   }
 
   static std::uint32_t maskOf(std::uint32_t destination) {
-    const std::uint32_t mask = WRITE_MASK.of(destination);  // x first
+    const std::uint32_t mask = WRITE_MASK.of(destination);  // x in bit 3
     return (mask >> 3 & 1) | (mask >> 1 & 2) | (mask << 1 & 4) | (mask << 3 & 8);
   }
 
-  // The result has no symbol if there is no such register file or output.
+  // The result has neither symbol nor output if the register does not exist.
   VertexShaderResult result(const PPOperation& operation, GLenum op) {
     enum { TEMPORARY = 1, OUTPUT = 3 };
     const std::uint32_t destination = operation.destination, number = REGISTER.of(destination);
@@ -247,7 +247,7 @@ class Converter {
     }
     if (RELATIVE.of(word)) {
       from.relative = true;
-      from.offset = static_cast<std::int32_t>(RELATIVE_OFFSET.of(word) << 23) >> 23;  // it has a sign
+      from.offset = static_cast<std::int32_t>(RELATIVE_OFFSET.of(word) << 23) >> 23;  // signed
     }
     return from;
   }
@@ -289,7 +289,7 @@ class Converter {
     return true;
   }
 
-  // What a program leaves out of the colour is black.
+  // Initialises the primary colour to black, unless the program writes all of it.
   void colorIsBlack() {
     std::uint32_t written = 0;
     for (const PPOperation& operation : program_.operations) {
@@ -303,8 +303,8 @@ class Converter {
                     {.present = true, .select = black});
   }
 
-  // By the steps of the fixed-function programs, so that both draw the same pixels. The text's first attribute is the
-  // position, and the first parameters are the matrix.
+  // Uses the same instructions as fixed-function programs, so that both give identical positions. The parser puts the
+  // position first in the attributes, and the matrix first in the parameters.
   void invariantPosition() {
     object_.shader->positionInvariant = true;
     const auto each = [this](std::uint32_t component) {
@@ -348,7 +348,7 @@ std::int32_t countOf(const PPStreamBlock& block, PPSection section) {
   return static_cast<std::int32_t>(sectionCount(block, section));
 }
 
-// The back end hears of it when the program in use reads the parameter.
+// Notifies the chip's code if the current program reads the parameter.
 void storeParameter(ContextRecord* ctx, const ProgramSymbolMap& readers, GLuint index, ProgramParameter* parameter,
                     const ProgramParameter& value) {
   if (!parameter || std::memcmp(parameter, &value, sizeof value) == 0) return;
@@ -357,7 +357,7 @@ void storeParameter(ContextRecord* ctx, const ProgramSymbolMap& readers, GLuint 
   if (symbol && vertexStage(ctx) == VertexStage::arb && ctx->chip.vertexShader.setConstantVector)
     ctx->chip.vertexShader.setConstantVector(ctx, ctx->vertexPrograms.current, symbol);
 }
-// Of the bound program, which others may have set.
+// Marks the constants dirty if another context has set local parameters of the bound program.
 void followLocalParameters(ContextRecord* ctx) {
   if (ctx->arbPrograms.currentVertex->setter.replacedBy(ctx) && vertexStage(ctx) == VertexStage::arb)
     markVertexShader(ctx, VERTEX_PROGRAM_CONSTANTS);
@@ -504,7 +504,7 @@ const ProgramParameter* __glGetVertexProgramLocalParameter(ContextRecord* ctx, G
   return localParameter(ctx, index);
 }
 
-// A text that is refused leaves everything as it was but for the error position and string.
+// An invalid text changes nothing but the error position and string.
 void __glVertexProgramString(ContextRecord* ctx, GLenum format, std::string_view text) {
   ProgramEntry& entry = *ctx->arbPrograms.currentVertex;
   if (entry.length >= 0 && entry.format == format && entry.text == text) return;

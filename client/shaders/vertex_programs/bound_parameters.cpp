@@ -1,4 +1,4 @@
-// Symbols that follow GL's state.
+// Symbols that are bound to GL's state, and the values of symbols.
 #include <algorithm>
 
 #include "client/context/state/setter.h"
@@ -51,7 +51,7 @@ constexpr BoundRow lightRows[] = {{GL_AMBIENT, itself, GL_VECTOR_EXT, GL_INVARIA
                                   {GL_CONSTANT_ATTENUATION, itself, GL_SCALAR_EXT, GL_INVARIANT_EXT},
                                   {GL_LINEAR_ATTENUATION, itself, GL_SCALAR_EXT, GL_INVARIANT_EXT},
                                   {GL_QUADRATIC_ATTENUATION, itself, GL_SCALAR_EXT, GL_INVARIANT_EXT}};
-// Of the front; the back's codes follow.
+// Codes of the front material; those of the back material follow.
 constexpr BoundRow materialRows[] = {{GL_AMBIENT, VARIANT_MATERIAL, GL_VECTOR_EXT, GL_VARIANT_EXT},
                                      {GL_DIFFUSE, VARIANT_MATERIAL + 1, GL_VECTOR_EXT, GL_VARIANT_EXT},
                                      {GL_SPECULAR, VARIANT_MATERIAL + 2, GL_VECTOR_EXT, GL_VARIANT_EXT},

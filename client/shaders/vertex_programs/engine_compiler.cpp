@@ -1,5 +1,5 @@
-// A vertex shader's instructions become the vertex engine's, one by one. The engine reads one register of each file but
-// the temporaries in an instruction; a second one goes through a temporary first.
+// Compiles vertex shaders to native vertex-engine code. An instruction can read one register of each file, except
+// temporaries; a second one is copied to a temporary first.
 #include <algorithm>
 
 #include "client/shaders/vertex/compiled_program.h"
@@ -9,14 +9,14 @@
 namespace {
 
 struct Target {
-  std::uint32_t type = PVS_DST_TEMP, index = 0, mask = 0;  // nothing is written: it is not used
+  std::uint32_t type = PVS_DST_TEMP, index = 0, mask = 0;  // mask 0: the output is not used
 };
 
 struct OperationRow {
   GLenum op;
   PvsOperation operation;
 };
-// Operations that the engine has as they are.
+// Operations that have an equivalent in the vertex engine.
 constexpr OperationRow __TavikTCLVSEmitterTable[] = {{GL_OP_DOT4_EXT, PVS_DOT_PRODUCT},
                                                      {GL_OP_MUL_EXT, PVS_MULTIPLY},
                                                      {GL_OP_ADD_EXT, PVS_ADD},
@@ -34,7 +34,7 @@ constexpr OperationRow __TavikTCLVSEmitterTable[] = {{GL_OP_DOT4_EXT, PVS_DOT_PR
                                                      {OP_DST, PVS_DISTANCE_VECTOR},
                                                      {OP_ARL, PVS_FLT2FIX_DX}};
 
-// Lanes of a source word: 0 to 3 its own, 4 and 5 the constants.
+// Swizzles a source word: 0 to 3 are its own lanes, 4 and 5 the constants 0 and 1.
 std::uint32_t lanes(std::uint32_t source, std::uint32_t x, std::uint32_t y, std::uint32_t z, std::uint32_t w) {
   std::uint32_t selects = 0, negate = 0;
   const std::uint32_t wanted[] = {x, y, z, w};
@@ -82,7 +82,7 @@ class Compiler {
  private:
   bool writesSet(std::uint32_t set) const { return object_.writes(SHADER_OUT_TEXCOORD + static_cast<int>(set)); }
 
-  // Without gaps, in the order in which the chip takes them apart.
+  // Assigns output slots without gaps, in the order that the chip expects.
   void __TavikTCLVSInitVertexFormat(CompiledVertexProgram& program, bool fog) {
     std::ranges::fill(slots_, noRegister);
     const VaryingRouting routing = varyingRouting(ctx_);
@@ -107,7 +107,7 @@ class Compiler {
       program.outputFormat1 |= 4u << 3 * set;
       (position ? positionCopy_ : slots_[fogHere ? SHADER_OUT_FOG : SHADER_OUT_TEXCOORD + set]) = next++;
     }
-    if (next == 1) {  // the engine wants two
+    if (next == 1) {  // the engine needs two
       program.outputFormat1 |= 4u << 3 * 7;
       ++next;
     }
@@ -172,7 +172,7 @@ class Compiler {
     return pvsSource(file, number, selects, negate) | (from.relative ? pvsAddressRelative : 0);
   }
 
-  // ---- Writing ------------------------------------------------------------------------------------------------------
+  // ---- Emission -----------------------------------------------------------------------------------------------------
 
   void fail() { ok_ = false; }
 
@@ -216,7 +216,7 @@ class Compiler {
   }
   void move(const Target& to, std::uint32_t a) { write(PVS_MULTIPLY, to, a, pvsWithLanes(a, pvsOnes)); }
 
-  // A value on its way; the register is free again after the instruction.
+  // An intermediate result. Its register is released after the instruction.
   struct Value {
     Target to;
     std::uint32_t read;
@@ -269,7 +269,7 @@ class Compiler {
         write(PVS_FRACTION, fraction.to, s[0]);
         return write(PVS_ADD, to, s[0], negative(fraction.read));
       }
-      case GL_OP_ROUND_EXT: {  // half of one is two to the power of minus one
+      case GL_OP_ROUND_EXT: {  // 0.5 is 2 to the power of -1
         const Value sum = value(), fraction = value();
         write(PVS_EXP_BASE2, {PVS_DST_TEMP, sum.to.index, 1}, negative(pvsWithLanes(sum.read, pvsOnes)));
         write(PVS_ADD, sum.to, lanes(sum.read, 0, 0, 0, 0), s[0]);
@@ -286,7 +286,7 @@ class Compiler {
         return multiplyMatrix(i, to, s[1]);
       case GL_OP_INDEX_EXT:
         return index(i, to, s[0]);
-      case OP_LIT: {  // with a base of at least 1 where the exponent is 0
+      case OP_LIT: {  // raises the base to at least 1 if the exponent is 0: the result must be 1
         const Value base = value();
         const std::uint32_t exponent = lanes(s[0], 3, 3, 3, 3);
         write(PVS_MULTIPLY, base.to, exponent, exponent);
@@ -314,7 +314,7 @@ class Compiler {
 
   void multiplyMatrix(const VertexShaderInstruction& i, const Target& to, std::uint32_t vector) {
     const std::uint32_t first = __TavikTCLVSEncodeSource(i.source[0]);
-    // The rows are read one after the other: the vector must not change meanwhile, nor lie where they do.
+    // The rows are read one after the other: the vector must not be overwritten meanwhile, nor need the same read port.
     const bool overwritten = i.result.symbol && i.result.symbol == i.source[1].symbol;
     if (overwritten || conflict(first, vector)) vector = throughTemporary(vector);
     for (std::uint32_t row = 0; row < 4; ++row)
@@ -322,7 +322,7 @@ class Compiler {
             vector);
   }
 
-  // The first source counts symbols, and a matrix has four registers.
+  // The first source is an index that counts symbols, and a matrix has four registers.
   void index(const VertexShaderInstruction& i, const Target& to, std::uint32_t count) {
     const Target address = {PVS_DST_ADDRESS, 0, 1};
     VertexShaderSource element = i.source[1];
@@ -339,10 +339,9 @@ class Compiler {
       move(__TavikTCLVSEncodeDestination(i.result, row), __TavikTCLVSEncodeSource(element, row));
   }
 
-  // ---- What is left at the end
-  // ----------------------------------------------------------------------------------------
+  // ---- End of the program -------------------------------------------------------------------------------------------
 
-  void drawNothing() {  // outside the view
+  void drawNothing() {  // a position outside the view volume
     const std::uint32_t zero = pvsSource(PVS_SRC_TEMP, 0);
     write(PVS_ADD, output(SHADER_OUT_POSITION, 15), lanes(zero, PVS_1, PVS_1, PVS_1, PVS_1),
           lanes(zero, PVS_1, PVS_1, PVS_1, PVS_0));
@@ -362,7 +361,7 @@ class Compiler {
     write(PVS_EXP_BASE_E, fogTarget(), x);
   }
 
-  // The fixed fragment stage wants fractions of a rectangle texture, not texels.
+  // Fixed-function fragments need normalised coordinates for rectangle textures, not texels.
   void __TavikTCLVSEmitRectangleScale() {
     for (std::uint32_t set = 0; set < 8; ++set) {
       if (texels_[set] == noRegister) continue;
@@ -389,8 +388,7 @@ class Compiler {
     return true;
   }
 
-  // A multiply-add of three different temporaries takes the engine two cycles, and it needs the macro form of the
-  // operation.
+  // A multiply-add that reads three different temporaries takes two cycles, and needs the macro form of the operation.
   static void useMacro(PvsInstruction& instruction) {
     auto& [word0, a, b, c] = instruction.word;
     const std::uint32_t x = pvsSourceIndex(a), y = pvsSourceIndex(b), z = pvsSourceIndex(c);
@@ -400,7 +398,7 @@ class Compiler {
       word0 ^= PVS_MULTIPLY_ADD | PVS_MACRO_MULTIPLY_ADD;
   }
 
-  // What the optimiser refuses stays as it is.
+  // If the optimiser fails, the code stays unchanged.
   void __TavikTCLVSPostOptimizeProgram(CompiledVertexProgram& program) {
     PvsOptimizerRecord* const optimizer = ctx_->vertexPrograms.optimizer;
     if (!optimizer) return;
@@ -425,7 +423,7 @@ class Compiler {
   ILVertexShaderVariant& variant_;
   ShaderRegisters registers_;
   std::vector<PvsInstruction> code_;
-  std::vector<std::uint32_t> scratch_;  // of the present instruction
+  std::vector<std::uint32_t> scratch_;  // of the current instruction
   std::uint32_t slots_[SHADER_OUT_COUNT];
   std::uint32_t positionCopy_ = noRegister, fog_ = noRegister;
   bool fogInSecondary_ = false;
@@ -434,7 +432,7 @@ class Compiler {
   bool ok_ = true;
 };
 
-// For the processor, the engine's registers lie in memory.
+// For running the program on the CPU, with the engine's registers in memory.
 std::unique_ptr<EngineProgram> makeEngineProgram(const VertexShaderObject& object, const ILVertexShaderVariant& variant,
                                                  const Compiler& compiler, const CompiledVertexProgram& program) {
   auto engine = std::make_unique<EngineProgram>();

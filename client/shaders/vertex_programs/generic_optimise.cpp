@@ -1,5 +1,5 @@
-// Shortens a vertex shader before it is compiled: what is not read goes, a product and the sum that it ends in
-// become one instruction, and so do the modelview and the projection matrix.
+// Optimises a vertex shader before it is compiled: removes dead code, fuses a product with the sum that uses it, and
+// fuses multiplications by the modelview and the projection matrix.
 #include <algorithm>
 
 #include "client/shaders/vertex_programs/vertex_shader.h"
@@ -10,7 +10,7 @@ constexpr std::uint32_t all = 15, plainCopy = 0x3210;
 
 std::uint32_t wholeOf(const VertexShaderSymbol* symbol) { return symbol->dataType == GL_SCALAR_EXT ? 1 : all; }
 
-// Which places of a source's selection decide about the result.
+// Swizzle positions of a source that affect the result.
 std::uint32_t placesRead(const VertexShaderInstruction& i, std::size_t source) {
   const std::uint32_t mask = i.result.mask;
   switch (i.op) {

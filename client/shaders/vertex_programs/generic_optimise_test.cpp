@@ -17,7 +17,7 @@ std::vector<VertexShaderInstruction> shortened(const ProgramContext& context, co
   return program.shader->instructions;
 }
 
-TEST(GenericOptimiser, LeavesWhatSomebodyReads) {
+TEST(GenericOptimiser, RemovesDeadCodeAndFusesProducts) {
   const std::pair<const char*, std::size_t> cases[] = {
       {"MOV t, vertex.color; MOV result.color, 1;", 1},
       {"MOV t, vertex.color; MOV u, t; MOV result.color, 1;", 1},
@@ -39,7 +39,7 @@ TEST(GenericOptimiser, LeavesWhatSomebodyReads) {
   for (const auto& [body, left] : cases) EXPECT_EQ(shortened(context, body).size(), left) << body;
 }
 
-TEST(GenericOptimiser, TakesSignsAndSelectionsAlong) {
+TEST(GenericOptimiser, CombinesSwizzlesAndNegation) {
   const ProgramContext context;
   const auto code = shortened(context, "MUL t, vertex.color.wzyx, -vertex.normal; ADD result.color, 1, -t.yxzw;");
   ASSERT_EQ(code.size(), 1u);
@@ -48,7 +48,7 @@ TEST(GenericOptimiser, TakesSignsAndSelectionsAlong) {
   EXPECT_EQ(code[0].source[1].select, 0xBA89u);
 }
 
-TEST(GenericOptimiser, JoinsTheMatrices) {
+TEST(GenericOptimiser, FusesModelviewAndProjection) {
   const ProgramContext context;
   const VertexShaderObject& object = *shaderState(context.get()).bound;
   for (const bool readsBetween : {false, true}) {

@@ -1,4 +1,4 @@
-// Keeps the current values of variants while the elements of their arrays are handed to GL one by one, and restores
+// Saves the current values of variants while the elements of their arrays are passed to GL one by one, and restores
 // them afterwards.
 #pragma once
 

@@ -5,7 +5,8 @@
 
 bool ownPositionsNeedCorrection(const ContextRecord* ctx) {
   if (!ctx->vertex.transform.viewportCorrected || !vertexStageProgrammed(ctx)) return false;
-  // The option ARB_position_invariant takes the matrix of fixed functions, with the correction in it.
+  // With the option ARB_position_invariant, positions are computed with the fixed-function matrix, which includes the
+  // correction.
   return vertexStage(ctx) != VertexStage::arb || !ctx->vertexPrograms.shaders ||
          !vertexProgramShader(ctx)->positionInvariant;
 }

@@ -1,11 +1,11 @@
-// Vertex programs that place their vertices by themselves. A viewport that reaches further than the rasteriser is cut,
-// and a matrix behind the projection makes up for that (vertex/viewport.cpp). These programs know nothing of it: they
-// run on the processor then, which corrects their positions.
+// Vertex programs that compute clip positions themselves. A viewport that exceeds the rasteriser's range is cropped,
+// and a matrix after the projection corrects for that (vertex/viewport.cpp). These programs do not apply it, so the
+// context falls back to software transform, which corrects their positions.
 #pragma once
 
 #include "client/context/context.h"
 
 bool ownPositionsNeedCorrection(const ContextRecord* ctx);
 
-// From object space to clip space, as programs read it.
+// Modelview-projection matrix as programs read it: without the correction, if that is applied to their positions.
 Matrix modelviewProjection(const ContextRecord* ctx);

@@ -1,5 +1,5 @@
-// Shortens a vertex shader before it becomes the engine's instructions: copies, moves of simple constants and writes
-// without effect go. Shaders that reach their locals by an index stay as they are.
+// Optimises a vertex shader before it is compiled to native vertex-engine code: removes copies, moves of simple
+// constants and dead writes. Shaders that index their locals are left unchanged.
 #include <algorithm>
 
 #include "client/context/chip/program_routines.h"
@@ -38,7 +38,7 @@ class PreOptimiser {
  private:
   void remove(std::size_t i) { code_.erase(code_.begin() + static_cast<std::ptrdiff_t>(i)); }
 
-  // Is a component of the symbol read from here on before it is written again?
+  // Is a component of the symbol read, starting at instruction `from`, before it is overwritten?
   bool isRead(std::size_t from, const VertexShaderSymbol* symbol, std::uint32_t components) const {
     for (; from < code_.size() && components; ++from) {
       if (__glVertexShaderDetermineComponentUsage(code_[from], symbol) & components) return true;
@@ -47,7 +47,7 @@ class PreOptimiser {
     return false;
   }
 
-  // Components that are written again before they are read.
+  // Removes writes to components that are overwritten before they are read.
   void removeDeadWrites() {
     for (std::size_t i = 0; i < code_.size(); ++i) {
       VertexShaderResult& result = code_[i].result;
@@ -91,7 +91,7 @@ class PreOptimiser {
     }
   }
 
-  // A value that is only copied on is written where the copy would put it.
+  // A value that is only copied is written directly to the destination of the copy.
   bool writeInPlace() {
     bool changed = false;
     for (std::size_t i = code_.size(); i-- > 1;) {
@@ -118,7 +118,7 @@ class PreOptimiser {
     return changed;
   }
 
-  // The first of the writes that make the copied value; the copy itself: they cannot go elsewhere.
+  // The first instruction that contributes to the copied value. `at`: the value cannot be written elsewhere.
   std::size_t startOf(const VertexShaderInstruction& copy, std::size_t at) const {
     const VertexShaderSymbol* from = copy.source[0].symbol;
     std::uint32_t missing = isScalar(from) ? 1 : copy.result.mask;
@@ -126,7 +126,7 @@ class PreOptimiser {
       const VertexShaderInstruction& i = code_[j];
       if (sameTarget(i.result, copy.result)) return at;
       if (i.result.symbol == from) {
-        // A write of one component of several, or of a component by its number, stays what it is.
+        // These cannot write to another destination.
         if (i.op == OP_INSERT || i.op == GL_OP_INDEX_EXT || (isScalar(from) && i.op == OP_WRITE_MASK)) return at;
         missing &= ~written(i);
         if (!missing) return j;

@@ -5,8 +5,8 @@
 #include "client/shaders/arb/vertex_text.h"
 #include "client/shaders/vertex_programs/arb_vertex_program.h"
 
-// Instructions that are left of a program's.
-TEST(PreOptimiser, LeavesOutWhatNobodyNeeds) {
+// `left`: number of instructions after optimisation.
+TEST(PreOptimiser, RemovesCopiesAndDeadWrites) {
   const struct {
     const char* text;
     std::size_t left;

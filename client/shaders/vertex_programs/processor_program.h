@@ -1,5 +1,5 @@
-// Vertex shaders for the processor, where the chip has no vertex engine: each instruction knows the routine that does
-// it, and all operands lie in one file of registers.
+// Vertex shaders on the CPU, for chips without a vertex engine. Each instruction has a pointer to its routine, and all
+// operands are in one register file.
 #pragma once
 
 #include <array>
@@ -13,12 +13,12 @@ struct VertexShaderSymbol;
 struct VertexShaderSwPrivate;
 struct SoftwareVertex;
 
-using SwRegister = std::array<float, 4>;  // a scalar has its value in all four
+using SwRegister = std::array<float, 4>;  // scalars are replicated
 
 struct VertexShaderSwOperand {
   std::int64_t place = 0;
   std::uint32_t select = 0x3210;  // as in VertexShaderSource
-  bool relative = false;          // to the address register; outside its block it is zero
+  bool relative = false;          // to the address register; reads outside of the block give 0
   std::int64_t blockBegin = 0, blockEnd = 0;
 };
 
@@ -26,7 +26,7 @@ struct VertexShaderSwInstruction {
   using Executor = void (*)(VertexShaderSwPrivate& program, const VertexShaderSwInstruction& instruction);
   Executor executor;
   std::uint32_t result = 0, mask = 15;
-  bool scalar = false;     // the result is
+  bool scalar = false;     // the result is a scalar
   std::uint32_t rows = 1;  // registers of an indexed element
   VertexShaderSwOperand source[3];
 };
@@ -34,7 +34,7 @@ struct VertexShaderSwInstruction {
 struct VertexShaderSwPrivate {
   struct Input {
     std::uint32_t place;
-    std::uint32_t code, index;  // a VariantSource; for `own`, where the vertex has it among its attributes
+    std::uint32_t code, index;  // VariantSource and its index; if `own`, `index` is the generic attribute that holds it
     bool own;
   };
   struct Constant {
@@ -42,14 +42,14 @@ struct VertexShaderSwPrivate {
     std::uint32_t place;
   };
   std::vector<VertexShaderSwInstruction> code;
-  std::vector<SwRegister> registers;  // first the outputs, by ShaderOutput, and one that is zero
+  std::vector<SwRegister> registers;  // outputs, by ShaderOutput, then a zero, then all others
   std::int32_t addressRegister = 0;
   std::vector<Input> inputs;
-  std::vector<Constant> constants, variants;  // the latter have values of their own for each vertex
+  std::vector<Constant> constants, variants;  // values of `variants` are copied to each vertex
   float normalW = 0;                          // w of the normal: 1 for ARB programs, 0 for shaders
-  // As the present state wants the outputs
+  // Outputs for the current state
   bool writesPointSize = false;
-  std::uint32_t rectangles = 0;  // sets that are passed as fractions
+  std::uint32_t rectangles = 0;  // bit mask: texture sets with a scale
   std::array<float, 2> rectangleScale[8] = {};
 };
 constexpr std::uint32_t swOutputs = 15, swZero = swOutputs;

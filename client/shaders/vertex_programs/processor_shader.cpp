@@ -1,4 +1,4 @@
-// Vertex shaders on the processor: how one is compiled, and its way through the vertices.
+// Compiles vertex shaders for the CPU, and runs them.
 #include <algorithm>
 #include <new>
 #include <unordered_map>
@@ -26,7 +26,7 @@ class Compiler {
   ProgramCounts counts;
 
  private:
-  // The symbols of one block get neighbouring registers: relative addressing goes from one to the next.
+  // Symbols of one block get consecutive registers, for relative addressing.
   std::uint32_t placeOf(const VertexShaderSymbol& symbol) {
     const auto known = places_.find(&symbol);
     if (known != places_.end()) return known->second;
@@ -59,8 +59,8 @@ class Compiler {
     }
   }
 
-  // GL's own attributes come with each vertex. Materials and the shader's own variables travel in the places of
-  // generic ones, of which such a shader reads none.
+  // Conventional attributes are part of each vertex. Materials and the shader's own variants are stored as generic
+  // attributes, which such a shader does not read.
   void noteVariant(const VertexShaderSymbol& symbol, std::uint32_t place) {
     const bool material = symbol.code >= VARIANT_MATERIAL && symbol.code <= VARIANT_SHININESS + 1;
     if (symbol.bound && !material) {
@@ -118,7 +118,7 @@ class Compiler {
   std::uint32_t attributes_ = 0;
 };
 
-// Under the lock. Null: no memory.
+// The caller holds the lock. Null: out of memory.
 Program* programOf(ContextRecord* ctx, VertexShaderObject& object) try {
   std::unique_ptr<Program>& made = variantCache(ctx, object).onProcessor;
   if (made) return made.get();
@@ -127,7 +127,7 @@ Program* programOf(ContextRecord* ctx, VertexShaderObject& object) try {
   made->normalW = object.fromProgram ? 1 : 0;
   object.counts = compiler.counts;
   object.counts.instructions = static_cast<std::int32_t>(object.instructions.size());
-  object.optimized = true;  // without a vertex engine the processor is the fastest way
+  object.optimized = true;  // without a vertex engine this is the fastest path
   return made.get();
 } catch (const std::bad_alloc&) {
   return nullptr;
@@ -138,7 +138,7 @@ Program* programInUse(ContextRecord* ctx) {
   return programOf(ctx, *ctx->vertexPrograms.current);
 }
 
-// `rows`: of a matrix, else it comes column by column.
+// `rows`: `value` has a matrix row by row, else column by column.
 void load(SwRegister* to, const VertexShaderSymbol& symbol, const float* value, bool rows) {
   if (symbol.dataType == GL_SCALAR_EXT) return to->fill(*value);
   for (std::size_t row = 0; row < static_cast<std::size_t>(symbol.registers()); ++row)
@@ -179,7 +179,7 @@ SwRegister attributeOf(const SoftwareVertex& vertex, const Program& program, con
   }
 }
 
-// The vertex has its inputs where the outputs go, so nothing is written before the end.
+// Outputs overwrite the inputs in the vertex, so they are written last.
 void writeOutputs(const ContextRecord* ctx, const Program& program, SoftwareVertex& vertex) {
   const auto write = [&program](float(&to)[4], int output) { std::ranges::copy(program.registers[output], to); };
   const auto writeColor = [&](float(&to)[4], int output) {
@@ -212,7 +212,7 @@ std::uint8_t __glVertexShaderCompileProgram(ContextRecord* ctx, VertexShaderObje
 }
 void __glVertexShaderLoadProgram(ContextRecord* ctx, VertexShaderObject* object) { programOf(ctx, *object); }
 
-// Before a batch of vertices: everything that they have in common.
+// Called before a batch of vertices: loads everything that they share.
 void __glVertexShaderSetupShader(ContextRecord* ctx) {
   const SharedObjects shared(ctx);
   freeRetiredVariants(ctx);
@@ -243,7 +243,7 @@ void __glVertexShaderCopyVariantData(ContextRecord* ctx, SoftwareVertex* vertex)
 
 void __glVertexShaderRunProgram(ContextRecord* ctx, SoftwareVertex* vertex) {
   Program* program = shaderState(ctx).onProcessor;
-  // Without a shader nothing can be seen.
+  // Without a shader, all vertices are outside the view volume.
   constexpr SwRegister unwritten = {0, 0, 0, 1}, outside = {2, 2, 2, 1};
   if (!program || program->code.empty()) {
     std::ranges::copy(outside, vertex->clip);

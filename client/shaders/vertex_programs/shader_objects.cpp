@@ -1,4 +1,4 @@
-// The names of vertex shaders, which one is in use, and the life of their definitions.
+// Vertex shader objects: names, binding, and the lifetime of definitions.
 #include <algorithm>
 #include <new>
 #include <set>
@@ -50,7 +50,7 @@ void markVertexShader(ContextRecord* ctx, std::uint32_t parts) {
   ctx->dirty.dirtyVertexProgramParts |= parts;
 }
 
-// True: it is another one, or writes other outputs.
+// Updates the current shader. True: it is another one, or it writes other outputs than before.
 static bool takeCurrentShader(ContextRecord* ctx) {
   VertexProgramState& state = ctx->vertexPrograms;
   const VertexShaderObject* const before = state.current;
@@ -118,7 +118,7 @@ void unbind(VertexShaderObject* object) {
   if (object && !--object->bindings && object->isDeleted) object->table->objects.erase(object->name);
 }
 
-// The context frees what it has compiled, and the last one the table.
+// Frees what this context has compiled and, with the last context, the table.
 void leaveTable(ContextRecord* ctx) {
   VertexShaderState& state = shaderState(ctx);
   if (ctx->chip.vertexShader.freeShaderState) ctx->chip.vertexShader.freeShaderState(ctx);
@@ -136,7 +136,7 @@ void bind(ContextRecord* ctx, VertexShaderObject* object) {
   unbind(before);
 }
 
-// The vertex's position is the first one, read or not.
+// The first register is always the position, even if it is not read.
 std::size_t inputRegisters(const VertexShaderObject& object) {
   std::set<const VertexShaderSymbol*> variants;
   std::size_t registers = 1;
@@ -249,7 +249,7 @@ void __glBindVertexShaderEXT(ContextRecord* ctx, GLuint name) {
   if (ctx->vertexPrograms.current == object && vertexShaderInUse(ctx)) markVertexShader(ctx, VERTEX_PROGRAM_ALL);
 }
 
-// What another context has bound stays until that binds something else.
+// An object that another context has bound is deleted when that context unbinds it.
 void __glDeleteVertexShaderEXT(ContextRecord* ctx, GLuint name) {
   const SharedObjects shared(ctx);
   if (shaderState(ctx).bound->name == name) {
@@ -300,12 +300,12 @@ void __glim_EndVertexShaderEXT() {
   VertexShaderObject& object = *std::exchange(state.defined, nullptr);
   if (inputRegisters(object) > std::extent_v<decltype(SoftwareVertex::attrib)>)
     __glVertexShaderFreeProgram(ctx, object);
-  if (object.instructions.empty()) __glSetError(GL_INVALID_OPERATION);  // it draws nothing
+  if (object.instructions.empty()) __glSetError(GL_INVALID_OPERATION);  // an empty shader draws nothing
   finishDefinition(ctx, object);
 }
 }
 
-// Runs for contexts that sleep, too: they compile when they next draw.
+// Also called for contexts that are not current: they recompile before their next draw.
 const SharedChanges vertexShaderChanges = {[](const ContextRecord* a, const ContextRecord* b) {
                                              return a->vertexPrograms.shaders && b->vertexPrograms.shaders &&
                                                     shaderState(a).table == shaderState(b).table;

@@ -31,7 +31,7 @@ void ShaderRegisters::forEachRead(Do run) const {
       if (source.symbol) run(source);
 }
 
-// GL's own attributes come by latches of their own; the others take what is left.
+// Conventional attributes have fixed latches; all others get the remaining ones.
 void ShaderRegisters::__TavikTCLVSAssignInputRegisters() {
   InputLatches latches;
   std::uint32_t& next = inputs;
@@ -79,7 +79,7 @@ bool ShaderRegisters::ownLatch(InputLatches& latches, const VertexShaderSymbol& 
     default:
       break;
   }
-  // Where glMaterial writes them: ambient, diffuse, specular and emission of the front, then of the back.
+  // Latches that glMaterial writes: ambient, diffuse, specular and emission of the front, then of the back.
   constexpr int materialLatches[] = {3, 4, 5, 0, 7, 8, 9, 6};
   const std::uint32_t part = symbol.code - VARIANT_MATERIAL;
   return part < 8 && materialLatches[part] && latches.material(input, materialLatches[part], valueOf(symbol));
@@ -109,11 +109,11 @@ void ShaderRegisters::addOther(InputLatches& latches, const VertexShaderSymbol& 
                     components);
 }
 
-// For the interpreter
+// Sets the source of an input register, for the interpreter.
 void ShaderRegisters::noteKind(const VertexShaderSymbol& symbol, std::uint32_t input) const {
   if (input >= std::size(variant_.program.inputKinds)) return;
   std::uint32_t& kind = variant_.program.inputKinds[input];
-  // What belongs to the shader alone has its register's number, as the vertices are filled.
+  // The shader's own variants are stored as the generic attribute with the register's number.
   kind = IL_INPUT_GENERIC + input;
   if (!symbol.bound) return;
   switch (symbol.code) {
@@ -149,7 +149,7 @@ void ShaderRegisters::__TavikTCLVSAllocateConstant(const VertexShaderSymbol& sym
   (symbol.storage == GL_INVARIANT_EXT ? variant_.counts.invariants : variant_.counts.localConstants)++;
 }
 
-// Symbols that were made together lie side by side.
+// Symbols that were created together get consecutive slots.
 void ShaderRegisters::__TavikTCLVSAllocateOperandConstants(GLenum storage) {
   forEachRead([&](const VertexShaderSource& source) {
     if (source.symbol->storage != storage || places_.contains(source.symbol)) return;
@@ -157,7 +157,7 @@ void ShaderRegisters::__TavikTCLVSAllocateOperandConstants(GLenum storage) {
   });
 }
 
-// A relative address may point before the first one; the constants then begin so much later.
+// A relative address may have an offset below the first constant: all constants are then moved up.
 void ShaderRegisters::settleConstants() {
   std::int32_t lowest = 0;
   forEachRead([&](const VertexShaderSource& source) {
@@ -213,7 +213,7 @@ void ShaderRegisters::__TavikTCLVSAllocateLocal(const VertexShaderSymbol& symbol
   liveLocals_++;
 }
 
-// Relative addresses lead from one to the next.
+// Allocates all symbols of a block together, for relative addressing.
 void ShaderRegisters::placeBlock(const SymbolBlock& block) {
   std::uint32_t component;
   const int each = block[0].registers();
@@ -225,7 +225,7 @@ void ShaderRegisters::placeBlock(const SymbolBlock& block) {
   }
 }
 
-// It is not read again before it is written whole.
+// Is the value overwritten completely before it is read again?
 bool ShaderRegisters::isDead(const VertexShaderSymbol& symbol, std::size_t after) const {
   const std::uint32_t whole = symbol.dataType == GL_VECTOR_EXT ? 15 : 1;
   std::uint32_t written = 0;
@@ -234,7 +234,7 @@ bool ShaderRegisters::isDead(const VertexShaderSymbol& symbol, std::size_t after
     for (const VertexShaderSource& source : next.source)
       if (source.symbol == &symbol) return false;
     if (next.result.symbol != &symbol) continue;
-    if (symbol.dataType == GL_MATRIX_EXT) return false;  // row by row
+    if (symbol.dataType == GL_MATRIX_EXT) return false;  // written row by row
     written |= next.result.mask;
     if ((written & whole) == whole) return true;
   }
@@ -258,7 +258,7 @@ void ShaderRegisters::__TavikTCLVSReleaseDeadTemporaries(std::size_t instruction
     liveLocals_--;
     return true;
   });
-  // Scalars share a register, which goes with the last of them.
+  // Scalars share a register, which is released when all of them are dead.
   for (std::uint32_t number = 0; number < taken_.size(); ++number) {
     const auto here = [&](const auto& entry) {
       return entry.second.file == IL_REG_TEMP && entry.first->dataType == GL_SCALAR_EXT &&

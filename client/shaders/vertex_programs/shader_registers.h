@@ -1,5 +1,4 @@
-// Where a vertex shader's symbols lie while it runs: inputs, constants and temporaries, for the code that writes its
-// instructions.
+// Register allocation for the symbols of a vertex shader: inputs, constants and temporaries. Both compilers use it.
 #pragma once
 
 #include "client/context/shaders/tokens.h"
@@ -9,11 +8,12 @@ constexpr std::uint32_t noRegister = ~0u;
 
 struct ShaderPlace {
   ILRegisterType file;          // IL_REG_INPUT, IL_REG_CONST or IL_REG_TEMP
-  std::uint32_t number;         // a matrix takes the next three too, a row each
+  std::uint32_t number;         // a matrix has the next three too, one row each
   std::uint32_t component = 0;  // of a scalar
 };
 
-// Inputs and constants are placed at once, and noted in the variant; temporaries as the instructions come.
+// The constructor assigns inputs and constants, and records them in the variant. Temporaries are allocated instruction
+// by instruction.
 class ShaderRegisters {
  public:
   ShaderRegisters(ContextRecord* ctx, const VertexShaderObject& object, ILVertexShaderVariant& variant,
@@ -30,19 +30,19 @@ class ShaderRegisters {
     const auto found = places_.find(symbol);
     return found == places_.end() ? nullptr : &found->second;
   }
-  // A source's selectors for the register that it lies in.
+  // Swizzle of a source, adapted to the register that holds its symbol.
   std::uint32_t select(const VertexShaderSource& source) const;
 
   std::uint32_t inputs = 1;
-  std::uint32_t temporariesUsed = 0;  // the highest one and those before it
-  bool ok = true;                     // there were enough temporaries
+  std::uint32_t temporariesUsed = 0;  // highest one + 1
+  bool ok = true;                     // false: out of temporaries
 
  private:
   template <class Do>
   void forEachRead(Do run) const;
   void __TavikTCLVSAssignInputRegisters();
   bool ownLatch(InputLatches& latches, const VertexShaderSymbol& symbol, std::uint32_t input) const;
-  const float* valueOf(const VertexShaderSymbol& symbol) const;  // null: it comes with the vertex
+  const float* valueOf(const VertexShaderSymbol& symbol) const;  // null: part of the vertex
   void addOther(InputLatches& latches, const VertexShaderSymbol& symbol, std::uint32_t input) const;
   void noteKind(const VertexShaderSymbol& symbol, std::uint32_t input) const;
   void __TavikTCLVSAllocateOperandConstants(GLenum storage);
@@ -58,7 +58,7 @@ class ShaderRegisters {
   const VertexShaderObject& object_;
   ILVertexShaderVariant& variant_;
   std::unordered_map<const VertexShaderSymbol*, ShaderPlace> places_;
-  std::vector<std::uint32_t> taken_;  // components of each temporary; 4: it is one value's
+  std::vector<std::uint32_t> taken_;  // components in use of each temporary; 1 to 3: scalars
   std::uint32_t constants_ = 0;
   std::int32_t liveLocals_ = 0;
   bool indexesLocals_ = false;

@@ -1,4 +1,4 @@
-// The types in which GL takes the values of symbols.
+// Types of the values that GL accepts for symbols.
 #pragma once
 
 #include "client/shaders/vertex_programs/vertex_shader.h"
@@ -6,6 +6,6 @@
 bool isValueType(GLenum type);
 
 extern "C" {
-// Bytes of a value of that type; 0: there is no such symbol or type.
+// Size in bytes of the symbol's value in that type; 0: unknown symbol or type.
 std::uint32_t __glVertexShaderSymbolValueSize(ContextRecord* ctx, GLuint id, GLenum type);
 }

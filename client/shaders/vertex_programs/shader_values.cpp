@@ -1,4 +1,4 @@
-// The values of vertex shaders' symbols, and what GL tells of them.
+// Values of vertex shader symbols, and their queries.
 #include <algorithm>
 #include <cstring>
 #include <span>
@@ -26,7 +26,7 @@ void convert(const void* from, std::span<float> to, bool normalized) {
 }
 
 using Converter = void (*)(const void* from, std::span<float> to, bool normalized);
-// By type - GL_BYTE; null: GL has no such values here.
+// Indexed by type - GL_BYTE; null: not accepted here.
 constexpr Converter converters[] = {convert<GLbyte>, convert<GLubyte>, convert<GLshort>, convert<GLushort>,
                                     convert<GLint>,  convert<GLuint>,  convert<GLfloat>, nullptr,
                                     nullptr,         nullptr,          convert<GLdouble>};
@@ -36,7 +36,7 @@ void transpose(float (&m)[16]) {
     for (int column = 0; column < row; ++column) std::swap(m[4 * row + column], m[4 * column + row]);
 }
 
-// The rows of a variant's matrix are inputs of the engine, and so lie one after the other.
+// A matrix that is a variant is stored row by row, because each row is an input of the vertex engine.
 bool liesByRows(const VertexShaderSymbol& symbol) {
   return symbol.storage == GL_VARIANT_EXT && symbol.dataType == GL_MATRIX_EXT;
 }
@@ -72,8 +72,7 @@ void __glSetVariantValue(GLuint id, GLenum type, const void* address) {
            &VertexShaderHooks::setVariantMatrix);
 }
 
-// ---- Queries: the shader that is bound must have used the symbol
-// ------------------------------------------------------
+// ---- Queries: for symbols that the bound shader uses ----------------------------------------------------------------
 
 template <class Value>
 void answer(float value, Value& to) {

@@ -1,4 +1,4 @@
-// A vertex shader's instructions become a program in the shader language.
+// Translates vertex shaders to IL.
 #include <algorithm>
 
 #include "client/context/shaders/tokens.h"
@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::uint32_t temporaries = 256;  // the interpreter has them all
+constexpr std::uint32_t temporaries = 256;  // as many as the interpreter has
 
 struct OperationRow {
   GLenum op;
@@ -84,7 +84,7 @@ class Translator {
 
   ILOperand fail() { return ok_ = false, ILOperand{}; }
 
-  // No register: the output is not used.
+  // Empty operand: the output is not used.
   ILOperand destination(const VertexShaderResult& result, std::uint32_t row = 0) {
     const auto to = [&](ILRegisterType type, std::uint32_t number) {
       return ilDestination(type, number, ilWriteMask(result.mask));
@@ -160,7 +160,7 @@ class Translator {
       }
       case GL_OP_MULTIPLY_MATRIX_EXT:
         return write(IL_MMUL, 0, destination(i.result), {source(s[1]), source(s[0])});
-      case GL_OP_CROSS_PRODUCT_EXT: {  // with one behind its three components
+      case GL_OP_CROSS_PRODUCT_EXT: {  // w is 1
         ILOperand to = destination(i.result);
         if (ilWriteControl(to.writeModifier(), 3)) {
           to.modifier = to.writeModifier() | IL_WRITE_ONE << 6;
@@ -218,7 +218,7 @@ class Translator {
     registers_.releaseTemporary(scratch);
   }
 
-  // The first source counts symbols, and a matrix has four registers.
+  // The first source is an index that counts symbols, and a matrix has four registers.
   void index(const VertexShaderInstruction& i) {
     VertexShaderSource element = i.source[1];
     element.relative = true;
@@ -236,9 +236,9 @@ class Translator {
     for (std::uint32_t row = 0; row < 4; ++row) write(IL_MOV, 0, destination(i.result, row), {source(element, row)});
   }
 
-  // ---- What is left at the end -------------------------------------------------------------------------------------
+  // ---- End of the program -------------------------------------------------------------------------------------------
 
-  // Outside the view.
+  // Writes a position outside the view volume.
   void drawNothing() {
     write(IL_ADD, 0, ilDestination(IL_REG_POSITION, 0),
           {ilSource(IL_REG_TEMP, 0, 0x5555), ilSource(IL_REG_TEMP, 0, 0x4555)});
@@ -258,7 +258,7 @@ class Translator {
     write(IL_EXPE, 0, fog, {x});
   }
 
-  // The fixed fragment stage wants fractions of a rectangle texture, not texels.
+  // Fixed-function fragments need normalised coordinates for rectangle textures, not texels.
   void finishTexels() {
     for (std::uint32_t set = 0; set < 8; ++set) {
       if (texels_[set] == noRegister) continue;

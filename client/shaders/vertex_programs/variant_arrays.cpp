@@ -1,4 +1,4 @@
-// Arrays of the variables that a vertex shader has of its own. Each may lie in one of 32 places while it is on.
+// Arrays for the variants of vertex shaders. Each enabled array has one of 32 slots.
 #include <algorithm>
 #include <bit>
 
@@ -13,7 +13,7 @@
 
 namespace {
 
-// Passes one element to GL, for code that hands over the elements of arrays one by one.
+// Passes one element to GL, for code that sends array elements one by one.
 template <auto slot, class Element>
 void callVariant(GLuint symbol, const void* element) {
   (currentContext()->dispatch.immediateDispatch.*slot)(symbol, static_cast<const Element*>(element));
@@ -30,7 +30,7 @@ constexpr ArrayCallProc calls[] = {callVariant<&DispatchTable::VariantbvEXT, GLb
                                    nullptr,
                                    callVariant<&DispatchTable::VariantdvEXT, GLdouble>};
 
-// Null after an error.
+// Null: an error was raised.
 const VertexShaderSymbol* variantOf(ContextRecord* ctx, GLuint id, bool mayBeAttribute = false) {
   const VertexShaderSymbol* symbol = shaderState(ctx).table->symbols.find(id);
   if (!symbol || symbol->storage != GL_VARIANT_EXT) return __glSetError(GL_INVALID_VALUE), nullptr;
@@ -79,7 +79,7 @@ void place(ContextRecord* ctx, const VertexShaderSymbol& symbol, GLenum type, GL
   fillDescriptor(ctx, symbol, array);
 }
 
-// Null after an error, or when there is nothing to ask: the array is off.
+// Null: the array is disabled, and an error was raised.
 const VertexArrayDescriptor* arrayInPlace(ContextRecord* ctx, GLuint id) {
   const auto& arrays = shaderState(ctx).arrays;
   const auto array = arrays.find(id);
@@ -138,7 +138,7 @@ void __glim_VariantPointerEXT(GLuint id, GLenum type, GLuint stride, const void*
   const VertexShaderSymbol* symbol;
   {
     const SharedObjects shared(ctx);
-    symbol = variantOf(ctx, id);  // and it stays as long as the context
+    symbol = variantOf(ctx, id);  // valid as long as the context
   }
   if (!symbol) return;
   ObjectBuffer* buffer = ctx->vertex.arrays.bufferBindings[BUFFER_ARRAY];

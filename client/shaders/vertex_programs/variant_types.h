@@ -1,4 +1,4 @@
-// The numbers that glVariant takes: the letters of the call, their type and its name.
+// Types of glVariant: suffix of the call, C type, and GL's name of the type.
 #pragma once
 
 #define VARIANT_TYPES(VARIANT)             \

@@ -1,15 +1,15 @@
-// The X server's interface for display drivers, as far as the driver of this machine's card uses it. A driver is built
-// against these headers and linked to nothing: what it calls here is the server that has loaded it.
+// The X server's interface for display drivers, as far as the driver of this machine's card uses it. Drivers are built
+// with these headers and not linked to a library: the server that loads them provides the functions.
 #pragma once
 
 #include <cstdint>
 
-struct XScreen;        // one X screen, as its driver prepares and drives it
-struct XServerScreen;  // the same while it runs, as the server's layers see it: xf86screen.h
+struct XScreen;        // an X screen, as its driver sees it
+struct XServerScreen;  // a running screen, as the server's layers see it: xf86screen.h
 struct XEdid;          // xf86ddc.h
 using XPciTag = std::uint32_t;
 
-// Modes. Lists of a screen are rings, those of a monitor end.
+// Modes. The list of a screen is circular, that of a monitor ends with null.
 
 enum XModeStatus : int { X_MODE_VALID = 0 };
 enum XModeType : int { X_MODE_FROM_DRIVER = 0x10, X_MODE_FROM_USER = 0x20 };
@@ -24,14 +24,14 @@ enum XModeFlags : std::uint32_t {
 
 struct XMode {
   XMode *prev, *next;
-  char* name;  // the server's memory, as the mode itself
+  char* name;  // allocated by the server, like the mode itself
   int status;  // XModeStatus
   int type;    // XModeType
   int Clock;   // kHz
   int HDisplay, HSyncStart, HSyncEnd, HTotal;
   int VDisplay, VSyncStart, VSyncEnd, VTotal;
   std::uint32_t Flags;
-  // What the display controller is set to.
+  // Timing of the display controller.
   int CrtcHDisplay, CrtcHSyncStart, CrtcHSyncEnd, CrtcHTotal;
   int CrtcVDisplay, CrtcVSyncStart, CrtcVSyncEnd, CrtcVTotal;
 };
@@ -59,7 +59,7 @@ struct XClockRange {
   int interlaceAllowed, doubleScanAllowed;
 };
 
-// What the configuration file says.
+// Sections of the configuration file.
 
 struct XConfigOption {
   const char *name, *value;  // no value: null
@@ -114,7 +114,7 @@ struct XEntity {
   int index;
   int busType;
   XPciDevice* pci;
-  XDevice* device;  // of the screen that asks
+  XDevice* device;  // section of the screen that asks
 };
 
 // Tables of a driver's chips; a negative number ends each.
@@ -131,11 +131,11 @@ extern "C" const int xf86SharedVgaResources[];
 // Screens.
 
 struct XScreen {
-  int index;               // names the screen to the server
+  int index;               // the screen's number in the server
   int entity;              // the card that drives it
   void* driverRecord;      // the driver's own
   const XOption* options;  // the driver's table, as xf86ProcessOptions left it
-  int entityCount;         // cards that the screen lies on
+  int entityCount;         // number of cards that the screen uses
   int entityInstance;      // which of the card's screens it is
   XServerScreen* running;  // null before ScreenInit
 
@@ -153,7 +153,7 @@ struct XScreen {
   int (*ValidMode)(int index, XMode* mode, int verbose, int flags);
   int (*SetDGAMode)(int index, int mode, struct XDgaDevice* device);
   void (*EnableDisableFBAccess)(int index, int enable);
-  int (*ChangeGamma)(int index, XGamma gamma);  // 0, or why not
+  int (*ChangeGamma)(int index, XGamma gamma);  // 0, or an error code
 
   // From the configuration.
   XMonitor *monitor, *configuredMonitor;
@@ -169,16 +169,16 @@ struct XScreen {
   } mask, offset;
   int xDpi, yDpi;
 
-  // Modes, and which part of the virtual screen shows.
+  // Modes, and the visible part of the virtual screen.
   XMode *modes, *modePool, *currentMode;
   int virtualX, virtualY;
-  int displayWidth;  // pixels from one line to the next
+  int displayWidth;  // pitch in pixels
   int frameX0, frameY0, frameX1, frameY1;
   int progClock;
   XClockRange clockRange;
 
   int videoRam;            // KiB
-  unsigned long fbOffset;  // of the picture in the mapped memory
+  unsigned long fbOffset;  // of the frame buffer in the mapped memory
   int overlayFlags, colorKey;
   int vtSema;  // the server owns the terminal
 };
@@ -187,7 +187,7 @@ enum XVisualClass : int { X_STATIC_GRAY, X_GRAY_SCALE, X_STATIC_COLOR, X_PSEUDO_
 enum XMemoryFlags : int { X_USES_FRAME_BUFFER = 1, X_USES_COLORMAP = 2 };
 enum XMessage : int { X_PROBED, X_CONFIG, X_DEFAULT, X_ERROR, X_WARNING, X_INFO };
 enum XMapping : int { X_MAP_REGISTERS = 1, X_MAP_FRAME_BUFFER = 2 };
-enum : int { X_PROBE_DETECT = 1 };  // a flag of Probe and PreInit: only look
+enum : int { X_PROBE_DETECT = 1 };  // flag of Probe and PreInit: only detect cards
 
 // The module. The server's loader looks for the symbol `<name>ModuleData`.
 
@@ -228,7 +228,7 @@ void xf86PrintChipsets(const char* driver, const char* message, const XChipset* 
 void xf86AddDriver(XDriver* driver, void* module, int flags);
 void* xf86LoadSubModule(XScreen* screen, const char* name);
 void xf86ReferenceSymbols(const char* const* symbols);  // may be missing
-void xf86RequestSymbols(const char* const* symbols);    // must be there
+void xf86RequestSymbols(const char* const* symbols);    // have to exist
 int xf86HasSymbol(const char* name);
 
 // Cards and screens. Lists belong to the caller, who frees them with xf86free.
@@ -251,7 +251,7 @@ void* xf86GetEntityPrivate(int entity, int index);
 const char* xf86TokenName(const XChipset* chipsets, int token);
 int xf86NameToken(const XChipset* chipsets, const char* name);  // -1: none
 
-// Memory. The first two answer null when there is none, the last ends the server.
+// Memory. The first two return null if there is none, xf86NeverFail ends the server instead.
 void* xf86malloc(unsigned long size);
 void* xf86calloc(unsigned long size);
 void xf86free(void* memory);
@@ -265,10 +265,10 @@ int xf86ReadBIOS(unsigned long base, unsigned long offset, unsigned char* buffer
 void* xf86MapVidMem(int screen, int kind, unsigned long base, unsigned long size);
 void* xf86MapPciMem(int screen, int kind, XPciTag tag, unsigned long base, unsigned long size);
 void xf86UnMapVidMem(int screen, void* mapping, unsigned long size);
-int xf86RunInt10(int entity);  // the card's start-up code
+int xf86RunInt10(int entity);  // runs the card's BIOS initialisation
 
 XPciTag pciTag(int bus, int device, int function);
-XPciTag pciFirst();  // of the devices in order; xNoPciTag: no more
+XPciTag pciFirst();  // the first device; xNoPciTag: no more devices
 XPciTag pciNext(XPciTag previous);
 std::uint8_t pciReadByte(XPciTag tag, int reg);
 std::uint16_t pciReadWord(XPciTag tag, int reg);
@@ -277,8 +277,7 @@ void pciWriteByte(XPciTag tag, int reg, std::uint8_t value);
 void pciWriteWord(XPciTag tag, int reg, std::uint16_t value);
 void pciWriteLong(XPciTag tag, int reg, std::uint32_t value);
 
-// Options, by the token of the driver's own list. The readers answer whether the option is set and its value could be
-// read.
+// Options, by the token in the driver's table. The getters return whether the option is set and has a valid value.
 void xf86ProcessOptions(XScreen* screen, XOption* table);
 void xf86ShowUnusedOptions(XScreen* screen);
 int xf86IsOptionSet(const XOption* options, int token);
@@ -290,13 +289,13 @@ int xf86ReturnOptValBool(const XOption* options, int token, int defaultValue);
 const char* xf86GetOptValString(const XOption* options, int token);
 
 // Pixels and modes of a screen.
-int xf86SetDepthBpp(XScreen* screen, int depth, int bitsPerPixel);  // the defaults; 24 bits of depth may take 32
+int xf86SetDepthBpp(XScreen* screen, int depth, int bitsPerPixel);  // default values; depth 24 may use 32 bits
 void xf86PrintDepthBpp(XScreen* screen);
 int xf86PixmapBitsPerPixel(XScreen* screen, int depth);
 int xf86SetWeight(XScreen* screen);
 int xf86SetDefaultVisual(XScreen* screen, int visual);
 const char* xf86VisualName(int visual);
-int xf86SetGamma(XScreen* screen, float red, float green, float blue);  // 0: what the monitor section says
+int xf86SetGamma(XScreen* screen, float red, float green, float blue);  // 0: as in the monitor section
 void xf86SetDpi(XScreen* screen);
 
 struct XModeLimits {
@@ -307,8 +306,8 @@ struct XModeLimits {
   int virtualX, virtualY;
   unsigned long memory;  // bytes
 };
-// Keeps of `available` what monitor, clocks and memory can show and makes it the screen's list, the named modes first.
-// Answers their number, -1: the screen cannot run.
+// Builds the screen's list of modes: those of `available` that are named, or all, if monitor, clocks and memory support
+// them. Returns their number; -1: the screen cannot run.
 int xf86ValidateModes(XScreen* screen, XMode* available, const char* const* names, const XClockRange* clocks,
                       const XModeLimits* limits);
 void xf86PruneModes(XScreen* screen);

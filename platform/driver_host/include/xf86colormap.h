@@ -4,15 +4,15 @@
 #include "xf86screen.h"
 
 struct XColorCell {
-  int references;  // -1: one client's own
-  int shared;      // its parts stand elsewhere
+  int references;  // -1: private to one client
+  int shared;      // its components are in other cells
   XColor colour;
   const std::uint16_t* parts[3];  // shared: red, green, blue
 };
 struct XColormap {
   XServerScreen* screen;
   XVisual* visual;
-  XColorCell *red, *green, *blue;  // the last two only for X_DIRECT_COLOR; a cell of theirs has its part alone
+  XColorCell *red, *green, *blue;  // X_DIRECT_COLOR: a table for each component; otherwise only `red` is used
   void* privates[4];               // of the server's layers
 };
 enum : std::uint8_t { X_DO_RED = 1, X_DO_GREEN = 2, X_DO_BLUE = 4 };
@@ -23,7 +23,7 @@ struct XColorItem {
 };
 
 extern "C" {
-// A pointer's place in every colormap's privates, valid until the server's next generation; negative: there is none.
+// Allocates an index into every colormap's `privates`, valid until the server's next generation. Negative: none left.
 int xf86AllocateColormapPrivate(int (*initialise)(XColormap* map));
 int xf86DgaIsActive(int index);
 }

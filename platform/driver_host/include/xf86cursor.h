@@ -1,4 +1,4 @@
-// The server's cursor layer: a driver that can show a cursor by itself hands it a record of procedures.
+// The server's cursor layer. A driver with a hardware cursor registers a record of procedures.
 #pragma once
 
 #include "xf86screen.h"
@@ -10,9 +10,9 @@ struct XCursor {
 
 struct XCursorLayer {
   int MaxWidth, MaxHeight;
-  int Flags;  // how the driver wants two-coloured images
+  int Flags;  // format of two-coloured images
   void (*SetCursorColors)(XScreen* screen, int background, int foreground);
-  void (*SetCursorPosition)(XScreen* screen, int x, int y);  // from the origin of what shows
+  void (*SetCursorPosition)(XScreen* screen, int x, int y);  // relative to the visible part
   void (*LoadCursorImage)(XScreen* screen, unsigned char* bits);
   void (*HideCursor)(XScreen* screen);
   void (*ShowCursor)(XScreen* screen);

@@ -1,4 +1,4 @@
-// Displays that say what they are: the server's I2C bus and its records of EDID data.
+// Monitor identification: the server's I2C bus and its records of EDID data.
 #pragma once
 
 #include "xf86.h"
@@ -12,7 +12,7 @@ struct XEdidTiming {
   int vActive, vBlank, vSyncOffset, vSyncWidth;
   int interlaced;
   int sync;      // 3: digital, separate
-  int polarity;  // then bit 0: positive horizontal, bit 1: positive vertical
+  int polarity;  // if digital, bit 0: positive horizontal, bit 1: positive vertical
 };
 struct XEdidRanges {
   int minimumVertical, maximumVertical;      // Hz
@@ -48,10 +48,10 @@ XI2CBus* xf86CreateI2CBusRec();
 int xf86I2CBusInit(XI2CBus* bus);
 
 XEdid* xf86DoEDID_DDC2(int screen, XI2CBus* bus);
-XEdid* xf86InterpretEDID(int screen, const std::uint8_t* block);  // keeps the block
+XEdid* xf86InterpretEDID(int screen, const std::uint8_t* block);  // takes ownership of the block
 void* xf86InterpretVdif(const std::uint8_t* data);
 XEdid* xf86PrintEDID(XEdid* edid);
-int DDC_checksum(const std::uint8_t* block, int length);  // 0: right
+int DDC_checksum(const std::uint8_t* block, int length);  // 0: valid
 
 void* VBEInit(int entity);
 XEdid* vbeDoEDID(void* vbe);

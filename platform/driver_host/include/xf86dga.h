@@ -4,7 +4,7 @@
 #include "xf86screen.h"
 
 enum XDgaFlags : int {
-  X_DGA_CONCURRENT = 0x01,  // the processor may write while the engine draws
+  X_DGA_CONCURRENT = 0x01,  // the CPU may write while the engine draws
   X_DGA_FILL = 0x02,
   X_DGA_BLIT = 0x04,
   X_DGA_BLIT_TRANSPARENT = 0x08,

@@ -1,5 +1,5 @@
-// The server's direct-rendering module: it opens the kernel's device for a screen, shares a page with its clients and
-// tells them what the driver gives it.
+// The server's direct-rendering module: opens the kernel's device for a screen, shares a page with the clients and
+// passes the driver's data to them.
 #pragma once
 
 #include "xf86window.h"
@@ -23,7 +23,7 @@ struct XDriInfo {
   void (*InitBuffers)(XWindow* window, XRegion* region, std::uint32_t index);
   void (*MoveBuffers)(XWindow* window, XPoint oldOrigin, XRegion* source, std::uint32_t index);
 
-  // The module puts these into the screen when it finishes; null: none.
+  // DRIFinishScreenInit installs these in the screen; null: none.
   void (*WakeupHandler)(int index, void* data, unsigned long result, void* readMask);
   void (*BlockHandler)(int index, void* data, void* timeout, void* readMask);
   void (*CopyWindow)(XWindow* window, XPoint oldOrigin, XRegion* source);
@@ -32,7 +32,7 @@ struct XDriInfo {
 };
 
 struct XDriDevice {
-  unsigned long frameBufferHandle;  // in the kernel
+  unsigned long frameBufferHandle;  // the kernel's handle
 };
 
 extern "C" {
@@ -47,6 +47,6 @@ std::uint32_t DRIGetContext(XServerScreen* screen);
 int DRIGetDeviceInfo(XServerScreen* screen, XDriDevice* info);
 int xf86CompositeIsEnabled();
 
-// The list of pointers goes over to the server, the rest stays the driver's.
+// The server takes ownership of the array of pointers; the rest stays the driver's.
 void GlxSetVisualConfigs(int count, struct GlxVisualConfig* configs, void** privates);
 }

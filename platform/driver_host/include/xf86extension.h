@@ -1,4 +1,4 @@
-// X extensions of a driver: the server hands each request of theirs to the dispatcher.
+// X extensions of a driver: the server calls the dispatcher for each of their requests.
 #pragma once
 
 #include "xf86window.h"
@@ -10,7 +10,7 @@ struct XClient {
   std::uint32_t requestBytes;  // as its header says
   std::uint16_t sequence;
   int isLocal;               // on this machine
-  int status;                // X_SUCCESS while all is well
+  int status;                // X_SUCCESS: no error
   std::uint32_t errorValue;  // goes with an error
 };
 using XDispatch = int(XClient* client);

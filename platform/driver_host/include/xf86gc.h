@@ -7,7 +7,7 @@ struct XPixmap {
   void* data;
   int pitch, depth, bitsPerPixel;
 };
-// One of both.
+// Either a window or a pixmap.
 struct XDrawable {
   XWindow* window;
   XPixmap* pixmap;
@@ -53,7 +53,7 @@ struct XGC {
   int depth;
   const XGCFuncs* funcs;
   const XGCOps* ops;
-  std::uint32_t serial;  // of the drawable it was made ready for; the highest bit: it has changed since
+  std::uint32_t serial;  // of the drawable that it was validated for; highest bit: changed since
   int includeInferiors;
   XRegion* clientClip;  // null: none
   XPoint clipOrigin;
@@ -65,7 +65,7 @@ struct XGC {
 extern "C" {
 int xf86AllocateGCPrivate();
 void miComputeCompositeClip(XGC* gc, XWindow* window);
-// The acceleration layer's own.
+// Procedures of the acceleration layer.
 void XAAPaintWindow(XWindow* window, XRegion* region, int what);
 void XAACopyWindow(XWindow* window, XPoint oldOrigin, XRegion* source);
 }

@@ -35,7 +35,7 @@ struct XServerScreen {
   int visualCount;
   XVisual* visuals;
   int depthCount;
-  XDepth* depths;  // that pixmaps may have
+  XDepth* depths;  // supported for pixmaps
 
   int (*CloseScreen)(int index, XServerScreen* screen);
   int (*SaveScreen)(XServerScreen* screen, int mode);
@@ -43,7 +43,7 @@ struct XServerScreen {
   void (*WindowExposures)(XWindow* window, XRegion* region, XRegion* other);
   void (*PaintWindowBackground)(XWindow* window, XRegion* region, int what);
   void (*PaintWindowBorder)(XWindow* window, XRegion* region, int what);
-  void (*CopyWindow)(XWindow* window, XPoint oldOrigin, XRegion* source);  // which it may move along
+  void (*CopyWindow)(XWindow* window, XPoint oldOrigin, XRegion* source);  // may translate `source`
   // Around each change of the windows' clips; may be null.
   int (*ValidateTree)(XWindow* parent, XWindow* child, int kind);
   void (*PostValidateTree)(XWindow* parent, XWindow* child, int kind);
@@ -86,7 +86,7 @@ struct XPictureFormat {
   struct Channel {
     std::uint16_t shift, mask;
   } red, green, blue, alpha;
-  std::uint32_t visual;  // indexed
+  std::uint32_t visual;  // of indexed formats
 };
 
 // A part of video memory that the server's windows do not use.
@@ -100,7 +100,7 @@ enum XVgaParts : int { X_VGA_MODE = 1, X_VGA_FONTS = 2, X_VGA_COLORMAP = 4 };
 enum XColormapFlags : int { X_PALETTED_TRUE_COLOR = 1, X_RELOAD_ON_MODE_SWITCH = 2 };
 
 extern "C" {
-// Visuals of the screen that starts.
+// Visuals of the screen that is being initialised.
 void xf86ClearVisualTypes();
 int xf86SetVisualTypes(int depth, int visualMask, int rgbBits, int preferredClass);
 int xf86DefaultVisualMask(int depth);
@@ -108,7 +108,7 @@ int xf86SetPixmapDepths();
 
 int fbScreenInit(XServerScreen* screen, void* memory, int width, int height, int xDpi, int yDpi, int displayWidth,
                  int bitsPerPixel);
-int fbPictureInit(XServerScreen* screen, XPictureFormat* formats, int count);  // takes the formats over
+int fbPictureInit(XServerScreen* screen, XPictureFormat* formats, int count);  // takes ownership of `formats`
 std::uint32_t xf86FreshId();
 void xf86SetBlackWhitePixels(XServerScreen* screen);
 int xf86CreateDefaultColormap(XServerScreen* screen);
@@ -117,7 +117,7 @@ int xf86PowerInit(XServerScreen* screen, XPowerSet* set, int flags);
 void xf86SetBackingStore(XServerScreen* screen);
 void xf86SetSilkenMouse(XServerScreen* screen);
 int xf86SoftwareCursorInit(XServerScreen* screen);
-int xf86IsUnblank(int mode);  // which also lets the idle time start anew
+int xf86IsUnblank(int mode);  // also restarts the idle timer
 int xf86ServerGeneration();
 
 int xf86InitOffscreen(XServerScreen* screen, const XBox* all);
@@ -125,7 +125,7 @@ XOffscreenArea* xf86AllocateOffscreen(XServerScreen* screen, int width, int heig
 void xf86FreeOffscreen(XOffscreenArea* area);
 int xf86LargestOffscreen(XServerScreen* screen, int* width, int* height);
 
-// The card as a VGA.
+// VGA functions of the card.
 int vgaHWGetHWRec(XScreen* screen);
 void vgaHWFreeHWRec(XScreen* screen);
 void vgaHWUnlock(XScreen* screen);

@@ -3,14 +3,14 @@
 
 #include "xf86screen.h"
 
-// Boxes that do not touch each other, by y, then by x; those of one band share y1 and y2.
+// Disjoint boxes, sorted by y, then by x. The boxes of a band share y1 and y2.
 struct XRegion {
   int count;
   XBox* boxes;  // the region's own
-  int broken;   // empty, and to be worked out anew
+  int broken;   // empty, has to be computed again
 };
 
-// What a change of the windows does to one of them, from its marking to its exposures.
+// State of a window during a change of the window tree, from its marking until its exposures are sent.
 struct XValidation {
   XPoint oldCorner;
   XRegion* oldVisibleBorder;  // may be null
@@ -21,24 +21,24 @@ enum XBackground : int { X_BACKGROUND_NONE, X_PARENT_RELATIVE, X_BACKGROUND_PIXE
 
 struct XWindow {
   XServerScreen* screen;
-  int x, y;  // of its inside, on the screen
+  int x, y;  // of the area inside the border, on the screen
   int depth;
   XWindow *parent, *firstChild, *nextSibling;
-  XRegion clipList;    // what shows of it, without its children
-  XRegion borderClip;  // with its border and children
+  XRegion clipList;    // visible part, without children
+  XRegion borderClip;  // visible part, with border and children
   XWindow *lastChild, *previousSibling;
   std::uint32_t id;
   int width, height, borderWidth;
-  XRegion winSize, borderSize;  // its inside, and with its border, cut by its parents
+  XRegion winSize, borderSize;  // without and with the border, clipped to the parents
   XRegion* boundingShape;       // null: a rectangle
-  int originX, originY;         // of its inside, in its parent
+  int originX, originY;         // relative to the parent, without the border
   int bitGravity, winGravity;   // 0: forget, unmap
   int mapped, viewable;
-  std::uint32_t serial;  // renewed when its clips change
+  std::uint32_t serial;  // changes with the clip lists
   int background;        // XBackground
   std::uint32_t backgroundPixel, borderPixel;
   int borderIsPixel, wantsExposures;
-  XValidation* validation;  // null: nothing changes; xBeingUnmapped
+  XValidation* validation;  // null: not marked; xBeingUnmapped
   void* privates[4];        // of the server's layers
 };
 inline XValidation* const xBeingUnmapped = reinterpret_cast<XValidation*>(1);
@@ -55,15 +55,15 @@ void xf86RegionRelease(XRegion* region);
 enum XWalk : int { X_WALK_STOP, X_WALK_CHILDREN };
 int xf86TraverseTree(XWindow* top, int (*visit)(XWindow* window, void* data), void* data);
 
-int xf86AllocateWindowPrivate();  // its place in every window; negative: there is none
+int xf86AllocateWindowPrivate();  // index into every window's `privates`; negative: none left
 std::uint32_t xf86NextSerial();
 void xf86SetWindowSizes(XWindow* window);                         // winSize and borderSize
-XWindow* xf86MoveInStack(XWindow* window, XWindow* nextSibling);  // the first one to be validated
+XWindow* xf86MoveInStack(XWindow* window, XWindow* nextSibling);  // returns the first one to validate
 void xf86ResizeChildren(XWindow* window, int dx, int dy, int dw, int dh);
 void xf86UnmapWindow(XWindow* window, int fromConfigure);
-// Where something of this gravity goes when its window moves and grows.
+// The new position of something with this gravity when its window is moved and resized.
 XPoint xf86GravityTranslate(XPoint place, XPoint old, int dw, int dh, int gravity);
 void xf86WindowsRestructured(XServerScreen* screen);
-void xf86SendExposures(XWindow* window, const XRegion* region);  // from the screen's corner
+void xf86SendExposures(XWindow* window, const XRegion* region);  // in screen coordinates
 void xf86RegisterRootProperty(XServerScreen* screen, const char* name, int count, std::uint32_t* words);  // keeps them
 }

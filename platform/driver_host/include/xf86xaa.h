@@ -8,7 +8,7 @@ enum : int { X_OMIT_LAST = 1 };  // a flag of lines
 
 struct XAccel {
   int Flags;       // XAccelFlags
-  int NeedToSync;  // the engine still draws: drivers set it when they draw past the layer
+  int NeedToSync;  // the engine may be busy: drivers set it when they draw without the layer
   void (*Sync)(XScreen* screen);
   void (*RestoreAccelState)(XScreen* screen);  // another screen has used the engine
 
@@ -29,7 +29,7 @@ struct XAccel {
   void (*SubsequentSolidHorVertLine)(XScreen*, int x, int y, int length, int direction);  // 0: horizontal
 };
 
-// Lines one pixel wide. A bit of the bias says, for its octant, which pixel a tie takes.
+// Lines one pixel wide. A bit of the bias selects, for its octant, the pixel in case of a tie.
 enum XOctant : int { X_Y_MAJOR = 1, X_Y_DECREASING = 2, X_X_DECREASING = 4 };
 struct XLine {
   int x1, y1, x2, y2;

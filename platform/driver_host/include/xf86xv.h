@@ -1,4 +1,4 @@
-// Video: adaptors show clients' images, and keep them in memory that the server's windows do not use.
+// Video adaptors, which show clients' images and store them in memory that the server's windows do not use.
 #pragma once
 
 #include "xf86window.h"
@@ -85,6 +85,6 @@ int xf86XVRegisterOffscreenImages(XServerScreen* screen, const XVideoOffscreenIm
 XLinearArea* xf86AllocateLinear(XServerScreen* screen, int size, int granularity);
 int xf86ResizeLinear(XLinearArea* area, int size);
 void xf86FreeLinear(XLinearArea* area);
-int xf86LargestLinear(XServerScreen* screen, int granularity);  // with what others could give back
+int xf86LargestLinear(XServerScreen* screen, int granularity);  // including memory that could be freed
 void xf86PurgeUnlocked(XServerScreen* screen);
 }

@@ -1,4 +1,4 @@
-// ARB fragment programs in the shader language.
+// ARB fragment programs: translation to IL, and compilation for a context.
 #pragma once
 
 #include "client/context/shaders/tokens.h"
@@ -8,27 +8,27 @@ struct FragmentProgramObject;
 struct ParsedFragmentProgram;
 struct ProgramPrivateData;
 
-// The context is only asked for memory.
+// The context is used only for memory allocation.
 void translateFragmentProgram(ContextRecord* ctx, const ParsedFragmentProgram& parsed, ILTokenStream& stream);
 
-// Of the program in use, for the state of now; null: no memory.
+// Translation of the program in use for the current state; null: out of memory.
 const ProgramPrivateData* arbTranslation(ContextRecord* ctx);
 
-// The record must be one of this context: its chip state and its interpreter may still point to it.
+// The record must have been compiled by this context, whose chip state and interpreter can still refer to it.
 void discardCompiled(ContextRecord* ctx, ProgramPrivateData* record);
 
-// Finds what a program that was handed over as tokens uses; false for tokens that are no fragment program.
+// Collects what a program given as IL tokens uses. False: the tokens are not a fragment program.
 bool __glZOXFPScanBinaryIL(ContextRecord* ctx, ParsedFragmentProgram& parsed);
 
 extern "C" {
-// Compiles the bound fragment program for this context, unless that was done before and `force` is 0, brings its
-// parameters up to date and makes it the chip's when fragment programs are on. 0: the chip cannot run it.
+// Compiles the fragment program in use for this context, unless that has been done and `force` is 0. If it is also used
+// for drawing, updates its parameters and activates it. 0: failed; with `force`, also if the chip cannot run the
+// program.
 int __glZOXFPCompileCurrentProgram(ContextRecord* ctx, int force);
-// Whatever of a compiled program's constants follows GL's state or is set by the application.
 
-// For programs that were handed over as tokens of the shader language. 0: they are none. What the chip cannot run of
-// the others is left to the interpreter.
+// Compiles a program that was given as IL tokens. 0: they are invalid. What the chip cannot run is left to the
+// interpreter.
 int __TavikILFSBackDoor(ContextRecord* ctx, FragmentProgramObject* object);
-// Such a program has no parameters but those that follow the viewport.
+// The only parameters of such a program are those that depend on the viewport.
 void __TavikILFSBackDoorLoadParameters(ContextRecord* ctx, const FragmentProgramObject* object);
 }

@@ -37,7 +37,7 @@ constexpr DerivedValue derivedValues[] = {
 
 unsigned slotOf(std::uint16_t reg) { return reg & ~neutralConstant; }
 
-// What a sampler's constant holds: 1/width, 1/height and the value for failed comparisons.
+// Sets a sampler's constant: 1/width, 1/height, the result of failed comparisons, and `w`. Returns whether it changed.
 bool setSamplerConstant(const FSScanState& scan, const FSTranslateState& work, unsigned sampler, bool floatFormat,
                         float w) {
   const FSSampler& s = scan.sampler[sampler];
@@ -51,7 +51,7 @@ bool setSamplerConstant(const FSScanState& scan, const FSTranslateState& work, u
 
 bool usesFloats(const ContextRecord* ctx) { return ctx->chipContext.flags & CHIP_QUISK; }
 
-// The chip has to get the constants again.
+// The constants must be uploaded again.
 void constantsChanged(CompiledPixelShader* shader) { shader->constantsCopied = false; }
 
 }  // namespace
@@ -139,7 +139,7 @@ void __TavikILFSLoadFog(ContextRecord* ctx, const FSScanState* scan, const FSTra
   if (changed) constantsChanged(work->shader);
 }
 
-// Nothing is derived from the application's constants.
+// No constants are derived from the application's.
 void __TavikLoadDerivedConstants(ContextRecord*) {}
 void DestroyDerivedConstantList(std::uint32_t) {}
 

@@ -1,27 +1,26 @@
-// The constants of a translated program: those that it defines, those that its instructions need, and those that follow
-// the GL state or are set by the application.
+// Constants of a translated program: those that it defines, those that instruction expansions need, those that depend
+// on GL state, and the application's parameters.
 #pragma once
 
 #include "client/context/shaders/compiled.h"
 
 extern "C" {
-// The chip's 24-bit floats, without infinities: too large is the largest, too small is 0.
+// Converts to the chip's 24-bit floats. They have no infinities: large numbers become the largest one, small ones 0.
 std::uint32_t FloatToS16E7(std::uint32_t ieeeSingle);
 
-// 1: the slot held something else before.
+// Returns 1 if the slot's value has changed.
 int __TavikFSSetConstantSlot(CompiledPixelShader* shader, unsigned slot, float x, float y, float z, float w,
                              bool floatFormat);
 
-// A parameter of the application, for the interpreter and for each of `count` translations.
+// Sets a parameter of the application in the interpreter and in each of `count` translations.
 void __TavikILFSLoadExternalConstantFloat(ContextRecord* ctx, const FSScanState* scan, const FSTranslateState* work,
                                           int count, unsigned number, float x, float y, float z, float w);
-// What follows the GL state; each does nothing for a program that does not ask. The chip gets the constants again only
-// when one of them has changed.
+// Constants that depend on GL state, if the program uses them. They are uploaded again only if one has changed.
 void __TavikILFSLoadRectScaleShadowFail(ContextRecord* ctx, const FSScanState* scan, const FSTranslateState* work);
 void __TavikILFSLoadViewportScaleBias(ContextRecord* ctx, const FSScanState* scan, const FSTranslateState* work);
 void __TavikILFSLoadFog(ContextRecord* ctx, const FSScanState* scan, const FSTranslateState* work);
 void __TavikLoadDerivedConstants(ContextRecord* ctx);
 void DestroyDerivedConstantList(std::uint32_t list);
-// The application's parameters of the program in use, where the chip's state groups do not load them.
+// Loads the parameters of the GLSL program in use, or those of an ARB program that was given as IL tokens.
 void __TavikILFSLoadConstants(ContextRecord* ctx);
 }

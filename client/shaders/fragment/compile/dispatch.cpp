@@ -7,7 +7,8 @@
 
 namespace {
 
-// The source as an ALU pair can read it, with the registers of a matrix's other rows.
+// Sets the operand to the source's register, and `rows` to the other rows of a matrix. If an ALU pair cannot read the
+// source directly, it is first computed into scratch registers.
 FSResult prepareSource(const FSTranslation& t, unsigned index, std::uint8_t channels, std::uint16_t& scratch,
                        FSOperation& operation) {
   const bool isMatrix = fsMatrixSource(t.scan.opcode) == static_cast<int>(index);
@@ -30,7 +31,7 @@ FSResult prepareSource(const FSTranslation& t, unsigned index, std::uint8_t chan
   return FS_OK;
 }
 
-// As many of the channels as the chip reads together from all sources.
+// Largest subset of the channels that one pair can read from all sources.
 std::uint8_t readableTogether(const FSScanState& scan, std::uint8_t channels) {
   std::uint8_t most = 0;
   for (std::uint8_t part = 1; part < 16; ++part) {
@@ -41,8 +42,8 @@ std::uint8_t readableTogether(const FSScanState& scan, std::uint8_t channels) {
   return most;
 }
 
-// The channels to compute first when the chip cannot read all components in the order asked for. Computing the rest in
-// a second operation costs one instruction, moves would cost two or more. 0: one operation does it.
+// Channels to compute first if one pair cannot read all components with their swizzles. A second operation for the rest
+// costs one instruction, moves would cost two or more. 0: not split.
 std::uint8_t firstChannels(const FSScanState& scan, const FSOperation& operation, std::uint8_t channels) {
   if (!__TavikFSIsComponentWise(scan.opcode) || __TavikFSOpExpansionSize(scan.opcode) != 1 ||
       scan.destinationType == IL_REG_DEPTH_OUT)
@@ -53,7 +54,7 @@ std::uint8_t firstChannels(const FSScanState& scan, const FSOperation& operation
   return first && rest && readableTogether(scan, rest) == rest ? first : 0;
 }
 
-// Each call takes the scratch registers anew: none keeps its value beyond the operation.
+// Every call reuses the same scratch registers, as no value in them is needed after the operation.
 FSResult emitChannels(const FSTranslation& t, FSOperation operation, std::uint8_t channels, std::uint8_t read) {
   for (unsigned i = 0; i < 4; ++i)
     if (operation.writeMode[i] == IL_WRITE && !(channels >> i & 1)) operation.writeMode[i] = IL_KEEP;
@@ -73,7 +74,7 @@ FSResult __TavikFSWriteConstantComponents(const FSTranslation& t, std::uint16_t 
   };
   const std::uint8_t zeros = channels(IL_WRITE_ZERO), ones = channels(IL_WRITE_ONE);
   if (!(zeros | ones)) return FS_OK;
-  // In a pair alpha can have another constant than red, green and blue.
+  // A single pair can write different constants to alpha and RGB.
   FSOperand constant = fsReplicated(0, zeros & 7 || !ones ? IL_0 : IL_1);
   const std::uint8_t same = constant.select[0] == IL_0 ? zeros : ones;
   constant.select[3] = zeros & 8 ? IL_0 : IL_1;
@@ -115,7 +116,7 @@ FSResult __TavikFSDispatchInstruction(const FSTranslation& t) {
     if (const FSResult error = emitChannels(t, operation, first, first)) return error;
   if (const FSResult error = emitChannels(t, operation, first ? rest : 15, rest)) return error;
 
-  // The conditional move has written forced channels already, where its condition said so.
+  // CMOV has already written its forced channels, where the condition was true.
   const unsigned rows = scan.opcode == IL_CMOV ? 0 : scan.opcode == IL_TRANSPOSE ? 4 : 1;
   for (unsigned row = 0; row < rows; ++row)
     if (const FSResult error =

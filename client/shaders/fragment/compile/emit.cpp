@@ -6,9 +6,9 @@
 
 namespace {
 
-constexpr std::uint8_t selectHalf = 6;  // behind ILSelect: the constant 0.5
+constexpr std::uint8_t selectHalf = 6;  // continues ILSelect: the constant 0.5
 
-// ---- The texts -----------------------------------------------------------------------------------------------------
+// ---- Expansions ----------------------------------------------------------------------------------------------------
 
 constexpr PairSequence abs = pairs("D = mad 0 0 |a|");
 constexpr PairSequence add = pairs("D = mad a 1 b");
@@ -27,7 +27,7 @@ constexpr PairSequence log2 = pairs("D = ln2 a.w");
 constexpr PairSequence rcp = pairs("D = rcp a.w");
 constexpr PairSequence rsq = pairs("D = rsq a.w");
 
-// The presubtract unit reads registers as they are; the second form is for operands that are more than that.
+// The presubtract unit cannot apply modifiers to its operands; the second form is for operands that have any.
 constexpr PairSequence lrp = pairs("D = mad a {b-c} c");
 constexpr PairSequence lrpModified = pairs("t1 = mad b 1 -c; D = mad a t1 c");
 
@@ -37,7 +37,7 @@ constexpr PairSequence floor = pairs("t1 = frc a; D = mad a 1 -t1");
 constexpr PairSequence round = pairs("t1 = mad a 1 h; t1 = frc t1; D = mad {1-2t1} h a");
 constexpr PairSequence trunc = pairs("t1 = frc |a|; t1 = mad |a| 1 -t1; D = cmp t1 -t1 a");
 constexpr PairSequence sgn = pairs("t1 = cmp 1 0 a; t2 = cmp -1 0 -a; D = mad t1 1 t2");
-// A root is the number times its reciprocal root: that gives 0 for 0, which the reciprocal of the latter does not.
+// sqrt(a) = a * rsq(a), which is 0 for 0; 1 / rsq(a) would not be.
 constexpr PairSequence sqrt = pairs("t1.w = rsq a.w; D = mad a.w t1.w 0");
 constexpr PairSequence expe = pairs("t1.w = mad a.w Kexp.y 0; D = ex2 t1.w");
 constexpr PairSequence ln = pairs("t1.w = ln2 a.w; D = mad t1.w Kexp.z 0");
@@ -60,7 +60,7 @@ constexpr PairSequence mod = pairs(RECIPROCALS
                                    "D = mad t1 -b a");
 #undef RECIPROCALS
 
-// Half-angle series, good over [-pi, pi]: t1.x becomes sin(a/2), t1.y cos(a/2).
+// Half-angle series, valid for [-pi, pi]: t1.x becomes sin(a/2), t1.y cos(a/2).
 #define HALF_ANGLE                                                                                        \
   "t1.z = mad a.w a.w 0 / t1.w = mad a.w -h 0; t1.xy = mad t1.z Kcos Kcos.wzy; t1.xy = mad t1.z t1 Ksin;" \
   "t1.xy = mad t1.z t1 1; t1.x = mad a.w t1 t1.w;"
@@ -101,12 +101,12 @@ constexpr PairSequence transpose = pairs(
     "t3.z = mad 0 0 a2.z / t3.w = mad 0 0 a3.z; t4.z = mad 0 0 a2.w / t4.w = mad 0 0 a3.w;"
     "D = mad 0 0 t1; D1 = mad 0 0 t2; D2 = mad 0 0 t3; D3 = mad 0 0 t4");
 
-// b, with clamp, scale and forced channels, where a is not 0
+// Writes b, with clamp, scale and forced channels, where a is not 0.
 constexpr PairSequence cmov = pairs(
     "t1 = mad a 1 0; t2 = cmp 1 0 t1; t1 = cmp 1 0 -t1; t1 = mad t1 t2 0; t2 = mad b 1 0 !;"
     "t2.zeroed = mad 0 0 0; t2.oned = mad 0 0 1; D.touched = cnd D t2 t1 ~");
 
-// By relation: not equal, equal, greater or equal, greater, less or equal, less.
+// Indexed by ILRelation: not equal, equal, greater or equal, greater, less or equal, less.
 constexpr PairSequence set[6] = {
     pairs("t1 = mad a 1 -b; t2 = cmp 0 1 t1; t1 = cmp 0 1 -t1; D = cnd 1 0 {t1+t2}"),
     pairs("t1 = mad a 1 -b; t2 = cmp 1 0 t1; t1 = cmp 1 0 -t1; D = mad t2 t1 0"),
@@ -116,14 +116,14 @@ constexpr PairSequence set[6] = {
     pairs("t1 = mad a 1 -b; D = cmp 0 1 t1"),
 };
 
-// The chip compares with 0 (greater or equal) and with 0.5 (greater); each reference value is brought to one of them.
-// Results within rounding of the reference may fall to either side: shadow maps have come to rely on it.
+// The chip can only compare with 0 (greater or equal) and with 0.5 (greater), so other reference values are shifted to
+// one of these. Values within rounding of the reference can go either way: shadow maps have come to rely on it.
 constexpr PairSequence selectEqual =
     pairs("t1 = mad a 1 -k; t2 = cmp 1 0 t1; t1 = cmp 1 0 -t1; t1 = mad t1 t2 0; D = cnd b c t1");
 constexpr PairSequence selectNotEqual =
     pairs("t1 = mad a 1 -k; t2 = cmp 1 0 t1; t1 = cmp 1 0 -t1; t1 = mad t1 t2 0; D = cnd c b t1");
 
-// Reference values in the token's order: 0, 0.5, 1, -0.5, -1.
+// Indexed by the reference value in the token: 0, 0.5, 1, -0.5, -1.
 struct SelectTexts {
   PairSequence byReference[5];
 };
@@ -223,7 +223,7 @@ const PairSequence* sequenceOf(const FSOperation& op) {
 
 // ---- Known clamps --------------------------------------------------------------------------------------------------
 
-// A component that the program itself fixes.
+// Value of a component that is constant in the program.
 std::optional<float> knownComponent(const FSScanState& scan, const FSOperand& operand, unsigned lane) {
   const std::uint8_t select = operand.select[lane];
   std::optional<float> value;
@@ -309,7 +309,7 @@ class PairWriter {
                                                  : static_cast<std::uint16_t>(op_.destination + half.index);
   }
 
-  // An argument of the text as a register with selects.
+  // Register and swizzle for an argument of the expansion.
   FSOperand operand(const PairArgument& a) const {
     FSOperand base;
     switch (a.base) {
@@ -356,7 +356,7 @@ class PairWriter {
     return result;
   }
 
-  // The slot that holds a register, for both halves alike.
+  // Source slot of a register, the same in both halves. Allocates one if necessary.
   unsigned slot(std::uint16_t reg) {
     for (unsigned i = 0; i < 3; ++i)
       if (taken_ >> i & 1 && out_.rgbSrc[i] == reg) return i;
@@ -371,7 +371,7 @@ class PairWriter {
     return i;
   }
 
-  // The presubtract unit reads slots 0 and 1, so it chooses first.
+  // The presubtract unit reads source slots 0 and 1, so its operands are assigned first.
   void claimPresub() {
     const auto claim = [&](std::uint8_t operation, std::uint16_t a, std::uint16_t b) {
       out_.rgbPresub = out_.alphaPresub = operation;
@@ -426,7 +426,7 @@ class PairWriter {
   bool good_ = true;
 };
 
-// Which text a linear interpolation takes is known only with its operands.
+// The expansion of LRP depends on its operands, so the longer one is assumed.
 const PairSequence* longestSequenceOf(std::uint32_t opcode, std::uint32_t token) {
   return opcode == IL_LRP ? &lrpModified : sequenceOf({.opcode = opcode, .token = token});
 }
@@ -477,7 +477,7 @@ NeutralInstruction* fsNextSlot(FSTranslateState& work) {
 }
 
 unsigned __TavikFSOpExpansionSize(std::uint32_t opcode) {
-  const PairSequence* sequence = longestSequenceOf(opcode, 0);  // comparisons for equality are the longest
+  const PairSequence* sequence = longestSequenceOf(opcode, 0);  // the expansions for equality are the longest
   return sequence ? sequence->count : fsProgramSlots + 1;
 }
 

@@ -4,8 +4,8 @@
 
 namespace {
 
-constexpr std::uint32_t zeroComponent = 62, oneComponent = 63;  // of the Quisk generation's routing
-constexpr std::uint32_t selectZero = 4, selectOne = 5;          // of the others'
+constexpr std::uint32_t zeroComponent = 62, oneComponent = 63;  // component codes of Quisk's routing
+constexpr std::uint32_t selectZero = 4, selectOne = 5;          // and of the other chips'
 
 std::uint32_t controlWord(std::uint32_t s, std::uint32_t t, std::uint32_t r, std::uint32_t q) {
   return s << 13 | t << 16 | r << 19 | q << 22;
@@ -41,7 +41,7 @@ std::uint32_t __TavikFPCompileProgramInputNeutral(FSTranslateState& work, std::u
     output.quiskRouting[set] = quiskWord(4 * set, 4 * set + 1, flat ? zeroComponent : 4 * set + 2, oneComponent);
   }
 
-  // Colours share a slot with the first sets. The pointers stand in the sets' words, in formats of their own.
+  // Colours share slots and control words with the first texture sets.
   for (std::uint8_t i = 0; i < (secondaryColour ? 2 : 1); ++i) {
     NeutralInput& input = work.program[1 + i].input;
     input.routeColorMode = 1;

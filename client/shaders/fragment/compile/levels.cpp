@@ -1,5 +1,6 @@
-// Each level of a program runs its texture instructions first and its ALU pairs after them. A program that computes a
-// coordinate, samples, computes the next one and samples again takes a level each time, though nothing asks for it.
+// Reorders a program so that it needs fewer levels (texture indirections). Each level runs its texture instructions
+// first and its ALU pairs after them, so a program that alternates between computing a coordinate and sampling uses one
+// level for each sample, even if the samples are independent.
 #include <algorithm>
 #include <span>
 #include <vector>
@@ -9,7 +10,7 @@
 
 namespace {
 
-// Even times are a level's texture instructions, odd ones its pairs.
+// Position in the new order: 2 * level for texture instructions, 2 * level + 1 for ALU pairs.
 using Time = int;
 constexpr Time beforeAll = -1;
 
@@ -22,7 +23,7 @@ class Schedule {
   explicit Schedule(std::size_t registers) : channels_(registers * 4) {}
 
   Time place(const NeutralTexture& tex) {
-    // A sample never sees what its own level computes.
+    // A texture instruction cannot read results of its own level.
     Time time = 0;
     each(tex.texCoord, 15 & ~tex.texNoWrite, [&](Channel& c) { time = std::max(time, c.written + 1); });
     if (tex.texOp != NEUTRAL_TEX_KILL)
@@ -68,7 +69,7 @@ class Schedule {
 }  // namespace
 
 void gatherSamples(NeutralInstruction* program) {
-  tavikPSOptRenameRegsNeutral(program, false);  // a register that is used again would keep things in their order
+  tavikPSOptRenameRegsNeutral(program, false);  // reused registers would restrict the order
   tavikPSOptUpdateStats(program);
   struct Placed {
     Time time;

@@ -13,10 +13,10 @@ constexpr std::uint32_t everything = 15;
 
 bool isTemporary(const ILOperand& operand) { return operand.type() == IL_REG_TEMP; }
 
-// Numbers temporaries anew, so that a program uses no more than it needs at a time.
+// Renumbers temporaries, so that a program uses no more than are live at a time.
 class Temporaries {
  public:
-  // For each operand whether its register is needed afterwards: bits 0-2 the sources, bit 3 the destination.
+  // Mask for each instruction: is the operand's register read later? Bits 0-2: sources, bit 3: destination.
   static std::vector<std::uint8_t> needed(const ILMPProgram& program) {
     std::vector<std::uint8_t> result(program.instructions.size());
     std::map<std::uint32_t, bool> live;
@@ -38,14 +38,14 @@ class Temporaries {
     return result;
   }
 
-  // A register that was not written reads whatever is in the first one.
+  // Registers that were never written are replaced by the first one.
   std::uint32_t read(std::uint32_t number, bool neededLater) {
     const auto slot = std::ranges::find(slots_, number);
     if (slot == slots_.end()) return MPError(MP_NOT_WRITTEN), 0;
     if (!neededLater) *slot = none;
     return static_cast<std::uint32_t>(slot - slots_.begin());
   }
-  // `none` when all are taken.
+  // `none`: all are in use.
   std::uint32_t write(std::uint32_t number, bool neededLater) {
     auto slot = std::ranges::find(slots_, number);
     if (slot == slots_.end()) slot = std::ranges::find(slots_, none);

@@ -1,4 +1,4 @@
-// Straight code from branches and calls. The label says how many tokens went in and came out.
+// Linearising a program with branches and calls. The label shows the number of tokens before and after.
 #include <benchmark/benchmark.h>
 
 #include <cstdlib>

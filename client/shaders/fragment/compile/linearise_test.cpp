@@ -1,4 +1,4 @@
-// A program without flow control must compute what it computed with it.
+// Linearised programs must compute the same results.
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -40,7 +40,7 @@ class Lineariser : public ::testing::Test {
   TestContext context;
 };
 
-TEST_F(Lineariser, KeepsWhatProgramsCompute) {
+TEST_F(Lineariser, KeepsResults) {
   for (const char* body : {
            "mov r5, t0|mul r9, r5, t1|mov out0, r9|end",
            "mov r0, t0|ifc.gt t0.x, c0.x|mov r0.x, c1|else|mov r0.y, c1|endif|mov out0, r0|end",
@@ -49,7 +49,7 @@ TEST_F(Lineariser, KeepsWhatProgramsCompute) {
            "ifc.eq t1.x, c0.x|mov out0, c1|else|mov out0, c3|endif|end",
            "mov out0, t0|ifc.lt t0.x, t1.x|kill -c1|endif|end",
            "mov out0, t0|ifc.gt t0.x, t1.x|ifc.gt t0.x, t1.x|kill -c1|endif|endif|end",
-           // A second component first written inside, and read together with an older one
+           // r0.y is first written in the branch, then read together with r0.x
            "mov r0.x, t0|ifc.gt t0.x, t1.x|mov r0.y, c1|mov r0.x, c3|add r1, r0.xyyy, t0|else|mov r1, t0|mov r0.y, t1|"
            "endif|mov out0, r1|mov out1, r0.xyxy|end",
            "def i0, 0x3, 0x0, 0x1, 0|mov r0, t0|loop i0|add r0, r0, c1|endloop|mov out0, r0|end",
@@ -65,7 +65,7 @@ TEST_F(Lineariser, KeepsWhatProgramsCompute) {
     EXPECT_EQ(compare(ilAssemble("fragment|dcl#1ff t0|dcl#1ff t1|" + std::string(body))), "") << body;
 }
 
-TEST_F(Lineariser, RefusesWhatCannotBeStraight) {
+TEST_F(Lineariser, RejectsUnsupportedPrograms) {
   std::string deep = "mov r0, t0", twice;
   for (int i = 0; i < 64; ++i) deep += "|ifc.gt t0.x, c0.x";
   for (int i = 0; i < 64; ++i) deep += "|endif";

@@ -5,7 +5,7 @@
 
 namespace {
 
-// As many of the wanted channels as one ALU pair can read together, in an order and with a sign that it knows.
+// Largest subset of the wanted channels that one ALU pair can read, with a swizzle and sign that the chip supports.
 struct Part {
   std::uint8_t channels;
   FSOperand operand;
@@ -35,7 +35,7 @@ Part largestPart(const FSOperand& from, std::uint8_t wanted) {
   return best;
 }
 
-// Complement, bias and doubling together are one presubtract result, its sign and a scale.
+// Complement, bias and doubling, combined into a presubtract operation, the sign of its result, and a scale.
 struct Presubtraction {
   std::int8_t operation;  // -1: none
   bool negated;
@@ -110,7 +110,7 @@ std::uint16_t __TavikFSDestRegister(const FSScanState& scan) {
 FSResult __TavikFSExpandSourceModifiers(const FSTranslation& t, const FSSource& s, std::uint16_t from,
                                         std::uint16_t to) {
   const Presubtraction presub = presubtractionOf(s);
-  // Signs come last of all modifiers; without a step in between they are part of the move.
+  // Absolute value and signs are applied last; if nothing comes between, they are part of the move.
   const bool signsLater = s.sign || s.divide;
   FSOperand value = {.reg = from};
   std::copy_n(s.select, 4, value.select);
@@ -123,7 +123,7 @@ FSResult __TavikFSExpandSourceModifiers(const FSTranslation& t, const FSSource& 
     if (!signsLater) addSigns(value, false);
     if (const FSResult error = t.load(to, 15, value, presub.scale)) return error;
   } else {
-    // The presubtract unit reads a register as it is.
+    // The presubtract unit reads registers without modifiers.
     const bool identity = value.isPlain();
     if (!identity)
       if (const FSResult error = t.load(to, 15, value)) return error;

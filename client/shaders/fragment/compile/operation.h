@@ -1,5 +1,4 @@
-// One instruction of the shader language on its way into ALU pairs: every operand is a register that the chip can read
-// as it stands.
+// IL instruction whose operands the chip can read directly, ready to be expanded into ALU pairs.
 #pragma once
 
 #include <cstdint>
@@ -9,10 +8,10 @@
 struct FSOperand {
   std::uint16_t reg = 0;
   std::uint8_t select[4] = {0, 1, 2, 3};  // ILSelect
-  bool negate[4] = {};                    // x, y and z must agree
+  bool negate[4] = {};                    // must be equal for x, y and z
   bool absolute = false;
-  // The presubtract unit's result is read instead, with `reg` as its a.
-  std::int8_t presub = -1;  // NeutralPresub
+  // Reads the result of the presubtract unit, computed from `reg` and `presubB`.
+  std::int8_t presub = -1;  // NeutralPresub; -1: unused
   std::uint16_t presubB = 0;
 
   bool isPlain() const {
@@ -32,29 +31,29 @@ struct FSOperation {
   bool clamp = false;
   std::uint8_t scale = 0;
   FSOperand source[3] = {};
-  std::uint16_t rows[3] = {};  // that follow the source which is a matrix
+  std::uint16_t rows[3] = {};  // registers of a matrix source after the first
 };
 
-// Channels with write mode 1, as a mask.
+// Mask of the channels with IL_WRITE.
 std::uint8_t fsWriteMask(const std::uint8_t (&writeMode)[4]);
 
-inline constexpr std::uint32_t fsProgramSlots = 4094;  // that are written; the last of 4096 stays free
-// The most pairs that an operation becomes. More than any program has room for: there is no way to compute it.
+inline constexpr std::uint32_t fsProgramSlots = 4094;  // limit for FSTranslateState::next; 4096 slots are allocated
+// Maximum number of pairs that an operation expands to; above fsProgramSlots: the chip cannot compute it.
 unsigned __TavikFSOpExpansionSize(std::uint32_t opcode);
 
-// What an operation needs besides its operands.
+// Scratch registers and constants that an operation's expansion needs.
 struct FSNeeds {
-  std::uint8_t scratch = 0;   // bit for each scratch register
-  std::uint16_t derived = 0;  // bit for each DerivedConstant
+  std::uint8_t scratch = 0;   // one bit per scratch register
+  std::uint16_t derived = 0;  // one bit per DerivedConstant
 };
 FSNeeds fsNeeds(std::uint32_t opcode, std::uint32_t token);
 
 // Appends the pairs that compute one operation. FS_ALU_INSTRUCTIONS: the program is full, nothing was written.
 FSResult __TavikFSEmitOperation(FSTranslateState& work, const FSScanState& scan, const FSOperation& operation);
 
-// The next slot, cleared; null when the program is full.
+// Allocates the next slot and clears it; null: the program is full.
 NeutralInstruction* fsNextSlot(FSTranslateState& work);
 
-// A source's selects as the chip's argument code; 0xFF when no code reads red, green and blue like that.
+// Argument code for a swizzle of source `slot`. 0xFF: the chip does not support this swizzle for RGB.
 std::uint8_t __TavikFSRGBSelectCode(const std::uint8_t (&select)[4], unsigned slot);
 std::uint8_t __TavikFSAlphaSelectCode(std::uint8_t select, unsigned slot);

@@ -1,4 +1,4 @@
-// What an ALU pair depends on.
+// Source channels that an ALU pair reads.
 #pragma once
 
 #include <algorithm>
@@ -7,14 +7,14 @@
 
 #include "client/context/shaders/neutral.h"
 
-// Arguments that an operation looks at.
+// Number of arguments that an operation reads.
 inline unsigned neutralArgumentCount(bool alpha, std::uint8_t op) {
   constexpr std::uint8_t rgb[] = {3, 2, 2, 3, 2, 2, 0, 3, 3, 1, 0}, alphas[] = {3, 0, 2, 2, 0, 3, 3, 1, 1, 1, 1, 1};
   const std::span<const std::uint8_t> counts = alpha ? std::span<const std::uint8_t>(alphas) : rgb;
   return op < counts.size() ? counts[op] : 0;
 }
 
-// The channels of a pair's sources that its result depends on.
+// Channels of a pair's sources on which its results depend.
 class PairReads {
  public:
   explicit PairReads(const NeutralAlu& pair) : pair_(pair) {
@@ -37,8 +37,8 @@ class PairReads {
       if (pair.alphaArg[i] < std::size(neutralAlphaArguments)) add(neutralAlphaArguments[pair.alphaArg[i]], 0);
   }
 
-  std::uint8_t rgb[3] = {}, alpha[3] = {};  // by slot; x lowest
-  bool rgbUsed, alphaUsed;                  // halves that write something or compute it for the other
+  std::uint8_t rgb[3] = {}, alpha[3] = {};  // masks per source; bit 0 is x
+  bool rgbUsed, alphaUsed;                  // the half writes something, or computes it for the other half
 
  private:
   void add(const NeutralArgument& argument, unsigned c) {

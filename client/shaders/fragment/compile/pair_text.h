@@ -1,15 +1,15 @@
-// What each instruction of the shader language becomes in ALU pairs, written as short programs:
+// Expansions of IL instructions into ALU pairs, written as short programs:
 //
 //   "t1 = dp4 a a; t1 = rsq t1.w; D = rcp t1.w"
 //
-// D is the destination, a b c the sources, a1 a2 a3 the registers after a, t1 to t4 scratch registers, K the constants
-// named below, k the reference value of SELECT, 0 1 h the constants zero, one and one half. {1-t1}, {1-2t1}, {a+b} and
-// {b-a} are results of the presubtract unit, which reads plain registers; a pair has one.
+// D is the destination, a b c the sources, a1 a2 a3 the registers after a, t1 to t4 scratch registers, K... the
+// constants named below, k the reference value of SELECT, 0 1 h the constants zero, one and one half. {1-t1}, {1-2t1},
+// {a+b} and {b-a} are results of the presubtract unit, which reads registers without modifiers; each pair has only one.
 //
-// An operation stands for both halves of its pair: component-wise ones as they are, dot products in the RGB half with
-// the alpha half taking the result, functions of one number in the alpha half with the RGB half taking it. Where the
-// halves differ, a slash parts them. "*2" doubles the result. An argument names one component for all channels or three
-// for red, green and blue; those of a b c are the operand's as the program selected them.
+// An operation sets both halves of its pair. Component-wise operations run in both halves, dot products in the RGB
+// half, scalar functions in the alpha half; the other half copies the result. A slash separates halves that differ.
+// "*2" doubles the result. An argument has one component for all channels, or three for RGB; components of a b c are
+// those after the program's own swizzle.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +22,7 @@ enum class PairBase : std::uint8_t { Nothing, A, B, C, Scratch, Result, Derived,
 
 struct PairArgument {
   PairBase base = PairBase::Nothing;
-  std::uint8_t index = 0;  // register after the operand's, number of a scratch register, or DerivedConstant
+  std::uint8_t index = 0;  // row of a matrix, number of a scratch register, or DerivedConstant
   std::uint8_t lanes[4] = {0, 1, 2, 3};
   bool negate = false, absolute = false;
 };
@@ -35,9 +35,10 @@ struct PairHalf {
   PairArgument arguments[3];
 };
 
-// Channels that are written besides those of `mask`: the ones that the destination forces to 0 or 1, or all it touches.
+// Which channels of `mask` are written. Text: all of a scratch register, those with IL_WRITE of the destination.
+// Zeroed, Oned: those that the destination forces to 0 or 1. Touched: all but those that it keeps.
 enum class PairMask : std::uint8_t { Text, Zeroed, Oned, Touched };
-// Which pairs apply the instruction's clamp and scale.
+// Does the pair apply the instruction's clamp and scale? Results: if it writes the destination.
 enum class PairFinish : std::uint8_t { Results, This, Never };
 
 struct Pair {
@@ -52,8 +53,8 @@ struct Pair {
 struct PairSequence {
   Pair pairs[12];
   std::uint8_t count = 0;
-  std::uint8_t scratch = 0;   // bit for each scratch register that it uses
-  std::uint16_t derived = 0;  // and for each DerivedConstant
+  std::uint8_t scratch = 0;   // one bit per scratch register that it uses
+  std::uint16_t derived = 0;  // one bit per DerivedConstant that it reads
 };
 
 namespace pair_text {
@@ -90,7 +91,7 @@ inline constexpr ConstantName constants[] = {
     {"Klit", DERIVED_LIGHTING},
 };
 
-// Compile-time only: a slip in a text does not build.
+// Compile-time only: an error in a text fails the build.
 struct Parser {
   std::string_view rest;
 
@@ -235,7 +236,7 @@ struct Parser {
     result.alpha.operation = first.alpha;
     if (accept("/")) {
       skipSpace();
-      // The first half keeps red, green and blue, this one has alpha.
+      // The first half writes only RGB, this one alpha.
       result.mask &= 7;
       if (rest.front() == 't' || rest.front() == 'D') {
         result.alpha = {};
@@ -271,7 +272,8 @@ consteval void noteNeeds(PairSequence& sequence, const Pair& pair) {
 
 }  // namespace pair_text
 
-// "!" behind a pair: this one takes the instruction's clamp and scale, "~": this one does not though it writes D.
+// Parses an expansion. "!" after a pair: it applies the instruction's clamp and scale. "~": it does not, although it
+// writes D.
 consteval PairSequence pairs(std::string_view text) {
   pair_text::Parser parser{text};
   PairSequence result;

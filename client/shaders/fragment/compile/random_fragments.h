@@ -1,6 +1,6 @@
-// For tests: random fragment programs that cross instructions, modifiers, masks and registers. Every declaration is
-// made by the caller. Instructions with a jump in their result get only what was handed in, which every road knows
-// exactly.
+// Random fragment programs for tests, which combine instructions, modifiers, masks and registers. The caller adds the
+// declarations. Discontinuous functions and comparisons get only inputs and constants, because computed values differ
+// by rounding between interpreter and chip.
 #pragma once
 
 #include <algorithm>
@@ -14,7 +14,7 @@ class RandomFragment {
  public:
   explicit RandomFragment(std::uint32_t seed) : random_(seed) {}
 
-  // One instruction an element, so that a failure can be cut down to those that matter.
+  // One element per instruction, so that a failing program can be reduced.
   std::vector<std::vector<std::uint32_t>> make() {
     for (unsigned count = 1 + below(10); count--;) instruction();
     for (unsigned i = 0; i < 4; ++i) emit(IL_MOV, {ilDestination(IL_REG_COLOR_OUT, i), ilSource(IL_REG_TEMP, i)});
@@ -66,7 +66,7 @@ class RandomFragment {
     return ilDestination(IL_REG_TEMP, below(5), modifier);
   }
 
-  // r6: an argument between 1 and whatever.
+  // Emits r6 = v * v + 1, an argument that is at least 1.
   ILOperand positive() {
     const ILOperand v = source();
     emit(IL_MAD, {ilDestination(IL_REG_TEMP, 6), v, v, ilSource(IL_REG_CONST, 5, ilReplicate(IL_1))});
@@ -100,7 +100,7 @@ class RandomFragment {
       case 9:
         return emit(ofPositive[below(std::size(ofPositive))], {to, positive()});
       case 10: {
-        // Determinants of computed rows are mostly what rounding has left.
+        // Determinants of computed matrices are mostly rounding errors.
         const ILOperand into = ilDestination(IL_REG_TEMP, below(2), to.writeModifier());
         if (chance(50)) return emit(IL_DET, {into, ilSource(IL_REG_CONST, below(3))});
         return emit(IL_TRANSPOSE, {into, ilSource(chance(50) ? IL_REG_CONST : IL_REG_TEMP, below(3))});
@@ -109,14 +109,14 @@ class RandomFragment {
         const ILOperand doubled = source();
         return emit(IL_ADD, {to, doubled, doubled});
       }
-      case 12: {  // as reflections begin
+      case 12: {  // as at the start of a reflection
         const ILOperand single = ilSource(IL_REG_TEMP, below(5), ilReplicate(ILSelect(below(4))));
         return emit(IL_ADD, {to, single, single});
       }
       default:
         break;
     }
-    // Samples of samples soon need more levels than the chip has: such programs say nothing.
+    // Dependent texture reads soon exceed the chip's levels, and such programs test nothing.
     const unsigned unit = below(4);
     if (samples_++ >= 6) return emit(IL_MOV, {to, source()});
     if (chance(30)) return emit(IL_TEXLOD | unit << 16, {to, source(), exactSource()});

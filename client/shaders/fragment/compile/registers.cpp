@@ -1,5 +1,5 @@
-// Registers of a program, counted from its end: what is not read later need not be computed, and a register is free
-// again before its first write.
+// Dead code elimination and register allocation, in one pass from the end of the program: a result that is not read
+// later is dropped, and a register is free before the first write to its value.
 #include <algorithm>
 #include <span>
 #include <vector>
@@ -11,15 +11,15 @@ namespace {
 
 constexpr std::uint8_t xyz = 7, w = 8, all = 15;
 
-// The chip's registers. The halves of a pair reach different ones, so x, y, z and w find places of their own, except
-// where an instruction takes or gives a register as a whole.
+// Allocates the chip's registers. RGB and alpha half of a pair address registers separately, so xyz and w of a value
+// are allocated separately too, unless an instruction reads or writes the whole register.
 class Registers {
  public:
   Registers(std::size_t count, bool reuse) : values_(count), reuse_(reuse) {}
 
   void keepWhole(std::uint16_t reg) { values_[reg].whole = true; }
 
-  // Returns the chip's register. `channels` lie in xyz, in w, or the register is whole.
+  // Returns the chip's register. `channels`: within xyz, or w, or any if the register is kept whole.
   std::uint16_t read(std::uint16_t reg, std::uint8_t channels) {
     Value& v = values_[reg];
     const std::uint8_t part = partOf(v, channels);
@@ -28,7 +28,7 @@ class Registers {
     v.live |= channels;
     return place;
   }
-  // Returns those of the channels that are read; `place` is set when there are any.
+  // Returns the channels that are read later; if there are any, `place` becomes the chip's register.
   std::uint8_t write(std::uint16_t reg, std::uint8_t channels, std::uint16_t& place) {
     Value& v = values_[reg];
     const std::uint8_t wanted = v.live & channels;
@@ -42,7 +42,7 @@ class Registers {
 
  private:
   struct Value {
-    std::uint16_t place[2];  // of x, y, z and of w
+    std::uint16_t place[2];  // registers of xyz and of w
     std::uint8_t live;
     bool whole;
   };
@@ -76,7 +76,7 @@ void clearHalf(NeutralAlu& pair, bool alpha) {
   }
 }
 
-// These return whether the instruction is needed.
+// Rename the instruction's registers. They return false if it is dead.
 bool place(Registers& registers, NeutralAlu& pair) {
   std::uint16_t rgbPlace = 0, alphaPlace = 0;
   pair.rgbWriteMask = pair.rgbWriteMask ? registers.write(pair.rgbDst, pair.rgbWriteMask, rgbPlace) : 0;

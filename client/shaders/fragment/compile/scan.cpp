@@ -96,7 +96,7 @@ FSResult checkControls(FSScanState& scan, std::uint32_t opcode, std::uint32_t to
     case IL_NRM:
     case IL_RCP:
     case IL_RSQ:
-      // For 0 the chip gives its largest number. Programs that ask for another result are refused.
+      // For 0 the chip returns its largest number, so programs that request the result 0 are refused.
       if ((control & 3) == IL_ZERO_ZERO) return opcode == IL_LN || opcode == IL_LOG2 ? FS_MALFORMED : FS_UNSUPPORTED;
       return (control & 3) == 2 ? FS_UNSUPPORTED : FS_OK;
     case IL_REFLECT:
@@ -161,7 +161,7 @@ FSResult useTemporary(FSScanState& scan, std::uint32_t last) {
   return FS_OK;
 }
 
-// Errors of a register file with eight members of which the program must have declared one.
+// Validates access to a register file with eight inputs, which have to be declared.
 FSResult checkSet(std::uint8_t declared, std::uint32_t number) {
   if (number > 15) return FS_MALFORMED;
   if (number > 7) return FS_INPUTS;
@@ -355,7 +355,7 @@ void decode(FSScanState& scan, const ILInstruction& instruction) {
   for (unsigned i = 0; i < parts.sources; ++i) scan.source[i] = decodeSource(instruction.src[i]);
 }
 
-// The registers that the translation of the instruction at hand will want.
+// Counts the temporaries that the translation of the current instruction will need.
 void countTemporaries(FSScanState& scan) {
   if (fsIsTexture(scan.opcode)) {
     const bool coordinate = !fsCoordinateIsDirect(scan, true), result = !__TavikFSCanWriteDirect(scan);
@@ -439,7 +439,7 @@ bool isIdentity(const FSSource& s) {
   return s.select[0] == 0 && s.select[1] == 1 && s.select[2] == 2 && s.select[3] == 3;
 }
 
-// The texture unit knows no signs, an argument of a pair has one for red, green and blue and one for alpha.
+// The texture unit cannot negate; an ALU argument has one sign for RGB and one for alpha.
 bool __TavikFSHasPlainNegates(const FSSource& s, bool forTexture) {
   if (!forTexture) return s.negate[0] == s.negate[1] && s.negate[0] == s.negate[2];
   return std::ranges::none_of(s.negate, std::identity());
@@ -509,7 +509,7 @@ FSSource fsCoordinate(const FSScanState& scan, bool exact) {
   };
   if (sampler.type == 1) forget(1);
   if ((sampler.type == 1 || sampler.type == 2) && !comparesZ) forget(2);
-  forget(3);  // a bias in w is a separate operand
+  forget(3);  // the LOD bias in w is a separate operand
   return s;
 }
 
@@ -531,7 +531,7 @@ bool fsCoordinateIsDirect(const FSScanState& scan, bool exact) {
 
 bool fsMakeReadable(FSSource& source, std::uint8_t channels, bool isTurned) {
   if (source.invert || source.bias || source.twice || source.sign || source.divide) return false;
-  // Channels that are not asked for may read anything: some order that the chip knows has to fit the others.
+  // Swizzles that the chip supports for RGB. One must match in the requested channels; the others may read anything.
   constexpr std::uint8_t orders[][3] = {{0, 1, 2}, {1, 2, 0}, {2, 0, 1}, {3, 2, 1}, {0, 0, 0},
                                         {1, 1, 1}, {2, 2, 2}, {3, 3, 3}, {4, 4, 4}, {5, 5, 5}};
   const auto fits = [&](const std::uint8_t(&order)[3]) {

@@ -1,39 +1,39 @@
-// Reads a fragment program for the translator: once to check it and to learn what it declares and needs, once more to
-// translate it.
+// Decodes a fragment program for the translator, in two passes: the first one validates it and collects its
+// declarations and needs, the second one is for translation.
 #pragma once
 
 #include "client/context/shaders/compiled.h"
 
 struct TextureObject;
 
-// Clears everything but what the caller has set (compiled.h says which fields).
+// Clears all fields except those that the caller sets (see compiled.h).
 void __TavikFSInitScanState(FSScanState& scan);
 
-// Takes one header token or one instruction, which then stands decoded in `scan`. The error stays in `scan` too. After
-// an instruction with opcode IL_END there is no next one.
+// Decodes the next header token or instruction into `scan`. The result is also in `scan.error`. Not to be called after
+// an instruction with opcode IL_END.
 FSResult __TavikFSScanInstruction(FSScanState& scan, bool firstPass);
 
-// `count` neighbouring constant slots that nothing uses, or -1 and the error FS_CONSTANTS.
+// Allocates `count` consecutive constant slots and returns the first one; -1: none left, `scan.error` is FS_CONSTANTS.
 int __TavikFSAllocConstantSlots(FSScanState& scan, unsigned count);
 
-// ---- About the instruction at hand ---------------------------------------------------------------------------------
+// ---- The current instruction ---------------------------------------------------------------------------------------
 
 bool fsIsTexture(std::uint32_t opcode);  // KILL, TEX, TEXLOD
-// The source whose three following registers belong to it; -1: none.
+// Index of the source that is a matrix, in four consecutive registers; -1: none.
 int fsMatrixSource(std::uint32_t opcode);
 bool __TavikFSIsShadowCompare(const FSScanState& scan);
-// The texture unit can write the result where it belongs.
+// Can the texture unit write the result directly to the destination?
 bool __TavikFSCanWriteDirect(const FSScanState& scan);
-// The coordinate; unless `exact`, components that the texture has no use for are as they come.
+// The texture coordinate. Unless `exact`, components that the texture does not use lose their swizzle and sign.
 FSSource fsCoordinate(const FSScanState& scan, bool exact);
-bool fsIsProjected(const FSScanState& scan);  // the texture unit divides by w
-// The texture unit can read the coordinate where it is.
+bool fsIsProjected(const FSScanState& scan);  // does the texture unit divide by w?
+// Can the texture unit read the coordinate directly from its register?
 bool fsCoordinateIsDirect(const FSScanState& scan, bool exact);
-// It reads x, y and z of its sources in other orders as well.
+// Does the expansion of the instruction swizzle its sources once more?
 bool fsTurnsSources(std::uint32_t opcode);
-// An ALU pair can read the source as it stands, as far as `channels` are concerned; `source` may change in others.
-// Turned once more, an order with w among x, y and z is none that the chip knows.
+// Can an ALU pair read these channels of the source directly? If so, the source's other channels get a swizzle that the
+// chip supports. `isTurned`: the expansion swizzles the source once more, which is not supported for w, z, y.
 bool fsMakeReadable(FSSource& source, std::uint8_t channels, bool isTurned = false);
 
-// The texture that a unit samples now; null for programs that have their own.
+// The texture bound to the unit; null for internal shaders, which have their own.
 const TextureObject* fsBoundTexture(const FSScanState& scan, unsigned sampler);

@@ -7,10 +7,10 @@
 
 namespace {
 
-// Registers that a texture instruction has used as coordinates since they were written last.
+// Registers that were read as texture coordinates since their last write.
 class Coordinates {
  public:
-  // True when the register was there already.
+  // Returns true if the register was already read as a coordinate.
   bool read(std::uint16_t reg) { return reg < 128 && std::exchange(used_[reg], true); }
   void write(std::uint16_t reg) {
     if (reg < 128) used_[reg] = false;

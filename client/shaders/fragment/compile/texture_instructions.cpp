@@ -1,5 +1,5 @@
-// Texture instructions: the texture unit reads a whole register without modifiers and writes a whole register; what a
-// program asks beyond that happens in ALU pairs around it.
+// Texture instructions. The texture unit reads and writes whole registers, without modifiers; ALU pairs before and
+// after it do the rest.
 #include <algorithm>
 
 #include "client/context/texture/texture_object.h"
@@ -14,12 +14,12 @@ std::uint16_t samplerConstant(const FSTranslation& t, unsigned sampler) {
   return static_cast<std::uint16_t>(t.work.samplerConstant + t.scan.sampler[sampler].constant);
 }
 
-// The coordinate as the texture unit wants it, in `to`.
+// Writes the coordinate to `to` as the texture unit needs it: modifiers applied, rectangles scaled, LOD bias in w.
 FSResult __TavikFSPrepareTexCoord(const FSTranslation& t, std::uint16_t to) {
   const FSScanState& scan = t.scan;
   FSSource coordinate = fsCoordinate(scan, t.work.exactCoordinates);
   if (fsIsProjected(scan)) {
-    // The texture unit divides last, the language before it applies signs.
+    // IL divides before it negates, but the texture unit divides last: w must not be negated.
     coordinate.divide = 0;
     coordinate.negate[3] = false;
   }
@@ -32,7 +32,7 @@ FSResult __TavikFSPrepareTexCoord(const FSTranslation& t, std::uint16_t to) {
     if (const FSResult error = t.emit(IL_MUL, to, 3, {{.reg = to}, {.reg = samplerConstant(t, sampler)}})) return error;
   if (scan.opcode != IL_TEXLOD) return FS_OK;
 
-  // The bias travels in the coordinate's w.
+  // The LOD bias is passed in w of the coordinate.
   FSSource bias = scan.source[1];
   const std::uint16_t biasRegister = __TavikFSSourceRegister(scan, 1);
   FSOperand w = fsReplicated(static_cast<std::uint16_t>(to + 1), IL_W);
@@ -46,7 +46,7 @@ FSResult __TavikFSPrepareTexCoord(const FSTranslation& t, std::uint16_t to) {
   return t.move(to, 8, w);
 }
 
-// The instruction at hand, as the texture unit runs it.
+// Emits the texture instruction without the ALU pairs around it.
 FSResult __TavikFSEmitTextureOp(const FSTranslation& t, std::uint16_t coordinate, std::uint16_t result) {
   const FSScanState& scan = t.scan;
   if (scan.opcode == IL_KILL)
@@ -65,7 +65,7 @@ FSResult __TavikFSEmitTextureOp(const FSTranslation& t, std::uint16_t coordinate
   return __TavikFSAppendTextureInstruction(t.work, tex);
 }
 
-// What a depth texture's texel becomes, by the texture's comparison and depth mode.
+// Applies the comparison and depth mode of a depth texture to the texel.
 FSResult __TavikFSApplyShadowCompare(const FSTranslation& t, std::uint16_t coordinate, std::uint16_t result) {
   const unsigned sampler = samplerOf(t.scan);
   if (!t.scan.sampler[sampler].shadow) return FS_OK;
@@ -134,7 +134,7 @@ FSResult fsTranslateTexture(const FSTranslation& t) {
     coordinate = work.nextTextureResult++;
     if (scan.opcode == IL_TEXLOD) ++work.nextTextureResult;
     if (const FSResult error = __TavikFSPrepareTexCoord(t, coordinate)) return error;
-    // The bias's register is free again.
+    // The register of the LOD bias can be reused.
     if (!resultIsDirect)
       result = scan.opcode == IL_TEXLOD ? static_cast<std::uint16_t>(coordinate + 1) : work.nextTextureResult++;
   }

@@ -1,17 +1,18 @@
-// The steps of a translation, in the order in which they run. Each returns FS_OK or why the program cannot be had.
+// Steps of the translation from IL to neutral instructions, in the order in which they run. Each returns FS_OK, or why
+// the program is refused.
 #pragma once
 
 #include "client/context/shaders/compiled.h"
 #include "client/shaders/fragment/compile/operation.h"
 
-// Where the translator keeps things before registers get their final numbers.
+// Register numbers before register allocation.
 enum FSRegister : std::uint16_t {
   FS_REG_COLOUR = 0,
   FS_REG_SECONDARY = 1,
   FS_REG_SETS = 2,  // eight texture sets
   FS_REG_COLOUR_OUT = 10,
   FS_REG_DEPTH_OUT = 14,
-  FS_REG_TEMP = 15,  // the program's own, then the translator's
+  FS_REG_TEMP = 15,  // the program's temporaries, then the translator's
 };
 
 struct KnownConstants;
@@ -21,14 +22,14 @@ struct FSTranslation {
   FSTranslateState& work;
 
   FSResult emit(const FSOperation& operation) const { return __TavikFSEmitOperation(work, scan, operation); }
-  // One operation on whole registers, written to the channels of `mask`.
+  // Emits one operation that writes the channels of `mask`.
   FSResult emit(std::uint32_t opcode, std::uint16_t to, std::uint8_t mask, std::initializer_list<FSOperand> sources,
                 bool clamp = false) const;
   FSResult move(std::uint16_t to, std::uint8_t mask, const FSOperand& from) const {
     return emit(IL_MOV, to, mask, {from});
   }
-  // A move that may take its components in any order, each with its own sign. `to` may be the register it reads when
-  // every component stays in its place.
+  // Moves a register with any swizzle and any signs, in as many operations as that takes. `to` may be the source
+  // register only if the swizzle is the identity.
   FSResult load(std::uint16_t to, std::uint8_t mask, const FSOperand& from, std::uint8_t scale = 0) const;
 };
 
@@ -36,29 +37,29 @@ struct FSTranslation {
 
 std::uint16_t __TavikFSSourceRegister(const FSScanState& scan, unsigned source, unsigned row = 0);
 std::uint16_t __TavikFSDestRegister(const FSScanState& scan);
-// Computes a source with all its modifiers into a register.
+// Writes a source with all its modifiers applied to register `to`.
 FSResult __TavikFSExpandSourceModifiers(const FSTranslation& t, const FSSource& source, std::uint16_t from,
                                         std::uint16_t to);
 
 // ---- Steps ---------------------------------------------------------------------------------------------------------
 
-// The stipple's sample goes first, then the window position gets its values.
+// Emitted before the program's own instructions: texture lookup for the stipple, then the window position.
 FSResult __TavikFSEmitStippleSample(const FSTranslation& t);
 FSResult __TavikFSEmitPositionSetup(const FSTranslation& t);
-// The instruction that stands decoded in the scan state.
+// Translates the instruction that is decoded in the scan state.
 FSResult __TavikFSDispatchInstruction(const FSTranslation& t);
 FSResult fsTranslateTexture(const FSTranslation& t);
-// `instruction` need not say its kind.
+// The slot's `kind` is set, whatever `instruction` contains.
 FSResult __TavikFSAppendTextureInstruction(FSTranslateState& work, const NeutralTexture& instruction);
-// Channels that the destination forces to 0 or 1.
+// Writes the channels that the write mask forces to 0 or 1.
 FSResult __TavikFSWriteConstantComponents(const FSTranslation& t, std::uint16_t destination);
-// Fog, stipple, copies to other targets; then marks which pairs write outputs.
+// Appends fog, stipple and copies to other colour outputs, then marks the pairs that write outputs.
 FSResult __TavikFSFinishProgram(const FSTranslation& t);
 
-// Routes texture sets (a bit for each) and colours into their registers, in the first slots of the program. Returns the
-// slot behind them; their number does not depend on what is routed.
+// Writes the input assignments, which route texture sets (a bit mask) and colours into registers, to the first slots of
+// the program. Returns the next slot, which does not depend on what is routed.
 std::uint32_t __TavikFPCompileProgramInputNeutral(FSTranslateState& work, std::uint8_t sets, bool secondaryColour);
 
-// Constants that the program itself defines and those that its instructions need go into the shader's store; `known`
-// tells the optimiser about the former.
+// Writes constants that the program defines, and those that instruction expansions need, to the shader's constant
+// slots, and adds them to `known` for the optimiser.
 void __TavikFSLoadLiteralConstants(const FSTranslation& t, KnownConstants& known, bool floatFormat);

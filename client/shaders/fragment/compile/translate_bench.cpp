@@ -1,6 +1,6 @@
-// Translating typical fragment programs, beside copying their tokens: first as they stand, then with one optimiser pass
-// more each time. The labels say what the chip gets: pairs before and after the pass, samples, levels of samples,
-// registers.
+// Translation of typical fragment programs, compared with copying their tokens: first without optimisation, then with
+// one more optimiser pass each time. The labels show the result: ALU pairs before and after the pass, texture
+// instructions, levels (texture indirections), registers.
 #include <benchmark/benchmark.h>
 
 #include <cstring>
@@ -22,7 +22,7 @@ struct Program {
 const Program programs[] = {
     {"modulated texture",
      "fragment|dcl#1ff t0|dcl#1ff col0|dclsampler#a00|tex r0, t0|mul r0, r0, col0|mov out0, r0|end"},
-    // Diffuse and specular light through a normal map, in a mist: 30 instructions
+    // Diffuse and specular lighting with a normal map, and fog: 30 instructions
     {"bumped light",
      "fragment|dcl#1ff t0|dcl#1ff t1|dcl#1ff t2|dcl#1ff t3|dcl#1ff col0|dclsampler#a00|dclsampler#a01|dclsampler#a02|"
      "tex r0, t0|tex#1 r1, t0|mad r1.xyz, r1, c0.x, -c0.y|nrm r1.xyz, r1|nrm r2.xyz, t1|dp3 r3.x, r1, r2|"
@@ -36,7 +36,7 @@ const Program programs[] = {
      "tex r1, r1|tex r2, r2|tex r3, r3|add r0, r0, r1|add r2, r2, r3|add r0, r0, r2|mul r0, r0, c4.x|mov out0, r0|end"},
 };
 
-// As long as what the second generation's chips still take.
+// Nearly the maximum length for Ferron.
 std::string longProgram() {
   std::string text = "fragment|dcl#1ff t0|dcl#1ff t1|dclsampler#a00|tex r0, t0|mov r1, t1|mov r2, t0|";
   for (unsigned i = 0; i < 120; ++i) {
@@ -80,7 +80,7 @@ class Translation {
   std::unique_ptr<CompiledPixelShader> shader_ = std::make_unique<CompiledPixelShader>();
 };
 
-// `without` are the flags of the stage before.
+// `without`: the flags before this pass was added.
 void translate(benchmark::State& state, const char* text, std::uint32_t flags, std::uint32_t without) {
   Translation translation(text);
   const CompiledLayout* layout = translation.run(without);

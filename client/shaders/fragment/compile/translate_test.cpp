@@ -1,4 +1,4 @@
-// What the translator refuses, with which code, and that no text of an application makes it fail.
+// Which programs the translator rejects, with which code, and that invalid tokens do not crash it.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -33,7 +33,7 @@ const std::string nineSamples = [] {
   return samples + sum;
 }();
 
-// Sixty registers, of which two are in use at any time
+// Sixty registers, of which two are live at any time
 const std::string manyRegisters = [] {
   std::string text = "mov r0, t0|";
   for (int i = 1; i < 60; ++i) {
@@ -51,7 +51,7 @@ const Refusal refusals[] = {
     {"header 1 4010102|mov out0, c0|end", FS_MALFORMED},
     {"fragment|mov out0, c0", FS_MALFORMED},           // no end
     {"fragment|mov r0, c0|end", FS_MALFORMED},         // no output
-    {"fragment|mov#2000 out0, c0|end", FS_MALFORMED},  // a bit that no instruction has
+    {"fragment|mov#2000 out0, c0|end", FS_MALFORMED},  // invalid control bit
     {"fragment|data 1 2|mov out0, c0|end", FS_UNSUPPORTED},
     {"fragment|if c0|mov out0, c0|endif|end", FS_UNSUPPORTED},
     {"fragment|mov out0, t0|end", FS_MALFORMED},  // not declared
@@ -63,7 +63,7 @@ const Refusal refusals[] = {
     {"fragment|dcl#1ff t0|dcl#1ff t1|dcl#1ff t2|dcl#1ff t3|dcl#1ff t4|dcl#1ff t5|dcl#1ff t6|dcl#1ff t7|dcl#1ff g0|"
      "mov out0, g0|end",
      FS_INPUTS},
-    {"fragment|mov out0, c1087|end", FS_OK},  // there are enough slots, whatever its number
+    {"fragment|mov out0, c1087|end", FS_OK},  // constants get the next free slot, whatever their number
     {"fragment|mov out0, c1088|end", FS_CONSTANTS},
     {"fragment|def c1, 1, 2, 3, 4|def c1, 1, 2, 3, 4|mov out0, c1|end", FS_MALFORMED},
     {"fragment|mmul out0, c0, c1085|end", FS_CONSTANTS},
@@ -75,20 +75,20 @@ const Refusal refusals[] = {
     {"fragment|mov out0^#e00, c0|end", FS_MALFORMED},
     {"fragment|op80 out0, c0|end", FS_MALFORMED},
     {"fragment|mmul#1 out0, c0, c1|end", FS_UNSUPPORTED},
-    // Limits of the chips; every instruction matters for the result
+    // Limits of the chips; every instruction contributes to the result
     {t0 + "tex r0, t0|" + repeated("tex r0, r0|", 4) + result, FS_INDIRECTIONS, FS_INDIRECTIONS, FS_OK},
     {t0 + repeated("tex r1, t0|add r0, r0, r1|", 9) + result, FS_OK},  // one level is enough
     {t0 + repeated(nineSamples, 4) + result, FS_TEXTURE_INSTRUCTIONS, FS_OK, FS_OK},
     {t0 + repeated("mad r0, r0, t0, c0|", 65) + result, FS_ALU_INSTRUCTIONS, FS_OK, FS_OK},
     {t0 + repeated("mad r0, r0, t0, c0|", 520) + result, FS_ALU_INSTRUCTIONS, FS_ALU_INSTRUCTIONS, FS_INSTRUCTIONS},
     {t0 + manyRegisters + "mov out0, r59|end", FS_OK},
-    {t0 + repeated("mad r1, r0, t0, c0|", 100) + "mov r0, t0|" + result, FS_OK},  // only the last two matter
+    {t0 + repeated("mad r1, r0, t0, c0|", 100) + "mov r0, t0|" + result, FS_OK},  // the others are dead code
     {"fragment|mov out0, c40|mov out1, c0|end", FS_OK},
-    // More than the translator itself has room for
+    // Exceeds the translator's own program size
     {t0 + repeated("tex r0, t0.yxzw|", 4100) + result, FS_ALU_INSTRUCTIONS},
 };
 
-TEST(FragmentTranslator, RefusesWithTheCodeThatItsCallersGoBy) {
+TEST(FragmentTranslator, RejectsProgramsWithTheRightCode) {
   TestContext context;
   LockstepTextures textures(context.get());
   context->fragmentPrograms.optimiserFlags = 0;
@@ -101,7 +101,7 @@ TEST(FragmentTranslator, RefusesWithTheCodeThatItsCallersGoBy) {
   }
 }
 
-TEST(FragmentTranslator, RefusedProgramsLeaveNothingToLoad) {
+TEST(FragmentTranslator, RejectedProgramsLeaveNoMicrocode) {
   TestContext context;
   const auto program = ilAssemble(t0 + repeated("mad r0, r0, t0, c0|", 65) + result);
   TranslatedProgram refused(context.get(), program, chip::Generation::tavik);
@@ -110,8 +110,8 @@ TEST(FragmentTranslator, RefusedProgramsLeaveNothingToLoad) {
   EXPECT_EQ(refused.layout().tavik.rgb, nullptr);
 }
 
-// The chip reads three components in few orders. Any other costs one pair more, and not moves.
-TEST(FragmentTranslator, ComputesComponentsApartThatItCannotReadTogether) {
+// The chip supports few RGB swizzles. Any other costs one more pair, but no moves.
+TEST(FragmentTranslator, SplitsOperationsWithUnsupportedSwizzles) {
   TestContext context;
   context->fragmentPrograms.optimiserFlags = 0;
   const auto program = ilAssemble("fragment|dcl#1ff t0|dcl#1ff t1|add out0, t0, t1.xx00|end");
@@ -121,8 +121,8 @@ TEST(FragmentTranslator, ComputesComponentsApartThatItCannotReadTogether) {
   EXPECT_EQ(difference(interpret(context.get(), program, inputs), translated.runOnChip(inputs), 1e-3), "");
 }
 
-// The second compiler writes nothing: then the program is translated as if it had not been asked.
-TEST(FragmentTranslator, DoesWhatTheSecondCompilerLeaves) {
+// If the second compiler writes nothing, the program is translated as usual.
+TEST(FragmentTranslator, TranslatesIfTheSecondCompilerDoesNot) {
   TestContext context;
   const auto program = ilAssemble("fragment|dcl#1ff t0|dcl#1ff t1|mul r0, t0, t1|add out0, r0, t0|end");
   for (const auto generation : {chip::Generation::tavik, chip::Generation::quisk}) {
@@ -132,7 +132,7 @@ TEST(FragmentTranslator, DoesWhatTheSecondCompilerLeaves) {
   }
 }
 
-TEST(FragmentTranslator, SurvivesAnyTokens) {
+TEST(FragmentTranslator, SurvivesInvalidTokens) {
   TestContext context;
   LockstepTextures textures(context.get());
   const auto whole = ilAssemble(

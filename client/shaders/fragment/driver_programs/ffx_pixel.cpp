@@ -12,7 +12,7 @@
 
 namespace {
 
-// Environment colours have registers of their own, which every shader shares.
+// Constants 0 to 7 are environment colours, in registers that all shaders share.
 constexpr std::uint32_t environmentColors = 0xFF;
 
 std::uint32_t optionsOf(const ContextRecord* ctx, const FfxPixelState& state) {
@@ -72,12 +72,12 @@ extern "C" void __TavikILProgramPixelShader(ContextRecord* ctx, int stippled) {
     if (!shader->owner) return;
     translate(ctx, *shader, false);
   } else if (isNew) {
-    return;  // there was no memory for another shader
+    return;  // out of memory: the previous shader stays in use
   } else if (selfChecks && !stippled) {
     checkKept(ctx, *shader);
   }
   if ((stippled || state->stippled) && !isStippledFor(ctx, *shader)) translate(ctx, *shader, true);
-  shader->stippleMode = ~0u;  // to be set with the next draw
+  shader->stippleMode = ~0u;  // updated with the next draw
 
   state->record = shader->owner;
   if (ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 0);

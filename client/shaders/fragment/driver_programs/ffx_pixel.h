@@ -1,5 +1,5 @@
-// The fragment program that the driver writes for GL's fixed function: samples, texture environments, colour sum. Fog
-// that is worked out for each fragment is put behind it by the translator.
+// Fixed-function fragment programs: texture lookups, texture environments, colour sum. The translator adds per-fragment
+// fog at the end.
 #pragma once
 
 #include <vector>
@@ -9,16 +9,16 @@
 #include "client/core/gl_zox.h"
 
 // Constants with fixed numbers: the environment colours come first.
-inline constexpr std::uint32_t bumpMatrixConstant = 8;  // of unit 0
+inline constexpr std::uint32_t bumpMatrixConstant = 8;  // for unit 0
 inline constexpr std::uint32_t missingCoordinateConstant = 17;
-inline constexpr std::uint64_t ffxPixelConstants = 0xFFFFF;  // the numbers that stay what they are
+inline constexpr std::uint64_t ffxPixelConstants = 0xFFFFF;  // mask of the constants with fixed numbers
 
-// A program while it is written. Each unit has three temporaries: its texel, its result, and the coordinate that a bump
-// map has moved.
+// A program that is being generated. Each unit has three temporaries: its texel, its result, and the coordinate that a
+// bump map has displaced.
 struct FfxPixelProgram {
   const FfxPixelState& state;
   std::vector<std::uint32_t> tokens = {};
-  int previous = -1;  // the unit whose result the next one takes; -1: the primary colour
+  int previous = -1;  // unit whose result the next one uses; -1: the primary colour
 
   const FfxPixelUnit& unit(int i) const { return state.unit[i]; }
   bool isBumpMap(int i) const { return unit(i).mode == GL_COMBINE && unit(i).combineRGB == GL_BUMP_ENVMAP_ZOX; }
@@ -33,9 +33,9 @@ struct FfxPixelProgram {
   void emit(std::uint32_t opcode, std::initializer_list<ILOperand> operands = {});
 };
 
-// The whole program. Throws std::bad_alloc.
+// Generates the whole program. Throws std::bad_alloc.
 std::vector<std::uint32_t> writeFfxPixelProgram(const FfxPixelState& state);
 
-// One environment: the unit's result from its texel and what comes in.
+// Emit a unit's texture environment, which computes its result from its texel and the previous result.
 void __glZOXFFLookupFixedTexEnv(FfxPixelProgram& p, int unit);
 void __glZOXFFLookupTexEnvCombine(FfxPixelProgram& p, int unit);

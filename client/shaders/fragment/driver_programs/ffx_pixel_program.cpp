@@ -7,7 +7,7 @@
 namespace {
 
 constexpr std::uint32_t declareInput = ilOpcodeToken(IL_DCL, 0x1FF);  // all of its components
-constexpr std::uint32_t compareAsTexture = 2u << 26;                  // if the texture's own mode asks for it
+constexpr std::uint32_t compareAsTexture = 2u << 26;                  // if the texture has a compare mode
 constexpr std::uint32_t projected = ilIdentitySelect | 3u << ilDivideShift;
 
 std::uint32_t ofUnit(ILOpcode opcode, int unit) { return ilOpcodeToken(opcode, static_cast<std::uint32_t>(unit)); }
@@ -28,7 +28,7 @@ void __glZOXFFAddDclInstructions(FfxPixelProgram& p) {
   for (int unit = 0; unit < ffxPixelUnits; ++unit) {
     if (!p.unit(unit).textured) continue;
     p.emit(declareInput, {coordinate(unit)});
-    p.emit(ofUnit(IL_DCLSAMPLER, unit));  // with the type of the bound texture
+    p.emit(ofUnit(IL_DCLSAMPLER, unit));  // with the target of the bound texture
   }
   if (p.state.fogMode) p.emit(declareInput, {ilSource(IL_REG_FOG, 0)});
   if (std::ranges::none_of(p.state.unit, &FfxPixelUnit::missesCoordinate)) return;
@@ -36,7 +36,7 @@ void __glZOXFFAddDclInstructions(FfxPixelProgram& p) {
   for (const float value : {0.0f, 0.0f, 0.0f, 1.0f}) p.tokens.push_back(std::bit_cast<std::uint32_t>(value));
 }
 
-// The target's coordinate, moved by what the unit's texture says and its matrix makes of it.
+// Displaces the target unit's coordinate by the bump map's texel, multiplied by the matrix.
 void __glZOXILAddBumpMap(FfxPixelProgram& p, int unit) {
   const int target = p.unit(unit).bumpTarget - GL_TEXTURE0;
   if (!p.unit(target).textured) return;
@@ -47,14 +47,14 @@ void __glZOXILAddBumpMap(FfxPixelProgram& p, int unit) {
   };
   p.emit(IL_MOV, {ilDestination(IL_REG_TEMP, moved), coordinate(target)});
   p.emit(ofUnit(IL_TEX, unit), {ilDestination(IL_REG_TEMP, p.texel(unit)), coordinate(unit, projected)});
-  // The rows of the matrix are xy and wz; the sum's last term is the third operand's z.
+  // The matrix rows are xy and wz; DP2ADD adds z of its third operand.
   p.emit(IL_DP2ADD, {ilDestination(IL_REG_TEMP, moved, ilWriteMask(1)), offset, matrix(),
                      coordinate(target, ilSelect(IL_X, IL_X, IL_X, IL_W))});
   p.emit(IL_DP2ADD, {ilDestination(IL_REG_TEMP, moved, ilWriteMask(2)), offset,
                      matrix(ilSelect(IL_W, IL_Z, IL_X, IL_X)), coordinate(target, ilSelect(IL_X, IL_X, IL_Y, IL_W))});
 }
 
-// A normal map in unit 0 whose dot product unit 1 takes, and nothing else.
+// A known shader: normal map in unit 0 with x in alpha, its dot product in unit 1, no other textures.
 bool hasAlphaNormalMap(const FfxPixelState& state) {
   const auto& [first, second, third, fourth, fifth, sixth, seventh, eighth] = state.unit;
   for (const FfxPixelUnit* other : {&third, &fourth, &fifth, &sixth, &seventh, &eighth})
@@ -84,7 +84,7 @@ void __glZOXFFProgramShaderInput(FfxPixelProgram& p) {
 void __glZOXFFAddColorSumInst(FfxPixelProgram& p) {
   const int unit = std::max(p.previous, 0);
   const std::uint32_t rgb = ilSelect(IL_X, IL_Y, IL_Z, IL_0);
-  // Fog is mixed in before the colour buffer clamps.
+  // Clamped here, because fog is applied before the colour buffer clamps.
   p.emit(IL_ADD, {ilDestination(IL_REG_TEMP, p.result(unit), ilWriteAll | ilSaturate), p.incoming(),
                   ilSource(IL_REG_SECONDARY, 0, rgb)});
   p.previous = unit;

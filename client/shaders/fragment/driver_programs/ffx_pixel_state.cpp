@@ -1,4 +1,4 @@
-// What the state means to fixed-function fragments: the only place that knows.
+// Key of the fixed-function fragment program for the current GL state. No other code derives it.
 #include "client/context/shaders/ffx_pixel_state.h"
 
 #include <algorithm>
@@ -10,7 +10,7 @@
 
 namespace {
 
-// Whether the texture has a coordinate of its own, or points get one made for them.
+// Does the vertex stage leave the unit's coordinate unwritten, without point sprites that generate it?
 bool missesCoordinate(const ContextRecord* ctx, int unit, const TexEnvRecord& env) {
   const std::uint8_t* const written = ctx->vertexPrograms.texCoordsWritten;
   const bool sprites = ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] && env.coordReplace;

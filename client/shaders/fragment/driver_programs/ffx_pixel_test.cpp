@@ -1,4 +1,4 @@
-// Fixed function against GL's own formulas: each state is worked out here, by the interpreter and by the chip of every
+// Fixed-function fragment programs against GL's formulas, run by the interpreter and on the chip model of every
 // generation.
 #include "client/shaders/fragment/driver_programs/ffx_pixel.h"
 
@@ -143,7 +143,7 @@ Vector4 combined(const TexEnvRecord& env, int unit, const Environment& e) {
   return clamped(v);
 }
 
-// ---- The roads -----------------------------------------------------------------------------------------------------
+// ---- Interpreter and chips -----------------------------------------------------------------------------------------
 
 class FfxPixel : public ::testing::Test {
  protected:
@@ -275,7 +275,7 @@ TEST_F(FfxPixel, Combiners) {
   }
 }
 
-TEST_F(FfxPixel, FogIsMixedInForEachFragment) {
+TEST_F(FfxPixel, FogPerFragment) {
   useUnits(1);
   context->vertexPrograms.fixedFogSet = 1;
   context->attribs.fog.density = 0.5f;
@@ -293,7 +293,7 @@ TEST_F(FfxPixel, FogIsMixedInForEachFragment) {
   }
 }
 
-TEST_F(FfxPixel, BumpMapsMoveTheirTargetsCoordinate) {
+TEST_F(FfxPixel, BumpMapsDisplaceTheTargetsCoordinate) {
   useUnits(2);
   env(0).mode = GL_COMBINE;
   env(0).combineRGB = GL_BUMP_ENVMAP_ZOX;
@@ -312,7 +312,7 @@ TEST_F(FfxPixel, BumpMapsMoveTheirTargetsCoordinate) {
   EXPECT_EQ(difference(wanted, translated.runOnChip(with), 1e-3), "") << ilDisassemble(program);
 }
 
-TEST_F(FfxPixel, CoordinatesThatNobodyWritesAreTheDefault) {
+TEST_F(FfxPixel, UnwrittenCoordinatesAreDefault) {
   useUnits(2);
   env(0).mode = env(1).mode = GL_REPLACE;
   constexpr std::uint8_t written[interpolatorCount] = {15};

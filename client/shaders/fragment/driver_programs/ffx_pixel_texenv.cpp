@@ -1,4 +1,4 @@
-// Texture environments as instructions of the shader language.
+// IL code for texture environments.
 #include <algorithm>
 
 #include "client/shaders/fragment/driver_programs/ffx_pixel.h"
@@ -45,7 +45,7 @@ struct ClassicStep {
   Term terms[3];
   std::uint32_t write = ilWriteAll;
 };
-// Sums can pass 1, and the next unit must not see that.
+// Sums can exceed 1, but the next unit must get clamped values.
 constexpr std::uint32_t sum = ilWriteAll | ilSaturate;
 constexpr ClassicStep classicSteps[] = {
     {GL_REPLACE, RGBA | LA | I, IL_MOV, {{TEXEL}}},
@@ -106,7 +106,7 @@ ILOperand with(ILOperand operand, std::uint32_t modifierBits) {
 struct Combiner {
   GLenum function;
   ILOpcode opcode;
-  std::uint8_t order[3];                                // operands of the instruction, in GL's numbers
+  std::uint8_t order[3];                                // GL's number of each instruction operand
   std::uint32_t firstModifier = 0, secondModifier = 0;  // added to GL's operands 0 and 1
 };
 constexpr Combiner combiners[] = {
@@ -153,14 +153,14 @@ void __glZOXFFCombineFunctionRGB(FfxPixelProgram& p, int unit, const ILOperand (
   switch (env.combineRGB) {
     case GL_DOT3_RGB:
     case GL_DOT3_RGBA:
-      // The dot product is computed of halved values and must be multiplied by 4. With a scale of 4 that makes 16, but
-      // an instruction can scale by 8 at most: a factor of 2 moves to the operand.
+      // The operands are v - 0.5 instead of 2v - 1, so the dot product must be multiplied by 4. A unit scale of 4 makes
+      // that 16, but instructions scale by 8 at most, so the first operand is doubled.
       if (scale == 2) firstModifier = ilDouble;
       scale = scale ? 3 : 2;
       break;
     case GL_DOT3_RGB_EXT:
     case GL_DOT3_RGBA_EXT:
-      scale = 2;  // whatever the unit's scale is
+      scale = 2;  // ignores the unit's scale
       break;
     default:
       break;
@@ -204,7 +204,7 @@ void __glZOXFFLookupFixedTexEnv(FfxPixelProgram& p, int unit) {
     else
       p.emit(step.opcode, {result, operand(step.terms[0])});
   }
-  // GL leaves decals of other formats undefined.
+  // GL does not define GL_DECAL for other formats.
   if (!written) p.emit(IL_MOV, {ilDestination(IL_REG_TEMP, p.result(unit)), p.incoming()});
 }
 

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr std::int32_t mostTapComponents = 28;  // two for each tap; the first set is the picture's own
+constexpr std::int32_t mostTapComponents = 28;  // two per tap; the first set is the image's own coordinate
 
 ZOXImagingState* imaging(const ContextRecord* ctx) {
   return static_cast<ZOXImagingState*>(ctx->pixel.imagingShaderRecord);
@@ -30,7 +30,7 @@ FSResult translate(ContextRecord* ctx, const std::uint32_t* tokens, std::uint32_
   return __TranslateILtoTavikFS(ctx, &to.scan, &to.work, &request, &to.shader);
 }
 
-// The vertices carry coordinates for the taps of the kernel, two in each set, as long as there are sets.
+// Vertex format: after the image's coordinate, those of the kernel's taps, two taps per set, as far as there are sets.
 void describeVertices(const ImagingShaderRecord& record, ImagingBackEnd& to) {
   std::uint32_t coordinates = 4;
   if (record.key.kernelKind() >= 2) {
@@ -109,7 +109,8 @@ int __TavikImaging_IsMultiPassShader(ContextRecord* ctx) {
   return record && record->severalPasses();
 }
 
-// A kernel that reads around its pixel must not find those that the copy has written already.
+// Does glCopyPixels need a copy of its source? A kernel that reads neighbours must not read pixels that have already
+// been written.
 int __TavikImaging_NeedCopyPixelImmediateSurface(ContextRecord* ctx, int copyNeeded) {
   const ConvolutionFilterRecord* filter = ctx->pixel.convolution2DFilter;
   const bool border = filter && filter->borderMode != GL_REDUCE;

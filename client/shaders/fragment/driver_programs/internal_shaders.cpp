@@ -19,9 +19,9 @@ constexpr Token coordinate(Token n) { return ilRegister(IL_REG_TEXCOORD, n); }
 constexpr Token color = ilRegister(IL_REG_COLOR, 0), out = ilRegister(IL_REG_COLOR_OUT, 0),
                 depth = ilRegister(IL_REG_DEPTH_OUT, 0);
 constexpr Token declare = ilOpcodeToken(IL_DCL, 0x1FF);
-constexpr Token sampler(Token unit) { return ilOpcodeToken(IL_DCLSAMPLER, 0xA00 | unit); }  // of two dimensions
+constexpr Token sampler(Token unit) { return ilOpcodeToken(IL_DCLSAMPLER, 0xA00 | unit); }  // 2D
 constexpr Token sample(Token unit) { return ilOpcodeToken(IL_TEX, unit); }
-// Destinations that keep the other channels; the mask follows.
+// Destination with a write mask, which is the next token.
 constexpr Token part(Token reg) { return reg | ilHasModifier; }
 constexpr Token x = ilWriteMask(1), y = ilWriteMask(2), z = ilWriteMask(4), w = ilWriteMask(8);
 
@@ -56,7 +56,7 @@ constexpr Token drawImaging[] = {SAMPLE_UNIT_0,
                                  IL_MAD, out, r(1), c(27), c(28),
                                  IL_END};
 
-// Each channel is looked up in a map of its own, at a place that a scale and an offset make of it.
+// Pixel maps: each channel is scaled, biased, and looked up in its own map.
 constexpr Token drawMapped[] = {HEADER, sampler(0), sampler(1), sampler(2), sampler(3), sampler(4),
                                 declare, coordinate(0),
                                 sample(0), r(0), coordinate(0),

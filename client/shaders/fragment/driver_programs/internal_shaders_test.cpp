@@ -1,4 +1,4 @@
-// The driver's own programs against what each is for, on the chip of every generation.
+// Internal shaders against their formulas, on the chip model of every generation.
 #include "client/context/shaders/internal_shaders.h"
 
 #include <gtest/gtest.h>
@@ -58,7 +58,7 @@ const std::pair<ContextShader, Formula> formulas[] = {
     {INTERNAL_DRAW_DEPTH, [](auto& t, auto& c) { return mad(t, c[21], c[22]); }},
 };
 
-TEST(InternalShaders, DoWhatTheyAreFor) {
+TEST(InternalShaders, ComputeTheirFormulas) {
   for (const auto generation : {chip::Generation::tavik, chip::Generation::ferron, chip::Generation::quisk}) {
     TestContext context;
     LockstepTextures textures(context.get());
@@ -86,7 +86,7 @@ TEST(InternalShaders, DoWhatTheyAreFor) {
   }
 }
 
-TEST(InternalShaders, DrawablesHaveTheirOwn) {
+TEST(InternalShaders, AreCompiledForDrawables) {
   GLDrawable drawable = {};
   drawable.malloc = std::malloc;
   drawable.calloc = std::calloc;

@@ -9,7 +9,7 @@
 
 namespace {
 
-// Bytes that tell nothing about the program; no field that does can have this value.
+// Wildcard: matches any byte. No field that is compared can have this value.
 constexpr std::uint8_t any = 0xEE;
 constexpr std::uint16_t anyRegister = 0xEEEE;
 
@@ -130,7 +130,7 @@ constexpr NeutralInstruction knownShader[] = {
     lastPair(),
 };
 
-// Behind these a slot has bytes that belong to no field.
+// Number of bytes to compare; the rest of the slot belongs to no field.
 constexpr std::size_t significantBytes(std::uint32_t kind) {
   return kind == NEUTRAL_HEADER    ? sizeof(NeutralHeader)
          : kind == NEUTRAL_INPUT   ? sizeof(NeutralInput)

@@ -49,10 +49,10 @@ std::vector<NeutralInstruction> knownProgram() {
   return code;
 }
 
-TEST(KnownShaders, AreFoundByWhatTheirSlotsSay) {
+TEST(KnownShaders, AreRecognisedDespiteWildcards) {
   auto code = knownProgram();
   EXPECT_TRUE(__TavikCompareKnownShader(code.data()));
-  code[10].tex.texUnit = 9;  // not known
+  code[10].tex.texUnit = 9;  // a wildcard
   code[13].alu.rgbOp = NEUTRAL_RGB_DP3;
   EXPECT_TRUE(__TavikCompareKnownShader(code.data()));
   code[9].tex.texOp = NEUTRAL_TEX_SAMPLE;
@@ -62,7 +62,7 @@ TEST(KnownShaders, AreFoundByWhatTheirSlotsSay) {
   EXPECT_FALSE(__TavikCompareKnownShader(code.data()));
 }
 
-TEST(KnownShaders, MarkTheBoundProgramWhereTheDrawableAsksForIt) {
+TEST(KnownShaders, MarkTheBoundProgramIfEnabled) {
   WholeContext context;
   GLDrawable drawable = {};
   context->entry.draw = &drawable;

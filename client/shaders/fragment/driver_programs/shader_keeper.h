@@ -1,5 +1,4 @@
-// For draws with shaders of the driver's own, in the middle of the application's: afterwards theirs is on the chip
-// again.
+// Scope for draws with internal shaders: at its end, the application's shader is selected and loaded again.
 #pragma once
 
 #include <utility>

@@ -1,4 +1,4 @@
-// Conditional blocks of a program become straight code that chooses between results.
+// If conversion: replaces conditional blocks by straight code that selects between results.
 #include <algorithm>
 #include <map>
 
@@ -36,7 +36,7 @@ class IfEliminator {
     std::uint32_t from, to, mask;  // registers, and the components that the block has written so far
   };
 
-  // An output cannot be read, so one that is written conditionally is made in a temporary.
+  // Outputs cannot be read, so those that are written conditionally are computed in a temporary.
   void findOutputs() {
     unsigned depth = 0;
     for (const ILMPInstruction& i : program_.instructions) {
@@ -58,7 +58,7 @@ class IfEliminator {
     if (instruction.parts().destinations) replace(instruction.dst, instruction.dst.GetWriteMask());
   }
 
-  // Appends straight code up to the ELSE, ENDIF or END where at_ then stands.
+  // Converts the code up to the next ELSE, ENDIF or END, and leaves at_ there.
   bool block(Code& out) {
     for (;; ++at_) {
       if (at_ == program_.instructions.size()) return false;
@@ -81,9 +81,9 @@ class IfEliminator {
     }
   }
 
-  // A loop with a break has become IF, ELSE and a third block, which runs under the condition of the first one.
+  // A loop with a break can become IF, ELSE and a third block, which runs under the condition of the first one.
   bool EliminateInnermostIFFromLinearProgram(const ILMPInstruction& test, Code& out) {
-    constexpr std::size_t deepest = 1024;  // every pass of a loop that can be broken is one level
+    constexpr std::size_t deepest = 1024;  // each iteration of a loop with a break adds a level
     if (conditionUsed_.size() == deepest) return MPError(MP_IF_NESTING);
     const std::uint32_t condition = nextTemporary_++;
     const std::size_t start = out.size();
@@ -105,8 +105,8 @@ class IfEliminator {
     return true;
   }
 
-  // Registers that the block overwrites are renamed in it. Behind it the old ones take the new values if the condition
-  // holds.
+  // Renames registers that the block overwrites. After the block, the original registers get the new values if the
+  // condition holds.
   void ProcessConditionalBlock(const Code& block, const std::map<std::uint32_t, std::uint32_t>& before,
                                std::uint32_t condition, std::uint32_t relation, Code& out) {
     std::vector<Rename> renames;
@@ -163,7 +163,7 @@ class IfEliminator {
   std::uint32_t nextTemporary_ = 0;
   std::map<std::uint32_t, std::uint32_t> written_;  // components of each register that have a value
   std::map<std::uint32_t, Shadow> outputs_;
-  std::vector<bool> conditionUsed_;  // of the conditional blocks that are open
+  std::vector<bool> conditionUsed_;  // one per open conditional block: its condition register is read
 };
 
 }  // namespace

@@ -1,15 +1,16 @@
-// Shader programs as lists of instructions that can be taken apart: branches, loops and calls are turned into straight
-// code, which is all that the fragment translator takes, and long programs are cut into passes.
+// Transformations of IL programs: branches, loops and calls are converted to straight code, as the fragment translator
+// accepts nothing else, and long programs are split into passes.
 #pragma once
 
 #include <cstdint>
 
 extern "C" {
-// A new program without flow control, released with free(), or null. `tokens` must be a whole program.
+// Returns an equivalent program without flow control, to be released with free(). Null: not possible. `tokens` must be
+// a complete program.
 std::uint32_t* MPLineariseILStream(const std::uint32_t* tokens, std::uint32_t* count);
 }
 
-// Key arrays say what a pass's constants, samplers and interpolators are, in the order of their numbers.
+// One pass. The key arrays map its constants, samplers and interpolators to those of the program.
 struct MPPassInfo {
   std::int32_t constantCount;
   std::uint32_t* constants;
@@ -32,9 +33,10 @@ struct MPPassList {
 using MPValidateShaderFn = unsigned (*)(void** user, unsigned* tokens, unsigned count);  // 0: the chip can run it
 
 extern "C" {
-// Null when no way was found to cut the program. Keys of constants are 0x10000 and the program's own number; of
-// samplers its own number, or 0x80000000 and the buffer that an earlier pass has written; of interpolators 0xF0000 and
-// its own number. 0x80000000 alone is the scale from positions to buffer coordinates, or the position itself.
+// Splits a program into passes. Null: not possible. Keys of constants: 0x10000 + their number in the program. Samplers:
+// their number in the program, or 0x80000000 + the buffer that an earlier pass has written. Interpolators: 0xF0000 +
+// their number in the program. The key 0x80000000 alone is the scale from positions to buffer coordinates among the
+// constants, and the position among the interpolators.
 MPPassList* MPMultipassILStream(const std::uint32_t* tokens, MPValidateShaderFn validate, void** user);
 void MPFreePassInstructions(MPPassList* list);
 }

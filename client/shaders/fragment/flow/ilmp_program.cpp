@@ -19,7 +19,7 @@ constexpr std::uint32_t refused[] = {
     IL_DST,  IL_IF,         IL_OP54,       IL_OP66,    IL_OP67,   IL_MMUL,     IL_MOVA,      IL_DATA,     IL_OP80,
     IL_OP95, IL_OP96,       IL_OP97,       IL_OP100,   IL_CALLNZ, IL_CONTINUE, IL_CONTINUEC, IL_TRANSPOSE};
 
-// A register whose number is known once loops are unrolled.
+// Is the register's number known once loops are unrolled?
 bool isSingleRegister(const ILOperand& o) {
   const bool exists = (o.type() < IL_REG_FILE6 || o.type() > 12) && o.type() <= IL_REG_DEPTH_OUT;
   return exists && (!o.isRelative() || o.relative & ilLoopRelative);
@@ -73,7 +73,7 @@ bool ILMPSource::ActuallyRead() const {
 std::uint32_t ILMPInstruction::componentsRead(unsigned source) const {
   if (!src[source].ActuallyRead()) return 0;
   const std::uint32_t modifier = src[source].sourceModifier();
-  // A source that is divided reads its divisor's component besides the selected ones.
+  // The divide modifier also reads the divisor.
   if (modifier >> ilDivideShift & 7) return everything;
   const std::uint32_t used = __TavikFSIsComponentWise(opcode()) ? dst.GetWriteMask() : everything;
   std::uint32_t mask = 0;
@@ -116,7 +116,7 @@ bool ILMPInstruction::ParseSource(unsigned index, const ILOperand& operand) {
 
 void ILMPInstruction::ParseConstant(const std::uint32_t (&words)[4]) { std::ranges::copy(words, literal); }
 
-// The comment's words are not copied, so the token that gives their number becomes a NOP.
+// Comments are dropped: the instruction becomes a NOP.
 void ILMPInstruction::ParseComment() {
   token = IL_NOP;
   form = ilForm(IL_NOP);

@@ -1,4 +1,4 @@
-// Calls and loops of a program become straight code.
+// Inlines calls and unrolls loops.
 #include <algorithm>
 #include <utility>
 
@@ -6,7 +6,7 @@
 
 namespace {
 
-// The blocks that are open.
+// Blocks that are open: IF, LOOP, CALL.
 class ILCStack {
  public:
   struct Block {
@@ -30,8 +30,9 @@ class ILCStack {
     return loop == blocks_.rend() ? nullptr : &*loop;
   }
 
-  // The rest of the loop goes into the branch that does not break. That takes an IF directly in the loop: from deeper
-  // inside, the rest would hang on the outer condition too. `depth` counts the blocks between the break and the loop.
+  // Counts a break of the enclosing loop. The rest of the loop goes into the branch without the break, so the IF must
+  // be directly in the loop: from deeper inside, the rest would also depend on the outer condition. `depth`: number of
+  // blocks between the break and the loop.
   bool IncrementBreakCount(std::size_t depth) {
     if (blocks_.size() <= depth || blocks_[blocks_.size() - 1 - depth].kind != IL_LOOP) return false;
     ++blocks_[blocks_.size() - 1 - depth].breaks;
@@ -47,7 +48,7 @@ class Unroller {
   Unroller(const ILMPProgram& program, ILMPProgram& out) : program_(program), out_(out) { out_.kind = program.kind; }
 
   bool run() {
-    // Long before anything else ends it, a program that calls itself would have filled the memory.
+    // No other limit stops nested calls that multiply without adding instructions.
     constexpr unsigned steps = 1 << 20;
     for (unsigned i = 0; i < steps && at_ < program_.instructions.size(); ++i) {
       const ILMPInstruction& instruction = program_.instructions[at_];
@@ -82,7 +83,7 @@ class Unroller {
         if (!leaveFromIf()) return false;
         break;
       case IL_BREAKC: {
-        // What follows in the loop runs only when it does not break.
+        // The rest of the loop runs only if it does not break.
         if (ilmpRelation(instruction) > IL_LT) return MPError(MP_RELATION);
         if (!stack_.IncrementBreakCount(0)) return MPError(MP_BREAK_OUTSIDE_LOOP);
         ILMPInstruction check = instruction;
@@ -130,7 +131,7 @@ class Unroller {
   bool leaveFromIf() {
     if (!stack_.isIn(IL_IFC) || std::exchange(stack_.top().breakSeen, true)) return MPError(MP_BREAK_OUTSIDE_IF);
     if (!stack_.IncrementBreakCount(1)) return MPError(MP_BREAK_OUTSIDE_LOOP);
-    const std::uint32_t next = program_.instructions[at_ + 1].opcode();  // there is an IL_END at least
+    const std::uint32_t next = program_.instructions[at_ + 1].opcode();  // at least IL_END follows
     if (next == IL_ENDIF) return emit(IL_ELSE);
     return next == IL_ELSE || MPError(MP_BREAK_NOT_LAST);
   }
@@ -155,7 +156,7 @@ class Unroller {
     return true;
   }
 
-  // Copies the instruction; registers that are counted from the loop's counter get their numbers.
+  // Copies the instruction, and resolves registers that are relative to the loop counter.
   bool RenameLoops(ILMPInstruction instruction) {
     const auto resolve = [&](ILOperand& operand) {
       if (!operand.isRelative()) return true;

@@ -1,4 +1,4 @@
-// Between neutral instructions and the records that the optimiser's passes change.
+// Conversion between neutral instructions and dependency records, and the canonical form of records.
 #include "client/shaders/fragment/optimiser/depend.h"
 
 #include <algorithm>
@@ -25,7 +25,7 @@ constexpr std::uint32_t describe(const NeutralArgument& argument, unsigned width
   return 0;
 }
 
-// From codes to operands, and back by everything in an operand but its sets and modifiers.
+// Converts argument codes to operands and back. The key leaves out an operand's sets and modifiers.
 template <std::size_t Count>
 struct ArgumentTable {
   static constexpr std::uint8_t none = 32;
@@ -62,7 +62,7 @@ template <std::size_t Count>
 Operation operationOf(const Operation (&table)[Count], std::uint8_t code) {
   return code < Count ? table[code] : Operation{DEPEND_NONE, 0};
 }
-// False for an operation that the half does not have.
+// False: the half does not support the operation.
 template <std::size_t Count>
 bool codeOf(const Operation (&table)[Count], std::uint16_t op, std::uint8_t& code) {
   const auto* found = std::ranges::find(table, op, &Operation::op);
@@ -122,7 +122,7 @@ void readAlu(DependRecord& record, const NeutralAlu& pair) {
   alpha.presubOp = pair.alphaPresub;
   alpha.scale = scaleOf(pair.alphaScale);
   if (pair.alphaClamp) alpha.flags |= DEPEND_CLAMP;
-  // The RGB half's dot product of four components takes the fourth factors from the alpha half's arguments.
+  // DP4 in the RGB half reads the fourth factors from the alpha half's arguments.
   decode(alpha, alphaArguments, pair.alphaArg, pair.alphaMod,
          std::max<unsigned>(alphaOperation.arguments, rgb.op == DEPEND_DP4 ? 2 : 0));
 }
@@ -131,7 +131,7 @@ bool isChannelWise(std::uint16_t op) { return op == DEPEND_MAD || (op >= DEPEND_
 
 // ---- Reads ---------------------------------------------------------------------------------------------------------
 
-// Channels that an operand really contributes.
+// Source channels of an operand on which the result depends.
 unsigned channelsRead(const DependHalf& half, unsigned index, unsigned wanted) {
   const std::uint32_t o = half.operand[index];
   const unsigned channels = operandChannels(o);
@@ -225,7 +225,7 @@ bool shareEqualSources(DependRecord& record) {
   return changed;
 }
 
-// The absolute value of A as a move, from the operations that compute it another way.
+// Replaces an operation that computes the absolute value of A, such as max(A, -A), by a move.
 void makeAbsolute(DependHalf& half) {
   half.op = DEPEND_MAD;
   half.operand[0] = (half.operand[0] & ~OPERAND_NEGATE) | OPERAND_ABSOLUTE;
@@ -267,7 +267,7 @@ void classifyCopy(DependHalf& half) {
   if (half.flags & DEPEND_PRODUCT && half.flags & DEPEND_SUM) half.flags |= DEPEND_COPY;
 }
 
-// An operand of which one component counts names only the channel where that comes from.
+// If only one component of an operand is used, makes the operand read only the source channel of that one.
 void readOneChannel(std::uint32_t& o, unsigned component) {
   if (!isConstantOperand(o) && (operandChannels(o) & 6) == 6)
     o = operandOf(operandSource(o), 1u << rotations[operandRotation(o)][component]) | (o & OPERAND_MODIFIERS);
@@ -414,7 +414,7 @@ void tavikPSOptUpdateInputs(DependRecord* record) {
     half.scale = 1;
     half.flags &= ~static_cast<std::uint32_t>(DEPEND_CLAMP);
     if (isLive(other) && other.op == DEPEND_OTHER_HALF) continue;
-    if (h == ALPHA_HALF && dot4) {  // only its first two arguments count
+    if (h == ALPHA_HALF && dot4) {  // only its first two arguments are used
       half.op = DEPEND_MAD;
       half.operand[2] = OPERAND_ZERO;
       continue;
@@ -447,7 +447,7 @@ void tavikPSOptCanonDepend(DependRecord* record) {
   for (unsigned h = 0; h < 2; ++h) {
     DependHalf &half = record->half[h], &other = record->half[h ^ 1];
     half.flags &= ~0xFF00u;
-    // The fourth product is made of the alpha half's arguments as they stand.
+    // DP4 reads the alpha half's arguments, so they must not be rearranged.
     if (!isLive(half) || (h == ALPHA_HALF && record->half[0].op == DEPEND_DP4)) continue;
     const DependHalf before = half;
     arrange(half, isLive(other) && other.op == DEPEND_OTHER_HALF);

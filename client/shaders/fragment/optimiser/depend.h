@@ -1,5 +1,5 @@
-// What the optimiser's passes use to look at dependency records and to change them. Code that changes a record of an
-// ALU pair by hand calls tavikPSOptUpdateInputs and tavikPSOptCanonDepend afterwards, or refreshDepend for both.
+// Queries and changes of dependency records, for the optimiser's passes. Code that changes the record of an ALU pair
+// directly must call tavikPSOptUpdateInputs and tavikPSOptCanonDepend afterwards, or refreshDepend for both.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@
 // Bits 0-1 source, 8-9 register sets, 16-20 channels, 24-25 rotation, 28-29 modifiers.
 enum DependOperand : std::uint32_t {
   OPERAND_SOURCE = 3,
-  OPERAND_PRESUB = 3,  // as a source
+  OPERAND_PRESUB = 3,  // value of OPERAND_SOURCE: the presubtract result
   OPERAND_RGB_SET = 1u << 8,
   OPERAND_ALPHA_SET = 2u << 8,
   OPERAND_SETS = 3u << 8,
@@ -31,15 +31,15 @@ constexpr unsigned operandChannels(std::uint32_t o) { return o >> 16 & 31; }
 constexpr unsigned operandRotation(std::uint32_t o) { return o >> 24 & 3; }
 constexpr bool isPresub(std::uint32_t o) { return operandSource(o) == OPERAND_PRESUB; }
 constexpr bool isConstantOperand(std::uint32_t o) { return operandChannels(o) >= 0x10; }
-// Reads one of the three slots.
+// Does the operand read one of the three source slots?
 constexpr bool isRegisterOperand(std::uint32_t o) { return !isConstantOperand(o) && !isPresub(o); }
 constexpr std::uint32_t operandOf(unsigned source, unsigned channels) {
   return source | (channels & 7 ? OPERAND_RGB_SET : 0u) | (channels & 8 ? OPERAND_ALPHA_SET : 0u) | channels << 16;
 }
 
-// The channel that a component of the operand comes from; alpha operands have one component. Not for constants.
+// Source channel for a component of the operand; alpha operands have one component. Not for constants.
 unsigned operandLane(std::uint32_t operand, unsigned component);
-// The operand that takes these channels of a slot, without modifiers, or 0 when the chip has none.
+// Operand for a swizzle of a source slot, without modifiers. 0: the chip does not support it.
 std::uint32_t operandOfLanes(unsigned source, const std::uint8_t (&lanes)[3]);
 
 // ---- Halves and records --------------------------------------------------------------------------------------------
@@ -52,9 +52,9 @@ inline bool isLive(const DependHalf& half) { return !writesNothing(half) || half
 inline unsigned resultChannels(const DependHalf& half) {
   return ((half.writeMask | half.outputMask) & 15u) | (half.outputMask & 16 ? 8u : 0u);
 }
-// One half's result comes from the other one, or the other one's arguments belong to it: neither can go alone.
+// Does one half use the result or the arguments of the other one? Then they cannot be separated.
 bool halvesAreTied(const DependRecord& record);
-// A plain multiply-add of A by one with nothing added.
+// Is it A * 1 + 0?
 bool isMove(const DependHalf& half);
 
 // Channels of slot `i` (0 to 2 of the RGB set, 3 to 5 of the alpha set) that the record reads.
@@ -62,7 +62,7 @@ inline unsigned slotReads(const DependRecord& record, unsigned i) {
   const auto of = [i](const DependHalf& h) { return i < 3 ? h.rgbSetReads[i] : h.alphaSetReads[i - 3]; };
   return static_cast<unsigned>(of(record.half[0]) | of(record.half[1]));
 }
-// The same for the presubtract unit, which reaches slots 0 and 1 of a set.
+// Same for the presubtract unit, which reads slots 0 and 1 of a set.
 inline unsigned presubSlotReads(const DependRecord& record, unsigned i) {
   const auto of = [i](const DependHalf& h) {
     return i < 2 ? h.presubRgbReads[i] : i == 3 || i == 4 ? h.presubAlphaReads[i - 3] : 0;
@@ -70,61 +70,65 @@ inline unsigned presubSlotReads(const DependRecord& record, unsigned i) {
   return static_cast<unsigned>(of(record.half[0]) | of(record.half[1]));
 }
 
-// A record as the instruction says it, not yet canonical.
+// Converts an instruction to a record, which is not yet canonical.
 DependRecord dependRecordOf(const NeutralInstruction& instruction);
-// The way back; false when the chip has no code for something in it.
+// Converts a record to an instruction. False: the chip has no code for some part of it.
 bool instructionOf(const DependRecord& record, NeutralInstruction& instruction);
 void refreshDepend(DependRecord& record);
 void clearHalf(DependHalf& half);
 void releaseUnreadSlots(DependRecord& record);
-// Components of an operand that the half's result depends on, when `wanted` are the channels wanted of that result.
+// Components of an operand on which the channels `wanted` of the half's result depend.
 unsigned componentsUsed(const DependHalf& half, unsigned index, unsigned wanted);
-// Puts the register into a slot where these channels of it can be read. -1: there is no room.
+// Returns a slot from which these channels of the register can be read, and puts it there if necessary. -1: none is
+// free.
 int claimSlot(DependRecord& record, std::uint16_t reg, unsigned channels);
 
 extern "C" {
 void tavikPSOptUpdateInputs(DependRecord* record);
 void tavikPSOptCanonDepend(DependRecord* record);
-// `set` 0 is RGB. 0: refused, since something reads the slots by their place.
+// `set`: 0 RGB, 1 alpha. They return 0 if nothing was swapped; slots stay if the presubtract unit or an operand of both
+// sets reads them.
 int tavikPSOptSwapSources(DependRecord* record, unsigned set, unsigned i, unsigned j);
 int tavikPSOptSortInputs(DependRecord* record, unsigned set);
 
-// ---- Questions; 1 is yes -------------------------------------------------------------------------------------------
+// ---- Queries; 1 is yes ---------------------------------------------------------------------------------------------
 
 int WritesSingleChannel(unsigned mask);
-// Some half writes the register in one of the channels, all of them, its alpha channel from the alpha half.
+// Does the record write any of the channels of the register? All of them? Its alpha channel?
 int WritesRegister(const DependRecord* record, std::uint16_t reg, unsigned channels);
 int WritesChannels(const DependRecord* record, unsigned channels, std::uint16_t reg);
 int WritesRegAlpha(const DependRecord* record, std::uint16_t reg);
-// Some half reads the register in one of the channels; and in others besides; and not exactly in these.
+// Does the record read any of the channels of the register? UsesRegisterSuperset: together with others? MixedChannels:
+// other than exactly these?
 int UsesRegister(const DependRecord* record, std::uint16_t reg, unsigned channels);
 int UsesChannels(const DependRecord* record, unsigned channels, std::uint16_t reg);
 int UsesRegAlpha(const DependRecord* record, std::uint16_t reg);
 int UsesRegisterSuperset(const DependRecord* record, std::uint16_t reg, unsigned channels);
 int MixedChannels(const DependRecord* record, unsigned channels, std::uint16_t reg);
-// The first slot of the alpha set that holds nothing, or -1.
+// First free slot of the alpha set; -1: none.
 int GetFreeAlphaAddress(const DependRecord* record);
 int AlphaAddressAvailable(const DependRecord* record);
-// The half's presubtract unit has nothing to do yet.
+// Is the half's presubtract unit unused?
 int PresubtractAvailable(const DependRecord* record, unsigned half);
-// The program itself says that the constant is 2 in all of these channels.
+// Is it a constant that the program defines as 2 in all of these channels?
 int IsConstantTwo(const KnownConstants* constants, std::uint16_t reg, unsigned channels);
-// The half of record `last` cannot go up to record `first`: one that it would pass reads or writes its result, or
-// writes what it reads.
+// 1: the half of record `last` must not be moved up to record `first`, because it reads a presubtract result, or
+// because a record that it would pass accesses its result or writes one of its inputs.
 int InputsClobberedInRange(const DependGraph* graph, std::uint32_t first, std::uint32_t last, unsigned half);
 
 // ---- Changes; 0: nothing has changed -------------------------------------------------------------------------------
 
-// Moves a half that nothing is tied to, from one pair to another whose same half is free.
+// Moves a half to another pair, whose same half must be unused. The halves of `from` must not be tied.
 int MergeCoissue(DependRecord* into, DependRecord* from, unsigned half);
-// Operands that read these channels of the register read others of it, through a free slot of the alpha set. All of
-// them do, or none.
+// Makes all operands that read `oldChannels` of the register read `newChannels` instead, through a free slot of the
+// alpha set. If one of them cannot, nothing changes.
 int ReplaceOperand(DependRecord* record, unsigned oldChannels, unsigned newChannels, int alphaSlot, std::uint16_t reg);
-// Where the half reads these channels of the old register, it reads what a move into them has read: `newOperand` of the
-// new one.
+// Copy propagation: where the half reads `oldChannels` of a register that was written by a move, it reads the source of
+// the move instead, `newOperand` of `newRegister`.
 int ReplaceRegister(DependRecord* record, std::uint16_t oldRegister, std::uint16_t newRegister, unsigned half,
                     std::uint32_t newOperand, unsigned oldChannels);
-// Operands that read 2a - 1 in `expansion` read the half's presubtract unit, which makes it of a itself, in `source`.
+// Register `expansion` contains 2a - 1, with a in register `source`. Makes operands that read it use the half's
+// presubtract unit, which computes it from a.
 int SetPresubtractScaleBias(DependRecord* record, std::uint16_t expansion, std::uint16_t source, unsigned half,
                             unsigned channels);
 }

@@ -1,5 +1,4 @@
-// What the passes ask about a dependency record. A slot says something about a register while it holds it; which
-// channels are read through it is kept for each half.
+// Queries on dependency records. These store, for each half and source slot, which channels are read.
 #include <algorithm>
 #include <bit>
 
@@ -7,7 +6,7 @@
 
 namespace {
 
-// Whether a half reads the register through a slot in such a way.
+// Does `test` accept the channels that a half reads from the register, for any slot that holds it?
 template <class Test>
 int reads(const DependRecord& record, std::uint16_t reg, Test test) {
   for (unsigned i = 0; i < 6; ++i) {

@@ -1,11 +1,11 @@
-// What the passes change in a dependency record: which register or channel an operand reads, and which pair a half
-// belongs to. A change that is not possible leaves the record as it was.
+// Changes of dependency records: the register or channel that an operand reads, and the pair that a half belongs to. If
+// a change is not possible, the record stays as it was.
 #include <algorithm>
 
 #include "client/shaders/fragment/optimiser/depend.h"
 
 int claimSlot(DependRecord& record, std::uint16_t reg, unsigned channels) {
-  unsigned busy = 0;  // a bit for each of the six
+  unsigned busy = 0;  // one bit per slot
   for (const DependHalf& half : record.half)
     for (const std::uint32_t o : half.operand) {
       if (isConstantOperand(o)) continue;
@@ -61,7 +61,7 @@ int MergeCoissue(DependRecord* record, DependRecord* other, unsigned h) {
 
 int ReplaceOperand(DependRecord* record, unsigned oldChannels, unsigned newChannels, int alphaSlot, std::uint16_t reg) {
   DependRecord changed = *record;
-  for (unsigned i = 0; i < 2; ++i)  // the presubtract unit would go on reading the old ones
+  for (unsigned i = 0; i < 2; ++i)  // the presubtract unit would still read the old channels
     if (changed.sourceReg[i] == reg && presubSlotReads(changed, i) & oldChannels) return 0;
   for (DependHalf& half : changed.half)
     for (std::uint32_t& o : half.operand)
@@ -69,7 +69,7 @@ int ReplaceOperand(DependRecord* record, unsigned oldChannels, unsigned newChann
         o = operandOf(static_cast<unsigned>(alphaSlot), newChannels) | (o & OPERAND_MODIFIERS);
   changed.sourceReg[3 + alphaSlot] = reg;
   refreshDepend(changed);
-  if (UsesRegister(&changed, reg, oldChannels)) return 0;  // among others
+  if (UsesRegister(&changed, reg, oldChannels)) return 0;  // still read together with others
   *record = changed;
   return 1;
 }
@@ -103,7 +103,7 @@ int ReplaceRegister(DependRecord* record, std::uint16_t oldRegister, std::uint16
 
 namespace {
 
-// The presubtract unit reads slot 0: what else is there changes places with another slot where this is possible.
+// The presubtract unit reads slot 0. Makes room for `wanted` there by swapping slots, if possible.
 bool SwapPresubtractSources(DependRecord& record, unsigned set, std::uint16_t wanted) {
   for (unsigned i = 0; i < 3; ++i)
     if (const std::uint16_t reg = record.sourceReg[3 * set + i]; reg == wanted || reg == dependNoRegister)

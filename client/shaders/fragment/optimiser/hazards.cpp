@@ -11,7 +11,7 @@ struct Reads {
   std::uint8_t channels;
 };
 
-// What the presubtract unit of a pair reads.
+// Registers that the presubtract unit of a pair reads.
 unsigned presubReads(const NeutralAlu& pair, Reads (&reads)[4]) {
   std::uint8_t channels = 0;
   for (unsigned i = 0; i < 3; ++i) {

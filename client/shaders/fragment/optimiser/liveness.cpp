@@ -1,4 +1,4 @@
-// From a program's end to its beginning: what is not needed goes, and what is left gets new register names.
+// Dead code elimination and register renaming, in one pass from the end of the program.
 #include <algorithm>
 #include <bit>
 #include <iterator>
@@ -13,13 +13,13 @@ struct Register {
 
 class Squeeze {
  public:
-  // Without a limit every live range takes a name of its own; renaming packs them into the chip's registers later.
+  // `limit` 0: every live range gets a register of its own; the chip's registers are allocated later.
   Squeeze(std::byte* area, std::uint32_t capacity, std::uint32_t limit)
       : registers_(reinterpret_cast<Register*>(area)), capacity_(capacity), limit_(limit) {
     std::fill_n(registers_, capacity, Register{});
   }
 
-  // False when the names ran out.
+  // False: out of registers.
   bool visit(DependRecord& record) {
     if (record.recordKind == DEPEND_ALU) {
       for (unsigned h = 0; h < 2; ++h) dropSelfCopy(record, h);
@@ -103,7 +103,7 @@ class Squeeze {
 
   Register* registers_;
   std::uint32_t capacity_, limit_, next_ = 0;
-  std::uint64_t taken_ = 0;                     // names, where there are few
+  std::uint64_t taken_ = 0;                     // registers in use, if there is a limit
   std::uint16_t needed_[4] = {31, 15, 15, 15};  // output channels; depth belongs to the first
 };
 

@@ -1,5 +1,5 @@
-// For tests: one fragment program on every road that runs it. The interpreter is the truth; the same program goes
-// through the translator to the chip of each generation, and from its words back into neutral form for the tester.
+// Runs a fragment program in several ways, for tests: in the interpreter, which is the reference; translated, on the
+// chip model of every generation; and with its microcode decoded again, in the tester.
 #pragma once
 
 #include <algorithm>
@@ -31,13 +31,13 @@ struct FragmentInputs {
   std::array<Vector4, 8> generics;
   Vector4 colour, secondary;
   Vector4 fog;   // in x
-  Vector4 clip;  // from which the window position comes
+  Vector4 clip;  // clip coordinates, from which the window position is computed
   std::array<Vector4, 40> constants;
 };
 
 struct FragmentResult {
   FSResult refused = FS_OK;
-  std::string complaint;  // of whatever ran it
+  std::string complaint;  // error of the chip model or the tester
   std::array<Vector4, 4> colours = {};
   float depth = 0;
   bool killed = false;
@@ -45,10 +45,10 @@ struct FragmentResult {
 
 // ---- Textures ------------------------------------------------------------------------------------------------------
 
-// Units 0 and 1 have two dimensions, 2 has three, 3 is a rectangle, 4 and 5 hold depth.
+// Units 0 and 1: 2D; 2: 3D; 3: rectangle; 4 and 5: depth.
 inline constexpr unsigned lockstepUnits = 6;
 
-// What a texel of a base format has for the channels that it lacks.
+// Adds the channels that the base format lacks.
 inline Vector4 expandTexel(const Vector4& v, GLenum baseFormat) {
   switch (baseFormat) {
     case GL_ALPHA:
@@ -67,7 +67,7 @@ inline Vector4 expandTexel(const Vector4& v, GLenum baseFormat) {
 }
 inline GLenum lockstepFormat[lockstepUnits] = {GL_RGBA, GL_RGBA, GL_RGBA, GL_RGBA, GL_RGBA, GL_RGBA};
 
-// Smooth, so that roads that round differently still agree, and different for each unit.
+// Contents of the textures: smooth, so that differences in rounding do not matter, and different for each unit.
 inline Vector4 lockstepTexel(unsigned unit, float s, float t, float r, float level) {
   const float n = 0.3f * static_cast<float>(unit);
   if (unit != 2) r = 0;
@@ -107,7 +107,7 @@ class LockstepTextures {
   TextureObject& operator[](unsigned unit) { return textures_[unit]; }
 
  private:
-  // The interpreter asks for the texture of the active unit.
+  // The interpreter makes the unit that it samples the active one.
   static void sample(ContextRecord* context, TextureObject* texture, float lambda, float s, float t, float r,
                      float texel[4]) {
     const auto unit = static_cast<unsigned>(context->attribs.texture.activeUnit);
@@ -180,7 +180,7 @@ inline FragmentResult interpret(ContextRecord* context, std::span<const std::uin
   return result;
 }
 
-// ---- The translator and what runs its words ------------------------------------------------------------------------
+// ---- Translated programs -------------------------------------------------------------------------------------------
 
 inline float fromS16E7(std::uint32_t v) {
   const int exponent = static_cast<int>(v >> 16 & 127) - 63;
@@ -188,7 +188,7 @@ inline float fromS16E7(std::uint32_t v) {
   return v >> 23 & 1 ? -magnitude : magnitude;
 }
 
-// Runs the words of a compiled record.
+// Runs the microcode of a compiled record.
 class RecordRunner {
  public:
   RecordRunner(ContextRecord* context, std::span<const std::uint32_t> tokens, chip::Generation generation,
@@ -214,7 +214,7 @@ class RecordRunner {
   }
   FragmentResult run(const chip::FragmentProgram& program, const FragmentInputs& in) {
     loadConstants(in);
-    // Of this large record a run uses what the program names, for one block of pixels.
+    // Large, so it is static. A run uses only the program's registers, for one block of pixels.
     static chip::FragmentFile file;
     for (chip::BlockRow& row : file.row) chip::broadcast(row[0].lanes, 0);
     std::array<std::array<float, 4>, 256> constants = {};
@@ -235,7 +235,7 @@ class RecordRunner {
     return found;
   }
 
-  // Only for words of the first generation.
+  // Only for Tavik microcode.
   FragmentResult runInTester(const FragmentInputs& in) {
     loadConstants(in);
     PSOptContext context = {.allocHook = tnxx11Malloc, .freeHook = tnxx11Free, .magic = psOptMagic};
@@ -291,7 +291,7 @@ class RecordRunner {
       for (unsigned c = 0; c < 4; ++c) texel[c]->lanes[lane] = v[c];
     }
   }
-  // Returns whether the fragment dies.
+  // Returns whether the fragment is discarded.
   static bool runTexture(TesterState& state, const NeutralTexture& t) {
     float at[4];
     for (unsigned c = 0; c < 4; ++c) at[c] = static_cast<float>(PSO2TesterReadRegister(&state, t.texCoord, c));
@@ -304,7 +304,8 @@ class RecordRunner {
     return false;
   }
 
-  // What the vertex stage puts into each set, by the rule that both stages share; then the rasteriser's routing words.
+  // Fills the texture sets like the vertex stage, with the same assignment of varyings; then routes them like the
+  // rasteriser.
   void routeInputs(const FragmentInputs& in, const std::function<void(unsigned, unsigned, float)>& write) const {
     VaryingUse use = varyingUse(tokens_);
     use.fog |= record_->work.fogMode != 0;
@@ -387,7 +388,8 @@ class TranslatedProgram : public RecordRunner {
   }
 };
 
-// Says where two results differ, empty when they agree within `tolerance`, absolute below 1 and relative above.
+// Describes the first difference between two results. Empty: they agree within `tolerance`, absolute below 1 and
+// relative above.
 inline std::string difference(const FragmentResult& expected, const FragmentResult& found, double tolerance) {
   if (found.refused) return "refused with " + std::to_string(found.refused);
   if (!found.complaint.empty()) return found.complaint;

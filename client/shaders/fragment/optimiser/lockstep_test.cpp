@@ -1,5 +1,5 @@
-// One table of programs, every road. What a program computes is tested with the interpreter; here every other road must
-// give the same.
+// A table of programs, and random ones: every translation must give the results of the interpreter, which has its own
+// tests.
 #include "client/shaders/fragment/optimiser/lockstep.h"
 
 #include <gtest/gtest.h>
@@ -69,7 +69,7 @@ const Case cases[] = {
     {"dp3 r0.w, t0, c7|mov out0, r0.w"},
     {"dp4 out0, t0, c7"},
     {"dp2add out0, t0, t3, c2"},
-    // Twice a value that goes on being used, and one with alpha first
+    // Doubled values: one that is read again, and one with the swizzle wzyx
     {"dp3 r0.w, t0, t3|add r1.w, r0.w, r0.w|mad r2, r1.w, t0, -t3|add r2.w, c6.w, r0.w|mov out0, r2"},
     {"add r0, t1, c6|add out0.xyz1, r0.wzyx, r0.wzyx"},
     {"rcp r4, t0.w|dp2add out0, t1, t2, r4"},
@@ -172,7 +172,7 @@ const Case cases[] = {
 constexpr std::pair<chip::Generation, const char*> generations[] = {
     {chip::Generation::tavik, "Tavik: "}, {chip::Generation::ferron, "Ferron: "}, {chip::Generation::quisk, "Quisk: "}};
 
-// Samples one after the other, each of a coordinate computed before it in the same register.
+// Several texture lookups, each with a coordinate that is computed in the same register before it.
 std::string blur(const std::string& sampler) {
   std::string text = "mov r1, c3.0|";
   for (int i = 0; i < 8; ++i)
@@ -184,7 +184,7 @@ class Lockstep : public ::testing::Test {
  protected:
   Lockstep() { context->attribs.viewport = {.x = 10, .y = 20, .width = 640, .height = 480}; }
 
-  // Where the roads part, or nothing.
+  // Describes the first difference; empty: none.
   std::string compare(const std::vector<std::uint32_t>& program, double tolerance) {
     return compare(program, interpret(context.get(), program, inputs), tolerance);
   }
@@ -206,7 +206,7 @@ class Lockstep : public ::testing::Test {
   LockstepTextures textures{context.get()};
 };
 
-TEST_F(Lockstep, TableOnEveryRoad) {
+TEST_F(Lockstep, TableOnAllChips) {
   for (const Case& c : cases) EXPECT_EQ(compare(whole(c.body), c.tolerance), "") << c.body;
 }
 
@@ -215,8 +215,8 @@ TEST_F(Lockstep, SamplesShareLevels) {
   EXPECT_EQ(compare(whole(blur("#3")), 1.0 / 4096), "");  // a rectangle, whose coordinates are scaled as well
 }
 
-// More values at a time than the first generation has registers, and more constants.
-TEST_F(Lockstep, UpperHalvesOfTheLargerChips) {
+// Needs more registers and constants than Tavik has.
+TEST_F(Lockstep, MoreRegistersAndConstantsThanTavik) {
   std::string text, sum;
   FragmentInputs many = inputs;
   for (int i = 0; i < 40; ++i) {
@@ -241,14 +241,14 @@ TEST_F(Lockstep, TableWithEachOptimiserFlag) {
   }
 }
 
-TEST_F(Lockstep, SetsCarryWhatHasNoPlaceOfItsOwn) {
+TEST_F(Lockstep, VaryingsInFreeTextureSets) {
   for (const char* body : {"dcl#1ff t0|dcl#1ff g1|dcl#1ff g0|dcl#1ff fog0|dcl#3ff wpos0|mov out0, g0|mov out1, g1|"
                            "mov out2, fog0.x|mov out3, wpos0",
                            "dcl#1ff t1|dcl#3ff wpos0|mad out0, wpos0.xy11, c6, t1"})
     EXPECT_EQ(compare(ilAssemble("fragment|" + std::string(body) + "|end"), 1.0 / 4096), "") << body;
 }
 
-TEST_F(Lockstep, DepthTexturesCompare) {
+TEST_F(Lockstep, DepthTextureComparison) {
   const auto program = whole(
       "tex#1004 r0, t2.xyyw|texlod#404 r1, t0^bias, t0.x|tex#5 r2, t1|mov out0, r0|mov out1, r1|mov out2, r2|mov out3, "
       "t2.xyyw");
@@ -262,7 +262,7 @@ TEST_F(Lockstep, DepthTexturesCompare) {
     }
 }
 
-TEST_F(Lockstep, FogMixesAfterTheProgram) {
+TEST_F(Lockstep, FogIsAppliedAfterTheProgram) {
   const auto program = ilAssemble("fragment|dcl#1ff t2|dcl#1ff fog0|mov out0, t2|end");
   const float color[3] = {0.25f, 0.5f, 0.75f}, f = inputs.fog[0];
   FogAttribs& fog = context->attribs.fog;
@@ -281,26 +281,27 @@ TEST_F(Lockstep, FogMixesAfterTheProgram) {
   }
 }
 
-TEST_F(Lockstep, StippleScalesAlphaAndCopiesFollow) {
+TEST_F(Lockstep, StippleScalesAlphaBeforeItIsCopied) {
   const auto program = ilAssemble("fragment|dcl#1ff t2|mov out0, t2|end");
   FragmentResult expected = interpret(context.get(), program, inputs);
   expected.colours[0][3] *= lockstepTexel(0, inputs.texCoords[0][0], inputs.texCoords[0][1], 0, 0)[0];
   EXPECT_EQ(compare(program, expected, 1.0 / 4096, FS_STIPPLED), "");
   expected.colours[1] = expected.colours[3] = expected.colours[0];
   EXPECT_EQ(compare(program, expected, 1.0 / 4096, FS_STIPPLED | FS_REPLICATE), "");
-  lockstepFormat[0] = GL_ALPHA;  // red is 0: there is no fragment
+  lockstepFormat[0] = GL_ALPHA;  // red is 0: the fragment is discarded
   expected.killed = true;
   EXPECT_EQ(compare(program, expected, 1.0 / 4096, FS_STIPPLED), "");
   lockstepFormat[0] = GL_RGBA;
 }
 
-// Cuts a failing program down to the instructions without which it would not fail.
+// Program from declarations and instructions.
 std::vector<std::uint32_t> joined(const std::vector<std::vector<std::uint32_t>>& lines) {
   std::vector<std::uint32_t> program = ilAssemble(head);
   for (const auto& line : lines) program.insert(program.end(), line.begin(), line.end());
   program.push_back(IL_END);
   return program;
 }
+// Reduces a failing program to the instructions without which it would not fail.
 template <class Fails>
 void shorten(std::vector<std::vector<std::uint32_t>>& lines, Fails fails) {
   for (std::size_t i = lines.size(); i-- > 0;) {
@@ -310,7 +311,7 @@ void shorten(std::vector<std::vector<std::uint32_t>>& lines, Fails fails) {
   }
 }
 
-// Every number a little off, each in its own way: what cancels exactly no longer does.
+// Changes every input slightly, each by a different factor, so that values no longer cancel exactly.
 FragmentInputs moved(FragmentInputs in) {
   int n = 0;
   const auto move = [&n](auto& vectors) {
@@ -322,7 +323,7 @@ FragmentInputs moved(FragmentInputs in) {
   return in;
 }
 
-// More of them: SEEDS=20000
+// The environment variable SEEDS sets the number of programs.
 TEST_F(Lockstep, RandomPrograms) {
   const char* const wanted = std::getenv("SEEDS");
   const int runs = wanted ? std::atoi(wanted) : 600;
@@ -336,7 +337,7 @@ TEST_F(Lockstep, RandomPrograms) {
     const auto fails = [&](const std::vector<std::vector<std::uint32_t>>& candidate) -> std::string {
       const auto program = joined(candidate);
       const FragmentResult truth = interpret(context.get(), program, inputs);
-      // A result that follows the last bits of its inputs says nothing about the roads.
+      // Results that depend on the last bits of the inputs cannot be compared.
       if (difference(truth, interpret(context.get(), program, moved(inputs)), 1.0 / (1 << 14)) != "") return {};
       return compare(program, truth, 1.0 / 2048);
     };

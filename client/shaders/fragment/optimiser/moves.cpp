@@ -1,4 +1,4 @@
-// The passes that make single halves simpler, so that moves and small steps disappear.
+// Passes that simplify single halves, so that moves and small steps disappear.
 #include <algorithm>
 #include <vector>
 
@@ -12,7 +12,7 @@ bool isPlainMove(const DependHalf& half, float scale) {
          isRegisterOperand(half.operand[0]);
 }
 
-// Operands that read one of the channels; whatever the presubtract unit reads counts for both of its slots.
+// Number of operands that read one of the channels. Reads of the presubtract result count for both of its slots.
 unsigned operandsReading(const DependRecord& record, std::uint16_t reg, unsigned channels) {
   unsigned count = 0;
   for (const DependHalf& half : record.half)
@@ -29,8 +29,8 @@ unsigned operandsReading(const DependRecord& record, std::uint16_t reg, unsigned
   return count;
 }
 
-// Calls `change` with copies of all records that read the register's channels between `at` and the next write of any of
-// them. Only when it succeeds for all, and not before, do the records change.
+// Calls `change` with copies of all records that read the value which record `at` has written to the register's
+// channels. The records change only if it succeeds for all of them.
 template <class Change>
 bool changeReaders(const DependGraph& graph, std::uint32_t at, std::uint16_t reg, unsigned channels,
                    std::vector<std::pair<std::uint32_t, DependRecord>>& readers, Change change) {
@@ -50,10 +50,10 @@ bool changeReaders(const DependGraph& graph, std::uint32_t at, std::uint16_t reg
   return true;
 }
 
-// Whether a result for one channel of the register can go to its alpha channel instead: that one is free, and
-// all that read the result can read it there.
+// Can a result for one channel of the register be written to its alpha channel instead? That must be free, and all
+// readers of the result must be able to read it there.
 bool alphaCanTake(const DependGraph& graph, std::uint32_t at, std::uint16_t reg, unsigned channel) {
-  bool resultLives = true, alphaLives = true;  // until they are written over
+  bool resultLives = true, alphaLives = true;  // until they are overwritten
   for (std::uint32_t i = at + 1; i < graph.count && (resultLives || alphaLives); ++i) {
     const DependRecord* record = &graph.records[i];
     if (alphaLives && UsesRegAlpha(record, reg)) return false;
@@ -103,7 +103,7 @@ struct MovedRegister {
 
   bool isAlpha() const { return channels & 8; }
 };
-// What a plain move copies.
+// Source of a plain move.
 MovedRegister tavikPSOptMoveSourceRegister(const DependRecord& record, const DependHalf& move) {
   const unsigned slot = operandSource(move.operand[0]);
   const unsigned rgb = move.rgbSetReads[slot], alpha = move.alphaSetReads[slot];
@@ -111,7 +111,7 @@ MovedRegister tavikPSOptMoveSourceRegister(const DependRecord& record, const Dep
   return alpha ? MovedRegister{record.sourceReg[slot + 3], alpha} : MovedRegister{record.sourceReg[slot], rgb};
 }
 
-// Whether only the move at `at` sees what the half at `from` computes.
+// Is the move at `at` the only reader of the result of `half`, at `from`?
 bool tavikPSOptCanFoldScale(const DependGraph& graph, std::uint32_t from, std::uint32_t at, const DependHalf& half) {
   if (half.flags & DEPEND_CLAMP || half.outputMask) return false;
   if (operandsReading(graph.records[at], half.dest, half.writeMask) != 1) return false;
@@ -124,7 +124,7 @@ bool tavikPSOptCanFoldScale(const DependGraph& graph, std::uint32_t from, std::u
   return true;
 }
 
-// Lets the half that computes what the move at `at` reads do the doubling.
+// Doubles the scale of the half that computes the source of the move at `at`. False: not possible.
 bool tavikPSOptDoubleProducerScale(const DependGraph& graph, std::uint32_t at, const MovedRegister& moved) {
   std::uint32_t from = at;
   while (from > 0 && !WritesRegister(&graph.records[from - 1], moved.reg, moved.channels)) --from;
@@ -184,7 +184,7 @@ std::uint32_t tavikPSOptForwardMoves(const PassState& state) {
 
 namespace {
 
-// 2a - 1 in place: what the presubtract unit gives for a, negated.
+// Does the half compute 2a - 1, without swizzle? The presubtract unit computes the negative of that.
 bool isSignedExpansion(const DependRecord& record, unsigned h, const KnownConstants& constants) {
   const DependHalf& half = record.half[h];
   if (!half.writeMask || half.outputMask || half.op != DEPEND_MAD || half.scale != 1 || half.flags & DEPEND_CLAMP)

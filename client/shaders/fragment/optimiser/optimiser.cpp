@@ -1,4 +1,4 @@
-// The optimiser's front end: its buffers, and the road of a program through the passes.
+// Front end of the optimiser: its buffers, and the sequence of passes.
 #include <algorithm>
 #include <cstring>
 #include <memory>
@@ -23,8 +23,8 @@ T* aligned(void* block) {
 
 constexpr std::uint32_t roundUp(std::uint32_t n, std::uint32_t step) { return (n + step - 1) / step * step; }
 
-// The old buffers stay until the new ones are there: the context serves the whole process, and the next program may fit
-// again.
+// Old buffers are freed only after new ones have been allocated: the context is shared by the whole process, and the
+// next program may fit again.
 bool ReserveWorkArea(PSOptContext& context, std::size_t size) {
   if (context.workAreaSize >= size) return true;
   void* block = context.allocHook(size + bufferAlignment);
@@ -59,18 +59,18 @@ bool ReserveProgramBuffers(PSOptContext& context, std::uint32_t capacity) {
   return true;
 }
 
-// Live ranges begin at a write, or with a register that is never written.
+// Maximum number of live ranges: each starts at a write, or at a register that is never written.
 std::uint32_t namesNeeded(const NeutralHeader& stats) {
   return stats.maxTemp + 1u + stats.texCount + 2u * stats.aluCount + 2u * stats.inputCount;
 }
 
-// What the second optimiser and the tester need; both use the work area from its start, one after the other.
+// Work area size for the second optimiser and the tester, which use it in turn.
 std::size_t areaForSecond(std::uint32_t flags, const PSOptContext& context) {
   if (!(flags & PSOPT_SECOND)) return 0;
   return std::max(PSO2QueryContextSize(context.programCapacity), flags & PSOPT_SELF_TEST ? sizeof(TesterState) : 0);
 }
 
-// Returns the better one of the two programs, ready for the packer.
+// Runs the second optimiser, if enabled. Returns the better one of the two programs, ready for the packer.
 NeutralInstruction* chooseProgram(std::uint32_t flags, const PSOptContext& context, const KnownConstants* constants,
                                   const ProgramLimits& limits) {
   NeutralInstruction *classic = context.workProgram, *second = context.altProgram;
@@ -88,7 +88,7 @@ NeutralInstruction* chooseProgram(std::uint32_t flags, const PSOptContext& conte
     second->header.capacity = capacity;
     useSecond =
         !PSO2Optimise(classic, constants, second, context.workArea, context.workAreaSize, context.programCapacity);
-    // A program that cannot be tested counts as one that differs.
+    // A program that cannot be tested is treated as different.
     if (useSecond && checks) useSecond = known && test(second, found) && PSO2TesterCompareResults(&expected, &found);
   }
   tavikPSOptRenameRegsNeutral(classic);
@@ -117,7 +117,7 @@ std::uint32_t copyOut(const NeutralInstruction* result, NeutralInstruction** out
   return 0;
 }
 
-// For each register: what value propagation, the largest of the passes, keeps about it.
+// Bytes per register for value propagation, which has the largest table.
 constexpr std::size_t bytesForRegister = 96;
 
 template <class Inputs, class Image>

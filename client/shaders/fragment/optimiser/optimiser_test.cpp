@@ -1,4 +1,4 @@
-// Whatever the passes do, the program must compute what it computed before.
+// Optimised programs must compute the same results.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -30,7 +30,7 @@ KnownConstants makeConstants() {
 }
 const KnownConstants constants = makeConstants();
 
-// Pairs of every kind, and more often than chance would the patterns that the passes look for.
+// Random programs, in which the patterns that the passes look for are frequent.
 class RandomPairs {
  public:
   explicit RandomPairs(std::uint32_t seed) : random_(seed) {}
@@ -123,7 +123,7 @@ class RandomPairs {
         p.alphaArg[1 + below(2)] = NEUTRAL_ALPHA_W + 1;
         if (!below(3)) p.rgbArg[1] = 5 + small(3), p.alphaArg[1] = 3 + small(3);
         return p;
-      case 3:  // a number for all channels
+      case 3:  // a scalar for all channels
         p.alphaOp = NEUTRAL_ALPHA_EX2 + small(4);
         p.alphaArg[0] = small(12);
         p.rgbOp = NEUTRAL_RGB_REP;
@@ -213,7 +213,7 @@ class Optimiser : public ::testing::Test {
     EXPECT_TRUE(PSO2TesterRunShader(code.data(), &constants, 0.5f, &result, state.get(), sizeof *state));
     return result;
   }
-  // What is wrong with the optimised program, or nothing.
+  // Describes what is wrong with the optimised program; empty: nothing.
   std::string check(std::uint32_t flags, const Code& code) {
     const TesterResult before = run(code);
     for (const auto& target : before.output)
@@ -300,7 +300,7 @@ TEST_F(Optimiser, SecondOptimiserComputesTheSame) {
     ADD_FAILURE() << "seed " << seed << ": " << second(code);
     ++failures;
   }
-  // Some patterns are beyond it, and then the first optimiser's program stays; they must be rare.
+  // It does not support some patterns, and the first optimiser's result is used then; they must be rare.
   EXPECT_LT(refusals, 50);
 }
 
@@ -362,7 +362,7 @@ struct Image {
     std::copy_n(words.level, 4, record.level);
     return record;
   }
-  // False for a program that is too large.
+  // False: the program is too large.
   bool pack(Code& code) {
     TavikMicrocodeRecord packed = record();
     if (tavikPSOptTavikPacker(code.data(), &inputs, &packed)) return false;
@@ -402,7 +402,7 @@ struct WideImage {
   }
 };
 
-TEST_F(Optimiser, RewritesTheChipsWords) {
+TEST_F(Optimiser, OptimisesMicrocodeImages) {
   int compared = 0;
   for (std::uint32_t seed = 0; seed < 100; ++seed) {
     SCOPED_TRACE(seed);
@@ -416,7 +416,8 @@ TEST_F(Optimiser, RewritesTheChipsWords) {
     EXPECT_EQ(before.pairs, code[0].header.aluSlots);
     EXPECT_EQ(before.textures, code[0].header.texCount);
 
-    // The same program in the wider format becomes the same words again, and optimised the same program.
+    // Converted to the extended format and back, the image must be the same, and its optimised program must be
+    // equivalent.
     WideImage wide(image);
     Image narrowed;
     ASSERT_EQ(tavikPSOptExpPack(&wide.inputs, &wide.words, &narrowed.inputs, &narrowed.words), 0u);
@@ -427,7 +428,7 @@ TEST_F(Optimiser, RewritesTheChipsWords) {
 
     ASSERT_EQ(tavikPixelShaderOptimizer(PSOPT_DEFAULT, &image.inputs, &image.words, &constants, context, &after), 0u);
     EXPECT_LE(after.pairs, before.pairs);
-    // The words do not tell which channels a texture instruction reads, and the tester would see the others.
+    // Microcode does not say which channels a texture instruction reads, so the tester would read the others too.
     if (after.textures) continue;
     EXPECT_EQ(difference(expected, run(image.unpack(context))), "");
     EXPECT_EQ(difference(expected, run(narrowed.unpack(context))), "");
@@ -436,7 +437,7 @@ TEST_F(Optimiser, RewritesTheChipsWords) {
   EXPECT_GT(compared, 20);
 }
 
-TEST(ExtendedImage, BecomesAnOrdinaryOneWhenItIsSmallEnough) {
+TEST(ExtendedImage, ConvertsToTheFirstFormatIfSmallEnough) {
   Image image, packed;
   image.words.configuration = 0;
   WideImage wide(image);
@@ -456,7 +457,7 @@ TEST(ExtendedImage, BecomesAnOrdinaryOneWhenItIsSmallEnough) {
   EXPECT_EQ(pack(), PSOPT_PACK_INPUTS);
 }
 
-// Pairs that are left of short programs, first only cleaned and then with the passes that are meant for them.
+// Number of pairs of short programs, after the clean-up alone and after the passes for their patterns.
 TEST(OptimiserPasses, SavePairs) {
   struct Case {
     const char* body;

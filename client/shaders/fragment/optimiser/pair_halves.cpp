@@ -1,4 +1,4 @@
-// The two passes that put halves from different pairs into one.
+// Passes that combine halves of different pairs.
 #include <algorithm>
 #include <iterator>
 #include <utility>
@@ -8,7 +8,7 @@
 
 namespace {
 
-// The one half that the pair uses, or 2.
+// The only live half of the pair; 2: both or none, or they cannot be separated.
 unsigned onlyHalf(const DependRecord& record) {
   if (record.recordKind != DEPEND_ALU || halvesAreTied(record)) return 2;
   const bool rgb = isLive(record.half[0]), alpha = isLive(record.half[1]);
@@ -19,7 +19,7 @@ bool readsResult(const DependRecord& reader, const DependHalf& half) {
   return half.writeMask && UsesRegister(&reader, half.dest, half.writeMask);
 }
 
-// Brings a pair's slots into an order in which another one can share them. False: there is none.
+// Reorders the pair's source slots so that another pair can share them. False: not possible.
 bool tavikPSOptMatchSlots(DependRecord& record, const DependRecord& other) {
   for (unsigned set = 0; set < 2; ++set) {
     const auto canShare = [&] {
@@ -29,7 +29,7 @@ bool tavikPSOptMatchSlots(DependRecord& record, const DependRecord& other) {
       }
       return true;
     };
-    // One after the other, they lead through all six orders.
+    // Applied one after the other, they give all six orders.
     constexpr unsigned exchanges[][2] = {{1, 2}, {0, 1}, {1, 2}, {0, 1}, {1, 2}};
     const auto* next = std::begin(exchanges);
     for (; !canShare(); ++next) {
@@ -40,13 +40,13 @@ bool tavikPSOptMatchSlots(DependRecord& record, const DependRecord& other) {
   return true;
 }
 
-// Puts the one half of a neighbour beside that of the other. False: their sources do not fit together.
+// Moves half `h` of a neighbouring pair to this one. False: the sources do not fit into one pair.
 bool mergeNeighbours(DependRecord& into, DependRecord& from, unsigned h) {
   DependRecord merged = into;
   if (!tavikPSOptMatchSlots(merged, from)) return false;
   for (unsigned i = 0; i < 6; ++i)
     if (merged.sourceReg[i] == dependNoRegister) merged.sourceReg[i] = from.sourceReg[i];
-  std::uint16_t operations[2];  // of the presubtract units, each of which may serve both
+  std::uint16_t operations[2];  // of the presubtract units; both halves can use the same one
   for (unsigned unit = 0; unit < 2; ++unit) {
     const bool shared = presubSlotReads(into, 3 * unit) && presubSlotReads(from, 3 * unit);
     if (shared && into.half[unit].presubOp != from.half[unit].presubOp) return false;
@@ -70,7 +70,7 @@ std::uint32_t tavikPSOptPairNeighbours(const PassState& state) {
     DependRecord &earlier = records[i - 1], &later = records[i];
     const unsigned h = onlyHalf(earlier), other = onlyHalf(later);
     if (h + other != 1 || readsResult(later, earlier.half[h])) continue;
-    // One of the two must be free to change its slots.
+    // Tries both directions, as only the slots of the receiving pair are reordered.
     if (mergeNeighbours(later, earlier, h)) {
       changed = true;
     } else if (mergeNeighbours(earlier, later, other)) {
@@ -82,7 +82,7 @@ std::uint32_t tavikPSOptPairNeighbours(const PassState& state) {
 }
 
 std::uint32_t tavikPSOptCoissue(const PassState& state) {
-  // Far enough for any shader that fits the chip's first generation; the time stays in proportion to longer ones.
+  // Covers every shader that fits into Tavik's 64 pairs; for longer ones, the run time stays linear.
   constexpr std::uint32_t reach = 64;
   DependRecord* records = state.graph->records;
   bool changed = false;

@@ -1,5 +1,5 @@
-// The optimiser's passes, each behind its flag. They return 0 or why the program cannot be had, and rely on names that
-// tavikPSOptKillAndSqueeze has given: a register below DependGraph::tempCount holds one live range.
+// Passes of the optimiser, each with its flag. They return 0 or an error. They rely on register names that
+// tavikPSOptKillAndSqueeze has assigned: a register below DependGraph::tempCount holds one live range.
 #pragma once
 
 #include "client/shaders/fragment/optimiser/psopt.h"
@@ -9,15 +9,15 @@ struct PassState {
   DependGraph* graph;
   const KnownConstants* constants;  // never null
 
-  // After a pass that changed something.
+  // To be called after a pass that has changed something.
   std::uint32_t clean() const { return tavikPSOptKillAndSqueeze(context, graph, 0); }
 };
 
-// Make room for so many instructions, and for so many registers in the tables of the passes.
+// Make room for `count` instructions, and for `registers` registers in the tables of the passes.
 std::uint32_t tavikPSOptReserveProgram(PSOptContext& context, std::uint32_t count);
 std::uint32_t tavikPSOptReserveRename(PSOptContext& context, std::uint32_t registers);
 
-// All passes that the flags ask for, after a first cleaning.
+// Runs all passes that the flags select, after a first clean-up.
 std::uint32_t tavikPSOptRunPasses(std::uint32_t flags, const PassState& state);
 
 std::uint32_t tavikPSOptPropagateValues(const PassState& state);

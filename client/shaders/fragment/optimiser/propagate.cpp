@@ -1,5 +1,5 @@
-// Value propagation: an operand that reads a copy, a known number or a product reads what it was made of, and results
-// go to the outputs from where they are computed. What became useless on the way is removed.
+// Value propagation: operands that read a copy, a known number or a product read its source, number or factors instead,
+// and results are written to outputs where they are computed. The clean-up then removes dead code.
 #include <algorithm>
 #include <cmath>
 #include <optional>
@@ -14,7 +14,7 @@ struct Fact {
   Kind kind;
   std::uint8_t modifiers[2];
   std::uint16_t reg[2];
-  std::uint16_t version[2];  // of those registers' channels; they may have been written since
+  std::uint16_t version[2];  // of the channel in those registers; if it has increased, the fact is outdated
   float number;
 
   bool operator==(const Fact&) const = default;
@@ -51,7 +51,7 @@ class Values {
   std::uint16_t version(std::uint16_t reg, unsigned channel) const {
     return reg & neutralConstant ? 0 : registers_[reg].version[channel];
   }
-  // What is still true about a register's channel.
+  // What is known about a register's channel, if still valid.
   Fact factOf(std::uint16_t reg, unsigned channel) const {
     if (reg & neutralConstant) {
       const unsigned slot = reg & 0x7FFF;
@@ -101,7 +101,7 @@ class Values {
     return changed;
   }
 
-  // Gives the modifiers of a copy to the operands that read it.
+  // Combines the modifiers of a copy with those of the operands that read it.
   static bool foldModifiers(DependRecord& record, unsigned slot, std::uint32_t modifiers) {
     if (presubSlotReads(record, slot)) return false;
     const std::uint32_t set = slot < 3 ? OPERAND_RGB_SET : OPERAND_ALPHA_SET;
@@ -280,7 +280,8 @@ class Values {
   const KnownConstants& constants_;
 };
 
-// A move to an output gives its output to the half that computed what it moves. Each output channel has one writer.
+// If a move to an output copies a result unchanged, the half that computed the result writes the output instead. Each
+// output channel has one writer.
 bool tavikPSOptForwardOutputs(const DependGraph& graph) {
   bool changed = false;
   for (std::uint32_t at = 0; at < graph.count; ++at) {
@@ -314,7 +315,7 @@ bool tavikPSOptForwardOutputs(const DependGraph& graph) {
 }  // namespace
 
 std::uint32_t tavikPSOptPropagateValues(const PassState& state) {
-  constexpr int rounds = 64;  // a few will do; the time for a shader must have an end all the same
+  constexpr int rounds = 64;  // few are needed in practice; limits the time for a shader
   const DependGraph& graph = *state.graph;
   for (int round = 0; round < rounds; ++round) {
     bool changed = false;

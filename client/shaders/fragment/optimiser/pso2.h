@@ -1,5 +1,5 @@
-// The second optimiser: it takes a program apart into a graph of single instructions, rewrites the graph and schedules
-// it anew into pairs.
+// Second optimiser: converts a program to a graph of single instructions, rewrites the graph, and schedules it into
+// pairs again.
 #pragma once
 
 #include <cstddef>
@@ -9,8 +9,8 @@
 
 struct KnownConstants;
 
-// `output` is zero but for its capacity. Returns 0 or the code of the first failure. The work area must hold
-// PSO2QueryContextSize(capacity) bytes, `capacity` being the instructions that a program buffer holds.
+// `output` must be zero-filled except for its capacity. Returns 0 or the first error. The work area must have
+// PSO2QueryContextSize(capacity) bytes, where `capacity` is the number of instructions in a program buffer.
 extern "C" std::uint32_t PSO2Optimise(const NeutralInstruction* input, const KnownConstants* constants,
                                       NeutralInstruction* output, std::byte* workArea, std::size_t workLength,
                                       std::uint32_t capacity);
@@ -34,7 +34,7 @@ struct PSO2Instruction {
   std::uint8_t writeControl;     // output scale, clamp, channels written
   std::uint8_t outputs;          // colour channels, depth
   std::uint8_t target;
-  std::uint16_t reg;  // given by the scheduler
+  std::uint16_t reg;  // assigned by the scheduler
   std::uint8_t unitIndex, inputInfo;
   std::uint8_t phaseLow, phaseHigh;
   std::uint16_t depth, chainLength;
@@ -46,7 +46,7 @@ struct PSO2Instruction {
   std::uint16_t vectorCount, scalarCount;
 };
 
-// All that the second optimiser knows about a chip: how its instructions are taken apart and made again.
+// Chip-specific part of the second optimiser: conversion from and to the chip's instructions.
 struct PSO2Machine {
   bool (*importALUPair)(struct PSO2Context* context, const NeutralAlu& pair);
   bool (*importTexture)(PSO2Context* context, const NeutralTexture& texture);

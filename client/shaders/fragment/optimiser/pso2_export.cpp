@@ -1,4 +1,4 @@
-// From the second optimiser's schedule back to neutral instructions.
+// Converts the second optimiser's schedule to neutral instructions.
 #include <algorithm>
 
 #include "client/shaders/fragment/optimiser/pso2_graph.h"

@@ -8,7 +8,7 @@
 
 namespace {
 
-// The parts of the work area, for each instruction that a program buffer holds.
+// Sizes of the parts of the work area, per instruction of a program buffer.
 constexpr std::size_t instructionsEach = 8, slotsEach = 4, successorsEach = 24, matchesEach = 4, registersEach = 4;
 constexpr std::size_t alignment = 8;
 
@@ -67,8 +67,8 @@ class Lookup {
   }
 
  private:
-  // Finds the operand a slot: its own when that is free, or one that has the same in it. Presubtract inputs cannot
-  // move.
+  // Assigns a slot to the operand: one that already has this content, or its own if that is free, or any free one.
+  // Inputs of the presubtract unit must keep their slots.
   bool take(std::uint32_t& select, bool presubInput, PSO2Instruction* producer, std::uint16_t constant) {
     auto slot = static_cast<unsigned>(pso2SlotOf(select));
     if (!presubInput) {
@@ -90,7 +90,7 @@ class Lookup {
     return true;
   }
 
-  // What a register has that was not written.
+  // Value of a register that was never written.
   PSO2Instruction* zero(unsigned channels) {
     PSO2Instruction* i = PSO2GetNewInstruction(context_);
     if (!i) return nullptr;
@@ -100,16 +100,16 @@ class Lookup {
     return i;
   }
 
-  // What one channel of a vector is made of.
+  // Source of one channel of a vector.
   struct Entry {
     PSO2Instruction* producer;
     std::uint16_t constant;
-    std::uint8_t channel;  // of either
+    std::uint8_t channel;  // of the producer's result or the constant
     bool used;
   };
 
-  // Finds the instruction that has written these channels of a source. The one that it returns has written them all,
-  // unless they are `mixed`.
+  // Finds the instructions that have written these channels of a source. The returned one has written all of them,
+  // unless `mixed` is set.
   PSO2Instruction* PSO2GatherProducers(unsigned named, std::uint32_t channels, Entry (&entries)[4], bool& mixed) const {
     PSO2Instruction* producer = nullptr;
     bool first = true;
@@ -150,7 +150,7 @@ class Lookup {
     return g;
   }
 
-  // Zero, one and one half are there without a register.
+  // Replaces a constant register whose value is 0, 1 or 0.5, which need no register.
   bool becomesInline(std::uint32_t& select, std::uint16_t reg) const {
     const unsigned slot = reg & 0x7FFF;
     if (!context_->constants || !context_->constants->has(slot)) return false;
@@ -321,7 +321,7 @@ bool pso2InOrder(PSO2Context* context, unsigned marker, std::vector<PSO2Instruct
 }
 
 int PSO2AddSuccessor(PSO2Context* context, PSO2Instruction* instruction, PSO2Instruction* reader) {
-  // An instruction that reads it through several slots is added several times running.
+  // Several slots of a reader can have this source; their calls follow each other, and only the first one adds it.
   PSO2Successor*& head = instruction->successors;
   if (head && head->instruction == reader) return 1;
   if (context->successorCount == context->successorCapacity) return !PSO2Error(context, 0x40003);

@@ -1,5 +1,5 @@
-// The second optimiser's graph: what its steps share. An instruction computes either up to three colour channels or one
-// number; the scheduler decides late which half of which pair runs it.
+// Graph of the second optimiser. An instruction computes up to three colour channels, or one scalar; the scheduler
+// decides which half of which pair executes it.
 #pragma once
 
 #include <algorithm>
@@ -10,8 +10,8 @@
 #include "client/shaders/fragment/optimiser/psopt.h"
 
 enum PSO2Opcode : std::uint16_t {
-  PSO2_COLLECTOR = 0x0011,  // reads what the program shows; the last one is the graph's root
-  PSO2_GATHER = 0x0012,     // makes a vector of channels from different places
+  PSO2_COLLECTOR = 0x0011,  // reads the program's outputs; the last one is the root of the graph
+  PSO2_GATHER = 0x0012,     // combines channels of several sources into a vector
   PSO2_DP3 = 0x1101,
   PSO2_DP4 = 0x1102,
   PSO2_D2A = 0x1103,
@@ -20,7 +20,7 @@ enum PSO2Opcode : std::uint16_t {
   PSO2_RCP = 0x120C,
   PSO2_RSQ = 0x120D,
   PSO2_DP = 0x120E,        // the dot product that the pair's other half computes
-  PSO2_DP4_HALF = 0x120F,  // the same, and its own first two operands are the fourth product
+  PSO2_DP4_HALF = 0x120F,  // same for DP4; its own first two operands are the fourth factors
   PSO2_MAD = 0x1400,
   PSO2_MIN = 0x1404,
   PSO2_MAX = 0x1405,
@@ -42,8 +42,8 @@ constexpr bool isPso2RgbOnly(const PSO2Instruction& i) { return (i.opcode & 0x11
 
 // ---- Selects -------------------------------------------------------------------------------------------------------
 
-// Bits 0-3 name a slot, one bit each; 8-11 channels; 12-15 how they are arranged; 16 reads the presubtract result;
-// 20-23 a constant that needs no slot.
+// Bits 0-3: source slot, one bit each; 8-11: channels; 12-15: their order (PSO2Arrangement); 16: reads the presubtract
+// result; 20-23: constant that needs no slot.
 enum PSO2Arrangement : std::uint32_t { PSO2_XYZ = 0, PSO2_YZX = 1, PSO2_ZXY = 2, PSO2_WZY = 3, PSO2_REPLICATE = 4 };
 inline constexpr std::uint32_t pso2Presub = 1u << 16;
 inline constexpr std::uint32_t pso2Zero = 1u << 20, pso2One = 2u << 20, pso2Half = 3u << 20;
@@ -60,7 +60,7 @@ constexpr bool isPso2Constant(std::uint32_t select) { return select >> 20 & 15; 
 inline constexpr std::uint32_t pso2ReadMask = 0xFF00;
 // The source's channels that are read for these channels of the result.
 std::uint32_t pso2ChannelsFor(std::uint32_t select, std::uint32_t wanted);
-// Reads no more than what the result needs. False: nothing is left.
+// Reduces `select` to the channels that the result needs. False: none is left.
 bool pso2Narrow(std::uint32_t& select, std::uint32_t wanted);
 
 // ---- Instructions --------------------------------------------------------------------------------------------------
@@ -76,8 +76,8 @@ constexpr bool pso2Has(const PSO2Instruction& i, unsigned slot) { return i.flags
 constexpr unsigned pso2PresubOf(const PSO2Instruction& i) { return i.flags >> 4 & 3; }
 // The slot that an operand reads; -1: none.
 constexpr int PSO2ISrcInput(const PSO2Instruction* i, unsigned select) { return pso2SlotOf(i->select[select]); }
-// Whether a presubtract operation reads slot 1 besides slot 0; whether the instruction reads a presubtract result, and
-// with this operand; whether a slot is an input of that unit.
+// In this order: does a presubtract operation read slot 1 besides slot 0? Does the instruction read a presubtract
+// result? Does this operand? Is the slot an input of the presubtract unit?
 constexpr bool PSO2ISrcpNeedsExtraInput(unsigned operation) {
   return presubReadsB(static_cast<std::uint8_t>(operation));
 }
@@ -93,32 +93,32 @@ constexpr void pso2SetWriteMask(PSO2Instruction& i, unsigned mask) {
   i.writeControl = static_cast<std::uint8_t>((i.writeControl & 15) | mask << 4);
 }
 constexpr std::uint8_t pso2Channels(const PSO2Instruction& i) { return i.target >> 2 & 15; }  // of its register
-// Everything that the result goes to; depth is the alpha channel.
+// Channels of the result that are written to a register or an output; depth is the alpha channel.
 constexpr unsigned pso2ResultChannels(const PSO2Instruction& i) {
   return pso2WriteMask(i) | (i.outputs & 15u) | (i.outputs & pso2Depth ? 8u : 0u);
 }
 void pso2SetSource(PSO2Instruction& i, unsigned slot, PSO2Instruction* producer);
 void pso2SetConstant(PSO2Instruction& i, unsigned slot, std::uint16_t constant);
 void pso2ClearSlot(PSO2Instruction& i, unsigned slot);
-// Reads the first slot as a move does: times one, plus zero.
+// Turns the instruction into a move from its first slot.
 void pso2MakeMove(PSO2Instruction& i, std::uint32_t read);
 
 extern "C" {
-// ---- Graph: they return 0, or null, after storing an error ---------------------------------------------------------
+// ---- Graph; they return 0 or null after an error, and store it -----------------------------------------------------
 
 int PSO2InitialiseContext(PSO2Context* context, std::byte* workArea, std::size_t length, std::uint32_t capacity);
 std::uint32_t PSO2Error(PSO2Context* context, std::uint32_t code);
 PSO2Instruction* PSO2GetNewInstruction(PSO2Context* context);
-// What holds for an instruction once it is connected, placed (level 2) and written (3): nothing reads an empty slot.
+// Asserts that no operand reads an empty slot. `level`: 1 after connecting, 2 after scheduling, 3 during export.
 void PSO2InstructionDebug(const PSO2Instruction* instruction, int level);
 PSO2Instruction* PSO2RegisterLookup(PSO2Context* context, std::uint16_t reg, unsigned channel);
 int PSO2RegisterUpdate(PSO2Context* context, PSO2Instruction* instruction, std::uint16_t reg, unsigned channels);
-// Connects the first `count` operands to what the program has computed so far; `wanted` channels of the result for
-// each.
+// Connects the first `count` operands to the instructions that have written their registers. `wanted`: channels of the
+// result for which each operand is needed.
 int PSO2LookupSources(PSO2Context* context, PSO2Instruction* instruction, const std::uint16_t (&rgb)[3],
                       const std::uint16_t (&alpha)[3], unsigned count, const std::uint8_t (&wanted)[3],
                       std::uint8_t rgbPresub, std::uint8_t alphaPresub);
-// Takes the marks from every instruction there is.
+// Clears the marks of all instructions.
 void PSO2ClearWalkedMarkers(PSO2Context* context, std::uint32_t marks);
 int PSO2AddSuccessor(PSO2Context* context, PSO2Instruction* instruction, PSO2Instruction* reader);
 int PSO2CreateSuccessorList(PSO2Context* context);
@@ -134,28 +134,27 @@ int PSO2IScalarOperation(const PSO2Instruction* instruction);
 int PSO2IMOVInput(const PSO2Instruction* instruction);
 int PSO2IOutputShifts(const PSO2Instruction* instruction);
 std::uint32_t PSO2IShiftsToOMOD(int shifts);
-// The power of two that a constant operand is: its sign, with the power in `shift`; 0 for any other.
+// If a constant operand is a power of two, returns its sign and sets `shift` to the exponent; otherwise returns 0.
 int PSO2IConstantShifts(const PSO2Context* context, const PSO2Instruction* instruction, unsigned select, int* shift);
-// The first operand that has this value in every channel it reads, or -1.
+// First operand that has this constant value in all channels that it reads; -1: none.
 int PSO2IFindConstantValue(const PSO2Context* context, const PSO2Instruction* instruction, float value);
-// Some operand is a constant without a slot and has a modifier.
+// Does a constant without a slot have a modifier?
 int PSO2IInputModifiers(const PSO2Instruction* instruction);
-// How many instructions stand behind what a slot reads, that one included.
+// Length of the longest dependency chain that ends with the slot's source.
 int PSO2IChainLength(const PSO2Instruction* instruction, unsigned slot);
 int PSO2ISuccessorCount(const PSO2Instruction* instruction);
 int PSO2IUsedOnce(const PSO2Instruction* instruction);
 int PSO2ISwizzleReslove();  // 0: there is nothing left to resolve
 
-// Two slots change places, with everything that reads them but the presubtract unit.
+// Swaps two slots and updates the operands that read them, but not the presubtract unit.
 void PSO2ISrcSwap(PSO2Instruction* instruction, unsigned a, unsigned b);
-// Whatever reads one slot reads the other, and the first is empty.
+// Makes operands that read slot `from` read slot `to`, and clears `from`.
 void PSO2ISelRemap(PSO2Instruction* instruction, unsigned from, unsigned to);
-// The first slot that nothing reads; -1: there is none.
+// First slot that nothing reads; -1: none.
 int PSO2IFindFreeSrcInput(const PSO2Instruction* instruction);
-// The operand reads nothing any more, and its slot is empty unless another operand reads it. Returns 0.
+// Clears an operand, and its slot if nothing else reads it. Returns 0.
 int PSO2IClearSelInput(PSO2Instruction* instruction, unsigned select);
-// An operand becomes that of another instruction, with a free slot for what it reads. 0: there is none, and nothing has
-// changed.
+// Copies an operand to another instruction, and its source to a free slot. 0: no slot is free, and nothing has changed.
 int PSO2ICopySelInput(const PSO2Instruction* from, unsigned fromSelect, PSO2Instruction* to, unsigned toSelect);
 
 // ---- Steps ---------------------------------------------------------------------------------------------------------
@@ -166,11 +165,11 @@ int PSO2Schedule(PSO2Context* context);
 int tavikExportProgram(PSO2Context* context, NeutralInstruction* output);
 }
 
-// Everything that the root needs, producers before those that read them. It has one of two marks afterwards, and
-// nothing else has. False: there is no such mark.
+// All instructions that the root depends on, producers first. Only these have the mark afterwards. `marker`: 0 or 1,
+// for one of two marks; false: any other.
 bool pso2InOrder(PSO2Context* context, unsigned marker, std::vector<PSO2Instruction*>& order);
 
-// Visit all of it, in that order or the other way round, until visit(context, instruction) returns 0; then so do they.
+// Visit all instructions in that order, or in reverse, until visit(context, instruction) returns 0; then they return 0.
 template <class Visit>
 int PSO2DAGWalkPost(PSO2Context* context, Visit visit, unsigned marker) {
   std::vector<PSO2Instruction*> order;

@@ -1,4 +1,4 @@
-// From neutral instructions to the second optimiser's graph.
+// Converts neutral instructions to the second optimiser's graph.
 #include <algorithm>
 #include <span>
 
@@ -16,7 +16,7 @@ std::uint32_t selectOf(const NeutralArgument& argument, bool alpha) {
 }
 
 struct Operation {
-  std::uint16_t opcode;  // 0: cannot be had
+  std::uint16_t opcode;  // 0: not supported
   std::uint8_t operands;
 };
 constexpr Operation rgbOperations[] = {
@@ -59,7 +59,7 @@ bool add(PSO2Context* context, std::uint16_t opcode, std::uint8_t unit, std::uin
   return PSO2RegisterUpdate(context, i, to, 15);
 }
 
-// A result that only the graph knows, in one channel when an instruction outside of it takes it.
+// Creates an instruction whose operands are 0 until the caller sets them.
 PSO2Instruction* compute(PSO2Context* context, const Operation& operation) {
   if (!operation.opcode) {
     PSO2Error(context, 0x20001);
@@ -73,7 +73,7 @@ PSO2Instruction* compute(PSO2Context* context, const Operation& operation) {
   return i;
 }
 
-// The scheduler makes one pair of the two when it can.
+// Splits DP4 into DP3 and MAD. The scheduler combines them again if possible.
 PSO2Instruction* addFourth(PSO2Context* context, const NeutralAlu& pair, PSO2Instruction* three) {
   three->opcode = PSO2_DP3;
   pso2SetWriteMask(*three, 1);
@@ -129,7 +129,8 @@ PSO2Instruction* computeAlpha(PSO2Context* context, const NeutralAlu& pair) {
              : nullptr;
 }
 
-// Gives a result to its own half and to the other one. What both can share of scale and clamp is done once.
+// Connects a result to its own half, to the other half, or to both. Scale and clamp are applied once if they are the
+// same; otherwise by separate moves.
 bool deliver(PSO2Context* context, PSO2Instruction* result, Half (&halves)[2], unsigned native, bool toOwn,
              bool toOther) {
   Half &own = halves[native], &other = halves[native ^ 1];
@@ -175,7 +176,7 @@ bool tavikImportALUPair(PSO2Context* context, const NeutralAlu& pair) {
                other = halves[h ^ 1].writes() && halves[h ^ 1].takesOther;
     if (!own && !other) continue;
     PSO2Instruction* result = h ? computeAlpha(context, pair) : computeRgb(context, pair, other);
-    // Four products end in the alpha half, all others where they were computed.
+    // The result of DP4 belongs to the alpha half, others to the half that computes them.
     const unsigned native = h || pair.rgbOp == NEUTRAL_RGB_DP4;
     if (!result || !deliver(context, result, halves, native, native == h ? own : other, native == h ? other : own))
       return false;
@@ -212,7 +213,7 @@ bool tavikImportInput(PSO2Context* context, const NeutralInput& input) {
                                        (input.routeColorMode * 2u - 2) | input.routeColorAdjust, input.routeColorDest));
 }
 
-// An output channel belongs to its last writer.
+// Keeps only the last write to each output channel.
 bool trimOutputs(PSO2Context* context) {
   std::uint8_t needed[4] = {15, 15, 15, 15};
   std::uint8_t depth = pso2Depth;
@@ -233,7 +234,7 @@ bool trimOutputs(PSO2Context* context) {
   return context->outputCount || !PSO2Error(context, 0x20002);
 }
 
-// Three outputs to a collector; each one also collects the one before it.
+// Connects the outputs to collectors, each of which also reads the previous one.
 bool collect(PSO2Context* context) {
   for (std::int32_t at = 0; at < context->outputCount;) {
     PSO2Instruction* collector = PSO2GetNewInstruction(context);

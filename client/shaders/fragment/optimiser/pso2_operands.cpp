@@ -1,4 +1,4 @@
-// Questions about the second optimiser's instructions, and changes of what their operands read.
+// Queries on instructions of the second optimiser, and changes of their operands.
 #include <algorithm>
 #include <cassert>
 #include <cmath>
@@ -90,7 +90,7 @@ std::uint32_t PSO2IShiftsToOMOD(int shifts) { return static_cast<std::uint32_t>(
 
 namespace {
 
-// What a constant operand has in every channel that it reads.
+// Value of a constant operand, if it is the same in all channels that it reads.
 std::optional<float> constantOf(const PSO2Context* context, const PSO2Instruction* instruction, unsigned select) {
   const std::uint32_t s = instruction->select[select];
   if (isPso2Constant(s)) return s == pso2Zero ? 0 : s == pso2One ? 1 : 0.5f;

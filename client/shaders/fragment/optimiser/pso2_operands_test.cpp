@@ -1,4 +1,4 @@
-// What instructions of the second optimiser's graph read, and through which slots.
+// Operands and source slots of instructions in the second optimiser's graph.
 #include <gtest/gtest.h>
 
 #include "client/shaders/fragment/optimiser/pso2_graph.h"
@@ -15,11 +15,11 @@ TEST(Pso2Operands, ShareThePortsOfAPair) {
   EXPECT_EQ(rgbPorts[2], 5);
   EXPECT_EQ(alphaPorts[0], 6);
   EXPECT_EQ(alphaPorts[1], neutralUnusedSource);
-  alpha.select[0] = 1 | pso2Replicate(0);  // a fourth register for the colour ports
+  alpha.select[0] = 1 | pso2Replicate(0);  // a fourth register for the RGB ports
   EXPECT_FALSE(PSO2IAllocateSources(&rgb, &alpha, rgbPorts, alphaPorts));
 }
 
-TEST(Pso2Operands, KeepWhatThePresubtractUnitReads) {
+TEST(Pso2Operands, KeepInputsOfThePresubtractUnit) {
   PSO2Instruction a = {}, b = {}, c = {};
   // (b - a) a + c
   PSO2Instruction i = {.opcode = PSO2_MAD, .select = {xyz | pso2Presub, 1 | xyz, 4 | xyz}};
@@ -28,7 +28,7 @@ TEST(Pso2Operands, KeepWhatThePresubtractUnitReads) {
   for (unsigned slot = 0; slot < 3; ++slot) pso2SetSource(i, slot, sources[slot]);
   EXPECT_EQ(PSO2IFindFreeSrcInput(&i), 3);
   PSO2IClearSelInput(&i, 1);
-  EXPECT_EQ(i.source[0], &a);  // the unit still wants it
+  EXPECT_EQ(i.source[0], &a);  // the presubtract unit still reads it
   PSO2IClearSelInput(&i, 2);
   EXPECT_FALSE(pso2Has(i, 2));
   EXPECT_EQ(PSO2IFindFreeSrcInput(&i), 2);
@@ -43,7 +43,7 @@ TEST(Pso2Operands, KeepWhatThePresubtractUnitReads) {
   EXPECT_EQ(PSO2ISrcInput(&i, 1), 3);
 }
 
-TEST(Pso2Operands, KnowPowersOfTwo) {
+TEST(Pso2Operands, PowersOfTwo) {
   const KnownConstants constants = {
       .mask = 7, .value = {{0.25f, 0.25f, 0.25f, 0.25f}, {0.25f, -0.25f, 0.25f, 0.25f}, {-8, -8, -8, 3}}};
   PSO2Context context = {};

@@ -1,4 +1,4 @@
-// Holds the table of templates against the graph.
+// Matches the table of templates against the graph.
 #include <algorithm>
 #include <iterator>
 
@@ -32,8 +32,8 @@ bool hasBound(const PSO2TemplateMatch& match, const PSO2Instruction* i) {
   return std::ranges::find(match.bound, i) != std::end(match.bound);
 }
 
-// Tries the orders in which a multiply-add can be read, from `next` on, and returns the one behind that which fits; 0:
-// none does, and nothing is bound.
+// Tries equivalent operand orders of a MAD, starting with `next`. Returns the index after the one that matches; 0: none
+// does, and nothing is bound.
 unsigned PSO2MatchNodePattern(const PSO2Instruction& i, const PSO2NodePattern& pattern, PSO2TemplateMatch& match,
                               unsigned node, unsigned next) {
   // a b + c is b a + c, and a 1 + c is c 1 + a.

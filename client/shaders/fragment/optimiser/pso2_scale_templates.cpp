@@ -1,5 +1,5 @@
-// Templates that are about powers of two and about one less something: what a scale or the presubtract unit can do
-// needs no factor.
+// Templates for factors that are powers of two, which output scales can replace, and for 1 - x and 1 - 2x, which the
+// presubtract unit can compute.
 #include <cmath>
 
 #include "client/shaders/fragment/optimiser/pso2_templates.h"
@@ -8,12 +8,12 @@ namespace {
 
 bool isPlainMad(const PSO2Instruction& i) { return i.opcode == PSO2_MAD && !PSO2ISrcp(&i); }
 bool isDirect(std::uint32_t select) { return pso2Direct >> pso2ArrangementOf(select) & 1; }
-// Has a single reader, so it can be changed to suit that one.
+// Does it have a single reader, so that it can be changed for that one?
 bool isFolded(const PSO2Instruction* i) {
   return i && isPso2Alu(*i) && !PSO2IIsALUOutputInstruction(i) && PSO2IUsedOnce(i);
 }
 
-// Whether factor `k` is a power of two, and negative with its modifier.
+// Is factor `k` a constant power of two? `negative`: its sign, including the modifier.
 bool isPowerFactor(const PSO2Context* c, const PSO2Instruction& i, unsigned k, int& shift, bool& negative) {
   if (i.modifier[k] & NEUTRAL_ABSOLUTE) return false;
   const int sign = PSO2IConstantShifts(c, &i, k, &shift);
@@ -21,7 +21,7 @@ bool isPowerFactor(const PSO2Context* c, const PSO2Instruction& i, unsigned k, i
   return sign;
 }
 
-// Leaves the other factor alone, with the sign that this one had.
+// Removes factor `k`; the other one gets its sign.
 void dropFactor(PSO2Instruction& i, unsigned k, bool negative, std::uint32_t constant = pso2One) {
   PSO2IClearSelInput(&i, k);
   i.select[k] = constant;
@@ -32,7 +32,7 @@ void dropFactor(PSO2Instruction& i, unsigned k, bool negative, std::uint32_t con
 // ---- x times a power of two ----------------------------------------------------------------------------------------
 
 void PSO2ApplyConstantShift(PSO2Context*, const PSO2TemplateMatch& m) {
-  // Scales go down to one eighth. For one sixteenth the constant one half does the last step.
+  // The smallest output scale is 1/8. For 1/16, the constant 0.5 remains as a factor.
   const bool half = m.shift < -3;
   dropFactor(*m.bound[0], m.order[0][0], m.negates, half ? pso2Half : pso2One);
   pso2SetShift(*m.bound[0], half ? -3 : m.shift);
@@ -42,7 +42,7 @@ void PSO2ApplyConstantShiftToProducer(PSO2Context*, const PSO2TemplateMatch& m) 
   pso2SetShift(*m.bound[1], m.shift);
 }
 
-// Which factor of the reader of `v0` is the power of two by which it multiplies it; or -1.
+// Index of the factor by which the reader multiplies `v0`, if that is a power of two; otherwise -1.
 int powerOf(const PSO2Context* c, const PSO2Instruction& reader, const PSO2Instruction& v0, int& shift,
             bool& negative) {
   for (unsigned k = 0; k < 2; ++k)
@@ -72,7 +72,7 @@ void applyNegatedScale(PSO2Context*, const PSO2TemplateMatch& m) {
   const auto x = static_cast<unsigned>(PSO2ISrcInput(&v0, m.order[0][0]));
   const std::uint32_t read = v0.select[m.order[0][0]];
   pso2ForReaders(v0, [&](PSO2Instruction& reader) {
-    // The unit reads slot 0: that becomes the one slot of the old result, and then x is put into it.
+    // The presubtract unit reads slot 0: moves the old result there, and then replaces it by x.
     int slot = -1;
     for (unsigned s = 0; s < 3; ++s) {
       if (pso2ProducerOf(reader, s) != &v0) continue;
@@ -104,7 +104,8 @@ void applyShiftSwap(PSO2Context*, const PSO2TemplateMatch& m) {
 
 }  // namespace
 
-// With nothing to add, the product itself is scaled. Otherwise the instruction that computed x can still scale it.
+// Product with a power of two. Without an addend, the output scale replaces the factor; otherwise, the instruction that
+// computes x can be scaled.
 bool PSO2MatchConstantShift(PSO2Context* c, PSO2Instruction* i, PSO2TemplateMatch& m) {
   if (!isPlainMad(*i)) return false;
   for (unsigned k = 0; k < 2; ++k) {
@@ -128,7 +129,7 @@ bool PSO2MatchConstantShift(PSO2Context* c, PSO2Instruction* i, PSO2TemplateMatc
   return false;
 }
 
-// Every reader multiplies by the same power of two.
+// All readers multiply by the same power of two: the instruction can scale its result instead.
 bool PSO2MatchConsumerShift(PSO2Context* c, PSO2Instruction* i, PSO2TemplateMatch& m) {
   if (!isPso2Alu(*i) || PSO2IIsALUOutputInstruction(i) || pso2Clamps(*i) || !i->successors) return false;
   int common = 0;
@@ -149,7 +150,7 @@ bool PSO2MatchConsumerShift(PSO2Context* c, PSO2Instruction* i, PSO2TemplateMatc
   return agree && pso2CanShift(m.shift);
 }
 
-// Every reader's unit can do it.
+// 1 - x or 1 - 2x, which the presubtract units of all readers can compute.
 bool PSO2MatchNegatedScale(PSO2Context* c, PSO2Instruction* i, PSO2TemplateMatch& m) {
   if (!isPlainMad(*i) || PSO2IIsALUOutputInstruction(i) || PSO2IOutputModifiers(i) || i->select[2] != pso2One ||
       i->modifier[2])
@@ -176,7 +177,8 @@ bool PSO2MatchNegatedScale(PSO2Context* c, PSO2Instruction* i, PSO2TemplateMatch
   return false;
 }
 
-// a b, of which one factor is a scaled move: the other one can be scaled as well, and the move is of no use then.
+// A product in which one factor is a scaled move: the instruction that computes the other factor can apply the scale
+// instead, and the move becomes redundant.
 bool PSO2MatchShiftSwap(PSO2Context*, PSO2Instruction* i, PSO2TemplateMatch& m) {
   if (!isPlainMad(*i)) return false;
   for (unsigned k = 0; k < 2; ++k) {

@@ -1,5 +1,5 @@
-// Puts the graph's instructions into pairs, textures into as few levels as it can, and gives results their registers.
-// Producers come first: an instruction is placed once everything that it reads has its place.
+// Scheduler of the second optimiser: assigns instructions to pairs, texture instructions to as few levels as possible,
+// and results to registers. An instruction is placed after everything that it reads.
 #include <algorithm>
 #include <array>
 #include <span>
@@ -61,8 +61,8 @@ class Scheduler {
 
   // ---- Levels of texture instructions ------------------------------------------------------------------------------
 
-  // Phases are counted from the program's end: even ones are for pairs, odd ones for textures. Sources cannot be later
-  // than this.
+  // Phases count from the end of the program: even ones are for pairs, odd ones for texture instructions. Updates the
+  // latest phase of the instruction's sources, `phaseLow`.
   void PSO2ComputeDepths(const PSO2Instruction& i) {
     forSources(i, [&](PSO2Instruction& p, unsigned) {
       const int phase = i.phaseLow + isPso2Texture(i) + isPso2Texture(p);
@@ -73,7 +73,7 @@ class Scheduler {
       if (isPso2Alu(p)) c_.aluPhaseMax = std::max<std::int32_t>(c_.aluPhaseMax, p.phaseLow);
     });
   }
-  // Nor can an instruction be earlier than its sources.
+  // Computes the earliest phase of an instruction, `phaseHigh`, from its sources.
   void PSO2SetPhaseHigh(PSO2Instruction& i) {
     int high = i.flags & 15 || isPso2Input(i) ? c_.phaseCount : c_.phaseCount - 1;
     forSources(i, [&](const PSO2Instruction& p, unsigned) {
@@ -83,7 +83,7 @@ class Scheduler {
     i.phaseHigh = static_cast<std::uint8_t>(std::max<int>(high, i.phaseLow));
   }
 
-  // A texture instruction that fits several levels goes to the one that its depth in the program suggests.
+  // Distributes texture instructions that fit several levels by their depth in the graph.
   bool PSO2BalancePhases() {
     const int levels = c_.phaseCount / 2;
     if (!levels) return true;
@@ -102,23 +102,23 @@ class Scheduler {
     return true;
   }
 
-  // What a texture instruction reads may have to move with it.
+  // If an instruction has moved to an earlier phase, its sources must follow.
   static void PSO2PropagatePhase(const PSO2Instruction& i) {
     forSources(i, [&](PSO2Instruction& p, unsigned) {
       while (p.phaseLow < i.phaseLow) p.phaseLow += 2;
     });
   }
 
-  // ---- Order and registers that spare moves ------------------------------------------------------------------------
+  // ---- Order and register hints ------------------------------------------------------------------------------------
 
-  // What a gather collects is best written to one register from the start.
+  // Hints that all sources of a gather should be written to the same register, which saves moves.
   void PSO2AssignRegisterHints(PSO2Instruction& gather) {
     if (gather.opcode != PSO2_GATHER) return;
     const auto reg = static_cast<std::int16_t>(pso2Has(gather, 3) || gather.constantRef[3] ? c_.nextInputRegister++
                                                                                            : c_.nextVectorRegister++);
     forSources(gather, [&](PSO2Instruction& p, unsigned slot) {
       if (!isPso2Alu(p) || p.registerHint) return;
-      bool fits = true;  // it may write nothing that the gather takes from elsewhere
+      bool fits = true;  // it must not write channels that the gather takes from elsewhere
       for (unsigned k = 0; k < 4; ++k) {
         const bool taken = pso2Has(gather, k) && gather.source[k] == &p;
         fits &= PSO2IScalarDestination(&p) ? taken == (k == slot) : taken == (pso2WriteMask(p) >> k & 1);
@@ -129,7 +129,7 @@ class Scheduler {
     });
   }
 
-  // The branch with the most work goes first.
+  // Schedules the source with the most work first.
   void PSO2OrderSources(PSO2Instruction& i) {
     const auto add = [](std::uint16_t& sum, unsigned n) {
       sum = static_cast<std::uint16_t>(std::min<unsigned>(sum + n, 0xFFFF));
@@ -186,7 +186,7 @@ class Scheduler {
     return -1;
   }
 
-  // The first slot after everything that the instruction reads.
+  // First slot after everything that the instruction reads.
   int PSO2EarliestSlot(const PSO2Instruction& i) {
     int earliest = 0;
     forSources(i, [&](const PSO2Instruction& p, unsigned) {
@@ -214,7 +214,7 @@ class Scheduler {
     if (i.opcode == PSO2_GATHER) return makeGather(i);
     return (!PSO2ISrcp(&i) || preparePresub(i)) && (!isPso2Alu(i) || spreadInputs(i));
   }
-  // What reads the slot reads the number that is there.
+  // Makes operands that read the slot read the channel of its scalar.
   static void readNumber(PSO2Instruction& i, unsigned slot) {
     i.constantRef[slot] = i.source[slot]->reg;
     for (std::uint32_t& select : i.select)
@@ -222,13 +222,13 @@ class Scheduler {
         select = (select & ~pso2ReadMask) | pso2Replicate(static_cast<unsigned>(numberIn(i, slot)));
   }
 
-  // The channel of the number that an input is; -1: it is a vector.
+  // Channel of a source that is a scalar; -1: it is a vector.
   static int numberIn(const PSO2Instruction& i, unsigned slot) {
     return pso2Has(i, slot) && i.source[slot]->target & pso2Packed
                ? std::countr_zero(unsigned{pso2Channels(*i.source[slot])})
                : -1;
   }
-  // Lets the instruction read a placed copy of that number in another channel.
+  // Places a move of that scalar to another channel, and makes the instruction read the result.
   bool moveNumber(PSO2Instruction& i, unsigned slot, unsigned channel) {
     PSO2Instruction* move = PSO2GetNewInstruction(&c_);
     if (!move) return false;
@@ -243,13 +243,13 @@ class Scheduler {
     return true;
   }
 
-  // The presubtract unit computes channel by channel, so a number has to be where the other input is.
+  // The presubtract unit works channel by channel, so a scalar must be in the channel of the other input.
   bool alignPresubInputs(PSO2Instruction& i) {
     if (!PSO2ISrcpSrcinput(&i, 1)) return true;
     const int a = numberIn(i, 0), b = numberIn(i, 1);
     if (a == b) return true;
     int wanted = a < 0 ? b : a;
-    if (a < 0 || b < 0)  // the vector has it where the operands read it
+    if (a < 0 || b < 0)  // the operands determine which channel of the vector that is
       for (unsigned s = 0; s < 3; ++s)
         if (PSO2ISrcpOperand(&i, s)) wanted = std::countr_zero(pso2ChannelsOf(i.select[s]));
     for (const unsigned slot : {0u, 1u})
@@ -258,7 +258,7 @@ class Scheduler {
     return true;
   }
 
-  // A pair reads no more than three alpha channels. If the numbers need more, some are moved to other channels.
+  // A pair has three RGB and three alpha sources. If its scalars need more of one kind, some are moved to the other.
   bool spreadInputs(PSO2Instruction& i) {
     std::uint16_t ports[2][3];
     for (unsigned slot = 0; slot < 4; ++slot) {
@@ -271,7 +271,7 @@ class Scheduler {
     return true;
   }
 
-  // The operands read what the unit computes in the channel of its inputs.
+  // Makes operands read the presubtract result in the channel of its inputs.
   bool preparePresub(PSO2Instruction& i) {
     int channel = -1;
     bool hasVector = false;
@@ -288,7 +288,7 @@ class Scheduler {
     if (channel < 0) return true;
     for (unsigned s = 0; s < 3; ++s) {
       if (!PSO2ISrcpOperand(&i, s)) continue;
-      // A vector has the number that is wanted only where the operand reads it already.
+      // A vector is only correct in the channel that the operand already reads.
       if (hasVector && pso2ChannelsOf(i.select[s]) != 1u << channel) return fail(0x80003);
       i.select[s] = (i.select[s] & ~pso2ReadMask) | pso2Replicate(static_cast<unsigned>(channel));
     }
@@ -330,7 +330,7 @@ class Scheduler {
         at = limit = slot;
     }
     if (at < 0 || at == limit) {
-      // As early as it can stand behind the pairs of its own level.
+      // As early as possible, but after pairs of earlier phases.
       for (at = limit; at > earliest; --at) {
         const PSO2Instruction *rgb = c_.rgbSlots[at - 1], *alpha = c_.alphaSlots[at - 1];
         if ((rgb && rgb->phaseLow > i.phaseLow) || (alpha && alpha->phaseLow > i.phaseLow)) break;
@@ -353,7 +353,7 @@ class Scheduler {
     return which == ALPHA_SIDE ? PSO2IMeetsDependencies(other, &i) : PSO2IMeetsDependencies(&i, other);
   }
 
-  // Where the dot product stands that the instruction reads as its `operand`, with the alpha side free; or -1.
+  // Slot of the dot product that the instruction reads as its `operand`; -1: none whose alpha half it can use.
   int slotOfDot(const PSO2Instruction& i, unsigned operand) {
     const int source = PSO2ISrcInput(&i, operand);
     if (source < 0 || !pso2Has(i, static_cast<unsigned>(source)) || pso2WriteMask(i) & 7 || i.outputs & 7) return -1;
@@ -363,7 +363,7 @@ class Scheduler {
     return slot >= 0 && !c_.alphaSlots[slot] ? slot : -1;
   }
 
-  // The alpha half can take the result of the pair's dot product, and add a fourth product to three.
+  // Places a move of a dot product, or a MAD that extends DP3 to DP4, in the alpha half of the same pair.
   bool placeWithDot(PSO2Instruction& i) {
     if (i.opcode != PSO2_MAD) return false;
     if (PSO2IMOVInput(&i) == 0 && !i.modifier[0] && !i.modifier[1] && !i.modifier[2]) {
@@ -398,7 +398,7 @@ class Scheduler {
   }
 
   bool placeAlu(PSO2Instruction& i, int earliest) {
-    // The unit of the pair before has not finished what this one's presubtract unit would read.
+    // Avoids a stall: the presubtract unit has to wait for results of the previous pair.
     if (earliest && PSO2ISrcp(&i)) {
       const PSO2Instruction *rgb = c_.rgbSlots[earliest - 1], *alpha = c_.alphaSlots[earliest - 1];
       bool waits = false;
@@ -412,7 +412,7 @@ class Scheduler {
       const PSO2Instruction* other = c_.rgbSlots[slot];
       return other && isPso2Texture(*other) ? other : nullptr;
     };
-    // Behind textures of earlier levels, before those that wait for this one's.
+    // After texture instructions of earlier levels, before those of later ones.
     while (latest < c_.slotCount && !(texture(latest) && texture(latest)->phaseLow <= i.phaseLow)) ++latest;
     while (earliest < latest && texture(earliest)) ++earliest;
 
@@ -441,7 +441,7 @@ class Scheduler {
     return bestSlot < 0 ? placeFreely(i, bestSide, earliest, latest) : commit(i, bestSide, bestSlot);
   }
 
-  // Above zero for the RGB half, below for the alpha half. Sets the channel that a reader insists on.
+  // Positive: the RGB half is better; negative: the alpha half. Sets wantedChannel_ if a reader requires a channel.
   int preference(const PSO2Instruction& i) {
     wantedChannel_ = noChannel;
     int score = 0, factor = 1;
@@ -494,7 +494,7 @@ class Scheduler {
     ++(which == ALPHA_SIDE ? c_.alphaPlaced : c_.rgbPlaced);
     i.marks |= PSO2_SCHEDULED;
     const unsigned mask = pso2WriteMask(i);
-    // One number can be computed in any channel: then all of its operands are numbers too.
+    // A scalar operation can run in any channel, so its operands must be scalars too.
     if (PSO2IScalarOperation(&i))
       for (std::uint32_t& select : std::span(i.select, 3))
         if (!isPso2Constant(select) && pso2ArrangementOf(select) != PSO2_REPLICATE &&
@@ -537,7 +537,7 @@ class Scheduler {
     unsigned channel;
   };
 
-  // A placed move of some of a gather's channels, which all lie in one register, to their places in `reg`. Null after
+  // Places a move that copies channels of a gather, which must be in one register, to their positions in `reg`. Null:
   // an error.
   PSO2Instruction* PSO2CreateCopy(const PSO2Instruction& gather, unsigned first, unsigned channels, std::uint32_t read,
                                   std::uint16_t reg) {
@@ -555,7 +555,8 @@ class Scheduler {
     return placeAlu(*move, PSO2EarliestSlot(*move)) ? move : nullptr;
   }
 
-  // Whether a gather is one register's x, y and z turned, which is an arrangement that operands know; PSO2_XYZ: no.
+  // If a gather only rotates x, y and z of one register, returns that order, which operands support; otherwise
+  // PSO2_XYZ.
   static std::uint32_t turnOf(const Entry (&entries)[4]) {
     const std::uint32_t turn = entries[0].channel;
     if (!turn || turn > 2 || entries[3].used || isNeutralConstant(entries[0].reg)) return PSO2_XYZ;
@@ -564,7 +565,7 @@ class Scheduler {
     return turn;
   }
 
-  // Lets all that read the gather do the turning. False: one of them cannot.
+  // Makes all readers of the gather rotate it themselves. False: one of them cannot.
   static bool readersTurn(const PSO2Instruction& gather, std::uint32_t turn) {
     bool can = true;
     const auto forReads = [&](auto visit) {
@@ -610,7 +611,7 @@ class Scheduler {
     const PSO2Instruction before = gather;
     for (unsigned k = 0; k < 4; ++k) {
       if (!entries[k].used || done >> k & 1) continue;
-      // Channels that stay in their places move together, and those that are turned.
+      // Channels that keep their position are moved together, and so are rotated ones.
       unsigned together = turn ? 7 : 1u << k;
       for (unsigned other = k + 1; other < 3 && entries[k].channel == k; ++other)
         if (entries[other].used && entries[other].channel == other && entries[other].reg == entries[k].reg)

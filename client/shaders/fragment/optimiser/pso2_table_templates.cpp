@@ -1,4 +1,4 @@
-// The templates that are rows of a table: their patterns, and what becomes of them.
+// Templates that are rows of a table: patterns and rewrites.
 #include <algorithm>
 #include <utility>
 
@@ -21,13 +21,13 @@ void readPresub(PSO2Instruction& i, unsigned operand, std::uint32_t read, Neutra
   i.flags |= static_cast<std::uint8_t>((pso2ChannelsOf(read) & 8 ? pso2AlphaPresub : pso2RgbPresub) | operation << 4);
 }
 
-// Of a 1 + c and c 1 + a makes the first one, where a factor applies to a alone.
+// Moves the addend of a sum to the last operand, so that a factor applies only to the other term.
 void putLast(PSO2Instruction& sum, unsigned addend) {
   std::swap(sum.select[addend], sum.select[2]);
   std::swap(sum.modifier[addend], sum.modifier[2]);
 }
 
-// ---- What reads a move reads its source, and its output goes to what computed it -----------------------------------
+// ---- Moves: readers use the source, and the instruction that computes it writes the output -------------------------
 
 bool PSO2CheckMovePropagation(PSO2Context*, PSO2TemplateMatch& m) {
   const PSO2Instruction &v0 = *m.bound[0], *p = m.bound[1];
@@ -72,7 +72,7 @@ void PSO2ApplyMovePropagation(PSO2Context*, const PSO2TemplateMatch& m) {
   p->target = move.target;
 }
 
-// ---- The same computed twice ---------------------------------------------------------------------------------------
+// ---- Common subexpressions -----------------------------------------------------------------------------------------
 
 bool PSO2CheckDuplicate(PSO2Context* context, PSO2TemplateMatch& m) {
   const PSO2Instruction& v0 = *m.bound[0];
@@ -120,15 +120,15 @@ void PSO2ApplyAddFold(PSO2Context*, const PSO2TemplateMatch& m) {
   v0.modifier[0] ^= modifier & NEUTRAL_NEGATE;
   const int shift = PSO2IOutputShifts(&v1);
   if (!shift) return;
-  // The sum is a scaled one now, and its other term has to make up for it.
+  // The whole sum is scaled now, so the other term is scaled inversely.
   pso2SetShift(v0, shift);
   pso2SetShift(*m.bound[2], -shift);
 }
 
-// ---- Work for the presubtract unit ---------------------------------------------------------------------------------
+// ---- Presubtract unit ----------------------------------------------------------------------------------------------
 
-// (a - c) b + c: the unit makes the difference, of slot 1 and slot 0. It does so channel by channel, so numbers must
-// stand in the same one, and not get their place from the scheduler.
+// (a - c) b + c: the presubtract unit computes the difference of slots 1 and 0 for each channel. So scalars must be in
+// the same channel, and it must not be up to the scheduler which one that is.
 bool PSO2CheckLerpPresubtract(PSO2Context*, PSO2TemplateMatch& m) {
   const PSO2Instruction &v0 = *m.bound[0], &v1 = *m.bound[1];
   const std::uint32_t a = v1.select[m.order[1][0]] & pso2ReadMask;
@@ -157,22 +157,22 @@ void PSO2ApplyBlendPresubtract(PSO2Context*, const PSO2TemplateMatch& m) {
   v0.select[2] = pso2Zero;
   const auto& [rest, c, zero] = m.order[1];
   for (unsigned s = 0; s < 3; ++s) PSO2IClearSelInput(&v5, s);
-  PSO2ICopySelInput(&v3, c, &v5, 2);  // into slot 0, where the unit looks for it
+  PSO2ICopySelInput(&v3, c, &v5, 2);  // into slot 0, which the presubtract unit reads
   PSO2ICopySelInput(&v3, rest, &v5, 1);
   readPresub(v5, 0, v3.select[c], NEUTRAL_1_MINUS_A);
 }
 
-// ---- A dot product of which one reader wants twice as much, as reflections do --------------------------------------
+// ---- Dot products that one reader doubles, as in reflections -------------------------------------------------------
 
 void PSO2ApplyDotProductScale(PSO2Context*, const PSO2TemplateMatch& m) {
   pso2SetShift(*m.bound[0], 1);
   const auto& [dot, one, addend] = m.order[2];
   putLast(*m.bound[2], addend);
   m.bound[2]->select[one] = pso2Half;
-  pso2SetShift(*m.bound[1], 0);  // a move now, which goes in the next round
+  pso2SetShift(*m.bound[1], 0);  // a move now, which the next round removes
 }
 
-// ---- A gather whose only reader turns it makes it the right way round ----------------------------------------------
+// ---- Gathers whose only reader rotates them ------------------------------------------------------------------------
 
 bool PSO2CheckGatherRotation(PSO2Context*, PSO2TemplateMatch& m) {
   const PSO2Instruction& v0 = *m.bound[0];
@@ -187,7 +187,7 @@ bool PSO2CheckGatherRotation(PSO2Context*, PSO2TemplateMatch& m) {
   }
   m.bound[1] = &v1;
   m.changed |= 2;
-  m.shift = static_cast<std::int32_t>(arrangement);  // by so many places
+  m.shift = static_cast<std::int32_t>(arrangement);  // rotation, in positions
   return arrangement;
 }
 void PSO2ApplyGatherRotation(PSO2Context*, const PSO2TemplateMatch& m) {
@@ -211,7 +211,7 @@ void PSO2ApplyGatherRotation(PSO2Context*, const PSO2TemplateMatch& m) {
     if (pso2ProducerOf(v1, s) == &v0) v1.select[s] = (v1.select[s] & ~pso2ReadMask) | pso2Read(made, PSO2_XYZ);
 }
 
-// ---- (x k1) k2 is x (k1 k2), and a product of numbers finds a place more easily than one of vectors ----------------
+// ---- (x k1) k2 = x (k1 k2): a scalar product is easier to place than a vector product ------------------------------
 
 void PSO2ApplyConstantProduct(PSO2Context*, const PSO2TemplateMatch& m) {
   PSO2Instruction &v0 = *m.bound[0], &v1 = *m.bound[1];
@@ -249,7 +249,7 @@ constexpr PSO2OperandPattern moved = direct(1);
 constexpr PSO2OperandPattern product = {PSO2_IS_RESULT, pso2AnyModifier, pso2Direct, 1};
 constexpr PSO2OperandPattern number = {PSO2_IS_CONSTANT, pso2Signed, 1 << PSO2_REPLICATE};
 
-// Multiply-adds: with nothing behind them, with a scale, and with whatever there is.
+// MAD patterns: without scale and clamp; with a scale; with scale, clamp and output.
 constexpr PSO2NodePattern plain(PSO2OperandPattern a, PSO2OperandPattern b, PSO2OperandPattern c, bool shows = false) {
   return {.operations = mad, .shows = shows, .operand = {a, b, c}};
 }
@@ -275,7 +275,7 @@ constexpr PSO2Condition folded(std::uint8_t variable, const PSO2NodePattern& nod
 
 }  // namespace
 
-// Folding a product into a sum is worth more than making it a scale, after which it can no longer be folded.
+// Folding a product into a sum scores higher than replacing its factor by a scale, after which it cannot be folded.
 const PSO2TemplateTable pso2Templates[10] = {
     {.anchor = plain(moved, one, zero, true),
      .check = PSO2CheckMovePropagation,

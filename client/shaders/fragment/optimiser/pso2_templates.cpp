@@ -1,5 +1,5 @@
-// The rounds in which the second optimiser's templates are applied. In each of them an instruction takes part in one
-// change at most, since all that is known about its readers is from before the round.
+// Applies the second optimiser's templates in rounds. Each instruction takes part in one change per round at most,
+// because the lists of readers are only updated between rounds.
 #include "client/shaders/fragment/optimiser/pso2_templates.h"
 
 #include <algorithm>
@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::uint32_t touchedMark = 16;
 
-// Books everything that can be done at an instruction. False: there is no room for more.
+// Collects all possible rewrites at an instruction. False: the list is full.
 bool PSO2FindTemplateMatches(PSO2Context* context, PSO2Instruction* instruction) {
   const auto attempt = [&](auto find) {
     if (context->templateCount == context->templateCapacity) return false;
@@ -30,7 +30,7 @@ bool PSO2FindTemplateMatches(PSO2Context* context, PSO2Instruction* instruction)
   return true;
 }
 
-// Visits the instructions that the match's rewrite touches until one says no.
+// Does `test` accept all instructions that the match's rewrite changes? Stops at the first one that it does not.
 template <class Test>
 bool allTouched(const PSO2TemplateMatch& match, Test test) {
   for (unsigned v = 0; v < std::size(match.bound); ++v)
@@ -38,7 +38,7 @@ bool allTouched(const PSO2TemplateMatch& match, Test test) {
   return !match.readersOf || pso2AllReaders(*match.readersOf, test);
 }
 
-// Of matches that touch the same instructions the best one stays, and among equals the first.
+// If several matches change the same instruction, only the one with the highest score stays, or the first of equals.
 void PSO2GroupOverlappingMatches(PSO2Context* context) {
   std::vector<PSO2TemplateMatch*> byScore(static_cast<std::size_t>(context->templateCount));
   for (std::size_t i = 0; i < byScore.size(); ++i) byScore[i] = context->templateList + i;

@@ -1,4 +1,4 @@
-// The optimiser for fragment programs: what the translator calls, and the records that its passes share.
+// Optimiser for fragment programs: interface for the translator, and records that the passes share.
 #pragma once
 
 #include <cstddef>
@@ -7,10 +7,10 @@
 #include "client/context/shaders/microcode.h"
 #include "client/context/shaders/neutral.h"
 
-// ---- What the translator calls -------------------------------------------------------------------------------------
+// ---- Interface for the translator ----------------------------------------------------------------------------------
 
 enum PSOptFlag : std::uint32_t {
-  PSOPT_CLEAN = 0x1,  // dead code and renaming, which any nonzero flag word brings
+  PSOPT_CLEAN = 0x1,  // dead code elimination and renaming; every other flag implies it
   PSOPT_PAIR_NEIGHBOURS = 0x2,
   PSOPT_PROPAGATE = 0x4,
   PSOPT_KNOWN_CONSTANTS = 0x10,
@@ -24,7 +24,7 @@ enum PSOptFlag : std::uint32_t {
   PSOPT_DEFAULT = 0x3FF,
 };
 
-// Constants whose value the program itself gives; bit s of the mask stands for slot s.
+// Constants whose values the program defines; bit s of the mask is for slot s.
 struct KnownConstants {
   std::uint64_t mask;
   float value[64][4];
@@ -39,35 +39,36 @@ struct PSOptContext {
   void (*freeHook)(void* block);
   NeutralInstruction* workProgram;  // the classic passes' program
   NeutralInstruction* altProgram;   // the second optimiser's result
-  std::byte* routingImage;          // copies of the program that is optimised in the chip's words
+  std::byte* routingImage;          // copies of the program image that is being optimised
   std::byte* programImage;
-  std::size_t programImageSize;  // tells for which of the two formats the context was made
+  std::size_t programImageSize;  // identifies the image format that the context was created for
   DependRecord* depList;         // one for each instruction
-  std::byte* workArea;           // register tables, value tables, second optimiser, tester; one after the other
-  void* depListRaw;              // the blocks that the two lie in
+  std::byte* workArea;           // used in turn by register tables, value tables, second optimiser and tester
+  void* depListRaw;              // allocated blocks that contain the two above
   void* workAreaRaw;
   std::size_t workAreaSize;
   std::uint32_t programCapacity;  // instructions
-  std::uint32_t workCapacity;     // registers that the tables in the work area hold
+  std::uint32_t workCapacity;     // registers for which the tables in the work area have room
   std::uint32_t magic;
 };
 inline constexpr std::uint32_t psOptMagic = 0xABADF00D;
 
 extern "C" {
-// Gives back the program to use from now on; `program` is from the process' allocator.
+// Splits long runs of pairs into several levels. Returns the program to use from now on; `program` is freed if
+// replaced.
 NeutralInstruction* PatchShaderTexNOP(NeutralInstruction* program);
 std::uint32_t tavikPSOptCreate(void* (*alloc)(std::size_t), void (*release)(void*), PSOptContext** context);
 std::uint32_t tavikPSOptCreate_EXP(void* (*alloc)(std::size_t), void (*release)(void*), PSOptContext** context);
 std::uint32_t tavikPSOptDestroy(PSOptContext* context);
-// `output` points at null, and receives a program of its own made with the allocator, or at a buffer with capacity.
-// `limits` are those of the chip that will run the result. `constants` may be null. The input stays as it is.
+// `*output`: null, to allocate the result with the context's allocator, or a buffer with its capacity. `limits`: of the
+// chip that will run the result. `constants` may be null. `input` is not changed.
 std::uint32_t tavikPSOptOptimizer(std::uint32_t flags, const NeutralInstruction* input, NeutralInstruction** output,
                                   const KnownConstants* constants, const ProgramLimits* limits, PSOptContext* context);
 }
 
 // ---- Dependency records --------------------------------------------------------------------------------------------
 
-// What both halves call their operation.
+// Operations, with the same values for both halves.
 enum DependOp : std::uint16_t {
   DEPEND_MAD,
   DEPEND_DP3,
@@ -87,7 +88,7 @@ enum DependOp : std::uint16_t {
 };
 
 enum DependFlag : std::uint32_t {
-  DEPEND_KEEP = 1u << 0,  // lives though it writes nothing
+  DEPEND_KEEP = 1u << 0,  // live although it writes nothing
   DEPEND_READS_OTHER_SET = 1u << 1,
   DEPEND_RESULT_OF_OTHER = 1u << 2,
   DEPEND_CLAMP = 1u << 3,
@@ -96,7 +97,7 @@ enum DependFlag : std::uint32_t {
   DEPEND_DOT4 = 1u << 6,
   DEPEND_PRODUCT = 1u << 8,  // the result is A times B
   DEPEND_SUM = 1u << 9,      // the result is A plus C
-  DEPEND_COPY = 1u << 10,    // of A; plain without the next two
+  DEPEND_COPY = 1u << 10,    // the result is A, with the modifiers that the next two flags indicate
   DEPEND_COPY_NEGATED = 1u << 11,
   DEPEND_COPY_ABSOLUTE = 1u << 12,
 };
@@ -105,7 +106,7 @@ enum DependArgFlag : std::uint16_t {
   DEPEND_ARG_ZERO = 1,
   DEPEND_ARG_ONE = 2,
   DEPEND_ARG_HALF = 4,
-  DEPEND_ARG_MOVED = 8,  // some written channel is not read from its own place
+  DEPEND_ARG_MOVED = 8,  // a written channel is read from another channel
   DEPEND_ARG_PRESUB = 16,
   DEPEND_ARG_NEGATE = 32,
   DEPEND_ARG_ABSOLUTE = 64,
@@ -144,10 +145,10 @@ struct DependGraph {
 
 extern "C" {
 void tavikPSOptInitDependNeutral(DependGraph* graph, const NeutralInstruction* program);
-// An operand, operation or scale that the chip has no code for gives PSOPT_BAD_PROGRAM. `outFlags` 1: writes depth.
+// PSOPT_BAD_PROGRAM: the chip has no code for an operand, operation or scale. `outFlags` 1: writes depth.
 std::uint32_t tavikPSOptUpdateProgramNeutral(const DependGraph* graph, NeutralInstruction* program,
                                              std::uint32_t* outFlags);
-// Removes what is not needed and names the registers anew. With `registers` 0, every value gets a name of its own; else
-// names come back when the value is no longer read, and the program fails when so many are not enough.
+// Eliminates dead code and renames the registers. `registers` 0: every live range gets a register of its own. Otherwise
+// registers are reused, and the call fails if that many are not enough.
 std::uint32_t tavikPSOptKillAndSqueeze(PSOptContext* context, DependGraph* graph, std::uint32_t registers);
 }

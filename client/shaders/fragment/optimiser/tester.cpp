@@ -10,8 +10,7 @@
 
 namespace {
 
-// A made-up value between 0 and 1 for inputs and texels, which only a real draw would have. The same question always
-// gets the same value.
+// Made-up value from 0 to 1, for inputs, texels and unknown constants. Equal arguments give equal values.
 double madeUp(const TesterState& state, std::uint32_t n, std::uint32_t k) {
   const std::uint32_t sum = state.e * (state.e + n) + state.f * (state.f + k);
   return (static_cast<std::int32_t>(sum) >> 8 & 0xFFFF) / 65535.0;
@@ -61,7 +60,7 @@ double channel(TesterState* state, const NeutralAlu& pair, const NeutralArgument
   return modifier & NEUTRAL_NEGATE ? -v : v;
 }
 
-// These are false for a code or a modifier that does not exist.
+// Evaluate an argument. False: invalid code or modifier.
 bool PSO2TesterRGBArgument(TesterState* state, const NeutralAlu& pair, unsigned index, double (&value)[3]) {
   const std::uint8_t code = pair.rgbArg[index], modifier = pair.rgbMod[index];
   if (code >= std::size(neutralRgbArguments) || modifier > 3) return !(state->error = 1);
@@ -75,7 +74,7 @@ bool PSO2TesterAlphaArgument(TesterState* state, const NeutralAlu& pair, unsigne
   return true;
 }
 
-// False for an operation that does not exist.
+// False: invalid operation.
 bool alphaResult(const NeutralAlu& pair, const double (&a)[3], double dot, double& result) {
   switch (pair.alphaOp) {
     case NEUTRAL_ALPHA_MAD:
@@ -272,7 +271,7 @@ int PSO2TesterRunShader(const NeutralInstruction* program, const KnownConstants*
     }
   }
 
-  // Infinities and NaNs would never be equal to each other.
+  // Makes infinities and NaNs comparable.
   for (auto& target : state->output)
     for (double& value : target)
       if (!std::isfinite(value))

@@ -1,5 +1,5 @@
-// Runs fragment programs in their neutral form on the processor, in double precision: the optimiser compares its two
-// results with it, and tests compare the translator's work with the shader language's interpreter.
+// Emulates neutral fragment programs on the CPU, in double precision. The optimiser compares its two results with it,
+// and tests compare the translator with the IL interpreter.
 #pragma once
 
 #include <cstddef>
@@ -17,7 +17,7 @@ struct TesterState {
   double kill;  // sum of the coordinates of all kill instructions
   double depth;
   std::uint32_t error;  // set by anything invalid, cleared only by a new run
-  std::uint32_t e, f;   // what made-up values are computed from
+  std::uint32_t e, f;   // seeds of made-up values
 };
 
 struct TesterResult {

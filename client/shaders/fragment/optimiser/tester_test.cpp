@@ -8,7 +8,7 @@
 
 namespace {
 
-// One pair that computes `op` of the constant in slot 0 into outputs 0.
+// One pair that applies `op` to the constant in slot 0 and writes the result to output 0.
 std::vector<NeutralInstruction> alphaOperation(std::uint8_t op) {
   std::vector<NeutralInstruction> program(2);
   program[0].header.count = 1;
@@ -33,14 +33,14 @@ struct Tested {
   }
 };
 
-TEST(Tester, AnswersWhatTheChipHasNoNumberFor) {
+TEST(Tester, SpecialValues) {
   EXPECT_EQ(Tested(alphaOperation(NEUTRAL_ALPHA_RCP)).result.output[0][1], 1e30);
   EXPECT_EQ(Tested(alphaOperation(NEUTRAL_ALPHA_RSQ), -4).result.output[0][3], 0.5);
   EXPECT_EQ(Tested(alphaOperation(NEUTRAL_ALPHA_LN2)).result.output[0][0], -1e38);
   EXPECT_EQ(Tested(alphaOperation(NEUTRAL_ALPHA_EX2), 3).result.output[0][0], 8);
 }
 
-TEST(Tester, RefusesWhatDoesNotExist) {
+TEST(Tester, RejectsInvalidPrograms) {
   EXPECT_FALSE(Tested(alphaOperation(4)).ok);
   EXPECT_FALSE(Tested(alphaOperation(NEUTRAL_ALPHA_RCP), 0, 1).ok);  // no room for its state
   auto program = alphaOperation(NEUTRAL_ALPHA_RCP);
@@ -51,7 +51,7 @@ TEST(Tester, RefusesWhatDoesNotExist) {
   EXPECT_TRUE(Tested(program).ok);
 }
 
-TEST(Tester, ComparesWithAToleranceForSingleComponents) {
+TEST(Tester, ToleratesRoundingInSingleComponents) {
   TesterResult a = {}, b = {};
   for (auto& v : a.output) v[0] = v[1] = v[2] = v[3] = 2;
   b = a;

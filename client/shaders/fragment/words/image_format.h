@@ -1,4 +1,4 @@
-// What tells the two formats of program images apart, beyond their words.
+// Differences between the two formats of program images, except the fields within their words.
 #pragma once
 
 #include "client/shaders/fragment/words/microcode_image.h"
@@ -8,20 +8,20 @@ struct ImageLevel {
   bool writesColour, writesDepth;
 };
 
-// Numbers of pairs have `pairBits`, those of texture instructions one less, those of inputs two less.
+// `pairBits`: bits of a pair's index. Texture instructions have one bit less, inputs two.
 template <class ImageWords, class InterpolatorWords, class MicrocodeWords, unsigned pairBits>
 struct ImageFormat {
   using Words = ImageWords;
   using Inputs = InterpolatorWords;
   using Image = MicrocodeWords;
   static constexpr std::uint32_t levels = sizeof(Image::level) / 4, pairs = 1u << pairBits, textures = pairs / 2;
-  static constexpr std::uint32_t inputMask = pairs / 4 - 1;  // in the control word
+  static constexpr std::uint32_t inputMask = pairs / 4 - 1;  // input count in the control word
   static constexpr unsigned textureBits = pairBits - 1, colourBit = 2 * (pairBits + textureBits);
 
   static std::uint32_t inputCount(const Inputs& inputs) { return (inputs.control & inputMask) + 1; }
   static std::uint32_t levelCount(const Image& image) { return (image.configuration & 7) + 1; }
 
-  // `index` counts from the first level in use, which may do without textures.
+  // `index`: 0 is the first level in use, the only one that can do without texture instructions.
   static ImageLevel levelOf(const Image& image, std::uint32_t index) {
     std::uint32_t word = image.level[levels - levelCount(image) + index];
     const auto take = [&word](unsigned bits) {
@@ -39,7 +39,7 @@ struct ImageFormat {
     level.writesDepth = take(1);
     return level;
   }
-  // A level without pairs, or without texture instructions, is written like one with a single idle instruction.
+  // A level without pairs, or without texture instructions, is encoded like one with a single idle instruction.
   static std::uint32_t levelWord(const ImageLevel& level) {
     const std::uint32_t pairsBehindFirst = level.pairs ? level.pairs - 1 : 0;
     const std::uint32_t texturesBehindFirst = level.textures ? level.textures - 1 : 0;

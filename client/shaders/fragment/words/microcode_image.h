@@ -1,12 +1,12 @@
-// A whole program in the words of the first generation, as one block, and the optimiser for such programs. There is a
-// second format with room for twice as much, whose programs become ones of the first when they are small enough.
+// Program images: the complete microcode of a Tavik program in one block, and an optimiser for it. The extended format
+// has twice the capacity; small programs can be converted from it to the first one.
 #pragma once
 
 #include "client/shaders/fragment/optimiser/psopt.h"
 #include "client/shaders/fragment/words/word_format.h"
 
-// `configuration`: bits 0-2 the number of levels less 1, bit 3 the first one has texture instructions. The last level
-// always has the last level word.
+// `configuration`: bits 0-2: number of levels - 1, bit 3: the first level has texture instructions. The last level
+// always uses the last level word.
 struct TavikMicrocodeImage {
   std::uint32_t configuration, size, level[4];  // size: highest temporary
   std::uint32_t texture[32];
@@ -15,7 +15,7 @@ struct TavikMicrocodeImage {
 static_assert(sizeof(TavikMicrocodeImage) == 294 * 4 && sizeof(InterpolatorBlock) == 17 * 4);
 
 struct ExtendedInterpolatorBlock {
-  std::uint32_t control;  // bits 0-4 the number of words less 1
+  std::uint32_t control;  // bits 0-4: number of words - 1
   std::uint32_t word[32];
 };
 struct ExtendedMicrocodeImage {
@@ -40,23 +40,23 @@ enum PSOptPackError : std::uint32_t {
 };
 
 extern "C" {
-// Rewrites the program in place unless it fails. Flags 0 only fill `info`.
+// Optimise a program in place; if they fail, it stays unchanged. `flags` 0: they only fill `info`.
 std::uint32_t tavikPixelShaderOptimizer(std::uint32_t flags, InterpolatorBlock* inputs, TavikMicrocodeImage* image,
                                         const KnownConstants* constants, PSOptContext* context, PSOptImageInfo* info);
 std::uint32_t tavikPixelShaderOptimizer_EXP(std::uint32_t flags, ExtendedInterpolatorBlock* inputs,
                                             ExtendedMicrocodeImage* image, const KnownConstants* constants,
                                             PSOptContext* context, PSOptImageInfo* info);
 
-// `record` says by its kind and imageIndex which instruction it is to hold.
+// Decode the instruction that the record's `kind` and `imageIndex` select.
 void tavikPSOptInitDepend(DependRecord* record, const InterpolatorBlock* inputs, const TavikMicrocodeImage* image);
 void tavikPSOptInitDepend_EXP(DependRecord* record, const ExtendedInterpolatorBlock* inputs,
                               const ExtendedMicrocodeImage* image);
-// Writes every record to where it came from.
+// Encode every record at its old position.
 std::uint32_t tavikPSOptUpdateProgram(const DependGraph* graph, InterpolatorBlock* inputs, TavikMicrocodeImage* image);
 std::uint32_t tavikPSOptUpdateProgram_EXP(const DependGraph* graph, ExtendedInterpolatorBlock* inputs,
                                           ExtendedMicrocodeImage* image);
 
-// An extended program in the first format's words; one that does not fit is a PSOptPackError and writes nothing.
+// Converts an extended program to the first format. Returns a PSOptPackError, and writes nothing, if it does not fit.
 std::uint32_t tavikPSOptExpPack(const ExtendedInterpolatorBlock* inputs, const ExtendedMicrocodeImage* image,
                                 InterpolatorBlock* tavikInputs, TavikMicrocodeImage* tavikImage);
 }

@@ -1,4 +1,4 @@
-// The words of the Quisk generation: one list of instructions of six words each.
+// Microcode encoder for Quisk: one list of instructions, six dwords each.
 #include <algorithm>
 #include <span>
 
@@ -52,8 +52,7 @@ std::uint32_t sourceAddresses(const std::uint16_t (&source)[3], std::uint8_t pre
   return word;
 }
 
-// Replaces an argument's code by the slot that it reads, and says what each channel gets from it. A value above all
-// codes has been converted already.
+// Split an argument code into source slot and swizzle. Values above the last code have already been converted.
 void ConvertRgbArgument(std::uint8_t& argument, std::uint32_t& channels) {
   if (argument >= std::size(neutralRgbArguments)) return;
   const NeutralArgument& a = neutralRgbArguments[argument];
@@ -67,14 +66,14 @@ void ConvertAlphaArgument(std::uint8_t& argument, std::uint32_t& channel) {
   channel = a.channel[0];
 }
 
-// Source select, one select for each channel, modifier; 13 bits.
+// 13 bits: source slot, swizzle, modifier.
 std::uint32_t rgbArgument(const NeutralAlu& p, unsigned i) {
   std::uint8_t select = p.rgbArg[i];
   std::uint32_t channels = p.rgbSwizzleSelects[i];
   ConvertRgbArgument(select, channels);
   return field(select, 0, 2) | field(channels, 2, 9) | field(p.rgbMod[i], 11, 2);
 }
-// The same with one channel; 7 bits.
+// 7 bits: source slot, channel, modifier.
 std::uint32_t alphaArgument(const NeutralAlu& p, unsigned i) {
   std::uint8_t select = p.alphaArg[i];
   std::uint32_t channel = p.alphaSwizzleSelects[i];
@@ -121,7 +120,7 @@ QuiskControl* controlOf(NeutralInstruction& slot) {
   return slot.kind == NEUTRAL_FLOW ? &slot.flow.control : nullptr;
 }
 
-// Whether flow control goes beyond the four levels that the chip keeps without memory.
+// Determines whether flow control exceeds the four levels that the chip handles without stack memory.
 class StackNeed {
  public:
   void add(const NeutralFlow& f, unsigned position) {
@@ -171,7 +170,8 @@ void tavikPSOptUpdateShaderMarkup(NeutralInstruction* program, std::uint32_t lev
   if (stack.needed()) header.quiskSync = 1;
   if (header.quiskSync && !header.maxTemp) header.maxTemp = 1;
 
-  // An instruction that needs a sample's result waits for it; the last sample before raises the semaphore.
+  // The first instruction after a group of texture instructions waits for their results; the last one of the group
+  // raises the semaphore.
   NeutralTexture* pending = nullptr;
   const auto waitForPending = [&](QuiskControl& control) {
     if (ownSemaphores || !pending) return;
@@ -185,7 +185,7 @@ void tavikPSOptUpdateShaderMarkup(NeutralInstruction* program, std::uint32_t lev
         tex.quiskTexAlphaMask = 1;
         tex.texCoordSwizzle = tex.texDstSwizzle = 0xE4;
       }
-      // Channels that are not read repeat the first one.
+      // Coordinate channels that are not read repeat the first one.
       for (unsigned c = 1; c < 4; ++c)
         if (tex.texNoWrite >> c & 1)
           tex.texCoordSwizzle =

@@ -1,5 +1,4 @@
-// The words of the Tavik and Ferron generations: levels of texture instructions followed by ALU pairs, in separate
-// arrays.
+// Microcode encoder for Tavik and Ferron: levels of texture instructions followed by ALU pairs, in separate arrays.
 #include <algorithm>
 #include <span>
 
@@ -65,7 +64,7 @@ void WriteTavikMicrocode(NeutralInstruction* program, InterpolatorBlock* inputs,
     code->highAlu |= field(firstPair >> 6, 6 + 6 * level, 3) | field(last >> 6, 9 + 6 * level, 3);
     if (writesDepth) code->writesDepth = 1;
     firstPair += pairs;
-    // A first level without textures takes no place in their array.
+    // A first level without texture instructions takes no space in their array.
     if (anyTexture) firstTexture += lastTexture + 1;
     anyTexture = true;
     pairs = textures = 0;
@@ -75,7 +74,7 @@ void WriteTavikMicrocode(NeutralInstruction* program, InterpolatorBlock* inputs,
 
   for (; at < end; ++at) {
     if (at->kind == NEUTRAL_TEXTURE) {
-      // The texture instruction that does nothing still begins and ends levels, as the statistics say.
+      // Dead texture instructions still begin and end levels, as they do in the statistics.
       if (at->tex.texOp != NEUTRAL_TEX_NONE) {
         code->texture[firstTexture + textures++] = textureWord(at->tex);
         if (!anyTexture) code->configuration |= 8;
@@ -94,7 +93,7 @@ void WriteTavikMicrocode(NeutralInstruction* program, InterpolatorBlock* inputs,
   if (level == 4 - levels) endLevel();  // nothing but inputs
 }
 
-// Inputs can only be routed to the first 32 registers: those of higher ones change places with free ones.
+// Inputs can only be routed to the first 32 registers, so higher input registers are swapped with lower ones.
 void moveInputsDown(NeutralInstruction* program) {
   bool isInput[64] = {}, anyHigh = false;
   for (const NeutralInstruction& slot : instructions(program)) {
@@ -136,7 +135,7 @@ void moveInputsDown(NeutralInstruction* program) {
   }
 }
 
-// ---- The way back --------------------------------------------------------------------------------------------------
+// ---- Decoder -------------------------------------------------------------------------------------------------------
 
 struct Level {
   std::uint32_t firstPair, pairs, firstTexture, textures;

@@ -1,5 +1,5 @@
-// Where the fields of neutral instructions lie in the chip's words: one table for writing them and for reading them.
-// There are two formats of the same shape. The extended one has wider registers, and with them everything moves.
+// Positions of instruction fields in the microcode words, in one table for encoding and decoding. The extended format
+// has wider register numbers, which moves the other fields.
 #pragma once
 
 #include <cstddef>
@@ -8,7 +8,7 @@
 #include "client/context/shaders/neutral.h"
 
 struct WordField {
-  std::uint8_t at, size;  // bytes in the instruction
+  std::uint8_t at, size;  // byte offset and size in the instruction
   std::uint8_t first, width;
 };
 #define WORD_FIELD(type, member, first, width) \
@@ -29,7 +29,7 @@ template <class Instruction, std::size_t count>
 void unpackFields(const WordField (&fields)[count], std::uint64_t word, Instruction& instruction) {
   auto* bytes = reinterpret_cast<std::uint8_t*>(&instruction);
   for (const WordField& f : fields)
-    bytes[f.at] = static_cast<std::uint8_t>(word >> f.first & ((1u << f.width) - 1));  // registers below 64 too
+    bytes[f.at] = static_cast<std::uint8_t>(word >> f.first & ((1u << f.width) - 1));  // register numbers fit too
 }
 
 // Operations with their arguments are the same in both formats.
@@ -47,11 +47,12 @@ inline constexpr WordField alphaFields[] = {
     WORD_FIELD(NeutralAlu, alphaPresub, 21, 2), WORD_FIELD(NeutralAlu, alphaOp, 23, 4),
     WORD_FIELD(NeutralAlu, alphaScale, 27, 3),  WORD_FIELD(NeutralAlu, alphaClamp, 30, 1)};
 
-// `r` bits name a register. A source has one more, for constants; colour outputs begin at bit `rgbOut`.
+// `r`: bits of a register number; sources have one more, for constants. `rgbOut`: first bit of the colour output
+// fields.
 template <std::uint8_t r, std::uint8_t rgbOut>
 struct WordFormat {
   static constexpr std::uint16_t registers = 1u << r;
-  static constexpr std::uint8_t to = 3 * (r + 1), mask = to + r;  // behind the three sources
+  static constexpr std::uint8_t to = 3 * (r + 1), mask = to + r;  // after the three sources
 
   static constexpr WordField input[] = {
       WORD_FIELD(NeutralInput, routeTexSet, 0, 3),
@@ -81,7 +82,7 @@ struct WordFormat {
       WORD_FIELD(NeutralAlu, depthOut, mask + 4, 1),
   };
 
-  // Constants stand behind the temporaries.
+  // Constants are numbered after the temporaries.
   static std::uint32_t sources(const std::uint16_t (&source)[3]) {
     std::uint32_t word = 0;
     for (unsigned i = 0; i < 3; ++i)

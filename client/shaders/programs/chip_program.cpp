@@ -144,7 +144,7 @@ void refreshProgramInUse(ContextRecord* ctx) {
   CompiledPixelShader& shader = data->fragment->shader;
   if (shader.constantsCopied || !pixel || pixel->current != &shader) return;
   __TavikLoadPixelShaderProgram(ctx, &shader);
-  queueGroup(ctx, DIRTY_UNIFORMS);  // has them emitted where nothing else is dirty
+  sendPixelShader(ctx, 0);  // at once, because emission would go through all register groups
 }
 
 extern "C" {

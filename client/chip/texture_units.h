@@ -11,7 +11,7 @@ extern "C" {
 void __TavikUpdateTextureState(ContextRecord* ctx);
 void __TavikSetupTexUnit(ContextRecord* ctx, int unit);
 void __TavikSetupTexUnitFast(ContextRecord* ctx, int unit);
-void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t units);  // and which ones are on
+void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t units);  // and the mask of enabled units
 void __TavikCheckForTexCachePartitioning(ContextRecord* ctx);
 void __TavikPartitionTexCache(ContextRecord* ctx, std::uint8_t hint);
 void __TavikFlushTexelCache(ContextRecord* ctx);

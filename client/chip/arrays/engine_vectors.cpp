@@ -40,7 +40,7 @@ void __TavikTCLUpdateUserClipPlanes(ContextRecord* ctx) {
   }
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const std::uint32_t changed = ctx->dirty.dirtyClipPlanes & CLIP_PLANES_ALL;
-  // The processor has cut what it transforms. Rounding would have the chip drop points that lie in a plane.
+  // The software transform has already clipped. Because of rounding, the chip would drop points that lie in a plane.
   const std::uint32_t cutting = ctx->path.softwareTransform ? 0 : enabled;
   shadow.change(REG_CLIP_CONTROL, CLIP_PLANES_ALL, cutting);
   if (changed & cutting) shadow.hwDirty |= HW_CLIP_PLANES;

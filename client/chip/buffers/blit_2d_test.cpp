@@ -1,4 +1,4 @@
-// What the 2D engine is told. That the pictures are right is tested on the machine.
+// Packets for the 2D engine. Whether images are copied correctly is tested on the machine.
 #include "client/chip/buffers/blit_2d.h"
 
 #include <gtest/gtest.h>

@@ -41,7 +41,7 @@ struct Copies {
     EXPECT_TRUE(context.chip.execute(packets));
     for (const chip::Report& report : context.chip.reports.take()) ADD_FAILURE() << describe(report);
   }
-  // Where the pixel that has come to (x, y) was, as y * columns + x; 0: nothing has come.
+  // Where the pixel at (x, y) was copied from, as y * columns + x; 0: it was not copied.
   int cameFrom(int x, int y) {
     std::uint32_t pixel = 0;
     context.chip.memory.read(targetAddress + 4 * static_cast<std::uint32_t>(y * columns + x), &pixel, 4);
@@ -53,7 +53,7 @@ struct Copies {
   BltSurface from, to;
 };
 
-// The left 30 of its 130 columns lie at the end of the rows, the others at their beginning.
+// The left 30 of the source's 130 columns are at the end of its rows, the others at their start.
 TEST(Blit3D, JoinsAPictureInPieces) {
   for (const std::uint32_t id : {0x4E44, 0x4A48, 0x7100}) {
     Copies test(id);

@@ -17,7 +17,7 @@ constexpr std::uint32_t texCoordHeader(std::uint32_t unit, std::uint32_t count) 
   return registerHeader(immediate::REG_TEX_COORD + 16 * unit, count);
 }
 
-// The chip fills in r and q; a single s needs its t.
+// The chip supplies missing r and q, but not t.
 template <int size, class Type>
 inline void writeTexCoord(const Type* c) {
   ContextRecord* ctx = currentContext();

@@ -24,7 +24,7 @@ TEST_P(ContextLoad, TheChipHoldsTheImage) {
   }
 }
 
-// What a draw may have changed must not stay as another context left it.
+// Every register that a draw may change must be loaded, or another context's value would stay in it.
 TEST_P(ContextLoad, CoversWhatDrawsChange) {
   DrawingContext context(GetParam());
   context->attribs.enables.flags.set(ENABLE_STENCIL_TEST, true);
@@ -32,7 +32,7 @@ TEST_P(ContextLoad, CoversWhatDrawsChange) {
   context->misc.enables.textureUnitsInUse = 8;
   __TavikLoadContext(context.get());
   std::set<std::uint32_t> loaded;
-  if (GetParam() == 0x7100) loaded.insert(REG_BLEND_COLOR);  // it has a finer one
+  if (GetParam() == 0x7100) loaded.insert(REG_BLEND_COLOR);  // replaced by REG_BLEND_COLOR_QUISK
   for (const RegisterWrite& write : registerWrites(context.run())) loaded.insert(write.address);
   context->chipContext.shadow.hwDirty = ~0u;
   __TavikUpdateHWState(context.get());
@@ -42,7 +42,7 @@ TEST_P(ContextLoad, CoversWhatDrawsChange) {
 
 INSTANTIATE_TEST_SUITE_P(Chips, ContextLoad, testing::ValuesIn(chips));
 
-// The caches hold pixels of the old surfaces.
+// The caches may still hold pixels of the previous surfaces.
 TEST(ContextLoad, FlushesBeforeItNamesSurfaces) {
   DrawingContext context;
   __TavikLoadContext(context.get());

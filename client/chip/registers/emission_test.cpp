@@ -27,7 +27,7 @@ TEST(Emission, OneGroupIsWrittenAlone) {
   EXPECT_EQ(emitted(context, HW_VIEWPORT), expected);
 }
 
-// Pixel-shader code that follows starts at a line of its own. The vertex engine's vectors come after it.
+// Emission ends 64-byte aligned, as pixel-shader code may follow. Shaders and point sprite data come after the padding.
 TEST(Emission, EndsAtALineOfTheBuffer) {
   DrawingContext context;
   for (std::uint32_t group = 1; group; group <<= 1) {
@@ -55,7 +55,7 @@ TEST_P(AllGroups, AreUnderstoodByTheChip) {
 
 INSTANTIATE_TEST_SUITE_P(Chips, AllGroups, testing::Values(0x4E44, 0x4E54, 0x5B60, 0x4A48, 0x7100));
 
-// Loading a pixel shader writes the routing, but for vertex programs that come through the shader language.
+// Loading a pixel shader emits the routing too, except with the option ILVertexShader.
 TEST(Emission, RoutingIsWrittenOnce) {
   DrawingContext context;
   context->options.ilVertexShader = false;
@@ -84,7 +84,7 @@ TEST(Emission, EachGpuHasItsSamplePositions) {
                                                    0xC0013100, 0x1005, 4}));
 }
 
-// The chip may still be drawing with the textures of the last call.
+// The chip may still be drawing with the previous draw's textures.
 TEST(Emission, ChangedTexturesMoveToFreeSlots) {
   DrawingContext context;
   RegisterShadow& shadow = context->chipContext.shadow;
@@ -95,7 +95,7 @@ TEST(Emission, ChangedTexturesMoveToFreeSlots) {
     EXPECT_EQ(shadow.texRegBase, base);
     EXPECT_EQ(shadow.texDirty, shadow.texEnable);
   }
-  shadow.texDirty = 0b10;  // a unit that is off
+  shadow.texDirty = 0b10;  // a disabled unit
   __TavikSetGlobalStateOptHW(context.get());
   EXPECT_EQ(shadow.texRegBase, 6u);
 }

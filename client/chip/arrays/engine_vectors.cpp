@@ -1,4 +1,5 @@
-// Vectors in the vertex engine's memory that no program owns: the clip planes, and what points are clipped by.
+// Vectors in the vertex engine's memory that belong to no program: the user clip planes, and the size of points in clip
+// space.
 #include <cstring>
 
 #include "client/context/chip/packets.h"

@@ -24,7 +24,7 @@ struct BufferTail : FakeRing {
   std::ptrdiff_t tail() const { return 4 * (end - commands.hardEnd); }
 };
 
-// Whatever happens to the vertices: writers count on it in every command buffer.
+// Writers rely on it in every command buffer, whether or not the vertex buffer is replaced.
 TEST_F(BufferTail, IsKeptInEveryBuffer) {
   const IndirectBuffer* buffer = vertices.buffer;
   for (const bool kept : {true, false}) {
@@ -32,7 +32,7 @@ TEST_F(BufferTail, IsKeptInEveryBuffer) {
       commands.hardEnd = end;
       context->chipContext.primitivePadCount = static_cast<std::uint32_t>(pads);
       vertices.keep = kept;
-      vertices.write = vertices.begin + kept;  // written, or not
+      vertices.write = vertices.begin + kept;  // some vertices, or none
       __TavikRenewVertexBuffer(context.get());
       EXPECT_EQ(tail(), bytes);
       EXPECT_EQ(vertices.buffer, buffer);

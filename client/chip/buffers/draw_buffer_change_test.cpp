@@ -12,7 +12,7 @@ struct Copy {
 };
 std::vector<Copy> copies;
 
-// The window's buffers share one set of samples, so that what lies in them must go before another buffer takes them.
+// The window's buffers share one set of samples: its contents must be saved before another buffer uses it.
 TEST(DrawBufferChange, KeepsWhatTheSharedSamplesHold) {
   DrawingContext context;
   GLDrawable& drawable = context.drawable;

@@ -25,7 +25,7 @@ TEST(MemoryMapping, SpreadsTilesOverTheBanks) {
     EXPECT_FALSE(__FerronAnalyzeMemoryMapping(&banks, 6, 6, 4, 1024, 768, &layout));
 }
 
-// Whatever the banks and the size, no two pixels may share their memory or lie outside.
+// With any banks and size, no two pixels may share memory or be outside of the surface.
 TEST(MemoryMapping, GivesEachPixelAPlaceOfItsOwn) {
   constexpr BankBits all[] = {usual, {9, 8, 11, 10}, {12, 13, 9, 8}, {7, 8, 9, 10}, {15, 14, 7, 8}};
   for (const BankBits& banks : all)

@@ -1,4 +1,4 @@
-// The processor and the chip must agree on every byte, so the chip itself is the yardstick.
+// The CPU and the chip must agree on every byte, so the chip model is the reference.
 #include "client/chip/buffers/tiled_address.h"
 
 #include <gtest/gtest.h>

@@ -19,7 +19,7 @@ struct ReversedDepth : testing::Test {
     context->chipContext.hiZLessDirection = true;
   }
 
-  // Does the chip count what passes now?
+  // Validates the state for a pass. True: the depth test is reversed.
   bool pass() {
     __TavikUpdateDepthTestState(context.get());
     __TavikUpdateStencilTestState(context.get());
@@ -40,7 +40,7 @@ struct ReversedDepth : testing::Test {
 
 TEST_F(ReversedDepth, BeginsWithTheSecondFrameOfManyPassesAndEndsWithNewDepths) {
   for (int frame = 0; frame < 3; ++frame) {
-    context->chipContext.frameMark = true;  // as a clear leaves it
+    context->chipContext.frameMark = true;  // as after a clear
     context->chipContext.reversedHiZ = context->chipContext.depthPassSeen = false;
     for (int i = 0; i < 4; ++i) EXPECT_EQ(pass(), frame > 0);
   }

@@ -3,8 +3,8 @@
 
 #include "client/core/forward.h"
 
-// What the command buffer does with a texture keeps the texture's memory until the chip has done it, whatever becomes of
-// the texture meanwhile.
+// Keeps the texture's memory until the chip has executed the current command buffer, even if the texture is deleted or
+// evicted before.
 void noteTextureUse(ContextRecord* ctx, const TextureObject* texture);
 
 extern "C" {

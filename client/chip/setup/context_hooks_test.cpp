@@ -32,7 +32,7 @@ TEST(ChipSettings, FollowFromTheDevice) {
   }
 }
 
-// Devices without a vertex engine leave vertices to the processor, and say so.
+// Without a vertex engine, the CPU transforms, and the renderer string says so.
 TEST(ChipSettings, TheDeviceDecidesWhoTransforms) {
   for (const bool engine : {true, false}) {
     DrawingContext context;

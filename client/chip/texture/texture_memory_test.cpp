@@ -1,5 +1,5 @@
-// Every texel must lie where the chip looks for it: textures of all formats, shapes and tilings are uploaded and read
-// back through the chip's own idea of their registers.
+// Every texel must be where the chip reads it: textures of all formats, shapes and tilings are uploaded and read back
+// as the chip model decodes their registers.
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -83,11 +83,11 @@ struct TestTexture {
 struct UploadContext : DrawingContext {
   UploadContext() {
     color.windowSized = true;
-    chip.writeRegister(0x16E8, 0x1FFF1FFF);  // the display driver lets the 2D engine go this far
+    chip.writeRegister(0x16E8, 0x1FFF1FFF);  // the display driver's limit for the 2D engine
   }
 };
 
-// What the unit's registers say, as the chip understands it.
+// The texture that the chip decodes from the unit's registers.
 chip::Texture readUnit(DrawingContext& context, TestTexture& texture) {
   context->texture.unit[0].current = &texture.object;
   __TavikSetupTexUnitFast(context.get(), 0);
@@ -102,7 +102,7 @@ chip::Texture readUnit(DrawingContext& context, TestTexture& texture) {
   return read.texture ? *read.texture : chip::Texture{};
 }
 
-// The first texel, or block, that is not where it should be.
+// The first texel or block that is not where it should be.
 std::string compare(const chip::Chip& chip, const chip::Texture& read, const TestTexture& texture) {
   if (int(read.levels.size()) != texture.object.levelCount) return "levels";
   const bool blocks = texture.format.compressed();
@@ -173,7 +173,7 @@ TEST(TextureMemory, GetsWhatChangedAndKeepsTheRest) {
   texture.upload(context.get());
   context.run();
   TextureLevel& level = texture.levels[0][0];
-  std::memset(level.image, 1, 16 * 16 * 4 * 4);  // all of it changes here, a part there
+  std::memset(level.image, 1, 16 * 16 * 4 * 4);  // everything changes here, but only a part is dirty
   level.dirty = {3, 5, 1, 7, 2, 2};
   texture.upload(context.get());
   context.run();
@@ -203,7 +203,7 @@ TEST(Sampling, FollowsTheParametersOfTheTexture) {
   __TavikUpdateSWrapMode(ctx, &texture, texture.parameters.wrapS = GL_CLAMP);
   __TavikUpdateTWrapMode(ctx, &texture, texture.parameters.wrapT = GL_CLAMP_TO_BORDER);
   EXPECT_EQ(wraps(), 4u | 6u << 3);
-  // The nearest texel must never be the border.
+  // Nearest filtering must never return the border.
   __TavikUpdateMagFilter(ctx, &texture, texture.parameters.magFilter = GL_NEAREST);
   __TavikUpdateMinFilter(ctx, &texture, texture.parameters.minFilter = GL_NEAREST);
   EXPECT_EQ(wraps(), 2u | 6u << 3);

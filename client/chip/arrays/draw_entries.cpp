@@ -212,8 +212,8 @@ void drawArrays(GLenum mode, GLint first, GLsizei count) {
   TavikDrawArrayTable[ctx->chipContext.arrays.format](ctx, mode, first, count);
 }
 
-// Returns the indices, starting at any one. They are mapped once: a mapped buffer cannot be mapped again for the next
-// part of a long draw.
+// Makes a function that returns the indices starting at any one. They are mapped once: a mapped buffer cannot be mapped
+// again for the next part of a long draw.
 template <class Map>
 auto mappedOnce(std::int64_t size, Map map) {
   return [=, first = static_cast<const std::uint8_t*>(nullptr)](GLsizei done) mutable -> const void* {

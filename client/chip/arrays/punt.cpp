@@ -10,7 +10,7 @@
 
 namespace {
 
-// Whichever of them transforms also clips, and draws polygons as lines and points.
+// The vertex engine or the software transform, whichever is in use, also clips, and draws polygons as lines and points.
 void markGeometry(ContextRecord* ctx) {
   ctx->dirty.dirtyClipPlanes = CLIP_PLANES_ALL;
   queueGroup(ctx, DIRTY_CLIP_PLANES);

@@ -75,6 +75,7 @@ void prepareEmulation(ContextRecord* ctx, GLenum mode) {
   const std::uint32_t& sets = ctx->chipContext.shadow[REG_VERTEX_OUTPUT_1];
   const std::uint32_t before = sets;
   ctx->chip.stippleValidatePrim(ctx, mode);
-  // Programs without ilVertexShader number their outputs by texture set, so other sets need another program.
+  // Programs that are not compiled from the IL number their outputs consecutively, so another selection of texture sets
+  // needs another program.
   if (sets != before && !ctx->options.ilVertexShader && !vertexStageProgrammed(ctx)) changeProgram(ctx);
 }

@@ -210,7 +210,7 @@ std::uint32_t* __TavikColorBltFuncWithCmdBuf(GLDrawable* drawable, std::uint32_t
   if (request->flags & BLIT_RESOLVE) return __TavikResolveMultisampledColorBuffer(drawable, startCopies(out), request);
   return copySurfaces(drawable, out, request, 5);
 }
-// Depths are copied bit by bit, as colours.
+// Depths are copied unchanged, as if they were colours.
 std::uint32_t* __TavikZBltFunc(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request) {
   return copySurfaces(drawable, out, request, 4);
 }
@@ -285,7 +285,7 @@ int __TavikColorBlt3D(GLDrawable* drawable, BlitRequest* request) {
 
 int __TavikZblt(GLDrawable* drawable, BlitRequest* request) { return __GLZOXBlt(drawable, __TavikZBltFunc, request); }
 
-// Submits the copy before it returns, and is not clipped to the visible parts of the window.
+// Submits the copy before it returns. It is not clipped to the visible parts of the window.
 int __TavikColorBlt3DSync(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* request) {
   bool& noClip = ctx->chipContext.commands.noClip;
   __glZOXSubmitBM(ctx);

@@ -1,4 +1,5 @@
-// What glDrawBuffer does besides setting state: copies between shared samples, and lists of wide buffers.
+// What glDrawBuffer does besides setting state: saves and loads shared samples, and gives buffers with wide pixels an
+// output each.
 #include <algorithm>
 #include <bit>
 
@@ -35,8 +36,8 @@ extern "C" int __TavikDrawBuffer(ContextRecord* ctx, GLenum mode) {
     copySamples(ctx, drawable, mode, 1);
     drawable->frontBehind = true;
   }
-  // The chip can copy one output to several buffers only if a pixel has at most 32 bits. Wider buffers are set as a
-  // list.
+  // The chip can copy one output to several buffers only if a pixel has at most 32 bits. For wider ones, the buffers
+  // are set as a list.
   const std::uint32_t buffers = buffersDrawnAs(ctx, mode);
   if (std::has_single_bit(buffers) || drawable->front->bitsPerPixel <= 32) return 0;
   GLenum names[drawBufferSlots];

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr std::uint32_t lowestBit = 6, addressBits = 16;  // whose sources the mapping selects
+constexpr std::uint32_t lowestBit = 6, addressBits = 16;  // the mapping determines bits 6 to 15
 constexpr std::uint32_t open = ~0u;
 
 constexpr std::uint32_t roundUp(std::uint32_t value, std::uint32_t bits) { return (((value - 1) >> bits) + 1) << bits; }

@@ -1,5 +1,5 @@
-// The driver's own drawing, such as clears and fills. It uses fixed state, whatever the application has set, and restores
-// the application's state afterwards. In between, no other code may change the register shadow.
+// The driver's own drawing, such as clears and fills. It uses fixed state, whatever the application has set, and
+// restores the application's state afterwards. In between, no other code may change the register shadow.
 //
 // drawRectangles does all of this. Its steps are:
 //

@@ -203,7 +203,7 @@ void __TavikUpdateFragmentOpState(ContextRecord* ctx) {
   const bool changed =
       shadow.change(REG_LOGIC_OP, logic ? 0xF04 : 4, logic ? 4 | logicCode(ctx->attribs.colorBuffer.logicOp) << 8 : 0);
   shadow.hwDirty |= HW_BLEND | (changed ? std::uint32_t{HW_LOGIC_OP} : 0);
-  // The colour cache may hold pixels whose destination was not read so far.
+  // The colour cache may hold pixels that were written without reading the destination.
   if (!blended && shadow[REG_COLOR_BLEND] & 1) shadow.hwDirty |= HW_COLOR_FLUSH;
 }
 

@@ -42,7 +42,7 @@ bool isEligible(const ContextRecord* ctx) {
 }
 
 // Is the draw opaque? What is visible through a translucent surface must not be missing because of something that is
-// drawn later, between both.
+// drawn later, between the two.
 bool hidesWhatIsBehind(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   for (const EnableFlag flag :

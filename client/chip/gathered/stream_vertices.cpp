@@ -74,7 +74,7 @@ void __TavikTCLProcessNativePrimitive(ContextRecord* ctx) {
     const auto size = static_cast<int>(state.streams[i].currentSize);
     const std::uint32_t input = chip.streams.arrayControl[i] >> 8 & 31;
     __TavikTCLSetStreamControlEntry(control, swizzle, static_cast<int>(i), input, size, 15, 0);
-    // A single component may be read in another place than x.
+    // A single component is not always read as x.
     if (size == 1) swizzle[i] = chip.streams.arraySwizzle[i];
   }
   control[state.count - 1] |= 1 << 13;  // the last stream

@@ -25,7 +25,7 @@ bool offsetEnabled(const ContextRecord* ctx, GLenum mode) {
 
 std::uint32_t grid(const ContextRecord* ctx) { return ctx->entry.draw->chip.subpixelGrid; }
 
-// Half of a size in pixels.
+// Half of a size in pixels, in units of the sub-pixel grid.
 std::uint32_t halfOf(const ContextRecord* ctx, int pixels) {
   return grid(ctx) * static_cast<std::uint32_t>(pixels) >> 1;
 }

@@ -61,7 +61,7 @@ TEST_F(FixedFunctionLoading, SharesTheMemory) {
     const std::uint32_t last = start + instructions - 1;
     EXPECT_EQ(context.chip.readRegister(REG_CODE_CONTROL_0), codeControl0(start, last, last));
     EXPECT_EQ(context.chip.vertex->instructions[last][0], entry->program->instructions[0].word[0]);
-    // With a memory range of its own, it stays loaded.
+    // A program that has its own part of the memory stays loaded.
     EXPECT_EQ(memory.fixedFunctionLost, mode != 0);
     EXPECT_EQ(load(entry) < 20, mode == 0);
   }

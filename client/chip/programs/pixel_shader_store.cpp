@@ -22,7 +22,7 @@ bool isQuisk(const ContextRecord* ctx) { return ctx->chipContext.flags & CHIP_QU
 // Without `puntSW`, nothing updates the flag.
 bool processorDraws(const ContextRecord* ctx) { return ctx->path.softwareRaster && ctx->chip.puntSW; }
 
-// Such a program is loaded completely each time, and overwrites everything that was there.
+// Is it larger than the store? Such a program is loaded completely each time, and overwrites everything that was there.
 bool fillsStore(const CompiledLayout& layout) {
   return layout.aluCount > storePairs || layout.texCount > storeTextures;
 }

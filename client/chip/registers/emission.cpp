@@ -174,7 +174,7 @@ void __TavikUpdateHWState(ContextRecord* ctx) {
   RegisterShadow& shadow = chip.shadow;
   __TavikZFillPassCheckIfBatchable(ctx);
   if (chip.zFill.batching && chip.zFill.count + 7 > zFillEntries) __glZOXSubmitBM(ctx);
-  // What the state has set may lie over what the last kind of primitive had set.
+  // State values may overwrite those for the last type of primitive, so that is validated again.
   if (chip.pixelShader && (shadow.texDirty || shadow.hwDirty)) chip.pixelShader->primitiveClass = -1;
   __TavikWriteTextureUnitRegisters(ctx, shadow.texDirty);
   if (shadow.hwDirty) {

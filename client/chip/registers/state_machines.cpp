@@ -33,7 +33,7 @@ constexpr GroupRoutine common[] = {
     {groupNumber(DIRTY_POLYGON), __TavikUpdatePolygonState},           // fill modes and offsets
     {groupNumber(DIRTY_POINT), __TavikUpdatePointState},               // sizes and sprites
     {groupNumber(DIRTY_PIXEL), __TavikUpdatePixelState},               // tables of the imaging subset
-    {groupNumber(DIRTY_FOG), __TavikUpdateFogState},                   // colour, and the place of the fog coordinate
+    {groupNumber(DIRTY_FOG), __TavikUpdateFogState},                   // colour, and the routing of the fog coordinate
     {groupNumber(DIRTY_TEXTURE), __TavikUpdateTextureState},           // the units' textures, filters and formats
     {groupNumber(DIRTY_VIEWPORT), __TavikUpdateViewportState},         // viewport and scissor
     {groupNumber(DIRTY_CLIP_PLANES), __TavikTCLUpdateUserClipPlanes},  // the planes in the vertex engine's memory

@@ -131,7 +131,7 @@ void __TavikTCLReloadVertexState(ContextRecord* ctx) {
     __TavikGLSLVertexShaderWriteData(ctx);
   } else if (shader && ctx->options.ilVertexShader) {
     // A command buffer can end inside a draw, whose streams are already selected. So the same program is loaded again:
-    // activating it would select them anew.
+    // activating it would select them a second time.
     const bool again = ctx->chipContext.commands.loadingContext;
     ILVertexProgram* program = ctx->vertexPrograms.currentIl;
     if (program && again && ctx->chip.il.loadVertex)

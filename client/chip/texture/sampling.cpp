@@ -106,8 +106,8 @@ std::uint32_t __TavikTranslateWrapMode(ContextRecord* ctx, GLenum wrap) {
   }
 }
 
-// The chip blends with the border even with nearest filtering, so these wrap modes are then replaced by clamping to the
-// edge.
+// The chip blends with the border even with nearest filtering, so clamping wrap modes are then replaced by clamping to
+// the edge.
 void __TavikFixupWrapModes(ContextRecord* ctx, TextureObject* texture) {
   TextureChipState& chip = *texture->chip;
   const bool nearest = field(chip.filter0, 9, 2) == 1 && field(chip.filter0, 11, 2) == 1;

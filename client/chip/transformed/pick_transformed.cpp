@@ -134,8 +134,8 @@ TriangleProc chooseTriangle(const ContextRecord* ctx) {
   return (polygon.frontMode == GL_LINE ? lines : points)[culled];
 }
 
-// Points and lines are drawn by the first table, polygons by the second: a line strip stays one packet, along which its
-// stipple pattern continues.
+// Combines two tables: the first one draws points and lines, the second one polygons. So a line strip stays one packet,
+// along which its stipple pattern continues.
 template <class Proc>
 std::array<Proc, primitiveCount> withLines(const Proc (&lines)[primitiveCount],
                                            const Proc (&polygons)[primitiveCount]) {

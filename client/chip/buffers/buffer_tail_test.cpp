@@ -25,7 +25,7 @@ struct BufferTail : FakeRing {
 };
 
 // Writers rely on it in every command buffer, whether or not the vertex buffer is replaced.
-TEST_F(BufferTail, IsKeptInEveryBuffer) {
+TEST_F(BufferTail, IsReservedInEveryBuffer) {
   const IndirectBuffer* buffer = vertices.buffer;
   for (const bool kept : {true, false}) {
     for (const auto& [pads, bytes] : {std::pair{0, 1120}, {22, 1296}}) {
@@ -40,7 +40,7 @@ TEST_F(BufferTail, IsKeptInEveryBuffer) {
   }
 }
 
-TEST_F(BufferTail, WrittenVerticesStayUntilTheyAreDrawn) {
+TEST_F(BufferTail, KeepsVerticesUntilTheyAreDrawn) {
   IndirectBuffer* const old = vertices.buffer;
   commands.lastSubmitted = 7;
   vertices.write++;
@@ -51,7 +51,7 @@ TEST_F(BufferTail, WrittenVerticesStayUntilTheyAreDrawn) {
   EXPECT_EQ(*old->owner, 0u);
 }
 
-TEST_F(BufferTail, WithoutAnotherBufferTheChipIsWaitedFor) {
+TEST_F(BufferTail, WaitsForTheChipWithoutAFreeBuffer) {
   while (tarnex_DRMPoll(connection, 99)) {
   }
   IndirectBuffer* const old = vertices.buffer;

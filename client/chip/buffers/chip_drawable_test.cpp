@@ -31,7 +31,7 @@ struct ChipDrawables : FakeRing {
   }
 };
 
-TEST_F(ChipDrawables, FollowTheChipsPipes) {
+TEST_F(ChipDrawables, DependOnTheChipsPipes) {
   const ChipDrawable two = make(0x4E44, 3 << 1 | 1 << 4 | 0x1FFC0);
   EXPECT_EQ(two.coordinateLimit, 2656);
   EXPECT_EQ(two.tileConfig, 3u << 1 | 1 << 4);
@@ -40,7 +40,7 @@ TEST_F(ChipDrawables, FollowTheChipsPipes) {
   EXPECT_EQ(four.hooks.loadDrawable, __TavikLoadDrawableCMM);
 }
 
-TEST(SamplePositions, TheScreensOwn) {
+TEST(SamplePositions, CanBeSetByTheScreen) {
   DDXParameterBlock ddx{};
   ddx.FSAASamples = 4;
   ddx.flags = ddxCustomSamplePositions;

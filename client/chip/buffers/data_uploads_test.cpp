@@ -56,7 +56,7 @@ void withinMemory(ContextRecord* ctx, std::uint32_t address, const std::uint8_t*
   __TavikHwMemCopy(ctx, address, reinterpret_cast<void*>(std::uintptr_t{stagingAddress}), bytes / 4, 1);
 }
 
-TEST_F(Uploads, ArriveWhole) {
+TEST_F(Uploads, ArriveCompletely) {
   const struct {
     const char* name;
     Upload upload;

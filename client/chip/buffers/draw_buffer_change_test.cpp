@@ -13,7 +13,7 @@ struct Copy {
 std::vector<Copy> copies;
 
 // The window's buffers share one set of samples: its contents must be saved before another buffer uses it.
-TEST(DrawBufferChange, KeepsWhatTheSharedSamplesHold) {
+TEST(DrawBufferChange, SavesTheContentsOfSharedSamples) {
   DrawingContext context;
   GLDrawable& drawable = context.drawable;
   DrawBuf samples{}, plainBack{}, plainRight{};

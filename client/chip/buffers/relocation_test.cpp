@@ -19,7 +19,7 @@ TEST(NotedWords, AreKeptWhileTheListGrows) {
 }
 
 // The registers were emitted for the previous buffers. Since then, the window has moved and grown.
-TEST(Relocation, SubmissionPutsInTheBuffersOfItsMoment) {
+TEST(Relocation, SubmissionUsesTheCurrentBuffers) {
   for (const std::uint32_t id : {0x4E44, 0x4A48, 0x7100}) {
     DrawingContext context(id);
     context->options.hardwareTransform = false;
@@ -56,7 +56,7 @@ TEST(Relocation, SubmissionPutsInTheBuffersOfItsMoment) {
   }
 }
 
-TEST(Relocation, BuffersOfTheirOwnBeginWithTheWindow) {
+TEST(Relocation, OwnBuffersStartAtTheWindowsCorner) {
   DrawingContext context;
   context.color.windowSized = true;
   context->chipContext.shadow[REG_VIEWPORT + 4] = std::bit_cast<std::uint32_t>(100.0f);
@@ -70,7 +70,7 @@ TEST(Relocation, BuffersOfTheirOwnBeginWithTheWindow) {
 }
 
 // Commands that are queued while their window shrinks stay inside it. The buffer's width counts samples.
-TEST(Relocation, NothingIsDrawnBeyondASmallerWindow) {
+TEST(Relocation, ClipsToAWindowThatHasShrunk) {
   DrawingContext context;
   context.color.windowSized = context.color.multisampled = true;
   context->entry.draw->samples = 4;

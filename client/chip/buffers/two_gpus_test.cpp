@@ -35,7 +35,7 @@ bool operator==(const SurfaceRectangle& a, const SurfaceRectangle& b) {
   return a.x0 == b.x0 && a.y0 == b.y0 && a.x1 == b.x1 && a.y1 == b.y1;
 }
 
-TEST(TwoGpus, TheLineFollowsTheSlowerOne) {
+TEST(TwoGpus, SlowerGpuGetsASmallerShare) {
   for (const BalanceCase& test : balances) {
     std::uint32_t markers[twoGpuMarkers] = {};
     GLDrawable drawable{.width = 640, .height = 480};
@@ -55,7 +55,7 @@ TEST(TwoGpus, TheLineFollowsTheSlowerOne) {
 struct WithoutContext : FakeRing {};
 
 // Some blocks are fast-cleared; after the merge, all depths can be read from memory.
-TEST_F(WithoutContext, MarksOfClearedDepthsBecomeReal) {
+TEST_F(WithoutContext, MergeExpandsFastClearedDepths) {
   for (const std::uint32_t id : {0x4E44, 0x4A48, 0x7100}) {
     DrawingContext context(id);
     static chip::Chip* chip;

@@ -38,7 +38,7 @@ struct ReversedDepth : testing::Test {
   DrawingContext context;
 };
 
-TEST_F(ReversedDepth, BeginsWithTheSecondFrameOfManyPassesAndEndsWithNewDepths) {
+TEST_F(ReversedDepth, LastsFromTheSecondFrameUntilDepthsAreWritten) {
   for (int frame = 0; frame < 3; ++frame) {
     context->chipContext.frameMark = true;  // as after a clear
     context->chipContext.reversedHiZ = context->chipContext.depthPassSeen = false;
@@ -54,7 +54,7 @@ TEST_F(ReversedDepth, BeginsWithTheSecondFrameOfManyPassesAndEndsWithNewDepths) 
   EXPECT_FALSE(pass());
 }
 
-TEST(StereoOutput, LaysTheRightPictureOutAsTheLeft) {
+TEST(StereoOutput, GivesTheRightImageTheLeftOnesLayout) {
   DrawingContext context;
   DrawBuf right = context.color;
   right.chipAddress = 0x300000;

@@ -8,7 +8,7 @@ std::uint32_t __TavikGenerateZFillPass(ContextRecord* ctx, std::uint32_t* out, c
 
 namespace {
 
-TEST(ZFillPass, KeepsAShareOfTheDrawsThatWriteDepth) {
+TEST(ZFillPass, KeepsAShareOfTheDepthDraws) {
   DrawingContext context;
   ZFillPassList& list = context->chipContext.zFill;
   list.batching = true;

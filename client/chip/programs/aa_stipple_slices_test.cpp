@@ -38,7 +38,7 @@ TEST(StippleSlices, PointsAreDiscsOfTheirSize) {
   }
 }
 
-TEST(StippleSlices, LinesRepeatTheirProfileWhereThePatternHasBits) {
+TEST(StippleSlices, LinesHaveTheirProfileWhereThePatternHasBits) {
   Picture hard(4, 16);
   float scale;
   __TavikAAStippleFillLineSlice(hard.slice, {.stippledLines = true, .lineHalf = 6, .linePattern = 0x80FF}, scale);
@@ -61,7 +61,7 @@ TEST(StippleSlices, LinesRepeatTheirProfileWhereThePatternHasBits) {
   }
 }
 
-TEST(StippleSlices, PolygonPatternsLieStillInTheWindow) {
+TEST(StippleSlices, PolygonPatternsAreAlignedWithTheWindow) {
   StippleNeeds needs = {.polygons = true};
   needs.polygonPattern[0] = 1u << 31;  // the lower left pixel
   needs.polygonPattern[3] = 1;

@@ -283,7 +283,7 @@ const Case cases[] = {
 class ImagingTransfers : public testing::TestWithParam<std::uint32_t> {};
 INSTANTIATE_TEST_SUITE_P(Chips, ImagingTransfers, testing::Values(0x4E44, 0x4A49, 0x7100));
 
-TEST_P(ImagingTransfers, ArriveAsGLSays) {
+TEST_P(ImagingTransfers, MatchGLsFormulas) {
   std::mt19937 random(7);
   for (const Case& c : cases) {
     SCOPED_TRACE(c.what);

@@ -50,7 +50,7 @@ TEST_F(Loading, ProgramAndConstantsReachTheEngine) {
   EXPECT_NEAR(outputs[1][0], 6 * 0.4794255f, 1e-4);
 }
 
-TEST_F(Loading, LongProgramsTakeTheNullProgramsPlace) {
+TEST_F(Loading, LongProgramsOverwriteTheNullProgram) {
   std::string text = "vertex|";
   for (int i = 0; i < 253; ++i) text += "add r0, r0, v0|";
   write(text + "mov pos0, r0|end");
@@ -61,7 +61,7 @@ TEST_F(Loading, LongProgramsTakeTheNullProgramsPlace) {
   EXPECT_TRUE(context->chipContext.programMemory.nullProgramLost);
 }
 
-TEST_F(Loading, WhatTheChipCannotRunStaysRefused) {
+TEST_F(Loading, RefusesProgramsThatTheChipCannotRun) {
   write("vertex|ifc.lt v0, v1|mov pos0, v0|endif|end");
   EXPECT_EQ(__TavikActivateILVS(context.get(), &program, 2), 1);
   EXPECT_TRUE(program.failed);

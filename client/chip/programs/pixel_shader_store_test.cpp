@@ -63,7 +63,7 @@ class PixelShaderStore : public testing::TestWithParam<std::uint32_t> {
   std::vector<Sum> programs;
 };
 
-TEST_P(PixelShaderStore, HasTheProgramThatDrawsAndItsConstants) {
+TEST_P(PixelShaderStore, HasTheCurrentProgramAndItsConstants) {
   std::minstd_rand random(7);
   const auto below = [&random](std::size_t n) { return random() % n; };
   for (Sum& program : programs) set(program, static_cast<float>(below(64)), static_cast<float>(below(64)) / 64);
@@ -118,7 +118,7 @@ TEST(PixelShaderCache, KeepsAShaderForEachState) {
   ctx->texture.unit[0].current = ctx->texture.unit[5].current = nullptr;
 }
 
-TEST(PixelShaderConstants, AreTheChipsFloats) {
+TEST(PixelShaderConstants, HaveTheChipsFloatFormat) {
   const std::pair<float, std::uint32_t> cases[] = {{1, 0x3F0000},       {-2, 0xC00000},       {0x1p-62f, 0x010000},
                                                    {0x1p-63f, 0},       {-0x1p-63f, 0},       {0x1p64f, 0x7F0000},
                                                    {0x1p65f, 0x7FFFFF}, {-0x1p65f, 0xFFFFFF}, {1.5f, 0x3F8000}};

@@ -10,7 +10,7 @@ constexpr std::uint32_t chips[] = {0x4E44, 0x4E54, 0x5B60, 0x4A48, 0x7100};
 
 class ContextLoad : public testing::TestWithParam<std::uint32_t> {};
 
-TEST_P(ContextLoad, TheChipHoldsTheImage) {
+TEST_P(ContextLoad, LoadsTheWholeShadow) {
   DrawingContext context(GetParam());
   context->attribs.enables.flags.set(ENABLE_STENCIL_TEST, true);
   __TavikLoadContext(context.get());
@@ -25,7 +25,7 @@ TEST_P(ContextLoad, TheChipHoldsTheImage) {
 }
 
 // Every register that a draw may change must be loaded, or another context's value would stay in it.
-TEST_P(ContextLoad, CoversWhatDrawsChange) {
+TEST_P(ContextLoad, LoadsAllRegistersThatDrawsChange) {
   DrawingContext context(GetParam());
   context->attribs.enables.flags.set(ENABLE_STENCIL_TEST, true);
   context->chipContext.shadow[REG_POLYGON_OFFSET_ENABLE] = 3;
@@ -43,7 +43,7 @@ TEST_P(ContextLoad, CoversWhatDrawsChange) {
 INSTANTIATE_TEST_SUITE_P(Chips, ContextLoad, testing::ValuesIn(chips));
 
 // The caches may still hold pixels of the previous surfaces.
-TEST(ContextLoad, FlushesBeforeItNamesSurfaces) {
+TEST(ContextLoad, FlushesCachesBeforeItChangesSurfaces) {
   DrawingContext context;
   __TavikLoadContext(context.get());
   const std::vector<RegisterWrite> writes = registerWrites(context.run());

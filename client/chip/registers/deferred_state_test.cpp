@@ -11,7 +11,7 @@ void expectValue(const float (&value)[n], std::initializer_list<float> expected)
   for (const float part : expected) EXPECT_FLOAT_EQ(*at++, part);
 }
 
-TEST(DeferredState, ComesBackFromItsPackets) {
+TEST(DeferredState, ReadsValuesBackFromPackets) {
   TestContext context;
   CurrentAttributes& current = context->attribs.current;
   const auto words = [](float a, float b, float c) {

@@ -17,7 +17,7 @@ bool writes(const std::vector<RegisterWrite>& writes, std::uint32_t address) {
   return false;
 }
 
-TEST(Emission, OneGroupIsWrittenAlone) {
+TEST(Emission, EmitsOnlyTheDirtyGroup) {
   DrawingContext context;
   EXPECT_TRUE(emitted(context, 0).empty());
   RegisterShadow& shadow = context->chipContext.shadow;
@@ -28,7 +28,7 @@ TEST(Emission, OneGroupIsWrittenAlone) {
 }
 
 // Emission ends 64-byte aligned, as pixel-shader code may follow. Shaders and point sprite data come after the padding.
-TEST(Emission, EndsAtALineOfTheBuffer) {
+TEST(Emission, EndsAlignedForShaderCode) {
   DrawingContext context;
   for (std::uint32_t group = 1; group; group <<= 1) {
     if (group & (HW_POINT_SPRITE | HW_PIXEL_ALL)) continue;
@@ -40,7 +40,7 @@ TEST(Emission, EndsAtALineOfTheBuffer) {
 
 class AllGroups : public testing::TestWithParam<std::uint32_t> {};
 
-TEST_P(AllGroups, AreUnderstoodByTheChip) {
+TEST_P(AllGroups, AreValidPackets) {
   DrawingContext context(GetParam());
   context->misc.enables.textureUnitsInUse = 16;
   context.drawable.multisampleMode = 3;
@@ -56,7 +56,7 @@ TEST_P(AllGroups, AreUnderstoodByTheChip) {
 INSTANTIATE_TEST_SUITE_P(Chips, AllGroups, testing::Values(0x4E44, 0x4E54, 0x5B60, 0x4A48, 0x7100));
 
 // Loading a pixel shader emits the routing too, except with the option ILVertexShader.
-TEST(Emission, RoutingIsWrittenOnce) {
+TEST(Emission, EmitsTheRoutingOnce) {
   DrawingContext context;
   context->options.ilVertexShader = false;
   EXPECT_TRUE(writes(emitted(context, HW_VERTEX_FORMAT), REG_RASTER_BLOCK));
@@ -100,7 +100,7 @@ TEST(Emission, ChangedTexturesMoveToFreeSlots) {
   EXPECT_EQ(shadow.texRegBase, 6u);
 }
 
-TEST(Emission, WithoutRoomTheChangesWait) {
+TEST(Emission, KeepsGroupsDirtyWithoutSpace) {
   DrawingContext context;
   context->chipContext.commands.loadingContext = true;  // nothing may be submitted
   std::uint32_t* const start = context->chipContext.commands.write = context->chipContext.commands.hardEnd - 20;

@@ -134,7 +134,7 @@ struct TexelKind {
 constexpr TexelKind kinds[] = {{TEXEL_L8, 8},        {TEXEL_RGB565, 16}, {TEXEL_BGRA8, 32}, {TEXEL_RGBA16, 64},
                                {TEXEL_RGBA32F, 128}, {TEXEL_DXT1, 4},    {TEXEL_DXT5, 8}};
 
-TEST(TextureMemory, HoldsEveryTexelWhereTheChipLooks) {
+TEST(TextureMemory, HoldsEveryTexelWhereTheChipReadsIt) {
   const Shape shapes[] = {{"a line", TEXTURE_1D, 128, 1, 1, true},
                           {"a square", TEXTURE_2D, 64, 64, 1, true},
                           {"wide", TEXTURE_2D, 512, 16, 1, true},
@@ -167,7 +167,7 @@ TEST(TextureMemory, HoldsEveryTexelWhereTheChipLooks) {
         }
 }
 
-TEST(TextureMemory, GetsWhatChangedAndKeepsTheRest) {
+TEST(TextureMemory, UpdatesOnlyTheDirtyRegion) {
   UploadContext context;
   TestTexture texture(context.get(), TEXEL_BGRA8, 32, {"", TEXTURE_3D, 16, 16, 4, false});
   texture.upload(context.get());
@@ -191,7 +191,7 @@ TEST(TextureMemory, GetsWhatChangedAndKeepsTheRest) {
   EXPECT_EQ(ones, 28);
 }
 
-TEST(Sampling, FollowsTheParametersOfTheTexture) {
+TEST(Sampling, DependsOnTheTexturesParameters) {
   DrawingContext context;
   ContextRecord* ctx = context.get();
   TestTexture flat(ctx, TEXEL_BGRA8, 32, {"", TEXTURE_2D, 16, 16, 1, true});
@@ -226,7 +226,7 @@ TEST(Sampling, FollowsTheParametersOfTheTexture) {
     EXPECT_EQ(__TavikCalcTextureLodBias(ctx, bias), code);
 }
 
-TEST(Units, ShareTheCacheByTheirNumber) {
+TEST(Units, PartitionTheCacheByTheirNumber) {
   DrawingContext context;
   TestTexture textures[] = {{context.get(), TEXEL_BGRA8, 32, {"", TEXTURE_2D, 16, 16, 1, false}},
                             {context.get(), TEXEL_BGRA8, 32, {"", TEXTURE_2D, 16, 16, 1, false}},

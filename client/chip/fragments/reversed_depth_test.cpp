@@ -30,8 +30,8 @@ struct ReversedDepth : testing::Test {
     const bool reversed = (tests & 7) == 5;
     EXPECT_EQ(tests >> 9 & 7, reversed ? 3u : 0u);
     EXPECT_EQ(tests >> 12 & 7, reversed ? 0u : 3u);
-    EXPECT_EQ(shadow[REG_HIZ_ENABLE] & 1, reversed) << "the coarse test may only reject what leaves no trace";
-    EXPECT_TRUE(!reversed || shadow[REG_HIZ_ENABLE] & 2) << "and those are in front";
+    EXPECT_EQ(shadow[REG_HIZ_ENABLE] & 1, reversed) << "hierarchical Z may only reject fragments that change nothing";
+    EXPECT_TRUE(!reversed || shadow[REG_HIZ_ENABLE] & 2) << "and only those in front of the depth buffer";
     return reversed;
   }
 
@@ -46,7 +46,7 @@ TEST_F(ReversedDepth, LastsFromTheSecondFrameUntilDepthsAreWritten) {
   }
   const std::vector<RegisterWrite> writes = registerWrites(context.run());
   EXPECT_GE(std::ranges::count(writes, RegisterWrite{REG_HIZ_OFFSET, 1}), 2)
-      << "each frame has coarse depths of its own";
+      << "each frame has its own hierarchical Z";
 
   context->attribs.depth.depthFlags = DEPTH_WRITES;
   pass();

@@ -163,7 +163,8 @@ TEST(TextureMemory, HoldsEveryTexelWhereTheChipReadsIt) {
           texture.upload(context.get());
           context.run();
           ASSERT_EQ(compare(context.chip, readUnit(context, texture), texture), "");
-          for (int i = 0; i < 4096; ++i) ASSERT_EQ(behind[i], std::byte{0x5A}) << "written behind the texture";
+          for (int i = 0; i < 4096; ++i)
+            ASSERT_EQ(behind[i], std::byte{0x5A}) << "written after the end of the texture";
         }
 }
 

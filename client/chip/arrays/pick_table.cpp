@@ -209,7 +209,7 @@ void __TavikTCLPickProcTable(ContextRecord* ctx) {
   install(ctx);
 }
 
-// The caller validates next, and that installs the table.
+// The caller validates next, which makes the table current.
 void __TavikTCLResetProcTable(ContextRecord* ctx) {
   __TavikInitHardwareStateMachineNonTCL(ctx);
   DispatchTable& table = ctx->dispatch.immediateDispatch;

@@ -9,14 +9,14 @@
 // False: nothing had changed.
 bool validateForFeed(ContextRecord* ctx, VertexFeed feed, GLenum mode);
 
-// Before each draw and glBegin. `goesOn()` is asked after validation; validateDraw returns its answer, false if another
-// entry point must take the call.
+// Called before each draw and glBegin. `goesOn()` is evaluated if validation has changed something. False: another
+// entry point must handle the call.
 template <class Feed, class GoesOn>
 bool validateDraw(ContextRecord* ctx, GLenum mode, Feed feed, GoesOn goesOn) {
   if (!validateForFeed(ctx, feed(), mode)) return true;
   if (!goesOn()) return false;
-  // The new state may be drawn from another feed, or with another emulation of smooth primitives. These have programs
-  // of their own, but change no state.
+  // The new state may need another feed, or another emulation of smooth primitives. These have their own programs, but
+  // change no state.
   if (!validateForFeed(ctx, feed(), mode)) return true;
   return goesOn();
 }

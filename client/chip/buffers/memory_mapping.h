@@ -19,7 +19,7 @@ extern "C" {
 // of both the others; `bytes` are consecutive in one channel.
 int __FerronAnalyzeMemoryMapping(const BankBits* banks, std::uint32_t x, std::uint32_t y, std::uint32_t bytes,
                                  std::uint32_t width, std::uint32_t height, MappedLayout* layout);
-// For the narrow bus of two pipes. `swap`: width and height are exchanged.
+// For chips with two pipes, whose memory bus is narrower. `swap`: width and height are exchanged.
 int __KorrinAnalyzeMemoryMapping(const BankBits* banks, std::uint32_t width, std::uint32_t height, int swap,
                                  std::uint32_t mode, MappedLayout* layout);
 }

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr std::uint32_t maskRows = 16;  // pixel rows that take the mask's pitch
+constexpr std::uint32_t maskRows = 16;  // pixel rows in the mask's pitch
 
 void __TavikDrawClearRect(ContextRecord* ctx, const GLDrawable* drawable, const DrawBuf* target,
                           const SurfaceRectangle& part) {

@@ -76,7 +76,7 @@ std::uint32_t __TavikSumOcclusionResults(ContextRecord* ctx, const OcclusionReco
 void awaitResults(ContextRecord* ctx, const OcclusionRecord& query) {
   if (!ctx->entry.qs) return;
   DRMConnection* connection = ctx->entry.qs->connection;
-  const LockedWait thatTheQueryHasRoom;  // a submission may need some for its counts
+  const LockedWait thatTheQueryHasRoom;  // a submission may need space for its counts
   DeviceWait wait(connection->fd);
   while (!__TavikOcclusionResultsReady(ctx, query)) {
     Stamp completed;

@@ -88,7 +88,7 @@ void emit(ContextRecord* ctx) {
   TCLVertexCache& cache = *chip.gathered;
   const std::uint32_t perVertex = sent.dwords + (cache.extras ? extraDwords : 0), closing = closingDwords(ctx),
                       frame = 2 + closing;
-  std::uint32_t most = cache.count;  // vertices that fit into an empty buffer
+  std::uint32_t most = cache.count;  // vertices that fit into an empty command buffer
   for (std::uint32_t done = 0; done < cache.count;) {
     const std::uint32_t part = std::min(cache.count - done, most);
     const std::uint32_t* const run = goesOn(ctx) ? cache.runEnd : nullptr;

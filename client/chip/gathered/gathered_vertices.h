@@ -57,7 +57,7 @@ struct TCLVertexCache {
   LoopClosing closing;
   std::uint32_t extras;
   std::uint64_t read;         // arrays that the current state reads, one bit each
-  std::uint8_t texCoordSets;  // that a program reads
+  std::uint8_t texCoordSets;  // coordinate sets that a program reads, one bit each
 
   // The vertices to draw: the i-th one is vertex order[i] of these arrays. They are the cache's own, except while a
   // tessellated patch is drawn.

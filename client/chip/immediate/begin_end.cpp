@@ -75,7 +75,7 @@ void __glim_TavikTCLEnd() {
     table->Vertex3fv = saved;
     __glSetCurrentDispatch(ctx, table);
   }
-  if (!commands.primitive) return;  // no command buffer was left inside the primitive
+  if (!commands.primitive) return;  // submission inside the primitive left no command buffer
   std::uint32_t* start = commands.primitive - 1;
   if (commands.write == commands.primitive + 1) {
     commands.write = start;

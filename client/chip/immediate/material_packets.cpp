@@ -127,7 +127,7 @@ void __glim_TavikTCLMateriali(GLenum face, GLenum name, GLint param) {
   name == GL_SHININESS ? setMaterial(face, name, &param) : __glSetError(GL_INVALID_ENUM);
 }
 
-// The whole block, for the fixed-function programs.
+// Emits the whole material, for the fixed-function programs.
 void __TavikTCLWriteMaterialData(ContextRecord* ctx) {
   ctx->chipContext.path.materialMissing = !latchesMaterial(ctx);
   if (!latchesMaterial(ctx)) {

@@ -4,8 +4,7 @@
 
 namespace {
 
-// A call outside of glBegin and glEnd writes its packet too, and the chip ignores it. A thread without a context has no
-// buffer to write into.
+// Outside of glBegin and glEnd, the packet is written too, and the chip ignores it.
 template <bool counted, int size, class Type>
 inline void writeVertex(const Type* v) {
   ContextRecord* ctx = currentContext();

@@ -46,7 +46,7 @@ constexpr GroupRoutine common[] = {
     {groupNumber(DIRTY_BUFFERS), __TavikUpdateBufferState},        // render targets and their formats
     {groupNumber(DIRTY_TEXTURE_ENV), __TavikUpdateEnvColorState},  // the environments' constant colours
     {groupNumber(DIRTY_MULTISAMPLE), __TavikUpdateMultisampleState},
-    {groupNumber(DIRTY_PIXEL_MAP), __TavikUpdatePixelMap},      // copies of glPixelMap's tables in the chip's memory
+    {groupNumber(DIRTY_PIXEL_MAP), __TavikUpdatePixelMap},      // copies of glPixelMap's tables in chip memory
     {groupNumber(DIRTY_REVERSE_HIZ), __TavikUpdateReverseHiZ},  // the direction of hierarchical Z
 };
 

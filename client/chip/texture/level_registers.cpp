@@ -108,7 +108,7 @@ void setTexelCode(ContextRecord* ctx, TextureChipState& chip, const TextureLevel
                                  [&](const TexelCode& code) { return code.id == level.format->id; });
   if (row == std::end(texelCodes)) return;
   constexpr std::uint32_t codeAndChannels = 0x1FFE1F;
-  // Blocks, the border and two spare bits may contain alpha; textures without alpha must ignore it.
+  // Formats with blocks or spare bits, and borders, may contain alpha; textures without alpha must ignore it.
   const int channels = level.baseFormat == GL_RGB ? 0x5000 | (row->channels & 0xFFF) : row->channels;
   format = (format & ~codeAndChannels) | row->code | channelWord(static_cast<std::uint16_t>(channels));
   if (row->flags & SIGNED) format |= signedComponents;

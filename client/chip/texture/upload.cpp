@@ -128,7 +128,7 @@ void eachRun(const LevelUpload& upload, void* level, Copy copy) {
         copy(texel, place(j) + std::size_t(i) * upload.pixelBytes, upload.pixelBytes);
 }
 
-// Only texels of 8 and 16 bytes have rows that long.
+// For levels with long rows, whose texels have 8 or 16 bytes.
 BltSurface describeSurface(std::uint32_t texelBytes, std::uint32_t pitch, int height) {
   BltSurface surface{};
   surface.pitch = pitch;

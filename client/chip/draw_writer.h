@@ -6,9 +6,8 @@
 //   out.at(writeStreams(ctx, out.position()));     // state
 //   out.startDraw().word(header).word(control);    // the draw itself
 //
-// Only glBegin to glEnd is a draw without one: its packets are written call by call (chip/immediate/entries.h). Clears,
-// copies and images use PacketWriter; the depth pre-pass leaves a buffer alone that has other draws than those
-// recorded.
+// Only draws between glBegin and glEnd have none: each call writes its packet (chip/immediate/entries.h). Clears,
+// copies and images use PacketWriter; the depth pre-pass skips buffers with draws that were not recorded.
 #pragma once
 
 #include "client/context/chip/double_pump.h"

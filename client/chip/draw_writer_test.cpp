@@ -18,7 +18,7 @@ constexpr GLuint indices[] = {0, 1, 2, 2, 1, 0};
 
 struct Case {
   const char* name;
-  GLint size;  // components of a position; those of two are fetched by the chip
+  GLint size;  // components of a position: 2 are fetched by the chip, 3 are sent inline
   void (*draw)();
 };
 const Case cases[] = {
@@ -33,7 +33,7 @@ const Case cases[] = {
      }},
 };
 
-// The pre-pass is left out when the buffer has a draw that is not recorded.
+// The pre-pass is skipped if the buffer has a draw that is not recorded.
 TEST(DrawWriter, RecordsEachDrawForTheDepthPrePass) {
   constexpr GLfloat positions[9] = {0, 0, 0, 1, 0, 0, 0, 1, 0};
   for (const Case& test : cases) {
@@ -50,7 +50,7 @@ TEST(DrawWriter, RecordsEachDrawForTheDepthPrePass) {
     __TavikTCLPickVertexArrayProcs(context.get());
     chip.path.vertexFeed = test.size == 2 ? FEED_STREAMS : FEED_INLINE;
     context->dirty.validateNeeded = 0;
-    chip.shadow[REG_DEPTH_CONTROL] = 4;  // depths are written
+    chip.shadow[REG_DEPTH_CONTROL] = 4;  // depth writes are enabled
     chip.zFill.batching = true;
     chip.zFill.cost = 1;
     test.draw();
@@ -59,7 +59,7 @@ TEST(DrawWriter, RecordsEachDrawForTheDepthPrePass) {
   }
 }
 
-// Constant streams are copied from the current attributes, which may still lie in packets.
+// Constant streams are copied from the current attributes, whose newest values may still be in packets.
 TEST(DrawWriter, UpdatesTheAttributesThatFetchedVerticesRead) {
   DrawingContext context;
   CurrentAttributes& current = context->attribs.current;

@@ -1,5 +1,5 @@
-// Chip or processor: the one place that decides which of them transforms the vertices of the next draw, and which draws
-// its pixels. arrays/punt.cpp and transformed/pick.cpp put the decision into effect.
+// Chooses between hardware and software transform, and between hardware and software rasteriser, for the next draw.
+// arrays/punt.cpp and transformed/pick_transformed.cpp apply the choice.
 #pragma once
 
 #include "client/core/forward.h"
@@ -9,6 +9,6 @@ struct Fallbacks {
   bool softwareRaster;  // only together with softwareTransform
 };
 
-// The emulation of coverage (coverage.h) and the texture units must have been validated before. Compiles the variant of
-// the vertex shader that the present state needs, and makes it current.
+// Coverage emulation (coverage.h) and texture units must be validated before. Compiles the variant of the vertex shader
+// that the current state needs, and makes it current.
 Fallbacks chooseFallbacks(ContextRecord* ctx);

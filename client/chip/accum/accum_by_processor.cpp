@@ -1,5 +1,5 @@
-// The accumulation buffer where the chip cannot reach it. Colours come from the chip's buffers as a picture, which is
-// much quicker than pixel by pixel.
+// The accumulation buffer on the CPU, if the chip cannot access it. Colours are read from the chip's buffers as a whole
+// image, which is much faster than pixel by pixel.
 #include <algorithm>
 #include <memory>
 #include <utility>
@@ -11,7 +11,7 @@
 
 namespace {
 
-// Colours are read as they are, whatever the application wants done to those that it reads itself.
+// Resets the pixel transfer modes, so that colours are read unchanged whatever the application has set.
 class __glZOXAccumSavePixelState {
  public:
   explicit __glZOXAccumSavePixelState(ContextRecord* ctx)
@@ -42,7 +42,8 @@ class __glZOXAccumSavePixelState {
   const bool modifies_;
 };
 
-// combine(old value, the colour's) with what the read buffer shows.
+// Combines the accumulation buffer with the colours of the read buffer: combine(old value, colour) returns the new
+// value.
 void readInto(ContextRecord* ctx, const AccumBufferRecord* record, float value, auto combine) {
   const auto& clip = ctx->vertex.transform.clipBox;
   const int width = clip.x1 - clip.x0, height = clip.y1 - clip.y0;
@@ -82,7 +83,7 @@ void __glZOXAccumAccumulate(ContextRecord* ctx, AccumBufferRecord* record, float
   readInto(ctx, record, value, addAccum);
 }
 
-// These do not read the colour buffers, so they need no picture.
+// These do not read the colour buffers, so they need no image.
 void __glZOXAccumClear(ContextRecord* ctx, AccumBufferRecord* record) { __glClearAccumBuffer(ctx, record); }
 void __glZOXAccumRet(ContextRecord* ctx, AccumBufferRecord* record, float value) {
   __glAccumReturn(ctx, record, value);

@@ -1,5 +1,5 @@
-// The accumulation buffer on the chip: each operation is one rectangle, with the pictures it combines as its textures.
-// A buffer of the chip's holds four signed 16-bit numbers a pixel, of which the largest stands for 1.
+// The accumulation buffer on the chip: each operation draws one rectangle, with the images that it combines as
+// textures. Pixels have four signed 16-bit components, of which the largest value stands for 1.
 #include <algorithm>
 #include <utility>
 
@@ -34,7 +34,7 @@ constexpr Operation accumulates{INTERNAL_ACCUMULATE, BLIT_SECOND_COORDS | intoAc
 
 bool isOnChip(const DrawBuf* buffer) { return buffer && buffer->hasMemory && buffer->renderable && !buffer->mapped; }
 
-// The clip box in a buffer's own pixels. Where rows count from the top, the difference of the two drawables' heights is
+// The clip box in the buffer's own pixels. If rows count from the top, the difference of the two drawables' heights is
 // added.
 SurfaceRectangle clipBoxIn(const ContextRecord* ctx, const GLDrawable* drawable, const DrawBuf* buffer) {
   const auto& clip = ctx->vertex.transform.clipBox;
@@ -89,7 +89,7 @@ void writeState(ContextRecord* ctx, PacketWriter& out, const Operation& operatio
 
 bool isLarge(const BltSurface& surface) { return surface.width > largestTexture || surface.height > largestTexture; }
 
-constexpr int partSize = 1024;  // leaves room for what a tiled surface has before a part
+constexpr int partSize = 1024;  // leaves space for what a tiled surface has before a part
 
 int partsOf(const SurfaceRectangle& rectangle) {
   return ((rectangle.x1 - rectangle.x0) / partSize + 1) * ((rectangle.y1 - rectangle.y0) / partSize + 1);
@@ -113,7 +113,7 @@ std::uint32_t* __TavikAccumBlt(GLDrawable* drawable, std::uint32_t* out, BlitReq
         return SurfaceRectangle{all.x0 + x, all.y0 + y, all.x0 + x + width, all.y0 + y + height};
       };
       BltSurface read = from, written = to;
-      // A window's surface is not cut, because its clip rectangles count from the screen's corner.
+      // A window's surface is not cropped, as its clip rectangles are relative to the screen's corner.
       written.rectangle = partOf(target);
       if (!cutSurface(read, partOf(source)) || (to.kind == GL_ACCUM && !cutSurface(written, partOf(target)))) continue;
       BlitRequest part = *request;
@@ -128,7 +128,7 @@ void draw(ContextRecord* ctx, const Operation& operation, const float (&value)[4
   SurfaceRectangle source = clipBoxIn(ctx, from.drawable, from.buffer), target = clipBoxIn(ctx, to.drawable, to.buffer);
   if (!tnxX11RestrictCopyRegionToDrawable(&source, &target, from.buffer, to.buffer)) return;
   BltSurface read = surfaceOf(from, source), written = surfaceOf(to, target);
-  // What a window without alpha keeps in its place must not be read.
+  // If the window has no alpha, the unused bits must not be read as alpha.
   if (read.kind == GL_COLOR && read.glFormat == GL_BGRA && !ctx->procs.readBufferRecord->bits[3])
     read.glFormat = GL_BGR;
   BlitRequest request{.source = &read, .destination = &written};
@@ -158,7 +158,7 @@ Side accumOf(const ContextRecord* ctx, const AccumBufferRecord* record) {
   return {drawWindow(ctx).drawable, record->surface};
 }
 
-// With what the read buffer shows. False: the chip cannot read it.
+// Combines with the read buffer's colours. False: the chip cannot read it.
 bool drawFromColors(ContextRecord* ctx, const AccumBufferRecord* record, const Operation& operation, float value) {
   GLDrawable* const drawable = readWindow(ctx).drawable;
   const ResolvedReadBuffer resolved(ctx, GL_RGBA, 0, 0, drawable->width, drawable->height);

@@ -1,5 +1,5 @@
-// What can be done to an accumulation buffer, on two roads: by the chip, where the buffer lies in its memory, and by
-// the processor. Both lay its pixels out the same way.
+// Operations on an accumulation buffer: by the chip if the buffer is in its memory, and by the CPU. Both use the same
+// layout of pixels.
 #pragma once
 
 #include "client/context/entry/buffer_record.h"

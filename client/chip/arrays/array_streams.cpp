@@ -1,5 +1,5 @@
-// Draws that the chip fetches its vertices for: arrays in buffer objects are read where they lie, all others are copied
-// into the vertex buffer first.
+// Draws whose vertices the chip fetches: from buffer objects in place, from other arrays after they are copied into the
+// vertex buffer.
 #include "client/context/chip/array_streams.h"
 
 #include <algorithm>
@@ -12,18 +12,18 @@
 
 namespace {
 
-constexpr std::uint32_t longestStride = 255;  // dwords, that a stream can have
+constexpr std::uint32_t longestStride = 255;  // dwords; limit of a stream
 
 std::uint32_t elementSize(const VertexArrayDescriptor& array) {
   return static_cast<std::uint32_t>(array.size) * __vaTypeSize[array.type - GL_BYTE];
 }
 
-// What is copied for a draw: vertices and indices.
+// Dwords that are copied for a draw: vertices and indices.
 std::uint32_t copiedDwords(const AosStreamState& state, std::uint32_t indexDwords = 0) {
   return upTo(state.constantDwords + state.copiedDwords * state.range + indexDwords, 16);
 }
 
-// copy(out, stream) brings the elements of a client array.
+// copy(out, stream) copies the elements of a client array.
 template <class Copy>
 StreamBlock fillStreams(ContextRecord* ctx, VertexData& data, Copy copy) {
   const AosStreamState& state = ctx->chipContext.arrays;
@@ -47,7 +47,7 @@ std::uint32_t* copyRange(const AosStreamState& state, std::uint32_t* out, const 
   return stream.copy(out, ElementSource(*stream.array)[state.first], state.range, stream.array->stride);
 }
 
-// Vertices 0 to count - 1 of what copy() brings.
+// Draws vertices 0 to count - 1, whose client arrays copy() copies.
 template <class Copy>
 int drawConsecutive(ContextRecord* ctx, GLenum mode, std::uint32_t count, Copy copy) {
   const AosStreamState& state = ctx->chipContext.arrays;
@@ -58,7 +58,7 @@ int drawConsecutive(ContextRecord* ctx, GLenum mode, std::uint32_t count, Copy c
   VertexData data(ctx);
   const StreamBlock block = fillStreams(ctx, data, copy);
   out.at(__TavikTCLWriteStreamSetup(ctx, out.position(), block.words, blockDwords(state.count), state.count));
-  // The draw ends at a multiple of 16 bytes.
+  // Aligns the end of the draw to 16 bytes.
   while (reinterpret_cast<std::uintptr_t>(out.position()) % 16 != 4) out.word(packetFiller);
   out.startDraw().word(streamHeader(OP_DRAW_STREAMS, 2)).word(0);
   out.word(count << 16 | __TavikTCLprimToHwTable[mode] | FROM_STREAMS);
@@ -86,7 +86,7 @@ bool resolveStreams(ContextRecord* ctx, std::uint32_t last) {
     if (stream.constant) continue;
     VertexArrayDescriptor& array = *stream.array;
     if (array.bufferName) {
-      // Another context may have given the buffer new memory.
+      // Another context may have reallocated the buffer's memory.
       __glSetupVertexBufferObjectPointer(ctx, &array, array.buffer);
       const std::uint64_t start = array.bufferOffset + std::uint64_t{last} * static_cast<std::uint32_t>(array.stride);
       const auto size = static_cast<std::uint64_t>(array.buffer->size);
@@ -101,7 +101,7 @@ bool resolveStreams(ContextRecord* ctx, std::uint32_t last) {
 }
 
 std::uint32_t vertexRoom(const ContextRecord* ctx) {
-  constexpr std::uint32_t alignment = 32;  // what goes before and behind the data
+  constexpr std::uint32_t alignment = 32;  // padding before and after the data
   const std::uint32_t dwords = ctx->chipContext.commands.vertices.size / 4;
   const std::uint32_t taken = ctx->chipContext.arrays.constantDwords + alignment;
   return dwords > taken ? dwords - taken : 0;

@@ -17,7 +17,7 @@ std::uint32_t* each(std::uint32_t* out, const void* source, std::uint32_t count,
   return out;
 }
 
-// Bytes and shorts stay what they are. The fourth component of what is shorter is `last`.
+// Copies bytes and shorts unchanged. A missing fourth component is `last`.
 template <int size, std::uint32_t last>
 std::uint32_t* packBytes(std::uint32_t* out, const void* source, std::uint32_t count, std::int32_t stride) {
   return each<std::uint8_t, size>(out, source, count, stride, [](std::uint32_t* to, const std::uint8_t* c) {
@@ -108,7 +108,7 @@ COPIES(in, GLint, Scale::full)
 COPIES(uin, GLuint, Scale::full)
 COPIES(d, GLdouble, Scale::none)
 
-// One row for each type: what copies 1, 2, 3 and 4 components.
+// One row for each type: the routines that copy 1, 2, 3 and 4 components.
 #define ROW(type, one, two, three, four)                                                                     \
   table[arrayFormat(type, 1)] = one, table[arrayFormat(type, 2)] = two, table[arrayFormat(type, 3)] = three, \
                           table[arrayFormat(type, 4)] = four;

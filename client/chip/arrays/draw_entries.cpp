@@ -1,6 +1,6 @@
-// glDrawArrays, glDrawElements and their kin while the chip transforms. The usual arrays go into the command buffer,
-// all others and everything in buffer objects as streams that the chip fetches; what neither can carry is replayed
-// vertex by vertex.
+// glDrawArrays, glDrawElements and similar calls with hardware transform. Common array formats are written into the
+// command buffer. All others, and everything in buffer objects, are streams that the chip fetches. What neither
+// supports is replayed vertex by vertex.
 #include <algorithm>
 #include <optional>
 
@@ -33,13 +33,13 @@ namespace {
 
 bool refuse(GLenum error) { return __glSetError(error), false; }
 
-// Null: indices lie in client memory.
+// Null: the indices are in client memory.
 ObjectBuffer* elementBuffer(const ContextRecord* ctx) {
   ObjectBuffer* const elements = ctx->vertex.arrays.bufferBindings[BUFFER_ELEMENT];
   return elements && elements->name ? elements : nullptr;
 }
 
-// An array that is on has never been given an address.
+// Has an enabled array never been given an address?
 bool missesArray(const AosStreamState& state) {
   return std::any_of(state.streams, state.streams + state.count, [](const VertexStream& stream) {
     return !stream.constant && !stream.array->bufferName && !stream.array->address;
@@ -68,19 +68,20 @@ VertexFeed feedOf(DrawMethod method) {
 
 DrawMethod methodOf(const ContextRecord* ctx, GLenum mode, bool elementBuffer) {
   if (needsReplay(ctx, mode)) return DrawMethod::replay;
-  // The vertex engine gets the corners of curved triangles. Only fixed-function programs can take those, and not when
-  // they are made in the shader language (ilVertexShader).
+  // The vertex engine itself tessellates PN triangles from arrays. Only fixed-function programs support that, and not
+  // when they are compiled from the IL (ilVertexShader).
   if (isCurved(ctx, mode)) {
     const bool programmed = vertexStageProgrammed(ctx);
     return ctx->options.ilVertexShader || programmed || ctx->chipContext.path.patchesRefused ? DrawMethod::replay
                                                                                              : DrawMethod::patches;
   }
-  // While vertices are gathered the chip has no current attributes, which an emitter would leave to it.
+  // While vertices are buffered until glEnd, the chip lacks the current attributes that an emitter relies on.
   const bool streams = elementBuffer || ctx->chipContext.path.gathersVertices();
   return ctx->chipContext.arrays.format == noVertexFormat || streams ? DrawMethod::streams : DrawMethod::emitter;
 }
 
-// Validation has changed something. The new state may need another method, or other entry points than `before`.
+// Called if validation has changed something: the new state may need another method, or other entry points than
+// `before`.
 std::optional<DrawMethod> prepareAgain(ContextRecord* ctx, GLenum mode, bool elementBuffer, DrawMethod method,
                                        DrawEntries before) {
   const auto goesOn = [&] {
@@ -93,7 +94,7 @@ std::optional<DrawMethod> prepareAgain(ContextRecord* ctx, GLenum mode, bool ele
   return goesOn() && validateDraw(ctx, mode, feed, goesOn) ? std::optional(method) : std::nullopt;
 }
 
-// Validates the state for a draw. Null: validation has installed other entry points, which have to take the call.
+// Validates the state for a draw. Null: validation has installed other entry points, which must handle the call.
 [[gnu::always_inline]] inline std::optional<DrawMethod> prepare(ContextRecord* ctx, GLenum mode, bool elementBuffer) {
   const DrawEntries installed = ctx->dispatch.immediateDispatch.installed.draws;
   const DrawMethod method = methodOf(ctx, mode, elementBuffer);
@@ -108,7 +109,7 @@ bool mayDraw(const ContextRecord* ctx, GLenum mode, GLsizei count) {
   return static_cast<std::uint32_t>(count) >= MinCountTable[mode];
 }
 
-// What is replayed may read arrays that the chip's streams do not know.
+// A replayed draw may read arrays that are not among the chip's streams.
 BuffersInUse::Reader bufferReader(const ContextRecord* ctx, DrawMethod method) {
   if (ctx->chipContext.arrays.usesBuffers) return BuffersInUse::chip;
   return method == DrawMethod::replay ? BuffersInUse::processor : BuffersInUse::nobody;
@@ -136,10 +137,11 @@ void streamArrays(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
   }
 }
 
-// How much of the client arrays a range of indices may leave out before it is cheaper to copy each vertex by itself.
+// If the indices span more than this many times as many vertices as the draw has, copying each vertex by itself is
+// cheaper than copying the whole range.
 constexpr std::uint64_t sparse = 10;
 
-// What is left of a draw from element arrays: read(done) gives the indices from there on.
+// Draws elements with streams, in parts if necessary: read(done) returns the indices starting at that one.
 template <class Read>
 void streamElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, Read read) {
   const AosStreamState& state = ctx->chipContext.arrays;
@@ -162,7 +164,7 @@ void streamElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type,
       setRange(ctx, first, static_cast<std::uint32_t>(span));
       __TavikTCLProcessArrayPrimitiveWithIndices(ctx, mode, indices, type, vertices);
     } else if (!scattered && overlap != wholeOnly && part > partVertices) {
-      part = std::max(part / 2 / partVertices, 1) * partVertices;  // its indices span less
+      part = std::max(part / 2 / partVertices, 1) * partVertices;  // fewer indices span a smaller range
       continue;
     } else {
       const std::uint32_t most = state.copiedDwords ? room / state.copiedDwords : 0;
@@ -215,7 +217,8 @@ void drawArrays(GLenum mode, GLint first, GLsizei count) {
   TavikDrawArrayTable[ctx->chipContext.arrays.format](ctx, mode, first, count);
 }
 
-// Gives the indices from any one on. What is mapped cannot be mapped again for the next part of a long draw.
+// Makes a function that returns the indices starting at any one. They are mapped once: a mapped buffer cannot be mapped
+// again for the next part of a long draw.
 template <class Map>
 auto mappedOnce(std::int64_t size, Map map) {
   return [=, first = static_cast<const std::uint8_t*>(nullptr)](GLsizei done) mutable -> const void* {
@@ -224,7 +227,7 @@ auto mappedOnce(std::int64_t size, Map map) {
   };
 }
 
-// Indices from client memory or a buffer object: read(done) brings them within the processor's reach.
+// Draws with indices from client memory or a buffer object: read(done) makes them accessible to the CPU.
 template <class Read>
 void drawIndexed(ContextRecord* ctx, DrawMethod method, GLenum mode, GLsizei count, GLenum type, ObjectBuffer* buffer,
                  std::uint64_t offset, Read read) {
@@ -260,7 +263,7 @@ void drawElements(GLenum mode, GLsizei count, GLenum type, const void* indices) 
   if (buffer) __glUnmapVboElementArrayIndices(ctx);
 }
 
-// From the array of indices that is a client array like the others.
+// The indices are in the element array, which is a client array like the others.
 void drawElementArray(GLenum mode, GLsizei count, GLuint offset) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
@@ -282,7 +285,7 @@ void drawElementArray(GLenum mode, GLsizei count, GLuint offset) {
   __glUnmapVertexBufferObject(ctx, &elements);
 }
 
-// Several draws with one look at the state, when all of them can go into the command buffer.
+// Validates once for several draws. False: not all of them can be written into the command buffer.
 bool allByEmitter(ContextRecord* ctx, GLenum mode, bool elementBuffer) {
   const auto isEmitter = [&] { return methodOf(ctx, mode, elementBuffer) == DrawMethod::emitter; };
   if (!isEmitter()) return false;
@@ -293,7 +296,7 @@ bool allByEmitter(ContextRecord* ctx, GLenum mode, bool elementBuffer) {
   return true;
 }
 
-// Null, after GL's error or because there is nothing to do.
+// Null: a GL error, or nothing to draw.
 ContextRecord* contextForSeveral(GLenum mode, GLsizei draws) {
   if (draws < 0) return refuse(GL_INVALID_VALUE), nullptr;
   if (mode > GL_POLYGON) return refuse(GL_INVALID_ENUM), nullptr;
@@ -363,7 +366,7 @@ void __glim_TavikTCLDrawRangeElementArrayZOX_Slow(GLenum mode, GLuint, GLuint, G
 
 void __glim_TavikTCLDrawElementsFastPathDoom3(GLenum mode, GLsizei count, GLenum type, const void* indices) {
   ContextRecord* ctx = currentContext();
-  constexpr GLsizei most = 32766;  // whose indices a packet can have
+  constexpr GLsizei most = 32766;  // indices that fit into one packet
   const bool known = !ctx->dirty.inBeginEnd && mode == GL_TRIANGLES && type == GL_UNSIGNED_INT && count >= 3 &&
                      count <= most && indices && !elementBuffer(ctx) && !ctx->path.longVertexArray;
   if (!known) return drawElements(mode, count, type, indices);

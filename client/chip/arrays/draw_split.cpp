@@ -1,5 +1,5 @@
-// Draws of more vertices than a command buffer takes: whole elements at a time, each buffer beginning with the vertices
-// that its first element shares with the last one.
+// Splits draws of more vertices than a command buffer takes. Each part has whole primitives and starts with the
+// vertices that it shares with the previous one.
 #include "client/chip/arrays/draw_split.h"
 
 #include "client/chip/arrays/elements.h"
@@ -9,7 +9,7 @@
 
 namespace {
 
-// draw(done, part) for part after part.
+// Calls draw(done, part) for each part.
 template <class Draw>
 void inParts(ContextRecord* ctx, std::uint32_t header, std::uint32_t perVertex, GLsizei count, GLsizei overlap,
              Draw draw) {
@@ -18,7 +18,7 @@ void inParts(ContextRecord* ctx, std::uint32_t header, std::uint32_t perVertex, 
     if (done) __glZOXSubmitBM(ctx);
     const std::size_t room = commands.roomLeft();
     const std::size_t most = room > header ? (room - header) / perVertex / partVertices * partVertices : 0;
-    if (most <= static_cast<std::size_t>(overlap)) return;  // the context has no buffer to draw with
+    if (most <= static_cast<std::size_t>(overlap)) return;  // no command buffer left
     const GLsizei part = static_cast<GLsizei>(std::min<std::size_t>(most, static_cast<std::size_t>(count - done)));
     draw(done, part);
     done += part - overlap;
@@ -29,7 +29,7 @@ void inParts(ContextRecord* ctx, std::uint32_t header, std::uint32_t perVertex, 
 
 GLsizei sharedVertices(const ContextRecord* ctx, GLenum mode) {
   static constexpr GLsizei byMode[10] = {0, 0, wholeOnly, 1, 0, 2, wholeOnly, 0, 2, wholeOnly};
-  // Only glBegin's road knows how to go on with a pattern.
+  // Only glBegin's path can continue a stipple pattern in another packet.
   return mode == GL_LINE_STRIP && patternRuns(ctx) ? wholeOnly : byMode[mode];
 }
 

@@ -1,11 +1,11 @@
-// Where a draw may be cut.
+// Where a draw may be split.
 #pragma once
 
 #include "client/core/forward.h"
 #include "client/core/gl_zox.h"
 
 constexpr GLsizei wholeOnly = -1;
-// How many vertices belong to the element before a cut and to the one behind it.
+// How many vertices the parts before and after a split share; wholeOnly: the draw cannot be split.
 GLsizei sharedVertices(const ContextRecord* ctx, GLenum mode);
-constexpr GLsizei partVertices = 12;  // a multiple of it is made of whole elements, and of an even number of them
-constexpr GLsizei longestDraw = 65535 / partVertices * partVertices;  // vertices that a packet counts
+constexpr GLsizei partVertices = 12;  // multiples of it consist of whole primitives, and of an even number of them
+constexpr GLsizei longestDraw = 65535 / partVertices * partVertices;  // limit of a packet's vertex count

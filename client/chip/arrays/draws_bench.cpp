@@ -1,5 +1,5 @@
-// What draws from arrays cost the program: the vertices on their way into memory that the chip reads, beside a copy of
-// the same bytes.
+// CPU cost of draws from arrays: writing the vertices to memory that the chip reads, compared with a memcpy of the same
+// bytes.
 #include <benchmark/benchmark.h>
 
 #include <numeric>
@@ -25,7 +25,7 @@ struct Vertex {
 
 enum Arrays { positions, several, odd };
 
-// The state is settled: what is left is the draw.
+// The state is validated beforehand, so that only the draw is measured.
 struct Draws {
   explicit Draws(Arrays which) {
     for (int i = 0; i < count; ++i) vertices[i] = {{float(i), 1, 2}, {0, float(i), 1}, {1, 2, 3, 4}, {0, 1}};

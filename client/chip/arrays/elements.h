@@ -1,4 +1,4 @@
-// The elements that the emitters read.
+// Client arrays as the emitters read them.
 #pragma once
 
 #include <cstring>
@@ -15,7 +15,7 @@ struct ElementSource {
   const std::uint8_t* operator[](std::int64_t element) const { return address + element * stride; }
 };
 
-// Whether each array of this format (format_emitters.h has their numbers) has an address at all.
+// Does each array of this format have an address? The numbers of formats are in format_emitters.h.
 inline bool hasElements(const VertexArrayState& state, std::uint32_t format) {
   return state.arrays[ARRAY_VERTEX].address && (!(format & 8) || state.arrays[ARRAY_NORMAL].address) &&
          (!(format & 6) || state.arrays[ARRAY_COLOR].address) &&

@@ -1,4 +1,5 @@
-// Vectors in the vertex engine's memory that no program owns: the clip planes, and what points are clipped by.
+// Vectors in the vertex engine's memory that belong to no program: the user clip planes, and the size of points in clip
+// space.
 #include <cstring>
 
 #include "client/context/chip/packets.h"
@@ -40,7 +41,7 @@ void __TavikTCLUpdateUserClipPlanes(ContextRecord* ctx) {
   }
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const std::uint32_t changed = ctx->dirty.dirtyClipPlanes & CLIP_PLANES_ALL;
-  // The processor has cut what it transforms. Rounding would have the chip drop points that lie in a plane.
+  // The software transform has already clipped. Because of rounding, the chip would drop points that lie in a plane.
   const std::uint32_t cutting = ctx->path.softwareTransform ? 0 : enabled;
   shadow.change(REG_CLIP_CONTROL, CLIP_PLANES_ALL, cutting);
   if (changed & cutting) shadow.hwDirty |= HW_CLIP_PLANES;

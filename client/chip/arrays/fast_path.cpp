@@ -17,7 +17,7 @@
 
 extern "C" void __glim_ClearFastPathDoom3(GLbitfield mask);
 
-// The slots, but for glDrawElements, glColor4fv and those that depend on the drawable.
+// The entries, except glDrawElements, glColor4fv and those that depend on the drawable.
 #define FAST_ENTRIES(ENTRY)        \
   ENTRY(Scissor)                   \
   ENTRY(Clear)                     \
@@ -65,7 +65,7 @@ extern "C" int __TavikTCLProcessArrayPrimitiveWithIndicesFastPathDoom3(ContextRe
   DrawWriter out(ctx, FEED_STREAMS, dwords);
   if (!out) return 1;
 
-  // Current attributes stand before the draw, in a packet that the chip skips.
+  // Current attributes are stored before the draw, in a NOP packet.
   StreamBlock streams;
   std::uint32_t* data = out.position() + 1;
   for (std::uint32_t i = 0; i < state.count; ++i) {

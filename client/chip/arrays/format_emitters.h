@@ -1,11 +1,11 @@
-// Vertices of the usual arrays as register writes, each format with code of its own.
+// Sends vertices from common array formats inline, as register writes. Each format has specialised code.
 #pragma once
 
 #include "client/core/forward.h"
 
-// A format's number: 1 positions are doubles; 2, 4, 6 colours of four bytes, three floats, four floats; 8 normals;
-// 16 coordinates of the first texture unit.
-// PACKED: their draws go in larger packets than one for each attribute.
+// Numbers of formats: 1 positions are doubles; 2, 4, 6 colours of four bytes, three floats, four floats; 8 normals; 16
+// coordinates of the first texture unit.
+// PACKED: draws use larger packets than one for each attribute.
 #define VERTEX_FORMATS(FORMAT)       \
   FORMAT(0, V3F, PACKED)             \
   FORMAT(1, V3D, SINGLE)             \
@@ -48,11 +48,11 @@ using MultiDrawElementsEmitter = void (*)(ContextRecord* ctx, GLenum mode, const
                                           const void* const* indices, GLsizei draws);
 using ArrayElementEmitter = void (*)(GLint i);
 
-// The entry of glArrayElement that goes with the arrays.
+// Selects the entry of glArrayElement for the enabled arrays.
 void installArrayElement(ContextRecord* ctx);
 
 extern "C" {
-// All by the format's number. The draws want whole primitives and check nothing.
+// Indexed by the format's number. The draws expect complete primitives and check nothing.
 extern const DrawArraysEmitter TavikDrawArrayTable[32];
 extern const MultiDrawArraysEmitter TavikMultiDrawArrayTable[32];
 extern const DrawElementsEmitter TavikDrawElementsTable[32];
@@ -71,7 +71,8 @@ extern const ArrayElementEmitter TavikArrayElementTable[33], TavikArrayElementTa
 VERTEX_FORMATS(FORMAT)
 #undef FORMAT
 
-// Draws what no buffer holds at once in parts, each with the emitter: `header` dwords and so many for each vertex.
+// Splits a draw that fits into no command buffer, and draws each part with the emitter. It takes `header` dwords, and
+// `perVertex` for each vertex.
 void __glTavikBreakDrawArrays(ContextRecord* ctx, DrawArraysEmitter emitter, std::uint32_t header,
                               std::uint32_t perVertex, GLenum mode, GLint first, GLsizei count);
 void __glTavikBreakDrawElements(ContextRecord* ctx, DrawElementsEmitter emitter, std::uint32_t header,

@@ -1,4 +1,4 @@
-// Nothing calls these: validation is one routine, whatever runs in the vertex stage, and loads the fragment program
+// Interface names that nothing calls: one routine validates for all vertex stages, and loads the fragment program
 // itself.
 #include "client/context/context.h"
 #include "client/context/shaders/pixel_shader.h"

@@ -1,5 +1,5 @@
-// Curved triangles from arrays, where the vertex engine makes the vertices of a patch: for each triangle the chip gets
-// the attributes of the corners, as streams that do not move on, and the numbers of the samples.
+// Draws PN triangles from arrays, tessellated by the vertex engine. For each triangle the chip gets the attributes of
+// the corners, as streams with stride 0, and a stream with the patch's samples.
 #include "client/chip/arrays/patch_draws.h"
 
 #include <vector>
@@ -21,7 +21,7 @@ struct StreamList {
   std::uint16_t control[maxStreams], swizzle[maxStreams];
   std::uint32_t count;
 
-  // The context's streams for each corner, and the samples.
+  // The context's streams for each corner, and the stream of samples.
   explicit StreamList(const ContextRecord* ctx) {
     const StreamControlList& streams = ctx->chipContext.streams;
     const std::uint32_t own = ctx->chipContext.arrays.count;
@@ -37,7 +37,7 @@ struct StreamList {
   }
 };
 
-// vertices(k): the corners of triangle k.
+// vertices(k, corner) returns the corners of triangle k.
 template <class Vertices>
 void drawPatches(ContextRecord* ctx, GLenum mode, std::uint32_t count, Vertices vertices) {
   ChipContext& chip = ctx->chipContext;
@@ -84,7 +84,7 @@ void drawPatches(ContextRecord* ctx, GLenum mode, std::uint32_t count, Vertices 
   }
 }
 
-// Where the corners of triangle k are in the order of the primitive.
+// The corners of triangle k as positions in the primitive's order of vertices.
 void placesOf(GLenum mode, std::uint32_t k, std::uint32_t corner[3]) {
   const std::uint32_t odd = k % 2;
   const std::uint32_t list[] = {3 * k, 3 * k + 1, 3 * k + 2}, strip[] = {k + odd, k + 1 - odd, k + 2},

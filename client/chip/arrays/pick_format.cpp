@@ -1,4 +1,4 @@
-// The formats of client arrays that have emitters of their own.
+// Finds the specialised emitter for the formats of the client arrays.
 #include "client/chip/arrays/format_emitters.h"
 #include "client/context/chip/array_streams.h"
 #include "client/context/context.h"
@@ -10,12 +10,12 @@ namespace {
 // Bits of a format's number.
 enum : std::uint32_t { FORMAT_DOUBLES = 1, FORMAT_COLOR = 2, FORMAT_NORMAL = 8, FORMAT_COORDINATES = 16 };
 
-// In client memory, which the emitters read.
+// Has the array this format, in client memory? Emitters read no buffer objects.
 bool is(const VertexArrayDescriptor& array, GLenum type, int size) {
   return array.type == type && array.size == size && !array.bufferName;
 }
 
-// Adds up a number; it fails for good at the first array that no format has.
+// Adds up a format's number. An array that no format has makes it noVertexFormat.
 class Format {
  public:
   explicit Format(const VertexArrayState& arrays) : arrays_(arrays) {
@@ -52,7 +52,7 @@ class Format {
   std::uint32_t number_;
 };
 
-// All arrays that are on, for glArrayElement sets current values.
+// All enabled arrays count, as glArrayElement sets current values.
 std::uint32_t elementForm(const VertexArrayState& arrays) {
   constexpr std::uint32_t others = 0x1FE0 | 1u << ARRAY_SECONDARY_COLOR | 1u << ARRAY_FOG_COORD |
                                    1u << ARRAY_EDGE_FLAG | 1u << (ARRAY_VERTEX + 1) | 1u << (ARRAY_NORMAL + 1);

@@ -1,4 +1,4 @@
-// Which attributes the vertex program reads, in the order of its inputs, and where each comes from.
+// Lists the attributes that the vertex program reads, in the order of its inputs, with the source of each.
 #include <algorithm>
 
 #include "client/chip/arrays/vertex_layout.h"
@@ -42,7 +42,7 @@ void append(ContextRecord* ctx, const StreamSource& from) {
   state.usesBuffers |= on && array.bufferName;
 }
 
-// A list without streams.
+// Starts an empty list of streams.
 void begin(ContextRecord* ctx) {
   AosStreamState& state = ctx->chipContext.arrays;
   StreamControlList& list = ctx->chipContext.streams;
@@ -65,14 +65,15 @@ void end(ContextRecord* ctx) {
   noteTimmoInputs(ctx);
 }
 
-// Appended even if no array brings positions: the inputs stay the same, and so do the programs made for them.
+// Appended even if no array supplies positions: inputs stay the same, and so do the programs made for them.
 void appendPosition(ContextRecord* ctx, int input) {
   append(ctx, {ARRAY_VERTEX, input, ctx->attribs.current.genericAttrib[0], 4,
                ctx->vertex.arrays.arrays[ARRAY_VERTEX].normalized != 0});
   if (vertexSource(ctx) == VertexSource::none) ctx->chipContext.arrays.available = false;
 }
 
-// The chip completes an array's weights by 1, GL as completeWeights does: such vertices come from the processor.
+// The chip sets weights that an array lacks to 1, but GL needs those of completeWeights: the CPU must send such
+// vertices.
 void appendWeights(ContextRecord* ctx, int input, int units) {
   append(ctx, {ARRAY_WEIGHT, input, ctx->attribs.current.weight, units, true, units});
   const VertexArrayState& arrays = ctx->vertex.arrays;
@@ -84,7 +85,7 @@ StreamSource coordinates(ContextRecord* ctx, int unit, int input) {
   return {ARRAY_TEX_COORD + unit, input, ctx->attribs.current.texCoord[unit], 4};
 }
 
-// Fixed-function programs find the coordinate in y, where a vertex without arrays has it.
+// Fixed-function programs read the coordinate in y, where inline vertices have it.
 void appendFogCoordinate(ContextRecord* ctx, int input) {
   StreamControlList& list = ctx->chipContext.streams;
   append(ctx, {ARRAY_FOG_COORD, input, &ctx->attribs.current.fogCoord, 1, false, 1, true});
@@ -114,7 +115,7 @@ void __TavikTCLPickVertexArrayProcs(ContextRecord* ctx) {
   const VertexLayout layout = vertexLayout(ctx);
   CurrentAttributes& current = ctx->attribs.current;
   std::int32_t* const inputOf = ctx->chipContext.streams.arrayStreamOf;
-  // Programs of the application have other inputs than these.
+  // The application's programs have other inputs than these.
   const bool foreign = vertexStageProgrammed(ctx);
 
   int next = 0;
@@ -174,7 +175,7 @@ void __TavikGLSLPickVertexArrayProcs(ContextRecord* ctx) {
       appendPosition(ctx, next++);
     } else if (input.array == ARRAY_WEIGHT) {
       appendWeights(ctx, next++, 4);
-      // Of four weights with a fixed sum the last one is not read either.
+      // With GL_WEIGHT_SUM_UNITY, the last of four weights is not read from the array either.
       if (isArrayOn(ctx->vertex.arrays, ARRAY_WEIGHT) && ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY])
         ctx->chipContext.arrays.available = false;
     } else {
@@ -186,6 +187,6 @@ void __TavikGLSLPickVertexArrayProcs(ContextRecord* ctx) {
   end(ctx);
 }
 
-// Their inputs are described in the same way.
+// Vertex shaders describe their inputs in the same way as GLSL programs.
 void __TavikTCLILVSPickVertexArrayProcs(ContextRecord* ctx) { __TavikGLSLPickVertexArrayProcs(ctx); }
 }

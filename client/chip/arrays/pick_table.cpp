@@ -1,5 +1,5 @@
-// Puts the chip's own entry points into the context's dispatch table, and the generic ones back when it leaves the
-// transform path. entriesNeeded says which ones the state needs.
+// Installs the hardware path's entry points in the context's dispatch table, and the generic ones again when the path
+// is left. entriesNeeded says which ones the state needs.
 #include "client/chip/arrays/fast_path.h"
 #include "client/chip/arrays/format_emitters.h"
 #include "client/chip/gathered/gathered_vertices.h"
@@ -32,7 +32,7 @@ FORM(fv)
 FORM(i)
 FORM(iv)
 #undef FORM
-// For polygons that are not filled or are curved: one by one.
+// For unfilled polygons and PN triangles.
 void __glim_TavikTCLDrawArrays_Slow(GLenum mode, GLint first, GLsizei count);
 void __glim_TavikTCLDrawElements_Slow(GLenum mode, GLsizei count, GLenum type, const void* indices);
 void __glim_TavikTCLDrawElementArrayZOX_Slow(GLenum mode, GLsizei count);
@@ -47,18 +47,18 @@ void install(ContextRecord* ctx) {
   table->pickState = 0;
 }
 
-// Each polygon by itself?
+// Does the state need the entries for unfilled polygons and PN triangles?
 bool drawsSlowly(const ContextRecord* ctx) {
   return ctx->chipContext.path.pnTessellation || ctx->chipContext.path.polygonNotFilled;
 }
 
-// Programs may compute with the material, which then follows every colour.
+// Programs may read the material, which then tracks every colour.
 bool colorsAreMaterial(const ContextRecord* ctx) {
   return ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL] &&
          (vertexStageProgrammed(ctx) || fragmentStageReplaced(ctx));
 }
 
-// From now on validation is for the vertex engine.
+// From now on, validation is for the vertex engine.
 void activatePath(ContextRecord* ctx) {
   TransformPath& path = ctx->chipContext.path;
   if (!vertexStageProgrammed(ctx)) ctx->chip.updateVertexFormat = __TavikTCLUpdateVertexFormat;
@@ -74,14 +74,15 @@ void installEntries(DispatchTable& table, bool chip) {
 #undef GL_ENTRY
 }
 
-// The colours that the material follows.
+// Colour entries that also update the material.
 void installMaterialColors(DispatchTable& table) {
 #define FORM(form) table.Color##form = __glim_TavikTCLColorMatColor##form;
   COLOR_FORMS(FORM)
 #undef FORM
 }
 
-// Vertices wait for glEnd with the values that the processor keeps; what may change between them is kept with each.
+// Vertices are buffered until glEnd, with current values that the CPU keeps. What may change between them is stored
+// with each vertex.
 void installGatheringEntries(DispatchTable& table) {
 #define NAME(name) table.name = __glim_TavikTCLVcache##name;
 #define FORM(form) NAME(Vertex##form)
@@ -126,7 +127,7 @@ void pickDraws(ContextRecord* ctx, DispatchTable& table) {
   table.DrawArrays = __glim_TavikTCLDrawArraysTIMMO;
 }
 
-// What recordings can hold of the present state.
+// Tells the frame recorder whether it supports the current state.
 void noteRecordableState(ContextRecord* ctx, bool chipDraws) {
   if (!ctx->timmo) return;
   TimmoState& timmo = *ctx->timmo;
@@ -152,9 +153,9 @@ InstalledEntries entriesNeeded(const ContextRecord* ctx) {
           .countsVertices = !buffers && path.countsVertices};
 }
 
-// The attributes stay with the processor from now on.
+// From now on, the CPU keeps the current attributes.
 void installGenericEntries(ContextRecord* ctx) {
-  __TavikUpdateDeferredState(ctx);  // values in packets would come back over those that are set from now on
+  __TavikUpdateDeferredState(ctx);  // values in packets would later overwrite newer ones
   DispatchTable& table = ctx->dispatch.immediateDispatch;
   installEntries(table, false);
   table.installed = {.fastPath = table.installed.fastPath};
@@ -208,7 +209,7 @@ void __TavikTCLPickProcTable(ContextRecord* ctx) {
   install(ctx);
 }
 
-// The caller validates next, and that installs the table.
+// The caller validates next, which makes the table current.
 void __TavikTCLResetProcTable(ContextRecord* ctx) {
   __TavikInitHardwareStateMachineNonTCL(ctx);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
@@ -225,7 +226,7 @@ void __TavikTCLResetProcTable(ContextRecord* ctx) {
   ctx->chipContext.path.active = false;
 }
 
-// After a change of state: are the entries still those that it needs?
+// After a state change: installs other entries if the state needs them.
 void __TavikTCLPickProcs(ContextRecord* ctx) {
   TransformPath& path = ctx->chipContext.path;
   const bool chipDraws = !ctx->path.softwareTransform && !ctx->path.softwareRaster;
@@ -244,7 +245,7 @@ void __TavikTCLPickProcs(ContextRecord* ctx) {
   InstalledEntries withDraws = table.installed;
   withDraws.draws = needed.draws;
   withDraws.records = needed.records;
-  if (withDraws == needed) {  // the others stay
+  if (withDraws == needed) {  // only draws and recording differ
     pickBegin(ctx, table);
     pickDraws(ctx, table);
     table.installed = needed;

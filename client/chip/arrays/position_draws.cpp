@@ -1,4 +1,5 @@
-// Positions alone, or with normals: the vertices of a draw follow each other in packets that hold nothing else.
+// Draws with positions only, or with positions and normals: consecutive vertices share packets, without a header for
+// each attribute.
 #include <algorithm>
 
 #include "client/chip/arrays/elements.h"
@@ -17,7 +18,7 @@ constexpr PacketOpcode opcodeOf(Layout layout) {
   return static_cast<PacketOpcode>(layout == Layout::positions ? 0x2D : 0x2B);
 }
 
-// The header's count of words ends a packet; a primitive may have several.
+// The count in a packet's header limits its length; a primitive may have several packets.
 constexpr std::uint32_t longestPacket(Layout layout) { return 0x4000 / dwordsOf(layout); }
 constexpr std::uint32_t packetsFor(Layout layout, std::uint32_t count) {
   return (count + longestPacket(layout) - 1) / longestPacket(layout);
@@ -33,7 +34,7 @@ struct Sources {
   ElementSource position, normal;
 };
 
-// `element` says which is the i-th vertex.
+// `element` returns the array element of the i-th vertex.
 template <Layout layout, class Element>
 std::uint32_t* writeVertices(std::uint32_t* out, const Sources& from, std::uint32_t count, Element element) {
   for (std::uint32_t done = 0; done < count;) {
@@ -48,7 +49,7 @@ std::uint32_t* writeVertices(std::uint32_t* out, const Sources& from, std::uint3
   return out;
 }
 
-// Around the vertices; `common`: a normal for all of them.
+// Dwords besides the vertices; `common`: they may share one normal.
 std::uint32_t headerDwords(const ContextRecord* ctx, Layout layout, GLsizei count, bool common = false) {
   return 4 + 2 * ctx->chipContext.primitivePadCount + packetsFor(layout, static_cast<std::uint32_t>(count)) + common;
 }

@@ -1,4 +1,4 @@
-// What tells the chip of vertex streams, and where their data go. For all who write such draws.
+// Packets for vertex streams, and the position of their data. Shared by all routines that emit such draws.
 #pragma once
 
 #include <algorithm>
@@ -23,7 +23,7 @@ constexpr std::uint32_t streamHeader(StreamOpcode opcode, std::uint32_t payload)
 }
 constexpr std::uint32_t upTo(std::uint32_t value, std::uint32_t step) { return (value + step - 1) / step * step; }
 
-// For each pair of streams a word with their formats and one with the address of each.
+// For each pair of streams: a dword with both formats, and an address for each.
 constexpr std::uint32_t blockDwords(std::uint32_t streams) { return streams + (streams + 1) / 2; }
 struct StreamBlock {
   std::uint32_t words[blockDwords(maxStreams)] = {};
@@ -36,7 +36,7 @@ struct StreamBlock {
 
 constexpr std::uint32_t REG_STREAMS = 0x20C0, indexPort = 0x80000810;
 
-// The draw and the packet that names its indices.
+// The draw, and the packet with the address of its indices.
 inline std::uint32_t* writeIndexedDraw(std::uint32_t* out, GLenum mode, std::uint32_t count, std::uint32_t indexBytes,
                                        std::uint32_t address) {
   const std::uint32_t aligned = address & ~0x1Cu, skipped = address >> 2 & 7;
@@ -70,7 +70,7 @@ class VertexData {
   VertexBuffer& buffer_;
 };
 
-// The chip reads other streams for a draw, and the context's afterwards.
+// Replaces the context's stream list for one draw, and restores it afterwards.
 class OwnStreamControl {
  public:
   OwnStreamControl(ContextRecord* ctx, const std::uint16_t* control, const std::uint16_t* swizzle, std::uint32_t count)
@@ -97,8 +97,8 @@ class OwnStreamControl {
   const std::uint32_t count_;
 };
 
-// Buffer objects that the processor has to read stay mapped from here to the end of the draw: mapping one may submit
-// the command buffer, and everything that has been written for the draw with it.
+// Keeps buffer objects that the CPU has to read mapped until the end of the draw: mapping one may submit the command
+// buffer, and with it a half-written draw.
 class MappedArrays {
  public:
   explicit MappedArrays(ContextRecord* ctx) : ctx_(ctx) {

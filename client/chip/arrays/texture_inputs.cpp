@@ -1,4 +1,5 @@
-// Which texture units take coordinates from a vertex, and how they come about, for the programs of the vertex engine.
+// Determines which texture units read coordinates from a vertex, and how coordinates are generated, for the vertex
+// engine's programs.
 #include <algorithm>
 
 #include "client/context/context.h"
@@ -17,7 +18,7 @@ std::uint32_t modeCode(GLenum mode) {
 
 bool isReflected(GLenum mode) { return mode == GL_NORMAL_MAP || mode == GL_REFLECTION_MAP; }
 
-// The modes of the coordinates, as FfxVertexTexture has them.
+// The generation modes of the coordinates, as encoded in FfxVertexTexture.
 std::uint16_t deriveGeneration(ContextRecord* ctx, int unit, std::uint32_t enables) {
   if (!(enables & TEXTURE_GEN_ALL)) return 0;
   std::uint32_t modes = 0;
@@ -63,6 +64,6 @@ extern "C" void __TavikTCLComputeTextureState(ContextRecord* ctx) {
     state.textureModes[unit] = deriveGeneration(ctx, unit, enables);
     state.activeUnits[state.activeUnitCount++] = static_cast<std::uint8_t>(unit);
   }
-  // Lighting takes a normal in eye space from there too, and what is done to normals belongs to its group.
+  // Lighting uses the same eye-space normal, and its group decides how normals are processed.
   if (ffxTexgenNeedsNormal(ctx) != neededNormal) queueGroup(ctx, DIRTY_LIGHTING);
 }

@@ -12,7 +12,7 @@
 #include "client/state/second_validation.h"
 #include "client/state/stages.h"
 
-// The state is as it was, but needs another fixed-function program.
+// The state has not changed, but needs another fixed-function program.
 static void changeProgram(ContextRecord* ctx) {
   if (!ctx->chipContext.path.active || !loadFixedFunctionProgram(ctx)) __glZOXValidate(ctx);
 }
@@ -53,7 +53,7 @@ void loadVertexFeed(ContextRecord* ctx, VertexFeed feed) {
   TransformPath& path = chip.path;
   const bool inlined = feed == FEED_INLINE;
   loadFeedControl(ctx, feed);
-  // Recorded vertices carry their attributes past the engine's current ones.
+  // Recorded frames do not update the engine's current attributes.
   if (inlined && ctx->timmo && std::exchange(ctx->timmo->latchesStale, false)) __TavikTCLUpdateCurrentState(ctx);
   StreamControlList& streams = chip.streams;
   const auto image = [&chip](std::uint32_t address) {
@@ -75,7 +75,7 @@ void prepareEmulation(ContextRecord* ctx, GLenum mode) {
   const std::uint32_t& sets = ctx->chipContext.shadow[REG_VERTEX_OUTPUT_1];
   const std::uint32_t before = sets;
   ctx->chip.stippleValidatePrim(ctx, mode);
-  // Programs in the engine's own instructions number their outputs, so another number of texture sets needs another
-  // program.
+  // Programs that are not compiled from the IL number their outputs consecutively, so another selection of texture sets
+  // needs another program.
   if (sets != before && !ctx->options.ilVertexShader && !vertexStageProgrammed(ctx)) changeProgram(ctx);
 }

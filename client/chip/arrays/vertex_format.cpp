@@ -1,4 +1,4 @@
-// What enters the vertex engine and what leaves it for the rasteriser, as its registers have it.
+// Registers for the vertex engine's inputs, and for its outputs to the rasteriser.
 #include "client/chip/arrays/vertex_layout.h"
 #include "client/chip/immediate/entries.h"
 #include "client/context/chip/array_streams.h"
@@ -19,19 +19,18 @@ enum : std::uint32_t {
 std::uint32_t colorsOf(const ContextRecord* ctx) {
   std::uint32_t outputs = OUTPUT_POSITION_COLOR;
   const bool lighting = ctx->attribs.enables.flags[ENABLE_LIGHTING];
-  // The fog factor of a vertex travels with its secondary colour.
+  // The fog factor of a vertex is sent with its secondary colour.
   if (readsSecondaryColor(ctx->attribs.enables.flags) || ffxFogPerVertex(ctx) ||
       (lighting && ctx->attribs.lighting.separateSpecular))
     outputs |= OUTPUT_SECONDARY;
   if (lighting && ctx->attribs.lighting.twoSide) outputs |= OUTPUT_BACK;
-  // The output may be on only if the program writes it. Of those in the shader language, only the programs for points
-  // do.
+  // The output may be enabled only if the program writes it. With ilVertexShader, only the programs for points do.
   const TransformPath& path = ctx->chipContext.path;
   if (path.pointSizeOutput && (path.emulationMode == 2 || !ctx->options.ilVertexShader)) outputs |= OUTPUT_POINT_SIZE;
   return outputs;
 }
 
-// What the rasteriser gets of texture coordinates: those of the units in use, and sets that carry something else.
+// Texture sets that the rasteriser gets: those of the units in use, and sets that carry other values.
 std::uint32_t outputSets(const ContextRecord* ctx) {
   std::uint32_t sets = fragmentTextureSets(ctx);
   if (fragmentStageProgrammed(ctx)) {
@@ -44,7 +43,7 @@ std::uint32_t outputSets(const ContextRecord* ctx) {
   return sets;
 }
 
-// Every attribute's value, for those that the next primitive does not bring.
+// Emits the value of every attribute, for those that the next primitive does not set.
 void writeCurrentAttributes(ContextRecord* ctx) {
   using namespace immediate;
   const CurrentAttributes& current = ctx->attribs.current;
@@ -92,6 +91,6 @@ void __TavikTCLUpdateCurrentState(ContextRecord* ctx) {
   __TavikUpdateDeferredState(ctx);
   writeCurrentAttributes(ctx);
   if (vertexStageProgrammed(ctx)) __TavikGLSLVertexShaderUpdateAttribState(ctx);
-  __TavikTCLWriteMaterialData(ctx);  // the ambient colour lies where the secondary one has just gone
+  __TavikTCLWriteMaterialData(ctx);  // its ambient colour shares the secondary colour's latch
 }
 }

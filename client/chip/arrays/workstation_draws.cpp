@@ -1,5 +1,5 @@
-// The maker's own draws: one with separate indices for positions, normals and coordinates, and one of triangles whose
-// edges are switched one by one.
+// Draws of vendor extensions: one with separate indices for positions, normals and coordinates, and one of triangles
+// with a flag for each edge.
 #include <algorithm>
 
 #include "client/chip/arrays/draw_split.h"
@@ -19,7 +19,7 @@ namespace {
 
 constexpr auto positionsAlone = static_cast<PacketOpcode>(0x2D), normalsToo = static_cast<PacketOpcode>(0x2B);
 
-// False: the generic routine draws.
+// False: the generic routine must draw.
 bool prepare(ContextRecord* ctx, GLenum mode) {
   if (!validateDraw(ctx, mode, FEED_INLINE, [ctx] { return !ctx->path.softwareTransform; })) return false;
   if (ctx->path.softwareTransform || ctx->chipContext.path.gathersVertices()) return false;
@@ -28,7 +28,7 @@ bool prepare(ContextRecord* ctx, GLenum mode) {
   return true;
 }
 
-// Elements of three floats, one after the other; null: the array takes no part.
+// Elements of three consecutive floats; null: the array is disabled.
 const GLfloat* elementsOf(const ContextRecord* ctx, int array) {
   const VertexArrayState& arrays = ctx->vertex.arrays;
   return arrays.enableMask >> array & 1 ? static_cast<const GLfloat*>(arrays.arrays[array].address) : nullptr;
@@ -65,7 +65,7 @@ constexpr std::uint32_t triangleDwords = 3 * (2 + 4);  // each corner with an ed
 
 extern "C" {
 
-// Lists and strips of triangles go on where the last draw of the kind has just ended, as long as nothing lies between.
+// Triangle lists and strips extend the previous draw's primitive if nothing was written in between.
 void __TavikTNXBeginPrimitive(ContextRecord* ctx, GLenum mode, std::uint32_t code, const GLfloat* first) {
   ChipContext& chip = ctx->chipContext;
   SeparateIndexRun& run = chip.separateIndexRun;
@@ -77,7 +77,7 @@ void __TavikTNXBeginPrimitive(ContextRecord* ctx, GLenum mode, std::uint32_t cod
     return;
   }
   if (follows && mode == GL_TRIANGLE_STRIP) {
-    // Triangles without an area lead over; the strip must begin at an even place.
+    // Degenerate triangles connect both strips; the new one must start at an even position.
     const std::uint32_t repeats = 1 + run.count % 2;
     std::uint32_t* out = commands.write - 2;
     *out++ = operationHeader(positionsAlone, 3 * (repeats + 1));
@@ -120,7 +120,7 @@ void __glim_TavikDrawElementsTNX(GLenum mode, GLsizei count, const GLuint* verte
     const std::size_t most = room > frame ? (room - frame) / perVertex / partVertices * partVertices : 0;
     const auto part = static_cast<GLsizei>(
         overlap == wholeOnly ? std::size_t(count) : std::min(most, static_cast<std::size_t>(count - done)));
-    if (part <= std::max(overlap, 0) && part < count) return;  // the context has no buffer to draw with
+    if (part <= std::max(overlap, 0) && part < count) return;  // no command buffer left
     {
       DrawWriter draw(ctx, FEED_INLINE, std::uint64_t{perVertex} * static_cast<std::uint32_t>(part) + frame);
       if (!draw) return;
@@ -140,7 +140,7 @@ void __glim_TavikDrawElementsTNX(GLenum mode, GLsizei count, const GLuint* verte
   }
 }
 
-// Each triangle has three indices and a word: which edges show, and whether it is left out. The chip culls.
+// Each triangle has three indices and a dword with flags: its visible edges, and whether it is skipped. The chip culls.
 void __glim_TavikDrawWireTrianglesTNX(GLsizei count, const GLuint* triangles, const void* vertexCount,
                                       const GLfloat* vertices) {
   constexpr GLuint leftOut = 8;
@@ -152,10 +152,10 @@ void __glim_TavikDrawWireTrianglesTNX(GLsizei count, const GLuint* triangles, co
   ChipContext& chip = ctx->chipContext;
   const std::uint32_t filled = chip.shadow[REG_POLYGON_MODE];
   const auto setMode = [&](std::uint32_t value) {
-    chip.shadow[REG_POLYGON_MODE] = value;  // what a new buffer begins with, too
+    chip.shadow[REG_POLYGON_MODE] = value;  // a new buffer starts with it too
     if (PacketWriter out(ctx, 2); out) out.reg(REG_POLYGON_MODE, value);
   };
-  setMode((filled & ~0x362u) | 0x91);  // lines on both sides
+  setMode((filled & ~0x362u) | 0x91);  // lines for both faces
   const std::uint32_t frame = 2 + closingDwords(ctx);
   for (GLsizei i = 0; i < count;) {
     const std::size_t room = chip.commands.roomLeft(),

@@ -23,10 +23,10 @@ constexpr int largestTexture = 2048;
 struct CopyRectangle {
   float x0, y0, x1, y1;
   float s0, t0, s1, t1, r;
-  float u0, v0, u1, v1;  // the second set: places in the destination
+  float u0, v0, u1, v1;  // the second set: positions in the destination
 };
 
-// One direction of the copy: pixels of the destination, and where in the source they come from.
+// One dimension of a copy: pixels of the destination, and their coordinates in the source.
 struct Span {
   float first, last;
   float from, to;
@@ -38,7 +38,7 @@ struct Span {
   }
 };
 
-// The destination always runs up; a copy that runs down reads its source the other way.
+// The destination's coordinates increase; a mirrored copy reads its source in the other direction.
 Span spanOf(int destination0, int destination1, int source0, int source1, int sourceSize) {
   const auto place = [sourceSize](int at) { return float(at) / float(sourceSize); };
   Span span{float(destination0), float(destination1), place(source0), place(source1)};
@@ -46,7 +46,7 @@ Span spanOf(int destination0, int destination1, int source0, int source1, int so
   return span;
 }
 
-// False: nothing of it lies in the destination.
+// False: nothing of it is inside the destination.
 bool __TavikHWBlt_SetupDestRectangle(const BlitRequest* request, CopyRectangle& copy) {
   const BltSurface &from = *request->source, &to = *request->destination;
   SurfaceRectangle source, target;
@@ -112,7 +112,7 @@ bool isLarge(const GLDrawable* drawable, const BltSurface& source) {
          heightOf(part) > largestTexture || part.x1 >= limit || part.y1 >= limit;
 }
 
-// All channels are written and nothing is tested, or depths and nothing else.
+// All tests pass, and either all colour channels are written or only depths.
 std::uint32_t* startCopies(std::uint32_t* out, std::uint32_t flags = 0) {
   const bool depths = (flags & (BLIT_DEPTH | BLIT_TWO_COMPONENTS)) == BLIT_DEPTH;
   out = writeRegister(out, REG_WINDOW_OFFSET, 0);
@@ -121,7 +121,7 @@ std::uint32_t* startCopies(std::uint32_t* out, std::uint32_t flags = 0) {
   return writeRegister(out, REG_COLOR_MASK, depths ? 0 : 15);
 }
 
-// A picture wider than the chip draws lies in two pieces, the left one at the end of its rows.
+// An image that is wider than the chip can draw is stored in two pieces, the left one at the end of its rows.
 bool isInPieces(const GLDrawable* drawable, const BltSurface& surface) {
   return drawable->chip.isWiderThanItsSurface() && surface.width > drawable->chip.surfaceWidth;
 }
@@ -138,7 +138,7 @@ std::uint32_t* copyPart(GLDrawable* drawable, std::uint32_t* out, const BlitRequ
   return __TavikHWBltFunc(drawable, out, &shared.request);
 }
 
-// Through the scratch surface when the two overlap.
+// Copies via the scratch surface if the two overlap.
 std::uint32_t* copySurfaces(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request, std::uint32_t scratchPool) {
   const BltSurface& from = *request->source;
   if (!widthOf(from.rectangle) || !heightOf(from.rectangle)) return out;
@@ -210,7 +210,7 @@ std::uint32_t* __TavikColorBltFuncWithCmdBuf(GLDrawable* drawable, std::uint32_t
   if (request->flags & BLIT_RESOLVE) return __TavikResolveMultisampledColorBuffer(drawable, startCopies(out), request);
   return copySurfaces(drawable, out, request, 5);
 }
-// The bits of depths are copied as colours.
+// Depths are copied unchanged, as if they were colours.
 std::uint32_t* __TavikZBltFunc(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request) {
   return copySurfaces(drawable, out, request, 4);
 }
@@ -285,7 +285,7 @@ int __TavikColorBlt3D(GLDrawable* drawable, BlitRequest* request) {
 
 int __TavikZblt(GLDrawable* drawable, BlitRequest* request) { return __GLZOXBlt(drawable, __TavikZBltFunc, request); }
 
-// Drawn when it returns, whatever the window shows of itself.
+// Submits the copy before it returns. It is not clipped to the visible parts of the window.
 int __TavikColorBlt3DSync(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* request) {
   bool& noClip = ctx->chipContext.commands.noClip;
   __glZOXSubmitBM(ctx);

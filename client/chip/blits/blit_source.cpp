@@ -40,7 +40,7 @@ constexpr FormatRow formats[] = {{GL_COLOR_INDEX, 0x4044, 1},
                                  {GL_DEPTH_COMPONENT32, 0x3210, 4},
                                  {PIXEL_FORMAT_RED_GREEN, 0x5014, 2}};
 
-// Of one, two and four components.
+// Codes for one, two and four components.
 struct NumberRow {
   GLenum type;
   std::uint8_t codes[3];
@@ -56,7 +56,7 @@ constexpr NumberRow numbers[] = {{GL_BYTE, {0, 3, 12}, true},
                                  {GL_UNSIGNED_BYTE_2_3_3_REV, {0, 0, 0}},
                                  {GL_UNSIGNED_INT, {12, 12, 12}}};
 
-// Of pixels that begin with red.
+// Packed pixels whose first component is red.
 struct PackedRow {
   GLenum type;
   std::uint8_t code;
@@ -77,7 +77,7 @@ constexpr PackedRow packed[] = {{GL_UNSIGNED_BYTE_3_3_2, 5, 0x5210},
                                 {PIXEL_TYPE_1555, 11, 0x3210},
                                 {PIXEL_TYPE_4444, 10, 0x3210}};
 
-// The same word when its components are named in another order.
+// The same digits for another order of components.
 std::uint16_t inOrderOf(GLenum format, std::uint16_t channels) {
   const int a = channels >> 12, r = channels >> 8 & 15, g = channels >> 4 & 15, b = channels & 15;
   const auto word = [](int alpha, int red, int green, int blue) {
@@ -92,7 +92,7 @@ const Row* find(const Row (&rows)[count], Key Row::*key, GLenum value) {
   return row == rows + count ? nullptr : row;
 }
 
-// The word of a depth and stencil buffer: whole, as colours, or as one number.
+// How to read the dwords of a depth and stencil buffer: whole, as colours, or as one number.
 Texels depthTexels(GLenum format, std::uint32_t flags) {
   const bool halves = format == GL_DEPTH_COMPONENT16;
   if (flags & (BLIT_TWO_COMPONENTS | 0x2000)) return halves ? Texels{3, 0x0101} : Texels{12, 0x2344};
@@ -122,7 +122,7 @@ Texels texelsOf(GLenum format, GLenum type, std::uint32_t flags) {
   return texels;
 }
 
-// A destination of one channel gets it in all four.
+// If the destination has only one channel, all four get it.
 std::uint16_t spread(std::uint16_t channels, GLenum destination) {
   const auto all = [channels](int shift) { return std::uint16_t((channels >> shift & 15) * 0x1111); };
   switch (destination) {

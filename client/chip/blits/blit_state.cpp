@@ -1,4 +1,4 @@
-// The chip's state for a copy, whatever it was told before.
+// Emits all state that a copy depends on, whatever the chip's state was before.
 #include <algorithm>
 
 #include "client/chip/buffers/surface_words.h"
@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::uint32_t REG_CLIP_RULE = 0x43D0, REG_OUTPUT_DEPTH = 0x46B4;
 
-// A copy of depths as depths; with two components they go as colours.
+// Is it a copy from depths to depths? With two components, they are copied as colours.
 bool copiesDepth(std::uint32_t flags) { return (flags & (BLIT_DEPTH | BLIT_TWO_COMPONENTS)) == BLIT_DEPTH; }
 
 struct OutputFormat {
@@ -64,7 +64,7 @@ std::uint32_t outputCode(PixelFormat format) {
   }
 }
 
-// Which of the program's channels go where; 27 is blue, green, red, alpha.
+// Which of the program's channels are written to which of the buffer's; 27 is blue, green, red, alpha.
 std::uint32_t outputChannels(const BltSurface& to, const BltSurface& from, bool ownShader) {
   const int format = static_cast<int>(to.format);
   switch (to.glFormat) {
@@ -81,7 +81,7 @@ std::uint32_t outputChannels(const BltSurface& to, const BltSurface& from, bool 
       return from.glFormat == GL_ALPHA ? 27 : 0;
     case GL_RED_GREEN_ZOX:
       return 9;
-    case GL_RED:  // a plain copy has its one channel in all four, other programs in red
+    case GL_RED:  // a plain copy has the channel in all four, other programs in red
       return ownShader || format == 32 || format == 33 || format == 36 ? 1 : 27;
     default:
       return 27;
@@ -161,7 +161,7 @@ std::uint32_t* __TavikNoGCSetOverrideRendering(GLDrawable* drawable, std::uint32
   set(REG_VERTEX_OUTPUT_1, coordinates);
   if (quisk) set(REG_QUISK_411C, coordinates);
   set(REG_VERTEX_SIZE, 3 + (second ? 2 : 1) * (slices ? 3 : 2));
-  // A place, and one or two sets of texture coordinates.
+  // The streams: a position, and one or two sets of texture coordinates.
   const std::uint32_t size = slices ? 3 : 2;
   set(REG_STREAM_CONTROL,
       bothStreams(streamOfFloats(3, 0), streamOfFloats(size, FIRST_TEXTURE_INPUT) | (second ? 0 : LAST_STREAM)));

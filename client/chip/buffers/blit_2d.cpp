@@ -1,4 +1,4 @@
-// Copies between surfaces with pixels of one size, and into the overlay, on the 2D engine.
+// Copies on the 2D engine, between surfaces with the same pixel size and into the overlay.
 #include "client/chip/buffers/blit_2d.h"
 
 #include "abi/blit_registers.h"
@@ -13,7 +13,7 @@
 
 namespace {
 
-// Of the control word.
+// Bits of the control register.
 constexpr std::uint32_t copyColors = 0x12CC30F3, copyOverlay = 0x1ACC10FB;
 constexpr std::uint32_t allPlanes = 0x40000000;
 constexpr std::uint32_t clipped = 8;
@@ -107,7 +107,7 @@ bool isSplit(const GLDrawable* drawable, const BlitRequest& request) {
   return drawable->chip.isWiderThanItsSurface() && !(request.flags & (BLIT_WHOLE_WIDTH | BLIT_FLIP));
 }
 
-// Pictures wider than the chip draws lie in two pieces, the left one at the end of the row.
+// Images that are wider than the chip can draw are stored in two pieces, the left one at the end of the rows.
 std::uint32_t* copyWide(const GLDrawable* drawable, std::uint32_t* out, const BltSurface& source, const Part& part) {
   const int limit = drawable->chip.surfaceWidth, left = drawable->chip.windowWidth - limit;
   out = writeRegister(out, blit::sourcePitch, 0);
@@ -173,7 +173,7 @@ std::uint32_t* __TavikOverlayBlt2DFunc(GLDrawable* drawable, std::uint32_t* out,
 }
 
 int __TavikColorBlt2D(GLDrawable* drawable, BlitRequest* request) {
-  // The service asks for the flag before it calls the writer. Turned and split copies are cut by the chip.
+  // __GLZOXBlt checks the flag before it calls the writer. Flipped and split copies are clipped by the chip.
   if (!(request->flags & BLIT_FLIP) && !isSplit(drawable, *request)) request->flags |= BLIT_BY_CLIP;
   return __GLZOXBlt(drawable, __TavikColorBlt2DFunc, request);
 }

@@ -1,4 +1,4 @@
-// Packets for copies on the 2D engine, for __GLZOXBlt.
+// Packets for copies on the 2D engine, called by __GLZOXBlt.
 #pragma once
 
 #include "client/context/entry/blit.h"

@@ -1,4 +1,4 @@
-// What the 2D engine is told. That the pictures are right is tested on the machine.
+// Packets for the 2D engine. Whether images are copied correctly is tested on the machine.
 #include "client/chip/buffers/blit_2d.h"
 
 #include <gtest/gtest.h>
@@ -65,13 +65,13 @@ TEST_F(Blit2D, CopiesColours) {
   EXPECT_EQ(copies, (std::vector<Copy>{{1, 2, 10, 20, 30, 1}, {1, 3, 10, 21, 30, 1}, {1, 4, 10, 22, 30, 1}}));
 }
 
-TEST_F(Blit2D, TurnsPicturesOver) {
+TEST_F(Blit2D, FlipsImages) {
   request.flags = BLIT_FLIP;
   write(__TavikColorBlt2DFunc);
   EXPECT_EQ(copies, (std::vector<Copy>{{1, 45, 10, 22, 30, 1}, {1, 46, 10, 21, 30, 1}, {1, 47, 10, 20, 30, 1}}));
 }
 
-TEST_F(Blit2D, SpeaksToTheFirstGpuAlone) {
+TEST_F(Blit2D, CopiesOnTheFirstGpuOnly) {
   request.flags = BLIT_FIRST_GPU;
   write(__TavikColorBlt2DFunc);
   EXPECT_EQ(registers[0x1434], 2u << 16 | 1);
@@ -79,7 +79,7 @@ TEST_F(Blit2D, SpeaksToTheFirstGpuAlone) {
   EXPECT_EQ(registers[0x1598], 30u << 16 | 3);
 }
 
-TEST_F(Blit2D, OnlyIndicesGoIntoTheOverlay) {
+TEST_F(Blit2D, CopiesOnlyIndexesToTheOverlay) {
   write(__TavikOverlayBlt2DFunc);
   EXPECT_EQ(registers[0x146C], 0u);
   EXPECT_EQ(registers[0x342C], 15u);

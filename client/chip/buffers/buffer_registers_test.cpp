@@ -66,7 +66,7 @@ TEST(BufferRegisters, TwoTargets) {
   EXPECT_EQ(shadow[REG_COLOR_CONTROL] >> 5 & 3, 1u);
   EXPECT_EQ(shadow[REG_OUTPUT_FORMAT + 4] & 0x1F, 15u);
   EXPECT_EQ(context->chipContext.extraTargets, 1u);
-  context->attribs.enables.flags.set(ENABLE_FRAGMENT_PROGRAMMABLE, true);  // it writes an output for each
+  context->attribs.enables.flags.set(ENABLE_FRAGMENT_PROGRAMMABLE, true);  // writes an output for each
   __TavikValidateBufferRegs(context.get());
   EXPECT_EQ(shadow[REG_COLOR_CONTROL] >> 5 & 3, 0u);
   EXPECT_EQ(shadow[REG_OUTPUT_FORMAT + 4] & 0x1F, 0u);

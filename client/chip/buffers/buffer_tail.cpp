@@ -1,5 +1,5 @@
-// The end of every command buffer, which belongs to primitives that must still be closed, and the vertex buffer beside
-// it.
+// Reserves the end of every command buffer for packets that must fit when it is full, and renews the vertex buffer that
+// belongs to it.
 #include "client/context/context.h"
 #include "client/entry/submission/claimed_buffers.h"
 #include "client/entry/submission/device_wait.h"
@@ -7,8 +7,8 @@
 
 namespace {
 
-// Keeps room behind hardEnd: for immediate-mode writers, which check the room only after they have written, for the
-// pads that close a primitive, and for the counts of running queries.
+// Reserves space after hardEnd: for immediate-mode entries, which check the space only after they have written, for the
+// padding that closes a primitive, and for the results of running queries.
 void keepTail(ChipContext& chip) {
   constexpr std::uint32_t overrun = 88, counts = 192;
   if (chip.commands.hardEnd) chip.commands.hardEnd -= overrun + counts + 2 * chip.primitivePadCount;
@@ -52,7 +52,7 @@ void __TavikReserveBufferTail(ContextRecord* ctx) {
 void __TavikRenewVertexBuffer(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
   const VertexBuffer& vertices = chip.commands.vertices;
-  keepTail(chip);  // of the new command buffer, whatever becomes of the vertices
+  keepTail(chip);  // in the new command buffer, even if the vertices are kept
   if (vertices.keep) return;
   if (vertices.write != vertices.begin || vertices.invalid || vertices.size != vertices.wantedSize) renew(ctx);
 }

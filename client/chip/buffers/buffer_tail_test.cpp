@@ -24,15 +24,15 @@ struct BufferTail : FakeRing {
   std::ptrdiff_t tail() const { return 4 * (end - commands.hardEnd); }
 };
 
-// Whatever happens to the vertices: writers count on it in every command buffer.
-TEST_F(BufferTail, IsKeptInEveryBuffer) {
+// Writers rely on it in every command buffer, whether or not the vertex buffer is replaced.
+TEST_F(BufferTail, IsReservedInEveryBuffer) {
   const IndirectBuffer* buffer = vertices.buffer;
   for (const bool kept : {true, false}) {
     for (const auto& [pads, bytes] : {std::pair{0, 1120}, {22, 1296}}) {
       commands.hardEnd = end;
       context->chipContext.primitivePadCount = static_cast<std::uint32_t>(pads);
       vertices.keep = kept;
-      vertices.write = vertices.begin + kept;  // written, or not
+      vertices.write = vertices.begin + kept;  // some vertices, or none
       __TavikRenewVertexBuffer(context.get());
       EXPECT_EQ(tail(), bytes);
       EXPECT_EQ(vertices.buffer, buffer);
@@ -40,7 +40,7 @@ TEST_F(BufferTail, IsKeptInEveryBuffer) {
   }
 }
 
-TEST_F(BufferTail, WrittenVerticesStayUntilTheyAreDrawn) {
+TEST_F(BufferTail, KeepsVerticesUntilTheyAreDrawn) {
   IndirectBuffer* const old = vertices.buffer;
   commands.lastSubmitted = 7;
   vertices.write++;
@@ -51,7 +51,7 @@ TEST_F(BufferTail, WrittenVerticesStayUntilTheyAreDrawn) {
   EXPECT_EQ(*old->owner, 0u);
 }
 
-TEST_F(BufferTail, WithoutAnotherBufferTheChipIsWaitedFor) {
+TEST_F(BufferTail, WaitsForTheChipWithoutAFreeBuffer) {
   while (tarnex_DRMPoll(connection, 99)) {
   }
   IndirectBuffer* const old = vertices.buffer;

@@ -1,4 +1,4 @@
-// Fits a new drawable for the chip.
+// Initialises the chip's part of a new drawable.
 #include "client/context/chip/chip_drawable.h"
 
 #include <algorithm>
@@ -18,13 +18,13 @@
 
 namespace {
 
-// Pairs of samples and the pixel's width for them; the choice of a pattern walks down from the last one.
+// Rows of sample count and pixel width for it; the search for a pattern starts at the last row.
 constexpr float sampleCounts[4][2] = {{1, 1}, {2, 1}, {4, 1}, {6, 1}};
 
 constexpr std::uint32_t memoryControllerIndex = 0x1F8, memoryBanks = 0x75;
 constexpr std::uint32_t surfaceControl = 0xB00, hostPath = 0x130;
 
-// The engine is idle for it: these registers change while it draws.
+// The engine must be idle: these registers change while it draws.
 void readChip(ChipDrawable& chip, DRMConnection* connection) {
   tarnex_PM4WaitForIdle(connection);
   __glDRMReadRegister(connection, REG_TILE_CONFIG / 4, &chip.tileConfig);
@@ -47,7 +47,7 @@ void __TavikInitDrawable(GLDrawable* drawable, void (*bind)(GLDrawable* drawable
   const DrawableOptions& options = drawable->options;
   chip.programModes[0] = chip.quisk && !options.compressedDepth;
   chip.programModes[1] = chip.programModes[0] || options.programMode;
-  chip.blit2D = true;  // all buffers of a drawable have one pixel size, and the 2D engine copies those quickest
+  chip.blit2D = true;  // all buffers of a drawable have the same pixel size, and the 2D engine copies those fastest
   installDrawableHooks(drawable);
   chip.cacheFlushHeader = registerHeader(REG_COLOR_CACHE);
   std::copy_n(&sampleCounts[0][0], 8, &chip.sampleCounts[0][0]);

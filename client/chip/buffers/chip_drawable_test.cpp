@@ -18,7 +18,7 @@ struct ChipDrawables : FakeRing {
     __glDevice->asic.pciDeviceId = id;
     __glDevice->asic.chipClass = 3;
     registers[0x4018 / 4] = tileConfig;
-    device.answer = [this](std::uint32_t, void*) {  // while it is waited for, the chip reads on
+    device.answer = [this](std::uint32_t, void*) {  // when the driver waits, the chip has read everything
       control->readIndex = registers[regRingWriteIndex / 4];
       return 0;
     };
@@ -31,7 +31,7 @@ struct ChipDrawables : FakeRing {
   }
 };
 
-TEST_F(ChipDrawables, FollowTheChipsPipes) {
+TEST_F(ChipDrawables, DependOnTheChipsPipes) {
   const ChipDrawable two = make(0x4E44, 3 << 1 | 1 << 4 | 0x1FFC0);
   EXPECT_EQ(two.coordinateLimit, 2656);
   EXPECT_EQ(two.tileConfig, 3u << 1 | 1 << 4);
@@ -40,14 +40,14 @@ TEST_F(ChipDrawables, FollowTheChipsPipes) {
   EXPECT_EQ(four.hooks.loadDrawable, __TavikLoadDrawableCMM);
 }
 
-TEST(SamplePositions, TheScreensOwn) {
+TEST(SamplePositions, CanBeSetByTheScreen) {
   DDXParameterBlock ddx{};
   ddx.FSAASamples = 4;
   ddx.flags = ddxCustomSamplePositions;
   const SamplePosition positions[6] = {{0.1f, 0.1f}, {0.5f, 0.5f}, {0.9f, 0.4f}, {0.4f, 0.6f}, {0.2f, 0.3f}, {0, 0}};
   std::copy(std::begin(positions), std::end(positions), ddx.FSAAMSPos);
   const SamplePositionTable table = makeSamplePositions(ddx, 4);
-  // The nearest to the centre first: 0.5 0.5, 0.4 0.6, 0.9 0.4, 0.1 0.1; each times 11. The smallest x and y are 1.
+  // Sorted by distance to the centre: 0.5 0.5, 0.4 0.6, 0.9 0.4, 0.1 0.1; each times 11. The smallest x and y are 1.
   EXPECT_EQ(table.first[1], 0x11496455u);
   EXPECT_EQ(table.second[1], 0x01003211u);
 }

@@ -1,5 +1,5 @@
-// Data of buffers and surfaces on their way into the chip's memory. The 2D engine takes them as pictures with rows of
-// 1024 bytes, in order with everything else that the chip is told.
+// Uploads data of buffers and surfaces to chip memory through the 2D engine, in order with all other commands. The data
+// are sent as images with rows of 1024 bytes.
 #include "client/chip/buffers/data_uploads.h"
 
 #include <algorithm>
@@ -17,7 +17,7 @@
 
 constexpr std::uint32_t REG_HOST_PATH = 0x130;
 
-// The chip runs what draws to the screen's buffers anew for every four clip rectangles. An upload need not be repeated.
+// Commands that draw to the screen are executed again for every four clip rectangles. An upload need not be repeated.
 void startOwnBuffer(ContextRecord* ctx) {
   constexpr int atOnce = 4;
   const GLDrawable* drawable = ctx->entry.draw;
@@ -28,7 +28,7 @@ void startOwnBuffer(ContextRecord* ctx) {
 namespace {
 
 constexpr std::uint32_t rowSize = 1024;
-constexpr std::uint32_t copyBytes = 0x52CC32FB;  // control words: from memory, and from the packets
+constexpr std::uint32_t copyBytes = 0x52CC32FB;  // control register: copy from memory, or from the packets
 constexpr std::uint32_t sendBytes = 0x54CC32FF, sendWords = 0x54CC36FF, copyWords = 0x52CC36FB;
 
 std::uint32_t* wait(std::uint32_t* out, std::uint32_t newWait) {
@@ -60,7 +60,7 @@ std::uint32_t* copyRows(std::uint32_t* out, std::uint32_t source, std::uint32_t 
   return out;
 }
 
-// What is no whole row goes first.
+// First the bytes that are no whole row.
 std::uint32_t* copyRange(std::uint32_t* out, std::uint32_t source, std::uint32_t destination, std::uint32_t bytes) {
   const std::uint32_t rest = bytes % rowSize;
   if (rest) out = copyRows(out, source, destination, {rest, 1});
@@ -69,7 +69,7 @@ std::uint32_t* copyRange(std::uint32_t* out, std::uint32_t source, std::uint32_t
 }
 constexpr std::uint32_t copyRangeDwords = 42;
 
-constexpr std::uint32_t hostDwords = 17;  // in front of the data
+constexpr std::uint32_t hostDwords = 17;  // before the data
 
 std::uint32_t* beginHostData(std::uint32_t* out, std::uint32_t control, blit::Register port, std::uint32_t address,
                              std::uint32_t x, Rows rows, std::uint32_t dwords) {
@@ -94,7 +94,7 @@ bool sendRows(ContextRecord* ctx, std::uint32_t address, const std::uint8_t* dat
   return true;
 }
 
-// As many whole rows as the command buffer has room for.
+// As many whole rows as fit into the command buffer.
 Rows nextRows(ContextRecord* ctx, std::uint32_t address, std::uint32_t length) {
   constexpr std::uint32_t mostRows = 64, rowDwords = rowSize / 4;
   const std::uint32_t x = address % rowSize;
@@ -119,7 +119,7 @@ std::uint32_t* __TavikBltData(std::uint32_t* out, std::uint32_t source, std::uin
   return flushAndWait(out, WAIT_2D_IDLE);
 }
 
-// By way of the vertex buffer, so that a large upload fills no command buffer.
+// Copies the data through the vertex buffer, so that a large upload fills no command buffer.
 void __TavikUpdateObjectBufferInVertexBuffer(ContextRecord* ctx, std::uint32_t handle,
                                              const SurfaceAddresses* destination, const void* data,
                                              std::uint32_t length, std::uint32_t offset) {
@@ -149,7 +149,7 @@ void __TavikUpdateObjectBufferInVertexBuffer(ContextRecord* ctx, std::uint32_t h
   reserve(ctx, 292 / 4);
 }
 
-// For programs that write little and often.
+// For applications that often update a few bytes.
 void __TavikUpdateObjectBufferInCommandBuffer(ContextRecord* ctx, std::uint32_t, const SurfaceAddresses* destination,
                                               const void* data, std::uint32_t length, std::uint32_t offset) {
   if (PacketWriter out(ctx, 2); out) out.reg(REG_COLOR_CACHE, 10);
@@ -165,8 +165,7 @@ void __TavikUpdateObjectBufferInCommandBuffer(ContextRecord* ctx, std::uint32_t,
   writeFlush(ctx, WAIT_2D_CLEAN);
 }
 
-// Register writes that change nothing make the 2D engine finish what it holds. So does the start of a new command
-// buffer.
+// Register writes without effect make the 2D engine finish its pending work. So does the start of a new command buffer.
 void __TavikFlush2DEngine(ContextRecord* ctx) {
   constexpr std::uint32_t count = 72;
   if (ctx->chipContext.commands.roomLeft() > count)
@@ -225,7 +224,7 @@ std::uint32_t __TavikHwMemCopy(ContextRecord* ctx, std::uint32_t destination, co
   return kind;
 }
 
-// What the processor reads from now on is what the chip has written.
+// Invalidates the read cache, so that the CPU sees what the chip has written.
 void __TavikHwFlushHDPReadCache(ContextRecord* ctx) {
   constexpr std::uint32_t dropReadCache = 0x08000000;
   PacketWriter out(ctx, 4);

@@ -1,7 +1,7 @@
-// Data that travel in the packets, through the 2D engine.
+// Uploads of data in packets, through the 2D engine.
 #pragma once
 
 #include "client/core/forward.h"
 
-// Before an upload: what the context has written so far goes its own way.
+// Called before an upload: starts a new command buffer if the current one may be executed several times.
 void startOwnBuffer(ContextRecord* ctx);

@@ -1,4 +1,4 @@
-// Every road into the chip's memory, run on the chip: the bytes arrive, and nothing beside them changes.
+// Runs all kinds of uploads on the chip model: every byte must arrive, and nothing beside them may change.
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -18,11 +18,11 @@ struct Uploads : testing::Test {
   std::vector<std::uint32_t> staging = std::vector<std::uint32_t>(stagingSize / 4);
   chip::Chip chip{{.videoMemory = video, .threads = 1}};
   TestContext ctx;
-  DrawBuf ownBuffer{};  // such uploads need no buffer of their own
+  DrawBuf ownBuffer{};  // with it, uploads start no new command buffer
 
   Uploads() {
     chip.attachMemory(stagingAddress, std::as_writable_bytes(std::span(staging)));
-    chip.writeRegister(0x16E8, 0x1FFF1FFF);  // the display driver lets the 2D engine go this far
+    chip.writeRegister(0x16E8, 0x1FFF1FFF);  // the display driver's limit for the 2D engine
     ownBuffer.windowSized = true;
     ctx->procs.drawSurface[0] = &ownBuffer;
     clear();
@@ -56,11 +56,11 @@ void withinMemory(ContextRecord* ctx, std::uint32_t address, const std::uint8_t*
   __TavikHwMemCopy(ctx, address, reinterpret_cast<void*>(std::uintptr_t{stagingAddress}), bytes / 4, 1);
 }
 
-TEST_F(Uploads, ArriveWhole) {
+TEST_F(Uploads, ArriveCompletely) {
   const struct {
     const char* name;
     Upload upload;
-    std::uint32_t unit;  // of addresses and sizes
+    std::uint32_t unit;  // alignment of addresses and sizes
   } roads[] = {{"vertex buffer", throughVertexBuffer, 1},
                {"command buffer", throughCommandBuffer, 1},
                {"host data", asHostData, 4},

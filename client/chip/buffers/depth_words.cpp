@@ -1,5 +1,5 @@
-// The processor's way into depth and stencil buffers as the chip lays them out: words of 24 bits of depth above 8 of
-// stencil, or depths of 16 bits.
+// The CPU's access to depth and stencil buffers in the chip's layout: dwords with 24 bits of depth above 8 of stencil,
+// or depths of 16 bits.
 #include "client/chip/buffers/depth_words.h"
 
 #include "client/chip/buffers/sample_layout.h"
@@ -72,7 +72,7 @@ constexpr DepthTestProc __TavikDepthStoreNEVER = testDepth<Depth24, GL_NEVER, tr
                         __TavikDepthTestGEQUAL = testDepth<Depth24, GL_GEQUAL, false>,
                         __TavikDepthTestALWAYS = testDepth<Depth24, GL_ALWAYS, false>;
 
-// By function; 8 further on without writes, 16 further on for buffers of more than 16 bits.
+// Index: depth function, + 8 without depth writes, + 16 for buffers with more than 16 bits.
 constexpr DepthTestProc __TavikDepthProcTable[32] = {
     __TavikDepthStoreNEVER16,   __TavikDepthStoreLESS16,     __TavikDepthStoreEQUAL16,  __TavikDepthStoreLEQUAL16,
     __TavikDepthStoreGREATER16, __TavikDepthStoreNOTEQUAL16, __TavikDepthStoreGEQUAL16, __TavikDepthStoreALWAYS16,

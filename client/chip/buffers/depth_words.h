@@ -1,4 +1,4 @@
-// What the chip's context puts into the records of depth and stencil buffers.
+// Software access to depth and stencil buffers: the routines in the records of these buffers.
 #pragma once
 
 #include "client/context/entry/buffer_record.h"

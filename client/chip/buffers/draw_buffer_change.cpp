@@ -1,4 +1,5 @@
-// What glDrawBuffer leaves behind.
+// What glDrawBuffer does besides setting state: saves and loads shared samples, and gives buffers with wide pixels an
+// output each.
 #include <algorithm>
 #include <bit>
 
@@ -8,8 +9,8 @@
 
 namespace {
 
-// Where all buffers of a window share the screen's samples, only the one that is drawn to lies in them; the others wait
-// in the screen's plain buffers. The front buffer has been brought to the window already.
+// If all buffers of a window share the screen's samples, these hold only the buffer that is drawn to; the others are in
+// the screen's buffers without samples. The front buffer has already been copied to the window.
 struct PlainBuffer {
   DrawBuf *samples, *plain;
 };
@@ -35,7 +36,8 @@ extern "C" int __TavikDrawBuffer(ContextRecord* ctx, GLenum mode) {
     copySamples(ctx, drawable, mode, 1);
     drawable->frontBehind = true;
   }
-  // The chip copies one output into several buffers only while a pixel has 32 bits.
+  // The chip can copy one output to several buffers only if a pixel has at most 32 bits. For wider ones, the buffers
+  // are set as a list.
   const std::uint32_t buffers = buffersDrawnAs(ctx, mode);
   if (std::has_single_bit(buffers) || drawable->front->bitsPerPixel <= 32) return 0;
   GLenum names[drawBufferSlots];

@@ -12,8 +12,8 @@ struct Copy {
 };
 std::vector<Copy> copies;
 
-// The window's buffers share one set of samples, so that what lies in them must go before another buffer takes them.
-TEST(DrawBufferChange, KeepsWhatTheSharedSamplesHold) {
+// The window's buffers share one set of samples: its contents must be saved before another buffer uses it.
+TEST(DrawBufferChange, SavesTheContentsOfSharedSamples) {
   DrawingContext context;
   GLDrawable& drawable = context.drawable;
   DrawBuf samples{}, plainBack{}, plainRight{};

@@ -1,5 +1,5 @@
-// For tests: a context on a drawable of its own, for any chip, and the chip beside it. What the context writes stays in
-// its command buffer until `run` executes it.
+// For tests: a context with its own drawable, for any chip, and a model of the chip. The context's packets stay in its
+// command buffer until `run` executes them.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -20,7 +20,7 @@ struct RegisterWrite {
   bool operator==(const RegisterWrite&) const = default;
 };
 
-// In the order in which the chip gets them, those for one GPU only among them.
+// Register writes in the order of the packets, including those for one GPU only.
 inline std::vector<RegisterWrite> registerWrites(std::span<const std::uint32_t> packets) {
   std::vector<RegisterWrite> writes;
   for (std::size_t at = 0; at < packets.size();) {
@@ -75,7 +75,7 @@ class DrawingContext {
   ContextRecord* operator->() const { return context.get(); }
   ContextRecord* get() const { return context.get(); }
 
-  // Executes what was written since the last time, and returns it. The chip must understand all of it.
+  // Executes the packets that were written since the last call, and returns them. The chip must accept all of them.
   std::vector<std::uint32_t> run() {
     CommandBuffer& commands = context->chipContext.commands;
     const std::vector<std::uint32_t> packets(commands.begin, commands.write);

@@ -9,21 +9,22 @@
 
 namespace {
 
-constexpr std::uint32_t lowestBit = 6, addressBits = 16;  // that the words choose a coordinate for
+constexpr std::uint32_t lowestBit = 6, addressBits = 16;  // the mapping determines bits 6 to 15
 constexpr std::uint32_t open = ~0u;
 
 constexpr std::uint32_t roundUp(std::uint32_t value, std::uint32_t bits) { return (((value - 1) >> bits) + 1) << bits; }
 
-// Codes of a coordinate's bits: those of the tile by their number, the others from 8 up for x and from 15 down for y.
+// Codes of a coordinate's bits: those inside the tile by their number, the others from 8 up for x and from 15 down for
+// y.
 struct TileBits {
-  std::uint32_t x, y;  // of the whole tile
+  std::uint32_t x, y;  // number of bits for the whole tile
   std::uint32_t lowX() const { return std::min(x, 5u); }
   std::uint32_t lowY() const { return std::min(y, 5u); }
   std::uint32_t codeOfX(std::uint32_t bit) const { return bit < lowX() ? bit + 3 : 8 + bit - lowX(); }
   std::uint32_t codeOfY(std::uint32_t bit) const { return bit < lowY() ? bit : 15 - (bit - lowY()); }
 };
 
-// One more than the words hold: a bank bit may lie just above them.
+// One more than the registers hold: a bank bit may be just above them.
 struct Selectors {
   std::uint32_t code[addressBits + 1];
   explicit Selectors() { std::ranges::fill(code, open); }
@@ -53,9 +54,9 @@ struct Ferron {
   std::uint32_t x, y, bytes;
 };
 
-// May this surface be mapped at all? Colour buffers are micro tiled for it.
+// Can this surface be mapped at all? Colour buffers must be micro tiled.
 bool isWanted(const GLDrawable& drawable, const DrawBuf& buffer, std::uint32_t usage) {
-  constexpr std::uint32_t mappingAllowed = 0x10;  // beside TileFlags
+  constexpr std::uint32_t mappingAllowed = 0x10;  // one more bit than TileFlags has
   const AsicInfo& asic = __glDevice->asic;
   const bool color = (usage == 1 || usage == 4) && buffer.tileFlags & TILE_MICRO && drawable.options.hierarchicalZ;
   const bool depth = usage == 32 && drawable.options.compressedDepth;
@@ -105,7 +106,7 @@ int __FerronAnalyzeMemoryMapping(const BankBits* banks, std::uint32_t x, std::ui
     paddedWidth = roundUp(width, tile.x + aboveX);
     paddedHeight = roundUp(height, tile.y + aboveY);
   } else {
-    // The spare bits go where they pad least.
+    // The spare bits go to the axis where they need the least padding.
     const auto cost = [&](std::uint32_t toX) {
       return std::uint64_t{roundUp(width, tile.x + toX)} * roundUp(height, tile.y + spare - toX);
     };
@@ -153,7 +154,7 @@ int __KorrinAnalyzeMemoryMapping(const BankBits* banks, std::uint32_t width, std
     return 0;
   const std::uint32_t shift = mode == 2 ? 3 : 2, columns = (width - 1) / 16, rows = (height - 1) / 16;
   const std::uint32_t quarters = (columns + 3) / 4, shared = (3u << shift) / 4;
-  if (quarters < shared) return 0;  // narrower than the pattern repeats
+  if (quarters < shared) return 0;  // narrower than the pattern's period
   const std::uint32_t step = (quarters - shared + 1) & ~1u;
 
   Selectors selectors;

@@ -25,8 +25,8 @@ TEST(MemoryMapping, SpreadsTilesOverTheBanks) {
     EXPECT_FALSE(__FerronAnalyzeMemoryMapping(&banks, 6, 6, 4, 1024, 768, &layout));
 }
 
-// Whatever the banks and the size, no two pixels may share their memory or lie outside.
-TEST(MemoryMapping, GivesEachPixelAPlaceOfItsOwn) {
+// With any banks and size, no two pixels may share memory or be outside of the surface.
+TEST(MemoryMapping, GivesEachPixelItsOwnAddress) {
   constexpr BankBits all[] = {usual, {9, 8, 11, 10}, {12, 13, 9, 8}, {7, 8, 9, 10}, {15, 14, 7, 8}};
   for (const BankBits& banks : all)
     for (const auto& [width, height] : {std::pair{1024, 768}, {300, 200}, {129, 513}}) {
@@ -54,7 +54,7 @@ TEST(MemoryMapping, GivesEachPixelAPlaceOfItsOwn) {
     }
 }
 
-TEST(MemoryMapping, IsForWideBusesAndSurfacesThatAllowIt) {
+TEST(MemoryMapping, DependsOnTheBusWidthAndTheSurface) {
   const DeviceRecord device = *__glDevice;
   GLDrawable drawable{};
   drawable.width = 1024, drawable.height = 768;

@@ -1,4 +1,4 @@
-// Flips between the buffers of a full screen, on the displays of the Quisk generation.
+// Page flips of full-screen drawables, on the displays of Quisk chips.
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/register_fields.h"
@@ -7,7 +7,7 @@
 
 namespace {
 
-// By controller.
+// Indexed by display controller.
 constexpr std::uint32_t formatRegister[] = {0x6104, 0x6904}, addressRegister[] = {0x6110, 0x6910},
                         offsetRegister[] = {0x6148, 0x6948};
 

@@ -1,5 +1,5 @@
-// Noted words of a command buffer take the values of the moment: at submission those of the window's place, at a swap
-// those of other buffers, in band replay those of one horizontal band after the other.
+// Patches recorded dwords of a command buffer: at submission with the window's current position and buffers, at a swap
+// with other buffers, in band replay with the values for one horizontal band after the other.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -11,7 +11,7 @@
 
 namespace {
 
-// Corners of a scissor: x in bits 0 to 12, y in 13 to 25; the rest is not ours.
+// Corners of a scissor: x in bits 0 to 12, y in bits 13 to 25; the other bits are kept.
 constexpr std::uint32_t cornerBits = 0x3FFFFFF;
 
 struct Corner {
@@ -53,9 +53,9 @@ struct Relocation {
   bool swap;
   std::int32_t x, y;
 
-  // Depths alone are drawn for shadow maps and first passes.
+  // Shadow maps and first passes draw only depths.
   const DrawBuf* target() const { return entry.color[0] ? entry.color[0] : entry.depth; }
-  // Coordinates in a part of the screen count from the screen's corner; a buffer of the drawable's own begins with it.
+  // In a part of the screen, coordinates are relative to the screen; in a drawable's own buffer, to the drawable.
   bool inScreen() const { return target() && !target()->windowSized; }
 
   void moveScissorCorners(std::uint32_t* corners) const {
@@ -64,7 +64,7 @@ struct Relocation {
       topLeft = {topLeft.x + x, topLeft.y + y};
       bottomRight = {bottomRight.x + x, bottomRight.y + y};
     }
-    // A window may have shrunk since the commands were written, and what lies beyond its rows is not its own.
+    // The window may have shrunk since the commands were written. What is beyond its edges is not its own.
     if (const DrawBuf* buffer = target()) {
       const std::int32_t last = drawable.chip.bias() - 1;
       bottomRight = {std::min(bottomRight.x, pixelsAcross(drawable, *buffer) + last),
@@ -74,7 +74,7 @@ struct Relocation {
     pack(corners[1], bottomRight);
   }
 
-  // Only the line between the two cuts: what is drawn to may be larger than the drawable.
+  // Clips only at the line between both GPUs: the target may be larger than the drawable.
   void cutScissorToGpu(std::uint32_t* corners, const SurfaceRectangle& part) const {
     const std::int32_t bias = drawable.chip.bias();
     Corner topLeft = unpack(corners[0]), bottomRight = unpack(corners[1]);
@@ -86,7 +86,7 @@ struct Relocation {
     pack(corners[1], bottomRight);
   }
 
-  // The noted word is the packet's header: of one packet, or of two, one for each GPU.
+  // `word` is the header of one packet, or of the first of two, one for each GPU.
   void scissor(std::uint32_t* word, PumpRecord& record) const {
     const bool perGpu = word[0] >> 30 == 3;
     std::uint32_t* corners = word + (perGpu ? 2 : 1);
@@ -111,7 +111,7 @@ struct Relocation {
     setHeight(word, drawable, y0, std::max(y0, y1));
   }
 
-  // Clears that were meant for another buffer's mask must not hit this one's.
+  // Skips fast clears that were recorded for another buffer's mask.
   void maskClears(std::uint32_t* word) const {
     auto* clears = reinterpret_cast<DepthMaskClears*>(word + 1);
     if (swap || !entry.depth ||
@@ -120,8 +120,8 @@ struct Relocation {
     *word = operationHeader(OP_NOP, 7 + 4 * clears->count);
   }
 
-  // The chip repeats the pattern every 32 pixels from the target's corner on. In a part of the screen it is shifted to
-  // start at the window's corner.
+  // The chip repeats the pattern every 32 pixels, starting at the target's corner. In a part of the screen it is
+  // shifted to start at the window's corner.
   void polygonStipple(std::uint32_t* word, const PumpRecord& record) const {
     if (!inScreen()) return;
     auto* const texels = reinterpret_cast<std::uint8_t*>(word);
@@ -216,7 +216,7 @@ struct Relocation {
   }
 };
 
-// Rows a to b of the drawable, drawn as if they were all of it.
+// Draws rows a to b of the drawable as if they were all of it.
 struct Band {
   GLDrawable& drawable;
   const SubmittedBuffer& entry;
@@ -261,7 +261,7 @@ struct Band {
         const Corner topLeft = unpack(record.saved[0]), bottomRight = unpack(record.saved[1]);
         const std::int32_t top = std::max(topLeft.y, a + bias), bottom = std::min(bottomRight.y, b + bias - 1);
         word[1] = word[2] = 0;
-        pack(word[1], {topLeft.x, top <= bottom ? top - a : 0x1FFF});  // first beyond last: nothing is drawn
+        pack(word[1], {topLeft.x, top <= bottom ? top - a : 0x1FFF});  // first after last: nothing is drawn
         pack(word[2], {bottomRight.x, bottom - a});
         break;
       }

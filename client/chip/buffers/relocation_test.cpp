@@ -18,8 +18,8 @@ TEST(NotedWords, AreKeptWhileTheListGrows) {
   for (std::uint32_t i = 0; i <= pumpRecords; i++) EXPECT_TRUE(pump.begin[i].word == i && pump.begin[i].saved[0] == i);
 }
 
-// The registers were written for the buffers of that moment. Since then the window has moved and grown.
-TEST(Relocation, SubmissionPutsInTheBuffersOfItsMoment) {
+// The registers were emitted for the previous buffers. Since then, the window has moved and grown.
+TEST(Relocation, SubmissionUsesTheCurrentBuffers) {
   for (const std::uint32_t id : {0x4E44, 0x4A48, 0x7100}) {
     DrawingContext context(id);
     context->options.hardwareTransform = false;
@@ -56,7 +56,7 @@ TEST(Relocation, SubmissionPutsInTheBuffersOfItsMoment) {
   }
 }
 
-TEST(Relocation, BuffersOfTheirOwnBeginWithTheWindow) {
+TEST(Relocation, OwnBuffersStartAtTheWindowsCorner) {
   DrawingContext context;
   context.color.windowSized = true;
   context->chipContext.shadow[REG_VIEWPORT + 4] = std::bit_cast<std::uint32_t>(100.0f);
@@ -69,8 +69,8 @@ TEST(Relocation, BuffersOfTheirOwnBeginWithTheWindow) {
   EXPECT_EQ(context.chip.readRegister(REG_SCISSOR), corner(1450, 1460));
 }
 
-// Commands that wait while their window shrinks stay within its rows, whose widths count samples.
-TEST(Relocation, NothingIsDrawnBeyondASmallerWindow) {
+// Commands that are queued while their window shrinks stay inside it. The buffer's width counts samples.
+TEST(Relocation, ClipsToAWindowThatHasShrunk) {
   DrawingContext context;
   context.color.windowSized = context.color.multisampled = true;
   context->entry.draw->samples = 4;
@@ -83,7 +83,7 @@ TEST(Relocation, NothingIsDrawnBeyondASmallerWindow) {
   EXPECT_EQ(context.chip.readRegister(REG_SCISSOR + 4), corner(1440 + 39, 1440 + 29));
 }
 
-// Every band is drawn as if it were the whole picture, and the next one starts from the same words.
+// Every band is drawn as if it were the whole image, starting from the same recorded values.
 TEST(Bands, AreDrawnOneAfterTheOther) {
   DrawingContext context;
   RegisterShadow& shadow = context->chipContext.shadow;

@@ -1,7 +1,7 @@
 #include "client/context/chip/hook_routines.h"
 #include "client/context/entry/draw_buf.h"
 
-// Rows of whole tiles, where a depth buffer could lie as well. Other pixel sizes have no renderbuffers.
+// Rows of whole tiles, which also suit a depth buffer. Renderbuffers have no other pixel sizes.
 extern "C" void __TavikComputeBufferConfig(const BufferConfigRequest* request, BufferConfig* config) {
   if (request->bits != 16 && request->bits != 32) return;
   const auto width = static_cast<std::uint32_t>(request->width);

@@ -1,5 +1,5 @@
-// Where the samples of a multisampled pixel lie. Four by four pixels go together; in each of their quads the samples
-// follow each other in steps of 64 bytes, every second one in the neighbouring quad's place.
+// Memory layout of samples. Blocks of 4 x 4 pixels are stored together. In each of their quads, the samples follow each
+// other in steps of 64 bytes, every second one in the neighbouring quad's position.
 #include "client/chip/buffers/sample_layout.h"
 
 #include <cstdint>
@@ -14,7 +14,7 @@ struct Place {
   std::uint64_t x, y, samples, pitch;
 };
 
-// Of a pixel of the drawable.
+// The position of a drawable's pixel in the buffer.
 Place placeOf(const GLDrawable* drawable, const DrawBuf* buffer, int x, int y) {
   const bool own = buffer->windowSized;
   return {own ? buffer->cpuAddress : buffer->cpuBase, std::uint64_t(own ? x : x + drawable->x),
@@ -25,7 +25,8 @@ std::uint64_t blockOf(const Place& p) { return p.x >> 2 << 1 | (p.y >> 2 & 1); }
 std::uint64_t quadOf(const Place& p) { return (p.y & 2) | (p.x >> 1 & 1); }
 std::uint64_t inQuad(const Place& p) { return (p.y & 1) << 1 | (p.x & 1); }
 
-// The elements of the other samples are counted from the first one. Of each, a part as large as `Value` is set.
+// Copies the first sample to the others, whose distances are counted in elements. If `Value` is smaller than an
+// element, only that part is written.
 template <class Element, class Value = Element>
 void replicateDepth(GLDrawable* drawable, int x, int y, Value* first) {
   constexpr int lastOfSix[4] = {64, 56, 48, 40};

@@ -37,7 +37,7 @@ SamplePositionTable makeSamplePositions(const DDXParameterBlock& ddx, int patter
   SamplePositionTable table = patternCount == 6 ? presets6 : presets;
   const std::uint32_t count = ddx.FSAASamples;
   if (ddx.flags & ddxCustomSamplePositions) {
-    // The samples nearest to the centre first. They come in pairs, so an odd count sorts one more.
+    // Sorted by distance to the centre. Samples come in pairs, so an odd count sorts one more.
     SamplePosition positions[6];
     std::copy(std::begin(ddx.FSAAMSPos), std::end(ddx.FSAAMSPos), positions);
     const int sorted = count > 4 ? 6 : count > 2 ? 4 : count > 1 ? 2 : 0;
@@ -55,7 +55,7 @@ SamplePositionTable makeSamplePositions(const DDXParameterBlock& ddx, int patter
   if (count > 4) lower(x, y, table.second[2], 8, 2);
   for (std::uint32_t& word : table.first) word |= x << 28 | y << 24;
   for (std::uint32_t& word : table.second) word |= std::min(x, y) << 24;
-  // Only some patterns have others for a second GPU.
+  // Only some patterns have other positions for the second GPU.
   if (!table.otherFirst[0]) {
     std::copy_n(table.first, 3, table.otherFirst);
     std::copy_n(table.second, 3, table.otherSecond);

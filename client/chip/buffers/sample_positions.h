@@ -1,12 +1,12 @@
-// Where the samples of a multisampled pixel lie.
+// Positions of the samples in a multisampled pixel.
 #pragma once
 
 #include "abi/ddx_parameter_block.h"
 #include "client/context/chip/chip_drawable.h"
 #include "client/context/chip/shadow.h"
 
-// The display driver may ask for positions of its own. patternCount: samples of the drawable's configured pattern.
+// The display driver may specify its own positions. patternCount: samples of the drawable's configured pattern.
 SamplePositionTable makeSamplePositions(const DDXParameterBlock& ddx, int patternCount);
 
-// Every sample in the middle of its pixel. `flags`: the chip context's.
+// Puts every sample in the middle of its pixel. `flags`: the chip context's.
 void setSinglePositions(RegisterShadow& shadow, std::uint32_t flags);

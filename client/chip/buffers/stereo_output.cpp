@@ -1,4 +1,4 @@
-// The display's second picture, for the right eye.
+// Switches the display's second image, for the right eye.
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/context.h"
@@ -12,7 +12,7 @@ extern "C" void __TavikSetStereoEnable(ContextRecord* ctx, int on) {
   std::uint32_t& control = drawable->chip.displayOffsetControl[0];
   control &= ~output;
   if (on) {
-    // The right picture is laid out as the left one is: each of its bits stands beside the left one's.
+    // The right image has the left one's layout: each of its bits is next to the left one's.
     const std::uint32_t layout = (control >> 3 & 0x1C0) | (control >> 1 & 0x5000);
     control = (control & ~(3u << 18 | rightLayout)) | 1u << 18 | output | layout;
   }

@@ -2,7 +2,7 @@
 
 namespace {
 
-// 16 macro tiled, 17 and 18 micro tiled: 1, or 2 for square tiles.
+// Bit 16: macro tiled. Bits 17 and 18: 1 micro tiled, 2 with square tiles.
 std::uint32_t tilingBits(const DrawBuf& buffer) {
   const std::uint32_t micro = buffer.tileFlags & TILE_MICRO_SQUARE ? 2 : buffer.tileFlags & TILE_MICRO ? 1 : 0;
   return (buffer.tileFlags & TILE_MACRO ? 1u << 16 : 0) | micro << 17;

@@ -1,18 +1,18 @@
-// Register words that say where a buffer lies and how. State, submission and swap work them out, each for the buffers
-// of its moment.
+// Register values for a buffer's address, pitch and layout. Validation, submission and swap compute them, each for the
+// buffers that are current then.
 #pragma once
 
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 
-// By PixelFormat: the code of the colour pipe, and the form in which a program's output goes there.
+// Indexed by PixelFormat: the code for the colour pipe, and the format in which it gets a program's output.
 struct TargetFormat {
-  std::uint8_t color;  // 15: no colour buffer can have it
+  std::uint8_t color;  // 15: impossible for a colour buffer
   std::uint8_t output;
 };
 extern const TargetFormat targetFormats[38];
 
-// A missing buffer gives 0 throughout.
+// Without a buffer, all return 0.
 std::uint32_t surfaceOffset(const GLDrawable& drawable, const DrawBuf* buffer);
 std::uint32_t colorPitch(const GLDrawable& drawable, const DrawBuf* buffer);
 std::uint32_t colorFormatAndPitch(const GLDrawable& drawable, const DrawBuf* buffer);  // of the first target

@@ -1,4 +1,4 @@
-// How the chip divides pictures between its pipes, and memory between banks and channels.
+// How the chip distributes images over its pipes, and memory over banks and channels.
 #include "client/chip/clears/depth_masks.h"
 #include "client/context/chip/chip_drawable.h"
 #include "client/context/chip/device_ids.h"
@@ -19,7 +19,7 @@ std::uint32_t __TavikGetPipeCount(std::uint32_t tileConfig) {
 }
 
 std::uint32_t __TavikGetTileSize(std::uint32_t tileConfig) {
-  constexpr std::uint32_t sizes[4] = {8, 16, 32, 32};  // no chip says 3
+  constexpr std::uint32_t sizes[4] = {8, 16, 32, 32};  // no chip has code 3
   return sizes[tileConfig >> 4 & 3];
 }
 

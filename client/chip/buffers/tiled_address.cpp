@@ -8,13 +8,12 @@
 namespace {
 
 constexpr std::uint32_t bit(std::uint32_t value, int index) { return value >> index & 1; }
-// Two lines that tell banks apart, each crossed with one of the other axis.
+// Two bits that select the bank: each is a bit of one axis XOR one of the other.
 constexpr std::uint32_t crossed(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d) {
   return (a ^ b) | (c ^ d) << 1;
 }
 
-// In the layouts X is the column in bytes, so that one serves pixels of all sizes. Tiles lie one after the other, row
-// by row.
+// In the layouts, X is the column in bytes, so that they serve all pixel sizes. Tiles are stored row by row.
 
 std::uint64_t rowsOf64Bytes(std::uint32_t X, std::uint32_t y, std::uint32_t pitch) {
   const std::uint64_t tile = std::uint64_t{y >> 3} * (pitch >> 8) + (X >> 8);

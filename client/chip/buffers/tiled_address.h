@@ -1,13 +1,13 @@
-// Where the processor finds a pixel in memory that the chip lays out in its own way.
+// The CPU's address of a pixel in tiled memory.
 #pragma once
 
 #include "client/context/entry/draw_buf.h"
 
 extern "C" {
-// TileFlags; null for a combination that the chip does not have.
+// `tileFlags`: TileFlags. Null: the chip has no such combination.
 std::uint8_t* __TavikComputeTiledAddr(std::uint8_t* base, std::uint32_t bytesPerPixel, std::uint32_t pitchPixels,
                                       std::uint32_t tileFlags, std::uint32_t x, std::uint32_t y);
-// Of a buffer that is mapped by its MemoryMappingParams.
+// For a buffer that is laid out by its MemoryMappingParams.
 std::uint8_t* __FerronFBMemoryMappingAddr(GLDrawable* drawable, DrawBuf* buffer, int x, int y);
 std::uint32_t __FerronMapAddressBit(std::uint32_t selector, std::uint32_t x, std::uint32_t y, std::uint32_t bankBits);
 // In window coordinates.

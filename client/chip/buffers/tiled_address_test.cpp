@@ -1,4 +1,4 @@
-// The processor and the chip must agree on every byte, so the chip itself is the yardstick.
+// The CPU and the chip must agree on every byte, so the chip model is the reference.
 #include "client/chip/buffers/tiled_address.h"
 
 #include <gtest/gtest.h>
@@ -10,7 +10,7 @@
 
 namespace {
 
-TEST(TiledAddress, IsWhereTheChipPutsThePixel) {
+TEST(TiledAddress, MatchesTheChip) {
   std::uint8_t* const base = reinterpret_cast<std::uint8_t*>(0x100000);
   for (const std::uint32_t flags : {0u, 1u, 2u, 3u, 4u, 5u})
     for (const std::uint32_t bytes : {1u, 2u, 4u, 8u, 16u}) {

@@ -1,4 +1,5 @@
-// Two GPUs of one board on one drawable. Where each draws one side of the picture, the slower one's side gets smaller.
+// Two GPUs of one board that share a drawable. If each draws one side of the image, the slower one gets a smaller
+// share.
 #include "client/context/chip/two_gpus.h"
 
 #include <algorithm>
@@ -27,7 +28,7 @@ void balance(TwoGpuState& gpus) {
     gpus.fraction = firstShare;
   } else if (marker == FIRST_GPU_MARK) {
     gpus.fraction -= shareStep;
-    // The other half is the heavier one.
+    // The other side has more to draw: the GPUs swap sides.
     if (gpus.fraction < 0.5f) gpus.split = gpus.split == 0, gpus.fraction = firstShare;
   } else if (marker == SECOND_GPU_MARK) {
     gpus.fraction = std::min(gpus.fraction + shareStep, 1.0f);
@@ -120,7 +121,7 @@ void __TavikMDornaMergeColorBuffer(GLDrawable* drawable) {
   if (!drawable->chip.twoGpu.bothHaveFrame) drawable->chip.twoGpu.resetBalance = true;
 }
 
-// The board brings colours together by itself.
+// The board merges colours itself.
 void __TavikMDornaCopySlaveColorBufferToMaster(GLDrawable*) {}
 void __TavikMDornaCopySlaveColorBufferToMasterAFR(GLDrawable*) {}
 void __TavikMDornaSlaveWaitForMaster(GLDrawable*) {}
@@ -142,7 +143,7 @@ std::uint32_t* __TavikMDornaSetSemaphoreAFR(GLDrawable* drawable, std::uint32_t*
                                      OP_FIRST_GPU);
 }
 
-// One pixel from the packet to memory, by the 2D engine.
+// Writes one pixel from the packet to memory, with the 2D engine.
 std::uint32_t* __TavikMDornaWriteSemaphore(std::uint32_t* out, std::uint32_t base, std::uint32_t index,
                                            std::uint32_t value, PacketOpcode gpu) {
   constexpr std::uint32_t hostToWord = 0x53CC36FF;

@@ -17,7 +17,7 @@ struct BalanceCase {
   SurfaceRectangle first, second;
 };
 
-// A drawable of 640 by 480.
+// For a drawable of 640 by 480.
 constexpr BalanceCase balances[] = {
     {0, 0.55f, 0, false, 0, 0.55f, {0, 0, 640, 288}, {0, 288, 640, 480}},
     {1, 0.55f, 0, false, 1, 0.55f, {0, 224, 640, 480}, {0, 0, 640, 224}},
@@ -35,14 +35,14 @@ bool operator==(const SurfaceRectangle& a, const SurfaceRectangle& b) {
   return a.x0 == b.x0 && a.y0 == b.y0 && a.x1 == b.x1 && a.y1 == b.y1;
 }
 
-TEST(TwoGpus, TheLineFollowsTheSlowerOne) {
+TEST(TwoGpus, SlowerGpuGetsASmallerShare) {
   for (const BalanceCase& test : balances) {
     std::uint32_t markers[twoGpuMarkers] = {};
     GLDrawable drawable{.width = 640, .height = 480};
     TwoGpuState& gpus = drawable.chip.twoGpu;
     gpus = {.mode = 2, .split = test.split, .fraction = test.fraction, .resetBalance = test.reset, .markers = markers};
     markers[15] = test.mark;
-    for (int time = 0; time < 2; ++time) {  // a mark counts once
+    for (int time = 0; time < 2; ++time) {  // a marker counts only once
       __TavikMDornaSetLoadBalancing(&drawable, 1);
       EXPECT_EQ(gpus.split, test.splitAfter);
       EXPECT_FLOAT_EQ(gpus.fraction, test.fractionAfter);
@@ -54,8 +54,8 @@ TEST(TwoGpus, TheLineFollowsTheSlowerOne) {
 
 struct WithoutContext : FakeRing {};
 
-// Half of the blocks are marked as cleared; afterwards all depths can be read from memory.
-TEST_F(WithoutContext, MarksOfClearedDepthsBecomeReal) {
+// Some blocks are fast-cleared; after the merge, all depths can be read from memory.
+TEST_F(WithoutContext, MergeExpandsFastClearedDepths) {
   for (const std::uint32_t id : {0x4E44, 0x4A48, 0x7100}) {
     DrawingContext context(id);
     static chip::Chip* chip;
@@ -96,7 +96,7 @@ TEST_F(WithoutContext, MarksOfClearedDepthsBecomeReal) {
   }
 }
 
-// What one GPU stores through its own packets arrives in memory.
+// A dword that one GPU stores through its own packets arrives in memory.
 TEST(TwoGpus, StoreWordsInMemory) {
   DrawingContext context;
   context.chip.writeRegister(0x16E8, 0x1FFF1FFF);  // as the display driver leaves the 2D engine
@@ -111,7 +111,7 @@ TEST(TwoGpus, StoreWordsInMemory) {
   EXPECT_EQ(stored[0], 0u);
   EXPECT_EQ(stored[1], 0xFF00u);
   EXPECT_EQ(stored[2], 0u);
-  // Waits end only when the semaphore that they wait for is set.
+  // A wait ends only when its semaphore is set.
   GLDrawable& drawable = context.drawable;
   run(__TavikMDornaWaitForMasterAFR(&drawable, __TavikMDornaSetSemaphoreAFR(&drawable, words, 0)));
   drawable.options.skipTwoGpu = true;

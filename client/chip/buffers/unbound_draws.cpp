@@ -1,4 +1,4 @@
-// What the 3D engine draws into a drawable's buffers without a context.
+// Draws with the 3D engine into a drawable's buffers, without a context.
 #include <algorithm>
 #include <bit>
 
@@ -13,7 +13,7 @@
 
 namespace {
 
-// `flags` say what is drawn into: colours, or with BLIT_DEPTH depths.
+// `flags` selects the target: colours, or with BLIT_DEPTH depths.
 std::uint32_t* startDrawing(GLDrawable* drawable, std::uint32_t* out, ProgramPrivateData* shader, DrawBuf* buffer,
                             const SurfaceRectangle& part, std::uint32_t flags) {
   BltSurface surface;
@@ -64,7 +64,7 @@ void __TavikNoGCFlushZStencilBuffer(GLDrawable* drawable, const SurfaceRectangle
   const SurfaceRectangle part{std::max(rectangle->x0, 0) / width * width, std::max(rectangle->y0, 0) / height * height,
                               std::min((rectangle->x1 + width - 1) / width * width, depth->width),
                               std::min((rectangle->y1 + height - 1) / height * height, depth->height)};
-  ProgramPrivateData* shader = internalShader(drawable, INTERNAL_SOLID_COLOR);  // its colour goes nowhere
+  ProgramPrivateData* shader = internalShader(drawable, INTERNAL_SOLID_COLOR);  // its colour is not used
   if (!shader || part.x0 >= part.x1 || part.y0 >= part.y1) return;
   sendUnboundList(drawable, [&](std::uint32_t* out) {
     constexpr std::uint32_t masksThatExpand = 0xC;

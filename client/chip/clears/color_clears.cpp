@@ -1,4 +1,4 @@
-// glClear of colour buffers, drawn by the chip: one rectangle for all buffers that are bound.
+// glClear of colour buffers by the chip: one rectangle clears all bound buffers.
 #include <algorithm>
 #include <cmath>
 
@@ -11,15 +11,15 @@
 
 namespace {
 
-constexpr std::uint32_t maskRows = 16;  // pixel rows that take the mask's pitch
+constexpr std::uint32_t maskRows = 16;  // pixel rows in the mask's pitch
 
 void __TavikDrawClearRect(ContextRecord* ctx, const GLDrawable* drawable, const DrawBuf* target,
                           const SurfaceRectangle& part) {
   const ColorBufferAttribs& state = ctx->attribs.colorBuffer;
   float color[4] = {state.clearIndex, 0, 0, 0};
   if (ctx->misc.visual.colorIndexMode <= 0) std::copy_n(state.clearColorUnclamped, 4, color);
-  // The chip's constants are shorter than floats: a colour half way between two steps would become the lower one, and
-  // the higher one in a polygon.
+  // Rounded here, as the chip's constants are shorter than floats: a colour half way between two steps would be rounded
+  // down, but up in a polygon.
   if (const ColorBufferRecord* record = ctx->procs.drawBufferRecord[0];
       record && !record->isWide() && ctx->misc.visual.colorIndexMode <= 0)
     for (int c = 0; c < 4; ++c)
@@ -31,7 +31,7 @@ void __TavikDrawClearRect(ContextRecord* ctx, const GLDrawable* drawable, const 
                        .color = color});
 }
 
-// Windows with several samples a pixel are cleared as a whole by marking their blocks.
+// Fast clear: a multisampled window that is cleared as a whole only needs its blocks' flags set.
 bool clearsByMask(const ContextRecord* ctx, const GLDrawable* drawable, const SurfaceRectangle& part) {
   if (!drawable->multisampled() || !__glDevice->asic.has(SUPPORT_COLOR_MASK) || ctx->path.softwareRaster ||
       ctx->attribs.colorBuffer.colorMaskBits() != 0xF || part.x0 > 0 || part.y0 > 0 || part.x1 < drawable->width ||

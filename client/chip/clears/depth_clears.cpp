@@ -1,8 +1,9 @@
-// glClear of depth and stencil. The chip keeps a mask beside a depth buffer, in which whole blocks can be marked as
-// cleared; what cannot be cleared so is drawn.
+// glClear of depth and stencil. Beside a depth buffer the chip keeps flags that mark whole blocks as fast-cleared; what
+// cannot be cleared that way is drawn.
 //
-// A marked block reads as REG_DEPTH_CLEAR says, so that word may only change with all blocks marked anew, or with none.
-// When the chip first writes into a marked block it fills all of it: a buffer that windows share cannot be cleared so.
+// A fast-cleared block reads as REG_DEPTH_CLEAR, so that register may only change if all blocks are cleared again, or
+// if none is flagged. The chip's first write into a fast-cleared block fills all of it: a buffer that windows share
+// cannot be fast-cleared.
 #include <algorithm>
 #include <bit>
 
@@ -20,10 +21,10 @@
 
 namespace {
 
-// The buffer begins at the drawable's corner, and no other drawable has a part of it.
+// The buffer starts at the drawable's corner and belongs to it alone.
 bool isPrivate(const ContextRecord* ctx, const DrawBuf* depth) { return depth && depth->windowSized; }
 
-// What the scissor lets through, in pixels of the drawable.
+// The scissor box in pixels of the drawable.
 SurfaceRectangle clearedPart(const ContextRecord* ctx) {
   const auto& clip = ctx->vertex.transform.clipBox;
   const int x = int(ctx->entry.originX), y = int(ctx->entry.originY);
@@ -48,7 +49,7 @@ std::uint32_t overrideFlags(const ContextRecord* ctx, Wish wish) {
   return flags;
 }
 
-// The coarse depths that a clear leaves for the tests to come.
+// Fills hierarchical Z with the value that the clear leaves for later depth tests.
 std::uint32_t* writeHiZClear(ContextRecord* ctx, std::uint32_t* out, const DrawBuf* depth, std::uint32_t value) {
   ChipContext& chip = ctx->chipContext;
   const std::uint32_t size = chip.reversedDepth ? depth->hiZ.secondSize : depth->hiZ.size;
@@ -64,7 +65,7 @@ std::uint32_t* writeHiZClear(ContextRecord* ctx, std::uint32_t* out, const DrawB
 }
 constexpr std::uint32_t hiZClearRoom = 6;
 
-// The coarse depth that rejects no fragment which the present depth test could pass.
+// The hierarchical Z value that rejects no fragment which the current depth test could pass.
 std::uint32_t coarseLimit(const ContextRecord* ctx) {
   const GLenum function = ctx->attribs.depth.func;
   if (function == GL_ALWAYS) return ctx->chipContext.shadow[REG_HIZ_CONTROL] & 2 ? 0 : ~0u;
@@ -83,7 +84,7 @@ std::uint32_t coarseDepthOf(ContextRecord* ctx) {
   return (__TavikCalcHWDepthClearValue(ctx) >> (bits - 8) & 0xFF) * 0x01010101;
 }
 
-// Depth and stencil lie in one word, so a clear of either by mask changes both.
+// Depth and stencil share a dword, so a fast clear of either changes both.
 bool clearsByMask(const ContextRecord* ctx, const DrawBuf* depth, Wish wish) {
   const ChipDrawable& chip = ctx->entry.draw->chip;
   if (!depth || !wish.depth || !chip.depthCompressible || !chip.fastClears || !isPrivate(ctx, depth) ||
@@ -100,7 +101,7 @@ void __TavikDrawZStencilClear(ContextRecord* ctx, GLbitfield mask) {
   drawRectangles(ctx, {overrideFlags(ctx, wish), part, {part}, static_cast<float>(ctx->attribs.depth.clear)});
 }
 
-// The whole of the drawable. A mask that ends before the drawable does leaves the last rows to be drawn.
+// Fast-clears the whole drawable. If the mask memory is too small for it, the last rows are drawn.
 void __TavikFastZStencilClear(ContextRecord* ctx, bool hiZ, bool stencil) {
   GLDrawable* drawable = ctx->entry.draw;
   ChipContext& chip = ctx->chipContext;
@@ -126,7 +127,7 @@ void __TavikFastZStencilClear(ContextRecord* ctx, bool hiZ, bool stencil) {
                  {overrideFlags(ctx, {true, stencil}), rest, {rest}, static_cast<float>(ctx->attribs.depth.clear)});
 }
 
-// The blocks that lie wholly inside the scissor box are marked, a row of them at a time; its edges are drawn.
+// Fast-clears the blocks that are completely inside the scissor box, one row of blocks at a time, and draws the edges.
 void __TavikPartialFastZStencilClear(ContextRecord* ctx, bool hiZ, GLbitfield mask) {
   GLDrawable* drawable = ctx->entry.draw;
   ChipContext& chip = ctx->chipContext;
@@ -181,7 +182,7 @@ void __TavikPartialFastZStencilClear(ContextRecord* ctx, bool hiZ, GLbitfield ma
                          static_cast<float>(ctx->attribs.depth.clear)});
 }
 
-// May the coarse depths be cleared with the others?
+// May hierarchical Z be cleared too?
 bool __TavikPellixClearAllowed(const ContextRecord* ctx) {
   const GLDrawable* drawable = ctx->entry.draw;
   return drawable->options.hierarchicalZ && drawable->modes->depthSize > 0 && drawable->depth->hasHiZ &&

@@ -47,7 +47,7 @@ void __TavikFlushZStencilBuffer(ContextRecord* ctx, int x, int y, int width, int
   if (PacketWriter out(ctx, 4); out) out.reg(REG_DEPTH_CACHE, 3).reg(REG_WAIT_UNTIL, WAIT_3D_IDLE);
 }
 
-// New mask memory holds anything.
+// Initialises new mask memory: no block is fast-cleared.
 void __TavikInitializeZMaskRAM(GLDrawable* drawable, DrawBuf* buffer) {
   if (buffer->mask.state != MASK_NEW) return;
   sendUnboundList(drawable, [&](std::uint32_t* out) {

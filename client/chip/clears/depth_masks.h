@@ -1,20 +1,19 @@
-// The mask memory beside a depth buffer: for every block of pixels it says whether the block holds the clear value and
-// nothing else yet. Before anything but the 3D engine looks at the buffer, such blocks have to be made real.
+// Fast-clear flags of a depth buffer (its mask memory): they say for every block of pixels whether it still holds only
+// the clear value. Such blocks must be expanded before anything but the 3D engine reads the buffer.
 #pragma once
 
 #include "client/context/chip/chip_drawable.h"
 #include "client/context/entry/draw_buf.h"
 
-constexpr std::uint32_t maskRow =
-    16;  // pixel rows that take the mask's pitch, and pixels that a unit of each pipe marks
+constexpr std::uint32_t maskRow = 16;  // pixel rows in the mask's pitch, and pixels that a unit of each pipe covers
 
-// Pixels whose marks lie together, one unit in every pipe.
+// Pixels whose flags are adjacent: one unit in every pipe.
 struct MaskGrid {
   std::uint32_t width, height;
 };
 MaskGrid maskGrid(const ChipDrawable& chip);
 
-// Are marks of the bound depth buffer in force?
+// Does the bound depth buffer use fast-clear flags?
 bool hasDepthMask(const ContextRecord* ctx);
 
 extern "C" {

@@ -17,7 +17,7 @@
 
 namespace {
 
-// What such a draw changes, in the order in which it is written.
+// The registers that such a draw changes, in the order of emission.
 constexpr RegisterRow rows[overriddenRegisters] = {
     {REG_CLIP_CONTROL},
     {REG_CLIP_FORMAT},
@@ -51,7 +51,7 @@ constexpr RegisterRow rows[overriddenRegisters] = {
 
 constexpr std::uint32_t scissorRoom = 8, viewportRoom = 12, targetRoom = packetHookRoom + 2 + 5;
 constexpr std::uint32_t stateRoom = roomOf(rows) + scissorRoom + viewportRoom + targetRoom;
-// Code, constants and routing of a pixel shader, and a program for the vertex engine: at both ends.
+// Dwords of a pixel shader with constants and routing, of a vertex program, and of a rectangle.
 constexpr std::uint32_t shaderRoom = 1200, vertexProgramRoom = 37, rectangleRoom = 16;
 
 void setStencil(ContextRecord* ctx, RegisterShadow& shadow, std::uint32_t flags) {
@@ -59,7 +59,7 @@ void setStencil(ContextRecord* ctx, RegisterShadow& shadow, std::uint32_t flags)
   if (!(flags & OVERRIDE_STENCIL)) {
     shadow.change(REG_DEPTH_STENCIL_OPS, 7u << 3, 0);
   } else if (flags & OVERRIDE_HIZ) {
-    shadow.change(REG_DEPTH_STENCIL_OPS, 0x7FFFFF8, always << 3 | always << 15);  // everything else keeps the value
+    shadow.change(REG_DEPTH_STENCIL_OPS, 0x7FFFFF8, always << 3 | always << 15);  // the other operations keep the value
     shadow[REG_STENCIL_REFERENCE] |= 0xFFFFFF;
   } else {
     shadow.change(REG_DEPTH_STENCIL_OPS, 7u << 3 | 7u << 9 | 7u << 15 | 7u << 21,
@@ -80,7 +80,7 @@ void setHiZ(RegisterShadow& shadow, std::uint32_t flags) {
   }
 }
 
-// The chip copies the first output into all bound buffers.
+// The chip copies the first output to all bound buffers.
 void setTargets(ContextRecord* ctx) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   if (skipsDrawBuffers(ctx)) return;
@@ -101,7 +101,7 @@ void setFixedState(ContextRecord* ctx, std::uint32_t flags) {
   shadow[REG_COLOR_BLEND] = BLEND_OFF;
   shadow[REG_SCREEN_DOOR] = 0xFFFFFF;
   shadow[REG_STREAM_CONTROL] = bothStreams(
-      streamOfFloats(4, 0), streamOfFloats(4, ctx->options.hardwareTransform ? 1 : 2) | LAST_STREAM);  // place, colour
+      streamOfFloats(4, 0), streamOfFloats(4, ctx->options.hardwareTransform ? 1 : 2) | LAST_STREAM);  // position, rgba
   shadow[REG_STREAM_SWIZZLE] = bothStreams(SWIZZLE_XYZW, SWIZZLE_XYZW);
   shadow[REG_VERTEX_OUTPUT_0] = 3;
   shadow[REG_VERTEX_SIZE] = 8;
@@ -133,7 +133,7 @@ std::uint32_t* writeState(ContextRecord* ctx, std::uint32_t* out) {
   return writeRows(ctx->chipContext.shadow, ctx->chipContext.flags, out, rows);
 }
 
-// Buffers as they are, without what the application's blending would need of them.
+// Emits the buffers' formats without the changes that the application's blending needs.
 std::uint32_t* writeTargets(ContextRecord* ctx, std::uint32_t* out) {
   const RegisterShadow& shadow = ctx->chipContext.shadow;
   out = __TavikWriteCmaskEnableRegistersAbort(ctx, out, shadow[REG_COLOR_CONTROL]);
@@ -245,7 +245,7 @@ void __TavikCompleteOverrideRendering(ContextRecord* ctx, OverrideSaveRecord* sa
   PacketWriter out(ctx, stateRoom);
   if (!out) return;
   out.at(writeState(ctx, out.position()));
-  // The streams in force may be those of arrays, which the image of the registers does not hold.
+  // The current streams may be those of arrays, which the register shadow does not hold.
   const StreamControlList& streams = chip.streams;
   if (streams.control && streams.count)
     out.reg(REG_STREAM_CONTROL, streams.control[0] | std::uint32_t{streams.control[1]} << 16)

@@ -1,4 +1,4 @@
-// How the depth and the colour cache divide themselves. It changes speed alone, never a pixel.
+// Partitioning of the depth and the colour cache. It affects only speed, never a pixel.
 #include "client/chip/registers/register_rows.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
@@ -10,7 +10,7 @@ struct TuningRow {
   std::uint32_t word[9];
 };
 
-// By sample class.
+// Indexed by sample class.
 constexpr TuningRow tuningRows[5] = {
     {},
     {{0x000F2101, 0x05432000, 0x05432000, 0x00005432, 0x00005432}},
@@ -24,7 +24,7 @@ constexpr TuningRow mappedTwoPipes[] = {
     {{0x00000101, 0x04003200, 0x00320000}},
 };
 
-// The special rows are for chips with both depth-cache blocks.
+// The special rows are for chips with both blocks of depth-cache registers.
 const TuningRow& tuningRow(std::uint32_t sampleClass, std::uint32_t pipes, bool mapped) {
   if (__glDevice->asic.has(SUPPORT_DEPTH_CACHE_2)) {
     if (pipes == 3 && sampleClass == 1) return threePipes;
@@ -48,7 +48,7 @@ std::uint32_t sampleClass(const RegisterShadow& shadow, bool tuned) {
   return sampleClass(tuned, shadow[REG_MULTISAMPLE] & 1, shadow[REG_MULTISAMPLE] >> 1 & 3);
 }
 
-// Register i takes word order[i]; configured words come with their own order.
+// Register i gets word order[i]; configured words have another order.
 void setWords(RegisterShadow& shadow, std::uint32_t address, const std::uint32_t* words,
               std::initializer_list<std::uint8_t> order) {
   for (std::uint8_t word : order) {
@@ -95,7 +95,7 @@ void __FerronSetupColorCache(ContextRecord* ctx, DrawBuf* buffer) {
   chip.shadow.hwDirty |= HW_COLOR_TUNING;
 }
 
-// For copies, which have no context: the request carries what a context would know.
+// For copies without a context: the request has the values that a context would know.
 std::uint32_t* __SelvoNoGCSetupDepthCache(BlitRequest* request, const DrawBuf* buffer, std::uint32_t* out,
                                           int multisampling, std::uint32_t sampleCode) {
   const AsicInfo& asic = __glDevice->asic;

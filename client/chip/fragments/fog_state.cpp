@@ -1,4 +1,4 @@
-// Fog as a factor of each vertex or of each fragment.
+// Fog, as a factor for each vertex or for each fragment.
 #include <algorithm>
 #include <bit>
 #include <utility>
@@ -9,7 +9,7 @@
 
 namespace {
 
-// The fixed-function vertex program writes the coordinate to a texture set, or the factor to the second colour.
+// The fixed-function vertex program writes the fog coordinate to a texture set, or the factor to the secondary colour.
 void routeFog(ContextRecord* ctx, int set) {
   const auto wanted = static_cast<std::int8_t>(set);
   if (std::exchange(ctx->vertexPrograms.fixedFogSet, wanted) == wanted) return;
@@ -21,7 +21,7 @@ void setVertexFog(RegisterShadow& shadow, bool on) {
   shadow.change(REG_FOG_MODE, 7, on);
   shadow.change(REG_RASTER_SELECT, 7, on);
   if (!on) return;
-  // GL's factor is 1 where there is no fog, the chip's is 0. This range turns it round.
+  // GL's factor is 1 without fog, the chip's is 0: this range inverts it.
   shadow[REG_FOG_RANGE] = std::bit_cast<std::uint32_t>(-1.0f);
   shadow[REG_FOG_RANGE + 4] = std::bit_cast<std::uint32_t>(1.0f);
 }

@@ -16,7 +16,7 @@ bool allocate(ContextRecord* ctx, ChipCopy& copy, int type, std::int32_t capacit
   return copy.allocated;
 }
 
-// What was submitted may still read it.
+// Submitted commands may still read it.
 void release(ContextRecord* ctx, ChipCopy& copy) {
   if (!copy.allocated) return;
   const VmmFreeOptions options{.stamp = &ctx->chipContext.commands.lastSubmitted};
@@ -24,7 +24,7 @@ void release(ContextRecord* ctx, ChipCopy& copy) {
   copy = {};
 }
 
-// Four floats for each entry, whatever the table has.
+// Four floats for each entry, whatever components the table has.
 void writeEntries(const ColorTableRecord& table, float* out) {
   const float* in = table.table;
   for (std::int32_t i = 0; i < table.width; ++i, out += 4) switch (table.baseFormat) {
@@ -62,7 +62,7 @@ void updateTable(ContextRecord* ctx, ColorTableRecord& table) {
     constexpr std::int32_t entryBytes = 16;
     if (!copy || !allocate(ctx, *copy, tableMemory, table.width, table.width * entryBytes)) return;
   } else {
-    ctx->imports.waitForTimestamp(ctx);  // an earlier transfer reads the old entries
+    ctx->imports.waitForTimestamp(ctx);  // an earlier transfer may still read the old entries
   }
   void* address = nullptr;
   if (!copy->allocated || ctx->imports.mapVmmSurface(ctx, ctx->entry.draw, copy->memory.surface, &address)) return;
@@ -101,7 +101,7 @@ void __TavikColorTableDestroy(ContextRecord* ctx, ColorTableRecord* table) {
   table->chipCopy = nullptr;
 }
 
-// Each map begins where a texture can.
+// Each map starts at an address that a texture can have.
 void __TavikPixelMapAllocate(ContextRecord* ctx) {
   constexpr std::int32_t mapCount = 10, least = 256, floatsToPlace = 8;
   const std::int32_t capacity = (std::max(largestMap(ctx), least) + floatsToPlace - 1) / floatsToPlace * floatsToPlace;

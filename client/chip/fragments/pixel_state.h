@@ -1,10 +1,10 @@
-// State of fragments: tests, blending, fog and what goes with them, from GL's terms into registers.
+// Converts GL's state of fragments to registers: tests, blending, fog and related state.
 #pragma once
 
 #include "client/core/forward.h"
 
 extern "C" {
-// Of the state groups
+// Updates that validation runs for dirty state groups
 void __TavikUpdateAlphaTestState(ContextRecord* ctx);
 void __TavikUpdateStencilTestState(ContextRecord* ctx);
 void __TavikUpdateDepthTestState(ContextRecord* ctx);
@@ -15,7 +15,7 @@ void __TavikUpdateEnvColorState(ContextRecord* ctx);
 void __TavikUpdateReverseHiZ(ContextRecord* ctx);
 void __TavikUpdateMultisampleState(ContextRecord* ctx);
 
-// Before every emission
+// Updates before every emission of dirty registers
 void __TavikUpdateBlendAlphaTestOpt(ContextRecord* ctx);
 void __TavikUpdateHiZEnable(ContextRecord* ctx);
 void __TavikUpdateEarlyZState(ContextRecord* ctx);
@@ -30,5 +30,5 @@ int __TavikDetermineFogCoordinateIndex(ContextRecord* ctx);
 void __TavikReverseHiZFill(ContextRecord* ctx, int on);
 }
 
-// REG_DEPTH_CONTROL for images: they show their front, whichever way the rectangles run that they are drawn as.
+// REG_DEPTH_CONTROL for images, which are front-facing in whatever direction their rectangles are drawn.
 std::uint32_t depthControlOfImages(const ContextRecord* ctx);

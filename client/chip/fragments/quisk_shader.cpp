@@ -1,4 +1,5 @@
-// Pixel shaders of the Quisk generation: code and constants go through a port, and one program is there at a time.
+// Pixel shaders of Quisk chips: code and constants are written through a port, and the chip holds one program at a
+// time.
 #include <algorithm>
 
 #include "client/chip/fragments/pixel_state.h"
@@ -54,7 +55,7 @@ std::uint32_t* __QuiskLoadPixelShaderRegs(std::uint32_t* out, CompiledPixelShade
   return std::copy_n(code.code->word, words, out);
 }
 
-// The most that loading the layout writes.
+// Maximum number of dwords for loading the layout.
 std::uint32_t __QuiskPixelShaderProgramSize(const CompiledPixelShader* shader, int layout) {
   const CompiledLayout& program = shader->layout[layout];
   return 3 + 2 + 2 + 4 + 2 + 1 + program.output.interpolators.count() + constantRoom + 3 +

@@ -1,7 +1,7 @@
-// Shadow volumes count surfaces in the stencil buffer where the depth test fails. The coarse depth test may not reject
-// such fragments, for they leave a trace; those that pass leave none. So the test runs the other way round: what passed
-// fails now, and is rejected early by coarse depths of the other direction, in an area of their own. They are made from
-// the depth buffer once a frame, and hold until depths are written.
+// Shadow volumes count surfaces in the stencil buffer where the depth test fails. Hierarchical Z must not reject such
+// fragments, as they change the stencil buffer; those that pass change nothing. So the depth test is reversed: what
+// passed fails now, and is rejected early by a reversed hierarchical Z in an area of its own. That is computed from the
+// depth buffer once a frame, and is valid until depths are written.
 #include <utility>
 
 #include "client/chip/clears/override_rendering.h"
@@ -13,7 +13,7 @@
 
 namespace {
 
-// Fewer passes in a frame are not worth the area.
+// With fewer passes in a frame, the second area is not worth its cost.
 constexpr std::uint32_t passesWorthIt = 3;
 
 // Does the draw only count hidden surfaces in the stencil buffer? Only then does the reversed test, GREATER with the
@@ -64,7 +64,7 @@ void __TavikUpdateReverseHiZ(ContextRecord* ctx) {
   __TavikUpdateStencilTestState(ctx);
 }
 
-// Draws over the window, by which the chip works out the coarse depths anew.
+// Draws over the window, so that the chip computes hierarchical Z again.
 void __TavikReverseHiZFill(ContextRecord* ctx, int on) {
   const GLDrawable* drawable = ctx->entry.draw;
   const SurfaceRectangle inside{1, 1, drawable->width - 1, drawable->height - 1};

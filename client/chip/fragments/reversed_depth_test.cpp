@@ -19,7 +19,7 @@ struct ReversedDepth : testing::Test {
     context->chipContext.hiZLessDirection = true;
   }
 
-  // Does the chip count what passes now?
+  // Validates the state for a pass. True: the depth test is reversed.
   bool pass() {
     __TavikUpdateDepthTestState(context.get());
     __TavikUpdateStencilTestState(context.get());
@@ -30,23 +30,23 @@ struct ReversedDepth : testing::Test {
     const bool reversed = (tests & 7) == 5;
     EXPECT_EQ(tests >> 9 & 7, reversed ? 3u : 0u);
     EXPECT_EQ(tests >> 12 & 7, reversed ? 0u : 3u);
-    EXPECT_EQ(shadow[REG_HIZ_ENABLE] & 1, reversed) << "the coarse test may only reject what leaves no trace";
-    EXPECT_TRUE(!reversed || shadow[REG_HIZ_ENABLE] & 2) << "and those are in front";
+    EXPECT_EQ(shadow[REG_HIZ_ENABLE] & 1, reversed) << "hierarchical Z may only reject fragments that change nothing";
+    EXPECT_TRUE(!reversed || shadow[REG_HIZ_ENABLE] & 2) << "and only those in front of the depth buffer";
     return reversed;
   }
 
   DrawingContext context;
 };
 
-TEST_F(ReversedDepth, BeginsWithTheSecondFrameOfManyPassesAndEndsWithNewDepths) {
+TEST_F(ReversedDepth, LastsFromTheSecondFrameUntilDepthsAreWritten) {
   for (int frame = 0; frame < 3; ++frame) {
-    context->chipContext.frameMark = true;  // as a clear leaves it
+    context->chipContext.frameMark = true;  // as after a clear
     context->chipContext.reversedHiZ = context->chipContext.depthPassSeen = false;
     for (int i = 0; i < 4; ++i) EXPECT_EQ(pass(), frame > 0);
   }
   const std::vector<RegisterWrite> writes = registerWrites(context.run());
   EXPECT_GE(std::ranges::count(writes, RegisterWrite{REG_HIZ_OFFSET, 1}), 2)
-      << "each frame has coarse depths of its own";
+      << "each frame has its own hierarchical Z";
 
   context->attribs.depth.depthFlags = DEPTH_WRITES;
   pass();
@@ -54,7 +54,7 @@ TEST_F(ReversedDepth, BeginsWithTheSecondFrameOfManyPassesAndEndsWithNewDepths) 
   EXPECT_FALSE(pass());
 }
 
-TEST(StereoOutput, LaysTheRightPictureOutAsTheLeft) {
+TEST(StereoOutput, GivesTheRightImageTheLeftOnesLayout) {
   DrawingContext context;
   DrawBuf right = context.color;
   right.chipAddress = 0x300000;

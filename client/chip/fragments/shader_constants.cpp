@@ -1,4 +1,4 @@
-// Constants of pixel shaders that the driver sets, by the numbers that the shaders' tokens have.
+// Constants that the driver sets in pixel shaders, by their numbers in the IL.
 #include <bit>
 
 #include "client/context/chip/hook_routines.h"
@@ -25,7 +25,7 @@ void __TavikSetPixelShaderConstant(ContextRecord* ctx, ProgramPrivateData* progr
   CompiledPixelShader* shader = program ? &program->shader : programShaderInUse(ctx);
   if (!shader) shader = state->current;
   if (!shader) return;
-  // The processor runs the application's program alone: the driver's own shaders must not touch its constants.
+  // The CPU runs only the application's program: the driver's own shaders must not change its constants.
   ILVirtualMachine* const machine = shader == programShaderInUse(ctx) ? ctx->soft.il.fragment : nullptr;
   const FSScanState* scan = remap && shader->owner ? &shader->owner->scan : nullptr;
   for (int i = 0; i < count; i++) {
@@ -43,7 +43,7 @@ void __TavikSetPixelShaderConstant(ContextRecord* ctx, ProgramPrivateData* progr
   shader->constantsCopied = false;
 }
 
-// The program in use sees a changed constant at once, without being compiled or activated again.
+// A changed constant takes effect in the current program at once, without compiling or activating it again.
 void __TavikSetGlobalFSConstantsFast(ContextRecord* ctx) {
   const SharedObjects shared(ctx);
   const FragmentShaderConstant* constants = ctx->fragmentPrograms.globalConstants;

@@ -1,5 +1,5 @@
-// The depth pre-pass. While a frame is recorded that will hide much of what it draws, the list knows where the command
-// buffer holds what matters; from it comes a copy of the buffer that fills depth alone.
+// The depth pre-pass. In a frame where much of what is drawn will be hidden, the positions of relevant packets are
+// recorded. With them, a copy of the command buffer is made that fills only the depth buffer.
 #include "client/context/chip/z_fill_pass.h"
 
 #include <algorithm>
@@ -20,7 +20,7 @@ std::uint32_t __TavikGenerateZFillPass(ContextRecord* ctx, std::uint32_t* out, c
 
 namespace {
 
-constexpr std::uint32_t depthWrites = 1 << 2;  // of REG_DEPTH_CONTROL
+constexpr std::uint32_t depthWrites = 1 << 2;  // bit of REG_DEPTH_CONTROL
 constexpr std::uint32_t highestCost = 60;
 
 bool rejectsEarly(const RegisterShadow& shadow) { return (shadow[REG_HIZ_CONTROL] | shadow[REG_EARLY_DEPTH]) & 1; }
@@ -41,8 +41,8 @@ bool isEligible(const ContextRecord* ctx) {
          !coverage.polygons && rejectsEarly(chip.shadow) && (!bothDraw || drawable->chip.maskCorrection);
 }
 
-// Nothing shows through what is drawn. What lies behind any other surface must not be missing because of something that
-// is drawn later, in front of it but behind the surface.
+// Is the draw opaque? What is visible through a translucent surface must not be missing because of something that is
+// drawn later, between the two.
 bool hidesWhatIsBehind(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   for (const EnableFlag flag :
@@ -51,7 +51,7 @@ bool hidesWhatIsBehind(const ContextRecord* ctx) {
   return (ctx->chipContext.shadow[REG_COLOR_MASK] & 15) == 15;
 }
 
-// Copies, clears and all else that was not noted would be done twice.
+// Copies, clears and other draws that were not recorded would be executed twice.
 bool allIsNoted(const ZFillPassList& list, const CommandBuffer& commands) {
   const std::uint32_t* at = commands.begin;
   for (const ZFillPassList::Entry& entry : std::span(list.entries, list.count)) {
@@ -68,7 +68,7 @@ void stop(ContextRecord* ctx) {
   ctx->chip.generateZFillPass = nullptr;
 }
 
-// The recorded frame begins with a buffer of its own.
+// The recorded frame starts with a new command buffer.
 void start(ContextRecord* ctx, std::uint32_t cost) {
   ZFillPassList& list = ctx->chipContext.zFill;
   list.state = 2;
@@ -87,7 +87,7 @@ void skip(std::uint32_t* words, std::uint32_t count) {
   if (count >= 2) words[0] = operationHeader(OP_NOP, count - 1);
 }
 
-// What the pre-pass does with the words of an entry.
+// Changes the dwords of an entry for the pre-pass.
 void change(const ContextRecord* ctx, ZFillKind kind, std::uint32_t* words, std::uint32_t count) {
   constexpr std::uint32_t yField = 0x1FFF << 13;
   const GLDrawable* drawable = ctx->entry.draw;
@@ -155,7 +155,7 @@ void __TavikZFillPassCheckIfBatchable(ContextRecord* ctx) {
   if (!isEligible(ctx)) return wait(0);
   const bool writes = shadow[REG_DEPTH_CONTROL] & depthWrites;
   if (writes && !hidesWhatIsBehind(ctx)) return wait(1);
-  if (shadow.hwDirty & HW_TARGET_FORMATS) __TavikAbortZFillPassBatching(ctx);  // each buffer must keep what it shows
+  if (shadow.hwDirty & HW_TARGET_FORMATS) __TavikAbortZFillPassBatching(ctx);  // a pre-pass has one set of targets
   if (enabled[ENABLE_ALPHA_TEST]) {
     list.depthWritePass = true;
     return list.state == 2 ? start(ctx, 0) : wait(1);

@@ -8,7 +8,7 @@ std::uint32_t __TavikGenerateZFillPass(ContextRecord* ctx, std::uint32_t* out, c
 
 namespace {
 
-TEST(ZFillPass, KeepsAShareOfTheDrawsThatWriteDepth) {
+TEST(ZFillPass, KeepsAShareOfTheDepthDraws) {
   DrawingContext context;
   ZFillPassList& list = context->chipContext.zFill;
   list.batching = true;
@@ -24,7 +24,7 @@ TEST(ZFillPass, KeepsAShareOfTheDrawsThatWriteDepth) {
   }
   EXPECT_TRUE(__TavikWillDoZFillPass(context.get()));
   in[60] = operationHeader(OP_DRAW_IMMEDIATE, 1);
-  EXPECT_FALSE(__TavikWillDoZFillPass(context.get())) << "somebody else's draw would be done twice";
+  EXPECT_FALSE(__TavikWillDoZFillPass(context.get())) << "a draw that was not recorded would be executed twice";
   in[60] = packetFiller;
   std::vector<std::uint32_t> expected(in, in + 64), out(64);
   expected[1] = 0;

@@ -1,5 +1,5 @@
-// Gathered vertices as register writes: one block for the whole primitive, which has for each vertex what the present
-// state reads of it and no more.
+// Sends buffered vertices inline, as register writes: the whole primitive at once, and of each vertex only what the
+// current state reads.
 #include <array>
 #include <utility>
 
@@ -22,7 +22,7 @@ struct Packet {
 struct Packets {
   std::array<Packet, 20> list{};
   std::size_t count = 0;
-  std::uint32_t dwords = 0;  // of a vertex
+  std::uint32_t dwords = 0;  // per vertex
 
   constexpr void add(std::uint32_t address, int array, std::uint32_t words, std::uint32_t from = 0) {
     list[count++] = {registerHeader(address, words), static_cast<std::uint16_t>(words),
@@ -31,8 +31,8 @@ struct Packets {
   }
 };
 
-// Rows 0 to 31: coordinates of none, one, two or eight units + 4 * kind of colours and normals, and 16 more for weights
-// and fog coordinates.
+// Rows 0 to 31: none, one, two or eight coordinate sets + 4 * kind of colours and normals, + 16 with weights and fog
+// coordinates.
 constexpr Packets packetsOf(int row) {
   Packets sent;
   const bool program = row == programRow, more = !program && row >= 16;
@@ -58,7 +58,7 @@ constexpr Packets packetsOf(int row) {
   for (std::uint32_t set = 0; set < (program ? maxTextureCoords : sets[row % 4]); ++set)
     sent.add(REG_TEX_COORD + 16 * set, GATHERED_TEX_COORD + static_cast<int>(set), 4);
   if (more || program) sent.add(REG_FOG_COORD, GATHERED_FOG_COORD, 1);
-  sent.add(REG_POSITION, GATHERED_POSITION, 4);  // takes the vertex
+  sent.add(REG_POSITION, GATHERED_POSITION, 4);  // completes the vertex
   return sent;
 }
 
@@ -75,7 +75,7 @@ std::uint32_t* writeExtras(std::uint32_t* out, const TCLVertexCache& cache, std:
   return out;
 }
 
-// Triangles that follow one another within a glBegin are one primitive.
+// Consecutive triangles of one glBegin are merged into one primitive.
 bool goesOn(const ContextRecord* ctx) {
   const TCLVertexCache& cache = *ctx->chipContext.gathered;
   return cache.primitive == GL_TRIANGLES && cache.runEnd && cache.runEnd == ctx->chipContext.commands.write;
@@ -88,13 +88,13 @@ void emit(ContextRecord* ctx) {
   TCLVertexCache& cache = *chip.gathered;
   const std::uint32_t perVertex = sent.dwords + (cache.extras ? extraDwords : 0), closing = closingDwords(ctx),
                       frame = 2 + closing;
-  std::uint32_t most = cache.count;  // vertices that fit into an empty buffer
+  std::uint32_t most = cache.count;  // vertices that fit into an empty command buffer
   for (std::uint32_t done = 0; done < cache.count;) {
     const std::uint32_t part = std::min(cache.count - done, most);
     const std::uint32_t* const run = goesOn(ctx) ? cache.runEnd : nullptr;
     DrawWriter draw(ctx, FEED_INLINE, part * perVertex + frame);
     if (!draw) {
-      // Only lists of triangles get that long, and they may be split.
+      // Only triangle lists get that long, and they may be split.
       const std::size_t room = chip.commands.roomLeft();
       most = room > frame ? static_cast<std::uint32_t>(room - frame) / perVertex / 3 * 3 : 0;
       if (!most || cache.primitive != GL_TRIANGLES) return;

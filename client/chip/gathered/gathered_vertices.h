@@ -1,5 +1,5 @@
-// Vertices that wait until their primitive is complete: the road of glBegin while triangles are curved, and while
-// the vertices are wanted as streams.
+// Buffers vertices until their primitive is complete: the path of glBegin for PN triangles, and for vertices that are
+// sent as streams.
 #pragma once
 
 #include "client/context/state/procs.h"
@@ -8,12 +8,12 @@
 
 struct PatchVertices;
 
-constexpr std::uint32_t gatheredMost = 72;  // a multiple of 2, 3 and 4: lists are cut between two elements
-constexpr std::uint32_t gatheredSlots = gatheredMost + 1;  // the last one is for the beginning of a long line loop
+constexpr std::uint32_t gatheredMost = 72;  // a multiple of 2, 3 and 4: lists are split between two primitives
+constexpr std::uint32_t gatheredSlots = gatheredMost + 1;  // the last one holds the first vertex of a split line loop
 constexpr std::uint32_t patchSlots = 48;                   // the finest patch has 45 vertices
 constexpr std::uint32_t patchIndices = 192;
 
-// One array for each attribute: first those of four floats, then those of one.
+// One array for each attribute: first the vectors, then the scalars.
 enum GatheredArray : int {
   GATHERED_POSITION,
   GATHERED_COLOR,
@@ -44,7 +44,7 @@ struct AttributeArrays {
 };
 using HosVertexCache = AttributeArrays<patchSlots>;
 
-// What may differ from vertex to vertex besides, once a program has changed it inside of a primitive.
+// Attributes that are stored for each vertex only once a program has changed them inside a primitive.
 enum GatheredExtra : std::uint32_t { EXTRA_MATERIAL = 1, EXTRA_EDGE = 2 };
 
 enum class LoopClosing : std::uint8_t { none, saveFirst, firstSaved };
@@ -53,30 +53,30 @@ using SaveVertexProc = void (*)(ContextRecord* ctx, const CurrentAttributes* cur
 
 struct TCLVertexCache {
   GLenum primitive;
-  std::uint32_t count;  // also the slot of the vertex that is being made
+  std::uint32_t count;  // also the slot of the next vertex
   LoopClosing closing;
   std::uint32_t extras;
-  std::uint64_t read;         // the arrays whose elements the present state reads, one bit each
-  std::uint8_t texCoordSets;  // that a program reads
+  std::uint64_t read;         // arrays that the current state reads, one bit each
+  std::uint8_t texCoordSets;  // coordinate sets that a program reads, one bit each
 
-  // What is drawn: vertex order[i] of these arrays comes as the i-th one. They are the cache's own but while a patch
-  // is.
+  // The vertices to draw: the i-th one is vertex order[i] of these arrays. They are the cache's own, except while a
+  // tessellated patch is drawn.
   float* arrays[GATHERED_ARRAY_COUNT];
   const std::uint32_t* order;
 
   SaveVertexProc saveVertex = nop, savePlain = nop, saveWithMaterial = nop;
-  const ContextProc* endPrimitive;  // by primitive
-  const ContextProc* drawPatches;   // the same, for what endPrimitive makes of curved triangles
+  const ContextProc* endPrimitive;  // indexed by primitive
+  const ContextProc* drawPatches;   // the same, for tessellated PN triangles
   const ContextProc* drawStreams;   // null: endPrimitive draws
-  std::uint32_t streamDwords;       // that all streams take
+  std::uint32_t streamDwords;       // total of all streams
 
-  const std::uint32_t* runEnd;  // where the last triangles end; the next ones go on there
-  HosVertexCache* patch;        // null until triangles are curved for the first time
+  const std::uint32_t* runEnd;  // end of the last triangles, where the next ones continue
+  HosVertexCache* patch;        // null until PN triangles are first enabled
   AttributeArrays<gatheredSlots> own;
   std::uint32_t inOrder[patchIndices];
 };
 
-// Chooses what keeps and draws the vertices in the present state.
+// Selects the routines that store and draw the vertices in the current state.
 void pickGatheredProcs(ContextRecord* ctx);
 
 extern "C" {
@@ -89,7 +89,7 @@ extern const SaveVertexProc __glZOXTCLSaveMaterialsProcTable[2];
 void __glZOXTCLSaveGLSLBoundState(ContextRecord* ctx, const CurrentAttributes* current);
 void __TavikTCLVcacheStoreFogCoord(ContextRecord* ctx, float coordinate);
 
-// By primitive: lowers the count to whole elements. 0: there is nothing to draw.
+// Indexed by primitive: rounds the vertex count down to complete primitives. 0: nothing to draw.
 extern std::uint8_t (*const __glFixPrimVertexCountTable[10])(TCLVertexCache* cache);
 
 constexpr int programRow = 32;

@@ -1,4 +1,4 @@
-// What the present state asks of gathered vertices: which attributes are kept, and who draws them.
+// Selects how buffered vertices are stored and drawn in the current state: which attributes, and by which routines.
 #include "client/chip/gathered/gathered_vertices.h"
 #include "client/context/chip/array_streams.h"
 #include "client/context/context.h"
@@ -39,7 +39,7 @@ struct Needs {
            (fog ? bit(GATHERED_FOG_COORD) : 0);
   }
 
-  // Curved triangles take their shape from the normals, whether these are read otherwise or not.
+  // PN triangles get their shape from the normals, whether or not the state reads these otherwise.
   SaveVertexProc saveVertex(bool curved) const {
     if (fog) return __glZOXTCLSaveProcTable[72 + (blending ? 1 + streams : 0)];
     const int coordinates = units > 1 ? 2 : units ? 1 : 0;

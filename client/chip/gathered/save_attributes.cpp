@@ -1,5 +1,5 @@
-// Copies the current attributes into the slot of the vertex that is being made. Each combination has a routine of its
-// own, which is chosen once for a state.
+// Copies the current attributes into the next vertex's slot. Each combination has its own routine, which is selected
+// once for a state.
 #include <cstring>
 
 #include "client/chip/gathered/gathered_vertices.h"
@@ -15,11 +15,11 @@ enum Saved : unsigned {
   SAVE_COORDINATES = 8,       // of the first unit
   SAVE_ALL_COORDINATES = 16,  // of the units in use
   SAVE_WEIGHTS = 32,
-  SAVE_STREAMS = 64,  // the second position, and the second normal beside the first one
+  SAVE_STREAMS = 64,  // the second position; with SAVE_NORMAL, the second normal too
   SAVE_FOG = 128,
 };
 
-// One slot of every array.
+// The slot of one vertex in every array.
 class Slot {
  public:
   explicit Slot(TCLVertexCache& cache) : cache_(cache) {}
@@ -50,7 +50,7 @@ inline void save(ContextRecord* ctx, const CurrentAttributes* current) {
   if constexpr (saved & SAVE_FOG) ctx->chip.writeFogCoord(ctx, current->fogCoord);
 }
 
-// Not wanted in every state, so they are added to whatever is saved.
+// Material and edge flag. Few states need them, so they are added to whatever else is saved.
 void saveExtras(ContextRecord* ctx, int faces) {
   TCLVertexCache& cache = *ctx->chipContext.gathered;
   const Slot slot(cache);
@@ -67,7 +67,7 @@ void saveExtras(ContextRecord* ctx, int faces) {
 
 }  // namespace
 
-// The letters of a name say what the routine saves.
+// The letters of a name are the attributes that the routine saves.
 #define BLENDED(SAVE, end, more)                                                        \
   SAVE(C##end, SAVE_COLOR | more)                                                       \
   SAVE(N##end, SAVE_NORMAL | more)                                                      \
@@ -132,7 +132,7 @@ void __TavikTCLVcacheStoreFogCoord(ContextRecord* ctx, float coordinate) {
 
 const SaveVertexProc __glZOXTCLSaveMaterialsProcTable[2] = {__glZOXTCLSaveMaterials, __glZOXTCLSaveMaterials2SL};
 
-// By colour + 2 * normal + 4 * (none, coordinates, all coordinates; the same with the secondary colour) + 24 *
+// Index: colour + 2 * normal + 4 * (no, the first, all coordinates; then these three with the secondary colour) + 24 *
 // blending.
 #define S(name) __glZOXTCLSave##name
 #define ROWS(end, both, bothAll)                                                                                  \

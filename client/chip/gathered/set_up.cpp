@@ -17,7 +17,7 @@ void __TavikTCLInitVertexCache(ContextRecord* ctx) {
   cache.order = cache.inOrder;
 }
 
-// Without memory it stays away, and triangles are not curved by the chip's path.
+// If memory runs out, the patch stays null and PN triangles are drawn without tessellation.
 void __glZOXTCLInitHosVertexCache(ContextRecord* ctx) {
   TCLVertexCache* const cache = ctx->chipContext.gathered;
   if (cache && !cache->patch)

@@ -1,4 +1,4 @@
-// Gathered vertices as streams, which the chip fetches for one draw. They can be kept and drawn again.
+// Sends buffered vertices as streams, which the chip fetches.
 #include "client/chip/arrays/stream_packets.h"
 #include "client/chip/draw_writer.h"
 #include "client/chip/gathered/gathered_vertices.h"
@@ -8,10 +8,10 @@ namespace {
 
 struct GatheredStream {
   const float* data;
-  std::uint32_t floats, count;  // one for all vertices, or one for each
+  std::uint32_t floats, count;  // count: 1 for a value that all vertices share, else one for each
 };
 
-// Which of the gathered arrays holds a client array's attribute; -1: none, and all vertices have the current value.
+// The buffered array for a client array's attribute; -1: none, all vertices have the current value.
 int gatheredArrayOf(int array) {
   if (array >= ARRAY_TEX_COORD && array < ARRAY_TEX_COORD + maxTextureCoords)
     return GATHERED_TEX_COORD + array - ARRAY_TEX_COORD;
@@ -74,10 +74,10 @@ void __TavikTCLProcessNativePrimitive(ContextRecord* ctx) {
     const auto size = static_cast<int>(state.streams[i].currentSize);
     const std::uint32_t input = chip.streams.arrayControl[i] >> 8 & 31;
     __TavikTCLSetStreamControlEntry(control, swizzle, static_cast<int>(i), input, size, 15, 0);
-    // It may have another place than the first.
+    // A single component is not always read as x.
     if (size == 1) swizzle[i] = chip.streams.arraySwizzle[i];
   }
-  control[state.count - 1] |= 1 << 13;  // the last one
+  control[state.count - 1] |= 1 << 13;  // the last stream
   const OwnStreamControl streams(ctx, control, swizzle, state.count);
   DrawWriter out(ctx, FEED_STREAMS, blockDwords(state.count) + 8, upTo(cache.streamDwords, 16));
   if (!out) return;

@@ -1,4 +1,4 @@
-// What is left over at the end of a primitive draws nothing.
+// Rounds vertex counts down to complete primitives: the rest draws nothing.
 #include "client/chip/gathered/gathered_vertices.h"
 
 namespace {

@@ -1,10 +1,10 @@
-// State of primitives: polygons, lines, points, viewport and scissor, from GL's terms into registers.
+// Converts GL's polygon, line, point, viewport and scissor state to registers.
 #pragma once
 
 #include "client/core/imports.h"
 
 extern "C" {
-// Of the state groups
+// Updates that validation runs for dirty state groups
 void __TavikUpdatePolygonState(ContextRecord* ctx);
 void __TavikUpdatePolygonOffsetState(ContextRecord* ctx);
 void __TavikUpdateLineState(ContextRecord* ctx);
@@ -14,6 +14,6 @@ void __TavikUpdateViewportState(ContextRecord* ctx);
 void __TavikUpdateScissorState(ContextRecord* ctx);
 
 void __TavikComputeViewportRegs(ContextRecord* ctx);
-int __TavikComputeScissorRect(ContextRecord* ctx);  // did the words change?
+int __TavikComputeScissorRect(ContextRecord* ctx);  // 1: the registers changed
 int __TavikSetScissorStateFromRect(ContextRecord* ctx, GLDrawable* drawable, const SurfaceRectangle* rectangle);
 }

@@ -14,7 +14,7 @@ namespace {
 
 float pixelsOfPattern(const ContextRecord* ctx) { return 16 * static_cast<float>(ctx->attribs.line.stippleRepeat); }
 
-// The part of a line between two places in clip space that lies in the view. False: there is none.
+// Clips a line in clip space to the view volume; `from` to `to` is the visible part. False: nothing is visible.
 bool cutToView(const float (&a)[4], const float (&b)[4], float& from, float& to) {
   from = 0, to = 1;
   for (int axis = 0; axis < 3; ++axis)
@@ -38,7 +38,7 @@ bool patternRuns(const ContextRecord* ctx) {
 // between two bits.
 float patternBegin(const ContextRecord* ctx) { return 1 / (32 * pixelsOfPattern(ctx)); }
 
-// In the chip's steps: what is rounded away from one short line after the other adds up.
+// Rounded to the sub-pixel grid, as on the chip: the differences of many short lines would add up.
 float patternTaken(const ContextRecord* ctx, const float* a, const float* b) {
   const auto grid = static_cast<float>(ctx->entry.draw->chip.subpixelGrid);
   const auto reach = [&](int axis) {

@@ -1,18 +1,18 @@
-// How far a line's pattern has run, where the driver has to know it: the chip counts by itself, but only from one
-// packet's begin to its end.
+// Position in the stipple pattern of lines that continue in another packet: the chip itself counts only from a packet's
+// begin to its end.
 #pragma once
 
 #include <cstdint>
 
 #include "client/core/forward.h"
 
-bool patternRuns(const ContextRecord* ctx);  // lines are drawn with a pattern that has holes
+bool patternRuns(const ContextRecord* ctx);  // lines are drawn stippled
 
-// Both as parts of the pattern: where a line begins, and how much one takes between two places in the window.
+// Fractions of the pattern's length: where a new line starts, and how far one advances between two window positions.
 float patternBegin(const ContextRecord* ctx);
 float patternTaken(const ContextRecord* ctx, const float* a, const float* b);
 
-// What the lines between these places in clip space take. Of each line only what lies in the view counts.
+// Pattern advance along a line strip through these clip-space positions. Only lines inside the view volume count.
 class PatternRun {
  public:
   explicit PatternRun(ContextRecord* ctx) : ctx_(ctx) {}

@@ -1,4 +1,4 @@
-// Polygons, lines and points: modes, offsets and sizes, in steps of the chip's sub-pixel grid.
+// Registers of polygons, lines and points: modes, offsets and sizes, in units of the chip's sub-pixel grid.
 #include <array>
 #include <bit>
 
@@ -25,7 +25,7 @@ bool offsetEnabled(const ContextRecord* ctx, GLenum mode) {
 
 std::uint32_t grid(const ContextRecord* ctx) { return ctx->entry.draw->chip.subpixelGrid; }
 
-// Half an extent of so many pixels.
+// Half of a size in pixels, in units of the sub-pixel grid.
 std::uint32_t halfOf(const ContextRecord* ctx, int pixels) {
   return grid(ctx) * static_cast<std::uint32_t>(pixels) >> 1;
 }
@@ -37,7 +37,7 @@ extern "C" {
 void __TavikUpdatePolygonState(ContextRecord* ctx) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const PolygonAttribs& polygon = ctx->attribs.polygon;
-  // The processor has seen the faces of what it transforms, and made lines and points of them itself.
+  // The software transform has already turned polygons into lines and points where their mode says so.
   const bool filled = ctx->path.softwareTransform || !polygon.drawsOutlines();
   const bool changed = filled ? shadow.change(REG_POLYGON_MODE, 3, 0)
                               : shadow.change(REG_POLYGON_MODE, 0x3F3,
@@ -54,7 +54,7 @@ void __TavikUpdatePolygonOffsetState(ContextRecord* ctx) {
   if (polygon.hasOffset()) {
     enables = static_cast<std::uint32_t>(offsetEnabled(ctx, polygon.frontMode)) |
               static_cast<std::uint32_t>(offsetEnabled(ctx, polygon.backMode)) << 1;
-    // A 16-bit buffer's step is 256 of the chip's own.
+    // One depth step of a 16-bit buffer equals 256 of the chip's own.
     const float units = polygon.offsetUnits * (ctx->entry.draw->modes->depthSize == 16 ? 1024.0f : 4.0f);
     const std::uint32_t words[] = {wordOf(polygon.offsetFactor * static_cast<float>(grid(ctx))), wordOf(units)};
     for (std::uint32_t i = 0; i < 4; i++)
@@ -104,7 +104,8 @@ void __TavikUpdatePointState(ContextRecord* ctx) {
   const bool lowerLeft = sprite && point.spriteOrigin == GL_LOWER_LEFT;
   std::array<float, 4> coordinates = {0, lowerLeft ? 1.0f : 0.0f, 1, lowerLeft ? 0.0f : 1.0f};
   if (smooth) {
-    // One picture serves all sizes that vertices have. These include no soft edge, so it is cropped to the disc.
+    // One texture image serves all point sizes that vertices have. These sizes exclude the smooth edge, so the image is
+    // cropped to the disc.
     const bool onePicture = varies && emulation->needs.smoothEdge && !emulation->needs.pointsOfAllSizes;
     const float cut = onePicture ? 0.5f / (emulation->needs.pointSize + 1) : 0;
     for (std::size_t i = 0; i < 2; ++i) {

@@ -1,4 +1,4 @@
-// Tells the vertex fetcher what a vertex consists of: one entry for each stream, two to a register word.
+// Programs the vertex fetcher: one entry for each stream, two entries in a register.
 #include "client/context/chip/stream_control.h"
 
 #include <algorithm>
@@ -12,8 +12,8 @@ namespace {
 constexpr std::uint16_t unusedInput = 22;
 constexpr std::uint32_t floatsOf(int count) { return static_cast<std::uint32_t>(count - 1); }
 
-// Sources of x, y, z and w: 0 to 3 a component, 4 zero, 5 one. Behind a single short or byte in a buffer object lies
-// whatever the application has put there.
+// Sources of x, y, z and w by number of components: 0 to 3 a component, 4 zero, 5 one. Missing components are not read:
+// in a buffer object, a single short or byte is followed by other data.
 constexpr std::uint16_t swizzleBySize[5] = {0x0B20, 0x0B20, 0x0B08, 0x0A88, 0x0688};
 constexpr std::uint16_t allComponents = 0xF000;
 
@@ -98,7 +98,7 @@ void __TavikTCLSetStreamControlEntry(std::uint16_t* control, std::uint16_t* swiz
       static_cast<std::uint16_t>(swizzleBySize[std::clamp(size, 0, 4)] | (input == unusedInput ? 0 : mask << 12));
 }
 
-// The streams of the immediate mode are the latches in their order.
+// The streams of the immediate mode are the vertex engine's input latches, in their order.
 void __TavikValidateProgStreamControl(ContextRecord* ctx) {
   static constexpr std::int8_t attributeOf[vertexInputCount] = {
       STREAM_POSITION,         STREAM_NORMAL,           STREAM_COLOR,          STREAM_LIGHT_COLORS,
@@ -142,7 +142,7 @@ void __TavikPSCWrite(ContextRecord* ctx) {
   }
 }
 
-// How many vertices the engine works on at once, by the vectors that the program reads, writes and keeps.
+// Sets how many vertices the engine processes at once, by the vectors that the program reads, writes and keeps.
 void __TavikTCLConfigureVAP_CNTL(ContextRecord* ctx, std::uint32_t inputs, std::uint32_t outputs,
                                  std::uint32_t temporaries) {
   ChipContext& chip = ctx->chipContext;

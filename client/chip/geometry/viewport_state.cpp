@@ -13,12 +13,12 @@ namespace {
 
 std::uint32_t wordOf(float value) { return std::bit_cast<std::uint32_t>(value); }
 
-// Primitives may reach so far out of the window before they have to be clipped; 1 is the window itself.
+// Guard band as a multiple of the viewport: primitives are clipped only where they leave it.
 struct GuardBand {
   float horizontal = 1, vertical = 1;
 };
 
-// Does it show where a primitive is cut? Outlines and corners appear along the cut, a pattern begins there, and a wide
+// Is clipping visible? Outlines and corners appear along the clip edge, a stipple pattern restarts there, and a wide
 // line ends.
 bool cutsShow(const ContextRecord* ctx) {
   return ctx->attribs.polygon.drawsOutlines() || coverageOf(ctx).stippledLines || ctx->attribs.line.width > 1;
@@ -30,7 +30,7 @@ GuardBand guardBandOf(const ContextRecord* ctx) {
   const ChipOptions& options = ctx->chipContext.options;
   const float width = viewport.scale[0], height = std::fabs(viewport.scale[1]);
   const BufferRecord* color = ctx->procs.drawBufferRecord[0];
-  // Another window's pixels lie around a buffer that is a part of the screen.
+  // A buffer that is part of the screen is surrounded by other windows' pixels.
   const bool ownBuffer = color && color->surface && color->surface->windowSized;
   const bool covers = viewport.x <= 0 && viewport.y <= 0 && viewport.x + viewport.width >= drawable.width &&
                       viewport.y + viewport.height >= drawable.height;
@@ -90,8 +90,8 @@ int __TavikComputeScissorRect(ContextRecord* ctx) {
   SurfaceRectangle rectangle = {std::max(box.x0 - originX, 0), std::max(box.y0 - originY, 0),
                                 std::min(drawable->width, box.x1 - originX) - 1,
                                 std::min(drawable->height, box.y1 - originY) - 1};
-  // In an empty box the first corner lies behind the second, and stays there wherever the window moves both: they wrap
-  // at 13 bits.
+  // An empty scissor has its first corner after the second. Adjacent corners keep that order wherever the window is,
+  // although coordinates wrap at 13 bits.
   if (rectangle.x1 < rectangle.x0 || rectangle.y1 < rectangle.y0) rectangle = {1, 1, 0, 0};
   return __TavikSetScissorStateFromRect(ctx, drawable, &rectangle);
 }

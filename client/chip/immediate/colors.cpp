@@ -1,4 +1,4 @@
-// glColor and glSecondaryColor. The current colour stays in its packet until it is asked for.
+// glColor and glSecondaryColor. The current colour stays in its packet until it is needed.
 #include "client/chip/immediate/entries.h"
 #include "client/context/shaders/program_inputs.h"
 #include "client/state/stages.h"
@@ -24,8 +24,8 @@ inline ContextRecord* writeColor(const Type* c) {
   return ctx;
 }
 
-// The constants of programs that read the material are worked out again. The new colour is read back first: otherwise
-// the material would take the one before.
+// With GL_COLOR_MATERIAL: constants of programs that read the material are recomputed. The new colour is read back
+// first, or the material would get the previous one.
 template <int size, class Type>
 inline void writeMaterialColor(const Type* c) {
   ContextRecord* ctx = writeColor<size>(c);
@@ -44,7 +44,7 @@ inline void writeSecondaryColor(const Type* c) {
     std::memcpy(copy, color, sizeof color);
     copy[3] = 1;
   }
-  // While vertices are lit, the latch of the secondary colour holds the material's ambient colour.
+  // With fixed-function lighting, the latch of the secondary colour holds the material's ambient colour.
   if (materialIsLatched(ctx)) return;
   ctx->chipContext.path.materialMissing = true;
   if constexpr (std::is_same_v<Type, GLubyte>) {

@@ -17,7 +17,7 @@ constexpr std::uint32_t texCoordHeader(std::uint32_t unit, std::uint32_t count) 
   return registerHeader(immediate::REG_TEX_COORD + 16 * unit, count);
 }
 
-// The chip fills in r and q; a single s needs its t.
+// The chip supplies missing r and q, but not t.
 template <int size, class Type>
 inline void writeTexCoord(const Type* c) {
   ContextRecord* ctx = currentContext();
@@ -104,7 +104,7 @@ void __glim_TavikTCLFogCoordfvEXT(const GLfloat* coordinate) { setFogCoord(*coor
 void __glim_TavikTCLFogCoorddEXT(GLdouble coordinate) { setFogCoord(static_cast<float>(coordinate)); }
 void __glim_TavikTCLFogCoorddvEXT(const GLdouble* coordinate) { setFogCoord(static_cast<float>(*coordinate)); }
 
-// With its sign, which programs may read; fog takes the distance by itself.
+// Sent with its sign, which programs may read. Fixed-function fog handles negative coordinates itself.
 void __TavikTCLWriteFogCoord(ContextRecord* ctx, float coordinate) {
   std::uint32_t* const packet = ctx->chipContext.commands.write;
   immediate::advanceTo(ctx, writeRegister(packet, immediate::REG_FOG_COORD, std::bit_cast<std::uint32_t>(coordinate)));

@@ -1,5 +1,5 @@
-// GL entry points of the chip's immediate mode. Each writes the packet of its attribute or vertex straight into the
-// command buffer; the pickers put them into the dispatch table while the chip transforms the vertices.
+// GL entry points of the hardware path's immediate mode. Each writes the packet of its attribute or vertex straight
+// into the command buffer. They are in the dispatch table while the chip transforms the vertices.
 #pragma once
 
 #include "client/context/chip/packets.h"
@@ -73,8 +73,8 @@ extern "C" {
   FORM(4us)               \
   FORM(4usv)
 
-// The same, but that they count the vertices of a primitive which may have to go on in another buffer; and colours that
-// the programs' constants follow.
+// Variants of these: vertices that are counted, as their primitive may have to continue in another buffer; and colours
+// that the material tracks.
 #define FORM(form) std::remove_pointer_t<decltype(DispatchTable::Vertex##form)> __glim_TavikTCLVertex##form##_vcount;
 VERTEX_FORMS(FORM)
 #undef FORM
@@ -90,12 +90,12 @@ void __TavikTCLWriteFirstVertex(ContextRecord* ctx);
 void __TavikTCLWriteMaterialData(ContextRecord* ctx);
 }
 
-void installVertices(DispatchTable& table, bool counted);  // the forms of glVertex
+void installVertices(DispatchTable& table, bool counted);  // all forms of glVertex
 
-// Whether vertices are lit by fixed functions. For all others the material's latches are other attributes. When
-// lighting comes on, it gets the whole block.
+// True with fixed-function lighting. Otherwise the material's latches hold other attributes, and the whole material is
+// sent when lighting is enabled.
 bool latchesMaterial(const ContextRecord* ctx);
-bool materialIsLatched(const ContextRecord* ctx);  // it has got it
+bool materialIsLatched(const ContextRecord* ctx);  // and has been sent
 
 namespace immediate {
 
@@ -108,8 +108,8 @@ constexpr std::uint32_t positionHeader(int size) {
   return size == 2 ? registerHeader(0x2490, 2) : size == 3 ? registerHeader(0x24A0, 3) : registerHeader(0x2300, 4);
 }
 
-// What the chip's immediate mode does with a component. Signed integers are odd multiples of half a step, so that both
-// ends are reached; the constants of the 32-bit ones lie four steps above the nearest floats.
+// Converts a component as the chip's immediate mode does. Signed integers are odd multiples of half a step, so that
+// both ends are reached; the constants for 32-bit ones are four steps above the nearest floats.
 template <class Type>
 inline float normalised(Type value) {
   const auto bits = [](std::uint32_t word) { return static_cast<double>(std::bit_cast<float>(word)); };
@@ -134,8 +134,7 @@ inline std::uint32_t* closePrimitive(const ContextRecord* ctx, std::uint32_t* ou
 }
 inline std::uint32_t closingDwords(const ContextRecord* ctx) { return 2 * ctx->chipContext.primitivePadCount + 2; }
 
-// Attributes are written first and the room is looked at afterwards: behind the buffer's end there is always enough for
-// the largest.
+// Packets are written before the space is checked: after the buffer's limit there is always room for the largest.
 inline void advance(ContextRecord* ctx, std::uint32_t dwords) {
   CommandBuffer& commands = ctx->chipContext.commands;
   commands.write += dwords;
@@ -147,7 +146,7 @@ inline void advance(ContextRecord* ctx, std::uint32_t dwords) {
     __glZOXSubmitBM(ctx);
 }
 
-// The same for rare attributes, whose packets end at `end`.
+// The same for rarely used attributes, whose packets end at `end`.
 inline void advanceTo(ContextRecord* ctx, std::uint32_t* end) {
   CommandBuffer& commands = ctx->chipContext.commands;
   commands.write = end;

@@ -1,5 +1,5 @@
-// A vertex program with many attributes of its own takes latches that belong to others of GL. The calls that would
-// write there then only keep their values.
+// A vertex program with many generic attributes uses latches of other GL attributes. The calls for these then only
+// store the current value.
 #include "client/chip/immediate/entries.h"
 #include "client/context/state/errors.h"
 #include "client/context/vertex/texture_enums.h"
@@ -15,7 +15,8 @@ enum : std::uint32_t {
   LATCH_WEIGHTS = 1u << 19
 };
 
-// Set 0 of glTexCoord is chosen with the others; the set of glMultiTexCoord is known only with the call.
+// The entry for glTexCoord (set 0) is selected with the others; the set of glMultiTexCoord is known only when it is
+// called.
 template <auto chip, auto generic, class... Arguments>
 void multiTexCoord(GLenum target, Arguments... arguments) {
   const ContextRecord* ctx = currentContext();
@@ -58,7 +59,7 @@ void __TavikTCLILVSPickProcs(ContextRecord* ctx) {
   VertexShaderState& state = shaderState(ctx);
   if (ctx->chipContext.path.gathersVertices() || state.foreignLatches == state.entriesFor) return;
   state.entriesFor = state.foreignLatches;
-  // Values in packets would come back over those that some entries only keep from now on.
+  // Values that are still in packets would later overwrite those that some entries only store from now on.
   __TavikUpdateDeferredState(ctx);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
   const auto own = [&state](std::uint32_t latch) { return !(state.foreignLatches & latch); };

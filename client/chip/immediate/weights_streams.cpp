@@ -42,7 +42,7 @@ void setStreamNormal(ContextRecord* ctx, int stream, const Type* n) {
 #define WEIGHTS(suffix, type) \
   void __glim_TavikTCLWeight##suffix##vARB(GLint size, const type* weights) { setWeights(size, weights); }
 
-// Stream 0 is the vertex itself.
+// Stream 0 is that of glVertex and glNormal.
 #define STREAM(name, plain, size, suffix, type, parameters, values, set)               \
   void __glim_TavikTCL##name##size##suffix##ZOX parameters {                           \
     ContextRecord* ctx = currentContext();                                             \

@@ -18,7 +18,7 @@ WrittenVertices::WrittenVertices(ContextRecord* ctx) : ctx_(ctx), programmed_(ve
   prepareVertexProgram(ctx);
 }
 
-// Null: no program reads what is written there.
+// Null: programs do not read this register.
 float* WrittenVertices::attributeAt(std::uint32_t address) {
   constexpr std::uint32_t latches = 0x2300;
   const auto* const generic = std::ranges::find_if(inputs_, [=](const ProgramInput& input) {

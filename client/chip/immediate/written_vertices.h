@@ -1,4 +1,4 @@
-// Vertices that lie in the command buffer for the chip, and that the driver has to look at once more.
+// Parses vertices that are already in the command buffer.
 #pragma once
 
 #include "client/chip/immediate/entries.h"
@@ -14,11 +14,11 @@ Word* behind(Word* packet) {
   return *packet == packetFiller ? packet + 1 : packet + (*packet >> 16 & 0x3FFF) + 2;
 }
 
-// Where they will lie in clip space, for which the processor runs a vertex program too.
+// Computes the vertices' positions in clip space, running the vertex program on the CPU if there is one.
 class WrittenVertices {
  public:
   explicit WrittenVertices(ContextRecord* ctx);
-  // True: the packet makes a vertex of what came before it.
+  // True: the packet completes a vertex.
   bool take(const std::uint32_t* packet);
   const float (&clip() const)[4] { return clip_; }
 

@@ -14,7 +14,7 @@ bool chipDraws(const ContextRecord* ctx) {
 bool prepareListDraw(ContextRecord* ctx, VertexFeed feed, GLenum mode) {
   if (ctx->dirty.inBeginEnd || !chipDraws(ctx)) return false;
   if (!validateDraw(ctx, mode, feed, [ctx] { return chipDraws(ctx); })) return false;
-  // Edge flags and curved triangles are for glBegin alone.
+  // Only glBegin handles edge flags and PN triangles.
   const TransformPath& path = ctx->chipContext.path;
   return mode < GL_TRIANGLES || !(path.pnTessellation || (path.polygonNotFilled && !ctx->attribs.current.edgeFlag));
 }

@@ -1,18 +1,18 @@
-// The blocks of display lists on the chip's transform path. What the chip has of them in its own memory it reads there,
-// as streams or as packets; all else goes into the command buffer. What none of these can draw is replayed call by
+// Draws blocks of display lists with hardware transform. Blocks with a copy in chip memory are read from there, as
+// streams or as packets; others are copied into the command buffer. What none of these can draw is replayed call by
 // call.
 #pragma once
 
 #include "client/context/chip/path_state.h"
 #include "client/context/dlist/packed_vertices.h"
 
-// Brings the state up to date for a block whose vertices come from this feed. False: the chip does not draw it.
+// Validates the state for a block whose vertices come from this feed. False: the hardware path does not draw it.
 bool prepareListDraw(ContextRecord* ctx, VertexFeed feed, GLenum mode);
 // Writes the vertices into the command buffer. False: it cannot, and has drawn nothing.
 bool drawListInline(ContextRecord* ctx, const PackedVertexBlock& block, std::uint32_t first, std::uint32_t count);
 void replayList(ContextRecord* ctx, const PackedVertexBlock& block, std::uint32_t first, std::uint32_t count);
 
-// The routines that draw lists from now on.
+// Selects the routines that draw display lists.
 void installListDraws(ContextRecord* ctx, bool chip);
 
 extern "C" {

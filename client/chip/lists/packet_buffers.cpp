@@ -1,5 +1,5 @@
-// Short blocks of display lists as the very packets that glBegin's road would write for them. They are written once,
-// into memory of the list; a draw then names them.
+// Stores short blocks of display lists as the packets that glBegin to glEnd would emit. They are written once, into
+// memory of the list; a draw only refers to them.
 #include "client/chip/lists/packet_buffers.h"
 
 #include <new>
@@ -17,7 +17,7 @@ using namespace immediate;
 
 namespace {
 
-// Room was made for all of them beforehand.
+// Space for all packets is allocated beforehand.
 template <std::uint32_t count>
 void capture(std::uint32_t header, const float (&values)[count]) {
   std::uint32_t*& out = currentContext()->chipContext.commands.write;
@@ -112,7 +112,7 @@ std::uint32_t verticesOf(const PackedVertexBlock& block, std::uint32_t first, st
   return sum;
 }
 
-// Between the calls of a block and the packets that they write stand the table's own routines: these take their place.
+// Replays the block's GL calls through a table whose entries write their packets to `to`.
 void capturePackets(ContextRecord* ctx, const PackedVertexBlock& block, std::uint32_t* to) {
   DispatchTable& table = ctx->dispatch.immediateDispatch;
   std::uint32_t*& write = ctx->chipContext.commands.write;
@@ -149,7 +149,7 @@ extern "C" int __gllc_TavikTCLIndirectBuffer(ContextRecord* ctx, CachedListBuffe
   }
   capturePackets(ctx, block, static_cast<std::uint32_t*>(to));
   if (mapped) {
-    // Reading the last word flushes the processor's write-combining buffers.
+    // Reading the last dword flushes the CPU's write-combining buffers.
     (void)*reinterpret_cast<volatile std::uint32_t*>(mapped + bytes - 4);
     return 1;
   }

@@ -1,4 +1,4 @@
-// Blocks that the chip has as packets.
+// Blocks of display lists that are stored as packets in chip memory.
 #pragma once
 
 #include "client/context/dlist/packed_vertices.h"

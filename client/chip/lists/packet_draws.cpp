@@ -1,4 +1,4 @@
-// Draws blocks that the chip has as packets: the command buffer only says where.
+// Draws blocks that are stored as packets in chip memory: the command buffer only refers to them.
 #include "client/chip/arrays/vertex_feed.h"
 #include "client/chip/immediate/entries.h"
 #include "client/chip/lists/list_draws.h"
@@ -30,8 +30,8 @@ void drawAll(ContextRecord* ctx, const PackedVertexBlock& block, std::uint32_t f
 
 extern "C" {
 
-// The last packet that begins at or before `limit`. Data can look like headers, so the packets are walked from the
-// start.
+// Returns the last packet that starts at or before `limit`. Data can look like headers, so the packets are walked from
+// the start.
 std::uint32_t* __TavikTCLFindPacketBoundary(std::uint32_t* start, const std::uint32_t* limit) {
   while (behind(start) <= limit) start = behind(start);
   return start;
@@ -58,7 +58,7 @@ namespace {
 bool drawPackets(ContextRecord* ctx, const PackedVertexBlock& block, GLenum mode, std::uint32_t first,
                  std::uint32_t count) {
   if (!prepareListDraw(ctx, FEED_INLINE, mode) || !block.buffer) return false;
-  // A vertex program may have taken the latches that the packets write.
+  // A vertex program may use the latches that the packets write for other attributes.
   if (shaderState(ctx).foreignLatches) return false;
   loadVertexFeed(ctx, FEED_INLINE);
   prepareEmulation(ctx, mode);

@@ -1,4 +1,4 @@
-// Blocks whose vertices lie in memory that the chip reads: a draw tells it where, and copies nothing.
+// Draws blocks whose vertices are in memory that the chip can read: it fetches them from there, without a copy.
 #include <algorithm>
 
 #include "client/chip/arrays/draw_split.h"
@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr std::uint32_t currentDwords = 5;  // of a value that all vertices have
+constexpr std::uint32_t currentDwords = 5;  // for a value that all vertices share
 constexpr std::uint32_t streamsRoom = currentDwords * maxStreams + 2 + blockDwords(maxStreams);
 
 VertexLayout::Attribute inBlock(const VertexLayout& layout, int array) {
@@ -35,7 +35,7 @@ void __TavikTCLSetStreamControl(ListStreams* list, std::uint32_t input, std::uin
   list->swizzle[stream] = entry.swizzle;
 }
 
-// 0: the vertex program has inputs that the block cannot bring.
+// 0: no copy in chip memory, or the vertex program has inputs that streams cannot supply.
 int __TavikTCLSetupListStreams(ContextRecord* ctx, const PackedVertexBlock* block) {
   const AosStreamState& state = ctx->chipContext.arrays;
   ListStreams& list = ctx->chipContext.listStreams;
@@ -57,7 +57,7 @@ int __TavikTCLSetupListStreams(ContextRecord* ctx, const PackedVertexBlock* bloc
   return 1;
 }
 
-// Current values lie in the command buffer itself, in packets that do nothing.
+// Current values are stored in the command buffer itself, in NOP packets, from where the chip fetches them.
 std::uint32_t* __TavikTCLWriteListStreamRegisters(ContextRecord* ctx, std::uint32_t* out) {
   const ListStreams& list = ctx->chipContext.listStreams;
   const CommandBuffer& commands = ctx->chipContext.commands;
@@ -83,13 +83,13 @@ std::uint32_t* __TavikTCLWriteListStreamRegisters(ContextRecord* ctx, std::uint3
   return std::copy_n(block.words, blockDwords(list.count), out);
 }
 
-// Writes the streams again into a command buffer that is started in the middle of a block.
+// Emits the streams again into a command buffer that is started in the middle of a block.
 void __TavikTCLUpdateAOS(ContextRecord* ctx) {
   if (!ctx->chipContext.listStreams.block) return;
   if (PacketWriter out(ctx, streamsRoom); out) out.at(__TavikTCLWriteListStreamRegisters(ctx, out.position()));
 }
 
-// Vertices, or indices, from `first` on.
+// Draws `count` vertices or indices, starting at `first`.
 void __TavikTCLDrawListPrimitive(ContextRecord* ctx, GLenum mode, std::uint32_t first, std::uint32_t count) {
   ListStreams& list = ctx->chipContext.listStreams;
   const CachedListBuffer& copy = *list.block->buffer;
@@ -116,7 +116,7 @@ void __TavikTCLDrawListPrimitive(ContextRecord* ctx, GLenum mode, std::uint32_t 
 
 namespace {
 
-// The block's streams, from the first draw to the last.
+// Keeps the block's streams loaded from the first draw to the last.
 class LoadedBlock {
  public:
   LoadedBlock(ContextRecord* ctx, const PackedVertexBlock& block) : ctx_(ctx), block_(block) {}
@@ -124,7 +124,7 @@ class LoadedBlock {
   LoadedBlock(const LoadedBlock&) = delete;
   LoadedBlock& operator=(const LoadedBlock&) = delete;
 
-  // False: another routine must draw. Validation may have found other inputs, or taken the memory for a texture.
+  // False: the block must be drawn another way. Validation may have changed the inputs, or evicted the block's copy.
   bool prepare(GLenum mode) {
     leave();
     if (!block_.buffer || !prepareListDraw(ctx_, FEED_STREAMS, mode) || !__TavikTCLSetupListStreams(ctx_, &block_))
@@ -149,7 +149,7 @@ class LoadedBlock {
   const PackedVertexBlock& block_;
 };
 
-// Can several primitives of this mode be one draw? Strips of triangles can while their joins are not visible.
+// Can several primitives of this mode be merged into one draw? Triangle strips can while their joins are not visible.
 bool drawsTogether(const ContextRecord* ctx, GLenum mode) {
   switch (mode) {
     case GL_POINTS:
@@ -174,10 +174,10 @@ void drawSingle(ContextRecord* ctx, const PackedVertexBlock& block) {
   if (!drawListInline(ctx, block, 0, 1)) replayList(ctx, block, 0, 1);
 }
 
-// One after the other, or all of one mode at once.
+// Draws consecutive primitives of a mode one by one, or all at once where they can be merged.
 void drawSeveral(ContextRecord* ctx, const PackedVertexBlock& block, std::uint32_t first, std::uint32_t count) {
   LoadedBlock loaded(ctx, block);
-  // The block's copy in the chip's memory can be dropped between two draws.
+  // The block's copy in chip memory can be evicted between two draws.
   const auto primitive = [&block](std::uint32_t i) -> ChipPrimitive {
     const PackedPrimitive own = block.primitive(i);
     if (!block.buffer) return {own.mode, 0, 0};

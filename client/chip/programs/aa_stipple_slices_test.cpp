@@ -1,4 +1,4 @@
-// The pictures of stipple textures, measured as coverage: a disc, a bar, a pattern.
+// The images of stipple textures, measured as coverage: a disc, a line, a pattern.
 #include <gtest/gtest.h>
 
 #include <numbers>
@@ -38,7 +38,7 @@ TEST(StippleSlices, PointsAreDiscsOfTheirSize) {
   }
 }
 
-TEST(StippleSlices, LinesRepeatTheirProfileWhereThePatternHasBits) {
+TEST(StippleSlices, LinesHaveTheirProfileWhereThePatternHasBits) {
   Picture hard(4, 16);
   float scale;
   __TavikAAStippleFillLineSlice(hard.slice, {.stippledLines = true, .lineHalf = 6, .linePattern = 0x80FF}, scale);
@@ -61,11 +61,11 @@ TEST(StippleSlices, LinesRepeatTheirProfileWhereThePatternHasBits) {
   }
 }
 
-TEST(StippleSlices, PolygonPatternsLieStillInTheWindow) {
+TEST(StippleSlices, PolygonPatternsAreAlignedWithTheWindow) {
   StippleNeeds needs = {.polygons = true};
   needs.polygonPattern[0] = 1u << 31;  // the lower left pixel
   needs.polygonPattern[3] = 1;
-  // A window of 100 rows: its lowest one is the buffer's last.
+  // A window of 100 rows, whose lowest one is the buffer's last.
   Picture picture(32, 64);
   __TavikAAStippleFillPolygonSlice(picture.slice, needs, {.y = -100 & 31});
   EXPECT_EQ(picture.sum(), 4);

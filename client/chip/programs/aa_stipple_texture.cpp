@@ -1,4 +1,4 @@
-// The textures of the emulation, which no application can name.
+// Textures of the stipple emulation, which applications cannot name.
 #include <bit>
 #include <cmath>
 #include <vector>
@@ -16,7 +16,7 @@ void setFilter(ContextRecord* ctx, TextureObject* texture, GLenum smaller) {
   if (ctx->chip.updateMagFilter) ctx->chip.updateMagFilter(ctx, texture, GL_NEAREST);
 }
 
-// The smallest level is for one pixel.
+// The smallest level is for points of one pixel.
 int levelsOf(const StippleRecord& record) {
   return record.needs.pointsOfAllSizes ? std::countr_zero(static_cast<unsigned>(record.width / pointLevelTexels)) + 1
                                        : 1;
@@ -63,7 +63,7 @@ void fillStippleTexture(ContextRecord* ctx, StippleRecord& record) {
   const StippleNeeds& needs = record.needs;
   if (needs.pointsOfAllSizes && !record.ofPoints) return fillPointLevels(ctx, record);
   const auto size = static_cast<std::size_t>(record.width) * static_cast<std::size_t>(record.height);
-  // What has no picture covers everything.
+  // Slices without an image have full coverage.
   std::vector<std::uint8_t> texels(size * static_cast<std::size_t>(record.depth), 0xFF);
   const auto slice = [&](std::size_t number) {
     return StippleSlice{texels.data() + (record.depth > 1 ? number * size : 0), record.width, record.height};

@@ -24,7 +24,8 @@ constexpr std::uint32_t temporary(std::uint32_t index, std::uint32_t selects = x
 constexpr std::uint32_t scratch(std::uint32_t selects = xyz0) { return pvsSource(PVS_SRC_ALT_TEMP, 0, selects); }
 constexpr std::uint32_t negated(std::uint32_t source) { return source | 15u << 25; }
 
-// The edges of the patch lie in t4 to t6, their projections on the corners' normals in t7 and t8, the result in t10.
+// Temporaries: the patch's edges are in t4 to t6, their projections onto the corners' normals in t7 and t8, the result
+// in t10.
 class PrologueWriter {
  public:
   PrologueWriter(const HosShaderControl& record, bool cubic, bool quadratic)
@@ -129,7 +130,7 @@ class PrologueWriter {
   bool cubic_, quadratic_;
 };
 
-// What turns corners and sample into the attributes of a vertex; `record.code` has room for it.
+// Writes the instructions that compute a vertex's attributes from corners and sample; `record.code` has room for them.
 std::uint32_t ffxWriteHosPrologueCode(const ContextRecord* ctx, const HosShaderControl& record) {
   const HosControl& surface = ctx->vertex.curved;
   PrologueWriter prologue(record, surface.posModeIndex != 0, surface.normalModeIndex != 0);
@@ -150,7 +151,7 @@ const float* sampleTable(ContextRecord* ctx, HosShaderControl& record, const Hos
   return table;
 }
 
-// Brings the record up to what is drawn. False: this program cannot have a prologue.
+// Updates the program's prologue for the current tessellation. False: this program cannot have a prologue.
 bool prepare(ContextRecord* ctx, FfxCacheEntry& entry) {
   FfxProgram& program = *entry.program;
   const StreamControlList& streams = ctx->chipContext.streams;
@@ -174,7 +175,7 @@ bool prepare(ContextRecord* ctx, FfxCacheEntry& entry) {
   __TavikTCLCreateHosPrePendProgram(ctx, &record, 0);
   if (!record.valid) return false;
   record.key = key;
-  ctx->vertexPrograms.ffx.cache.current = nullptr;  // what the engine holds is another program
+  ctx->vertexPrograms.ffx.cache.current = nullptr;  // the engine holds another program
   return program.curvedValid = true;
 }
 
@@ -261,7 +262,7 @@ void __TavikTCLCreateHosPrePendProgram(ContextRecord* ctx, HosShaderControl* rec
 void __TavikLoadProgramWithPrePendHosShader(ContextRecord* ctx, FfxCacheEntry* entry) {
   const HosShaderControl& record = *entry->program->curved;
   RegisterShadow& shadow = ctx->chipContext.shadow;
-  // It takes the whole memory.
+  // The program uses the whole memory.
   ProgramMemory& memory = ctx->chipContext.programMemory;
   memory.mode = 2;
   memory.shadersLost = memory.nullProgramLost = true;

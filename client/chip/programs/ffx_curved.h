@@ -1,6 +1,5 @@
-// Curved surfaces bring their vertices into being on the vertex engine. A vertex comes as the three corners of its
-// patch and the number of a sample; instructions put before the program make of them the attributes that the program
-// reads.
+// Tessellation of PN triangles by the vertex engine. A vertex consists of the three corners of its patch and the number
+// of a sample. A prologue before the program computes the attributes that the program reads from them.
 #pragma once
 
 #include "client/context/vertex/curved_grid.h"
@@ -10,17 +9,17 @@
 struct FfxCacheEntry;
 
 struct HosShaderControl {
-  bool valid;                // the programs fit together, and into the engine
+  bool valid;                // prologue and program fit into the engine
   std::uint32_t key;         // of the tessellation that this was made for
-  std::uint32_t stride;      // weight vectors of a sample
-  std::uint32_t inputCount;  // of a vertex: three corners and the sample
+  std::uint32_t stride;      // weight vectors per sample
+  std::uint32_t inputCount;  // inputs of a vertex: three corners and the sample
   std::uint32_t prologueLength, prologueConstants, constantBase;
   std::uint32_t combinedCount, combinedConstants, combinedTemporaries;
   PvsInstruction* code;  // prologue and program
-  const float* samples;  // for each sample the number to pass, in the table below
+  const float* samples;  // the number to send for each sample; one of the tables below
   float* sampleTables[3 * curvedLevels];
 
-  // Filled by the caller that wants a prologue: the program that it goes before.
+  // Set by the caller: the program that needs a prologue.
   const PvsInstruction* program;
   std::uint32_t programCount, programConstants, programTemporaries;
   std::uint32_t positionInstruction, lastInputInstruction;
@@ -29,7 +28,7 @@ struct HosShaderControl {
   void (*release)(void* block);
 };
 
-// Installs the loaders that the program needs: the plain ones, or those for curved surfaces.
+// Installs the loaders that the program needs: the plain ones, or those for PN triangles.
 void ffxChooseLoaders(ContextRecord* ctx, FfxCacheEntry* entry);
 void ffxUsePlainLoaders(ContextRecord* ctx);
 

@@ -1,4 +1,4 @@
-// What lighting programs need to know of the lights before a vertex comes.
+// Values of the lights that lighting programs need and that do not depend on the vertex.
 #include <algorithm>
 #include <cmath>
 
@@ -20,7 +20,8 @@ void normalize(float v[3]) {
   if (length != 0) std::for_each(v, v + 3, [length](float& x) { x /= length; });
 }
 
-// The vector whose product with a normal of the object is that of `v` with the normal in eye space.
+// Transforms `v` to object space: its dot product with an object's normal is that of the old `v` with the normal in eye
+// space.
 void toObject(ContextRecord* ctx, float v[4]) {
   TransformRecord* modelview = ctx->vertex.transform.modelview[0];
   if (modelview->updateInverse) __glComputeEyeInObject(ctx, modelview);
@@ -33,7 +34,7 @@ void deriveVectors(ContextRecord* ctx, const LightRecord& record, FfxLight& ligh
   std::copy_n(record.eyePosition, 4, light.vector);
   light.wIsOne = record.eyePosition[3] != 0;
   light.half[3] = 0;
-  // A position that were not divided by its w would stretch the distances that dim the light.
+  // Without the division by w, the distances for the attenuation would be scaled.
   if (light.wIsOne)
     for (float& coordinate : light.vector) coordinate /= record.eyePosition[3];
   if (ffxLightsLocally(record)) {
@@ -43,7 +44,7 @@ void deriveVectors(ContextRecord* ctx, const LightRecord& record, FfxLight& ligh
   }
   normalize(light.vector);
   std::copy_n(light.vector, 3, light.half);
-  light.half[2] += 1;  // the viewer is infinitely far on the z axis
+  light.half[2] += 1;  // the viewer is infinitely far away on the z axis
   normalize(light.half);
   if (!ctx->vertexPrograms.ffx.objectSpace) return;
   toObject(ctx, light.vector);
@@ -60,7 +61,7 @@ void deriveColors(const LightRecord& record, FfxLight& light) {
   light.specular = classify(record.specular);
 }
 
-// All of a face's material, or the vertex colour in the place of what glColorMaterial names.
+// The source of each colour of a face: the material, or the vertex colour for what glColorMaterial names.
 std::uint32_t materialSources(const ContextRecord* ctx) {
   constexpr std::uint32_t allMaterials = 0x99998888;
   if (!ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL]) return allMaterials;
@@ -85,8 +86,8 @@ std::uint32_t materialSources(const ContextRecord* ctx) {
   return allMaterials & ~((face != GL_BACK ? fields : 0) | (face != GL_FRONT ? fields << 16 : 0));
 }
 
-// Object space saves the normal's transform. A unit normal of the object does not become one in eye space when the
-// matrix scales one axis more than another, so normalized normals stay out of it.
+// Lighting in object space saves the transform of the normals. If the matrix scales the axes differently, a unit normal
+// of the object is none in eye space, so normals that GL normalises are excluded.
 bool lightsInObjectSpace(const ContextRecord* ctx) {
   const EnableAttribs& enables = ctx->attribs.enables;
   if (ctx->attribs.lighting.localViewer || enables.flags[ENABLE_NORMALIZE] || ffxTexgenNeedsNormal(ctx) ||
@@ -99,14 +100,14 @@ bool lightsInObjectSpace(const ContextRecord* ctx) {
   return true;
 }
 
-// Which colours of an inline vertex are the current colour and which the material's. Two bits each: emission, ambient,
-// diffuse, specular of the front, then the back.
+// Selects which colours of an inline vertex are the current colour and which the material's. Two bits each: emission,
+// ambient, diffuse, specular of the front, then the back.
 void ffxEmitLightingControl(ContextRecord* ctx) {
   std::uint32_t control = 0;
   if (!ctx->attribs.enables.flags[ENABLE_LIGHTING]) {
     control = readsSecondaryColor(ctx->attribs.enables.flags)
                   ? 0x5551
-                  : 0x5555;  // the secondary colour takes the place of the ambient one
+                  : 0x5555;  // the secondary colour replaces the ambient one
   } else {
     const std::uint32_t sources = materialSources(ctx);
     for (int i = 0; i < 8; ++i) control |= std::uint32_t{(sources >> 4 * i & 15) == 0} << 2 * i;

@@ -1,13 +1,13 @@
-// Packets for the vertex engine that fixed-function programs of all kinds need.
+// Packets for the vertex engine that all kinds of fixed-function programs need.
 #pragma once
 
 #include "client/core/forward.h"
 
 struct FfxCacheEntry;
 
-// Registers of four floats, from the context's constant `index` on.
+// Loads vectors of four floats into the engine's constants, starting at the context's constant `index`.
 void ffxWriteConstants(ContextRecord* ctx, std::uint32_t index, const float* registers, std::uint32_t count);
-// Makes it the engine's program, unless it is that already and still in the engine's memory.
+// Makes it the engine's program. It is loaded unless it is still in the engine's memory.
 void ffxUseProgram(ContextRecord* ctx, FfxCacheEntry* entry);
-// The control words in the image.
+// Emits the control registers from the shadow.
 void ffxWriteControl(ContextRecord* ctx);

@@ -1,4 +1,4 @@
-// Fixed-function programs in the chip: what the context writes, and what the vertex engine then makes of a vertex.
+// Loading of fixed-function programs: what the context writes, and which vertices the engine then computes.
 #include "client/chip/programs/ffx_load.h"
 
 #include "client/chip/buffers/drawing_context.h"
@@ -19,7 +19,7 @@ struct FixedFunctionLoading : testing::Test {
   }
   ~FixedFunctionLoading() override { freeTransformState(context.get()); }
 
-  // A program of so many instructions and constants; the last instruction writes the position.
+  // Makes a program with this many instructions and constants; the last instruction writes the position.
   FfxCacheEntry* make(std::uint32_t instructions, std::uint32_t constants) {
     FfxVertexState state = {};
     state.parts = ++made_;
@@ -43,7 +43,7 @@ struct FixedFunctionLoading : testing::Test {
   std::uint8_t made_ = 0;
 };
 
-// Side by side with shaders as long as both fit, then alone, then over the null program too.
+// Next to shaders as long as both fit, then alone, then over the null program too.
 TEST_F(FixedFunctionLoading, SharesTheMemory) {
   const struct {
     std::uint32_t instructions, constants, mode, start;
@@ -61,7 +61,7 @@ TEST_F(FixedFunctionLoading, SharesTheMemory) {
     const std::uint32_t last = start + instructions - 1;
     EXPECT_EQ(context.chip.readRegister(REG_CODE_CONTROL_0), codeControl0(start, last, last));
     EXPECT_EQ(context.chip.vertex->instructions[last][0], entry->program->instructions[0].word[0]);
-    // Where it has a place of its own it stays.
+    // A program that has its own part of the memory stays loaded.
     EXPECT_EQ(memory.fixedFunctionLost, mode != 0);
     EXPECT_EQ(load(entry) < 20, mode == 0);
   }
@@ -84,7 +84,7 @@ TEST_F(FixedFunctionLoading, NullProgram) {
       std::vector<chip::Vector>{{1, 2, 3, 4}, {5, 6, 7, 8}}, context.chip.generation);
   EXPECT_EQ(run.outputs[0], (chip::Vector{1, 2, 3, 4}));
   EXPECT_EQ(run.outputs[1], (chip::Vector{5, 6, 7, 8}));
-  // The context's own program comes back when the driver's drawing is done.
+  // After the driver's own drawing, the context's program is loaded again.
   FfxCacheEntry* entry = make(3, 0);
   context->vertexPrograms.ffx.cache.current = entry;
   __ZOXTCLWriteFFXData(context.get());

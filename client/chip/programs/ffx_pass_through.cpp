@@ -1,5 +1,5 @@
-// Vertices that the processor has transformed go through the vertex engine as they are: through a program that copies
-// them, or past the engine where the chip's transform is not used at all.
+// Passes vertices from the software transform through the vertex engine unchanged: with a program that copies them, or
+// by bypassing the engine if the context never uses it.
 #include <algorithm>
 
 #include "client/chip/programs/ffx_curved.h"
@@ -12,7 +12,7 @@
 
 namespace {
 
-// What such a vertex has beside position and colour, and its texture sets, as the loaders write them.
+// The parts of such a vertex besides position and colour, and its texture sets, as the loaders write them.
 enum : std::uint32_t { WITH_SECONDARY = 1, WITH_POINT_SIZE = 2, WITH_FOG = 4, WITH_BACK = 8 };
 
 struct Vertex {
@@ -37,7 +37,7 @@ FfxVertexState stateOf(const Vertex& vertex) {
 
 constexpr int primaryColor = 3, secondaryColor = 4;
 
-// Inputs are numbered as the vertex has them.
+// Inputs are numbered in the order of the vertex's parts.
 std::uint32_t takeInputs(FfxProgram* program, const Vertex& vertex) {
   std::int32_t next = 0;
   const auto take = [&](int which) { program->inputs[which] = next++; };
@@ -66,7 +66,7 @@ void copyAll(FfxProgram* program, const Vertex& vertex) {
   for (const int set : vertex.sets()) FFX_CopyTexture(program, set);
 }
 
-// Outputs are numbered as the rasteriser counts them. The fog comes along in the w of the secondary colour.
+// Outputs are numbered in the rasteriser's order. The fog is in the w of the secondary colour.
 FfxProgram* ffxBuildPassthroughProgram(ContextRecord* ctx, const Vertex& vertex, std::uint32_t& inputCount,
                                        std::uint32_t& outputCount) {
   FfxProgram* program = FFX_StartProgram(ctx, FFX_HARDWARE, stateOf(vertex));
@@ -96,14 +96,14 @@ FfxProgram* ffxILBuildPassthroughProgram(ContextRecord* ctx, const Vertex& verte
   copyAll(program, vertex);
   if (vertex.parts & WITH_FOG) FFX_CopyFog(program);
   FFX_EndProgram(program);
-  // The sets are filled already; only fog that comes with the secondary colour goes on with it.
+  // The vertex already has all sets. Only fog that comes with the secondary colour must be passed on with it.
   static constexpr VaryingSets filled, withFog = {.fog = maxTextureSets};
   if (program->il) program->il->varyings = vertex.parts & WITH_FOG ? &withFog : &filled;
   return program;
 }
 
-// The program for the vertices as they are, made if need be. Marked as too long, so that no state ever takes it. Null:
-// no memory.
+// Returns the program that copies the vertices, and generates it if necessary. It is marked as too long, so that no
+// state selects it. Null: out of memory.
 FfxCacheEntry* passThroughEntry(ContextRecord* ctx, FfxProgramKind kind) {
   const Vertex vertex(ctx);
   const FfxVertexState state = stateOf(vertex);
@@ -116,8 +116,8 @@ FfxCacheEntry* passThroughEntry(ContextRecord* ctx, FfxProgramKind kind) {
   return entry;
 }
 
-// Streams, sizes and formats of the vertices. `program`: the engine's inputs are numbered in order; past the engine
-// each attribute has a place of its own.
+// Sets the vertices' streams, sizes and formats. `program`: the engine's inputs are numbered in order; if the engine is
+// bypassed, each attribute has a fixed input.
 void setUpStreams(ContextRecord* ctx, bool program) {
   enum DataType : int { oneFloat = 0, threeFloats = 2, fourFloats = 3 };
   const Vertex vertex(ctx);

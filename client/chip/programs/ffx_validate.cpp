@@ -1,4 +1,4 @@
-// The vertex program of fixed-function vertices: which one the state needs, and that the engine has it.
+// Selects the vertex program that the fixed-function state needs, and loads it into the engine.
 #include <algorithm>
 #include <string>
 
@@ -18,7 +18,7 @@
 namespace {
 
 struct Written {
-  FfxProgram* program = nullptr;  // null: no memory
+  FfxProgram* program = nullptr;  // null: out of memory
   FfxConstantMap* constants = nullptr;
   std::uint32_t outputWord = 0, constantCount = 0;
   bool tooLong = false;
@@ -32,7 +32,7 @@ Written write(ContextRecord* ctx, FfxProgramKind kind, const FfxVertexState& sta
   return written;
 }
 
-// Null: no memory.
+// Null: out of memory.
 FfxCacheEntry* generate(ContextRecord* ctx, FfxProgramKind kind, const FfxVertexState& state) {
   const Written written = write(ctx, kind, state);
   if (!written.constants) return nullptr;
@@ -49,8 +49,7 @@ std::uint32_t lastThat(const FfxProgram& program, Test test) {
   return 0;
 }
 
-// A multiply-add of three different temporaries takes the engine two cycles, and it needs the macro form of the
-// operation.
+// A multiply-add of three different temporaries takes the engine two cycles and needs the macro form of the operation.
 void useMacros(FfxProgram& program) {
   for (PvsInstruction& instruction : std::span(program.instructions, program.instructionCount)) {
     auto& [word0, a, b, c] = instruction.word;
@@ -77,7 +76,7 @@ void finish(ContextRecord* ctx, FfxCacheEntry* entry) {
   useMacros(program);
 }
 
-// Self-check: is the entry what would be written now?
+// Self-check: would the same program be generated now?
 void checkKept(ContextRecord* ctx, FfxProgramKind kind, const FfxCacheEntry& kept) {
   const bool tooLong = ctx->vertexPrograms.ffx.tooLong;
   const Written written = write(ctx, kind, vertexStateOf(ctx));
@@ -109,7 +108,7 @@ void checkKept(ContextRecord* ctx, FfxProgramKind kind, const FfxCacheEntry& kep
   ctx->vertexPrograms.ffx.tooLong = tooLong;
 }
 
-// In the engine's own instructions.
+// Loads a program that is generated in the engine's own instructions.
 bool loadEngineProgram(ContextRecord* ctx) {
   const FfxVertexState state = vertexStateOf(ctx);
   FfxCacheEntry* entry = __ZOXTCLFFXFindCachedProgram(ctx, &state);
@@ -126,10 +125,10 @@ bool loadEngineProgram(ContextRecord* ctx) {
   return true;
 }
 
-// In the shader language, with the option ILVertexShader.
+// Loads a program that is compiled from the IL, with the option ILVertexShader.
 bool loadTranslatedProgram(ContextRecord* ctx) {
   VertexProgramState& programs = ctx->vertexPrograms;
-  // The program depends on the vertex format, where a program of the application may have left its own.
+  // The program depends on the vertex format, which may still be that of an application's program.
   if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
   const FfxVertexState state = vertexStateOf(ctx);
   FfxCacheEntry* entry = __ZOXTCLFFXFindCachedProgram(ctx, &state);

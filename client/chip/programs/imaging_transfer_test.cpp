@@ -1,5 +1,5 @@
-// Pictures that the imaging subset changes on their way between two surfaces: what the chip draws, in one pass or many,
-// against GL's own formulas.
+// Copies between two surfaces with the imaging subset's operations, in one pass or many: the chip's result is compared
+// with GL's own formulas.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -16,7 +16,7 @@ namespace {
 using Pixel = std::array<float, 4>;
 
 struct Picture {
-  int width, height;  // rows from the bottom up
+  int width, height;  // rows are stored bottom-up
   std::vector<Pixel> pixels{std::size_t(width * height)};
   Pixel& at(int x, int y) { return pixels[std::size_t(y * width + x)]; }
   const Pixel& clamped(int x, int y) const {
@@ -35,7 +35,7 @@ struct Case {
   int width, height;
   GLenum border = GL_REDUCE;
   bool separable = false;
-  int passes = 0;  // where every chip needs as many
+  int passes = 0;  // 0: depends on the chip
   int zoom = 1;
 };
 
@@ -43,7 +43,7 @@ int channelsOf(GLenum format) {
   return format == GL_RGBA ? 4 : format == GL_RGB ? 3 : format == GL_LUMINANCE_ALPHA ? 2 : 1;
 }
 
-// The channels that a table or a filter with this format has, from its numbers; the others stay as they are.
+// Calls value(channel, index) for each channel that a table or filter with this format has; the others stay unchanged.
 template <class Value>
 void forChannels(GLenum format, Value value) {
   for (int c = 0; c < 4; ++c) {
@@ -54,7 +54,7 @@ void forChannels(GLenum format, Value value) {
   }
 }
 
-// Neighbouring entries are alike: the chip finds them without GL's rounding.
+// Neighbouring entries are similar, as the chip does not round like GL when it selects one.
 std::vector<float> curves(int channels, std::mt19937& random) {
   std::vector<float> table(std::size_t(256 * channels));
   for (int c = 0; c < channels; ++c) {
@@ -141,7 +141,7 @@ class Transfers : public DrawingContext {
     pixel.convolution2DFilter = c.filter ? &filter : nullptr;
   }
 
-  // Rows lie from the top down in both surfaces. The source is all picture, so that its edges are the texture's.
+  // Rows are stored top-down in both surfaces. The image fills the source, so that its edges are the texture's.
   int copy(const Picture& from, int toX, int toY, int zoom) {
     BltSurface source = surfaceAt(sourceAddress, from.width, from.height), target = surfaceAt(targetAddress);
     for (int y = 0; y < from.height; ++y)
@@ -283,7 +283,7 @@ const Case cases[] = {
 class ImagingTransfers : public testing::TestWithParam<std::uint32_t> {};
 INSTANTIATE_TEST_SUITE_P(Chips, ImagingTransfers, testing::Values(0x4E44, 0x4A49, 0x7100));
 
-TEST_P(ImagingTransfers, ArriveAsGLSays) {
+TEST_P(ImagingTransfers, MatchGLsFormulas) {
   std::mt19937 random(7);
   for (const Case& c : cases) {
     SCOPED_TRACE(c.what);

@@ -1,5 +1,5 @@
-// Brings a compiled vertex program onto the chip: its control words into the register image, its code and constants
-// into the vertex engine's memory.
+// Loads a compiled vertex program: its control values into the register shadow, its code and constants into the vertex
+// engine's memory.
 #include <algorithm>
 
 #include "client/chip/arrays/vertex_layout.h"
@@ -17,7 +17,7 @@ constexpr std::uint32_t regMemoryIndex = 0x2200, regMemoryPort = 0x2208;
 constexpr std::uint32_t regCodeControl0 = 0x22D0, regConstantControl = 0x22D4, regCodeControl1 = 0x22D8,
                         regFlowKinds = 0x22DC;
 
-// The engine finishes what it has before its memory changes.
+// Waits until the engine is idle, before its memory changes.
 constexpr std::uint32_t waitForEngine = 0;
 
 }  // namespace
@@ -31,7 +31,7 @@ void __TavikLoadVSProgram(ContextRecord* context, ILVertexProgram* program) {
   const RegisterShadow& shadow = chip.shadow;
   const CompiledVertexProgram& compiled = *program->compiledProgram;
   const std::uint32_t start = compiled.codeControl0 & 0x3FF;
-  // The top two places belong to the program that the driver's own drawing uses.
+  // The last two instructions are the null program, which the driver's own drawing uses.
   if (start + compiled.instructionCount > chip.programInstructions - 2) chip.programMemory.nullProgramLost = true;
   if (!context->options.ilVertexShader) chip.programMemory.shadersLost = chip.programMemory.fixedFunctionLost = true;
 
@@ -69,7 +69,8 @@ void __TavikLoadVSProgram(ContextRecord* context, ILVertexProgram* program) {
 
 void __TavikWriteILVSConstants(ContextRecord* context, ILVertexProgram* program) {
   CompiledVertexProgram* const compiled = program->compiledProgram;
-  // Code that makes a program sets constantCount to its own constants. Those that the translator adds lie behind them.
+  // Whatever generates a program sets constantCount to the number of its own constants. Those that the compiler adds
+  // come after them.
   const std::uint32_t count = std::max(program->constantCount, compiled ? compiled->constantCount : 0);
   if (!count) return;
   const std::uint32_t first = compiled ? compiled->constantControl & 0xFF : 0;
@@ -113,7 +114,7 @@ int __TavikActivateILVS(ContextRecord* context, ILVertexProgram* program, std::u
   ChipContext& chip = context->chipContext;
   RegisterShadow& shadow = chip.shadow;
   std::ranges::copy(compiled.inputRemap, chip.streams.inputOf);
-  // Not with the software transform: the chip then reads no arrays, and the streams would be numbered for the
+  // Not with software transform: the chip then fetches no arrays, and the streams would be numbered for the
   // application's program instead of this one.
   if (!chip.passThrough && context->chip.pickVertexArrayProcs) context->chip.pickVertexArrayProcs(context);
 

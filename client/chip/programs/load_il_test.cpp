@@ -1,4 +1,4 @@
-// The main road whole: a program is activated, its packets go to the chip, and the chip runs what then lies in its
+// Activates vertex programs as the driver does, sends the packets to the chip model, and runs what is then in its
 // memory.
 #include <gtest/gtest.h>
 
@@ -39,7 +39,7 @@ TEST_F(Loading, ProgramAndConstantsReachTheEngine) {
   EXPECT_NEAR(outputs[1][0], 6 * 0.4794255f, 1e-4);
   EXPECT_EQ(loaded.chip.readRegister(REG_VERTEX_OUTPUT_0), 3u);
 
-  // Its maker counts its own constants only; the translator's must come along all the same.
+  // constantCount covers only the program's own constants, but the compiler's must be loaded too.
   program.constantCount = 5;
   program.constants[0][0] = std::bit_cast<std::uint32_t>(7.0f);
   std::ranges::fill(loaded.chip.vertex->constants, chip::Vector{});
@@ -50,7 +50,7 @@ TEST_F(Loading, ProgramAndConstantsReachTheEngine) {
   EXPECT_NEAR(outputs[1][0], 6 * 0.4794255f, 1e-4);
 }
 
-TEST_F(Loading, LongProgramsTakeTheNullProgramsPlace) {
+TEST_F(Loading, LongProgramsOverwriteTheNullProgram) {
   std::string text = "vertex|";
   for (int i = 0; i < 253; ++i) text += "add r0, r0, v0|";
   write(text + "mov pos0, r0|end");
@@ -61,7 +61,7 @@ TEST_F(Loading, LongProgramsTakeTheNullProgramsPlace) {
   EXPECT_TRUE(context->chipContext.programMemory.nullProgramLost);
 }
 
-TEST_F(Loading, WhatTheChipCannotRunStaysRefused) {
+TEST_F(Loading, RefusesProgramsThatTheChipCannotRun) {
   write("vertex|ifc.lt v0, v1|mov pos0, v0|endif|end");
   EXPECT_EQ(__TavikActivateILVS(context.get(), &program, 2), 1);
   EXPECT_TRUE(program.failed);

@@ -1,4 +1,4 @@
-// Pixel shaders that were made for fixed-function state, found again by that state.
+// Cache of pixel shaders for fixed-function state, with that state as the key.
 #include <new>
 #include <utility>
 
@@ -51,7 +51,7 @@ int __TavikCheckToSeeIfUSProgExists(ContextRecord* ctx) {
   const FfxPixelState wanted = stateOf(ctx);
   if (const auto found = cache.byState.find(wanted); found != cache.byState.end()) {
     state.current = found->second;
-    return state.current->owner != nullptr;  // the default one has yet to be made
+    return state.current->owner != nullptr;  // the default shader is not compiled at first
   }
   try {
     if (cache.shaders.size() >= mostShaders) {

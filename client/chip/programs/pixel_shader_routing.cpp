@@ -1,4 +1,4 @@
-// What the vertex engine sends along decides where a pixel shader finds its inputs: which of the interpolated
+// Routes interpolated values to the inputs of pixel shaders. This depends on the vertex engine's outputs: which
 // components are the coordinates of which set, and which colours there are.
 #include <algorithm>
 
@@ -13,16 +13,18 @@
 
 namespace {
 
-// By the colours that a vertex carries. Four are a pair for each side, of which the fragment sees one.
+// Number of colours, indexed by the mask of those that a vertex has. Four are a pair for each face, of which the
+// fragment gets one.
 constexpr std::uint8_t colorCounts[16] = {0, 1, 1, 2, 1, 2, 2, 3, 1, 2, 2, 3, 2, 3, 3, 2};
-// By the first three of them: which of those present each of the first four control words takes.
+// Indexed by the mask's first three bits: the colour that each of the first four control dwords selects.
 constexpr std::uint8_t colorPointers[8][4] = {{3, 0, 1, 2}, {0, 1, 2, 3}, {1, 0, 2, 3}, {0, 1, 2, 3},
                                               {2, 3, 0, 1}, {0, 1, 2, 3}, {1, 0, 2, 3}, {0, 1, 2, 3}};
 
 constexpr std::uint32_t selectZero = 4, selectOne = 5;
 constexpr std::uint32_t identity = 0 << 13 | 1 << 16 | 2 << 19 | 3 << 22;
 
-// How a set's word names the components: by their places within the set, or by those in the whole list.
+// The control dword of a set. It names components by their positions within the set, on Quisk chips by those in the
+// whole list.
 std::uint32_t sourceWord(const std::uint32_t (&select)[4], std::uint32_t first, bool quisk) {
   constexpr std::uint32_t quiskZero = 62, behindSet = 4;
   std::uint32_t word = quisk ? 0 : first;
@@ -33,10 +35,10 @@ std::uint32_t sourceWord(const std::uint32_t (&select)[4], std::uint32_t first, 
   return word;
 }
 
-// Sets that are not as the vertices bring them.
+// Sets that do not come from the vertices unchanged.
 struct OtherSets {
-  int stipple = -1;                       // what the emulation of stipples and smooth edges reads
-  std::uint8_t sprites = 0;               // bit for bit, made anew for points
+  int stipple = -1;                       // coordinates of the coverage texture; -1: none
+  std::uint8_t sprites = 0;               // mask of the sets that are generated for points
   const std::uint8_t* written = nullptr;  // see texCoordsWritten
 };
 
@@ -64,7 +66,7 @@ void route(OutputLayoutBlock& output, const OtherSets& other, bool quisk) {
   output.countWord = first | output.colourCount << 7 | 1u << 18;
   const unsigned pointer = quisk ? 24 : 6;
   for (unsigned i = 0; i < 4; ++i) words[i] |= static_cast<std::uint32_t>(colorPointers[colors & 7][i]) << pointer;
-  // A program must not see the fog factor, which lies in the second colour's alpha.
+  // A program must not read the fog factor, which is in the secondary colour's alpha.
   if (!vertex.secondaryColour) words[1] |= 2u << (pointer + 3);
 }
 
@@ -73,7 +75,7 @@ bool equal(const InputAdjustState& a, const InputAdjustState& b) {
          a.stippleFree == b.stippleFree && !a.vertexShaderData && !b.vertexShaderData && !a.stippleRecord;
 }
 
-// The first of these constants in a fixed-function shader.
+// The first constant with a bump matrix in a fixed-function shader.
 constexpr unsigned bumpMatrices = 8;
 
 }  // namespace
@@ -119,7 +121,7 @@ std::uint32_t __TavikAdjustPixelShaderInput(ContextRecord* ctx, int loadNow) {
     vertex.auxiliary = shadow[REG_QUISK_411C] &= others;
   }
   output.adjust = vertex;
-  // A chosen shader came with its routing.
+  // An explicitly selected shader already has its routing.
   const bool quisk = chip.flags & CHIP_QUISK;
   if (!state->chosen) route(output, other, quisk);
   output.routingLoaded = loadNow;
@@ -134,7 +136,7 @@ std::uint32_t __QuiskAdjustPixelShaderInput(ContextRecord* ctx, int loadNow) {
   return __TavikAdjustPixelShaderInput(ctx, loadNow);
 }
 
-// Nothing but one colour.
+// Routes nothing but one colour.
 void __TavikProgramNullShaderInput(ContextRecord*, OutputLayoutBlock* output) {
   for (unsigned set = 0; set < interpolatorCount; ++set) {
     output->interpolators.word[set] &= ~(7u << 3 | 7u << 14);
@@ -171,7 +173,7 @@ void __TavikAdjustPixelShaderConstants(ContextRecord* ctx) {
     __TavikILFSLoadRectScaleShadowFail(ctx, &owner->scan, &owner->work);
     changed |= !shader.constantsCopied;
   }
-  // Only a shader that mixes the fog in by itself has places for it.
+  // Only a shader that computes fog itself has slots for it.
   if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] && owner && owner->fogParameterSlot) {
     const FogAttribs& fog = ctx->attribs.fog;
     set(owner->fogColourSlot, {fog.color[0], fog.color[1], fog.color[2], 0});
@@ -195,7 +197,7 @@ void __TavikUpdateUSProgForAAStippleVL(ContextRecord* ctx, int mode) {
   const bool other = shader.stippleMode != components;
   for (CompiledLayout& layout : shader.layout) layout.output.stippleComponents = components;
   CompiledLayout& layout = shader.layout[state.stippled];
-  // A program's missing layout is made when it is activated.
+  // A program's missing layout is compiled when the program is activated.
   const bool missing = !layout.aluCount || (mode && !isStippledFor(ctx, shader));
   if (missing && !program) __TavikILProgramPixelShader(ctx, mode != 0);
   shader.stippleMode = components;

@@ -1,5 +1,5 @@
-// Pixel shaders on their way to the chip: a place in its store, then the registers that say where the program lies, how
-// its inputs arrive and what its constants are worth.
+// Loads pixel shaders: allocates slots in the chip's instruction memory, then sets the registers for the program's
+// position, the routing of its inputs and its constants.
 #include <algorithm>
 #include <cstring>
 
@@ -13,16 +13,16 @@
 
 namespace {
 
-constexpr std::uint32_t largerStores = 0x10;  // in the page register
+constexpr std::uint32_t largerStores = 0x10;  // bit of the page register
 constexpr std::uint32_t constantsPerPage = 32;
 
 bool hasPages(const ContextRecord* ctx) { return ctx->chipContext.flags & CHIP_FERRON; }
 bool isQuisk(const ContextRecord* ctx) { return ctx->chipContext.flags & CHIP_QUISK; }
 
-// Without `puntSW` there is no test that would set the flag.
+// Without `puntSW`, nothing updates the flag.
 bool processorDraws(const ContextRecord* ctx) { return ctx->path.softwareRaster && ctx->chip.puntSW; }
 
-// Goes to the chip whole at each load, over everything that was there.
+// Is it larger than the store? Such a program is loaded completely each time, and overwrites everything that was there.
 bool fillsStore(const CompiledLayout& layout) {
   return layout.aluCount > storePairs || layout.texCount > storeTextures;
 }
@@ -125,7 +125,7 @@ void __TavikPlaceUSProgram(ContextRecord* ctx, CompiledPixelShader* shader) {
   if (std::find(store.placed.begin(), store.placed.end(), shader) == store.placed.end()) store.placed.push_back(shader);
   layout.placed = true;
   state.storeOwner = shader;
-  // Whatever the image of the registers held was for another place.
+  // The register shadow's values were for another position.
   layout.configurationLoaded = layout.output.routingLoaded = shader->constantsCopied = false;
   if (large) return writeWhole(ctx, shader, layout);
 
@@ -178,7 +178,7 @@ void __TavikActivateUSProgram(ContextRecord* ctx, CompiledPixelShader* shader) {
     shader->constantsCopied = true;
     shadow.hwDirty |= HW_PIXEL_CONSTANTS;
   }
-  // The shader before may have had constants of its own in their place.
+  // The previous shader may have had its own constants in their place.
   if (other && shader->usedConstants & shader->skippedConstants) __TavikUpdateEnvColorState(ctx);
   if (other || !layout.output.routingLoaded) {
     OutputLayoutBlock& output = layout.output;

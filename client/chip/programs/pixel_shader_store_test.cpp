@@ -1,4 +1,4 @@
-// Pixel shaders as the chip has them after any sequence of loads, new constants and visits of other contexts.
+// Pixel shaders on the chip after any sequence of loads, new constants and context switches.
 #include <random>
 
 #include "client/chip/buffers/drawing_context.h"
@@ -13,7 +13,7 @@
 
 namespace {
 
-// Red is c0 and so many times c1, which no two programs have in common.
+// Red is c0 plus `steps` times c1; the number of steps is different in each program.
 struct Sum {
   ProgramPrivateData* record;
   int steps;
@@ -25,7 +25,7 @@ struct Sum {
 class PixelShaderStore : public testing::TestWithParam<std::uint32_t> {
  protected:
   PixelShaderStore() {
-    context->fragmentPrograms.optimiserFlags = 1;  // the sums stay as long as they are
+    context->fragmentPrograms.optimiserFlags = 1;  // so that the sums are not shortened
     for (const int steps : {1, 2, 7, 18, 30, 44, 60, 62, 63, 90, 200}) {
       auto* record =
           static_cast<ProgramPrivateData*>(context->imports.calloc(1, __TavikProgramPrivateDataSize(context.get())));
@@ -63,7 +63,7 @@ class PixelShaderStore : public testing::TestWithParam<std::uint32_t> {
   std::vector<Sum> programs;
 };
 
-TEST_P(PixelShaderStore, HasTheProgramThatDrawsAndItsConstants) {
+TEST_P(PixelShaderStore, HasTheCurrentProgramAndItsConstants) {
   std::minstd_rand random(7);
   const auto below = [&random](std::size_t n) { return random() % n; };
   for (Sum& program : programs) set(program, static_cast<float>(below(64)), static_cast<float>(below(64)) / 64);
@@ -71,7 +71,7 @@ TEST_P(PixelShaderStore, HasTheProgramThatDrawsAndItsConstants) {
     Sum& program = programs[below(programs.size())];
     if (!below(4)) set(program, static_cast<float>(below(64)), static_cast<float>(below(64)) / 64);
     __TavikActivateILProgram(context.get(), program.record);
-    if (!below(8)) {  // another context had the chip
+    if (!below(8)) {  // another context has used the chip
       context.run();
       context.chip.pixel->programs = {};
       __TavikLoadContext(context.get());
@@ -84,7 +84,7 @@ TEST_P(PixelShaderStore, HasTheProgramThatDrawsAndItsConstants) {
 
 INSTANTIATE_TEST_SUITE_P(Generations, PixelShaderStore, testing::Values(0x4E44, 0x4A48, 0x7100));
 
-// What comes back is found again, whatever the table has been through.
+// A state that returns must find its shader again, until the cache is full.
 TEST(PixelShaderCache, KeepsAShaderForEachState) {
   DrawingContext context;
   ContextRecord* ctx = context.get();
@@ -114,11 +114,11 @@ TEST(PixelShaderCache, KeepsAShaderForEachState) {
     ASSERT_EQ(ctx->chipContext.pixelShader->current, made[i]);
   }
   EXPECT_FALSE(lookUp(2000));
-  EXPECT_EQ(cache.shaders.size(), 2u);  // a fresh start
+  EXPECT_EQ(cache.shaders.size(), 2u);  // the cache was emptied
   ctx->texture.unit[0].current = ctx->texture.unit[5].current = nullptr;
 }
 
-TEST(PixelShaderConstants, AreTheChipsFloats) {
+TEST(PixelShaderConstants, HaveTheChipsFloatFormat) {
   const std::pair<float, std::uint32_t> cases[] = {{1, 0x3F0000},       {-2, 0xC00000},       {0x1p-62f, 0x010000},
                                                    {0x1p-63f, 0},       {-0x1p-63f, 0},       {0x1p64f, 0x7F0000},
                                                    {0x1p65f, 0x7FFFFF}, {-0x1p65f, 0xFFFFFF}, {1.5f, 0x3F8000}};

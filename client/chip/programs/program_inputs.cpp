@@ -31,9 +31,9 @@ constexpr OwnAttribute ownAttributes[] = {{"gl_Normal", 1, ARRAY_NORMAL},
                                           {"gl_MultiTexCoord7", 17, ARRAY_TEX_COORD + 7},
                                           {"gl_FogCoord", 18, ARRAY_FOG_COORD}};
 
-constexpr int withoutArray = ARRAY_VARIANT + 32;  // a place for those that never are on
+constexpr int withoutArray = ARRAY_VARIANT + 32;  // for inputs whose arrays are never enabled
 
-// Latches that take generic attributes. First those that no other call of GL writes while a program transforms.
+// Latches for generic attributes. The first ones are those that no other GL call writes while a program transforms.
 constexpr int genericLatches[] = {4, 5, 6, 7, 8, 9, 2, 3, 17, 16, 15, 14, 13, 12, 11, 10};
 
 }  // namespace
@@ -71,7 +71,7 @@ void InputLatches::variant(std::uint32_t input, std::uint32_t symbol, const floa
   add({input, FindEmptyVector(), withoutArray, -1, value, components, symbol});
 }
 
-// A vertex is gathered in the order of its latches.
+// Vertices are assembled in the order of their latches.
 ProgramInputs InputLatches::finish() {
   std::ranges::sort(found_.inputs, found_.inputs + found_.count, {}, &ProgramInput::latch);
   return found_;
@@ -96,7 +96,7 @@ ProgramInputs inputsInUse(ContextRecord* ctx) {
 
 void loadProgramFormat(ContextRecord* ctx, const ProgramInputs& inputs, const CompiledVertexProgram& compiled) {
   ChipContext& chip = ctx->chipContext;
-  if (chip.passThrough) return __TavikUpdateVertexFormat(ctx);  // the processor runs the program
+  if (chip.passThrough) return __TavikUpdateVertexFormat(ctx);  // the CPU runs the program
   RegisterShadow& shadow = chip.shadow;
   StreamControlList& streams = chip.streams;
   for (std::int32_t& stream : streams.streamOf) stream = -1;
@@ -110,15 +110,14 @@ void loadProgramFormat(ContextRecord* ctx, const ProgramInputs& inputs, const Co
     if (input.value || input.attribute > 0) foreign |= 1u << input.latch;
     color |= input.array == ARRAY_COLOR;
     if (input.array == ARRAY_FOG_COORD) {
-      constexpr std::uint32_t secondAlone = 0xF921;  // its latch has other things beside it
+      constexpr std::uint32_t secondAlone = 0xF921;  // its latch also holds other values
       const std::uint32_t shift = count % 2 ? 16 : 0;
       shadow.change(REG_STREAM_SWIZZLE + 4 * (static_cast<std::uint32_t>(count) / 2), 0xFFFFu << shift,
                     secondAlone << shift);
     }
     ++count;
   }
-  // The vertex colour has a latch of its own, which takes the place of the third one or leaves it to a generic
-  // attribute.
+  // The vertex colour has its own latch, which either replaces the third one or leaves it to a generic attribute.
   shadow.change(REG_VERTEX_ASSIGNMENT, 0xFFFF, color ? 1 : 0);
   const std::uint32_t last = static_cast<std::uint32_t>(count - 1);
   shadow[REG_STREAM_CONTROL + 4 * (last / 2)] |= 1u << (last & 1 ? 29 : 13);
@@ -136,7 +135,7 @@ void loadProgramFormat(ContextRecord* ctx, const ProgramInputs& inputs, const Co
   ProgramInputs& loaded = shaderState(ctx).loadedInputs;
   if (loaded == inputs) return;
   loaded = inputs;
-  // A latch that goes back to one of GL's own attributes still has the other program's value.
+  // A latch that returns to one of GL's own attributes still has the previous program's value.
   if (before & ~foreign) return __TavikTCLUpdateCurrentState(ctx);
   __TavikGLSLVertexShaderUpdateAttribState(ctx);
 }
@@ -152,7 +151,7 @@ void writeInput(ContextRecord* ctx, const ProgramInput& input) {
   immediate::advance(ctx, 5);
 }
 
-// Writes the chosen inputs into the latches that were loaded last.
+// Writes the selected inputs to the latches of the program that was loaded last.
 template <class Wanted>
 void writeInputs(ContextRecord* ctx, Wanted wanted) {
   if (ctx->path.softwareTransform) return;

@@ -1,6 +1,6 @@
-// Vertex shaders in the engine's own instructions. Its memory keeps as many of them as there is room for, one behind
-// the other, and when it is full all of them go. Fixed-function programs have the second half until the first is too
-// small.
+// Loads vertex shaders in the engine's own instructions. The engine's memory holds as many of them as fit, one after
+// the other; when it is full, all are evicted. Fixed-function programs have the second half, until the first half is
+// too small.
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -25,7 +25,7 @@ void waitForEngine(ContextRecord* ctx) {
   if (PacketWriter out(ctx, 2); out) out.reg(REG_VAP_RESET, 0);
 }
 
-// False: it is larger than the memory.
+// False: the program is larger than the memory.
 bool place(ContextRecord* ctx, EngineProgram& program) {
   struct Window {
     std::uint32_t instructions, constants;
@@ -81,7 +81,7 @@ void sendChanged(ContextRecord* ctx, ILVertexShaderVariant& variant) {
   __TavikTCLVSWriteConstants(ctx, variant, std::exchange(variant.unsent, {}));
 }
 
-// The words were made for a program at the beginning of the memory.
+// The control values were computed for a program at the start of the memory.
 void loadControl(ContextRecord* ctx, const ILVertexShaderVariant& variant) {
   const CompiledVertexProgram& program = *variant.program.compiledProgram;
   const std::uint32_t start = variant.engine->codeStart;
@@ -123,8 +123,8 @@ bool isLoaded(const ContextRecord* ctx, const ILVertexShaderVariant& variant) {
          !ctx->chipContext.programMemory.shadersLost;
 }
 
-// The new value goes into the table of which the next draw sends what has changed, and the slots that it takes come
-// back. None: that draw has to look for itself.
+// Copies the new value to the table from which the next draw sends what has changed, and returns its slots. None: that
+// draw must update the constants itself.
 ConstantSpan takeValue(ContextRecord* ctx, const VertexShaderSymbol& symbol) {
   ConstantSpan span;
   if (!vertexShaderInUse(ctx) || ctx->path.softwareTransform) return span;
@@ -175,7 +175,7 @@ void __TavikTCLVSUpdateShaderState(ContextRecord* ctx) {
   freeRetiredVariants(ctx);
   ILVertexShaderVariant* variant = loadableVariant(ctx);
   installSetters(ctx, variant);
-  if (!variant) return;  // the next look at what the chip can draw finds out
+  if (!variant) return;  // the next choice of fallbacks notices it
   const std::uint32_t parts = ctx->dirty.dirtyVertexProgramParts;
   constexpr std::uint32_t valuesAlone = VERTEX_PROGRAM_CONSTANTS | VERTEX_PROGRAM_BINDING;
   const bool loaded = isLoaded(ctx, *variant) && !(parts & ~valuesAlone);
@@ -200,7 +200,7 @@ void __TavikTCLVSSetConstantScalarFast(ContextRecord* ctx, VertexShaderObject*, 
 void __TavikTCLVSSetConstantMatrixFast(ContextRecord* ctx, VertexShaderObject*, VertexShaderSymbol* symbol) {
   sendWithNextDraw(ctx, *symbol);
 }
-// Vectors are what programs change most, and such a change alone needs no validation.
+// Vectors are what applications change most often, and such a change alone needs no validation.
 void __TavikTCLVSSetConstantVectorFast(ContextRecord* ctx, VertexShaderObject*, VertexShaderSymbol* symbol) {
   if (const ConstantSpan span = takeValue(ctx, *symbol))
     __TavikTCLVSWriteConstants(ctx, *knownVariant(ctx), span);
@@ -208,13 +208,13 @@ void __TavikTCLVSSetConstantVectorFast(ContextRecord* ctx, VertexShaderObject*, 
     markVertexShader(ctx, VERTEX_PROGRAM_CONSTANTS);
 }
 
-// Another context has written the chip's program memory.
+// Called after another context has overwritten the chip's program memory.
 void __TavikTCLWriteVertexShaderData(ContextRecord* ctx) {
   const SharedObjects shared(ctx);
   if (ILVertexShaderVariant* variant = loadableVariant(ctx)) __TavikTCLVSLoadProgram(ctx, *variant);
 }
 
-// With the values that the next vertex takes of what is the shader's own.
+// The variant for the CPU, with the current values of generic attributes and of the shader's own inputs.
 VertexShaderVariant* __TavikTCLVSCurrentVariant(ContextRecord* ctx) {
   if (!vertexShaderInUse(ctx)) return nullptr;
   const ILVertexShaderVariant* variant = forProcessor(ctx, settledVariant(ctx));

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr std::uint32_t bankRegister = 0x46B8, extendedStore = 0x10;  // banks are chosen in bits 0-3
+constexpr std::uint32_t bankRegister = 0x46B8, extendedStore = 0x10;  // bits 0 to 3 select a bank
 constexpr std::uint32_t pairsPerBank = 64, texturesPerBank = 32;
 
 struct Store {
@@ -14,7 +14,7 @@ struct Store {
   const std::uint32_t* words;
 };
 
-// Each bank's slots are reached through the same registers.
+// All banks are written through the same registers.
 std::uint32_t* writeBanks(std::uint32_t* out, std::uint32_t count, std::uint32_t perBank, bool extended,
                           std::initializer_list<Store> stores) {
   for (std::uint32_t bank = 0, done = 0; done < count; ++bank) {
@@ -29,7 +29,7 @@ std::uint32_t* writeBanks(std::uint32_t* out, std::uint32_t count, std::uint32_t
 }  // namespace
 
 std::uint32_t* __TavikEmitPixelShaderRegisters(std::uint32_t* out, CompiledLayout* layout, int extended) {
-  // Counts of 0 would become packets without end.
+  // A count of 0 would wrap in the packet's header.
   if (!layout->aluCount) return out;
   TavikMicrocodeRecord& code = layout->tavik;
   const OutputLayoutBlock& output = layout->output;

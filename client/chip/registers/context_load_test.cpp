@@ -10,7 +10,7 @@ constexpr std::uint32_t chips[] = {0x4E44, 0x4E54, 0x5B60, 0x4A48, 0x7100};
 
 class ContextLoad : public testing::TestWithParam<std::uint32_t> {};
 
-TEST_P(ContextLoad, TheChipHoldsTheImage) {
+TEST_P(ContextLoad, LoadsTheWholeShadow) {
   DrawingContext context(GetParam());
   context->attribs.enables.flags.set(ENABLE_STENCIL_TEST, true);
   __TavikLoadContext(context.get());
@@ -24,15 +24,15 @@ TEST_P(ContextLoad, TheChipHoldsTheImage) {
   }
 }
 
-// What a draw may have changed must not stay as another context left it.
-TEST_P(ContextLoad, CoversWhatDrawsChange) {
+// Every register that a draw may change must be loaded, or another context's value would stay in it.
+TEST_P(ContextLoad, LoadsAllRegistersThatDrawsChange) {
   DrawingContext context(GetParam());
   context->attribs.enables.flags.set(ENABLE_STENCIL_TEST, true);
   context->chipContext.shadow[REG_POLYGON_OFFSET_ENABLE] = 3;
   context->misc.enables.textureUnitsInUse = 8;
   __TavikLoadContext(context.get());
   std::set<std::uint32_t> loaded;
-  if (GetParam() == 0x7100) loaded.insert(REG_BLEND_COLOR);  // it has a finer one
+  if (GetParam() == 0x7100) loaded.insert(REG_BLEND_COLOR);  // replaced by REG_BLEND_COLOR_QUISK
   for (const RegisterWrite& write : registerWrites(context.run())) loaded.insert(write.address);
   context->chipContext.shadow.hwDirty = ~0u;
   __TavikUpdateHWState(context.get());
@@ -42,8 +42,8 @@ TEST_P(ContextLoad, CoversWhatDrawsChange) {
 
 INSTANTIATE_TEST_SUITE_P(Chips, ContextLoad, testing::ValuesIn(chips));
 
-// The caches hold pixels of the old surfaces.
-TEST(ContextLoad, FlushesBeforeItNamesSurfaces) {
+// The caches may still hold pixels of the previous surfaces.
+TEST(ContextLoad, FlushesCachesBeforeItChangesSurfaces) {
   DrawingContext context;
   __TavikLoadContext(context.get());
   const std::vector<RegisterWrite> writes = registerWrites(context.run());

@@ -1,4 +1,4 @@
-// The chip's immediate mode writes colours, normals and texture coordinates as packets and nothing else. The current
+// The hardware path's immediate mode only writes packets for colours, normals and texture coordinates. The current
 // values are read back from the last packets when they are needed.
 #include <cstring>
 #include <utility>

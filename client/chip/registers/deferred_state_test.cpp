@@ -11,7 +11,7 @@ void expectValue(const float (&value)[n], std::initializer_list<float> expected)
   for (const float part : expected) EXPECT_FLOAT_EQ(*at++, part);
 }
 
-TEST(DeferredState, ComesBackFromItsPackets) {
+TEST(DeferredState, ReadsValuesBackFromPackets) {
   TestContext context;
   CurrentAttributes& current = context->attribs.current;
   const auto words = [](float a, float b, float c) {
@@ -39,7 +39,7 @@ TEST(DeferredState, ComesBackFromItsPackets) {
   __TavikUpdateDeferredState(context.get());
   expectValue(current.color, {0.25f, 0.5f, 0.75f, 1});
 
-  // Each packet is read once: its buffer is the chip's by now.
+  // A packet is read only once: its command buffer may have been submitted since.
   bytes[1] = floats[1] = pair[1] = 0;
   __TavikUpdateDeferredState(context.get());
   expectValue(current.color, {0.25f});

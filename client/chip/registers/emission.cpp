@@ -1,4 +1,4 @@
-// Changed registers on their way to the chip, in one fixed order.
+// Emits the dirty register groups, in a fixed order.
 #include "client/chip/fragments/pixel_state.h"
 #include "client/chip/registers/register_rows.h"
 #include "client/chip/texture_units.h"
@@ -39,7 +39,7 @@ std::uint32_t* writeVertexFormat(ContextRecord* ctx, std::uint32_t* out) {
   chip.zFill.record(ZFILL_VERTEX_OUTPUT, out, 3);
   out = writeRow(chip.shadow, out, REG_VERTEX_OUTPUT_0, 2);
   if (chip.flags & CHIP_QUISK) out = writeRow(chip.shadow, out, REG_QUISK_411C);
-  // Loading a pixel shader writes the routing too, but for vertex programs that come through the IL.
+  // Loading a pixel shader emits the routing too, except with the option ILVertexShader.
   if ((chip.shadow.hwDirty & HW_PIXEL_STATE) && !ctx->options.ilVertexShader) return out;
   chip.zFill.record(ZFILL_RASTER_COUNT, out + 1, 1);
   out = writeRow(chip.shadow, out, REG_RASTER_COUNT);
@@ -64,7 +64,7 @@ std::uint32_t* writeColorTuning(ContextRecord* ctx, std::uint32_t* out) {
   return writeRow(ctx->chipContext.shadow, out, REG_COLOR_TUNING, 9);
 }
 
-// One packet of a group, or the routine that writes it and the dwords that it writes at most.
+// One packet of a group: `count` registers from `address`, or a routine that emits at most `count` dwords.
 struct Step {
   std::uint32_t group;
   std::uint32_t address;
@@ -174,7 +174,7 @@ void __TavikUpdateHWState(ContextRecord* ctx) {
   RegisterShadow& shadow = chip.shadow;
   __TavikZFillPassCheckIfBatchable(ctx);
   if (chip.zFill.batching && chip.zFill.count + 7 > zFillEntries) __glZOXSubmitBM(ctx);
-  // What the state has set may lie over what the last kind of primitive had set.
+  // State values may overwrite those for the last type of primitive, so that is validated again.
   if (chip.pixelShader && (shadow.texDirty || shadow.hwDirty)) chip.pixelShader->primitiveClass = -1;
   __TavikWriteTextureUnitRegisters(ctx, shadow.texDirty);
   if (shadow.hwDirty) {
@@ -186,7 +186,8 @@ void __TavikUpdateHWState(ContextRecord* ctx) {
   }
 }
 
-// A changed texture unit moves all of them to slots that the last draw did not use, so that nothing waits for it.
+// Moves the enabled texture units to register slots that the last draw did not use, so that writing them does not
+// stall.
 void __TavikRotateTextureRegs(ContextRecord* ctx) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const std::uint32_t units = static_cast<std::uint32_t>(std::bit_width(shadow.texEnable));

@@ -1,4 +1,4 @@
-// What it costs to tell the chip of changed state before a draw, beside a copy of as many words as all groups have.
+// Cost of emitting dirty register groups before a draw, compared with copying as many dwords as all groups have.
 #include <benchmark/benchmark.h>
 
 #include <cstring>

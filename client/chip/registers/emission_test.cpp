@@ -17,7 +17,7 @@ bool writes(const std::vector<RegisterWrite>& writes, std::uint32_t address) {
   return false;
 }
 
-TEST(Emission, OneGroupIsWrittenAlone) {
+TEST(Emission, EmitsOnlyTheDirtyGroup) {
   DrawingContext context;
   EXPECT_TRUE(emitted(context, 0).empty());
   RegisterShadow& shadow = context->chipContext.shadow;
@@ -27,8 +27,8 @@ TEST(Emission, OneGroupIsWrittenAlone) {
   EXPECT_EQ(emitted(context, HW_VIEWPORT), expected);
 }
 
-// Pixel-shader code that follows starts at a line of its own. The vertex engine's vectors come after it.
-TEST(Emission, EndsAtALineOfTheBuffer) {
+// Emission ends 64-byte aligned, as pixel-shader code may follow. Shaders and point sprite data come after the padding.
+TEST(Emission, EndsAlignedForShaderCode) {
   DrawingContext context;
   for (std::uint32_t group = 1; group; group <<= 1) {
     if (group & (HW_POINT_SPRITE | HW_PIXEL_ALL)) continue;
@@ -40,7 +40,7 @@ TEST(Emission, EndsAtALineOfTheBuffer) {
 
 class AllGroups : public testing::TestWithParam<std::uint32_t> {};
 
-TEST_P(AllGroups, AreUnderstoodByTheChip) {
+TEST_P(AllGroups, AreValidPackets) {
   DrawingContext context(GetParam());
   context->misc.enables.textureUnitsInUse = 16;
   context.drawable.multisampleMode = 3;
@@ -55,8 +55,8 @@ TEST_P(AllGroups, AreUnderstoodByTheChip) {
 
 INSTANTIATE_TEST_SUITE_P(Chips, AllGroups, testing::Values(0x4E44, 0x4E54, 0x5B60, 0x4A48, 0x7100));
 
-// Loading a pixel shader writes the routing, but for vertex programs that come through the shader language.
-TEST(Emission, RoutingIsWrittenOnce) {
+// Loading a pixel shader emits the routing too, except with the option ILVertexShader.
+TEST(Emission, EmitsTheRoutingOnce) {
   DrawingContext context;
   context->options.ilVertexShader = false;
   EXPECT_TRUE(writes(emitted(context, HW_VERTEX_FORMAT), REG_RASTER_BLOCK));
@@ -84,7 +84,7 @@ TEST(Emission, EachGpuHasItsSamplePositions) {
                                                    0xC0013100, 0x1005, 4}));
 }
 
-// The chip may still be drawing with the textures of the last call.
+// The chip may still be drawing with the previous draw's textures.
 TEST(Emission, ChangedTexturesMoveToFreeSlots) {
   DrawingContext context;
   RegisterShadow& shadow = context->chipContext.shadow;
@@ -95,12 +95,12 @@ TEST(Emission, ChangedTexturesMoveToFreeSlots) {
     EXPECT_EQ(shadow.texRegBase, base);
     EXPECT_EQ(shadow.texDirty, shadow.texEnable);
   }
-  shadow.texDirty = 0b10;  // a unit that is off
+  shadow.texDirty = 0b10;  // a disabled unit
   __TavikSetGlobalStateOptHW(context.get());
   EXPECT_EQ(shadow.texRegBase, 6u);
 }
 
-TEST(Emission, WithoutRoomTheChangesWait) {
+TEST(Emission, KeepsGroupsDirtyWithoutSpace) {
   DrawingContext context;
   context->chipContext.commands.loadingContext = true;  // nothing may be submitted
   std::uint32_t* const start = context->chipContext.commands.write = context->chipContext.commands.hardEnd - 20;

@@ -1,5 +1,5 @@
-// What the registers' image starts with. Words that are not named here start at 0, or with what the chip set-up has put
-// there already.
+// Initial values of the register shadow. Registers that are not listed start at 0, or with the value that the chip's
+// set-up has stored already.
 #include <bit>
 
 #include "client/chip/buffers/sample_positions.h"
@@ -57,7 +57,7 @@ void setVertexEngine(ChipContext& chip, std::uint32_t deviceId) {
   chip.shadow[REG_VAP_LIMITS] = chip.vertexUnitCountAlt ? 0xFFFF : 0x750000;
 }
 
-// The mask memories of chips with several pipes are spread over them.
+// Distributes the fast-clear memories over the chip's pipes.
 void setPipes(ChipContext& chip) {
   RegisterShadow& shadow = chip.shadow;
   if (chip.flags & CHIP_FERRON && chip.pipeCount == 2) {

@@ -6,7 +6,8 @@
 
 std::uint32_t* makeRoom(ContextRecord* ctx, std::uint32_t dwords) {
   CommandBuffer& commands = ctx->chipContext.commands;
-  // What a new buffer starts with is written inside the submission that made room for it: another one would never end.
+  // Submission itself emits the state that a new buffer starts with. If that ran out of space, submitting again would
+  // recurse without end.
   if (commands.roomLeft() < dwords && commands.buffer && !commands.loadingContext) __glZOXSubmitBM(ctx);
   if (commands.roomLeft() >= dwords) return commands.write;
   __glSetError(GL_OUT_OF_MEMORY);
@@ -34,8 +35,8 @@ void __TavikWriteZeroRegisters(ContextRecord* ctx, std::uint32_t header, std::ui
   while (count--) out.word(0);
 }
 
-// A buffer that is cut inside a primitive would leave it open on the chip. Its opening packet becomes a NOP, and what
-// follows are register writes that mean nothing.
+// Submitting in the middle of a primitive would leave it open on the chip. Its opening packet is replaced by a NOP; the
+// vertices after it are then register writes without effect.
 void __TavikTCLCheckIfInBegin(ContextRecord* ctx) {
   CommandBuffer& commands = ctx->chipContext.commands;
   if (ctx->path.softwareTransform || !ctx->dirty.inBeginEnd || !commands.primitive) return;

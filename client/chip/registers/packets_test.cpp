@@ -6,7 +6,7 @@
 
 namespace {
 
-TEST(Reserve, WithoutRoomNothingMayBeWritten) {
+TEST(Reserve, FailsWithoutSpace) {
   TestContext context;
   CommandBuffer& commands = context->chipContext.commands;
   const auto room = static_cast<std::uint32_t>(commands.roomLeft());
@@ -20,14 +20,14 @@ TEST(Reserve, WithoutRoomNothingMayBeWritten) {
   EXPECT_TRUE(context.packets().empty());
 }
 
-TEST(Reserve, AContextWithoutBufferHasNoRoom) {
+TEST(Reserve, FailsWithoutCommandBuffer) {
   TestContext context;
   context->chipContext.commands = {};
   EXPECT_EQ(reserve(context.get(), 1), nullptr);
   EXPECT_EQ(glGetError(), GLenum{GL_OUT_OF_MEMORY});
 }
 
-TEST(PacketWriter, WritesHeadersThatFitTheirWords) {
+TEST(PacketWriter, WritesMatchingPacketHeaders) {
   TestContext context;
   const std::uint32_t values[] = {7, 8, 9};
   {

@@ -1,4 +1,4 @@
-// Rows of registers that are written together. The room that they need follows from the list.
+// Tables of registers that are emitted together. The command space that they need is computed from the table.
 #pragma once
 
 #include "client/context/chip/device_ids.h"
@@ -8,7 +8,7 @@
 struct RegisterRow {
   std::uint32_t address;
   std::uint32_t count = 1;
-  std::uint32_t onlyOn = 0;  // ChipFlags
+  std::uint32_t onlyOn = 0;  // ChipFlags; 0: all chips
   std::uint32_t neverOn = 0;
 };
 
@@ -18,7 +18,7 @@ constexpr std::uint32_t roomOf(const auto& rows) {
   return dwords;
 }
 
-// From the image, as it stands.
+// Emits consecutive registers with their values from the shadow.
 inline std::uint32_t* writeRow(const RegisterShadow& shadow, std::uint32_t* out, std::uint32_t address,
                                std::uint32_t count = 1) {
   return writeRegisters(out, address, &shadow.at(address), count);

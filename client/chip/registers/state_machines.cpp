@@ -1,5 +1,5 @@
-// What each state group loads: the routine that validation runs for it when a setter has marked it. Most write
-// registers into the context's image (RegisterShadow), from where emission.cpp sends them.
+// The routines that validation runs for dirty state groups. Most write into the register shadow, which emission.cpp
+// emits.
 #include <span>
 
 #include "client/chip/fragments/pixel_state.h"
@@ -33,33 +33,33 @@ constexpr GroupRoutine common[] = {
     {groupNumber(DIRTY_POLYGON), __TavikUpdatePolygonState},           // fill modes and offsets
     {groupNumber(DIRTY_POINT), __TavikUpdatePointState},               // sizes and sprites
     {groupNumber(DIRTY_PIXEL), __TavikUpdatePixelState},               // tables of the imaging subset
-    {groupNumber(DIRTY_FOG), __TavikUpdateFogState},                   // colour, and the place of the fog coordinate
+    {groupNumber(DIRTY_FOG), __TavikUpdateFogState},                   // colour, and the routing of the fog coordinate
     {groupNumber(DIRTY_TEXTURE), __TavikUpdateTextureState},           // the units' textures, filters and formats
     {groupNumber(DIRTY_VIEWPORT), __TavikUpdateViewportState},         // viewport and scissor
-    {groupNumber(DIRTY_CLIP_PLANES), __TavikTCLUpdateUserClipPlanes},  // planes in the vertex engine's memory
+    {groupNumber(DIRTY_CLIP_PLANES), __TavikTCLUpdateUserClipPlanes},  // the planes in the vertex engine's memory
     {groupNumber(DIRTY_DEPTH), __TavikUpdateDepthTestState},
     {groupNumber(DIRTY_SCISSOR), __TavikUpdateScissorState},
     {groupNumber(DIRTY_FRAGMENT_OPS), __TavikUpdateFragmentOpState},  // blending, dithering, logic operation
     {groupNumber(DIRTY_ALPHA_TEST), __TavikUpdateAlphaTestState},
     {groupNumber(DIRTY_STENCIL), __TavikUpdateStencilTestState},
     {groupNumber(DIRTY_COLOR), __TavikUpdateColorState},           // colour mask, flat or smooth shading
-    {groupNumber(DIRTY_BUFFERS), __TavikUpdateBufferState},        // where colours and depths go, and in which format
+    {groupNumber(DIRTY_BUFFERS), __TavikUpdateBufferState},        // render targets and their formats
     {groupNumber(DIRTY_TEXTURE_ENV), __TavikUpdateEnvColorState},  // the environments' constant colours
     {groupNumber(DIRTY_MULTISAMPLE), __TavikUpdateMultisampleState},
-    {groupNumber(DIRTY_PIXEL_MAP), __TavikUpdatePixelMap},      // copies of glPixelMap's tables in the chip's memory
-    {groupNumber(DIRTY_REVERSE_HIZ), __TavikUpdateReverseHiZ},  // the direction of hierarchical depth
+    {groupNumber(DIRTY_PIXEL_MAP), __TavikUpdatePixelMap},      // copies of glPixelMap's tables in chip memory
+    {groupNumber(DIRTY_REVERSE_HIZ), __TavikUpdateReverseHiZ},  // the direction of hierarchical Z
 };
 
-// While the chip's vertex engine transforms.
+// With hardware transform.
 constexpr GroupRoutine engine[] = {
     {groupNumber(DIRTY_LIGHTING), __TavikTCLUpdateLighting},  // which inputs and constants the lights need
     {groupNumber(DIRTY_CULL), __TavikTCLUpdateCullingState},
     {groupNumber(DIRTY_MATERIAL), __TavikTCLWriteMaterialData},
-    {groupNumber(DIRTY_PN_TRIANGLES), __TavikTCLUpdatePointNormalTriangleState},  // the grid of curved triangles
+    {groupNumber(DIRTY_PN_TRIANGLES), __TavikTCLUpdatePointNormalTriangleState},  // tessellation level of PN triangles
     {groupNumber(DIRTY_CURRENT), __TavikTCLUpdateCurrentState},                   // the engine's current attributes
 };
 
-// With the software transform. Its vertices bring what the missing groups would load.
+// With software transform: its vertices carry what the null groups would load.
 constexpr GroupRoutine software[] = {
     {groupNumber(DIRTY_LIGHTING), nullptr}, {groupNumber(DIRTY_CULL), __TavikUpdateCullState},
     {groupNumber(DIRTY_MATERIAL), nullptr}, {groupNumber(DIRTY_PN_TRIANGLES), nullptr},
@@ -78,8 +78,8 @@ void installVertexProgram(ContextRecord* ctx, void (*update)(ContextRecord* ctx)
 
 extern "C" {
 
-// Vertex programs are GLSL's, or else ARB programs and shaders of GL_EXT_vertex_shader, which go through the shader
-// language with the option ILVertexShader and else become the engine's own instructions.
+// Vertex programs are GLSL shaders, or else ARB programs and shaders of GL_EXT_vertex_shader. The latter are compiled
+// through the IL with the option ILVertexShader, else translated directly into the engine's instructions.
 void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx) {
   install(ctx, engine);
   installVertexProgram(ctx, vertexStage(ctx) == VertexStage::glsl ? __TavikGLSLVertexShaderUpdateState

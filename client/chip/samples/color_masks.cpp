@@ -1,4 +1,5 @@
-// Colour masks: beside a multisampled buffer a small memory says which of its blocks hold nothing but the clear colour.
+// Colour masks: flags beside a multisampled buffer that say which of its blocks hold only the clear colour (fast
+// clear).
 #include <algorithm>
 
 #include "client/chip/samples/samples.h"
@@ -44,7 +45,7 @@ void writeEnable(ContextRecord* ctx) {
 }  // namespace
 
 std::uint32_t packedClearColor(const float color[4]) {
-  // Rounded like every other colour: beside a clear that is drawn there would be a seam.
+  // Rounded as for clears that are drawn, or a seam would show between both.
   const auto byte = [](float value) { return static_cast<std::uint32_t>(value * 255 + 0.5f); };
   return byte(color[3]) << 24 | byte(color[0]) << 16 | byte(color[1]) << 8 | byte(color[2]);
 }
@@ -68,7 +69,7 @@ std::uint32_t* __TavikWriteCMaskClear(const GLDrawable* drawable, DrawBuf* buffe
   return writeClear(buffer, __TavikGetPipeCount(drawable->chip.tileConfig), out);
 }
 
-// A buffer that is given a mask before there is a context to clear it with.
+// For a buffer that gets its mask while no context is current.
 int __TavikForceCmaskClearWithoutQSList(GLDrawable* drawable, DrawBuf* buffer) {
   sendUnboundList(drawable, [&](std::uint32_t* out) { return __TavikWriteCMaskClear(drawable, buffer, out); });
   return 1;
@@ -90,7 +91,7 @@ void __TavikUncompressColorBuffers(ContextRecord* ctx) {
   writeEnable(ctx);
 }
 
-// One setting serves all buffers that are drawn to.
+// One setting applies to all draw buffers: if only some of them are fast-cleared, these are expanded.
 void __TavikUpdateCMaskFastClear(ContextRecord* ctx) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const auto& targets = ctx->procs.drawSurface;

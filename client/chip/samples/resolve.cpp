@@ -1,4 +1,4 @@
-// What a multisampled buffer shows: the average of each pixel's samples, drawn into a plain buffer.
+// Resolves a multisampled buffer: draws the average of each pixel's samples into a buffer without samples.
 #include "client/chip/buffers/surface_words.h"
 #include "client/chip/samples/samples.h"
 #include "client/context/chip/blit_3d.h"
@@ -23,7 +23,7 @@ std::uint32_t* __TavikCommonResolve(GLDrawable* drawable, std::uint32_t* out, Bl
   const BltSurface& to = *request->destination;
   SurfaceRectangle whole;
   __TavikCalcFullRect(request, &to, &whole);
-  // The samples are the colour buffer of this draw. Its tiling bits speak of the target.
+  // The multisampled buffer is the colour buffer of this draw, with the tiling flags of the target.
   BltSurface samples = *request->source;
   samples.tileFlags = to.tileFlags;
   samples.rectangle = to.rectangle;
@@ -60,7 +60,7 @@ std::uint32_t* __TavikUpdateMultisampleRegsForBlt(GLDrawable* drawable, std::uin
 
 std::uint32_t* __TavikResolveMultisampledColorBuffer(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request) {
   const SurfaceRectangle& part = request->destination->rectangle;
-  ProgramPrivateData* shader = internalShader(drawable, INTERNAL_SOLID_COLOR);  // its colour goes nowhere
+  ProgramPrivateData* shader = internalShader(drawable, INTERNAL_SOLID_COLOR);  // its colour is not used
   if (!shader || part.x0 >= part.x1 || part.y0 >= part.y1) return out;
   request->tileConfig = drawable->chip.tileConfig;
   SharedCopy shared(drawable, request);

@@ -1,4 +1,4 @@
-// GL's multisampling in the chip's registers: where the samples lie, and which of them a draw may change.
+// Registers for multisampling: the sample positions, and which samples a draw may change.
 #include "client/chip/buffers/sample_positions.h"
 #include "client/chip/fragments/pixel_state.h"
 #include "client/chip/samples/samples.h"
@@ -32,7 +32,7 @@ void setSampled(ContextRecord* ctx, const GLDrawable& drawable) {
     alphaToMask = enabled[ENABLE_MULTISAMPLE] && enabled[ENABLE_SAMPLE_ALPHA_TO_COVERAGE];
     masked = enabled[ENABLE_MULTISAMPLE] && enabled[ENABLE_SAMPLE_COVERAGE];
   } else if (drawable.options.alphaToAll && enabled[ENABLE_ALPHA_TEST]) {
-    // Programs that know nothing of samples get smooth edges where they cut with the alpha test.
+    // Antialiases the edges that the alpha test creates, for applications that do not use sample coverage.
     const GLenum function = ctx->attribs.colorBuffer.alphaFunc;
     alphaToMask = function == GL_GREATER || function == GL_GEQUAL;
   }
@@ -56,7 +56,7 @@ void setSingle(ContextRecord* ctx, const GLDrawable& drawable) {
 
 extern "C" {
 
-// Coverage that is no whole number of samples is spread over the four pixels of a quad.
+// Coverage that is no whole number of samples is distributed over the four pixels of a quad.
 std::uint32_t Screendoor(unsigned samples, bool masked, float value, bool invert) {
   const std::uint32_t all = (1u << samples) - 1;
   if (!masked) return all | all << 6 | all << 12 | all << 18;

@@ -1,10 +1,10 @@
-// Drawables with several samples a pixel.
+// Multisampled drawables.
 #pragma once
 
 #include "client/context/chip/chip_drawable.h"
 #include "client/context/chip/shadow.h"
 
-// The place of 2, 4 and 6 samples in the tables.
+// Table index for 2, 4 and 6 samples.
 constexpr unsigned samplePattern(unsigned samples) { return samples < 2 ? 0 : samples / 2 - 1; }
 
 constexpr std::uint32_t multisampleWord(unsigned samples) {
@@ -12,7 +12,7 @@ constexpr std::uint32_t multisampleWord(unsigned samples) {
   return samples < 2 ? 0 : 1 | codes[samplePattern(samples)] << 1;
 }
 
-// REG_COLOR_CONTROL: colour masks are looked at, and cleared blocks may be written as such.
+// REG_COLOR_CONTROL: cleared blocks may be written as fast-cleared, and the fast-clear flags (colour masks) are read.
 constexpr std::uint32_t COLOR_MASK_CLEARS = 0x200, COLOR_MASK_READS = 0x400, colorMaskBits = 0x600;
 
 struct ColorMaskWords {
@@ -22,17 +22,17 @@ struct ColorMaskWords {
 std::uint32_t packedClearColor(const float color[4]);
 
 extern "C" {
-// Which samples of a quad's pixels are drawn. `masked`: `value` of them, or the others.
+// The samples that are drawn in a quad's pixels. `masked`: the fraction `value` of them, or with `invert` the others.
 std::uint32_t Screendoor(unsigned samples, bool masked, float value, bool invert);
 std::uint32_t* __TavikUpdateMultisampleRegs(std::uint32_t* out, const GLDrawable* drawable, unsigned samples,
                                             const ColorMaskWords& masks);
 std::uint32_t* __TavikResolveMultisampledColorBuffer(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request);
 
-// The groups of samples, alpha test and blending depend on each other: each calls this, so that those that have to
-// follow run too, whichever road validates.
+// The state groups of multisampling, alpha test and blending depend on each other. Each calls this to queue those that
+// must run after it, so that this works on every path that validates.
 void __TavikValidateMultisample(ContextRecord* ctx);
 
-// Colour masks: a multisampled buffer that was cleared as a whole holds only marks, until it is drawn to.
+// Fast clear of multisampled buffers: only the flags of their blocks (colour masks) are written, not the samples.
 void __TavikClearCMask(ContextRecord* ctx, DrawBuf* buffer);
 std::uint32_t* __TavikWriteCMaskClear(const GLDrawable* drawable, DrawBuf* buffer, std::uint32_t* out);
 void __TavikUpdateCMaskFastClear(ContextRecord* ctx);

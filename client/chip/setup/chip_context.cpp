@@ -1,4 +1,4 @@
-// A context's dealings with the chip between its making and its end.
+// The chip's part in making a context current, reloading its vertex state and destroying it.
 #include <utility>
 
 #include "client/chip/accum/accum_procs.h"
@@ -38,7 +38,7 @@ void takeAccum(ContextRecord* ctx, const GLModes& modes) {
   accum.pick(ctx, &accum);
 }
 
-// Arrays of these types and sizes 1 to 4 are fetched by the chip as they are.
+// The chip can fetch arrays of these types, with 1 to 4 components, without conversion.
 void setDirectFormats(std::uint8_t* formats) {
   for (GLenum type = GL_BYTE; type <= GL_DOUBLE; type++) {
     const bool direct = type <= GL_UNSIGNED_SHORT || type == GL_FLOAT;
@@ -51,7 +51,7 @@ void pickDispatch(ContextRecord* ctx) {
     __glZOXTCLInitializeTIMMO(ctx);
     setDirectFormats(ctx->vertex.arrays.directFormat);
   }
-  // Where the processor transforms, the next validation decides whether the chip's entries come back.
+  // With software transform, the next validation decides whether the chip's entries are installed again.
   if (ctx->options.hardwareTransform && !ctx->path.softwareTransform) {
     if (__glBuffersHWRenderable(ctx) && ctx->chip.pickProcTable) ctx->chip.pickProcTable(ctx);
     __TavikTCLPickProcs(ctx);
@@ -130,8 +130,8 @@ void __TavikTCLReloadVertexState(ContextRecord* ctx) {
   if (vertexStage(ctx) == VertexStage::glsl) {
     __TavikGLSLVertexShaderWriteData(ctx);
   } else if (shader && ctx->options.ilVertexShader) {
-    // A command buffer can end inside of a draw, whose streams are settled by then: the same program comes back to
-    // them, and a new choice would take them apart.
+    // A command buffer can end inside a draw, whose streams are already selected. So the same program is loaded again:
+    // activating it would select them a second time.
     const bool again = ctx->chipContext.commands.loadingContext;
     ILVertexProgram* program = ctx->vertexPrograms.currentIl;
     if (program && again && ctx->chip.il.loadVertex)

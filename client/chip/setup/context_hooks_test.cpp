@@ -4,7 +4,7 @@
 
 namespace {
 
-TEST(ChipSettings, FollowFromTheDevice) {
+TEST(ChipSettings, DependOnTheDevice) {
   struct {
     std::uint32_t id, flags, units, otherUnits, constants, clipPlanes, pointSprites, instructions;
     std::uint32_t rasterBlock, engine, limits;
@@ -32,8 +32,8 @@ TEST(ChipSettings, FollowFromTheDevice) {
   }
 }
 
-// Devices without a vertex engine leave vertices to the processor, and say so.
-TEST(ChipSettings, TheDeviceDecidesWhoTransforms) {
+// Without a vertex engine, the CPU transforms, and the renderer string says so.
+TEST(ChipSettings, UseSoftwareTransformWithoutAnEngine) {
   for (const bool engine : {true, false}) {
     DrawingContext context;
     context->options.hardwareTransform = true;
@@ -45,7 +45,7 @@ TEST(ChipSettings, TheDeviceDecidesWhoTransforms) {
   }
 }
 
-TEST(ChipSettings, SoftwareRenderingKeepsOffTheChip) {
+TEST(ChipSettings, SoftwareRenderingEmitsNoPackets) {
   DrawingContext context;
   __TavikFlushCaches(context.get());
   __TavikInvalidateCaches(context.get());

@@ -14,7 +14,7 @@ constexpr DeviceIdRange class2Ids[] = {
     {0x5D44, 0x5D44}, {0x5C41, 0x5C41}, {0x5C43, 0x5C43}, {0x5C47, 0x5C47}, {0x5C61, 0x5C61},
     {0x5C63, 0x5C63}, {0x5C67, 0x5C67}, {0x5834, 0x5837}, {0x7834, 0x7834}, {0x7835, 0x7835}};
 
-// What each board can do, in the order of ChipSupport.
+// Capabilities of each board, in the order of ChipSupport.
 constexpr const char* supportRows[] = {
     "00000000000010000000000000000",  // 0
     "00000010000010000000000000000",  // 1
@@ -77,7 +77,7 @@ constexpr const char* supportRows[] = {
 
 struct SupportChoice {
   std::uint32_t first, last;
-  std::uint8_t row, laterRow;  // the second one from revision 2 on
+  std::uint8_t row, laterRow;  // laterRow is for revision 2 and later
 };
 constexpr SupportChoice supportChoices[] = {
     {0x5144, 0x5147, 1, 1},   {0x5159, 0x5159, 2, 2},   {0x515A, 0x515A, 2, 2},   {0x4C57, 0x4C57, 4, 4},

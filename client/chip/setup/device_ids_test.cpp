@@ -8,7 +8,7 @@
 
 namespace {
 
-TEST(DeviceIds, ClassAndAbilities) {
+TEST(DeviceIds, ClassAndCapabilities) {
   struct {
     std::uint32_t id;
     int chipClass;

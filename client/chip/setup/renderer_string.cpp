@@ -1,4 +1,4 @@
-// The chip's name, as glGetString(GL_RENDERER) answers it.
+// The chip's name for glGetString(GL_RENDERER).
 #include <cstdio>
 
 #include "client/context/context.h"

@@ -1,5 +1,5 @@
-// Anisotropic filtering by quality: fewer samples where a texture's analysis says that they will do, and a bias that
-// makes up for them. It changes speed and sharpness, never what a texture shows.
+// Tunes anisotropic filtering to the configured quality: fewer samples where the texture's analysis allows it, and a
+// bias that compensates for them. This affects only speed and sharpness.
 #include "client/chip/texture/anisotropy.h"
 
 #include <algorithm>
@@ -39,7 +39,7 @@ struct Filter {
   }
 };
 
-// By the texture's quality level, 0 for all others.
+// Indexed by the texture's analysed quality level; 0 for all others.
 struct Cut {
   int cap;
   float bias;
@@ -61,7 +61,7 @@ struct Outcome {
   float sharpness, spread, bias, field;
 };
 
-// The two later generations differ in their numbers alone.
+// The two later generations differ only in their numbers.
 Outcome tune(Filter& filter, const TextureObject* texture, float bias, const Tuning (&rows)[5], bool isFerron) {
   const float d0 = filter.d0, mip = filter.mipLinear && texture->trilinearAnalysed ? texture->trilinearAnalysis : 0;
   Outcome out{filter.mipLinear ? d0 * (isFerron ? 1.2f : 1.4f) : 0};

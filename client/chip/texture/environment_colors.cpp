@@ -11,9 +11,9 @@ extern "C" {
 
 void __TavikUpdateEnvColorState(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
-  // A program has its constants there.
+  // These registers hold the program's constants.
   if (fragmentStageProgrammed(ctx)) return;
-  // All of them: a unit that comes into use later finds its colour here.
+  // Updates all units: one that is enabled later finds its colour here.
   const int units = std::min(ctx->limits.textureUnits, 8);
   for (int unit = 0; unit < units; unit++) {
     const float* color = ctx->attribs.texture.unit[unit].env.color;

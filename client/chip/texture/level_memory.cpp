@@ -13,7 +13,7 @@ bool isBlock(const TexelFormat* format) { return format && format->compressed();
 
 constexpr std::uint32_t roundUp(std::uint32_t value, std::uint32_t unit) { return (value + unit - 1) / unit * unit; }
 
-// By bytes to a texel.
+// Depends on the bytes per texel.
 struct TileSize {
   std::uint32_t width, height;
 };

@@ -1,11 +1,11 @@
-// How the levels of a texture lie in the chip's memory. The chip finds all but the first by itself, so there is nothing
-// to choose here: a level is as wide and high as its smallest form, slices and faces follow each other, then comes the
-// next level.
+// Memory layout of a texture's levels. The chip computes the addresses of all but the first itself, so there is no
+// choice: levels are padded to a minimum width and height; slices and faces follow each other, then comes the next
+// level.
 #pragma once
 
 #include "client/context/texture/texel_format.h"
 
-// Low bits of a level's address word.
+// Low bits of a level's address register.
 enum LevelTiling : std::uint32_t {
   LEVEL_MACRO = 0x4,
   LEVEL_MICRO = 0x8,
@@ -18,13 +18,13 @@ struct LevelSize {
   int width, height;
 };
 
-// The place of a level in its face.
+// The index of a level in its face.
 int levelIndex(const TextureObject* texture, const TextureLevel* level);
 bool isLargeBlock(const TexelFormat* format);            // 16 bytes for 4 by 4 texels
 std::uint32_t levelTileFlags(std::uint32_t offsetWord);  // as TileFlags
-// Smaller levels than one macro tile have none, for the chip as for those who draw into them.
+// Levels smaller than one macro tile are not macro tiled, whether they are sampled or drawn to.
 bool reachesMacroTile(LevelSize level, LevelSize microTile);
-// Bytes of one slice or face.
+// Size of one slice or face.
 std::uint32_t sliceBytes(const TextureLevel& level, LevelSize smallest);
 
 extern "C" {
@@ -33,6 +33,6 @@ std::uint32_t __TavikComputeTexPitch(int width, std::uint32_t texelBytes, const 
                                      std::uint32_t offsetWord);
 std::uint32_t __TavikCalcMipLayerOffset(ContextRecord* ctx, TextureObject* texture, const TextureLevel* level,
                                         int layer);
-// The two codes are the 2D engine's and TileFlags; the result is the micro mode.
+// Converts address bits to the 2D engine's tiling code and to TileFlags. Returns the micro tiling mode.
 int __TavikTexConvertTileFlags(std::uint32_t offsetWord, std::uint32_t* engineTiles, std::uint32_t* tileFlags);
 }

@@ -1,4 +1,4 @@
-// The register words of each level, from what its texels are.
+// Register values of each level, by texel format.
 #include <algorithm>
 
 #include "client/chip/texture/level_memory.h"
@@ -11,13 +11,13 @@
 namespace {
 
 enum LevelFlags : std::uint8_t {
-  UNFILTERED = 0x1,  // the chip takes the nearest texel
+  UNFILTERED = 0x1,  // only nearest filtering
   PARTITION = 0x2,   // texels so large that units should not share the cache
   BLOCKS = 0x4,
   SIGNED = 0x8,
 };
 
-// What each channel reads, a digit for alpha, red, green and blue: a stored component, 4 for 0 or 5 for 1.
+// Source of each channel, a digit for alpha, red, green and blue: a stored component, 4 for 0 or 5 for 1.
 struct TexelCode {
   TexelFormatId id;
   std::uint8_t code;
@@ -108,7 +108,7 @@ void setTexelCode(ContextRecord* ctx, TextureChipState& chip, const TextureLevel
                                  [&](const TexelCode& code) { return code.id == level.format->id; });
   if (row == std::end(texelCodes)) return;
   constexpr std::uint32_t codeAndChannels = 0x1FFE1F;
-  // Blocks, the border and two spare bits can be transparent, textures without alpha cannot.
+  // Formats with blocks or spare bits, and borders, may contain alpha; textures without alpha must ignore it.
   const int channels = level.baseFormat == GL_RGB ? 0x5000 | (row->channels & 0xFFF) : row->channels;
   format = (format & ~codeAndChannels) | row->code | channelWord(static_cast<std::uint16_t>(channels));
   if (row->flags & SIGNED) format |= signedComponents;
@@ -159,7 +159,7 @@ void __TavikUpdateMipLevels(TextureObject* texture) {
   int base = texture->parameters.clampedBaseLevel;
   int top = std::min(texture->levelCount - 1, texture->parameters.maxLevel);
   if (top < base) base = top = 0;
-  // The largest level of detail is for the chip the last of its levels.
+  // The maximum level of detail limits the levels that the chip gets.
   if (const float most = texture->parameters.maxLod; most >= 0 && most < float(top - base)) top = base + int(most);
   std::uint32_t& size = chip.levelFormat0[base];
   size = (size & ~levelCountBits) | std::uint32_t(top - base) << levelCountShift;
@@ -198,7 +198,7 @@ void __TavikCopyTexParams(TextureObject* destination, TextureObject* source) {
   destination->chip->borderColor = source->chip->borderColor;
 }
 
-// The chip finds faces by itself.
+// The chip computes the addresses of faces itself.
 void __TavikUpdateCubicFaces(TextureObject*) {}
 void __TavikUpdateCubicOffset(TextureObject*) {}
 }

@@ -1,4 +1,4 @@
-// Textures with slices or faces on their way into the chip's memory.
+// Uploads textures with slices or faces.
 #include <algorithm>
 
 #include "client/chip/texture/level_memory.h"
@@ -9,7 +9,7 @@ namespace {
 
 struct Place {
   std::uint32_t chip;
-  std::uint8_t* cpu;  // null: the processor cannot reach it
+  std::uint8_t* cpu;  // null: the CPU cannot access it
 
   void advance(std::uint32_t bytes) {
     chip += bytes;
@@ -29,7 +29,7 @@ struct LevelRange {
   int count() const { return std::max(last - first + 1, 0); }
 };
 
-// Uploads `image` to an address of its own.
+// Uploads `image` as the level's texels, to the address `to`.
 void send(ContextRecord* ctx, TextureObject* texture, TextureLevel level, int index, void* image, const Place& to) {
   const TexelBox& box = level.dirty;
   level.image = image;

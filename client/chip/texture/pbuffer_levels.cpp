@@ -1,4 +1,4 @@
-// Where the mipmap levels of a pbuffer lie that is a texture as well.
+// Addresses of the mipmap levels of a pbuffer that is also a texture.
 #include <algorithm>
 #include <bit>
 

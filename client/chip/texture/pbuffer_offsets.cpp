@@ -1,4 +1,4 @@
-// The buffer of a pbuffer in a texture's place: the texture's levels are where the buffer's are.
+// Uses the buffer of a pbuffer as a texture: the texture's levels get the addresses of the buffer's.
 #include <algorithm>
 
 #include "client/chip/texture/level_memory.h"

@@ -1,4 +1,4 @@
-// How a texture is sampled: filters, wraps, border colour and level-of-detail bias.
+// Registers for sampling: filters, wrap modes, border colour and level-of-detail bias.
 #include "client/chip/texture/sampling.h"
 
 #include <algorithm>
@@ -19,14 +19,14 @@ void setField(std::uint32_t& word, int shift, int width, std::uint32_t value) {
 }
 std::uint32_t field(std::uint32_t word, int shift, int width) { return word >> shift & ((1u << width) - 1); }
 
-constexpr std::uint32_t mipTuning = 0x18000, tuning = 0xF8000;  // of the second filter word
+constexpr std::uint32_t mipTuning = 0x18000, tuning = 0xF8000;  // in the second filter register
 
 enum WrapCode : std::uint32_t {
   WRAP_REPEAT = 0,
   WRAP_MIRROR = 1,
   WRAP_EDGE = 2,
   WRAP_MIRROR_EDGE = 3,
-  WRAP_CLAMP = 4,  // mixes the border in at the rim
+  WRAP_CLAMP = 4,  // blends with the border at the edge
   WRAP_MIRROR_CLAMP = 5,
   WRAP_BORDER = 6,
   WRAP_MIRROR_BORDER = 7,
@@ -34,7 +34,7 @@ enum WrapCode : std::uint32_t {
 
 struct GLFilter {
   std::uint32_t code;  // 1 nearest, 2 linear
-  std::uint32_t mip;   // 0 none, and the same
+  std::uint32_t mip;   // 0 none, 1 nearest, 2 linear
 };
 GLFilter readMinFilter(GLenum filter) {
   switch (filter) {
@@ -106,7 +106,8 @@ std::uint32_t __TavikTranslateWrapMode(ContextRecord* ctx, GLenum wrap) {
   }
 }
 
-// Even with nearest filtering the chip mixes the border in. Then the wraps that clamp become clamps to the edge.
+// The chip blends with the border even with nearest filtering, so clamping wrap modes are then replaced by clamping to
+// the edge.
 void __TavikFixupWrapModes(ContextRecord* ctx, TextureObject* texture) {
   TextureChipState& chip = *texture->chip;
   const bool nearest = field(chip.filter0, 9, 2) == 1 && field(chip.filter0, 11, 2) == 1;
@@ -265,12 +266,12 @@ void __TavikUpdateBorderColor(ContextRecord*, TextureObject* texture, std::uint3
       word = scaled(color[3], 3) << 30 | scaled(color[0], 1023) << 20 | scaled(color[1], 1023) << 10 |
              scaled(color[2], 1023);
       break;
-    default:  // larger texels do not fit: the processor draws what shows such a border
+    default:  // larger texels do not fit: the CPU draws whatever shows such a border
       word = 0;
   }
 }
 
-// In steps of 1/32.
+// In units of 1/32.
 std::int32_t __TavikCalcTextureLodBias(ContextRecord* ctx, float bias) {
   const float sum = ctx->options.lodBias + bias;
   return __glFloatToInt(std::clamp(sum, -16.0f, 15.9375f) * 32);

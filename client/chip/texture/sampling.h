@@ -1,4 +1,4 @@
-// Words of a texture that follow from how it is sampled.
+// Register values that depend on how a texture is sampled.
 #pragma once
 
 #include "client/core/forward.h"

@@ -1,5 +1,5 @@
-// The texture cache in parts, so that units do not drive out each other's texels. A part is a node of repeated halving:
-// 1 is the whole, 2 and 3 the halves, 4 to 7 the quarters and so on.
+// Partitions the texture cache, so that units do not evict each other's texels. A part is a node of a binary tree: 1 is
+// the whole cache, 2 and 3 are its halves, 4 to 7 its quarters, and so on.
 #include <algorithm>
 #include <bit>
 
@@ -10,7 +10,7 @@ namespace {
 
 constexpr int shift = 27;
 
-// Units may share a part here, by the number of units.
+// Indexed by the number of units, which may share a part here.
 constexpr std::uint8_t sharedParts[17][16] = {
     {},
     {},
@@ -31,7 +31,7 @@ constexpr std::uint8_t sharedParts[17][16] = {
     {8, 9, 10, 11, 12, 13, 14, 15, 8, 9, 10, 11, 12, 13, 14, 15},
 };
 
-// A part for each unit: as many equal ones as go in, the last of them cut in halves.
+// A part for each unit: a power of two of equal parts, of which the last ones are halved for the remaining units.
 std::uint32_t ownPart(int units, int place) {
   const int equal = int(std::bit_floor(unsigned(units))), whole = 2 * equal - units;
   return std::uint32_t(place < whole ? equal + place : 2 * (equal + whole) + place - whole);

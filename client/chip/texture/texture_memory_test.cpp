@@ -1,5 +1,5 @@
-// Every texel must lie where the chip looks for it: textures of all formats, shapes and tilings are uploaded and read
-// back through the chip's own idea of their registers.
+// Every texel must be where the chip reads it: textures of all formats, shapes and tilings are uploaded and read back
+// as the chip model decodes their registers.
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -83,11 +83,11 @@ struct TestTexture {
 struct UploadContext : DrawingContext {
   UploadContext() {
     color.windowSized = true;
-    chip.writeRegister(0x16E8, 0x1FFF1FFF);  // the display driver lets the 2D engine go this far
+    chip.writeRegister(0x16E8, 0x1FFF1FFF);  // the display driver's limit for the 2D engine
   }
 };
 
-// What the unit's registers say, as the chip understands it.
+// The texture that the chip decodes from the unit's registers.
 chip::Texture readUnit(DrawingContext& context, TestTexture& texture) {
   context->texture.unit[0].current = &texture.object;
   __TavikSetupTexUnitFast(context.get(), 0);
@@ -102,7 +102,7 @@ chip::Texture readUnit(DrawingContext& context, TestTexture& texture) {
   return read.texture ? *read.texture : chip::Texture{};
 }
 
-// The first texel, or block, that is not where it should be.
+// The first texel or block that is not where it should be.
 std::string compare(const chip::Chip& chip, const chip::Texture& read, const TestTexture& texture) {
   if (int(read.levels.size()) != texture.object.levelCount) return "levels";
   const bool blocks = texture.format.compressed();
@@ -134,7 +134,7 @@ struct TexelKind {
 constexpr TexelKind kinds[] = {{TEXEL_L8, 8},        {TEXEL_RGB565, 16}, {TEXEL_BGRA8, 32}, {TEXEL_RGBA16, 64},
                                {TEXEL_RGBA32F, 128}, {TEXEL_DXT1, 4},    {TEXEL_DXT5, 8}};
 
-TEST(TextureMemory, HoldsEveryTexelWhereTheChipLooks) {
+TEST(TextureMemory, HoldsEveryTexelWhereTheChipReadsIt) {
   const Shape shapes[] = {{"a line", TEXTURE_1D, 128, 1, 1, true},
                           {"a square", TEXTURE_2D, 64, 64, 1, true},
                           {"wide", TEXTURE_2D, 512, 16, 1, true},
@@ -163,17 +163,18 @@ TEST(TextureMemory, HoldsEveryTexelWhereTheChipLooks) {
           texture.upload(context.get());
           context.run();
           ASSERT_EQ(compare(context.chip, readUnit(context, texture), texture), "");
-          for (int i = 0; i < 4096; ++i) ASSERT_EQ(behind[i], std::byte{0x5A}) << "written behind the texture";
+          for (int i = 0; i < 4096; ++i)
+            ASSERT_EQ(behind[i], std::byte{0x5A}) << "written after the end of the texture";
         }
 }
 
-TEST(TextureMemory, GetsWhatChangedAndKeepsTheRest) {
+TEST(TextureMemory, UpdatesOnlyTheDirtyRegion) {
   UploadContext context;
   TestTexture texture(context.get(), TEXEL_BGRA8, 32, {"", TEXTURE_3D, 16, 16, 4, false});
   texture.upload(context.get());
   context.run();
   TextureLevel& level = texture.levels[0][0];
-  std::memset(level.image, 1, 16 * 16 * 4 * 4);  // all of it changes here, a part there
+  std::memset(level.image, 1, 16 * 16 * 4 * 4);  // everything changes here, but only a part is dirty
   level.dirty = {3, 5, 1, 7, 2, 2};
   texture.upload(context.get());
   context.run();
@@ -191,7 +192,7 @@ TEST(TextureMemory, GetsWhatChangedAndKeepsTheRest) {
   EXPECT_EQ(ones, 28);
 }
 
-TEST(Sampling, FollowsTheParametersOfTheTexture) {
+TEST(Sampling, DependsOnTheTexturesParameters) {
   DrawingContext context;
   ContextRecord* ctx = context.get();
   TestTexture flat(ctx, TEXEL_BGRA8, 32, {"", TEXTURE_2D, 16, 16, 1, true});
@@ -203,7 +204,7 @@ TEST(Sampling, FollowsTheParametersOfTheTexture) {
   __TavikUpdateSWrapMode(ctx, &texture, texture.parameters.wrapS = GL_CLAMP);
   __TavikUpdateTWrapMode(ctx, &texture, texture.parameters.wrapT = GL_CLAMP_TO_BORDER);
   EXPECT_EQ(wraps(), 4u | 6u << 3);
-  // The nearest texel must never be the border.
+  // Nearest filtering must never return the border.
   __TavikUpdateMagFilter(ctx, &texture, texture.parameters.magFilter = GL_NEAREST);
   __TavikUpdateMinFilter(ctx, &texture, texture.parameters.minFilter = GL_NEAREST);
   EXPECT_EQ(wraps(), 2u | 6u << 3);
@@ -226,7 +227,7 @@ TEST(Sampling, FollowsTheParametersOfTheTexture) {
     EXPECT_EQ(__TavikCalcTextureLodBias(ctx, bias), code);
 }
 
-TEST(Units, ShareTheCacheByTheirNumber) {
+TEST(Units, PartitionTheCacheByTheirNumber) {
   DrawingContext context;
   TestTexture textures[] = {{context.get(), TEXEL_BGRA8, 32, {"", TEXTURE_2D, 16, 16, 1, false}},
                             {context.get(), TEXEL_BGRA8, 32, {"", TEXTURE_2D, 16, 16, 1, false}},

@@ -1,4 +1,4 @@
-// One loader for each form of a vertex, so that none has to ask what it has.
+// Vertex loaders: one for each loader form, so that none has to test what a vertex consists of.
 #include <cstring>
 #include <utility>
 
@@ -32,24 +32,24 @@ void load(ContextRecord* ctx, const SoftwareVertex* vertex, const float* colors)
     const float size = vertex->pointSize + static_cast<float>(emulation && emulation->needs.pointsOfAllSizes);
     put<1>(out, &size);
   }
-  // The fog has the secondary colour's fourth place where there is one.
+  // Fog is sent as the secondary colour's fourth component where there is one.
   if constexpr ((form & LOAD_FOG) && !(form & LOAD_SECONDARY)) put<1>(out, &vertex->fog);
   put<4>(out, colors);
   if constexpr (form & LOAD_SECONDARY) put<3>(out, colors + 8);
   if constexpr ((form & LOAD_FOG) && (form & LOAD_SECONDARY)) put<1>(out, &vertex->fog);
   if constexpr (form & LOAD_BACK) {
     put<4>(out, colors + 4);
-    put<form & LOAD_FOG ? 4 : 3>(out, colors + 12);  // fog is never read here, but a program's alpha is
+    put<form & LOAD_FOG ? 4 : 3>(out, colors + 12);  // the fourth is not read as fog here, but as a program's alpha
   }
   const int* const sets = ctx->vertex.cache.loaderSets;
-  // The inverted number is the set that carries the position, from which fragments work out where they are.
+  // A negative entry, ~set, is the set that carries the position, from which fragments compute their window position.
   for (std::uint32_t i = 0; i < form >> 4; ++i) put<4>(out, sets[i] < 0 ? vertex->clip : vertex->texture[sets[i]]);
   write = out;
 }
 
 }  // namespace
 
-// The letters of a name are the parts: back colours, fog, secondary colour, point size, texture sets.
+// The letters of a name are the parts: 2SL back colours, F fog, S secondary colour, P point size, T texture sets.
 #define FORMS(FORM, sets, suffix)         \
   FORM(__TavikLoad##suffix, 0, sets)      \
   FORM(__TavikLoadS##suffix, 1, sets)     \
@@ -83,7 +83,7 @@ extern "C" {
 ALL_FORMS(FORM)
 #undef FORM
 
-// Four forms of every sixteen have back colours but no secondary one, and do not exist.
+// Back colours always come with a secondary colour, so four of every sixteen forms do not exist.
 #define NONE nullptr
 #define ROW(suffix)                                                                                             \
   __TavikLoad##suffix, __TavikLoadS##suffix, __TavikLoadP##suffix, __TavikLoadSP##suffix, __TavikLoadF##suffix, \

@@ -1,5 +1,5 @@
-// With the software transform: whether the chip or the processor draws, as fallbacks.h decides, and what a vertex has
-// to bring for the chip.
+// Selects the drawing routines for software transform: hardware or software rasteriser, as fallbacks.h decides, and
+// what a vertex consists of for the chip.
 #include <algorithm>
 #include <array>
 #include <optional>
@@ -27,15 +27,15 @@
 
 namespace {
 
-// Programs on the processor may read whatever can be interpolated.
+// Programs on the CPU may read all interpolated values.
 void useInterpreter(ContextRecord* ctx, bool on) {
   ctx->fragmentPrograms.softwareShader = on;
   if (on) ctx->procs.raster.unit[0] |= RASTER_DEPTH | RASTER_COLOR_SUM | RASTER_FOG;
 }
 
-// The software pipeline takes over the drawing: compressed depths and colours are first made readable for it.
+// Switches to the software rasteriser. Compressed depths and colours are first expanded, so that the CPU can read them.
 void takeOver(ContextRecord* ctx) {
-  ctx->dirty.set(DIRTY_PROCS);  // all drawers are the processor's from now on, not only those of what has changed
+  ctx->dirty.set(DIRTY_PROCS);  // all drawing routines change, not only those of dirty groups
   if (PixelShaderState* const pixel = ctx->chipContext.pixelShader) pixel->current = nullptr;
   if (ctx->chip.disableZHierarchy) ctx->chip.disableZHierarchy(ctx);
   if (GLDrawable* drawable = ctx->entry.draw) {
@@ -46,7 +46,7 @@ void takeOver(ContextRecord* ctx) {
   if (ctx->chip.uncompressColor) ctx->chip.uncompressColor(ctx);
   if (vertexStage(ctx) == VertexStage::glsl) prepareVertexProgram(ctx);
   ctx->procs.flush(ctx);
-  // The procedures of all primitives are picked, not only those for the change that the chip refused.
+  // Selects the routines of all primitives, not only those for the change that the chip refused.
   ctx->dirty.set(DIRTY_PROCS);
   if (GLDrawable* drawable = ctx->entry.draw; drawable && drawable->chip.twoGpu.mode == 2) {
     __glZOXSubmitBM(ctx);
@@ -55,7 +55,7 @@ void takeOver(ContextRecord* ctx) {
   }
 }
 
-// --- What a vertex brings ---
+// --- The parts of a vertex ---
 
 bool secondaryWanted(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
@@ -64,12 +64,12 @@ bool secondaryWanted(const ContextRecord* ctx) {
 }
 
 bool fogWanted(const ContextRecord* ctx) {
-  // A program's secondary alpha travels in the fog's place (finish_shaded.cpp).
+  // The alpha of a program's secondary colour is sent in place of the fog (finish_shaded.cpp).
   const bool alpha = vertexStageProgrammed(ctx) && fragmentStageReplaced(ctx) && secondaryWanted(ctx);
   return alpha || ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] || varyingRouting(ctx).fogInSecondary();
 }
 
-// In which sets the fragment stage finds coordinates, and the fog where it is worked out for each fragment.
+// Texture sets that the fragment stage reads, including that of the fog if it is computed for each fragment.
 std::uint32_t setsWanted(ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   std::uint32_t sets = fragmentTextureSets(ctx);
@@ -89,7 +89,7 @@ std::uint32_t setsWanted(ContextRecord* ctx) {
   return sets;
 }
 
-// The set that carries the position; -1: it is not read.
+// The set that carries the position; -1: the position is not read.
 int positionSet(const ContextRecord* ctx) {
   if (!fragmentStageProgrammed(ctx)) return -1;
   if (const VaryingSets* linked = linkedVaryingsInUse(ctx)) return linked->position;
@@ -134,8 +134,8 @@ TriangleProc chooseTriangle(const ContextRecord* ctx) {
   return (polygon.frontMode == GL_LINE ? lines : points)[culled];
 }
 
-// The drawers of points and lines from one table, those of polygons from the other: a strip of lines stays one packet,
-// along which its pattern runs on.
+// Combines two tables: the first one draws points and lines, the second one polygons. So a line strip stays one packet,
+// along which its stipple pattern continues.
 template <class Proc>
 std::array<Proc, primitiveCount> withLines(const Proc (&lines)[primitiveCount],
                                            const Proc (&polygons)[primitiveCount]) {
@@ -164,7 +164,7 @@ void __TavikPickBepProcs(ContextRecord* ctx) {
   VertexCacheProcs& procs = ctx->vertex.cacheProcs;
   const bool edges = ctx->attribs.polygon.drawsOutlines();
   const bool chipDraws = !ctx->path.softwareRaster;
-  // A polygon that is cut has edges to hide too.
+  // Clipping creates edges that must not show either.
   procs.drawClipped = edges ? __glDrawNFMCachedProcs : __glDrawCachedProcs;
   procs.drawIndexedClipped = edges ? __glDrawNFMIndexedProcs : __glDrawIndexedProcs;
   ctx->procs.clipTriangle = __glClipTriangle;
@@ -173,12 +173,12 @@ void __TavikPickBepProcs(ContextRecord* ctx) {
     static const auto edgedIndexed = withLines(TavikDrawIndexedTable, __glDrawNFMIndexedProcs);
     static const auto single = withLines(TavikDrawCachedTable, __glDrawCachedProcs);
     static const auto singleIndexed = withLines(TavikDrawIndexedTable, __glDrawIndexedProcs);
-    // Each polygon has an offset of its own.
+    // Each polygon has its own offset, so they are drawn one by one.
     const bool offset = fragmentsReadPolygonOffset(ctx);
     procs.draw = edges ? edged.data() : offset ? single.data() : TavikDrawCachedTable;
     procs.drawIndexed = edges ? edgedIndexed.data() : offset ? singleIndexed.data() : TavikDrawIndexedTable;
-    // The chip cuts filled polygons, as it does with those that it transforms itself: they must have the same depths.
-    // Only where the application's planes cut too, or fragments read an offset, the processor does both.
+    // The chip clips filled polygons, as with hardware transform, so that both paths give the same depths. Only if user
+    // clip planes are enabled, or fragments read an offset, the CPU clips at all planes.
     if (!edges) {
       static const auto whole = withLines(__glDrawCachedProcs, TavikDrawCachedTable);
       static const auto wholeIndexed = withLines(__glDrawIndexedProcs, TavikDrawIndexedTable);

@@ -1,4 +1,4 @@
-// Single primitives for the chip: what clipping has left, and polygons that are drawn as lines or points.
+// Draws single primitives on the chip: the results of clipping, and polygons that are drawn as lines or points.
 #include <algorithm>
 #include <cmath>
 
@@ -18,29 +18,29 @@ const float* colorsOf(const ContextRecord* ctx, const SoftwareVertex* vertex) {
   return (smooth(ctx) ? vertex : ctx->vertex.provoking)->color;
 }
 
-// The colours of all corners, or of the one that colours the whole triangle.
+// Completes the colours of all corners, or with flat shading those of the provoking vertex.
 void complete(ContextRecord* ctx, std::uint32_t faces, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
   const std::uint32_t needs = ctx->procs.needs.raster, lit = needs | faces | VERTEX_WINDOW;
   if (!smooth(ctx)) completeVertex(ctx, ctx->vertex.provoking, lit);
   for (SoftwareVertex* vertex : {a, b, c}) completeVertex(ctx, vertex, smooth(ctx) ? lit : needs);
 }
 
-// Coverage and sprites are another matter for points than for the polygon whose corners they are.
+// Coverage and sprites are emulated differently for points than for the polygon whose corners they are.
 void prepareFor(ContextRecord* ctx, GLenum primitive) {
   const PolygonAttribs& polygon = ctx->attribs.polygon;
   if (polygon.frontMode == GL_POINT || polygon.backMode == GL_POINT) __TavikAAStippleValidatePrim(ctx, primitive);
 }
 void prepareForPolygon(ContextRecord* ctx) { prepareFor(ctx, ctx->vertex.cache.primitive); }
 
-// What a polygon's offset adds to z where w is 1.
+// The polygon offset in clip space, for w = 1.
 float offsetInClipSpace(ContextRecord* ctx, SoftwareVertex* const (&corners)[3]) {
   for (SoftwareVertex* vertex : corners) completeVertex(ctx, vertex, VERTEX_WINDOW);
   const float scale = ctx->attribs.viewport.scale[2];
   return scale != 0 ? polygonOffset(ctx, corners[0], corners[1], corners[2]) / scale : 0;
 }
 
-// The chip offsets polygons, not the lines and points that come of them. These bring the offset in their places; depths
-// end at the planes, where the chip would cut what lies behind.
+// The chip offsets filled polygons, but not lines and points made from them: adds the offset to the vertices' z. This
+// is clamped to the view volume, as the chip would clip what is outside.
 class OffsetPlaces {
  public:
   OffsetPlaces(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c)
@@ -62,7 +62,8 @@ class OffsetPlaces {
   float saved_[3];
 };
 
-// The chip adds a filled polygon's offset behind the position that fragments read. That one brings its own.
+// The chip adds a filled polygon's offset only after fragments have got their position: adds it to the set that carries
+// the position.
 class OffsetPositions {
  public:
   OffsetPositions(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c)
@@ -89,7 +90,8 @@ class OffsetPositions {
   float saved_[3][4];
 };
 
-// Rounding may leave a corner outside of the plane that made it, where the chip would cut again.
+// Turns clipping off for clipped triangles: rounding may leave a corner outside of its plane, where the chip would clip
+// again.
 class CutAlready {
  public:
   explicit CutAlready(ContextRecord* ctx) : ctx_(ctx), saved_(ctx->chipContext.shadow[REG_CLIP_CONTROL]) {
@@ -100,7 +102,7 @@ class CutAlready {
   CutAlready& operator=(const CutAlready&) = delete;
 
  private:
-  // In the shadow too, for a new buffer may begin between the triangles.
+  // Changes the shadow too, as a new buffer may start between the triangles.
   void set(std::uint32_t value) {
     ctx_->chipContext.shadow[REG_CLIP_CONTROL] = value;
     if (PacketWriter out(ctx_, 2); out) out.reg(REG_CLIP_CONTROL, value);
@@ -109,7 +111,7 @@ class CutAlready {
   const std::uint32_t saved_;
 };
 
-// The chip does not cull lines and points.
+// The chip does not cull lines and points, so this does it.
 template <FaceMode mode, int culledFace>
 void renderEdges(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
   complete(ctx, ctx->procs.needs.face[0], a, b, c);
@@ -135,9 +137,9 @@ void __TavikRenderLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b)
       ctx, 2, true, [&](int i) { return ends[i]; }, [&](int i) { return ends[i]->color; });
 }
 
-// The chip would cut what the application's planes have left of a triangle piece by piece, and find other corners at
-// the volume's sides than where it cuts at both itself. So one of them makes all cuts. An offset that fragments read
-// follows from the corners that are left, which then have to be known here.
+// Either the chip clips at all planes or the CPU does. If the CPU clipped only at user planes, the chip would clip each
+// resulting triangle at the view volume and get other corners than when it clips at both. An offset that fragments read
+// depends on the clipped corners, which must then be known here.
 void __TavikClipTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c,
                          std::uint32_t codes) {
   constexpr std::uint32_t volume = VERTEX_OUTSIDE_LEFT | VERTEX_OUTSIDE_RIGHT | VERTEX_OUTSIDE_BOTTOM |
@@ -157,7 +159,7 @@ void __TavikFillTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* 
 void __TavikRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
   prepareForPolygon(ctx);
   SoftwareVertex* const corners[] = {a, b, c, a};
-  if (patternRuns(ctx)) {  // around the polygon, whose other edges may come with other triangles
+  if (patternRuns(ctx)) {  // around the polygon, whose other edges may belong to other triangles
     for (int first = 0, end; first < 3; first = end + 1) {
       for (end = first; end < 3 && corners[end]->flags & VERTEX_EDGE;) ++end;
       if (end == first) continue;
@@ -214,7 +216,7 @@ void __TavikRenderTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex
   ctx->procs.fillTriangle(ctx, a, b, c);
 }
 
-// Each vertex has the colours of both sides, and the chip takes those that it sees.
+// Each vertex has the colours of both faces; the chip selects those of the visible one.
 void __TavikRender2SLTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c,
                               std::uint8_t) {
   complete(ctx, ctx->procs.needs.face[0] | ctx->procs.needs.face[1], a, b, c);
@@ -223,7 +225,7 @@ void __TavikRender2SLTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVer
   ctx->soft.span.facing = face.front();
   if (face.mode() == FACE_FILLED) return ctx->procs.fillTriangle(ctx, a, b, c);
   if (face.culled()) return;
-  // Lines and points have no sides for the chip: they get the colours of the face that is seen.
+  // The chip does not distinguish faces of lines and points: they get the colours of the visible face.
   const FaceColors colors(ctx, face, a, b, c);
   (face.mode() == FACE_LINES ? ctx->procs.renderLineTriangle : ctx->procs.renderPointTriangle)(ctx, a, b, c);
 }

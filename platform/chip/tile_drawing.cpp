@@ -12,7 +12,7 @@ typedef std::int32_t HalfInts __attribute__((vector_size(2 * laneCount)));
 constexpr Lanes centreX = {0.5f, 1.5f, 0.5f, 1.5f, 2.5f, 3.5f, 2.5f, 3.5f};
 constexpr Lanes centreY = {0.5f, 0.5f, 1.5f, 1.5f, 0.5f, 0.5f, 1.5f, 1.5f};
 
-constexpr unsigned depthBuffer = 4, resolvedBuffer = 5;  // of a pass
+constexpr unsigned depthBuffer = 4, resolvedBuffer = 5;  // indices in Pass::buffers and Worker::tiles
 
 }  // namespace
 

@@ -21,7 +21,7 @@ using SymbolBlock = std::vector<VertexShaderSymbol>;
 
 constexpr GLenum VS_STORAGE_ADDRESS = ~GLenum{0};  // besides GL's four: the address register
 
-// Source of a bound variant's value. Bound invariants have GL's name of their state instead.
+// Source of a bound variant's value. Bound invariants have the GL enum of their state instead.
 enum VariantSource : std::uint32_t {
   VARIANT_VERTEX = 0,
   VARIANT_NORMAL = 1,
@@ -114,7 +114,7 @@ struct VertexShaderObject {
   int bindings = 0;          // contexts that have it bound
   bool isDeleted = false;    // freed when the last of them unbinds it
   bool fromProgram = false;  // converted from an ARB program
-  bool optimized = false;    // the chip runs it
+  bool optimized = false;    // runs on the chip, or the chip has no vertex engine
   bool positionInvariant = false;
   std::vector<VertexShaderInstruction> instructions;
   SymbolTable symbols;                                                 // owned by the shader

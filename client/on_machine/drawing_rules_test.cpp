@@ -104,7 +104,8 @@ TEST_P(DrawingRules, ImagesShowTheirVeryTexels) {
         worst = std::max(worst, std::abs(picture.at(x, y) - texels[std::size_t((y - 5) * 64 + x - left)]));
     EXPECT_LE(worst, 2) << "from column " << left;
   }
-  // Moved by half a pixel, pixel centres lie on texel edges: each column must still appear once, in order.
+  // The square is moved by half a pixel, so that pixel centres lie on texel edges. Each column must still appear once,
+  // in order.
   for (std::size_t i = 0; i < texels.size(); ++i) texels[i] = GLubyte(i % 64 * 2 + 100);
   loadTexture(GL_LUMINANCE8, GL_LUMINANCE, 64, texels, GL_NEAREST);
   glClear(GL_COLOR_BUFFER_BIT);

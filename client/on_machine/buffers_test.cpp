@@ -108,8 +108,8 @@ TEST_F(Buffers, KeepTheirDataUntilItIsDrawn) {
   }
 }
 
-// Buffers that do not fit into the chip's memory are evicted and come back when they are used, from either kind of
-// memory.
+// Buffers that do not fit into the chip's memory are evicted, and restored when they are used. Runs with buffers in
+// video memory and in AGP memory.
 TEST_F(Buffers, AreEvictedAndRestored) {
   constexpr std::size_t size = 16 << 20;
   constexpr GLuint count = 9;

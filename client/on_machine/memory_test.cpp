@@ -143,7 +143,7 @@ TEST_F(Memory, HoldsBufferObjectsOfAnySize) {
   EXPECT_EQ(shrunkIsOnCard, bound->storage.video != nullptr);
 }
 
-// As with many running programs: their contexts never release their command buffers.
+// Simulates many running programs whose contexts never release their command buffers.
 TEST_F(Memory, HoldsCommandsWithoutFreeBuffers) {
   const DRMConnection& connection = *ctx->entry.qs->connection;
   constexpr std::uint32_t stranger = 0x7FFFFFFF;

@@ -108,7 +108,7 @@ TEST_F(ShadingLanguage, UpdatesUniformsBetweenDraws) {
   glUseProgramObjectARB(0);
 }
 
-// Texturing does not have to be enabled for them.
+// Texturing need not be enabled on these units.
 TEST_F(ShadingLanguage, ReadsCoordinatesOfAllUnits) {
   const GLhandleARB program =
       link(nullptr, "void main() { gl_FragColor = vec4(gl_TexCoord[0].xy * 0.7, gl_TexCoord[3].y * 0.3, 1.0); }");

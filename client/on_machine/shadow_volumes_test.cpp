@@ -55,7 +55,7 @@ std::vector<GLuint> drawFrames(const char* setting) {
       glCullFace(pass % 2 ? GL_FRONT : GL_BACK);
       glStencilOp(GL_KEEP, pass % 2 ? GL_INCR_WRAP : GL_DECR_WRAP, GL_KEEP);
       triangles.draw(6);
-      if (pass == 6) {  // other passes, and depths that change in between
+      if (pass == 6) {  // passes with another stencil operation or depth test
         glStencilOp(GL_KEEP, GL_KEEP, GL_INCR_WRAP);
         triangles.draw(3);
         glDepthFunc(GL_GREATER);

@@ -215,8 +215,8 @@ TEST(SharedObjects, MayChangeWhileOthersDrawWithThem) {
   for (const Player& player : players) EXPECT_TRUE(player.finished);
 }
 
-// One thread uploads a level, which takes long enough for others to have the lock meanwhile. The other one copies from
-// its window into the next level. Each finds its own texels afterwards.
+// One thread uploads a level, which takes so long that the other one gets the lock in between. That one copies from its
+// window into the next level. Both must find their own texels afterwards.
 TEST(SharedObjects, KeepTheLevelsThatTwoThreadsChange) {
   XInitThreads();
   constexpr int width = 256;

@@ -912,8 +912,8 @@ struct SampledStateChanges : StateChanges {
 };
 TEST_F(SampledStateChanges, TakeEffectInTheNextDraw) { changeAtRandom(); }
 
-// A capability that is off between two draws only has not changed, but what was set meanwhile has. STATE_CHANGES=5500
-// runs all pairs.
+// A capability that is switched off and on again between two draws is unchanged, but other state may have changed
+// meanwhile. STATE_CHANGES=5500 runs all pairs.
 TEST_F(StateChanges, TakeEffectWhenACapabilityIsOnAgain) {
   const std::size_t capabilities = static_cast<std::size_t>(std::ranges::count_if(
       changes, [](const Change& change) { return std::string_view(change.name).starts_with("GL_"); }));

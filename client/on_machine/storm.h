@@ -119,7 +119,7 @@ class Storm {
   const bool memory_;
   char* places_[PLACES] = {};
   bool makesList_ = false;
-  // Of the current call.
+  // State of the current call
   bool small_ = false, indexed_ = false;
   std::size_t row_ = 0;
   std::vector<GLenum> used_;

@@ -462,7 +462,7 @@ TEST_P(VertexPrograms, RunInSoftware) {
   EXPECT_EQ(drawn(), (Pixel{0, 255, 0}));
 }
 
-// Whichever stage has transformed before, and whichever coordinates its fragments have read.
+// Earlier draws with point sprites or another vertex stage, and fragments that read other sets, must have no effect.
 TEST_P(VertexPrograms, PassCoordinatesAfterOtherStages) {
   load(
       "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.texcoord[0], {1, 0, 1};\n"

@@ -42,8 +42,8 @@ void scaleChannels(const PixelSpanInfo* info, const void* in, void* out, const f
   expand<4>(info, in, out, scale, [](const float* c) { return Color{c[0], c[1], c[2], c[3]}; });
 }
 
-// The sum of red, green and blue, then alpha if the format has it. They are clamped here: a negative channel takes away
-// from the sum.
+// The sum of red, green and blue, then alpha if the format has it. Clamped here and not per channel, because a negative
+// channel reduces the sum.
 template <bool withAlpha>
 void reduceToLuminance(const ContextRecord* ctx, const PixelSpanInfo* info, const void* in, void* out) {
   const float* const scale = inverseBufferScale(ctx);

@@ -14,7 +14,7 @@ const PixelMap& colorMap(const ContextRecord* ctx, int channel) {
   return ctx->pixel.maps[GL_PIXEL_MAP_R_TO_R - GL_PIXEL_MAP_I_TO_I + channel];
 }
 
-// One channel's way through scale, bias and map.
+// Scale, bias and map of one channel.
 struct Channel {
   float scale, bias, lowest, highest;
   const PixelMap* map;

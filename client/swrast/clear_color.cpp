@@ -97,8 +97,7 @@ void fillWholePixels(ContextRecord* ctx, ColorBufferRecord* record, int x0, int 
                   packNearest(record, color, dithers ? ditherOffset(x, y) : 0));
 }
 
-// storeFragment writes to the draw buffers in effect. While it lives, that is this one alone, without blending and
-// logic operations.
+// While it lives, storeFragment writes to this buffer only, without blending and logic operations.
 class ClearedBuffer {
  public:
   ClearedBuffer(ContextRecord* ctx, ColorBufferRecord* record)

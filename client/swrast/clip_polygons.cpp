@@ -142,7 +142,7 @@ void moveToGrid(ContextRecord* ctx, SoftwareVertex* corner, SoftwareVertex* cons
   corner->flags = flags;
 }
 
-// Rounding may not carry a vertex out of the viewport.
+// Rounding must not move a vertex out of the viewport.
 void placeInWindow(const ContextRecord* ctx, SoftwareVertex* vertex) {
   setWindow(ctx, vertex);
   if (cutsLikeChip(ctx)) return;

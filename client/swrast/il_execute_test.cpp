@@ -1,5 +1,5 @@
-// What only the interpreter does, and the values at which an instruction is special. The ordinary ones are compared
-// with the vertex engine in client/shaders/vertex/vertex_lockstep_test.cpp.
+// Behaviour that only the interpreter has, and special values of instructions. Ordinary values are compared with the
+// vertex engine in client/shaders/vertex/vertex_lockstep_test.cpp.
 #include <gtest/gtest.h>
 
 #include <bit>

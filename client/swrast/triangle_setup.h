@@ -18,7 +18,8 @@ inline bool isNearWindow(const SoftwareVertex* vertex) {
   return std::fabs(vertex->window[0]) < farOutside && std::fabs(vertex->window[1]) < farOutside;
 }
 
-// Where the chip puts a corner, in steps of its grid. Another pass that it draws must come to the same depths.
+// Snaps a vertex to the chip's subpixel grid, in steps of the grid: a pass in software must give the same depths as one
+// on the chip.
 double gridPlace(const ContextRecord* ctx, const SoftwareVertex* vertex, int axis, float grid);
 
 // Four of the values: a group of FragmentValues.

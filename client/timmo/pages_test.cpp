@@ -69,7 +69,7 @@ TEST(Pages, HaveCountersByRange) {
   munmap(place, size);
 }
 
-// Other mappings of the memory have their own pages.
+// Other mappings of the memory have page table entries of their own.
 TEST(Pages, OfSharedMemoryAlwaysCountAsWritten) {
   const int file = memfd_create("shared", MFD_CLOEXEC);
   ASSERT_EQ(ftruncate(file, size), 0);

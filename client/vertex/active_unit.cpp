@@ -1,4 +1,4 @@
-// Which texture unit later calls mean.
+// GL functions that select the active texture unit.
 #include <algorithm>
 
 #include "client/context/context.h"
@@ -10,7 +10,7 @@
 
 namespace {
 
-// False after an error.
+// False: a GL error was raised.
 bool isUnit(GLuint unit, int count) {
   if (unit < static_cast<GLuint>(count)) return true;
   __glSetError(GL_INVALID_ENUM);

@@ -2,7 +2,7 @@
 
 namespace {
 
-// From `count` Bernstein polynomials to the `count` + 1 ones of the next degree.
+// Turns `count` Bernstein polynomials into the `count` + 1 polynomials of the next degree.
 void raiseDegree(int count, float t, float* basis) {
   float carry = 0;
   for (int j = 0; j < count; ++j) {

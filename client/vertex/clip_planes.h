@@ -12,9 +12,9 @@ std::uint32_t clipPlanesInEffect(const ContextRecord* ctx);
 // to transform, as the chip clips in clip space only, and `clipClipPlanes` has the planes of eye space.
 bool planesStayInEyeSpace(ContextRecord* ctx);
 
-// The CPU clips in clip space, by the chip's steps: a second pass must fit the first one, also where chip and CPU have
-// transformed one each. Programs in the shading language may have another point clipped (gl_ClipVertex). That one, and
-// the vertex itself where planes stay in eye space, is in `eye`.
+// The point that user planes clip. The CPU clips in clip space, in the chip's order of operations: two passes must
+// match even if the chip transforms one and the CPU the other. GLSL programs can specify another point (gl_ClipVertex).
+// That one, and the vertex itself if the planes stay in eye space, is in `eye`.
 inline auto pointToCut(const ContextRecord* ctx) {
   const bool inClipSpace = vertexStage(ctx) != VertexStage::glsl && ctx->vertex.transform.projection->matrix.invertible;
   return inClipSpace ? &SoftwareVertex::clip : &SoftwareVertex::eye;

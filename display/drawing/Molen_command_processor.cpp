@@ -45,8 +45,8 @@ using Microcode = MicrocodeEntry[256];
 constexpr Microcode aPM4_Microcode_Lumox = {}, aPM4_Microcode_Tavik = {};
 
 std::uint32_t fetchBits(const MolenEntityPrivate* card) {
-  constexpr std::uint32_t byRate =
-      4;  // kernel_memory.cpp sets this for a slow bridge: the fetch size follows the AGP rate
+  // kernel_memory.cpp sets this code for a slow bridge: the fetch size follows the AGP rate.
+  constexpr std::uint32_t byRate = 4;
   if (card->ringFetchCode != byRate) return card->ringFetchCode << 18;
   const std::uint32_t rate = card->agpCommand & 7;
   return (rate == 1 ? 0 : rate == 2 ? 1 : 2) << 18;

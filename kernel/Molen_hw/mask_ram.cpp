@@ -1,4 +1,4 @@
-// Sizes of the mask memories on the chip, which summarise depth and colour buffers.
+// Sizes of the chip's mask memories, which hold the tile flags of depth and colour buffers.
 #include "kernel/messages.h"
 #include "kernel/module.h"
 

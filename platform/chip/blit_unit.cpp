@@ -108,7 +108,7 @@ struct Pattern {
   }
 };
 
-// Whether the two overlap in memory, so that the source has to be read before anything is written.
+// Do the two overlap in memory? Then the source has to be read before anything is written.
 bool sharesBytes(const BlitSurface& source, const BlitSurface& target) {
   const std::uint64_t from = source.address + source.first, to = target.address + target.first;
   return from < to + target.view.size() && to < from + source.view.size();

@@ -49,7 +49,7 @@ bool runBuffer(Chip& chip, CommandState::Level level, std::span<const std::uint3
 void writeBackScratch(Chip& chip);
 // Writes the held fence values. All that was drawn before them must be in memory.
 void releaseStamps(Chip& chip);
-// Whether scratch registers have to be copied, also those that programs stored into directly.
+// Do scratch registers have to be copied to memory? Includes those that programs have written directly.
 bool stampsChanged(Chip& chip);
 
 }  // namespace chip

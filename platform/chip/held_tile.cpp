@@ -6,7 +6,7 @@ namespace chip {
 
 namespace {
 
-// Whether every block of a row has exactly these lanes set.
+// Does every block of a row have exactly these lanes set?
 bool all(const std::uint8_t* blocks, std::uint8_t lanes) {
   return std::all_of(blocks, blocks + blocksAcross, [lanes](std::uint8_t one) { return one == lanes; });
 }

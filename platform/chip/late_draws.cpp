@@ -11,7 +11,7 @@ namespace chip {
 
 namespace {
 
-// Whether rows prepared for one draw can be used for the next. Inputs that are not written keep their initial values,
+// Can rows that were prepared for one draw be used for the next? Inputs that are not written keep their initial values,
 // so both must write the same ones.
 bool sameRows(const LateDraw& a, const LateDraw& b) {
   const VertexJob &one = a.setup.job, &other = b.setup.job;

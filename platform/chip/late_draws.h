@@ -24,7 +24,7 @@ void drawLater(Chip& chip, VertexSetup& setup, WholePrimitive primitive);
 // Draws all queued primitives. Must be called before any other draw, and before access to memory that they write.
 void drawLate(Chip& chip);
 bool lateDrawsWait(const Chip& chip);
-// Whether queued primitives may write to these bytes.
+// Can queued primitives write to these bytes?
 bool lateDrawsReach(const Chip& chip, std::uint64_t address, std::uint64_t size);
 
 }  // namespace chip

@@ -660,7 +660,7 @@ TEST(Streams, RandomStateNeverHangsTheChip) {
 
 // The fence of a finished draw is written while more packets are queued.
 TEST(Pixels, FencesAreWrittenWhileMoreIsQueued) {
-  constexpr std::uint32_t stamp = 0x15E0, wait = 0x1720, semaphore = 0x08000000;  // the chip notes that it is not set
+  constexpr std::uint32_t stamp = 0x15E0, wait = 0x1720, semaphore = 0x08000000;  // not set: waiting is reported
   Canvas canvas;
   std::uint32_t seen = 0;
   canvas.chip.reports.listener = [&](const Report&) {

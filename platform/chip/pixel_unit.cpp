@@ -204,7 +204,7 @@ bool overlap(std::uint64_t a, std::uint64_t aSize, std::uint64_t b, std::uint64_
   return a < b + bSize && b < a + aSize;
 }
 
-// Whether pending draws write to some of these bytes.
+// Do pending draws write to any of these bytes?
 bool reachesPending(const PixelState& pixel, std::uint64_t address, std::uint64_t size) {
   for (unsigned i = 0; i < Targets::count; ++i)
     if (overlap(pixel.pendingTargets.at(i).address, pixel.pendingReach[i], address, size)) return true;
@@ -217,9 +217,9 @@ bool isSampledByPending(const PixelState& pixel, std::uint64_t address, std::uin
   });
 }
 
-// Whether a draw can share a pass with the pending ones. It need not write to all of their buffers: clears share a pass
-// with the draws that follow. It cannot use the same memory with another layout, sample what pending draws write, or
-// write what they sample.
+// Can a draw share a pass with the pending ones? It need not write to all of their buffers: clears share a pass with
+// the draws that follow. It cannot use the same memory with another layout, sample what pending draws write, or write
+// what they sample.
 bool goesOn(const PixelState& pixel, const DrawState& state, const std::array<std::uint64_t, Targets::count>& reach) {
   for (unsigned i = 0; i < Targets::count; ++i) {
     const Target &target = state.targets.at(i), &pending = pixel.pendingTargets.at(i);

@@ -12,7 +12,7 @@ typedef std::int32_t HalfInts __attribute__((vector_size(2 * laneCount)));
 constexpr Lanes centreX = {0.5f, 1.5f, 0.5f, 1.5f, 2.5f, 3.5f, 2.5f, 3.5f};
 constexpr Lanes centreY = {0.5f, 0.5f, 1.5f, 1.5f, 0.5f, 0.5f, 1.5f, 1.5f};
 
-constexpr unsigned depthBuffer = 4, resolvedBuffer = 5;  // of a pass
+constexpr unsigned depthBuffer = 4, resolvedBuffer = 5;  // indices in Pass::buffers and Worker::tiles
 
 }  // namespace
 
@@ -259,7 +259,7 @@ unsigned TileDrawing::clip(std::span<Covered> blocks, const ScreenRect& rect) co
 
 // --- Uniform colour ---
 
-// Whether the program gives the same colour for every pixel of the shape.
+// Does the program give the same colour for every pixel of the shape?
 bool TileDrawing::isUniform() const {
   if (state->program->units) return false;
   const auto varies = [this](unsigned component) {
@@ -272,7 +272,7 @@ bool TileDrawing::isUniform() const {
   return state->fog.source != Fog::vertex || !components.fog || !varies(components.fogIndex());
 }
 
-// Whether all pixels of the shape get the same values without any test. Only stencil bits may have to be kept.
+// Do all pixels of the shape get the same values without any test? Only stencil bits may have to be kept.
 bool TileDrawing::fills() const {
   const DepthStencil& tests = state->depthStencil;
   return plain && !tests.stencil && (!tests.test || tests.depthFunction.always()) && primitive->depthDx == 0 &&

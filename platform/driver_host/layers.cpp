@@ -189,7 +189,7 @@ void vgaHWLock(XScreen*) {}
 void vgaHWSave(XScreen*, int) {}
 void vgaHWRestore(XScreen*, int) {}
 
-// Its kernel has no frame-buffer device either.
+// The machine's kernel has no frame-buffer device.
 int fbdevHWInit(XScreen*, XPciDevice*, const char*) { return 0; }
 void fbdevHWUseBuildinMode(XScreen*) {}
 unsigned long fbdevHWGetVidmem(XScreen*) { return 0; }

@@ -7,7 +7,7 @@
 namespace machine {
 
 void forgetTexturesOf(KeFile* file);
-// Whether the death of this client still has to be reported.
+// Does the death of this client still have to be reported?
 bool isAwaitedTexture(std::uint32_t id);
 
 }  // namespace machine

@@ -15,14 +15,14 @@ enum class VertexEntries : std::uint8_t {
   softwareBlended,     // the same with several matrices
   softwareProgrammed,  // the same by a vertex program
   chip,                // register writes in the command buffer
-  buffered,            // buffered until glEnd, then written to the command buffer,
-  bufferedStreams,     // or to vertex streams
+  buffered,            // buffered until glEnd, then written to the command buffer
+  bufferedStreams,     // buffered until glEnd, then written to vertex streams
 };
 enum class DrawEntries : std::uint8_t {
   software,
   chip,
-  slow,      // the same while polygons are curved or not filled
-  fastPath,  // of one application
+  slow,      // the chip, while polygons are curved or not filled
+  fastPath,  // specialised for one application
 };
 
 // Which entry points a table has. Validation compares them with those that the state needs.

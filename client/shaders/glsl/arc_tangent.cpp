@@ -11,7 +11,7 @@ constexpr std::uint32_t compareWithOne = 2;
 
 }  // namespace
 
-// For x > 1, atan(x) = pi/2 - atan(1/x). [value, result]
+// For x > 1, atan(x) = pi/2 - atan(1/x). Operand stack: value, result.
 void TZOXCompiler::AddAtanOp() {
   const Operand result = pop(), value = pop(), one = constantOperand(SWIZ_ONE);
   const Operand halfPi = replicated(operandOn(AddFloatConstantDef(constants)), 0);
@@ -26,7 +26,7 @@ void TZOXCompiler::AddAtanOp() {
   push(vectorOp(IL_MUL, result, {result, size}));
 }
 
-// Computes the angle in the first octant, then mirrors it to the octant of the point. [y, x]
+// Computes the angle in the first octant, then mirrors it to the octant of the point. Operand stack: y, x.
 void TZOXCompiler::addAtan2(const Operand& result) {
   const Operand x = pop(), y = pop();
   const Operand height = vectorOp(IL_ABS, another(result), {y}), width = vectorOp(IL_ABS, another(result), {x});

@@ -64,7 +64,7 @@ void TZOXCompiler::addOperator(TIntermBinary* node) {
   }
 }
 
-// [left, right]
+// Operand stack: left, right.
 void TZOXCompiler::combineValues(TIntermBinary* node) {
   const TOperator op = node->getOp();
   if (op == EOpVectorTimesMatrix) {
@@ -114,7 +114,8 @@ void TZOXCompiler::combineValues(TIntermBinary* node) {
   }
 }
 
-// Moves the dividend 0.5 away from zero, so that rounding errors cannot reduce an exact quotient. [right, left]
+// Moves the dividend 0.5 away from zero, so that rounding errors cannot reduce an exact quotient. Operand stack: right,
+// left.
 void TZOXCompiler::divideIntegers(const TIntermTyped* node) {
   const Operand left = pop(), right = pop(), quotient = nodeTemp(node);
   vectorOp(IL_SGN, quotient, {left});

@@ -53,6 +53,7 @@ class TZOXCompiler : public TCompiler {
   SymbolType GetTypeFromNode(const glslang::TIntermTyped* node) { return GetTypeFromTType(node->getType()); }
 
   // ---- Operand stack and instructions (instructions.cpp) ----
+  // Comments of routines list the operands that they take from the stack, the top one last.
   void push(const Operand& operand) { operandStack.push_back(operand); }
   Operand& top() { return operandStack.back(); }
   Operand pop();

@@ -72,7 +72,7 @@ Operand TZOXCompiler::ReadOperand(const Operand& operand) {
   return pop();
 }
 
-// An index beyond the vector reads its last component. [index, vector, result]
+// An index beyond the vector reads its last component. Operand stack: index, vector, result.
 void TZOXCompiler::AddComponentSelectOp() {
   const Operand result = pop(), vector = pop();
   Operand index = pop();
@@ -178,7 +178,7 @@ Operand TZOXCompiler::selectOp(ILRelation relation, std::uint32_t compareValue, 
   return pop();
 }
 
-// Combines all components of a boolean vector. [vector, result]
+// Combines all components of a boolean vector. Operand stack: vector, result.
 void TZOXCompiler::AddComponentWiseVectorOp(std::uint32_t op) {
   const Operand result = pop();
   Operand vector = pop(), value = replicated(vector, 0);
@@ -190,7 +190,8 @@ void TZOXCompiler::AddComponentWiseVectorOp(std::uint32_t op) {
   push(value);
 }
 
-// Compares components; `reduce` combines the results to one boolean, with AND (IL_MUL) or OR (IL_ADD). [right, left]
+// Compares components; `reduce` combines the results to one boolean, with AND (IL_MUL) or OR (IL_ADD). Operand stack:
+// right, left.
 void TZOXCompiler::AddCompareOp(ILRelation relation, bool reduce, std::uint32_t combine) {
   const Operand left = pop(), right = pop();
   const auto answer = [&] {
@@ -218,7 +219,7 @@ void TZOXCompiler::AddCompareOp(ILRelation relation, bool reduce, std::uint32_t 
 
 // ---- Matrices -------------------------------------------------------------------------------------------------------
 
-// vector * matrix: a dot product with each column. [vector, matrix, result]
+// vector * matrix: a dot product with each column. Operand stack: vector, matrix, result.
 void TZOXCompiler::AddMatrixOp() {
   const Operand result = pop(), matrix = pop(), vector = pop();
   const int size = result.GetVectorDimension();
@@ -233,7 +234,7 @@ void TZOXCompiler::AddMatrixOp() {
 }
 
 // matrix * vector: sum of the weighted columns. In this order it rounds like the dot products of fixed-function
-// programs, so that both compute the same vertex positions. [vector, matrix, result]
+// programs, so that both compute the same vertex positions. Operand stack: vector, matrix, result.
 void TZOXCompiler::AddReverseMatrixOp() {
   const Operand result = pop(), matrix = pop(), vector = pop();
   vectorOp(IL_MUL, result, {column(matrix, 0), replicated(vector, 0)});
@@ -242,7 +243,7 @@ void TZOXCompiler::AddReverseMatrixOp() {
   push(result);
 }
 
-// left * right, column by column. [right, left, result]
+// left * right, column by column. Operand stack: right, left, result.
 void TZOXCompiler::AddMatrixTimesMatrixOp() {
   const Operand result = pop(), left = pop(), right = pop();
   for (int i = 0; i < result.GetVectorDimension(); ++i) {

@@ -1,12 +1,12 @@
-// Uniforms of linked programs on their way to the chip and to the interpreter.
+// Passes the uniforms of GLSL programs to the chip and to the interpreter.
 #pragma once
 
 #include "client/shaders/programs/translations.h"
 
-// Reads the uniforms that have changed since the last call: the application's, in whichever context it has set them,
-// and those that follow GL's state.
+// Updates a stage's values in `data`: uniforms that any context has set for the program, and built-in ones, which
+// depend on GL state.
 void takeValues(ContextRecord* ctx, const GLSLProgramObject& program, GLSLChipProgramData& data, int language);
-// Into the constants of the translated program, between those that are its own.
+// Copies the vertex stage's values into the constants of its translation, except those that the translation defines.
 void __TavikGLSLVSLoadParameters(GLSLChipProgramData& data);
-// For the chip and the interpreter.
+// Loads the fragment stage's values for the chip and the interpreter.
 void loadFragmentConstants(ContextRecord* ctx, GLSLChipProgramData& data);

@@ -148,7 +148,7 @@ GLSLShaderObject* shaderOf(const ContextRecord* ctx, GLuint handle);
 void copyText(std::string_view text, GLsizei room, GLsizei* length, GLcharARB* out);
 // Interface for queries; empty after a failed link.
 const GLSLLinkInterface& linkedInterface(const GLSLProgramObject& program);
-// Updates the context after another one has linked the program in use again.
+// Updates the context after the program in use has been relinked, possibly by another context.
 void followNewLink(ContextRecord* ctx);
 
 extern "C" {

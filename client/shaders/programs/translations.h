@@ -1,7 +1,7 @@
-// A context's translations of linked programs for the chip. Each context translates for itself, as a translation
-// belongs to the context's store and constants. Translations of programs that have been deleted or linked again are
-// dropped when another program is put to use. Until then draws use them: none refers to memory of the linker, which
-// another context may free.
+// A context's translations of GLSL programs for the chip. Contexts do not share them, as a translation refers to the
+// context's shader store and constants. Translations of programs that have been deleted or relinked are freed at the
+// next call of translationOf. Until then draws can use them: they do not refer to the linker's memory, which another
+// context may free.
 #pragma once
 
 #include "client/context/shaders/fragment_translation.h"
@@ -12,19 +12,19 @@
 #include "client/shaders/programs/program_objects.h"
 #include "client/shaders/vertex/il_program.h"
 
-// A stage's uniforms as this context sees them.
+// A stage's uniform values in this context.
 struct StageValues {
   std::vector<UniformRegister> registers;
   std::uint64_t revision = 0;  // of the program's store
   BuiltInValues builtIns;
   std::uint32_t stateRevision = 0;  // of GL's state, when they were read
-  bool waiting = false;             // the chip does not have them yet
+  bool waiting = false;             // not yet passed to the chip
 };
 
 // State that a vertex shader's translation depends on.
 struct VertexFollows {
-  bool pointSize, softPoints, backColors;  // outputs that count only while GL's switch for them is on
-  VaryingRouting routing;                  // where an ARB program behind it has room for fog and position
+  bool pointSize, softPoints, backColors;  // pointSize, backColors: enabled in GL; softPoints: see VsTranslateHeader
+  VaryingRouting routing;                  // for a fragment stage outside of the program
   bool operator==(const VertexFollows&) const = default;
 };
 
@@ -33,13 +33,13 @@ struct GLSLChipProgramData {
   std::uint64_t generation;
   static constexpr int untranslated = 14;
   int vertexResult = untranslated;    // 0: it runs on the chip
-  int fragmentResult = untranslated;  // as the linker tells it, whatever textures are bound
-  VaryingSets varyings;               // what the fragment stage reads
+  int fragmentResult = untranslated;  // for the link log; independent of bound textures
+  VaryingSets varyings;               // texture sets that carry the varyings to the fragment stage
   std::vector<std::uint32_t> vertexTokens;
-  VertexFollows follows = {};  // what it was translated for
+  VertexFollows follows = {};  // state that the vertex stage was translated for
   ProgramInputs inputs;
   ILVertexProgram vertex = {};
-  std::uint32_t samplers = 0;  // the revision that the fragment stage was translated with
+  std::uint32_t samplers = 0;  // samplerRevision that the fragment stage was translated with
   bool samplersClash = false;
   ProgramPrivateData* fragment = nullptr;
   StageValues values[2];  // by ShLanguage
@@ -57,7 +57,7 @@ constexpr int hardwareAttributes = 16;
 GLSLChipProgramData* translationOf(ContextRecord* ctx, const GLSLProgramObject& program);
 void releaseTranslation(ContextRecord* ctx, GLSLChipProgramData& data);
 
-// The compiler's code, or, where a setting asks for it, the same without branches and calls.
+// The linked tokens of a stage. The option StraightShaders removes branches and calls from programs without loops.
 std::vector<std::uint32_t> codeOf(const ContextRecord* ctx, const GLSLProgramObject& program, ShLanguage language);
 void __TavikGLSLTranslateFragmentShader(ContextRecord* ctx, const GLSLProgramObject& program,
                                         GLSLChipProgramData& data);

@@ -16,7 +16,8 @@ constexpr GLenum floatTypes[] = {GL_FLOAT, GL_FLOAT_VEC2, GL_FLOAT_VEC3, GL_FLOA
 constexpr GLenum intTypes[] = {GL_INT, GL_INT_VEC2, GL_INT_VEC3, GL_INT_VEC4};
 constexpr GLenum boolTypes[] = {GL_BOOL, GL_BOOL_VEC2, GL_BOOL_VEC3, GL_BOOL_VEC4};
 
-// `value(element, column, row)` in floats. The revision tells all contexts that share the program.
+// Stores `value(element, column, row)` as floats. Contexts that share the program detect the change by the store's
+// revision.
 template <class Value>
 void store(ContextRecord* ctx, const ShUniformInfo& uniform, UniformShape shape, GLsizei count, Value value) {
   count = std::min(count, uniform.size);

@@ -21,7 +21,7 @@ using SymbolBlock = std::vector<VertexShaderSymbol>;
 
 constexpr GLenum VS_STORAGE_ADDRESS = ~GLenum{0};  // besides GL's four: the address register
 
-// Source of a bound variant's value. Bound invariants have GL's name of their state instead.
+// Source of a bound variant's value. Bound invariants have the GL enum of their state instead.
 enum VariantSource : std::uint32_t {
   VARIANT_VERTEX = 0,
   VARIANT_NORMAL = 1,
@@ -45,7 +45,7 @@ struct VertexShaderSymbol {
   float value[16] = {};       // 1, 4 or 16 of them, a matrix column by column
   bool set = false;           // a local constant can only be set once
   bool bound = false;         // follows GL's state:
-  std::uint32_t code = 0;     // a VariantSource or a name of GL
+  std::uint32_t code = 0;     // a VariantSource or a GL enum
   std::uint32_t index = 0;    // of the light, unit or attribute
   std::uint32_t binding = 0;  // instead of both: parameter word of an ARB program
 
@@ -101,7 +101,7 @@ struct VertexShaderInstruction {
   std::uint32_t component = 0;  // for OP_INSERT and OP_EXTRACT
 };
 
-// In the order of GL's names
+// In the order of GL's enums
 struct ProgramCounts {
   std::int32_t instructions = 0, variants = 0, invariants = 0, localConstants = 0, locals = 0;
 };
@@ -114,7 +114,7 @@ struct VertexShaderObject {
   int bindings = 0;          // contexts that have it bound
   bool isDeleted = false;    // freed when the last of them unbinds it
   bool fromProgram = false;  // converted from an ARB program
-  bool optimized = false;    // the chip runs it
+  bool optimized = false;    // runs on the chip, or the chip has no vertex engine
   bool positionInvariant = false;
   std::vector<VertexShaderInstruction> instructions;
   SymbolTable symbols;                                                 // owned by the shader
@@ -186,7 +186,7 @@ struct VertexShaderState {
   ProgramInputs loadedInputs;                    // of the last program loaded, of any kind
   std::uint32_t foreignLatches = 0;              // immediate-mode latches that do not hold their conventional attribute
   std::uint32_t entriesFor = 0;                  // `foreignLatches` for which GL's entry points were selected
-  // In the order of GL's names: first general limits, then those of the chip.
+  // In the order of GL's enums: first general limits, then those of the chip.
   std::int32_t limits[10] = {65535, 32, 65535, 65535, 65535, 65535, 32, 65535, 65535, 65535};
 };
 
@@ -194,7 +194,8 @@ inline VertexShaderState& shaderState(const ContextRecord* ctx) { return *ctx->v
 
 // --- Definition ---
 
-// Adds `count` symbols in one block. Their ids skip the names of GL's outputs. Null: GL_OUT_OF_MEMORY was raised.
+// Adds `count` symbols in one block. Their ids skip the values of the GL_OUTPUT enums. Null: GL_OUT_OF_MEMORY was
+// raised.
 VertexShaderSymbol* __glVertexShaderAddSymbol(VertexShaderTable& table, SymbolTable& owner, GLenum dataType,
                                               GLenum storage, bool normalized, std::size_t count);
 void __glVertexShaderFreeSymbolTable(SymbolTable& symbols);

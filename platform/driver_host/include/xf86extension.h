@@ -28,7 +28,7 @@ struct XDriDrawable {
 };
 struct XGlxVisuals {
   int count;                       // usable ones
-  int listed;                      // with those that have no visual
+  int listed;                      // including those without a visual
   const std::uint32_t* visualIds;  // 0: none
   void** privates;
 };

@@ -8,7 +8,7 @@ struct XWindow;  // xf86window.h
 struct XRegion;
 struct XGC;         // xf86gc.h
 struct XColormap;   // xf86colormap.h
-struct XColorItem;  // the same
+struct XColorItem;  // xf86colormap.h
 struct XPoint {
   std::int16_t x, y;
 };

@@ -38,7 +38,7 @@ struct XWindow {
   int background;        // XBackground
   std::uint32_t backgroundPixel, borderPixel;
   int borderIsPixel, wantsExposures;
-  XValidation* validation;  // null: not marked; xBeingUnmapped
+  XValidation* validation;  // null: not marked; or xBeingUnmapped
   void* privates[4];        // of the server's layers
 };
 inline XValidation* const xBeingUnmapped = reinterpret_cast<XValidation*>(1);

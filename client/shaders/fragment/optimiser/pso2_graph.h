@@ -92,7 +92,7 @@ constexpr std::uint8_t pso2WriteMask(const PSO2Instruction& i) { return i.writeC
 constexpr void pso2SetWriteMask(PSO2Instruction& i, unsigned mask) {
   i.writeControl = static_cast<std::uint8_t>((i.writeControl & 15) | mask << 4);
 }
-constexpr std::uint8_t pso2Channels(const PSO2Instruction& i) { return i.target >> 2 & 15; }  // of its register
+constexpr std::uint8_t pso2Channels(const PSO2Instruction& i) { return i.target >> 2 & 15; }  // of `reg`
 // Channels of the result that are written to a register or an output; depth is the alpha channel.
 constexpr unsigned pso2ResultChannels(const PSO2Instruction& i) {
   return pso2WriteMask(i) | (i.outputs & 15u) | (i.outputs & pso2Depth ? 8u : 0u);

@@ -10,7 +10,7 @@ namespace {
 
 std::string cleared;
 
-// A double-buffered window with depth and stencil, whose buffers note that they are cleared.
+// A double-buffered window with depth and stencil, whose buffers record each clear.
 struct Clear : testing::Test {
   TestContext test;
   GLModes modes{};

@@ -32,7 +32,7 @@ TEST(Renderbuffers, AnswerAsGLDoes) {
   __glim_GetRenderbufferParameterivEXT(GL_RENDERBUFFER_EXT, GL_RENDERBUFFER_HEIGHT_EXT, &height);
   EXPECT_EQ(height, 30);
 
-  // A deleted one stays bound, and its name is free for another.
+  // A deleted renderbuffer stays bound, and its name can be used again.
   constexpr GLuint name = 5;
   Renderbuffer* const old = state.renderbuffer;
   __glim_DeleteRenderbuffersEXT(1, &name);

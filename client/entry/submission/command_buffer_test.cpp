@@ -14,7 +14,7 @@
 
 namespace {
 
-// A context that draws to a whole window, on a chip that does nothing unless the test says so.
+// A context that draws to a window's front buffer. The test sets the chip's progress itself.
 struct Commands : FakeRing {
   TestContext test;
   CommandBuffer& commands = test->chipContext.commands;
@@ -147,7 +147,7 @@ TEST_F(Commands, AreWaitedForThroughTheirTracker) {
   EXPECT_EQ(uses, nullptr);
 }
 
-// The whole front buffer is copied to the window for it.
+// A dirty front buffer is copied whole to the window, so packets that only load state must not mark it.
 TEST_F(Commands, ThatDrawMarkTheFrontBuffer) {
   test->misc.visual.doubleBuffered = true;
   const struct {
@@ -188,7 +188,7 @@ TEST_F(Commands, AreWrittenToCachedMemoryFirst) {
 TEST_F(Commands, CanBeCapturedWithTheirBlocksAndPlayedBack) {
   const std::string file = "/tmp/tnxdump.log";
   const int turn = open("/tmp/tnxdump.turn", O_CREAT | O_RDWR | O_CLOEXEC, 0600);
-  ASSERT_EQ(flock(turn, LOCK_EX), 0);  // several tests of this machine may want the one name
+  ASSERT_EQ(flock(turn, LOCK_EX), 0);  // tests in other processes use the same file name
   for (const std::uint32_t dword : {0x821u, 1u, 0x101CCu, 0x1000u, 2u, packetNop, 0u, 0x92Bu, 0u})
     *commands.write++ = dword;
   __glZOXDumpBuffers(test.get(), 1, 0);
@@ -201,7 +201,7 @@ TEST_F(Commands, CanBeCapturedWithTheirBlocksAndPlayedBack) {
   EXPECT_EQ(std::vector(commands.begin, commands.write), (std::vector<std::uint32_t>{1, 4}));
   unlink(file.c_str());
 
-  // No file of another user is written to through a link that was left there.
+  // A symbolic link in /tmp must not redirect the capture into another file.
   const std::string victim = "/tmp/tnxdump-victim-" + std::to_string(getpid());
   std::ofstream(victim) << "theirs";
   ASSERT_EQ(symlink(victim.c_str(), file.c_str()), 0);

@@ -15,7 +15,7 @@ struct Locks : testing::Test {
     util.sarea = &page;
     util.fd = -1;
     screen.util = &util;
-    page.hardwareLock = 7;  // who held it last gets it without the kernel
+    page.hardwareLock = 7;  // its last holder takes the lock without the kernel
   }
 };
 
@@ -46,7 +46,7 @@ TEST_F(Locks, ThreadsOfOneProcessExcludeEachOther) {
   EXPECT_EQ(shared, 4000);
 }
 
-// Else the thread that lets go of it would mostly be the next one too.
+// Without turns, the thread that releases the mutex would mostly be the next one to get it.
 TEST_F(Locks, AThreadThatWaitsGetsItsTurn) {
   TurnMutex& mutex = screen.lock.mutex;
   int turns = 0;

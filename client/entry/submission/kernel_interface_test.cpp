@@ -111,7 +111,7 @@ TEST(KernelInterface, HardwareLockRepeatsOnlyWhatMaySucceed) {
   EXPECT_EXIT(tarnex_UnlockHardware(device.fd, 3), testing::ExitedWithCode(255), "");
 }
 
-// Last: the answer holds for the rest of the process.
+// Must be the last test: the result is remembered for the rest of the process.
 TEST(KernelInterface, ZAreaCheckIsGivenUp) {
   FakeDevice device;
   device.answer = [](std::uint32_t, void*) { return -EFAULT; };

@@ -1,4 +1,4 @@
-// Surfaces that processes share. Two managers with connections of their own stand for two processes.
+// Surfaces that processes share. Two managers with connections of their own simulate two processes.
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -33,7 +33,7 @@ struct Process {
     qs.clientId = client;
     manager.qs = &qs;
     __TNXTexMgrCreateSharedMemory(&manager);
-    manager.device = static_cast<std::uint32_t>(getpid());  // names that no other test run has
+    manager.device = static_cast<std::uint32_t>(getpid());  // segment names that no other test run uses
   }
   ~Process() {
     for (SharedSegment* segment = manager.segments; segment; segment = segment->next)
@@ -42,7 +42,7 @@ struct Process {
   }
 };
 
-// An owner as textures are: it knows its surface, and what happened to it.
+// An owner like a texture: it knows its surface, and counts how often the memory was lost.
 struct Owner {
   ManagedSurface* surface = nullptr;
   int lost = 0;
@@ -108,7 +108,7 @@ TEST_F(TextureManager, FreedBlocksGrowTogether) {
   EXPECT_EQ(segment->number, 1u);
 }
 
-// Full shared memory must be found out here, not by a write to a page.
+// Full shared memory must be detected at allocation, not by a write to a missing page.
 TEST_F(TextureManager, HasAllPagesOfItsSegments) {
   constexpr std::size_t blockBytes = 512;
   SharedSegment* segment;
@@ -138,7 +138,7 @@ TEST_F(TextureManager, TakesMemoryFromTheSurfaceThatWasUsedLeastRecently) {
   EXPECT_EQ(room, 16 * page);
 }
 
-// Programs load thousands, and a call to the kernel for each takes longer than all the rest.
+// Programs create thousands of them, and a system call for each would take longer than everything else.
 TEST_F(TextureManager, SmallSurfacesShareTheKernelsBuffers) {
   constexpr std::uint32_t all = 160 * page;
   room = all;
@@ -175,7 +175,7 @@ TEST_F(TextureManager, LeavesTheSurfacesOfOthersAlone) {
   EXPECT_EQ(other.lost, 0);
   EXPECT_EQ(room, 8 * page);
 
-  // The other process dies, and the kernel names it to the next one that starts.
+  // The other process dies, and the kernel reports it to the next one that starts.
   const std::uint32_t before = headerOf(ours.manager.segments).newest;
   __TNXTexMgrDeleteAllOfProcess(&ours.manager, 8);
   EXPECT_NE(headerOf(ours.manager.segments).newest, before);
@@ -204,7 +204,7 @@ TEST_F(TextureManager, WaitsForTheChipBeforeMemoryGoes) {
   EXPECT_FALSE(__TNXTexMgrWaitForSurface(&ours.manager, owner.surface));
   EXPECT_FALSE(__TNXTexMgrFree(ctx.get(), &ours.manager, owner.surface)) << "another context has not submitted its use";
 
-  // The owner may go; the memory stays until its last use is over.
+  // The owner can be deleted; the memory stays until its last use is complete.
   __TNXTexMgrDeleteObject(ctx.get(), &ours.manager, owner.surface);
   EXPECT_EQ(owner.surface, nullptr);
   EXPECT_EQ(room, 15 * page);

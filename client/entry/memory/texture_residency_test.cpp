@@ -25,7 +25,7 @@ struct Textures : FakeScreen {
     };
     uploads.clear();
   }
-  // Stands for a whole image of each level.
+  // As if each level had been specified with a whole image.
   TextureObject* create(int target, int width, int height, int levels = 1) {
     TextureObject* texture = ctx->texture.manager.create(ctx.get(), 1, target);
     texture->parameters.minFilter = levels > 1 ? GL_NEAREST_MIPMAP_NEAREST : GL_NEAREST;
@@ -86,7 +86,7 @@ TEST_F(Textures, BringOnlyWhatHasChanged) {
   free(texture);
 }
 
-// The letters of a text.
+// Like glyphs that are cached in a texture.
 TEST_F(Textures, BringChangesFarApartOneByOne) {
   TextureObject* texture = create(TEXTURE_2D, 1024, 1024);
   ASSERT_TRUE(make(texture));

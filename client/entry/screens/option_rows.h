@@ -1,5 +1,5 @@
-// Every option of the client driver, one row each. docs/settings.md has the same rows, and option_rows_test.cpp holds
-// the two together. A new option is a row here and a line there; one with a field needs nothing else to be read.
+// Every option of the client driver, one row each. docs/settings.md has the same rows, as option_rows_test.cpp checks.
+// A new option needs a row here and a line there; if it has a field, it is read without further code.
 #pragma once
 
 #include <climits>
@@ -9,10 +9,10 @@
 #include "client/context/entry/drawable.h"
 #include "client/core/flags.h"
 
-// The page's headings, in its order.
+// The sections of docs/settings.md, in order.
 enum class OptionSection { pictures, memory, lists, trouble, extensions, shortNames, development, twoGpus, frames };
 
-// Where an option that is on or off is kept: with the context or with the drawable.
+// Where a boolean option is stored: in the context's or the drawable's options.
 struct OptionField {
   bool Options::*ofContext = nullptr;
   bool DrawableOptions::*ofDrawable = nullptr;
@@ -26,11 +26,11 @@ struct OptionRow {
   std::string_view name;
   int value;  // the default
   OptionSection section;
-  OptionField field;  // none: the code that needs the option asks for it by name
+  OptionField field;  // none: the code that needs the option reads it by name
   std::string_view effect;
 };
 
-constexpr int followsOthers = INT_MIN;  // in place of a default: other options and the chip decide
+constexpr int followsOthers = INT_MIN;  // no fixed default: it depends on other options and the chip
 
 // clang-format off
 inline constexpr OptionRow optionRows[] = {
@@ -150,7 +150,7 @@ ROW("TimmoReferences", 0, frames, {}, "1: arrays that nothing has written to sin
 };
 // clang-format on
 
-// The number of an option's row. A name that has none does not compile.
+// Index of an option's row. An unknown name does not compile.
 class OptionName {
  public:
   consteval OptionName(const char* name) : row_(rowOf(name)) {}
@@ -165,6 +165,6 @@ class OptionName {
   std::size_t row_;
 };
 
-int readOption(OptionName option);             // what the user set, else the default, which the chip may have changed
-int readOption(OptionName option, int value);  // with a default that follows from others
-void readFlags(DrawableOptions& options);      // all that have a field there
+int readOption(OptionName option);             // the user's setting, else the default, which may depend on the chip
+int readOption(OptionName option, int value);  // with a default that depends on other options
+void readFlags(DrawableOptions& options);      // all options with a field there

@@ -31,7 +31,7 @@ std::string contentsOf(const std::string& path) {
   return text.str();
 }
 
-// readOption takes only options that have a row; the older readers take any name.
+// readOption only takes options that have a row; the older functions take any name.
 TEST(OptionRows, AreTheOnlyWayToAnOption) {
   const std::string page = contentsOf("docs/settings.md"), call = "getenv(\"";
   int variables = 0;

@@ -12,7 +12,7 @@ struct Setting {
   const char* value;
 };
 
-// The options of a context that is made under these environment variables.
+// The options of a context that is created with these environment variables.
 Options optionsWith(std::initializer_list<Setting> settings) {
   for (const Setting& setting : settings) setenv(setting.name, setting.value, 1);
   TestContext test;

@@ -96,7 +96,7 @@ Awaited swap(DRIUtilDrawable* utilDrawable, ContextRecord* ctx) {
   }
   countFrame();
   const Stamp before = takeStep(utilDrawable->swaps, shown);
-  // After a swap with software rendering, the CPU would change the image before the chip has copied it.
+  // Software rendering waits for this swap: else the CPU would change the image before the chip has copied it.
   return {connection, node && ctx->options.softwareRendering ? shown : before};
 }
 
@@ -130,7 +130,7 @@ void tnxX11DestroyBuffer(DRIUtilDrawable* drawable) {
 }
 
 void tnxX11SwapBuffers(_XDisplay*, void* utilDrawable) {
-  // The flush and the final wait may wait for the chip: they hold no lock, so that other threads can draw.
+  // The flush and the end may wait for the chip. No lock is held then, so that other threads can draw.
   ContextRecord* ctx = currentContext();
   if (ctx->imports.node) ctx->dispatch.currentDispatch->Flush();
   const Awaited before = swap(static_cast<DRIUtilDrawable*>(utilDrawable), ctx);

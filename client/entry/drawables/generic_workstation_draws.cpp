@@ -23,7 +23,7 @@ void __glim_DrawElementsTNX(GLenum mode, GLsizei count, const GLuint* vertexIndi
   for (const int place : places) __glMapVertexBufferObject(ctx, &state.arrays[place]);
   const auto isGiven = [&state](int place) { return state.enableMask >> place & 1 && state.arrays[place].address; };
   const bool normals = isGiven(ARRAY_NORMAL), coordinates = isGiven(ARRAY_TEX_COORD);
-  if (!state.arrays[ARRAY_VERTEX].address) count = 0;  // positions are read even if not enabled
+  if (!state.arrays[ARRAY_VERTEX].address) count = 0;  // positions need not be enabled, but need an address
   __glZOXBeginNonTIMMO(currentContext(), mode);
   for (GLsizei i = 0; i < count; ++i) {
     if (normals) call(gl.Normal3fv, ARRAY_NORMAL, normalIndices[i]);

@@ -131,7 +131,7 @@ bool defineLevels(ContextRecord* ctx, Pbuffer& pbuffer, TextureObject* texture, 
     if (pbuffer.mipmap) __glCreateMipMaps(ctx, texture, 0);
     if (ctx->chip.initMipMap) ctx->chip.initMipMap(ctx, texture, texture->levels);
   }
-  if (!pbuffer.mipmap) texture->levelCount = 1;  // limits the default filter, which uses mipmaps
+  if (!pbuffer.mipmap) texture->levelCount = 1;  // the default filter would sample further levels
   return true;
 }
 

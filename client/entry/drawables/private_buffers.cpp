@@ -20,7 +20,7 @@ constexpr int sampleBlock = 4, maskedTile = 16;
 struct SurfaceShape {
   std::uint32_t tilingMode;
   std::uint32_t bytesPerPixel;
-  bool mayHide;  // the CPU need not reach it
+  bool mayHide;  // it may be in memory that the CPU cannot access
 };
 
 CMMSurface* allocateSurface(GLDrawable* drawable, const DrawBuf* buffer, int width, int height, SurfaceShape shape) {

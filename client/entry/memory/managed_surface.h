@@ -85,7 +85,7 @@ struct SurfaceManager {
     void* cpuAddress;
     std::uint32_t chipAddress;
     VmmSurface* surface;
-  } staging;  // for reading back evicted contents
+  } staging;  // not used
   CopyWriter copy;
 };
 

@@ -146,8 +146,8 @@ int freeWhere(ContextRecord* ctx, SurfaceManager* manager, Rule rule, Enough eno
 constexpr auto never = [](std::uint32_t) { return false; };
 
 struct Placement {
-  std::uint32_t pool;   // for the surface's state
-  std::uint32_t place;  // that the memory is allocated from
+  std::uint32_t pool;   // in the surface's state
+  std::uint32_t place;  // pool to allocate from
   bool unmapped;
 };
 

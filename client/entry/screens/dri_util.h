@@ -78,7 +78,7 @@ struct DRIUtilScreen : DriScreenHead {
   DRIUtilContext placeholder;  // context of new drawables; its screen is null until it is created
   void* drawables;             // libdrm hash: X id to DriDrawableRecord
   std::int32_t destroyedDrawables;
-  std::size_t drawablesAtLastLook;  // when destroyed windows were last searched for
+  std::size_t drawablesAtLastLook;  // their number when destroyed windows were last searched for
   DRIUtilDrawable* fullScreen;
 
   ScreenPrivate* driverPrivate() const;

@@ -79,7 +79,7 @@ struct ScreenPrivate : DriverScreenHead {
   vavedarivuv::VisualPrivate* visuals;
   std::uint32_t magic;
 
-  bool drawsIndexes() const { return asic.workstation; }  // colour-index windows
+  bool drawsIndexes() const { return asic.workstation; }  // supports colour-index windows
 };
 
 inline ScreenPrivate* DRIUtilScreen::driverPrivate() const { return static_cast<ScreenPrivate*>(driver); }

@@ -56,7 +56,7 @@ TEST_F(AttributeStack, BringsBackEveryGroup) {
   EXPECT_EQ(ctx.error(), GLenum(GL_NO_ERROR));
 }
 
-// No attribute group has them, and an upload of them costs more than all the rest.
+// They belong to no attribute group, and uploading them costs more than everything else.
 TEST_F(AttributeStack, SendsPixelMapsOnlyWhenTheyComeIntoUse) {
   for (const bool used : {false, true}) {
     glPixelTransferi(GL_MAP_COLOR, used);
@@ -140,7 +140,7 @@ TEST_F(AttributeStack, LightsAreWorkedOutAgain) {
   EXPECT_TRUE(ctx->dirty.validateNeeded);
 }
 
-// A GLSL program holds fog off; what was asked for comes back when it goes.
+// A GLSL program disables fog; without the program, the application's setting applies again.
 TEST_F(AttributeStack, FogFollowsTheProgramOfTheMoment) {
   glEnable(GL_FOG);
   glPushAttrib(GL_FOG_BIT);
@@ -151,7 +151,7 @@ TEST_F(AttributeStack, FogFollowsTheProgramOfTheMoment) {
   EXPECT_FALSE(state.enables.flags[ENABLE_FOG_IN_EFFECT]);
 }
 
-// Entries leave out the targets that were not used; the first use makes up for that.
+// Stack entries omit unused texture targets; the first use of a target adds it to them.
 TEST_F(AttributeStack, TexturesAreSavedWhenTheyComeIntoUse) {
   TextureObject& texture = *ctx->texture.unit[0].bound[TEXTURE_3D];
   texture.parameters.minFilter = GL_LINEAR;
@@ -218,7 +218,7 @@ TEST_F(ClientStack, BringsBackArraysAndTheirBuffers) {
   EXPECT_EQ(buffer->useCount, 1);
 }
 
-// That the buffer is freed in the end is for the leak checker to see.
+// The leak checker verifies that the buffer is freed in the end.
 TEST_F(ClientStack, ADeletedBufferDoesNotComeBack) {
   constexpr GLuint name = 1;
   glPushClientAttrib(GL_CLIENT_VERTEX_ARRAY_BIT);

@@ -1,4 +1,4 @@
-// Buffer objects in system memory. Those that lie where the chip reads them are tested on the machine.
+// Buffer objects in system memory. Those in the chip's memory are tested on the machine.
 #include <gtest/gtest.h>
 #include <sched.h>
 
@@ -174,7 +174,7 @@ TEST_F(SharedBuffers, LiveOnWhereTheyAreUsed) {
 
   other.makeCurrent();
   EXPECT_EQ(contents(3), Bytes({'o', 'l', 'd'}));
-  glBindBufferARB(GL_ARRAY_BUFFER, name);  // has another object by now
+  glBindBufferARB(GL_ARRAY_BUFFER, name);  // names another object by now
   EXPECT_EQ(contents(3), Bytes({'n', 'e', 'w'}));
   forgetDeletedBuffers(other.get());
   EXPECT_EQ(other->vertex.arrays.arrays[ARRAY_COLOR].buffer, nullptr);
@@ -214,7 +214,7 @@ TEST_F(SharedBuffers, ServeTwoThreads) {
   EXPECT_EQ(torn, 0);
 }
 
-// Drawing without a pause is no reason to keep the buffers from other threads, not even on a single processor.
+// A thread that draws without a pause must not starve others that need the buffers, not even on a single CPU.
 TEST(BufferLocks, AreSharedFairly) {
   using Clock = std::chrono::steady_clock;
   cpu_set_t all, one;

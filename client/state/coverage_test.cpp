@@ -9,7 +9,7 @@
 
 namespace {
 
-// A draw by the processor costs so much that only those may come to it that need it.
+// Software rasterisation is so slow that only draws that need it may use it.
 TEST(PlaceRoad, IsTheChipsForWhatNeedsNoOther) {
   using enum PlaceRoad;
   TestContext test;

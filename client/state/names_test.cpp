@@ -44,7 +44,7 @@ TEST_F(Names, LargeNamesShareBuckets) {
   EXPECT_TRUE(bind(5000 + 9 * directNameCount));
 }
 
-// The name is free at once, and the object goes with its last holder.
+// The name is free at once, and the object is freed with its last reference.
 TEST_F(Names, DeletedObjectsLiveAsLongAsTheyAreHeld) {
   static int freed;
   freed = 0;

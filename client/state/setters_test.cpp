@@ -1,4 +1,4 @@
-// Setters through the exported calls: what they store, what they refuse, what they mark.
+// Setters through the exported calls: what they store, what they reject, what they mark dirty.
 #include <GL/gl.h>
 #include <gtest/gtest.h>
 
@@ -80,7 +80,7 @@ TEST(Setters, KeepDerivedValuesInStep) {
   glPointSize(4);
   EXPECT_EQ(state.point.aliasedSize, 4);
 
-  // The mask waits while nothing is drawn.
+  // The colour mask is kept while no buffer is drawn to.
   glDrawBuffer(GL_BACK);
   glColorMask(0, 1, 0, 2);
   glDrawBuffer(GL_NONE);

@@ -28,8 +28,8 @@ float sampledLineWidth(const ContextRecord* ctx);  // not rounded to whole pixel
 // rasterises those that need the coverage texture. Other primitives are drawn as usual.
 enum class PlaceRoad : std::uint8_t { chip, quadrangles, processor };
 PlaceRoad placeRoad(const ContextRecord* ctx, GLenum primitive);
-// Called before a draw checks whether validation is needed, since its primitive may have to be drawn in another of these
-// ways than the last one.
+// Called before a draw checks whether validation is needed, since its primitive may have to be drawn in another of
+// these ways than the last one.
 void choosePrimitive(ContextRecord* ctx, GLenum primitive);
 
 // Does each smooth point have a size of its own? Then the coverage texture has an image for each size. Code that passes

@@ -10,7 +10,7 @@
 namespace {
 
 // Software rasterisation is so slow that only draws that need it may use it.
-TEST(PlaceRoad, IsTheChipsForWhatNeedsNoOther) {
+TEST(PlaceRoad, UsesTheCpuOnlyWhereNecessary) {
   using enum PlaceRoad;
   TestContext test;
   test->options.smoothLineEmulation = true;

@@ -7,7 +7,7 @@
 
 namespace {
 
-TEST(RendererString, EndsWithTheProcessorOnWorkstationBoards) {
+TEST(RendererString, EndsWithTheCpuOnWorkstationBoards) {
   TestContext test;
   const auto suffix = [&test](std::uint32_t features) {
     test->misc.renderer[0] = 0;
@@ -25,7 +25,7 @@ TEST(RendererString, EndsWithTheProcessorOnWorkstationBoards) {
   __glDevice->asic.workstation = 0;
 }
 
-TEST(Viewport, PicksNewProceduresOnlyWhenItEntersOrLeavesTheClipBox) {
+TEST(Viewport, SelectsProceduresAgainOnlyWhenItEntersOrLeavesTheClipBox) {
   TestContext test;
   static int validations;
   validations = 0;

@@ -47,7 +47,7 @@ struct SharingContexts : testing::Test {
   }
 };
 
-TEST_F(SharingContexts, FollowAtOnceOrInTheirOwnThread) {
+TEST_F(SharingContexts, AreUpdatedAtOnceOrWhenTheyTakeTheLock) {
   __glZOXUpdateContexts(changer.get(), VERTEX_SHADERS_MOVED, reinterpret_cast<std::uintptr_t>(tnxx11Malloc(100)));
   EXPECT_EQ(followers, std::vector{sleeping.get()});
 
@@ -67,7 +67,7 @@ TEST_F(SharingContexts, FollowAtOnceOrInTheirOwnThread) {
 }
 
 // A program's first context may stay current and idle while another thread makes and deletes a texture for each frame.
-TEST_F(SharingContexts, ThatDoNothingGatherNoDeletedNames) {
+TEST_F(SharingContexts, QueueNoDeletedNamesWhileIdle) {
   const std::size_t before = __sanitizer_get_current_allocated_bytes();
   for (std::uintptr_t name = 1; name <= 1000; ++name) __glZOXUpdateContexts(changer.get(), TEXTURE_DELETED, name);
   EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + 1000);

@@ -5,7 +5,7 @@
 
 namespace {
 
-TEST(Renderbuffers, AnswerAsGLDoes) {
+TEST(Renderbuffers, HaveGLsErrorsAndLifetimes) {
   WholeContext ctx;
   FramebufferObjectState& state = ctx->entry.framebuffers;
   state.allocate = [](ContextRecord*, Renderbuffer* renderbuffer) {

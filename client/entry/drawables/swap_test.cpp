@@ -48,7 +48,7 @@ constexpr Case cases[] = {
     {"the screen's samples, the same for both eyes", 2, OF_SCREEN, true, GL_BACK, "b/F b/G "},
 };
 
-TEST(Swap, CopiesWhatEachKindOfWindowShows) {
+TEST(Swap, CopiesTheBuffersOfEachKindOfWindow) {
   for (const Case& test : cases) {
     TestContext ctx;
     ctx->attribs.colorBuffer.drawBuffers[0] = test.drawn;

@@ -94,7 +94,7 @@ class TextureManager : public testing::Test {
   Process ours{device.fd, 7}, theirs{device.fd, 8};
 };
 
-TEST_F(TextureManager, FreedBlocksGrowTogether) {
+TEST_F(TextureManager, MergesFreedBlocks) {
   SharedSegment* segment;
   constexpr std::uint32_t largest = 1'048'552;
   EXPECT_EQ(__TNXTexMgrSHMmalloc(&ours.manager, largest + 1, &segment), nullptr);
@@ -109,7 +109,7 @@ TEST_F(TextureManager, FreedBlocksGrowTogether) {
 }
 
 // Full shared memory must be detected at allocation, not by a write to a missing page.
-TEST_F(TextureManager, HasAllPagesOfItsSegments) {
+TEST_F(TextureManager, AllocatesAllPagesOfASegment) {
   constexpr std::size_t blockBytes = 512;
   SharedSegment* segment;
   ASSERT_NE(__TNXTexMgrSHMmalloc(&ours.manager, 8, &segment), nullptr);
@@ -118,7 +118,7 @@ TEST_F(TextureManager, HasAllPagesOfItsSegments) {
   EXPECT_GE(static_cast<std::size_t>(file.st_blocks) * blockBytes, segment->length);
 }
 
-TEST_F(TextureManager, TakesMemoryFromTheSurfaceThatWasUsedLeastRecently) {
+TEST_F(TextureManager, EvictsTheLeastRecentlyUsedSurface) {
   Owner owners[4];
   for (Owner& owner : owners) give(ours, owner, 4 * page);
   EXPECT_EQ(room, 0u);
@@ -139,7 +139,7 @@ TEST_F(TextureManager, TakesMemoryFromTheSurfaceThatWasUsedLeastRecently) {
 }
 
 // Programs create thousands of them, and a system call for each would take longer than everything else.
-TEST_F(TextureManager, SmallSurfacesShareTheKernelsBuffers) {
+TEST_F(TextureManager, SuballocatesSmallSurfaces) {
   constexpr std::uint32_t all = 160 * page;
   room = all;
   Owner owners[40];
@@ -166,7 +166,7 @@ TEST_F(TextureManager, SmallSurfacesShareTheKernelsBuffers) {
   EXPECT_EQ(room, all);
 }
 
-TEST_F(TextureManager, LeavesTheSurfacesOfOthersAlone) {
+TEST_F(TextureManager, LeavesSurfacesOfOtherProcessesAlone) {
   Owner mine, other;
   give(ours, mine, 4 * page);
   give(theirs, other, 8 * page);
@@ -195,7 +195,7 @@ TEST_F(TextureManager, LetsOwnersSaveTheirContents) {
   EXPECT_EQ(room, 12 * page);
 }
 
-TEST_F(TextureManager, WaitsForTheChipBeforeMemoryGoes) {
+TEST_F(TextureManager, KeepsMemoryUntilItsLastUseIsComplete) {
   Owner owner;
   give(ours, owner, page);
   TestContext other;
@@ -218,7 +218,7 @@ TEST_F(TextureManager, WaitsForTheChipBeforeMemoryGoes) {
 }
 
 // A program draws with a texture, submits that, and gives the texture new images while the chip is still busy.
-TEST_F(TextureManager, LeavesMemoryToTheChipThatIsBehind) {
+TEST_F(TextureManager, KeepsDeletedSurfacesWhileTheChipReadsThem) {
   Owner owner;
   give(ours, owner, page);
   ctx->chipContext.commands.lastSubmitted = 5;
@@ -236,7 +236,7 @@ TEST_F(TextureManager, LeavesMemoryToTheChipThatIsBehind) {
   __glZOXReleaseTimeStampTracker(nextBuffer);
 }
 
-TEST_F(TextureManager, SurvivesNonsenseInSharedMemory) {
+TEST_F(TextureManager, SurvivesCorruptSharedMemory) {
   Owner owners[3];
   for (Owner& owner : owners) give(ours, owner, page);
   std::vector<std::uint32_t> nonsense = {0, 5, 0xFFFFF8, owners[0].surface->newer, ~0u};

@@ -101,7 +101,7 @@ int drmUnmap(drmAddress address, drmSize size) {
 
 namespace {
 
-TEST_F(DriScreen, LeavesNothingBehindWhenItCannotBeMade) {
+TEST_F(DriScreen, ReleasesEverythingWhenCreationFails) {
   const std::pair<const char*, std::string> failures[] = {
       {"capable", ""},
       {"drmOpen",
@@ -122,7 +122,7 @@ TEST_F(DriScreen, LeavesNothingBehindWhenItCannotBeMade) {
   }
 }
 
-TEST_F(DriScreen, GoesThroughItsCallback) {
+TEST_F(DriScreen, IsDestroyedByItsCallback) {
   DRIUtilScreen* screen = __driUtilCreateScreen(&display, 0, &record, 0, nullptr, &routines);
   ASSERT_NE(screen, nullptr);
   EXPECT_EQ(screen->width, 640);
@@ -131,7 +131,7 @@ TEST_F(DriScreen, GoesThroughItsCallback) {
   EXPECT_EQ(server.mapped + server.opened, 0);
 }
 
-TEST(DisplayDriver, MustFitTheClientDriver) {
+TEST(DisplayDriver, MustMatchTheClientDriver) {
   DRIUtilScreen screen{};
   screen.ddxMajor = 8, screen.ddxMinor = 14;
   const auto refusal = [&screen](int size) {

@@ -17,7 +17,7 @@ constexpr const char* headings[] = {"Speed and pictures",
                                     "Two GPUs",
                                     "Recorded frames"};
 
-TEST(OptionRows, AreThoseOfTheSettingsPage) {
+TEST(OptionRows, MatchTheSettingsPage) {
   std::string wanted[std::size(headings)];
   for (const OptionRow& row : optionRows)
     wanted[int(row.section)] +=
@@ -32,7 +32,7 @@ std::string contentsOf(const std::string& path) {
 }
 
 // readOption only takes options that have a row; the older functions take any name.
-TEST(OptionRows, AreTheOnlyWayToAnOption) {
+TEST(OptionRows, CoverAllOptionsThatAreRead) {
   const std::string page = contentsOf("docs/settings.md"), call = "getenv(\"";
   int variables = 0;
   for (const auto& entry : std::filesystem::recursive_directory_iterator("client")) {

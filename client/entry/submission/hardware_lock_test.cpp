@@ -19,7 +19,7 @@ struct Locks : testing::Test {
   }
 };
 
-TEST_F(Locks, NestedTakesOnlyCountWhateverTheirId) {
+TEST_F(Locks, NestedLocksOnlyIncrementTheCount) {
   EXPECT_EQ(tnxX11HWLock(&screen, 7, nullptr), 0);
   EXPECT_EQ(page.hardwareLock, 7 | hardwareLockHeld);
   EXPECT_EQ(tnxX11HWLock(&screen, 9, nullptr), 0);
@@ -47,7 +47,7 @@ TEST_F(Locks, ThreadsOfOneProcessExcludeEachOther) {
 }
 
 // Without turns, the thread that releases the mutex would mostly be the next one to get it.
-TEST_F(Locks, AThreadThatWaitsGetsItsTurn) {
+TEST_F(Locks, WaitingThreadsGetTheirTurn) {
   TurnMutex& mutex = screen.lock.mutex;
   int turns = 0;
   mutex.lock();

@@ -66,9 +66,9 @@ std::optional<Difference> differentRegister(const Derived& before, const Derived
 
 std::optional<Difference> difference(const Derived& before, const Derived& after) {
   if (before.processorTransforms != after.processorTransforms)
-    return Difference{"who transforms", before.processorTransforms, after.processorTransforms};
+    return Difference{"software transform", before.processorTransforms, after.processorTransforms};
   if (before.processorDraws != after.processorDraws)
-    return Difference{"who draws", before.processorDraws, after.processorDraws};
+    return Difference{"software rasterisation", before.processorDraws, after.processorDraws};
   std::optional<Difference> found;
   if (before.processorTransforms) found = differentSlot("vertex procedure ", before.vertexProcs, after.vertexProcs);
   if (found) return found;

@@ -21,7 +21,7 @@ TEST(RendererString, EndsWithTheCpuOnWorkstationBoards) {
   EXPECT_EQ(suffix(0x15), " Pentium 4 (SSE2) (Tarnex) (GNU_ICD)");
   EXPECT_EQ(suffix(0x17), " Athlon (3DNow!) (Tarnex) (GNU_ICD)");
   EXPECT_EQ(suffix(0x5040), " AMD64 (Opteron) (Tarnex) (GNU_ICD)");
-  EXPECT_EQ(suffix(0x0720), " (Tarnex) (GNU_ICD)") << "a model that nobody knows";
+  EXPECT_EQ(suffix(0x0720), " (Tarnex) (GNU_ICD)") << "an unknown model";
   __glDevice->asic.workstation = 0;
 }
 

@@ -26,7 +26,7 @@ TEST(Renderbuffers, HaveGLsErrorsAndLifetimes) {
   EXPECT_EQ(store(GL_RGB8, 8, 8), GLenum{GL_INVALID_ENUM});
   EXPECT_EQ(store(GL_RGBA, -1, 8), GLenum{GL_INVALID_OPERATION});
   EXPECT_EQ(store(GL_RGBA, 2048, 2048), GLenum{GL_OUT_OF_MEMORY});
-  EXPECT_EQ(store(GL_RGBA, 0, 7), GLenum{GL_NO_ERROR}) << "nothing needs no memory";
+  EXPECT_EQ(store(GL_RGBA, 0, 7), GLenum{GL_NO_ERROR}) << "an empty one needs no memory";
   EXPECT_EQ(store(GL_DEPTH_COMPONENT, 20, 30), GLenum{GL_NO_ERROR});
   GLint height = 0;
   __glim_GetRenderbufferParameterivEXT(GL_RENDERBUFFER_EXT, GL_RENDERBUFFER_HEIGHT_EXT, &height);

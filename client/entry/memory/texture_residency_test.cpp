@@ -82,7 +82,7 @@ TEST_F(Textures, UploadOnlyWhatHasChanged) {
   EXPECT_TRUE(sizes.empty());
   texture->refCount = 1;
   ctx->texture.manager.free(ctx.get(), texture);
-  EXPECT_TRUE(texture->levels) << "somebody still holds it";
+  EXPECT_TRUE(texture->levels) << "there is still a reference";
   free(texture);
 }
 

@@ -7,13 +7,13 @@
 
 namespace {
 
-constexpr const char* headings[] = {"Speed and pictures",
+constexpr const char* headings[] = {"Performance and image quality",
                                     "Memory",
                                     "Display lists",
-                                    "Looking into trouble",
+                                    "Troubleshooting",
                                     "Extensions",
                                     "Short names",
-                                    "For those who work on the driver",
+                                    "Driver development",
                                     "Two GPUs",
                                     "Recorded frames"};
 

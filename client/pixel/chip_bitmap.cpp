@@ -1,5 +1,6 @@
-// glBitmap on the chip: a point for every bit that is set, with the raster position's colours and coordinates. The
-// points are in window coordinates already and go past the vertex engine; the rest of the state is the application's.
+// glBitmap on the chip: draws a point for each set bit, with the colours and texture coordinates of the raster
+// position. The points are in window coordinates already and bypass the vertex engine; all other state is the
+// application's.
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -21,7 +22,7 @@ extern "C" void __glFeedbackBitmap(ContextRecord* ctx, SoftwareVertex* position)
 
 namespace {
 
-constexpr int mostPixels = 64 * 64;  // the processor is quicker with larger ones
+constexpr int mostPixels = 64 * 64;  // larger ones are faster on the CPU
 constexpr std::uint32_t OUTPUT_SECONDARY = 0x4, OUTPUT_OTHERS = ~0x7u;
 constexpr std::uint32_t stateRoom = 100;
 
@@ -31,7 +32,7 @@ struct Bits {
   int skip;  // within the first byte
   bool lowestFirst;
 
-  // draw(column, row) for those that are set
+  // Calls `draw(column, row)` for each set bit.
   void each(int width, int height, auto draw) const {
     for (int row = 0; row < height; ++row) {
       const GLubyte* byte = first + row * rowBytes;
@@ -61,12 +62,12 @@ struct Streams {
 };
 
 void __TavikSetStreamControl(Streams& streams, std::uint32_t input, std::uint32_t components) {
-  constexpr std::uint16_t swizzles[] = {0xFB08, 0xFA88, 0xF688};  // 0 and 1 for what is missing
+  constexpr std::uint16_t swizzles[] = {0xFB08, 0xFA88, 0xF688};  // missing components are 0 and 1
   streams.control[streams.count] = static_cast<std::uint16_t>(input << 8 | (components - 1));
   streams.extension[streams.count++] = swizzles[components - 2];
 }
 
-// What all points of a bitmap have, in the order in which a vertex carries it, behind its place.
+// Attributes that all points of a bitmap share, in their order within a vertex, after the position.
 struct Attributes {
   float values[8 + 4 * maxTextureCoords];
   std::uint32_t count = 0;
@@ -79,7 +80,7 @@ struct Attributes {
   }
 };
 
-// As the rasteriser counts on them now.
+// The attributes that the rasteriser expects in the current state.
 Attributes attributesOf(ContextRecord* ctx) {
   constexpr std::uint32_t color = 2, secondary = 3, texture = 6;  // inputs of the bypassed engine
   const RegisterShadow& shadow = ctx->chipContext.shadow;
@@ -157,7 +158,7 @@ class Points {
   }
 
  private:
-  // State and points together: no submission comes between them.
+  // State and points are emitted together: no submission can separate them.
   void draw() {
     if (!count_) return;
     const std::uint32_t dwords = count_ * (3 + attributes_.count);
@@ -201,7 +202,8 @@ void drawBits(ContextRecord* ctx, const BitmapRequest& request, const Bits& bits
   });
 }
 
-// Smooth points and sprites are other shapes, and two-sided vertices have colours that a bitmap does not.
+// Can the chip draw it? Smooth points and sprites have other shapes, and two-sided vertices need colours that a bitmap
+// does not have.
 bool isForChip(ContextRecord* ctx, const BitmapRequest& request) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   return ctx->options.hardwareTransform && !ctx->path.software() && ctx->chipContext.pixelShader &&

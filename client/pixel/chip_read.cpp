@@ -28,7 +28,7 @@ bool isDepthOrStencil(GLenum format) { return format == GL_DEPTH_COMPONENT || fo
 
 enum class Transfer { none, some, subset };
 
-// What pixel transfer does to indices or to colours.
+// Which pixel transfer applies to indices or colours?
 Transfer transferOf(const ContextRecord* ctx, GLenum format) {
   const PixelModeAttribs& modes = ctx->attribs.pixel;
   if (format == GL_COLOR_INDEX)
@@ -47,8 +47,8 @@ bool isScaled(const PixelModeAttribs& modes, GLenum format) {
   return false;
 }
 
-// The buffer that the chip must copy from; null: software reads it. What the processor reaches it reads quicker than
-// the chip can bring it.
+// The buffer that the chip must copy from; null: software reads it. Memory that the CPU can access is read faster by
+// the CPU.
 DrawBuf* sourceOf(ContextRecord* ctx, int x, int y, int width, int height, GLenum format) {
   const GLDrawable* drawable = readWindow(ctx).drawable;
   const ColorBufferRecord* record = ctx->procs.readBufferRecord;
@@ -90,12 +90,12 @@ int __TavikFastReadPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width, G
                           GLenum type, void* pixels) {
   if (!isPossible(width, height)) return 0;
   const ColorBufferRecord* record = ctx->procs.readBufferRecord;
-  // The 2D engine knows no small tiles.
+  // The 2D engine does not support micro tiles.
   const bool plain = record && record->surface && !(record->surface->tileFlags & (TILE_MICRO | TILE_MICRO_SQUARE));
   if (plain && (format == GL_COLOR_INDEX || isPlainColor(format))) {
     const Transfer transfer = transferOf(ctx, format);
     if (transfer == Transfer::subset) return 0;
-    // The processor reads a few pixels faster than the chip copies them.
+    // The CPU reads a few pixels faster than the chip copies them.
     constexpr int few = 64;
     const bool reachable = record->surface->cpuAddress && !readWindow(ctx).drawable->multisampled();
     if (transfer == Transfer::none && type == GL_UNSIGNED_BYTE && !(reachable && width * height <= few) &&

@@ -1,5 +1,4 @@
-// Reading pixels with the chip's help. Everything answers 1 when the pixels are in the application's memory, and 0 when
-// the caller has to find another way.
+// Readback with the chip's help. 1: the pixels are in the application's memory; 0: the caller must use another path.
 #pragma once
 
 #include "client/core/forward.h"

@@ -1,10 +1,10 @@
-// Rectangles with a picture on them, each of whose pixels goes through glPixelTransfer's scales and biases.
+// Textured rectangles whose pixels go through the scales and biases of glPixelTransfer.
 #pragma once
 
 #include "client/core/forward.h"
 #include "client/pixel/image_textures.h"
 
-// A picture along one axis: pixels of the buffer, and the picture's coordinates at both ends.
+// One axis of a rectangle: pixels of the buffer, and texture coordinates at both ends.
 struct Edges {
   float p0, p1;
   float c0 = 0, c1 = 1;
@@ -12,5 +12,5 @@ struct Edges {
 constexpr std::uint32_t transferShaderRoom = 1200, texRectRoom = 22;
 
 bool __TavikDPPixelShader(ContextRecord* ctx, bool depths,
-                          const TextureFactors& textures = {});  // false: there is none
+                          const TextureFactors& textures = {});  // false: there is no shader
 void __TavikDrawTexRect(ContextRecord* ctx, const Edges& x, const Edges& y, float z);

@@ -1,4 +1,4 @@
-// Convolution filters of the imaging subset. A filter's memory is there from the start, for the largest of its kind.
+// Convolution filters of the imaging subset. Their memory is allocated at the start, for the maximum size.
 #include "client/context/pixel/convolution_filters.h"
 
 #include "client/dispatch/gl_routines.h"
@@ -26,7 +26,7 @@ void describe(ConvolutionFilterRecord* record, GLenum internalFormat, GLsizei wi
   record->type = GL_FLOAT;
 }
 
-// The whole of a filter, or the row of a separable one.
+// All weights of a filter, or the row weights of a separable one.
 ImagingGroups firstWeights(const ConvolutionFilterRecord* record) {
   const bool separable = record->target == GL_SEPARABLE_2D;
   return {record->filter, record->baseFormat, GL_FLOAT, record->width, separable ? 1 : record->height};
@@ -36,7 +36,7 @@ ImagingGroups columnWeights(const ConvolutionFilterRecord* record) {
           record->height, 1};
 }
 
-// Is the call about a filter of its own kind, with arguments that fit?
+// Is the target a filter of this kind, with valid arguments? Otherwise raises a GL error.
 bool accepted(ContextRecord* ctx, GLenum kind, GLenum target, GLenum internalFormat, GLsizei width, GLsizei height,
               GLenum format, GLenum type) {
   GLenum error = GL_NO_ERROR;
@@ -58,7 +58,7 @@ void copy(GLenum kind, GLenum target, GLenum internalFormat, GLint x, GLint y, G
     __glCopyConvolutionFilter(ctx, findFilter(ctx, kind), internalFormat, x, y, width, height);
 }
 
-// The filter whose weights a query asks for, or null after an error.
+// The filter whose weights a query returns; null: GL error.
 const ConvolutionFilterRecord* filterToRead(ContextRecord* ctx, GLenum target, bool separable, GLenum format,
                                             GLenum type) {
   GLenum error = GL_NO_ERROR;
@@ -68,7 +68,7 @@ const ConvolutionFilterRecord* filterToRead(ContextRecord* ctx, GLenum target, b
   return raised(error) ? nullptr : findFilter(ctx, target);
 }
 
-// An integer stands for a part of the whole range.
+// Integers are normalised: their full range is -1 to 1.
 float borderComponent(GLfloat value) { return value; }
 float borderComponent(GLint value) { return static_cast<float>(value) * 0x1p-31f + 0x1p-32f; }
 

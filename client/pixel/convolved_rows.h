@@ -1,5 +1,5 @@
-// Takes the rows of an image through its procedures when one of them may be a convolution: that gives its first row
-// only after a few have gone in, and its last ones after the image has ended.
+// Runs the rows of an image through procedures that can contain a convolution. That gives its first row only after
+// several input rows, and its last ones after the end of the image.
 #pragma once
 
 #include "client/pixel/span_rows.h"
@@ -25,8 +25,8 @@ class ConvolvedRows {
   int count() const { return info_->height + (convolves() ? info_->convolutionExtraRows : 0); }
   bool givesRow(int i) const { return !convolves() || i >= info_->convolutionSkipRows; }
 
-  // What comes out when row i goes in. Beyond the image's end no row goes in, and an image lower than the filter
-  // reaches gives nothing for some time either.
+  // Processes input row i; the result is valid if givesRow(i). After the image's end there is no further input, and if
+  // the image is lower than the filter, there can still be no result.
   const void* run(SpanRows& rows, int i, const void* row, void* out = nullptr) {
     if (!convolves()) return rows.run(row, out);
     info_->convolutionRow = i;

@@ -6,10 +6,10 @@
 
 namespace {
 
-// Where the filter's middle is: a picture that keeps its size is filtered around each of its pixels.
+// Index of the filter's centre: an image that keeps its size is filtered around each of its pixels.
 int middle(GLenum border, int size) { return border == GL_REDUCE ? 0 : size / 2; }
 
-// The pixels under a filter's row, with what the border mode puts beside the image.
+// The pixels under a row of the filter, including those that the border mode adds outside of the image.
 template <GLenum border>
 class Neighbours {
  public:
@@ -29,7 +29,7 @@ class Neighbours {
   bool outside_;
 };
 
-// Adds weight times pixel for every tap of one filter row.
+// Adds weight * pixel for each tap of a filter row.
 template <GLenum baseFormat, class Pixels>
 void sumTaps(const float* weights, int taps, const Pixels& pixels, int x, float (&sum)[4]) {
   constexpr ImagingFormat format = *findImagingFormat(baseFormat);
@@ -66,7 +66,7 @@ void convolve(ContextRecord*, int row, const ConvolutionFilterRecord* filter, in
       for (int c = 0; c < 4; ++c) out[4 * x + c] += sum[c];
     }
   }
-  // Channels without weights pass as they are.
+  // Channels without weights are copied unchanged.
   if (centre < firstFilterRow || centre > lastFilterRow) return;
   float* const out = accumulatorOf(centre);
   for (int c = 0; c < 4; ++c)

@@ -1,5 +1,4 @@
-// The procedures that apply a filter's rows to one row of an image: by base format, for each border mode and both kinds
-// of filter.
+// Procedures that apply a filter's rows to a row of an image, for each base format, border mode and kind of filter.
 #pragma once
 
 #include <type_traits>

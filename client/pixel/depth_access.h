@@ -1,4 +1,4 @@
-// Before the processor touches buffers that the chip has drawn to.
+// Prepares buffers that the chip has drawn to for CPU access.
 #pragma once
 
 #include <algorithm>
@@ -6,21 +6,20 @@
 
 #include "client/context/entry/pixel_window.h"
 
-// The pixel at a window coordinate. Far outside it is any one out there, so that sums with sizes stay numbers.
+// The pixel at a window coordinate. Coordinates far outside are limited, so that sums with sizes cannot overflow.
 inline int pixelAt(float coordinate) {
   constexpr float farOff = 1 << 24;
   return coordinate > -farOff ? static_cast<int>(std::min(coordinate, farOff)) : static_cast<int>(-farOff);
 }
 
-// Does the chip keep the drawable's depth or stencil values in a form of its own?
+// Does the chip store the drawable's depth or stencil values in a compressed form?
 bool hasCompressedDepth(const ContextRecord* ctx);
-// Writes the values of the rectangle, in GL's window coordinates, as the processor reads them.
+// Decompresses the values in a rectangle, in GL's window coordinates, for the CPU.
 void makeDepthReadable(ContextRecord* ctx, const PixelRectangle& rectangle);
-// The chip has finished, and what is written in these rectangles with pixels of this format is as the processor reads
-// it.
+// Waits for the chip, and makes readable what drawing pixels of this format in these rectangles accesses.
 void prepareBuffers(ContextRecord* ctx, GLenum format, std::initializer_list<PixelRectangle> rectangles);
-// What is drawn from a place of the raster position's kind on. Negative sizes, as a zoom can make them, lie to its left
-// and below it.
+// The rectangle that is drawn, starting at a position like the raster position. With a negative zoom the size is
+// negative, and it extends to the left or downwards.
 PixelRectangle drawnFrom(const ContextRecord* ctx, float x, float y, float width, float height);
-// What glCopyPixels reads.
+// The rectangle that glCopyPixels reads.
 PixelRectangle copiedFrom(const ContextRecord* ctx, const PixelSpanInfo* info);

@@ -11,7 +11,7 @@ namespace {
 constexpr std::uint8_t __glDrawPixelsDitherMatrix[16] = {0,  136, 34, 170, 204, 68,  238, 102,
                                                          51, 187, 17, 153, 255, 119, 221, 85};
 
-// Where a format has its channels.
+// Byte offsets of a format's channels.
 struct Channels {
   std::uint8_t red, green, blue, alpha;
   std::uint8_t bytes;
@@ -33,7 +33,7 @@ struct Box {
   int x0, y0, x1, y1;
 };
 
-// One direction of an image: pixels from `first` on, stepping by 1 or -1.
+// One axis of an image: pixels starting at `first`, in steps of 1 or -1.
 struct Run {
   int first, count, skipped;
 };
@@ -43,7 +43,7 @@ Run cut(int first, int count, int step, int low, int high) {
   return {first + step * skipped, std::max(std::min(count - skipped, left), 0), skipped};
 }
 
-// Calls draw for each part of the image that belongs to the window.
+// Calls `draw` for each part of the image's rows that belongs to the window.
 template <class Draw>
 void eachVisiblePart(ContextRecord* ctx, const PixelSpanInfo* info, Draw draw) {
   const int columnStep = info->startCol < info->endCol ? 1 : -1, rowStep = info->zoomY > 0 ? 1 : -1;
@@ -54,7 +54,7 @@ void eachVisiblePart(ContextRecord* ctx, const PixelSpanInfo* info, Draw draw) {
       draw(info->src.current + (rows.skipped + i) * info->src.rowIncrement, columns, columnStep,
            rows.first + i * rowStep);
   };
-  // Only what the screen shows may be drawn to in a buffer that windows share.
+  // In a buffer that windows share, only visible pixels of this window may be written.
   if (!ctx->procs.raster[RASTER_SHARED_BUFFERS]) return drawInside({INT16_MIN, INT16_MIN, INT16_MAX, INT16_MAX});
   const DrawablePrivate* window = ctx->entry.draw->self;
   const int x = int(ctx->entry.originX) - window->x, y = int(ctx->entry.originY) - window->y;
@@ -81,7 +81,7 @@ Pixel pack(const ColorBufferRecord& record, const std::uint8_t* from, const Chan
   return Pixel(word);
 }
 
-// Rows of the commonest kind. The card's memory likes long stores.
+// Rows in the most common formats. Video memory is fastest with long stores.
 void drawWords(ContextRecord* ctx, PixelSpanInfo* info, bool opaque) {
   const ColorBufferRecord& record = *ctx->procs.drawBufferRecord[0];
   const bool asStored = info->src.format == GL_BGRA && !opaque, redFirst = info->src.format == GL_RGBA;

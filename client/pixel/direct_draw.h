@@ -1,4 +1,4 @@
-// Images of bytes that go into a colour buffer as they are.
+// Images of bytes that are stored in a colour buffer directly.
 #pragma once
 
 #include "client/context/pixel/pixel_span.h"
@@ -13,7 +13,7 @@
   PROC(__glDrawPixelsRGBA16AlphaTest)   \
   PROC(__glDrawPixelsRGB16)
 
-// Do the pixels go into rows of memory as they are? Then the processor is faster than the chip.
+// Are the pixels stored in linear memory unchanged? Then the CPU is faster than the chip.
 bool fillsMemoryDirectly(const ContextRecord* ctx, GLenum format, GLenum type);
 
 extern "C" {

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Intensity is not counted.
+// Intensity is not supported.
 GLenum countedFormat(GLenum internalFormat) {
   const GLenum baseFormat = imagingBaseFormat(internalFormat);
   return baseFormat == GL_INTENSITY ? 0 : baseFormat;

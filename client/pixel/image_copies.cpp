@@ -1,4 +1,4 @@
-// Whole images between memory and memory, and from the framebuffer into memory: textures, tables, filters, stipples.
+// Transfers whole images from memory to memory: textures, tables and filters.
 #include <algorithm>
 
 #include "client/pixel/convolved_rows.h"
@@ -13,7 +13,7 @@ void pickProcs(ContextRecord* ctx, PixelSpanInfo* info, bool applyTransfer) {
   __glPickPixelSpanProcs(ctx, info, &request);
 }
 
-// Are the bytes of the two sides the same from the first to the last?
+// Are both images contiguous in memory, so that one copy suffices?
 bool isWholeCopy(const PixelSpanInfo* info) {
   const std::ptrdiff_t row = info->src.groupIncrement * info->width;
   return info->src.rowIncrement == row && info->dst.rowIncrement == row;
@@ -39,7 +39,7 @@ void __glCopyImageWhole3D(ContextRecord* ctx, PixelSpanInfo* info) {
   ctx->procs.copyMemory(info->dst.current, info->src.current, info->src.imageIncrement * info->depth);
 }
 
-// By the number of procedures.
+// By the number of procedures:
 void __glCopyImageOneProc(ContextRecord* ctx, PixelSpanInfo* info) {
   eachRow(info, [=](const void* from, void* to) { info->spanProcs[0](ctx, info, from, to); });
 }

@@ -1,4 +1,4 @@
-// Images between all formats and types, byte by byte.
+// Conversion of images between all formats and types.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -53,7 +53,7 @@ class Images : public testing::Test {
   const WholeContext test;
 };
 
-// One pixel: what it is, and what comes out.
+// A source pixel, and the expected result.
 struct Pixel {
   const char* what;
   Side from;
@@ -62,7 +62,7 @@ struct Pixel {
   Bytes out;
 };
 
-TEST_F(Images, BecomeWhatTheFormatSays) {
+TEST_F(Images, ConvertBetweenFormats) {
   constexpr Side rgba8{GL_RGBA, GL_UNSIGNED_BYTE}, bgra8{GL_BGRA, GL_UNSIGNED_BYTE}, rgb8{GL_RGB, GL_UNSIGNED_BYTE};
   const Pixel cases[] = {
       {"same", rgba8, {1, 2, 3, 4}, rgba8, {1, 2, 3, 4}},
@@ -97,12 +97,12 @@ TEST_F(Images, BecomeWhatTheFormatSays) {
   }
 }
 
-// Every pixel type, through every format it goes with, and back.
-TEST_F(Images, SurviveEveryTypeAsFarAsItsBitsGo) {
+// Converts colours to each pixel type, in each format that it supports, and back.
+TEST_F(Images, RoundTripThroughAllTypes) {
   const std::vector<float> colors{0, 1, 0, 1, 1, 0, 1, 0, 1, 1, 1, 1, 0.25f, 0.5f, 0.75f, 1};
   struct Type {
     GLenum type;
-    int worst;  // steps that the channel with the fewest bits has
+    int worst;  // steps of the channel with the fewest bits
     bool packed3, packed4;
   };
   const Type types[] = {{GL_UNSIGNED_BYTE, 255},
@@ -168,7 +168,7 @@ TEST_F(Images, SurviveEveryTypeAsFarAsItsBitsGo) {
     }
 }
 
-TEST_F(Images, AreFoundWherePixelStoreSays) {
+TEST_F(Images, UsePixelStoreLayout) {
   Bytes source(4 * 12 * 3);  // 3 images of 4 rows of 10 bytes, aligned to 4
   for (std::size_t i = 0; i < source.size(); ++i) source[i] = std::uint8_t(i);
   glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
@@ -182,7 +182,7 @@ TEST_F(Images, AreFoundWherePixelStoreSays) {
   Bytes out(12, 0xEE);
   constexpr Side red{GL_RED, GL_UNSIGNED_BYTE};
   PixelSpanInfo info = describe(test.get(), red, source.data(), red, out.data(), 2, 2);
-  EXPECT_EQ(info.src.current - source.data(), 2 * 12 + 3);  // flat images skip no others
+  EXPECT_EQ(info.src.current - source.data(), 2 * 12 + 3);  // GL_UNPACK_SKIP_IMAGES only applies to 3D images
   info.convolutionDimensions = 3;
   __glInitUnpacker(test.get(), &info);
   info.depth = 2;
@@ -193,7 +193,7 @@ TEST_F(Images, AreFoundWherePixelStoreSays) {
                         0xEE, at(2, 3, 3), at(2, 3, 4)}));
 }
 
-TEST_F(Images, OfBitsStartAnywhereAndLeaveTheirNeighboursAlone) {
+TEST_F(Images, BitmapsStartAtAnyBit) {
   glPixelStorei(GL_UNPACK_SKIP_PIXELS, 13);
   const Bytes source{0, 0x05, 0xF0};  // from bit 13 on: 1 0 1 1 1 1 1 0 0 0
   constexpr Side bits{GL_COLOR_INDEX, GL_BITMAP};
@@ -209,7 +209,7 @@ TEST_F(Images, OfBitsStartAnywhereAndLeaveTheirNeighboursAlone) {
   }
 }
 
-TEST_F(Images, GoThroughPixelTransfer) {
+TEST_F(Images, ApplyPixelTransfer) {
   const auto red = [this](float value) {
     float out = -1;
     __glGenericPickPixelProcs(test.get());

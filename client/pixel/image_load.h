@@ -1,9 +1,9 @@
-// What the chip has copied into a surface of its own layout, on its way into the application's memory.
+// Converts pixels that the chip has copied to a surface of its own layout, and stores them in the application's memory.
 #pragma once
 
 #include "client/core/forward.h"
 
-// What a format field may hold besides GL's formats: alpha in a surface of one component.
+// Additional value of the format fields: alpha in a surface of one component.
 constexpr GLenum imageLoadAlpha = 2;
 
 struct ImageLoadInfo {
@@ -34,7 +34,7 @@ constexpr int imageLoaderCount = 120;
 
 extern "C" {
 extern const ImageLoaderEntry __glZOXImageLoaders[imageLoaderCount];
-// Null: no converter does it.
+// Null: there is no such converter.
 ImageLoader __glZOXFindImageLoader(ContextRecord* ctx, const ImageLoadInfo* info, const ImageLoaderEntry* entries,
                                    int count);
 void __glZOXBuildScaleBiasTables(ContextRecord* ctx, std::uint8_t (*tables)[256], int components);

@@ -17,7 +17,7 @@ std::uint32_t widen(std::uint32_t value) { return value * 65537; }
 std::uint32_t halfOfWide(std::uint32_t value) { return widen(value) >> 1; }
 float toFloat(std::uint32_t value) { return float(value) * 0x1.010102p-8f; }
 
-// Calls convert(source pixel, destination pixel) for each pixel of the rectangle; neither needs to be aligned.
+// Calls `convert(source pixel, destination pixel)` for each pixel of the rectangle; both can be unaligned.
 void eachPixel(const ImageLoadInfo* info, auto convert) {
   const std::ptrdiff_t rowStep = info->flipRows ? -info->srcRowStride : info->srcRowStride;
   const std::ptrdiff_t firstRow = info->flipRows ? info->height - 1 - info->srcY : info->srcY;
@@ -29,11 +29,11 @@ void eachPixel(const ImageLoadInfo* info, auto convert) {
       convert(from + std::ptrdiff_t{x} * info->srcPixelStride, to + std::ptrdiff_t{x} * info->dstPixelStride);
 }
 
-// Whole numbers go on with 32 bits.
+// Integers are computed in 32 bits.
 template <class Element>
 using Wide = std::conditional_t<std::is_same_v<Element, float>, float, std::uint32_t>;
 
-// convert(c, out) sets the elements of one pixel.
+// `convert(c, out)` computes the elements of one pixel.
 template <class Source, int sourceCount, class Element, int count>
 void load(const ImageLoadInfo* info, auto convert) {
   eachPixel(info, [convert](const std::uint8_t* from, std::uint8_t* to) {
@@ -49,7 +49,7 @@ void load(const ImageLoadInfo* info, auto convert) {
   });
 }
 
-// The types as the converters' names have them.
+// The types as they are abbreviated in the converters' names.
 constexpr GLenum UB = GL_UNSIGNED_BYTE, B = GL_BYTE, US = GL_UNSIGNED_SHORT, S = GL_SHORT, UI = GL_UNSIGNED_INT,
                  I = GL_INT, FLOAT = GL_FLOAT;
 
@@ -115,7 +115,7 @@ ImageLoader __glZOXFindImageLoader(ContextRecord*, const ImageLoadInfo* info, co
 }
 
 #define BY(name) ImageLoad_##name##_invert
-// Named after the two ends; the packed types have a code of their own in the name.
+// Converters are named after source and destination; packed types have a code of their own in the name.
 #define ROW(source, format, type) \
   { GL_BGRA, source, GL_##format, type, false, false, false, BY(BGRA_##source##_to_##format##_##type) }
 #define PACKED(source, format, code, type) \
@@ -135,7 +135,7 @@ ImageLoader __glZOXFindImageLoader(ContextRecord*, const ImageLoadInfo* info, co
 #define STENCIL(type) \
   { GL_BLUE, UB, GL_STENCIL_INDEX, type, false, false, false, BY(STENCIL_to_STENCIL_##type) }
 
-// The first row that fits is taken.
+// The first matching row is used.
 const ImageLoaderEntry __glZOXImageLoaders[imageLoaderCount] = {
     ROW(UB, RGBA, UB),
     ROW(UB, RGBA, B),

@@ -1,5 +1,5 @@
-// One row for each converter: name, element and elements of a source pixel, element and elements of a destination
-// pixel, and their values. c is the source pixel; b, g, r and a are its elements in a surface that holds blue first.
+// One row per converter: name, type and number of a source pixel's elements, type and number of a destination pixel's
+// elements, and their values. c is the source pixel; b, g, r and a are its elements in a surface with blue first.
 #pragma once
 
 #include "client/pixel/image_load.h"
@@ -72,7 +72,8 @@
   LOAD(STENCIL_to_STENCIL_I, std::uint8_t, 1, std::uint32_t, 1, c[0])                                                \
   LOAD(STENCIL_to_STENCIL_FLOAT, float, 1, float, 1, c[0])
 
-// With pixel transfer's scales and biases: the table of a channel for each destination element, and its source element.
+// With the scales and biases of pixel transfer: for each destination element the channel's table and the source
+// element.
 #define SCALED_LOADERS(LOAD)                                                   \
   LOAD(BGRA_UB_to_RGBA_UB, 4, red[c[2]], green[c[1]], blue[c[0]], alpha[c[3]]) \
   LOAD(BGRA_UB_to_BGRA_UB, 4, blue[c[0]], green[c[1]], red[c[2]], alpha[c[3]]) \

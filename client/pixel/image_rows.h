@@ -1,4 +1,4 @@
-// The drivers that take an image through its procedures, row by row.
+// Transfer an image row by row, or as a whole.
 #pragma once
 
 #include "client/context/pixel/pixel_span.h"

@@ -22,7 +22,7 @@ void textureImagePixel(ContextRecord* ctx, FragmentRecord& fragment) {
   ColorBufferRecord* buffer = ctx->procs.drawBufferRecord[0];
   ActiveUnit active(ctx);
   const int units = std::min(ctx->limits.textureUnits, int(std::size(ctx->procs.textureFragment)));
-  // A combiner may read the colours as they came and the textures of all units.
+  // A combiner can read the original colours and the textures of all units.
   const auto primary = std::to_array(fragment.colour);
   SpanRecord& span = ctx->soft.span;
   span.textured = {0, primary.data(), fragment.secondaryColour};
@@ -62,9 +62,9 @@ Color textured(ContextRecord* ctx, const Color& color) {
 
 }  // namespace
 
-// Asks the environments themselves: what they make of the two darkest colours tells the factors, and other colours
-// whether there is more to it, such as a limit on the way or a channel that depends on another. The buffer has white as
-// its limit too, but fog comes first.
+// Evaluates the texture environments: the results for the two darkest greys give the factors, other colours show
+// whether there is more, such as clamping in between or channels that depend on others. Clamping at white is allowed
+// without fog, as the buffer clamps there too.
 std::optional<TextureFactors> textureFactors(ContextRecord* ctx) {
   TextureFactors factors;
   if (!imagesAreTextured(ctx)) return factors;

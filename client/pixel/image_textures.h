@@ -1,5 +1,5 @@
-// All pixels of an image have the raster position's texture coordinates, so that each texture has one texel for them.
-// Most environments then only multiply each channel and add to it, and that the chip does as well.
+// All pixels of an image have the texture coordinates of the raster position, so each texture has one texel for all of
+// them. Most environments then only scale and bias each channel, which the chip can do as well.
 #pragma once
 
 #include <optional>
@@ -7,7 +7,7 @@
 #include "client/core/forward.h"
 
 bool imagesAreTextured(const ContextRecord* ctx);
-// One pixel's colour after all units and the colour sum.
+// Applies all texture units and the colour sum to one pixel.
 void textureImagePixel(ContextRecord* ctx, FragmentRecord& fragment);
 
 struct TextureFactors {
@@ -15,5 +15,5 @@ struct TextureFactors {
   float bias[4] = {0, 0, 0, 0};
 };
 
-// Nothing, where the textures do more than that to a colour.
+// nullopt: the textures do more than scale and bias colours.
 std::optional<TextureFactors> textureFactors(ContextRecord* ctx);

@@ -1,4 +1,4 @@
-// How the calls of the imaging subset begin.
+// Shared by the calls of the imaging subset.
 #pragma once
 
 #include "client/context/pixel/validate_first.h"
@@ -6,7 +6,7 @@
 #include "client/pixel/imaging_formats.h"
 #include "client/pixel/mark_pixel_path.h"
 
-// For calls that move pixels: what they do depends on derived state. Null after an error.
+// For calls that transfer pixels: validates the derived state that they need. Null: GL error.
 inline ContextRecord* contextForImages() {
   ContextRecord* ctx = contextOutsideBegin();
   if (ctx) validateFirst(ctx);
@@ -18,7 +18,7 @@ inline bool raised(GLenum error) {
   return error != GL_NO_ERROR;
 }
 
-// Parameters come and go as floats or integers.
+// Return parameters as floats or integers.
 template <class T>
 void answer(T* params, float value) {
   if constexpr (std::is_same_v<T, GLint>)
@@ -35,10 +35,10 @@ void answerInteger(T* params, std::uint32_t value) {
   *params = T(GLint(value));
 }
 
-// Tables and histograms have this size at most.
+// Maximum size of tables and histograms, in bytes.
 constexpr std::int64_t largestImagingTable = 65536;
 
-// Makes `block` exactly that large. False: out of memory, and it is as it was.
+// Reallocates `block` to exactly this size. False: out of memory, it is unchanged.
 template <class T>
 bool resizeBlock(ContextRecord* ctx, T*& block, std::size_t bytes) {
   if (!bytes) {

@@ -27,7 +27,7 @@ constexpr struct {
     {GL_INTENSITY, GL_INTENSITY16, GL_INTENSITY},
 };
 
-// The driver's side of a transfer: no gaps, nothing swapped.
+// Describes the driver's side of a transfer: no padding, no byte swapping.
 template <class Byte>
 void describeGroups(const ImagingGroups& groups, PixelImage<Byte>& side) {
   side.format = groups.baseFormat;
@@ -38,7 +38,7 @@ void describeGroups(const ImagingGroups& groups, PixelImage<Byte>& side) {
   side.alignment = 4;
 }
 
-// The number of dimensions stays 0, which turns convolution off: a new filter must not be filtered by the old one.
+// convolutionDimensions stays 0, which disables convolution: a new filter must not be filtered by the old one.
 PixelSpanInfo transferOf(const ImagingGroups& groups) {
   PixelSpanInfo info{};
   info.width = groups.width;

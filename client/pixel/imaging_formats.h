@@ -5,12 +5,12 @@
 
 constexpr int UNCHANGED = -1;
 
-// A group of elements and the colour that it stands for.
+// The elements of a group, and how they correspond to colour channels.
 struct ImagingFormat {
   GLenum baseFormat;
   int components;
-  int channel[4];  // that each element is taken from: red, green, blue, alpha
-  int element[4];  // that each channel is made of, or UNCHANGED
+  int channel[4];  // source channel of each element: red, green, blue, alpha
+  int element[4];  // element for each channel, or UNCHANGED
 };
 
 constexpr ImagingFormat imagingFormats[] = {
@@ -28,15 +28,15 @@ constexpr const ImagingFormat* findImagingFormat(GLenum baseFormat) {
   return nullptr;
 }
 
-// What an internal format stores; 0 when it is none for the imaging subset.
+// Base format of an internal format; 0: not supported by the imaging subset.
 GLenum imagingBaseFormat(GLenum internalFormat);
-// GL_NO_ERROR, or what is wrong with an image that a call brings or asks for.
+// GL_NO_ERROR, or the error for images with this format and type.
 GLenum imagingImageError(GLenum format, GLenum type);
 
 // Applies one scale and one bias per channel to `count` groups.
 void scaleAndBias(float* values, int count, GLenum baseFormat, const float (&scale)[4], const float (&bias)[4]);
 
-// Groups in the driver's memory, without gaps.
+// Groups in the driver's memory, without padding.
 struct ImagingGroups {
   void* values;
   GLenum baseFormat, type;
@@ -48,9 +48,9 @@ struct ImagingImage {
   const void* pixels;
 };
 
-enum class ImagingRange { plain, clamped };  // to 0 and 1. Pixel transfer never applies
+enum class ImagingRange { plain, clamped };  // clamped: to 0 to 1. Pixel transfer is never applied.
 void loadGroups(ContextRecord* ctx, const ImagingImage& image, const ImagingGroups& groups, ImagingRange range);
-// From the window; the rows of the groups run upwards from x, y. Groups outside of the window keep what they have.
+// Reads from the window, upwards from (x, y). Groups outside of the window are unchanged.
 void copyGroups(ContextRecord* ctx, int x, int y, const ImagingGroups& groups);
 void readGroups(ContextRecord* ctx, const ImagingGroups& groups, GLenum format, GLenum type, void* pixels,
                 ImagingRange range = ImagingRange::plain);

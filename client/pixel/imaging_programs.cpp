@@ -1,5 +1,5 @@
-// The imaging subset as pixel programs: the stages of a transfer, in GL's order, on the first registers. Stages before
-// a convolution work on one register for each pixel that it reads.
+// Generates the imaging subset's pixel programs: the stages of a transfer, in GL's order, which work on the first
+// registers. Stages before a convolution process one register for each pixel that it reads.
 #include <algorithm>
 
 #include "client/context/context.h"
@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::uint32_t declareInput = ilOpcodeToken(IL_DCL, 0x1FF);
 constexpr std::uint32_t surfaceSampler = 0x0A000019, mapSampler = 0x09000019;
-constexpr std::uint32_t secondOfPair = ilSelect(IL_W, IL_Z, IL_Y, IL_W);  // its coordinate lies in w and z
+constexpr std::uint32_t secondOfPair = ilSelect(IL_W, IL_Z, IL_Y, IL_W);  // its coordinates are w and z
 
 struct Writer {
   ZOXImagingState& state;
@@ -50,10 +50,10 @@ void scaleAndBias(const Writer& w, int scale, int bias) {
     w.emit(IL_MAD, {toTemp(i), temp(i), constant(scale), constant(bias)});
 }
 
-// ---- The picture ---------------------------------------------------------------------------------------------------
+// ---- Source image --------------------------------------------------------------------------------------------------
 
-// Where the taps of a pass find their coordinates. The rasteriser brings one in the first input, with the steps to the
-// next column and row, and two in each further one; the rest is reckoned from those.
+// Coordinates for the taps of a pass. The rasteriser interpolates one in the first input, together with the steps to
+// the next column and row, and two in each further input; the others are computed from these.
 struct Taps {
   const Writer& w;
   int width, first, count;
@@ -73,7 +73,7 @@ struct Taps {
     const int paired = isChunk ? interpolated : interpolated - 1;
     return 1 + (paired + 1) / 2;
   }
-  // By its place in the pass.
+  // `tap` counts within the pass.
   ILOperand coordinate(int tap) const {
     if (tap >= interpolated) return temp(tap - interpolated);
     if (!isChunk && tap == 0) return input(0);
@@ -96,7 +96,7 @@ struct Taps {
 };
 
 void sampleTaps(const Writer& w, const Taps& taps, int firstTarget) {
-  // A sample must not take the place of a coordinate that is still needed.
+  // A sample must not overwrite a coordinate that is still needed.
   for (int tap = taps.interpolated; tap < taps.count; ++tap) {
     if (taps.interpolated + firstTarget <= tap - taps.interpolated) {
       w.record.failed = true;
@@ -134,7 +134,7 @@ int newPlaceConstants(const Writer& w) {
   w.newConstant();
   return scale;
 }
-// Values from 0 to 1 lead to the middles of a table's first and last entries.
+// Maps 0 to 1 to the centres of a table's first and last entries.
 void findPlaces(const Writer& w, int scratch, int value, int constants) {
   w.emit(IL_MAD, {toTemp(scratch), temp(value), constant(constants), constant(constants + 1)});
 }
@@ -170,7 +170,7 @@ int elementsOf(std::uint32_t format) {
   return format == IMAGING_RGBA || format == IMAGING_RGB ? 4 : format == IMAGING_LUMINANCE_ALPHA ? 2 : 1;
 }
 
-// The weight of a tap by its place in the pass. Channels that the filter has not are taken from one of the pixels.
+// Weight of a tap, which counts within the pass. Channels without weights are copied from one of the pixels.
 ILOperand __glImagingTapWeight(const ImagingShaderRecord& record, int place) {
   const ImagingShaderKey& key = record.key;
   const std::uint32_t format = key.kernelFormat();
@@ -195,7 +195,7 @@ ILOperand __glImagingTapWeight(const ImagingShaderRecord& record, int place) {
   }
 }
 
-// Which numbers of the filter go into the constants.
+// Lists the filter's elements that are loaded into the constants. False: out of memory.
 bool listWeights(const Writer& w, int taps) {
   ImagingShaderRecord& record = w.record;
   const std::uint32_t format = record.key.kernelFormat();

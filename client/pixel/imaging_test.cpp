@@ -55,7 +55,7 @@ void expectNear(const Floats& actual, const Floats& expected, const char* what =
   for (std::size_t i = 0; i < actual.size(); ++i) EXPECT_NEAR(actual[i], expected[i], 1e-5) << what << " at " << i;
 }
 
-TEST_F(Imaging, TablesHoldWhatTheyAreGiven) {
+TEST_F(Imaging, ColorTablesStoreAndReturnEntries) {
   const Floats scale{2, 2, 2, 2}, bias{0, 0, 0, 0.5f};
   glColorTableParameterfv(GL_COLOR_TABLE, GL_COLOR_TABLE_SCALE, scale.data());
   glColorTableParameterfv(GL_COLOR_TABLE, GL_COLOR_TABLE_BIAS, bias.data());
@@ -111,7 +111,7 @@ TEST_F(Imaging, ArgumentsAreChecked) {
   EXPECT_EQ(glGetError(), GL_INVALID_ENUM);
 }
 
-TEST_F(Imaging, ColorsGoThroughTablesAndMatrix) {
+TEST_F(Imaging, AppliesColorTablesAndMatrix) {
   const Floats luminanceAlpha{0.1f, 0.9f, 0.2f, 0.8f, 0.3f, 0.7f, 0.4f, 0.6f};
   Floats image;
   for (std::size_t i = 0; i < 8; i += 2) image.insert(image.end(), {luminanceAlpha[i], 0, 0, luminanceAlpha[i + 1]});
@@ -127,8 +127,8 @@ TEST_F(Imaging, ColorsGoThroughTablesAndMatrix) {
   expectNear(transfer({1, 0.5f, 0.25f, 1}, 1, 1, 1, 1), {0.5f, 0.5f, 1, 1}, "matrix");
 }
 
-// Against the definition: each result pixel is the sum of its neighbours times the filter's weights.
-TEST_F(Imaging, FiltersSumNeighbours) {
+// Compares with the definition: each result pixel is the sum of its neighbours times the filter's weights.
+TEST_F(Imaging, ConvolutionMatchesDefinition) {
   constexpr int width = 6, height = 5;
   Floats image;
   for (int i = 0; i < width * height * 4; ++i) image.push_back(static_cast<float>((i * 7 + i / 5) % 17) / 64);
@@ -184,7 +184,7 @@ TEST_F(Imaging, FiltersSumNeighbours) {
         }
 }
 
-TEST_F(Imaging, PixelsAreCountedAndMeasured) {
+TEST_F(Imaging, HistogramAndMinmax) {
   glHistogram(GL_HISTOGRAM, 4, GL_LUMINANCE_ALPHA, GL_FALSE);
   glMinmax(GL_MINMAX, GL_RGB, GL_FALSE);
   test->attribs.enables.flags.set(ENABLE_HISTOGRAM, true);

@@ -1,4 +1,5 @@
-// Colours that the 3D engine draws into the application's own memory, each of its rows a picture one pixel high.
+// Reads colours by drawing them into the application's own memory with the 3D engine, each row as an image one pixel
+// high.
 #include <algorithm>
 #include <memory>
 #include <utility>
@@ -20,12 +21,12 @@
 
 namespace {
 
-constexpr int partSize = 1024;   // leaves room for what a tiled surface has before a part
-constexpr int rowsAtOnce = 128;  // to one set-up, all in one command buffer
+constexpr int partSize = 1024;   // leaves room for what a tiled surface has in front of a part
+constexpr int rowsAtOnce = 128;  // per set-up, all in one command buffer
 constexpr std::uint32_t stateRoom = 80, rowRoom = texRectRoom + 4;
 constexpr std::uint32_t targetAlignment = 32, pixelBytes = 4;
 
-// The application's memory while the chip may write there.
+// While it lives, the chip can write to the application's memory.
 class LockedMemory {
  public:
   LockedMemory(GLDrawable* drawable, void* first, std::size_t bytes) : drawable_(drawable) {
@@ -48,7 +49,8 @@ class LockedMemory {
   bool locked_;
 };
 
-// Rows [first, end) of the picture, which the chip reads as a texture, go to `to` and on by `step` bytes each.
+// Rows [first, end) of an image that the chip reads as a texture. The first is written to `to`, each next one `step`
+// bytes further.
 struct Rows {
   const BltSurface& picture;
   int first, end;
@@ -85,7 +87,7 @@ bool drawRows(ContextRecord* ctx, const Rows& rows) {
   return true;
 }
 
-// The window's rows from `top` on, the lowest first in memory when `upwards`.
+// Draws the source rectangle to memory; `upwards`: with the lowest row first.
 bool drawIntoMemory(ContextRecord* ctx, const BltSurface& source, std::uint32_t to, std::int32_t rowBytes,
                     bool upwards) {
   const SurfaceRectangle& all = source.rectangle;
@@ -112,12 +114,12 @@ bool draw(ContextRecord* ctx, const BltSurface& source, std::uint32_t to, std::i
     drawn = drawIntoMemory(ctx, source, to, rowBytes, upwards);
     if (PacketWriter out(ctx, 4); out) out.reg(REG_COLOR_CACHE, 10).reg(REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN);
   }
-  __glZOXSubmitBM(ctx);  // the next buffer begins with the context's whole state
+  __glZOXSubmitBM(ctx);  // the next buffer begins with the complete state
   noClip = saved;
   return drawn;
 }
 
-// The chip writes blue first. For red first the caller gets a picture whose channels are named the other way round.
+// The chip writes blue first. For formats with red first, the source's channels are named in reverse.
 GLenum pictureFormat(GLenum format, bool alpha) {
   const bool redFirst = format == GL_RGB || format == GL_RGBA;
   return redFirst ? (alpha ? GL_RGBA : GL_RGB) : alpha ? GL_BGRA : GL_BGR;

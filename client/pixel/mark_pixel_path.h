@@ -1,4 +1,4 @@
-// After a change of what happens to pixels on their way.
+// Call it after a change of the state on which pixel transfer depends.
 #pragma once
 
 #include "client/context/context.h"

@@ -1,5 +1,4 @@
-// glDrawPixels: through the chip, straight into the buffer, or through the procedures of the software, whichever comes
-// first.
+// glDrawPixels: on the chip, directly into the buffer, or with the software procedures, whichever is possible first.
 #include <algorithm>
 
 #include "client/context/context.h"
@@ -15,7 +14,7 @@ namespace {
 
 bool isUnit(float zoom) { return zoom == 1 || zoom == -1; }
 
-// Does every pixel land in one buffer, as it is?
+// Is each pixel stored unchanged, in a single buffer?
 bool isPlain(const ContextRecord* ctx, GLenum type) {
   const PixelModeAttribs& modes = ctx->attribs.pixel;
   const PixelModifyState& modify = ctx->pixel.modify;

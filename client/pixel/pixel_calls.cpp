@@ -1,4 +1,4 @@
-// glDrawPixels, glReadPixels and glCopyPixels: arguments, validation, and the choice of who does the work.
+// glDrawPixels, glReadPixels and glCopyPixels: check the arguments, validate, and call the installed procedures.
 #include "client/context/entry/pixel_window.h"
 #include "client/context/pixel/validate_first.h"
 #include "client/context/state/color_indexes.h"
@@ -42,7 +42,7 @@ bool hasBufferFor(const ContextRecord* ctx, GLenum format) {
   return format != GL_COLOR_INDEX || drawsIndexes(ctx);
 }
 
-// GL_FEEDBACK gets a token, GL_SELECT nothing. True: there is something to draw.
+// Writes a token in feedback mode. True: there is something to draw.
 bool isRendering(ContextRecord* ctx, void (*feedback)(ContextRecord*, SoftwareVertex*)) {
   if (!ctx->attribs.current.rasterPositionValid) return false;
   if (ctx->misc.renderMode == GL_FEEDBACK) feedback(ctx, &ctx->attribs.current.rasterPosition);

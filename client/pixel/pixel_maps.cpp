@@ -22,7 +22,7 @@ void setPixelMap(GLenum map, GLsizei size, const Value* values) {
   if (!ctx) return;
   const GLenum index = map - GL_PIXEL_MAP_I_TO_I;
   if (index >= std::size(ctx->pixel.maps)) return __glSetError(GL_INVALID_ENUM);
-  // Maps of indexes are read with a mask for the index.
+  // Indexes into these maps are masked, so their sizes must be powers of 2.
   const bool byIndex = map <= GL_PIXEL_MAP_I_TO_A;
   if (byIndex ? size <= 0 || (size & (size - 1)) : size < 0) return __glSetError(GL_INVALID_VALUE);
 

@@ -1,4 +1,4 @@
-// What the calls that set pixel state take, round and refuse.
+// Calls that set pixel state: conversion of their arguments, and errors.
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -8,7 +8,7 @@
 
 namespace {
 
-TEST(PixelModes, RoundAsEachNameAsks) {
+TEST(PixelModes, RoundFloatArguments) {
   const WholeContext test;
   glPixelStoref(GL_UNPACK_ROW_LENGTH, 2.5f);
   glPixelStoref(GL_UNPACK_IMAGE_HEIGHT, 2.7f);
@@ -62,7 +62,7 @@ TEST(PixelModes, RoundAsEachNameAsks) {
   EXPECT_EQ(test.error(), GLenum{GL_NO_ERROR});
 }
 
-TEST(PixelModes, RefuseWhatGLRefuses) {
+TEST(PixelModes, RaiseGLErrors) {
   const WholeContext test;
   test->misc.visual.doubleBuffered = false;
   struct Refused {

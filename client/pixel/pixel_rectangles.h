@@ -1,15 +1,15 @@
-// glDrawPixels, glReadPixels and glCopyPixels in software: the record of each is filled, cut to what the window shows,
-// and taken through its procedures row by row.
+// glDrawPixels, glReadPixels and glCopyPixels in software: fill in the transfer's record, clip it to the window, and
+// process it row by row.
 #pragma once
 
 #include "client/context/pixel/pixel_span.h"
 
-// Does a pixel that is drawn replace what is there, unless the alpha test refuses it?
+// Do drawn pixels replace the old ones, unless the alpha test discards them?
 bool storesPixelsAsTheyAre(const ContextRecord* ctx);
 
-// Colours as floats, which have been through pixel transfer, from the raster position on.
+// Draws float colours at the raster position, without applying pixel transfer again.
 void drawTransferred(ContextRecord* ctx, int width, int height, const void* colors);
-// From the window into the driver's memory, without pixel transfer.
+// Reads from the window to the driver's memory, without pixel transfer.
 void readUntransferred(ContextRecord* ctx, PixelSpanInfo* info);
 
 extern "C" {
@@ -20,7 +20,7 @@ void __glInitCopyPixelsInfo(ContextRecord* ctx, PixelSpanInfo* info, int x, int 
 void __glInitReadPixelsInfo(ContextRecord* ctx, PixelSpanInfo* info, int x, int y, int width, int height, GLenum format,
                             GLenum type, void* pixels);
 
-// 0: nothing is left.
+// 0: nothing is left to draw.
 int __glClipDrawPixels(ContextRecord* ctx, PixelSpanInfo* info);
 int __glClipCopyPixels(ContextRecord* ctx, PixelSpanInfo* info);
 

@@ -1,4 +1,4 @@
-// The life of a context's pixel state.
+// Initialises and frees the pixel state of a context.
 #include "client/context/context.h"
 #include "client/context/pixel/color_tables.h"
 #include "client/context/pixel/convolution_filters.h"

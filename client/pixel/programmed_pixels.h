@@ -1,5 +1,5 @@
-// Pixels of images and bitmaps go through the application's fragment program as all fragments do. Here the processor
-// runs it, also where the chip does so for everything else.
+// The application's fragment program also applies to pixels of images and bitmaps. The CPU runs it for these, even if
+// the chip runs it for everything else.
 #pragma once
 
 #include "client/context/context.h"
@@ -16,7 +16,7 @@ class ProgrammedPixels {
       : shared_(ctx), ctx_(ctx), lends_(pixelsNeedProgram(ctx) && !ctx->fragmentPrograms.softwareShader) {
     if (!lends_) return;
     ctx->fragmentPrograms.softwareShader = true;
-    __glGenericPickTextureProcs(ctx);  // brings the program's constants too
+    __glGenericPickTextureProcs(ctx);  // also loads the program's constants
     pickDrawPixelsStore(ctx);
   }
   ~ProgrammedPixels() {

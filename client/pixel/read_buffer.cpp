@@ -6,7 +6,7 @@
 
 namespace {
 
-// The buffer that reads take for `mode`, by its usual name; 0 with the error when there is none.
+// The buffer that `mode` selects, by its usual name; 0: none, with the reason in `error`.
 GLenum chooseBuffer(ContextRecord* ctx, GLenum mode, GLenum& error) {
   error = mode < GL_FRONT_LEFT || mode == GL_FRONT_AND_BACK || mode > 0x4FF ? GL_INVALID_ENUM : GL_INVALID_OPERATION;
   if (error == GL_INVALID_ENUM) return 0;

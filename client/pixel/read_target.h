@@ -1,4 +1,4 @@
-// Where glReadPixels puts bytes in the application's memory.
+// Destination of glReadPixels in the application's memory.
 #pragma once
 
 #include "client/context/context.h"
@@ -25,7 +25,7 @@ inline ReadTarget readTargetOf(ContextRecord* ctx, int width, int height, GLenum
 
 constexpr std::size_t mostLockedBytes = 0x1000000;
 
-// Does all of it belong to the application, so that the chip may write there?
+// Does the whole range belong to the application, so that the chip may write to it?
 inline bool mayWrite(const GLDrawable* drawable, const void* first, std::size_t bytes) {
   constexpr Word toWrite = 1;
   return !tarnex_VerifyArea(drawable->screen->connection->fd, reinterpret_cast<Word>(first), bytes, toWrite);

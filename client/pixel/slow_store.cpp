@@ -1,5 +1,5 @@
-// Pixels of an image that go through texturing, fog or a fragment program, as GL has it: with the coordinates of the
-// raster position.
+// Applies texturing, fog or a fragment program to pixels of images, with the coordinates of the raster position, as GL
+// requires.
 #include <algorithm>
 
 #include "client/context/context.h"

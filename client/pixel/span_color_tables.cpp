@@ -1,12 +1,11 @@
-// Colours looked up in tables, and multiplied with the colour matrix. All of these take and give red, green, blue and
-// alpha between 0 and 1, and clamp nothing.
+// Colour tables and the colour matrix. All procedures take and return RGBA colours from 0 to 1, and clamp nothing.
 #include "client/context/context.h"
 #include "client/pixel/imaging_formats.h"
 #include "client/pixel/span_procs.h"
 
 namespace {
 
-// The entry nearest to a value; what is no number gets the first.
+// The entry nearest to a value; NaN gives the first one.
 int nearestEntry(float value, int last) {
   const float place = value * static_cast<float>(last) + 0.5f;
   return !(place > 0) ? 0 : place >= static_cast<float>(last) ? last : static_cast<int>(place);

@@ -1,5 +1,5 @@
-// Convolution as a step on a row's way. What one row of the image adds to several rows of the result is gathered in as
-// many accumulators as the filter has rows; result row o has accumulator -o modulo their number.
+// Convolution as a span procedure. Each row of the image adds to several rows of the result, which are accumulated in
+// as many buffers as the filter has rows; result row o has buffer -o modulo their number.
 #include <algorithm>
 #include <cstring>
 
@@ -23,10 +23,10 @@ struct Convolution {
   ContextRecord* ctx;
   PixelSpanInfo* info;
   const void* in;
-  int centre;         // rows above the filter's middle
+  int centre;         // filter rows above the centre
   int width, height;  // of the result
 
-  // Rows outside of the image have the pixels of the one at the edge.
+  // Rows outside of the image use the pixels of the row at its edge.
   void add(int row) const {
     const int filterRows = info->convolutionFilter->height;
     const int first = std::max(0, row + centre - height + 1), last = std::min(filterRows - 1, row + centre);
@@ -55,7 +55,7 @@ struct Convolution {
 
 extern "C" {
 
-// A filter without weights leaves nothing of the channels it is for.
+// A filter without weights clears the channels to which it applies.
 void __glSpanConvolutionZeroRGBA(ContextRecord*, PixelSpanInfo* info, const void* in, void* out) {
   const ImagingFormat* const format = findImagingFormat(info->emptyConvolutionFilter->format);
   const auto* from = static_cast<const float*>(in);

@@ -1,4 +1,4 @@
-// One layout of bytes straight into another, without floats in between.
+// Converts one byte layout directly into another, without floats in between.
 #include "client/context/context.h"
 #include "client/pixel/span_procs.h"
 
@@ -24,7 +24,7 @@ std::uint16_t toXRGB1555(Bytes c) { return std::uint16_t(0x8000 | c.r >> 3 << 10
 std::uint16_t toRGB565(Bytes c) { return std::uint16_t(c.r >> 3 << 11 | c.g >> 2 << 5 | c.b >> 3); }
 std::uint16_t toARGB1555(Bytes c) { return std::uint16_t(c.a >> 7 << 15 | c.r >> 3 << 10 | c.g >> 3 << 5 | c.b >> 3); }
 std::uint16_t toARGB4(Bytes c) { return std::uint16_t(c.a >> 4 << 12 | c.r >> 4 << 8 | c.g >> 4 << 4 | c.b >> 4); }
-// These two as bytes, which may lie anywhere.
+// These two return bytes, which can be unaligned.
 Group<4> toBytes(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d) {
   return {std::uint8_t(a), std::uint8_t(b), std::uint8_t(c), std::uint8_t(d)};
 }

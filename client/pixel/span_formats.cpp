@@ -1,5 +1,5 @@
-// Pixel formats into red, green, blue and alpha, and back. Between the two, colours run from 0 to the largest value of
-// the draw buffer's channels; the twins named NS leave that out and work with 0 to 1.
+// Converts pixel formats to RGBA and back. In between, colours run from 0 to the maximum of the draw buffer's channels;
+// the variants named NS are not scaled and use 0 to 1.
 #include <algorithm>
 #include <cstring>
 
@@ -12,7 +12,7 @@ struct Color {
   float channel[4];
 };
 
-// convert(group) gives the colour of one pixel.
+// `convert(group)` returns the colour of one pixel.
 template <int components>
 void expand(const PixelSpanInfo* info, const void* in, void* out, const float* scale, auto convert) {
   const float* __restrict from = static_cast<const float*>(in);
@@ -23,8 +23,8 @@ void expand(const PixelSpanInfo* info, const void* in, void* out, const float* s
   }
 }
 
-// The channels that a format has, in its order. A factor of 1 changes nothing but what is no number at all, which the
-// twins must pass on as it is.
+// Extracts the channels of a format, in its order. Without a scale the values are copied bit by bit: a multiplication
+// by 1 could change a NaN.
 template <bool scaled, int... channels>
 void reduce(const ContextRecord* ctx, const PixelSpanInfo* info, const void* in, void* out) {
   const float* scale = scaled ? inverseBufferScale(ctx) : ones;

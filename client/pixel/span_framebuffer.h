@@ -1,4 +1,4 @@
-// The ends of a transfer that lie in the framebuffer. The forms with a 2 take one pixel for each group.
+// Span procedures that read and write the framebuffer. Those with suffix 2 have one pixel for each group.
 #pragma once
 
 #include "client/context/pixel/pixel_span.h"

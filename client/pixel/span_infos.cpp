@@ -1,4 +1,4 @@
-// What each kind of pixel rectangle asks of the procedures.
+// Fills in the transfer's record for each kind of pixel rectangle.
 #include <algorithm>
 
 #include "client/context/context.h"
@@ -9,7 +9,7 @@
 
 namespace {
 
-// From the raster position on, in the directions of the zoom factors.
+// Starts at the raster position, in the directions of the zoom factors.
 void placeAtRasterPosition(ContextRecord* ctx, PixelSpanInfo* info) {
   const PixelModeAttribs& modes = ctx->attribs.pixel;
   const float* position = ctx->attribs.current.rasterPosition.window;
@@ -18,8 +18,8 @@ void placeAtRasterPosition(ContextRecord* ctx, PixelSpanInfo* info) {
   info->zoomX = modes.zoomX;
   info->colAdd = modes.zoomX > 0 ? 1 : -1;
   info->zoomY = ctx->entry.yInverted ? -modes.zoomY : modes.zoomY;
-  // A centre on the line between two pixels belongs to the upper one. Where rows run downwards that is the one before
-  // the line; the raster position lies one epsilon before its place there.
+  // A pixel centre on the line between two pixels belongs to the upper one. If rows run downwards, that is the one
+  // before the line; there the raster position is one epsilon before its exact position.
   if (ctx->entry.yInverted) info->y += 3 * ctx->misc.windowEpsilon;
   info->rowAdd = info->zoomY > 0 ? 1 : -1;
 }

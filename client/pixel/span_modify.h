@@ -1,4 +1,4 @@
-// Tables of what pixel transfer makes of each byte. Without memory for them their valid flag stays off.
+// Lookup tables with the result of pixel transfer for each byte value. Out of memory: their valid flag stays off.
 #pragma once
 
 #include "client/context/pixel/transfer_state.h"

@@ -1,4 +1,4 @@
-// Numbers of every type into floats and back.
+// Converts numbers of all types to floats and back.
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -16,12 +16,12 @@ std::ptrdiff_t destinationElements(const PixelSpanInfo* info) {
   return std::ptrdiff_t{info->dst.components} * info->rowWidth;
 }
 
-// 1 over the largest value, as the chip's own conversions have it: a hair too much for 32 bits.
+// 1 / maximum, as in the chip's own conversions: slightly too large for 32 bits.
 template <class Element>
 constexpr float unit = sizeof(Element) == 1   ? 0x1.010102p-8f
                        : sizeof(Element) == 2 ? 0x1.0001p-16f
                                               : 0x1.000008p-32f;
-// The largest value, for the way back.
+// The maximum, for the conversion back.
 template <class Element>
 constexpr double range = sizeof(Element) == 1   ? 255
                          : sizeof(Element) == 2 ? 65535
@@ -50,10 +50,10 @@ Element fromColor(float color) {
     return fromNumber<Element>(color * range<Element> + 0.5);
 }
 
-// A count stays what it is, and becomes the largest number where there is none so large.
+// Counts are not scaled; if they exceed the type's range they become its maximum.
 constexpr double fromCount(double count, double largest) { return std::min(count, largest) + 0.5; }
 
-// Signed indexes are never negative; an offset below 0 leads around to the largest ones.
+// Signed indexes are never negative; a negative offset wraps around to the largest ones.
 template <class Element>
 Element fromIndex(float value) {
   const auto index = Element(truncateToInt64(std::floor(double{value} + 0.5)));
@@ -126,7 +126,7 @@ std::uint16_t toHalf(float value) {
   return std::uint16_t(sign | std::uint32_t(exponent) << 10 | (word >> 13 & 0x3FF));
 }
 
-// Calls visit(group, byte, mask) for `count` bits from startBit on.
+// Calls `visit(group, byte, mask)` for `count` bits, starting at startBit.
 void eachBit(std::ptrdiff_t startBit, bool lsbFirst, std::ptrdiff_t count, auto visit) {
   for (std::ptrdiff_t i = 0; i < count; ++i) {
     const std::ptrdiff_t bit = startBit + i;

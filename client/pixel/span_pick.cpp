@@ -1,4 +1,4 @@
-// Chooses the procedures that each row of a transfer goes through, in their order.
+// Selects the procedures that process each row of a transfer, in order.
 #include "client/pixel/span_pick.h"
 
 #include "client/context/context.h"
@@ -92,7 +92,7 @@ const FormatProcs* findFormat(GLenum format) { return find(formatProcs, &FormatP
 
 bool isIndex(GLenum format) { return format == GL_COLOR_INDEX || format == GL_STENCIL_INDEX; }
 
-// Layouts of bytes that one procedure turns into each other.
+// Byte layouts that a single procedure converts.
 struct DirectProc {
   GLenum sourceFormat, sourceType, destinationFormat, destinationType;  // destinationFormat 0: any
   SpanProc proc;
@@ -134,7 +134,7 @@ constexpr DirectProc directProcs[] = {
      __glSpanPackRGBA21010101ToBGRA2101010},
 };
 
-// A source of these types holds nothing outside 0 to 1.
+// Are all values of this type between 0 and 1?
 bool needsNoClamp(GLenum type) {
   switch (type) {
     case GL_BITMAP:
@@ -147,7 +147,7 @@ bool needsNoClamp(GLenum type) {
   }
 }
 
-// Luminance is kept as red, so these are the same in memory.
+// Are the formats the same in memory? Luminance is stored as red.
 bool sameLayout(GLenum a, GLenum b) {
   const auto plain = [](GLenum format) -> GLenum {
     return format == GL_LUMINANCE ? GL_RED : format == GL_LUMINANCE_ALPHA ? GLenum{PIXEL_FORMAT_RED_ALPHA} : format;
@@ -183,11 +183,11 @@ bool needsSwap(const PixelImage<Byte>& side) {
 
 SpanProc bySize(int size, SpanProc two, SpanProc four) { return size == 2 ? two : size == 4 ? four : nullptr; }
 
-// What the decisions about memory need to know of a transfer.
+// Selects the procedures for the ends of a transfer that are in memory.
 struct MemoryPick : SpanPick {
-  bool expand;  // the format changes, or something in between needs red, green, blue and alpha
+  bool expand;  // the format changes, or a stage in between needs RGBA
   bool clampBefore;
-  int clampedCount = 0;  // procedures up to that clamp
+  int clampedCount = 0;  // number of procedures up to that clamp
 
   explicit MemoryPick(const SpanPick& pick) : SpanPick(pick) {
     const auto& src = info->src;
@@ -198,10 +198,10 @@ struct MemoryPick : SpanPick {
 
   bool skip() const { return !magnify && info->src.type != GL_BITMAP; }
   bool clampAfter() const { return request->applyTransfer && clampBefore; }
-  // Colours that went through glPixelTransfer have taken the draw buffer's range, whatever the caller asked for.
+  // Pixel transfer has scaled colours to the draw buffer's range, whatever the caller has requested.
   bool scaled() const { return info->scaledValues || modify; }
 
-  // One procedure for everything, or none at all.
+  // True: one procedure does everything, or none is needed.
   bool pickDirect() {
     const auto& src = info->src;
     const auto& dst = info->dst;
@@ -269,7 +269,7 @@ struct MemoryPick : SpanPick {
       add(scaled() ? format->reduce : format->reduceNS);
   }
 
-  // Such a framebuffer has no limits, other types have.
+  // Is a float framebuffer read? Its values can exceed the range of other types.
   bool readsFloats() const {
     return request->sourceKind == SPAN_FRAMEBUFFER && ctx->procs.readBufferRecord &&
            ctx->procs.readBufferRecord->isFloat;
@@ -336,7 +336,7 @@ void __glPickPixelSpanProcs(ContextRecord* ctx, PixelSpanInfo* info, PixelSpanRe
   request->renderProc = nullptr;
   const float zoom = request->destinationKind == SPAN_FRAMEBUFFER ? ctx->attribs.pixel.zoomX : 1;
   SpanPick pick{ctx, info, request, zoom >= -1 && zoom <= 1, zoom <= -1 || zoom >= 1};
-  // The framebuffer delivers indices and depths as they are asked for.
+  // The framebuffer returns indices and depths in the requested format.
   const GLenum to = info->dst.format;
   const bool toNumbers = isIndex(to) || to == GL_DEPTH_COMPONENT;
   const GLenum from = request->sourceKind == SPAN_FRAMEBUFFER && toNumbers ? to : info->src.format;

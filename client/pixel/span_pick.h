@@ -1,4 +1,4 @@
-// How the list of a transfer's procedures is put together.
+// Builds the list of a transfer's procedures.
 #pragma once
 
 #include "client/context/pixel/pixel_span.h"
@@ -7,7 +7,7 @@ struct SpanPick {
   ContextRecord* ctx;
   PixelSpanInfo* info;
   PixelSpanRequest* request;
-  bool unit, magnify;  // the image keeps its width or shrinks; keeps it or grows
+  bool unit, magnify;  // width is kept or reduced; kept or enlarged
   bool modify;         // glPixelTransfer changes something
   bool imaging;        // and stages of the imaging subset follow
 
@@ -17,12 +17,12 @@ struct SpanPick {
 };
 
 bool isPackedType(GLenum type);
-bool isColorFormat(GLenum format);  // also the driver's own; GL_INTENSITY is none
+bool isColorFormat(GLenum format);  // also the driver's own formats, but not GL_INTENSITY
 
-// What an image of these dimensions is convolved with; null: nothing, or a filter without weights.
+// The filter for images with these dimensions; null: none, or one without weights.
 const ConvolutionFilterRecord* filterOf(const ContextRecord* ctx, const PixelSpanInfo* info);
 
-void pickReadProc(SpanPick& pick, bool& packed);  // packed: it writes what the application wants
+void pickReadProc(SpanPick& pick, bool& packed);  // packed: pixels are read in the destination's type
 void pickRenderProc(SpanPick& pick);
 
 extern "C" {

@@ -1,4 +1,4 @@
-// The end of a transfer that lies in the framebuffer.
+// Selects the procedures that read and write the framebuffer.
 #include "client/context/context.h"
 #include "client/pixel/span_framebuffer.h"
 #include "client/pixel/span_modify.h"
@@ -15,7 +15,7 @@ bool depthIsPlain(const ContextRecord* ctx) {
   return depth.surface && allOnes(depth.ones);
 }
 
-// A renderer for each pixel of the image, and the one for images that keep their width or shrink.
+// Renderers for images that are enlarged, and for those that keep their width or shrink.
 struct RenderPair {
   SpanRenderProc zoomed, plain;
 };
@@ -38,7 +38,7 @@ RenderPair byFormat(GLenum format) {
   }
 }
 
-// glDrawPixels of bytes: the renderer reads them, through tables, and all other procedures go.
+// glDrawPixels of bytes: the renderer reads them through lookup tables, and replaces all other procedures.
 RenderPair pickByteRenderer(SpanPick& pick) {
   PixelSpanInfo* info = pick.info;
   PixelModifyState& modify = pick.ctx->pixel.modify;
@@ -90,7 +90,7 @@ RenderPair pickByteRenderer(SpanPick& pick) {
   return renderer;
 }
 
-// glDrawPixels of whole numbers that need no arithmetic: the renderer takes them as they are.
+// glDrawPixels of integers that need no conversion: the renderer reads them directly.
 RenderPair pickNumberRenderer(SpanPick& pick) {
   PixelSpanInfo* info = pick.info;
   const bool shorts = info->src.type == GL_UNSIGNED_SHORT, ints = info->src.type == GL_UNSIGNED_INT;
@@ -101,7 +101,7 @@ RenderPair pickNumberRenderer(SpanPick& pick) {
   if (info->src.format == GL_STENCIL_INDEX && shorts) renderer = PAIR(__glSpanRenderStencilUshort);
   if (info->src.format == GL_DEPTH_COMPONENT && ints && depthIsPlain(pick.ctx))
     renderer = PAIR(__glSpanRenderDepthUint);
-  if (renderer.plain && info->spanProcCount) --info->spanProcCount;  // the one that makes floats
+  if (renderer.plain && info->spanProcCount) --info->spanProcCount;  // the conversion to floats
   return renderer;
 }
 

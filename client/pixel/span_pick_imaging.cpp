@@ -1,4 +1,4 @@
-// The stages of the imaging subset, in GL's order.
+// Selects the procedures of the imaging subset, in GL's order.
 #include "client/context/context.h"
 #include "client/pixel/convolvers.h"
 #include "client/pixel/span_pick.h"
@@ -20,7 +20,7 @@ ConvolveRowsProc chooseConvolver(const ConvolutionFilterRecord& filter) {
   return nullptr;
 }
 
-// Of five procedures, in the order of SPAN_STATISTICS_PROCS.
+// Selects one of five procedures, which are in the order of SPAN_STATISTICS_PROCS.
 SpanProc byBaseFormat(GLenum format, const SpanProc (&procs)[5]) {
   switch (format) {
     case GL_ALPHA:
@@ -45,10 +45,10 @@ constexpr SpanProc minmax[] = {SPAN_STATISTICS_PROCS(PROC, Minmax)};
 constexpr SpanProc minmaxSink[] = {SPAN_STATISTICS_PROCS(PROC, MinmaxSink)};
 #undef PROC
 
-// How many rows a border filter reads before it can write its first.
+// Number of rows that a filter with a border reads before it can write its first one.
 int rowsAhead(int height) { return height - height / 2 - 1; }
 
-// Volumes go through no filter.
+// 3D images are not filtered.
 const ConvolutionFilterRecord* chosenFilter(const ContextRecord* ctx, int dimensions) {
   return dimensions == 1   ? ctx->pixel.convolution1DFilter
          : dimensions == 2 ? ctx->pixel.convolution2DFilter
@@ -56,7 +56,7 @@ const ConvolutionFilterRecord* chosenFilter(const ContextRecord* ctx, int dimens
 }
 bool hasWeights(const ConvolutionFilterRecord* filter) { return filter->width && filter->height; }
 
-// Is there a filter that gives something?
+// Adds the convolution. False: the filter has no weights, or there is no procedure for it.
 bool pickFilter(PixelSpanInfo* info, const ConvolutionFilterRecord* filter) {
   if (!hasWeights(filter)) {
     info->emptyConvolutionFilter = filter;

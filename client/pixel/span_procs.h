@@ -1,10 +1,10 @@
-// The procedures that a row of pixels goes through, and the tables from which the builder and the procedures are made.
+// Span procedures, and the tables from which they and their selection are generated.
 #pragma once
 
 #include "client/context/pixel/pixel_span.h"
 
-// Packed types: GL's type or ours, name, element, then the lowest bit and the width of red, green, blue and alpha, and
-// the bits that are always written as 1.
+// Packed types: GL's or an internal type, name, element, then the lowest bit and the width of red, green, blue and
+// alpha, and the bits that are always written as 1.
 #define PACKED_PIXELS(PACKED)                                                                         \
   PACKED(GL_UNSIGNED_BYTE_3_3_2, 332Ubyte, std::uint8_t, 5, 3, 2, 3, 0, 2, 0, 0, 0)                   \
   PACKED(GL_UNSIGNED_BYTE_2_3_3_REV, 233RevUbyte, std::uint8_t, 0, 3, 3, 3, 6, 2, 0, 0, 0)            \
@@ -31,7 +31,7 @@
   NUMBER(GL_UNSIGNED_INT, Uint, std::uint32_t)     \
   NUMBER(GL_INT, Int, std::int32_t)
 
-// Rows as they lie in memory: swapped, aligned, thinned out.
+// Memory layout of rows: byte swapping, alignment, skipped pixels.
 #define SPAN_LAYOUT_PROCS(PROC)   \
   PROC(__glSpanSwapBytes2)        \
   PROC(__glSpanSwapPacked2)       \
@@ -55,7 +55,7 @@
   PROC(__glSpanUnpackRGBAubyte)   \
   PROC(__glSpanCopy)
 
-// Numbers into floats and back.
+// Numbers to floats and back.
 #define SPAN_NUMBER_PROCS(PROC)           \
   PROC(__glSpanUnpackBitmap)              \
   PROC(__glSpanUnpackBitmap2)             \
@@ -68,7 +68,7 @@
   PROC(__glSpanClampPostFloatSignedRange) \
   PROC(__glSpanClampSigned)
 
-// Pixel formats into red, green, blue and alpha, and back. Each has a twin that leaves the draw buffer's range out.
+// Pixel formats to RGBA and back. Each has a variant (NS) without the draw buffer's range.
 #define SPAN_FORMAT_PROCS(PROC)      \
   PROC(__glSpanExpandRed)            \
   PROC(__glSpanExpandGreen)          \
@@ -104,7 +104,7 @@
   PROC(__glSpanReduceLuminance)         \
   PROC(__glSpanReduceLuminanceAlpha)
 
-// One byte layout straight into another.
+// Direct conversions between byte layouts.
 #define SPAN_DIRECT_PROCS(PROC)               \
   PROC(__glSpanPackL8ToXRGB1555)              \
   PROC(__glSpanPackRGB8ToXRGB1555)            \
@@ -136,7 +136,7 @@
   PROC(__glSpanPackRGBAUSToRGBA)              \
   PROC(__glSpanPackSingleUSToSingleUB)
 
-// glPixelTransfer and the pixel maps, by the format of the source.
+// glPixelTransfer and the pixel maps, by source format.
 #define SPAN_MODIFY_PROCS(PROC)      \
   PROC(__glSpanModifyRGBA)           \
   PROC(__glSpanModifyABGR)           \
@@ -200,7 +200,7 @@ SPAN_FORMAT_PROCS(TWIN)
   PROC(__glSpanPackNonComp##name)
 PACKED_PIXELS(PACKED)
 #undef PACKED
-// Colours, indexes and plain numbers
+// Colours, indexes and raw values:
 #define NUMBER(type, name, element) \
   PROC(__glSpanUnpack##name)        \
   PROC(__glSpanPack##name)          \
@@ -212,7 +212,7 @@ PIXEL_NUMBERS(NUMBER)
 #undef PROC
 }
 
-// Rows are tables of elements. The output never overlaps the input.
+// Rows are arrays of elements. The output never overlaps the input.
 template <class In, class Out>
 inline void convertSpan(std::ptrdiff_t count, const void* in, void* out, auto convert) {
   const In* __restrict from = static_cast<const In*>(in);
@@ -220,7 +220,7 @@ inline void convertSpan(std::ptrdiff_t count, const void* in, void* out, auto co
   for (std::ptrdiff_t i = 0; i < count; ++i) to[i] = convert(from[i]);
 }
 
-// Toward zero; what does not fit becomes the nearest that does, and what is no number the lowest.
+// Rounds toward zero. Values out of range are clamped, and NaN gives the lowest integer.
 inline std::int32_t truncateToInt(double value) {
   constexpr double lowest = INT32_MIN, highest = INT32_MAX;
   const double above = lowest < value ? value : lowest;

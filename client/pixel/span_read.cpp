@@ -1,4 +1,4 @@
-// Rows out of the framebuffer. Colours come in the buffer's range.
+// Reads rows from the framebuffer. Colours are in the buffer's range.
 #include <cstring>
 
 #include "client/chip/buffers/depth_words.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-// The first pixel's place; the row's pixels lie next to each other, or as far apart as a shrunken image skips.
+// Position of the first pixel. The others are adjacent, or as far apart as an image that shrinks skips.
 struct ReadPlace {
   int x, y;
   explicit ReadPlace(const PixelSpanInfo* info) : x(int(info->readX)), y(int(info->readY)) {}
@@ -34,8 +34,8 @@ void readColors(ContextRecord* ctx, const PixelSpanInfo* info, void* out, int co
   });
 }
 
-// The chip's words of 24 bits of depth above 8 of stencil, for rows that lie in one piece. False: they must be fetched
-// one by one.
+// Reads words with 24 bits of depth above 8 of stencil, if the row is linear in memory. False: the pixels must be
+// fetched one by one.
 template <class Element>
 bool readWords(ContextRecord* ctx, const PixelSpanInfo* info, const BufferRecord* record, void* out, auto convert) {
   const ReadPlace place(info);
@@ -68,7 +68,7 @@ void readDepths(ContextRecord* ctx, const PixelSpanInfo* info, void* out) {
   });
 }
 
-// In all 32 bits.
+// Depths in all 32 bits.
 template <bool thinned>
 void readDepthCodes(ContextRecord* ctx, const PixelSpanInfo* info, void* out) {
   DepthBufferRecord* record = readDepthRecord(ctx);

@@ -1,5 +1,5 @@
-// Rows into the framebuffer. Each pixel of an image covers a rectangle of the window, and each pixel of the window gets
-// a fragment.
+// Draws rows to the framebuffer. Each pixel of an image covers a rectangle of the window, and each pixel of the window
+// gets a fragment.
 #include <algorithm>
 
 #include "client/context/swrast/fragment_record.h"
@@ -10,7 +10,7 @@
 
 namespace {
 
-// Calls begin(group) once for each group of a row and store(x, y) for each pixel that it covers.
+// Calls `begin(group)` once for each group of a row, and `store(x, y)` for each pixel that it covers.
 template <bool zoomed>
 void eachPixel(PixelSpanInfo* info, auto begin, auto store) {
   const int endRow = int(info->y + info->zoomY);
@@ -36,7 +36,7 @@ void setColor(const ContextRecord* ctx, FragmentRecord& fragment, const float co
     if (hasOutput(ctx, i)) std::copy_n(color, 4, fragment.outputColour[i]);
 }
 
-// setGroup(fragment, i) gives the fragment what belongs to the group.
+// `setGroup(fragment, i)` sets the values that depend on the group.
 template <bool zoomed>
 void renderFragments(ContextRecord* ctx, PixelSpanInfo* info, FragmentRecord& fragment, auto setGroup) {
   fragment.facing = 1;
@@ -49,7 +49,7 @@ void renderFragments(ContextRecord* ctx, PixelSpanInfo* info, FragmentRecord& fr
       });
 }
 
-// color(group, out) is the colour of a group of `components` elements.
+// `color(group, out)` computes the colour of a group of `components` elements.
 template <bool zoomed, class Element, int components>
 void renderColors(ContextRecord* ctx, PixelSpanInfo* info, const void* in, auto color) {
   const auto* from = static_cast<const Element*>(in);
@@ -67,7 +67,7 @@ void renderRGBA(ContextRecord* ctx, PixelSpanInfo* info, const void* in) {
   renderColors<zoomed, float, 4>(ctx, info, in, [](const float* group, float* out) { std::copy_n(group, 4, out); });
 }
 
-// Bytes, through the tables of pixel transfer.
+// Bytes, converted by the lookup tables of pixel transfer.
 template <bool zoomed, int components>
 void renderBytes(ContextRecord* ctx, PixelSpanInfo* info, const void* in) {
   const float* scale = bufferScale(ctx);
@@ -92,7 +92,7 @@ void renderIndexes(ContextRecord* ctx, PixelSpanInfo* info, const void* in) {
   });
 }
 
-// Depths take the colour of the raster position with them.
+// Fragments of depths have the colour of the raster position.
 template <bool zoomed, class Element>
 void renderDepths(ContextRecord* ctx, PixelSpanInfo* info, const void* in) {
   const auto* from = static_cast<const Element*>(in);

@@ -1,4 +1,4 @@
-// Takes rows of a transfer through its procedures.
+// Runs rows of a transfer through its procedures.
 #pragma once
 
 #include <memory>
@@ -9,7 +9,7 @@
 
 class SpanRows {
  public:
-  // For rows that begin with `width` pixels and do not grow. Three of them fit into the context's scratch memory; longer ones get their own.
+  // For rows that begin with `width` pixels and do not grow. Short ones use the context's scratch memory.
   SpanRows(ContextRecord* ctx, PixelSpanInfo* info, int width) : ctx_(ctx), info_(info), width_(width) {
     newRow();
     const std::size_t size = std::size_t(width < 1 ? 1 : width) * 4 * sizeof(float);
@@ -27,9 +27,9 @@ class SpanRows {
 
   explicit operator bool() const { return buffers_[0]; }  // false: GL_OUT_OF_MEMORY
   void newRow() { info_->rowWidth = width_; }             // before a row is read
-  void* first() const { return buffers_[0]; }             // where a framebuffer row is read to
+  void* first() const { return buffers_[0]; }             // buffer for a row from the framebuffer
 
-  // The row after the procedures from `begin` to `end`; the last of them writes to `out` when there is one.
+  // Returns the row after the procedures from `begin` to `end`. The last one writes to `out`, if there is one.
   const void* run(const void* row, void* out = nullptr, int begin = 0, int end = -1) {
     const int count = end < 0 ? info_->spanProcCount : end;
     newRow();

@@ -1,5 +1,5 @@
-// Counts the pixels of a row for glHistogram, and keeps their smallest and largest values for glMinmax. A sink lets
-// nothing through: it is the last procedure of its transfer.
+// Counts the pixels of a row for glHistogram, and keeps the minima and maxima for glMinmax. A sink passes nothing on:
+// it is the last procedure of its transfer.
 #include <algorithm>
 #include <cstring>
 

@@ -7,7 +7,7 @@ struct BitPlace {
   std::uint8_t mask;
 };
 
-// Calls visit(x, y, where in the application's image the bit lies).
+// Calls `visit(x, y, place)` for each bit, with its place in the application's image.
 void eachBit(const PixelStoreModes& modes, auto visit) {
   const std::size_t width = modes.rowLength > 0 ? modes.rowLength : 32;
   const std::size_t alignment = modes.alignment;

@@ -1,5 +1,5 @@
-// Images that are filtered or counted on their way into the window. They go through pixel transfer whole: a filter
-// finds the image's own edge, and glHistogram and glMinmax count every pixel, whatever the window shows of them.
+// Draws images that are filtered or counted. Pixel transfer processes them as a whole, before clipping: a filter needs
+// the image's own edges, and glHistogram and glMinmax count every pixel, visible or not.
 #include "client/pixel/whole_images.h"
 
 #include <memory>
@@ -12,7 +12,7 @@
 
 namespace {
 
-// Red, green, blue and alpha of each pixel, black where nothing is written.
+// RGBA of each pixel, 0 where nothing is written.
 class Colors {
  public:
   Colors(ContextRecord* ctx, int width, int height)
@@ -48,7 +48,7 @@ PixelSpanInfo wholeImage(int width, int height) {
   return info;
 }
 
-// The statistics may be where the pixels end.
+// Does a histogram or minmax with a sink discard the pixels?
 bool endsInSink(const PixelState& pixel) {
   return (pixel.imagingOperations & IMAGING_HISTOGRAM && pixel.histogram.sink) ||
          (pixel.imagingOperations & IMAGING_MINMAX && pixel.minmax.sink);

@@ -1,4 +1,4 @@
-// Images that pixel transfer needs whole, however little of them shows in the window.
+// Images that pixel transfer must process as a whole, even if only a part of them is visible.
 #pragma once
 
 #include "client/context/pixel/pixel_span.h"

@@ -1,4 +1,4 @@
-// Rows of an image on their way into the window, for glDrawPixels and glCopyPixels.
+// Draws the rows of an image to the window, for glDrawPixels and glCopyPixels.
 #pragma once
 
 #include <algorithm>
@@ -10,7 +10,7 @@
 
 inline bool shrinksColumns(const PixelSpanInfo* info) { return info->zoomX > -1 && info->zoomX < 1; }
 
-// Of a row, the groups that a shrunken image shows.
+// Copies the groups of a row that are visible in an image that shrinks.
 inline const void* shownGroups(PixelSpanInfo* info, const void* row, int components, void* out) {
   const auto* from = static_cast<const float*>(row);
   auto* to = static_cast<float*>(out);
@@ -20,21 +20,21 @@ inline const void* shownGroups(PixelSpanInfo* info, const void* row, int compone
   return out;
 }
 
-// How the image's groups lie on the window's columns.
+// Computes how the image's groups are distributed over the window's columns.
 inline std::vector<std::int32_t> spreadOverColumns(ContextRecord* ctx, PixelSpanInfo* info) {
   std::vector<std::int32_t> pixelArray(static_cast<std::size_t>(std::max(info->width, info->columns)) + 2);
   info->pixelArray = pixelArray.data();
   info->rowWidth = info->width;
   __glComputeSpanPixelArray(ctx, info);
-  // Rounding may leave a column more than groups to show: it repeats the last.
+  // Rounding can leave one column more than there are groups: it repeats the last one.
   for (int i = 0, at = 0; shrinksColumns(info) && i < info->columns; at += pixelArray[i++])
     if (at + pixelArray[i] >= info->width) pixelArray[i] = 0;
   return pixelArray;
 }
 
-// Calls nextRow(rows, shows) for each source row, in order, and draws those that reach a row of the window which no
-// earlier one has covered. nextRow may leave the reading out of the others. Columns that do not show go before anything
-// else is done with a row.
+// Calls `nextRow(rows, shows)` for each source row, in order, and draws those that reach a row of the window which no
+// earlier one has covered. `nextRow` need not read the others. Invisible columns are removed before any other
+// processing.
 template <class NextRow>
 void drawRows(ContextRecord* ctx, PixelSpanInfo* info, NextRow nextRow) {
   const std::vector<std::int32_t> pixelArray = spreadOverColumns(ctx, info);

@@ -41,6 +41,9 @@ static void enterTransformPath(ContextRecord* ctx) {
   // puntTCL checks the textures in use, so those of the changed units are selected first.
   for (int unit = 0; unit < ctx->limits.textureSlots; unit++)
     if (ctx->dirty.dirtyTextureUnits >> unit & 1) __glGenericPickTextureUnitEnables(ctx, unit);
+  // Whether the previous textures had room says nothing about others. The hardware path uploads them, and falls back
+  // again if that fails.
+  if (ctx->dirty.dirtyTextureUnits || ctx->dirty.groups & DIRTY_TEXTURE_IMAGE) ctx->texture.resident = true;
   if (ctx->chip.puntTCL(ctx)) return;
 
   ctx->dispatch.baseDispatch->pickState = 4;

@@ -85,7 +85,7 @@ struct Canvas {
   }
 };
 
-TEST(ColorBuffer, EveryFormatKeepsWhatItIsGiven) {
+TEST(ColorBuffer, StoresAndReadsEveryFormat) {
   for (const Layout& layout : layouts) {
     Canvas canvas(layout);
     canvas.store(3, 2, 1, 0.5f, 0, 0.25f);
@@ -122,7 +122,7 @@ TEST(ColorBuffer, MasksLogicAndDithering) {
   EXPECT_EQ(brighter, 8);
 }
 
-TEST(ColorBuffer, ClearStaysInItsBox) {
+TEST(ColorBuffer, ClearIsLimitedToClipBox) {
   for (const Layout& layout : layouts) {
     Canvas canvas(layout);
     ColorBufferAttribs& state = canvas.test->attribs.colorBuffer;
@@ -136,7 +136,7 @@ TEST(ColorBuffer, ClearStaysInItsBox) {
 }
 
 // Spans that replace whole 16-bit or 24-bit pixels have a faster path, which rounds ties to even.
-TEST(Spans, StoreLikeFragments) {
+TEST(Spans, StoreSamePixelsAsFragments) {
   for (const Layout& layout : {layouts[1], layouts[2], layouts[3]}) {
     for (const bool masked : {false, true}) {
       Canvas canvas(layout);
@@ -162,7 +162,7 @@ TEST(Spans, StoreLikeFragments) {
 }
 
 // Blending and masking a whole row gives the same pixels as fragment by fragment.
-TEST(Spans, MixLikeFragments) {
+TEST(Spans, BlendSamePixelsAsFragments) {
   constexpr GLenum factors[] = {GL_ZERO,
                                 GL_ONE,
                                 GL_SRC_COLOR,

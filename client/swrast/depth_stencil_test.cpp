@@ -37,7 +37,7 @@ struct Words {
   ~Words() { stencil.release(&stencil, test.get()); }
 };
 
-TEST(DepthBuffer, ComparesAndWritesAsTheFunctionSays) {
+TEST(DepthBuffer, ComparesAndWritesForEachFunction) {
   constexpr std::uint32_t stored = 0x80, other = 0xAB000000;
   const std::uint32_t depths[] = {stored - 1, stored, stored + 1};
   const char* passing[] = {"000", "100", "010", "110", "001", "101", "011", "111"};
@@ -73,7 +73,7 @@ TEST(DepthBuffer, CountsSamplesWhileAQueryRuns) {
   EXPECT_EQ(samples, ~0u);
 }
 
-TEST(StencilBuffer, ChangesValuesByTheTable) {
+TEST(StencilBuffer, AppliesStencilOperations) {
   struct {
     GLenum operation;
     int value, result;
@@ -94,7 +94,7 @@ TEST(StencilBuffer, ChangesValuesByTheTable) {
   }
 }
 
-TEST(StencilBuffer, EachFaceHasItsTest) {
+TEST(StencilBuffer, TestsFacesSeparately) {
   Words words;
   StencilAttribs& state = words.test->attribs.stencil;
   state.func[0] = state.func[1] = GL_EQUAL;
@@ -107,7 +107,7 @@ TEST(StencilBuffer, EachFaceHasItsTest) {
 }
 
 // Span stages must give the same results for a row at once as pixel by pixel.
-TEST(DepthAndStencil, RowsAreTestedLikePixels) {
+TEST(DepthAndStencil, RowsMatchSinglePixels) {
   constexpr GLenum operations[] = {GL_KEEP, GL_ZERO, GL_REPLACE, GL_INVERT, GL_INCR, GL_DECR_WRAP};
   std::mt19937 random(3);
   const auto any = [&random](const auto& values) { return values[random() % std::size(values)]; };
@@ -161,7 +161,7 @@ TEST(DepthAndStencil, RowsAreTestedLikePixels) {
 }
 
 // If the window also owns the pixels after a row, whole vectors are written.
-TEST(DepthBuffer, RowsLeaveThePixelsBehindThem) {
+TEST(DepthBuffer, RowsKeepFollowingPixels) {
   std::mt19937 random(4);
   Words words;
   for (int i = 0; i < 400; ++i) {
@@ -182,7 +182,7 @@ TEST(DepthBuffer, RowsLeaveThePixelsBehindThem) {
   }
 }
 
-TEST(DepthAndStencil, AreClearedInTheirBox) {
+TEST(DepthAndStencil, ClearIsLimitedToClipBox) {
   Words words;
   words.test->attribs.depth.clear = 0.5;
   words.test->attribs.stencil.clear = 0x17;

@@ -90,7 +90,7 @@ TEST_F(FragmentProgram, ReadsAndWritesTheFragment) {
   EXPECT_TRUE(context->soft.il.fragment->killed);
 }
 
-TEST_F(FragmentProgram, DifferencesBetweenNeighbours) {
+TEST_F(FragmentProgram, DerivativesFromNeighbours) {
   context->entry.yInverted = true;
   context->procs.drawBufferRecord[0]->isFloat = true;
   for (int c = 0; c < 4; ++c) color.scale[c] = color.inverseScale[c] = 1;
@@ -228,7 +228,7 @@ TEST_F(FragmentProgram, FacesOfCubeMaps) {
   EXPECT_FLOAT_EQ(run(at(3, 8)).outputColour[0][0], 3);
 }
 
-TEST_F(FragmentProgram, FindsWhatIsUsedInEveryBranch) {
+TEST_F(FragmentProgram, TestRunFindsUsesInAllBranches) {
   bind("fragment|dclsampler#1205|dcl t1|ifc.lt c0.1, c0.0|mov r0, t3|mov depth0, wpos0.z|endif|end");
   __glTestRunILFragmentShaderProgram(context.get());
   const ILVirtualMachine& m = *context->soft.il.fragment;
@@ -238,7 +238,7 @@ TEST_F(FragmentProgram, FindsWhatIsUsedInEveryBranch) {
   EXPECT_EQ(m.samplers[5].coordinateKind, 2);
 }
 
-TEST_F(FragmentProgram, EndlessProgramsAreGivenUp) {
+TEST_F(FragmentProgram, StopsEndlessPrograms) {
   for (const char* text :
        {"fragment|def i0, 2000000000, 0, 0, 0|loop i0|endloop|end", "fragment|call 1|endmain|func 1|call 1|ret|end"}) {
     bind(text);

@@ -26,7 +26,7 @@ class ArrayDraws : public testing::Test {
   const GLfloat positions[12] = {10, 0, 11, 0, 12, 0, 13, 0, 14, 0, 15, 0};
 };
 
-TEST_F(ArrayDraws, HandElementsOnInOrder) {
+TEST_F(ArrayDraws, PassElementsInOrder) {
   const GLubyte colors[] = {1, 0, 0, 0, 9, 9, 9, 9, 2, 0, 0, 0, 9, 9, 9, 9, 3, 0, 0, 0};
   glColorPointer(4, GL_UNSIGNED_BYTE, 8, colors);
   glEnableClientState(GL_COLOR_ARRAY);
@@ -59,7 +59,7 @@ TEST_F(ArrayDraws, ReadBuffersByOffset) {
   glDeleteBuffersARB(2, names);
 }
 
-TEST_F(ArrayDraws, RefuseWhatGLRefuses) {
+TEST_F(ArrayDraws, RaiseGLErrors) {
   const struct {
     const char* name;
     void (*call)();

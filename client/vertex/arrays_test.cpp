@@ -15,7 +15,7 @@ std::vector<std::uint8_t> element(std::vector<Component> components) {
   return {first, first + components.size() * sizeof(Component)};
 }
 
-TEST(ArrayConverters, GiveTheFloatsOfTheImmediateCalls) {
+TEST(ArrayConverters, ConvertLikeImmediateCalls) {
   TestContext ctx;
   const struct {
     const ArrayFetchTable& table;
@@ -70,7 +70,7 @@ struct Arrays : testing::Test {
   }
 };
 
-TEST_F(Arrays, AreCompiledTheSameByEveryRoad) {
+TEST_F(Arrays, SpecialisedCopiesMatchGeneralOne) {
   constexpr int count = 20, first = 3;
   std::vector<SoftwareVertex> general(count), special(count);
   arrays.fetchCount = 0;
@@ -86,7 +86,7 @@ TEST_F(Arrays, AreCompiledTheSameByEveryRoad) {
   EXPECT_EQ(std::memcmp(special[1].obj, memory.data() + 40 * first, 12), 0);
 }
 
-TEST_F(Arrays, AreLockedOnce) {
+TEST_F(Arrays, LockAndUnlock) {
   const auto after = [this](auto... call) { return (call(), ...), ctx.error(); };
   EXPECT_EQ(after([] { __glim_UnlockArraysEXT(); }), GLenum{GL_INVALID_OPERATION});
   EXPECT_EQ(after([] { __glim_LockArraysEXT(-1, 3); }), GLenum{GL_INVALID_VALUE});

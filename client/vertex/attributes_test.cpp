@@ -20,7 +20,7 @@ struct Attributes : testing::Test {
   }
 };
 
-TEST_F(Attributes, AreSetByEveryForm) {
+TEST_F(Attributes, SetByAllCallVariants) {
   const GLubyte bytes[] = {255, 0, 128, 255};
   const GLshort shorts[] = {-32768, 0, 0, 32767};
   const GLdouble doubles[] = {0.5, 2};
@@ -48,7 +48,7 @@ TEST_F(Attributes, AreSetByEveryForm) {
   EXPECT_EQ(value(0), (Value{5, 6, 0, 1}));
 }
 
-TEST_F(Attributes, ComeFromElementsOfAnyFormat) {
+TEST_F(Attributes, ConvertElementsOfAllFormats) {
   const auto fetch = [this](GLenum type, int size, bool normalised, const auto& element) {
     Value found;
     __vaAttribCopyTable[static_cast<std::size_t>(attributeFormat(type, size, normalised))](ctx.get(), &element,
@@ -68,7 +68,7 @@ TEST_F(Attributes, ComeFromElementsOfAnyFormat) {
   EXPECT_EQ(value(5), (Value{65535, 1, 2, 1}));
 }
 
-TEST_F(Attributes, HaveArraysThatCanBeAskedFor) {
+TEST_F(Attributes, ArrayQueriesAndErrors) {
   const float data[8] = {};
   glVertexAttribPointerARB(2, 3, GL_FLOAT, GL_TRUE, 0, data);
   glEnableVertexAttribArrayARB(2);
@@ -120,7 +120,7 @@ TEST_F(Attributes, HaveArraysThatCanBeAskedFor) {
   }
 }
 
-TEST_F(Attributes, MayLieInBuffersThatAreNamed) {
+TEST_F(Attributes, ArraysInNamedBufferObjects) {
   const std::uint8_t data[64] = {};
   const GLuint buffer = glNewObjectBufferZOX(sizeof data, data, GL_STATIC_ZOX);
   GLint answer = -1;
@@ -155,7 +155,7 @@ TEST_F(Attributes, MayLieInBuffersThatAreNamed) {
   glDeleteObjectBufferZOX(buffer);
 }
 
-TEST_F(Attributes, HaveWeightsThatMaySumToOne) {
+TEST_F(Attributes, WeightSumUnity) {
   const GLfloat quarter[] = {0.25f, 0.5f};
   const float(&weight)[4] = ctx->attribs.current.weight;
   const auto after = [&](GLint given) { return glWeightfvARB(given, quarter), std::to_array(weight); };

@@ -31,7 +31,7 @@ struct MatrixStacks : testing::Test {
 };
 
 // Transforms that skip elements because of the matrix type must give the same results as the general one.
-TEST_F(MatrixStacks, TypesFollowTheProductAndNeverChangeIt) {
+TEST_F(MatrixStacks, SpecialTypesTransformLikeGeneralOnes) {
   struct Case {
     const char* what;
     std::function<void()> build;
@@ -60,7 +60,7 @@ TEST_F(MatrixStacks, TypesFollowTheProductAndNeverChangeIt) {
   }
 }
 
-TEST_F(MatrixStacks, MultiplyAsGLDoes) {
+TEST_F(MatrixStacks, MultiplyInGLOrder) {
   glTranslatef(10, 0, 0);
   glRotatef(90, 0, 0, 1);
   const float point[4] = {1, 0, 0, 1};
@@ -93,7 +93,7 @@ TEST_F(MatrixStacks, OverflowAndUnderflow) {
 }
 
 // The capability can be enabled after the matrix has been processed.
-TEST_F(MatrixStacks, KnowTheScaleOfNormalsWhateverIsEnabled) {
+TEST_F(MatrixStacks, AlwaysComputeRescaleFactor) {
   glScalef(0.5f, 3, 0.25f);
   TransformRecord* const modelview = test->vertex.transform.modelview[0];
   __glComputeEyeInObject(test.get(), modelview);
@@ -101,7 +101,7 @@ TEST_F(MatrixStacks, KnowTheScaleOfNormalsWhateverIsEnabled) {
 }
 
 // If the material changes inside a primitive, some vertices are lit before the others of their batch.
-TEST_F(MatrixStacks, TakeNormalsAlongOneByOneAsInBatches) {
+TEST_F(MatrixStacks, TransformSingleNormalsLikeBatches) {
   const GLfloat projective[16] = {1, 0, 0, 0.3f, 0, 1, 0, 0.2f, 0, 0, 1, 0.4f, 0, 0, 0, 1};
   glLoadMatrixf(projective);
   SoftwareVertex alone{}, batched{};

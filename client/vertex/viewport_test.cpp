@@ -57,7 +57,7 @@ struct Viewport : testing::Test {
   }
 };
 
-TEST_F(Viewport, CutViewportsPutVerticesWhereTheWholeOneDoes) {
+TEST_F(Viewport, ClippedViewportsKeepVertexPositions) {
   struct Case {
     int x, y, width, height;
   };

@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "client/chip/buffers/surface_words.h"
-#include "client/chip/texture/upload.h"
 #include "client/context/chip/packets.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
@@ -208,8 +207,10 @@ struct Relocation {
       case PUMP_DEPTH_MASK_CLEARS:
         maskClears(word);
         break;
+      case PUMP_POLYGON_STIPPLE:
+        polygonStipple(word, record);
+        break;
       default:
-        if (record.kind == PUMP_POLYGON_STIPPLE) polygonStipple(word, record);
         break;
     }
   }

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "client/chip/texture/level_memory.h"
-#include "client/context/chip/double_pump.h"
 
 // A rectangle of a level, and the level itself, in pixels that all ways can carry: blocks and large texels are cut into
 // smaller ones.
@@ -20,7 +19,6 @@ struct LevelUpload {
   }
 };
 
-constexpr PumpKind PUMP_POLYGON_STIPPLE{34};
 // Uploads a slice of the texture within the current command buffer, whose submission shifts it to the window's position
 // at that time. False: there is no room.
 bool uploadWindowPattern(ContextRecord* ctx, TextureObject* texture, int slice);

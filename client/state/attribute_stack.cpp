@@ -40,7 +40,7 @@ void __glim_PopAttrib() {
 }
 
 int __glCopyContext(ContextRecord* destination, ContextRecord* source, GLbitfield mask) {
-  // The first drawable sets all state of a context anew, so until then the copy waits.
+  // All state is reset when a context gets its first drawable, so the copy is not applied before that.
   const bool waits =
       source->misc.makeCurrentFlags & CONTEXT_SET_UP && !(destination->misc.makeCurrentFlags & CONTEXT_SET_UP);
   AttributeStackEntry* copy = waits ? destination->misc.stacks.inherited : nullptr;

@@ -1,4 +1,4 @@
-// What glPushAttrib and glPopAttrib cost together, beside the copies that they cannot do without.
+// Cost of glPushAttrib with glPopAttrib, compared with the copies that they have to make.
 #include <GL/gl.h>
 #include <benchmark/benchmark.h>
 

@@ -42,7 +42,7 @@ void setState(bool second) {
   glMatrixMode(choose(GL_PROJECTION, GL_TEXTURE));
 }
 
-TEST_F(AttributeStack, BringsBackEveryGroup) {
+TEST_F(AttributeStack, RestoresEveryGroup) {
   setState(false);
   const AttribState before = state;
   const std::uint32_t stipple = ctx->misc.raster.stippleWords[0];
@@ -56,8 +56,8 @@ TEST_F(AttributeStack, BringsBackEveryGroup) {
   EXPECT_EQ(ctx.error(), GLenum(GL_NO_ERROR));
 }
 
-// No attribute group has them, and an upload of them costs more than all the rest.
-TEST_F(AttributeStack, SendsPixelMapsOnlyWhenTheyComeIntoUse) {
+// They belong to no attribute group, and uploading them costs more than everything else.
+TEST_F(AttributeStack, UploadsPixelMapsOnlyWhenTheyAreSwitchedOn) {
   for (const bool used : {false, true}) {
     glPixelTransferi(GL_MAP_COLOR, used);
     glPushAttrib(GL_ALL_ATTRIB_BITS);
@@ -81,7 +81,7 @@ TEST_F(AttributeStack, LeavesOtherGroupsAlone) {
   EXPECT_EQ(state.line.width, 5);
 }
 
-TEST_F(AttributeStack, RefusesWithoutTouchingTheStack) {
+TEST_F(AttributeStack, ErrorsLeaveTheStackUnchanged) {
   glPopAttrib();
   EXPECT_EQ(ctx.error(), GLenum(GL_STACK_UNDERFLOW));
   glPopClientAttrib();
@@ -100,7 +100,7 @@ TEST_F(AttributeStack, RefusesWithoutTouchingTheStack) {
   EXPECT_EQ(ctx->misc.stacks.top, ctx->misc.stacks.base + ctx->limits.attribStack);
 }
 
-TEST_F(AttributeStack, SaysWhenThereIsNoMemory) {
+TEST_F(AttributeStack, ReportsOutOfMemory) {
   ctx->imports.calloc = [](std::size_t, std::size_t) -> void* { return nullptr; };
   glPushAttrib(GL_ALL_ATTRIB_BITS);
   EXPECT_EQ(ctx.error(), GLenum(GL_OUT_OF_MEMORY));
@@ -108,7 +108,7 @@ TEST_F(AttributeStack, SaysWhenThereIsNoMemory) {
   EXPECT_EQ(ctx.error(), GLenum(GL_STACK_UNDERFLOW));
 }
 
-TEST_F(AttributeStack, BringsBackAllDrawBuffersAndTheMaskThatWaits) {
+TEST_F(AttributeStack, RestoresAllDrawBuffersAndTheColorMask) {
   const GLenum buffers[] = {GL_FRONT_LEFT, GL_BACK_LEFT};
   __glim_DrawBuffersZOX(2, buffers);
   glPushAttrib(GL_COLOR_BUFFER_BIT);
@@ -129,7 +129,7 @@ TEST_F(AttributeStack, BringsBackAllDrawBuffersAndTheMaskThatWaits) {
   EXPECT_EQ(state.colorBuffer.colorMaskBits(), 5u);
 }
 
-TEST_F(AttributeStack, LightsAreWorkedOutAgain) {
+TEST_F(AttributeStack, RestoredEnablesMarkLightingDirty) {
   glEnable(GL_LIGHTING);
   glPushAttrib(GL_ENABLE_BIT);
   glDisable(GL_LIGHTING);
@@ -140,8 +140,8 @@ TEST_F(AttributeStack, LightsAreWorkedOutAgain) {
   EXPECT_TRUE(ctx->dirty.validateNeeded);
 }
 
-// A GLSL program holds fog off; what was asked for comes back when it goes.
-TEST_F(AttributeStack, FogFollowsTheProgramOfTheMoment) {
+// A GLSL program disables fog; without the program, the application's setting applies again.
+TEST_F(AttributeStack, RestoredFogDependsOnTheCurrentProgram) {
   glEnable(GL_FOG);
   glPushAttrib(GL_FOG_BIT);
   glDisable(GL_FOG);
@@ -151,8 +151,8 @@ TEST_F(AttributeStack, FogFollowsTheProgramOfTheMoment) {
   EXPECT_FALSE(state.enables.flags[ENABLE_FOG_IN_EFFECT]);
 }
 
-// Entries leave out the targets that were not used; the first use makes up for that.
-TEST_F(AttributeStack, TexturesAreSavedWhenTheyComeIntoUse) {
+// Stack entries omit unused texture targets; the first use of a target adds it to them.
+TEST_F(AttributeStack, SavesTexturesAtTheirFirstUse) {
   TextureObject& texture = *ctx->texture.unit[0].bound[TEXTURE_3D];
   texture.parameters.minFilter = GL_LINEAR;
   glPushAttrib(GL_TEXTURE_BIT);
@@ -197,7 +197,7 @@ struct ClientStack : AttributeStack {
   }
 };
 
-TEST_F(ClientStack, BringsBackArraysAndTheirBuffers) {
+TEST_F(ClientStack, RestoresArraysAndTheirBuffers) {
   glEnableClientState(GL_NORMAL_ARRAY);
   arrays.genericMask = 5;
   arrays.clientActiveStream = 1;
@@ -218,8 +218,8 @@ TEST_F(ClientStack, BringsBackArraysAndTheirBuffers) {
   EXPECT_EQ(buffer->useCount, 1);
 }
 
-// That the buffer is freed in the end is for the leak checker to see.
-TEST_F(ClientStack, ADeletedBufferDoesNotComeBack) {
+// The leak checker verifies that the buffer is freed in the end.
+TEST_F(ClientStack, DoesNotRestoreDeletedBuffers) {
   constexpr GLuint name = 1;
   glPushClientAttrib(GL_CLIENT_VERTEX_ARRAY_BIT);
   glDeleteBuffersARB(1, &name);
@@ -230,7 +230,7 @@ TEST_F(ClientStack, ADeletedBufferDoesNotComeBack) {
   EXPECT_FALSE(arrays.enableMask & ARRAY_MASK_ELEMENT_BUFFER);
 }
 
-TEST_F(ClientStack, AContextLetsGoOfWhatItNeverPopped) {
+TEST_F(ClientStack, FreesEntriesThatWereNeverPopped) {
   constexpr GLuint name = 1;
   glPushClientAttrib(GL_CLIENT_VERTEX_ARRAY_BIT);
   glDeleteBuffersARB(1, &name);

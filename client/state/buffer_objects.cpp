@@ -1,4 +1,4 @@
-// Buffer objects as the ARB has them: bound to a target, which all other calls name.
+// ARB buffer objects: calls refer to the buffer that is bound to a target.
 #include <algorithm>
 #include <utility>
 
@@ -11,7 +11,7 @@
 namespace {
 
 constexpr GLenum privateTarget = 0x6116;
-constexpr std::int32_t smallStorage = 4096;  // that data calls may go on using
+constexpr std::int32_t smallStorage = 4096;  // storage of this size can serve several glBufferData calls
 
 int targetIndex(GLenum target) {
   switch (target) {
@@ -26,7 +26,7 @@ int targetIndex(GLenum target) {
   }
 }
 
-// The binding that a call names; or null, with GL's error.
+// The binding of a target. Null: the GL error is set.
 ObjectBuffer** findBinding(ContextRecord* ctx, GLenum target) {
   if (!ctx) return nullptr;
   const int index = targetIndex(target);
@@ -77,9 +77,10 @@ void bindBuffer(ContextRecord* ctx, int target, GLuint name) {
   if (name) arrays.enableMask |= ARRAY_MASK_ELEMENT_BUFFER;
 }
 
-// New data goes where the old was when it fits. Without data, a small buffer moves on behind what the chip may still be
-// reading, until its storage is used up; others stay where the chip itself brings the data in, after all that reads the
-// old. New memory would cost two calls of the kernel for each frame of a program that streams its vertices.
+// Reuses the storage if the new data fits. Without data, a small buffer continues after the part that the chip may
+// still be reading, until its storage is used up; others stay at their address if uploads go through the command
+// stream, after all draws that read the old data. New memory would cost two system calls for each frame of a program
+// that streams its vertices.
 bool reuseStorage(ContextRecord* ctx, ObjectBuffer* buffer, std::int32_t size, const void* data, bool fits) {
   const VideoMemoryLock video(ctx, buffer);
   if (!video) return false;
@@ -105,7 +106,7 @@ bool reuseStorage(ContextRecord* ctx, ObjectBuffer* buffer, std::int32_t size, c
 
 void newStorage(ContextRecord* ctx, GLenum target, ObjectBuffer* buffer, std::int32_t size, const void* data) {
   freeStorage(ctx, buffer);
-  if (buffer->usedEnd && size < buffer->size) buffer->systemOnly = false;  // the card had no room for more than this
+  if (buffer->usedEnd && size < buffer->size) buffer->systemOnly = false;  // less may fit on the card
   if (target == GL_ELEMENT_ARRAY_BUFFER && !ctx->objects.bufferShare->elementsInVideo) buffer->systemOnly = true;
   if (!__glCreateObjectBuffer(ctx, buffer, size, buffer->usage)) {
     buffer->size = 0;
@@ -138,7 +139,7 @@ void setData(GLenum target, ObjectBuffer* buffer, GLsizeiptrARB size, const void
   if (data) ctx->path.bufferDataWritten = true;
 }
 
-// Null, with GL's error, for a buffer that is bound but cannot take or give `size` bytes at `offset`.
+// Null: the target, the buffer or the range is invalid, and the GL error is set.
 ObjectBuffer* findRange(ContextRecord* ctx, GLenum target, GLintptrARB offset, GLsizeiptrARB size) {
   ObjectBuffer** binding = findBinding(ctx, target);
   if (!binding || (*binding)->mapped || !(*binding)->name || offset < 0 || size < 0) {
@@ -292,8 +293,8 @@ void __glim_GetBufferPointervARB(GLenum target, GLenum pname, void** params) {
   *params = buffer->mapped ? mappedAddress(ctx, buffer) : nullptr;
 }
 
-// Entries of the fast path, for an application that binds the array buffer and fills it over and over. They take a
-// short way for that buffer and leave all other calls to the general entries.
+// Entry points for one application, which binds and fills the array buffer again and again. They skip checks for that
+// buffer, and leave all other calls to the general entry points.
 void __glim_BindBufferARBFastPathDoom3(GLenum target, GLuint name) {
   ContextRecord* ctx = currentContext();
   if (target == GL_ARRAY_BUFFER && !ctx->dirty.inBeginEnd) return bindBuffer(ctx, BUFFER_ARRAY, name);

@@ -4,7 +4,7 @@
 #include <thread>
 
 constexpr std::uint32_t writer = 0x80000000, waiting = 0x40000000;
-static thread_local const BuffersLockWord* heldWord;  // one at a time
+static thread_local const BuffersLockWord* heldWord;  // the lock that the thread holds, or null
 
 static bool isCounted(const ObjectBuffer* buffer) { return buffer && buffer->name; }
 
@@ -13,7 +13,7 @@ static BuffersLockWord* lockWord(const ContextRecord* ctx) {
   return share && !ctx->objects.bufferLocks ? share->lock : nullptr;
 }
 
-// Yields after some turns: the thread that holds the lock may be waiting for a processor.
+// Yields after some spins: the thread that holds the lock may be waiting for a CPU.
 template <class Condition>
 static void spinUntil(Condition condition) {
   for (int spins = 0; !condition(); ++spins)
@@ -35,7 +35,7 @@ SharedBuffersLock::SharedBuffersLock(ContextRecord* ctx) : ctx_(ctx), word_(lock
   letOthersGoFirst(*word_);
   const auto take = [this](std::uint32_t bits) { return !(word_->fetch_or(bits, std::memory_order_acquire) & writer); };
   if (!take(writer)) spinUntil([take] { return take(writer | waiting); });
-  spinUntil([this] { return (word_->load(std::memory_order_acquire) & ~waiting) == writer; });  // the readers leave
+  spinUntil([this] { return (word_->load(std::memory_order_acquire) & ~waiting) == writer; });  // wait for the readers
   word_->fetch_and(~waiting, std::memory_order_relaxed);  // threads that still wait set it again
   heldWord = word_;
 }

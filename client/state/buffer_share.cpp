@@ -1,4 +1,4 @@
-// What contexts share of buffer objects, and what each has of its own: bindings and vertex arrays.
+// Buffer objects that contexts share, and the bindings and vertex arrays that each context has of its own.
 #include <new>
 #include <utility>
 
@@ -33,10 +33,11 @@ void initDefaultBuffers(VertexArrayState& arrays) {
   }
 }
 
-// Indices keep a buffer that another context deletes: without it a draw would take their offset for an address.
+// The element array binding keeps a buffer that another context deletes: without it, a draw would use the indices'
+// offset as an address.
 enum class Indices { forget, keep };
 
-// Takes the buffers that meet the condition out of the context's arrays and bindings. The caller holds the lock.
+// Removes the buffers that meet the condition from the context's arrays and bindings. The caller holds the lock.
 template <class Condition>
 void detachBuffers(ContextRecord* ctx, Condition condition, Indices indices = Indices::forget) {
   VertexArrayState& arrays = ctx->vertex.arrays;
@@ -108,7 +109,7 @@ void __glShareObjectBuffer(ContextRecord* ctx, ContextRecord* other) {
   __glNamesUseArray(share->bufferObjectNames);
 }
 
-// Another context deletes it, and holds the lock.
+// Called for a buffer that another context deletes. That context holds the lock.
 void __glUnbindBuffer(ContextRecord* ctx, GLuint name) {
   const void* const buffer = __glNamesLookupData(ctx->objects.bufferShare->bufferObjectNames, name);
   if (buffer)

@@ -3,8 +3,8 @@
 
 #include "client/context/state/buffer_references.h"
 
-// Keeps the buffer's video memory where it is: without, another thread may take it away at any moment. False: the
-// buffer has none.
+// Prevents the eviction of the buffer's video memory, which another thread could otherwise cause at any moment. False:
+// the buffer has none.
 class VideoMemoryLock {
  public:
   VideoMemoryLock(ContextRecord* ctx, const ObjectBuffer* buffer);
@@ -20,20 +20,19 @@ class VideoMemoryLock {
   ManagedSurface* surface_ = nullptr;
 };
 
-// Do `count` bytes at `offset` lie in a store of this size?
+// Are `count` bytes at `offset` inside a store of this size?
 constexpr bool liesWithin(std::int64_t size, std::int64_t offset, std::int64_t count) {
   return offset >= 0 && count >= 0 && offset <= size && count <= size - offset;
 }
 
-// A buffer without a name, or null.
+// Creates a buffer without a name. Null: out of memory.
 ObjectBuffer* newBuffer(ContextRecord* ctx);
 void readBuffer(ContextRecord* ctx, ObjectBuffer* buffer, void* out, std::int32_t count, std::int32_t offset);
-// New storage is about to replace the old: what was written through the mapping is lost.
+// Called before new storage replaces the old one: data that was written through the mapping is lost.
 void dropMapping(ContextRecord* ctx, ObjectBuffer* buffer);
 void freeStorage(ContextRecord* ctx, ObjectBuffer* buffer);
 void* mappedAddress(ContextRecord* ctx, const ObjectBuffer* buffer);
-// A buffer that the processor would write where the chip's memory is slow to reach gets a copy for it. False: no
-// memory.
+// Allocates a system copy for mapping a buffer in the chip's memory, to which CPU access is slow. False: out of memory.
 bool prepareMapping(ContextRecord* ctx, ObjectBuffer* buffer);
-// Whatever is known of the buffer's data no longer holds.
+// Gives the contents a new number: values that were derived from the old contents are invalid.
 void noteNewContents(ObjectBuffer* buffer);

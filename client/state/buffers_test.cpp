@@ -1,4 +1,4 @@
-// Buffer objects in system memory. Those that lie where the chip reads them are tested on the machine.
+// Buffer objects in system memory. Those in the chip's memory are tested on the machine.
 #include <gtest/gtest.h>
 #include <sched.h>
 
@@ -39,7 +39,7 @@ Bytes contents(std::size_t size) {
   return bytes;
 }
 
-TEST_F(Buffers, HoldWhatWasWritten) {
+TEST_F(Buffers, KeepWrittenData) {
   for (int round = 0; round < 300; round++) {
     glBindBufferARB(GL_ARRAY_BUFFER, static_cast<GLuint>(1 + pick(3)));
     Bytes expected = someBytes(pick(9000));
@@ -62,7 +62,7 @@ TEST_F(Buffers, HoldWhatWasWritten) {
   EXPECT_EQ(ctx.error(), GLenum{GL_NO_ERROR});
 }
 
-TEST_F(Buffers, RefuseWhatGLRefuses) {
+TEST_F(Buffers, RejectInvalidCalls) {
   constexpr GLintptrARB wraps = 0xFFFFFFF0;
   std::uint8_t byte = 0;
   glBufferDataARB(GL_ARRAY_BUFFER, 10, nullptr, GL_STATIC_DRAW);
@@ -98,7 +98,7 @@ TEST_F(Buffers, RefuseWhatGLRefuses) {
   EXPECT_EQ(size, 100);
 }
 
-TEST_F(Buffers, OursAreWrittenByName) {
+TEST_F(Buffers, VendorBuffersAreWrittenByName) {
   const Bytes bytes = someBytes(5000);
   const GLuint name = glNewObjectBufferZOX(5000, bytes.data(), GL_DYNAMIC_ZOX);
   glUpdateObjectBufferZOX(name, 4999, 1, "x", GL_DISCARD_ZOX);
@@ -136,7 +136,7 @@ TEST_F(Buffers, NewDataEndsAMapping) {
   EXPECT_FALSE(glUnmapBufferARB(GL_ARRAY_BUFFER));
 }
 
-TEST_F(Buffers, WithoutMemoryLeaveNothingBehind) {
+TEST_F(Buffers, OutOfMemoryLeavesNothingBehind) {
   const auto memory = ctx->imports.malloc;
   ctx->imports.malloc = [](std::size_t) -> void* { return nullptr; };
   EXPECT_EQ(glNewObjectBufferZOX(10, nullptr, GL_STATIC_ZOX), 0u);
@@ -159,7 +159,7 @@ struct SharedBuffers : Buffers {
   }
 };
 
-TEST_F(SharedBuffers, LiveOnWhereTheyAreUsed) {
+TEST_F(SharedBuffers, StayAliveWhileInUse) {
   constexpr GLuint name = 1;
   glBindBufferARB(GL_ARRAY_BUFFER, name);
   glBufferDataARB(GL_ARRAY_BUFFER, 3, "old", GL_STATIC_DRAW);
@@ -174,7 +174,7 @@ TEST_F(SharedBuffers, LiveOnWhereTheyAreUsed) {
 
   other.makeCurrent();
   EXPECT_EQ(contents(3), Bytes({'o', 'l', 'd'}));
-  glBindBufferARB(GL_ARRAY_BUFFER, name);  // has another object by now
+  glBindBufferARB(GL_ARRAY_BUFFER, name);  // names another object by now
   EXPECT_EQ(contents(3), Bytes({'n', 'e', 'w'}));
   forgetDeletedBuffers(other.get());
   EXPECT_EQ(other->vertex.arrays.arrays[ARRAY_COLOR].buffer, nullptr);
@@ -182,7 +182,7 @@ TEST_F(SharedBuffers, LiveOnWhereTheyAreUsed) {
 }
 
 // What each thread writes is whole when it reads it back, whatever the other deletes meanwhile.
-TEST_F(SharedBuffers, ServeTwoThreads) {
+TEST_F(SharedBuffers, AreThreadSafe) {
   std::atomic<int> torn = 0;
   const auto work = [&torn](WholeContext& context, unsigned seed) {
     context.makeCurrent();
@@ -214,8 +214,8 @@ TEST_F(SharedBuffers, ServeTwoThreads) {
   EXPECT_EQ(torn, 0);
 }
 
-// Drawing without a pause is no reason to keep the buffers from other threads, not even on a single processor.
-TEST(BufferLocks, AreSharedFairly) {
+// A thread that draws without a pause must not starve others that need the buffers, not even on a single CPU.
+TEST(BufferLocks, AreFair) {
   using Clock = std::chrono::steady_clock;
   cpu_set_t all, one;
   ASSERT_EQ(sched_getaffinity(0, sizeof all, &all), 0);

@@ -1,4 +1,4 @@
-// What glClear writes. A clear reads these itself, so hardly anything has to be validated.
+// Clear values. glClear reads them directly, so most of them need no validation.
 #include <algorithm>
 
 #include "client/context/state/setter.h"
@@ -40,7 +40,7 @@ void __glim_ClearIndex(GLfloat c) {
   const int largest = ctx->limits.maxColorIndex;
   float& stored = ctx->attribs.colorBuffer.clearIndex;
   if (ctx->misc.visual.colorIndexMode > 0 && largest > 0) {
-    stored = c / float(largest);  // indexes live in the red channel
+    stored = c / float(largest);  // indexes are stored as red
   } else {
     // Four fraction bits, and the integer part wraps to the range of indexes.
     stored = float(__glFloatToInt(c * 16) & (largest * 16 + 15)) * 0.0625f;

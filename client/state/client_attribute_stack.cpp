@@ -23,7 +23,7 @@ void forgetArrays(ContextRecord* ctx, const ClientArrayAttribs& saved) {
   forEachBuffer(saved, [ctx](ObjectBuffer* buffer) { releaseBuffer(ctx, buffer); });
 }
 
-// A buffer that was deleted meanwhile is no buffer any more.
+// A buffer that has been deleted since is not restored.
 void restoreArray(ContextRecord* ctx, VertexArrayDescriptor& array, const VertexArrayDescriptor& saved) {
   const bool deleted = isDeletedBuffer(saved.buffer);
   __glZOXUseObjectBufferForArray(ctx, &array, deleted ? nullptr : saved.buffer);
@@ -38,7 +38,7 @@ void restoreArray(ContextRecord* ctx, VertexArrayDescriptor& array, const Vertex
   array.bufferOffset = 0;
 }
 
-// For the references that are no more than that.
+// For plain references, which affect no other state.
 void restoreReference(ContextRecord* ctx, ObjectBuffer*& reference, ObjectBuffer* saved, ObjectBuffer* ifDeleted) {
   ObjectBuffer* const previous = reference;
   reference = isDeletedBuffer(saved) ? ifDeleted : saved;
@@ -46,7 +46,7 @@ void restoreReference(ContextRecord* ctx, ObjectBuffer*& reference, ObjectBuffer
   releaseBuffer(ctx, previous);
 }
 
-// The active vertex stream stays as it is.
+// The active vertex stream is not restored.
 void restoreArrays(ContextRecord* ctx, const ClientArrayAttribs& saved) {
   const SharedBuffersLock lock(ctx);
   VertexArrayState& arrays = ctx->vertex.arrays;

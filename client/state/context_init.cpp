@@ -1,4 +1,4 @@
-// The generic part of a context: made with the context, reset when it is first made current, freed with it.
+// The generic part of a context: created with the context, reset when it is first made current, freed with it.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -17,7 +17,8 @@ static bool allocate(ContextRecord* ctx, Element*& array, std::size_t count) {
   return array;
 }
 
-// The formats that some chip can fetch from a buffer as they are; make-current leaves those that this one can.
+// Marks all array formats that some chip can fetch without conversion; make-current keeps those that this chip can
+// fetch.
 static void fillDirectFormats(VertexArrayState& arrays) {
   for (const GLenum type :
        {GL_BYTE, GL_UNSIGNED_BYTE, GL_SHORT, GL_UNSIGNED_SHORT, GL_INT, GL_UNSIGNED_INT, GL_FLOAT, GL_DOUBLE})
@@ -33,7 +34,7 @@ static void fillConversionTables(MiscState& misc) {
   }
 }
 
-// GL's initial state, but for what follows from the visual and the chip.
+// GL's initial state, and the values that depend on the visual and the chip.
 static void resetAttribs(ContextRecord* ctx) {
   const Limits& limits = ctx->limits;
   AttribState& attribs = ctx->attribs;
@@ -120,7 +121,7 @@ void __glSoftResetContext(ContextRecord* ctx) {
   resetAreas(ctx);
 }
 
-// Also for a context whose making was given up half-way.
+// Also frees a context whose creation has failed half-way.
 int __glDestroyContext(ContextRecord* ctx) {
   const auto free = ctx->imports.free;
   MiscState& misc = ctx->misc;

@@ -29,7 +29,7 @@ void* rationed(std::size_t count, std::size_t size) {
 }
 
 // Whatever allocation fails, the context can be destroyed and nothing is left behind.
-TEST_F(ContextInit, GivesUpCleanlyWithoutMemory) {
+TEST_F(ContextInit, FailsCleanlyWithoutMemory) {
   ctx->imports.calloc = rationed;
   ctx->imports.malloc = [](std::size_t size) { return rationed(1, size); };
   int needed = 0;
@@ -63,7 +63,7 @@ TEST_F(ContextInit, ResetsToTheInitialStateOfTheVisual) {
   __glDestroyContext(ctx.get());
 }
 
-TEST_F(ContextInit, OffersWhatTheDeviceAndTheOptionsAllow) {
+TEST_F(ContextInit, AdvertisesWhatTheDeviceAndTheOptionsAllow) {
   ASSERT_TRUE(__glEarlyInitContext(ctx.get()));
   const auto offered = [&](const char* name) {
     __glSoftResetContext(ctx.get());

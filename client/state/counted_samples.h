@@ -1,4 +1,4 @@
-// Whether a query runs. All that is drawn goes through the depth test then, where it is counted.
+// Is a query active? If so, all fragments go through the depth test, where they are counted.
 #pragma once
 
 #include "client/context/context.h"

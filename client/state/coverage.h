@@ -1,5 +1,5 @@
-// Which primitives cover their pixels in part: by soft edges, or by the holes of a pattern. The chip draws them through
-// a texture of coverage (chip/programs/aa_stipple.h); where that finds no room the processor draws (fallbacks.h).
+// Primitives that cover pixels partially, because they are smooth or stippled. The chip draws them with a coverage
+// texture (chip/programs/aa_stipple.h); if that finds no room, the software rasteriser draws (fallbacks.h).
 #pragma once
 
 #include <cstdint>
@@ -7,9 +7,9 @@
 #include "client/core/forward.h"
 
 struct Coverage {
-  bool points;  // soft
+  bool points;  // smooth
   bool smoothLines, stippledLines;
-  bool polygons;  // with holes
+  bool polygons;  // stippled
 
   bool lines() const { return smoothLines || stippledLines; }
   bool any() const { return points || lines() || polygons; }
@@ -17,21 +17,21 @@ struct Coverage {
 
 Coverage coverageOf(const ContextRecord* ctx);
 
-// Smooth lines are rectangles across their direction, along which their pattern runs. So are all lines in windows of
-// several samples, which smooth their edges by themselves.
+// Smooth lines are rectangles with ends at right angles to the line; the stipple pattern runs along it. So are all
+// lines in multisampled windows, whose samples smooth the edges.
 enum class LineShape : std::uint8_t { aliased, smooth, sampled };
 LineShape lineShape(const ContextRecord* ctx);
-float sampledLineWidth(const ContextRecord* ctx);  // need not be whole pixels
+float sampledLineWidth(const ContextRecord* ctx);  // not rounded to whole pixels
 
-// Who draws points and lines whose fragments read their place in the window: across its points and lines the chip gives
-// all fragments the place of the middle. So the processor makes quadrangles of wide ones, which the chip draws, and
-// draws those by itself that need the texture of coverage. Other primitives keep to their road.
+// How points and lines are drawn if their fragments read the window position: across a wide point or line, the chip
+// gives all fragments the position of its centre. So the CPU converts wide ones to quads, which the chip draws, and
+// rasterises those that need the coverage texture. Other primitives are drawn as usual.
 enum class PlaceRoad : std::uint8_t { chip, quadrangles, processor };
 PlaceRoad placeRoad(const ContextRecord* ctx, GLenum primitive);
-// To be called before a draw looks whether validation is due, since its primitive may have another such road than the
-// last one's.
+// Called before a draw checks whether validation is needed, since its primitive may have to be drawn in another of
+// these ways than the last one.
 void choosePrimitive(ContextRecord* ctx, GLenum primitive);
 
-// Does each smooth point bring a size of its own? Then their texture has a picture for each size. Code that gives the
-// chip such a size adds a pixel for the soft edge.
+// Does each smooth point have a size of its own? Then the coverage texture has an image for each size. Code that passes
+// such a size to the chip adds a pixel for the smooth edge.
 bool pointsHaveAllSizes(const ContextRecord* ctx);

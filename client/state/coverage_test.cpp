@@ -9,8 +9,8 @@
 
 namespace {
 
-// A draw by the processor costs so much that only those may come to it that need it.
-TEST(PlaceRoad, IsTheChipsForWhatNeedsNoOther) {
+// Software rasterisation is so slow that only draws that need it may use it.
+TEST(PlaceRoad, UsesTheCpuOnlyWhereNecessary) {
   using enum PlaceRoad;
   TestContext test;
   test->options.smoothLineEmulation = true;

@@ -1,15 +1,15 @@
-// glColor only stores. What follows from the colour is brought up to date here.
+// glColor only stores the colour. State that depends on it is updated here.
 #pragma once
 
 #include "client/context/context.h"
 
-// Brings the current colour to the material and the next vertex. Until now it may stand in the chip's packets alone.
+// Applies the current colour to the material and the next vertex. Until then, it may only be in the command buffer.
 inline void followCurrentColor(ContextRecord* ctx) {
   ctx->chip.updateDeferredState(ctx);
   ctx->procs.applyColor(ctx);
 }
 
-// For code that reads the material.
+// Called before the material is read: applies the current colour to it.
 inline void settleMaterial(ContextRecord* ctx) {
   if (!ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL]) return;
   followCurrentColor(ctx);

@@ -1,4 +1,4 @@
-// Depth and stencil tests and their masks. The derived flags choose the chip's way of hierarchical depth.
+// Depth and stencil tests and their masks. The derived flags select how the chip uses hierarchical Z.
 #include <algorithm>
 
 #include "client/context/state/setter.h"
@@ -13,7 +13,7 @@ bool isStencilOp(GLenum op) {
          op == GL_DECR_WRAP;
 }
 
-// 0 for a wrong enum, after the error.
+// 0: invalid enum, and the GL error is set.
 unsigned facesOf(GLenum face) {
   const unsigned faces = facesOfName(face);
   if (!faces) __glSetError(GL_INVALID_ENUM);
@@ -31,7 +31,7 @@ void markStencil(ContextRecord* ctx, std::uint32_t change) {
 
 void setFlag(std::uint8_t& flags, std::uint8_t flag, bool on) { flags = on ? flags | flag : flags & ~flag; }
 
-// func[face] for the faces that are named.
+// Sets func[face] for the given faces.
 void setStencilFunctions(ContextRecord* ctx, unsigned faces, const GLenum (&func)[2], GLint ref, GLuint mask) {
   StencilAttribs& stencil = ctx->attribs.stencil;
   const int maximum = stencilMaximum(ctx);
@@ -121,7 +121,7 @@ void __glim_StencilMask(GLuint mask) {
   if (ContextRecord* ctx = contextOutsideBegin()) setStencilMasks(ctx, 3, mask);
 }
 
-// These two have no place in the dispatch table.
+// These two are not in the dispatch table.
 void __glim_StencilFuncSeparate(GLenum face, GLenum func, GLint ref, GLuint mask) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;

@@ -1,4 +1,5 @@
-// What GL offers on some boards and chips only. Enables, queries and the extension string ask here, so that they agree.
+// Features that only some boards and chips have. Enables, queries and the extension string use these functions, so that
+// they agree.
 #pragma once
 
 #include "client/context/context.h"
@@ -15,7 +16,7 @@ constexpr bool isImagingTarget(GLenum name) {
          (name >= GL_COLOR_TABLE && name <= GL_POST_COLOR_MATRIX_COLOR_TABLE);
 }
 
-// A capability or state that the board or the chip lacks does not exist.
+// Does the capability or state exist on this board and chip?
 inline bool isOffered(const ContextRecord* ctx, GLenum name) {
   if (isImagingTarget(name)) return offersImaging();
   const bool curves = name >= GL_PN_TRIANGLES_ZOX && name <= GL_PN_TRIANGLES_TESSELATION_LEVEL_ZOX;

@@ -10,7 +10,7 @@
 
 namespace {
 
-// GL_NONE may stand for any number of places, each buffer for one only.
+// GL_NONE may occur more than once, each buffer only once.
 GLenum checkDrawBufferList(const ContextRecord* ctx, int count, const GLenum* buffers) {
   for (int i = 0; i < count; ++i) {
     const GLenum buffer = buffers[i];
@@ -22,7 +22,7 @@ GLenum checkDrawBufferList(const ContextRecord* ctx, int count, const GLenum* bu
   return 0;
 }
 
-// What is written when `mode` is asked for: the usual one of the names that stand for the same buffers.
+// Prepares the buffers that `mode` selects, and returns the most common name for them.
 GLenum selectDrawBuffer(ContextRecord* ctx, GLenum mode) {
   const std::uint32_t buffers = buffersDrawnAs(ctx, mode);
   GLDrawable* drawable = ctx->entry.draw;
@@ -58,7 +58,7 @@ void __glim_DrawBuffer(GLenum mode) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
   const ColorBufferAttribs& color = ctx->attribs.colorBuffer;
-  // Two names may mean one buffer, and queries answer the one that was asked for.
+  // Two names may mean the same buffer, and queries return the requested one.
   if (mode == color.drawBuffers[0] && mode == color.requestedDrawBuffers[0] && color.drawnBufferMask() == 1) return;
   if (const GLenum error = checkDrawBuffer(ctx, mode)) {
     __glSetError(error);

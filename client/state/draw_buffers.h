@@ -3,8 +3,8 @@
 
 #include "client/core/forward.h"
 
-// 0, or the error. Visuals differ in what they have.
+// 0, or the GL error if the visual has no such buffer.
 GLenum checkDrawBuffer(const ContextRecord* ctx, GLenum mode);
 
-// Draws to these from now on, as glDrawBuffersZOX would; the list has been checked. glPopAttrib restores with it.
+// Sets the draw buffers like glDrawBuffersZOX, without checking the list. glPopAttrib uses it too.
 void setDrawBuffers(ContextRecord* ctx, int count, const GLenum* buffers);

@@ -28,7 +28,7 @@ bool hasArrayObjects(const ContextRecord* ctx) { return hasVertexEngine(ctx) && 
 bool hasTwoChannelFormat(const ContextRecord*) { return isFerron(asic().pciDeviceId); }
 bool hasFloatTextures(const ContextRecord* ctx) { return ctx->texture.floatTextures; }
 
-// Name and condition. Programs that know the list by heart expect this order.
+// Name and condition. Programs that depend on the list's order expect this one.
 #define EXTENSIONS(EXTENSION)                                                      \
   EXTENSION(GL_ARB_multitexture, hasMultitexture)                                  \
   EXTENSION(GL_EXT_texture_env_add, always)                                        \

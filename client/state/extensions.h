@@ -2,5 +2,5 @@
 
 #include "client/core/forward.h"
 
-// What glGetString(GL_EXTENSIONS) answers: the names that this context, device and build stand behind.
+// Writes the string of glGetString(GL_EXTENSIONS): the extensions that this context and device support.
 void writeExtensions(ContextRecord* ctx);

@@ -11,7 +11,7 @@ void setFog(ContextRecord* ctx, GLenum pname, const float* params) {
   const float value = params[0];
   switch (pname) {
     case GL_FOG_INDEX: {
-      // Indexes live in the red channel, when there are any.
+      // Indexes have 8 bits; visuals without indexes store 0.
       const int index = __glFloatToInt(value) & (ctx->misc.visual.colorIndexMode > 0 ? 255 : 0);
       fog.index = float(index);
       break;

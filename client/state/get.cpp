@@ -1,4 +1,4 @@
-// glGet: a table from each name to the state behind it.
+// glGet: a table of all names with the state that they return.
 #include <algorithm>
 #include <array>
 #include <optional>
@@ -46,14 +46,14 @@ Answer matrix(const TransformRecord* top, bool transposed) {
   return floats(m);
 }
 
-// Null for a unit without one, after the error.
+// Null: the unit has no texture matrix, and the GL error is set.
 const MatrixStack* textureStack(const ContextRecord* ctx, int unit) {
   if (unit < ctx->limits.textureCoords) return &ctx->vertex.transform.textureStack[unit];
   __glSetError(GL_INVALID_OPERATION);
   return nullptr;
 }
 const MatrixStack* textureStack(const ContextRecord* ctx) { return textureStack(ctx, ctx->attribs.texture.matrixUnit); }
-// The one that the current mode's programs work on.
+// The stack of the current matrix mode; for GL_TEXTURE, that of the active unit.
 const MatrixStack* modeStack(const ContextRecord* ctx) {
   if (ctx->attribs.transform.matrixMode != GL_TEXTURE) return ctx->vertex.transform.currentStack;
   return textureStack(ctx, ctx->attribs.texture.activeUnit);
@@ -106,7 +106,7 @@ MaybeAnswer textureBinding(ContextRecord* ctx, TextureTargetIndex target) {
   return Answer::integer(ctx->texture.unit[unit].bound[target]->name);
 }
 
-// Draws may still hold the latest attributes as packets.
+// The latest attributes may only be in the command buffer.
 const CurrentAttributes& currentAttributes(ContextRecord* ctx) {
   ctx->chip.updateDeferredState(ctx);
   return ctx->attribs.current;
@@ -129,12 +129,12 @@ Answer rasterPosition(ContextRecord* ctx) {
 Answer occlusionTestResult(ContextRecord* ctx) {
   bool& result = ctx->misc.enables.occlusionTestResult;
   if (ctx->attribs.enables.flags[ENABLE_OCCLUSION_TEST]) {
-    // Draws of a recorded frame may still wait.
+    // Draws of a recorded frame may still be pending.
     if (ctx->chip.uncompleteTIMMOBuffer) ctx->chip.uncompleteTIMMOBuffer(ctx, TIMMO_STAY);
     QueryRecord* query = &ctx->objects.queries.occlusionTest;
     if (ctx->chip.endQuery) ctx->chip.endQuery(ctx, query);
     if (ctx->chip.getQuery && ctx->chip.getQuery(ctx, query)) result = true;
-    if (ctx->chip.beginQuery) ctx->chip.beginQuery(ctx, query);  // the test goes on
+    if (ctx->chip.beginQuery) ctx->chip.beginQuery(ctx, query);  // the test continues
   }
   return Answer::boolean(std::exchange(result, false));
 }
@@ -192,7 +192,7 @@ MaybeAnswer arrayState(const ContextRecord* ctx, GLenum pname) {
   return refuse(GL_INVALID_ENUM);
 }
 
-// Names of parts of the driver that come later, or of what the device may lack.
+// State and limits of programs, then of client arrays.
 MaybeAnswer programState(ContextRecord* ctx, GLenum pname) {
   switch (pname) {
     case GL_PROGRAM_ERROR_POSITION_ARB:
@@ -241,7 +241,7 @@ bool isCapability(GLenum pname) {
     case GL_TEXTURE_RECTANGLE_ARB:
     case GL_TEXTURE_CUBE_MAP:
       return true;
-    // These flags are not asked for by glGet.
+    // glGet does not return these flags.
     case GL_VERTEX_BLEND_ARB:
     case GL_WEIGHT_SUM_UNITY_ARB:
     case GL_PN_TRIANGLES_ZOX:
@@ -274,7 +274,7 @@ MaybeAnswer rasterTextureCoords(const ContextRecord* ctx) {
   return floats(ctx->attribs.current.rasterPosition.texture[unit]);
 }
 
-// Where there are indexes, it is kept as the red of a colour.
+// Colour-index visuals store it as red.
 float clearIndex(const ContextRecord* ctx) {
   const float index = ctx->attribs.colorBuffer.clearIndex;
   return drawsIndexes(ctx) ? index * float(ctx->limits.maxColorIndex) : index;
@@ -625,7 +625,7 @@ MaybeAnswer stateOf(ContextRecord* ctx, GLenum pname) {
     const GLboolean enabled = __glim_IsEnabled(pname);
     return ctx->misc.error == before ? MaybeAnswer(Answer::boolean(enabled)) : MaybeAnswer();
   }
-  const SharedObjects shared(ctx);  // the rest is about programs
+  const SharedObjects shared(ctx);  // the remaining names belong to programs
   if (const std::optional<std::int32_t> value = vertexShaderValue(ctx, pname)) return Answer::integer(*value);
   return programState(ctx, pname);
 }

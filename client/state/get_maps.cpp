@@ -44,7 +44,7 @@ void getMap(GLenum target, GLenum query, int resultType, void* params) {
   }
 }
 
-// As glPixelMap takes them: 1.0 is the largest integer.
+// Scaled like glPixelMap's values: 1.0 is the largest integer.
 template <class Value>
 Value colorAs(float color) {
   if constexpr (std::is_floating_point_v<Value>) return color;

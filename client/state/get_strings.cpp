@@ -40,7 +40,7 @@ const GLubyte* __glim_GetString(GLenum name) {
   return reinterpret_cast<const GLubyte*>(text);
 }
 
-// An array in a buffer object answers its offset there.
+// An array in a buffer object returns its offset there.
 void __glim_GetPointerv(GLenum pname, void** params) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;

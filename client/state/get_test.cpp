@@ -19,7 +19,7 @@ struct Get : testing::Test {
   }
 };
 
-TEST_F(Get, ConvertsByTheKindOfValue) {
+TEST_F(Get, ConvertsByValueType) {
   const float color[4] = {1, 0, -1, 0.5f};
   std::copy_n(color, 4, test->attribs.current.color);
   GLint scaled[4];
@@ -50,7 +50,7 @@ TEST_F(Get, ConvertsByTheKindOfValue) {
 }
 
 // Set through the call, read back through the query.
-TEST_F(Get, ReadsBackWhatWasSet) {
+TEST_F(Get, ReturnsSetValues) {
   struct Case {
     GLenum pname;
     GLint expected;
@@ -99,7 +99,7 @@ TEST_F(Get, ReadsBackWhatWasSet) {
   EXPECT_EQ(std::memcmp(pattern, read, sizeof read), 0);
 }
 
-TEST_F(Get, RefusesWithoutWriting) {
+TEST_F(Get, ErrorsWriteNothing) {
   GLint value = 1234;
   const auto refused = [&](GLenum error, auto call) {
     call();

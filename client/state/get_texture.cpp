@@ -1,4 +1,4 @@
-// glGetTexEnv, glGetTexGen, glGetTexParameter. Their integer forms cut fractions off, unlike all other queries.
+// glGetTexEnv, glGetTexGen, glGetTexParameter. Their integer forms truncate, unlike all other queries.
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/memory/managed_surface.h"
@@ -8,7 +8,7 @@ namespace {
 
 using Answer = QueryAnswer;
 
-// The context when its active unit has texture state of this kind.
+// Null: the active unit has no texture state of this kind, and the GL error is set.
 ContextRecord* contextWithUnit(int Limits::*unitCount) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return nullptr;

@@ -1,4 +1,4 @@
-// What glHint and glPopAttrib do.
+// Restores hints, for glPopAttrib.
 #pragma once
 
 #include "client/context/context.h"

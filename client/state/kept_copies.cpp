@@ -32,7 +32,7 @@ void checkFlags(const ContextRecord* ctx) {
         }));
 }
 
-// A program chooses the targets itself; coordinates are generated as the application has asked for.
+// A program selects the texture targets itself; coordinates are generated as the application has enabled it.
 void checkTextureUnits(const ContextRecord* ctx) {
   const EnableAttribs& enables = ctx->attribs.enables;
   const std::uint32_t asked = fragmentStageReplaced(ctx) ? TEXTURE_GEN_ALL : TEXTURE_ENABLE_SAVED;
@@ -56,7 +56,7 @@ void checkDrawBuffers(const ContextRecord* ctx) {
               buffersDrawnAs(ctx, color.requestedDrawBuffers[i]));
 }
 
-// Numbers that a matrix of this type leaves out of its products. Where others have overflowed they are not a number.
+// Checks the elements that products with a matrix of this type ignore. They are NaN if others have overflowed.
 void checkMatrix(const char* name, const Matrix& matrix) {
   const auto are = [&](float value, std::initializer_list<int> places) {
     return std::ranges::all_of(places, [&](int i) { return matrix.m[i] == value || std::isnan(matrix.m[i]); });

@@ -1,5 +1,5 @@
-// The checked build compares what is kept beside the state that it follows from with that state, and ends the process
-// if the two differ: then a routine that changes the state has left its copy as it was.
+// The checked build compares derived copies of state with the state itself, and ends the process if they differ: then a
+// routine has changed the state without updating its copy.
 #pragma once
 
 #include "client/core/forward.h"

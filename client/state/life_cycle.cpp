@@ -25,8 +25,8 @@ void resetAreas(ContextRecord* ctx) {
   __glInitOcclusionQuery(ctx);
 }
 
-// The other context may be at work in its own thread: what is read of it are the tables that it keeps for life. Lists
-// and buffers have locks of their own, which come before that of the rest.
+// The other context may be in use in another thread: only those of its tables are read that it never replaces. Display
+// lists and buffers have locks of their own, which are taken before the hardware lock.
 void shareAreas(ContextRecord* ctx, ContextRecord* other) {
   __glShareDlist(ctx, other);
   __glShareObjectBuffer(ctx, other);
@@ -41,7 +41,8 @@ void shareAreas(ContextRecord* ctx, ContextRecord* other) {
   __glShareGLSLObjects(ctx, other);
 }
 
-// Textures go last: buffers, lists and pbuffers may still name them. Then nothing needs the shared surfaces.
+// Textures are freed after buffers, lists and pbuffers, which may refer to them. After that, nothing needs the surface
+// manager.
 void freeAreas(ContextRecord* ctx) {
   __glFreeEvaluatorState(ctx);
   __glFreePixelState(ctx);

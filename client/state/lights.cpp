@@ -109,7 +109,7 @@ void setLightModel(ContextRecord* ctx, GLenum pname, const float* params) {
   markLighting(ctx);
 }
 
-// The forms with one value take only what has one.
+// The calls with one value accept only scalar parameters.
 void setOneLightValue(GLenum light, GLenum pname, float value) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;

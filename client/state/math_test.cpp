@@ -8,7 +8,7 @@
 
 namespace {
 
-// The product of a matrix and its inverse, from the inverse's transpose.
+// Largest deviation of the product of a matrix and its inverse from the identity.
 float identityError(const Matrix& matrix, const Matrix& inverseTranspose) {
   float worst = 0;
   for (int i = 0; i < 4; ++i) {

@@ -13,7 +13,7 @@ void __glMultMatrix(Matrix* result, const Matrix* a, const Matrix* b) {
     __glMakeIdentity(result);
     return;
   }
-  const std::int32_t type = std::min(a->type, b->type);  // the product holds what either factor can hold
+  const std::int32_t type = std::min(a->type, b->type);  // the more general type of the two
   float product[16];                                     // the result may be one of the factors
   for (int i = 0; i < 4; ++i) {
     for (int j = 0; j < 4; ++j) {
@@ -26,7 +26,7 @@ void __glMultMatrix(Matrix* result, const Matrix* a, const Matrix* b) {
   result->type = type;
 }
 
-// A singular matrix leaves `out` as it was, apart from its type: `invertible` tells.
+// A singular matrix leaves `out` unchanged except for its type; `invertible` is 0 then.
 void __glInvertTransposeMatrix(Matrix* out, Matrix* in) {
   const float* m = in->m;
   float* o = out->m;

@@ -22,7 +22,7 @@ const NameTypeRow nameTypes[NAMES_TYPE_COUNT] = {
 
 constexpr int overflowStep = 8;
 
-// The place of one name; all null for an overflow name that has no entry.
+// The slot of a name. All null: an overflow name without an entry.
 struct Slot {
   NamedObject** object = nullptr;
   NameSlotState* state = nullptr;
@@ -39,7 +39,7 @@ Slot findSlot(NameArray* array, std::uint32_t name) {
   return {};
 }
 
-// Finds the name's place or makes one. Only memory for a longer bucket can be missing.
+// Finds or creates the slot of a name. All null: no memory for a longer bucket.
 Slot makeSlot(ContextRecord* ctx, NameArray* array, std::uint32_t name) {
   Slot slot = findSlot(array, name);
   if (slot.state) return slot;
@@ -76,7 +76,7 @@ using ObjectProcedure = void (*)(ContextRecord* ctx, NamedObject* object);
 void __glNamesForEachData(ContextRecord* ctx, NameArray* array, ObjectProcedure procedure) {
   for (std::uint32_t i = 0; i < directNameCount; ++i) {
     if (array->directObjects[i]) procedure(ctx, array->directObjects[i]);
-    // Read anew each time: the procedure may use the array.
+    // Read again each time: the procedure may change the array.
     for (int j = 0; j < array->slots[i].overflowCount; ++j)
       if (NamedObject* object = array->slots[i].overflowEntries[j].object) procedure(ctx, object);
   }
@@ -93,7 +93,7 @@ NameArray* __glNamesNewArray(ContextRecord* ctx, std::uint32_t typeId) {
     return nullptr;
   }
   array->refCount = 1;
-  array->nameHint = 1;  // name 0 is never given out
+  array->nameHint = 1;  // name 0 is never generated
   array->typeRow = &nameTypes[typeId];
   return array;
 }
@@ -134,8 +134,8 @@ void* __glNamesLockData(NameArray* array, GLuint name) {
   return object;
 }
 
-// The last holder disposes of the object, whether that is its name, a binding or a lookup: an object that was deleted
-// while in use has more to give back than its record.
+// The last reference disposes of the object, whether it is the name's, a binding's or a lookup's: an object that was
+// deleted while in use owns more than its record.
 void __glNamesUnlockData(ContextRecord* ctx, void* data) {
   auto* object = static_cast<NamedObject*>(data);
   if (object->refCount == 1 && object->type->dispose)
@@ -148,7 +148,7 @@ int __glNamesIsName(ContextRecord*, NameArray* array, GLuint name) {
   return __glNamesLookupData(array, name) != nullptr;
 }
 
-// Without memory for any bucket the names that are left are 0, which no object ever has.
+// Without memory for any bucket, the remaining names are 0, which no object ever has.
 void __glNamesGenNames(ContextRecord* ctx, NameArray* array, GLsizei count, GLuint* names) {
   if (count <= 0) return;
   std::uint32_t candidate = array->nameHint;
@@ -167,7 +167,7 @@ void __glNamesGenNames(ContextRecord* ctx, NameArray* array, GLsizei count, GLui
   array->nameHint = candidate;
 }
 
-// The name is free at once; who still holds the object keeps it.
+// The name is free at once; the object lives until its last reference is released.
 void __glNamesDeleteName(ContextRecord* ctx, NameArray* array, GLuint name) {
   const Slot slot = findSlot(array, name);
   if (!slot.state) return;
@@ -178,7 +178,7 @@ void __glNamesDeleteName(ContextRecord* ctx, NameArray* array, GLuint name) {
   if (!bound) return;
   if (slot.overflow) slot.overflow->name = 0;
   if (name) array->nameHint = std::min(array->nameHint, name);
-  std::atomic_ref(object->deleted).store(true, std::memory_order_relaxed);  // bindings look without a lock
+  std::atomic_ref(object->deleted).store(true, std::memory_order_relaxed);  // bindings read it without a lock
   __glNamesUnlockData(ctx, object);
 }
 

@@ -26,7 +26,7 @@ struct Names : testing::Test {
   }
 };
 
-TEST_F(Names, GivesTheLowestFreeName) {
+TEST_F(Names, ReturnsTheLowestFreeName) {
   for (GLuint i = 1; i <= 5; ++i) EXPECT_EQ(generate(), i);
   for (GLuint i = 1; i <= 5; ++i) EXPECT_TRUE(bind(i));
   EXPECT_FALSE(bind(3));
@@ -44,8 +44,8 @@ TEST_F(Names, LargeNamesShareBuckets) {
   EXPECT_TRUE(bind(5000 + 9 * directNameCount));
 }
 
-// The name is free at once, and the object goes with its last holder.
-TEST_F(Names, DeletedObjectsLiveAsLongAsTheyAreHeld) {
+// The name is free at once, and the object is freed with its last reference.
+TEST_F(Names, DeletedObjectsLiveUntilTheirLastReference) {
   static int freed;
   freed = 0;
   ctx->chip.freeQuery = [](ContextRecord*, QueryRecord*) { ++freed; };
@@ -59,7 +59,7 @@ TEST_F(Names, DeletedObjectsLiveAsLongAsTheyAreHeld) {
   EXPECT_EQ(freed, 1);
 }
 
-TEST(Queries, OneCounterServesBothFamilies) {
+TEST(Queries, BothFamiliesShareOneCounter) {
   TestContext test;
   static std::uint32_t samples;
   static int reads;

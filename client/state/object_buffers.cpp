@@ -1,18 +1,18 @@
-// The maker's own buffer objects, which are named in every call in place of a binding.
+// The vendor's own buffer objects: calls name the buffer instead of a binding.
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/buffer_storage.h"
 
 namespace {
 
-// Null, with GL's error, for a name without a buffer. The caller holds the lock.
+// Null: no buffer has this name, and the GL error is set. The caller holds the lock.
 ObjectBuffer* findBuffer(ContextRecord* ctx, GLuint name) {
   auto* buffer = static_cast<ObjectBuffer*>(__glNamesLookupData(ctx->objects.bufferShare->objectBufferNames, name));
   if (!buffer) __glSetError(GL_INVALID_VALUE);
   return buffer;
 }
 
-// With its name, or null without memory.
+// Creates a buffer with a new name. Null: out of memory.
 ObjectBuffer* createBuffer(ContextRecord* ctx, GLsizei size, GLenum usage) {
   NameArray* names = ctx->objects.bufferShare->objectBufferNames;
   ObjectBuffer* buffer = newBuffer(ctx);
@@ -72,7 +72,7 @@ GLboolean __glim_IsObjectBufferZOX(GLuint name) {
   return __glNamesLookupData(ctx->objects.bufferShare->objectBufferNames, name) != nullptr;
 }
 
-// Both ways to preserve do the same.
+// Both values of `preserve` have the same effect.
 void __glim_UpdateObjectBufferZOX(GLuint name, GLuint offset, GLsizei size, const void* pointer, GLenum preserve) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx || !name || !size) return;

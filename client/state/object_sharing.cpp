@@ -7,8 +7,8 @@
 #include <chrono>
 #include <thread>
 
-// A memory barrier in all threads of the process: afterwards each sees what the others have stored. It registers with
-// each call, because a forked child has to do so anew.
+// A memory barrier in all threads of the process: afterwards, each sees what the others have stored. Registers with
+// each call, because a forked child has to register again.
 static void meetAllThreads() {
   if (!syscall(SYS_membarrier, MEMBARRIER_CMD_REGISTER_PRIVATE_EXPEDITED, 0, 0) &&
       !syscall(SYS_membarrier, MEMBARRIER_CMD_PRIVATE_EXPEDITED, 0, 0))

@@ -1,11 +1,11 @@
-// Which buffers are drawn to and read from.
+// Selects the buffers that are drawn to and read from.
 #include <algorithm>
 #include <bit>
 
 #include "client/context/entry/named_buffers.h"
 #include "client/state/read_buffer.h"
 
-// The record whose format stands for all buffers that the name means: the first back buffer if there is one.
+// The record whose format is used for all buffers of this name: the first back buffer if there is one.
 static ColorBufferRecord* drawRecord(ContextRecord* ctx, GLenum name) {
   const std::uint32_t buffers = buffersDrawnAs(ctx, name), behind = buffers & backBuffers;
   const std::uint32_t chosen = behind ? behind : buffers;
@@ -14,7 +14,7 @@ static ColorBufferRecord* drawRecord(ContextRecord* ctx, GLenum name) {
 
 ColorBufferRecord* chooseReadBuffer(ContextRecord* ctx) {
   std::uint32_t buffer = bufferReadAs(ctx->attribs.pixel.readBuffer);
-  if (buffer & backBuffers && !(buffersOfReadWindow(ctx) & backBuffers)) buffer >>= 2;  // chosen with another window
+  if (buffer & backBuffers && !(buffersOfReadWindow(ctx) & backBuffers)) buffer >>= 2;  // selected for another window
   const bool right = buffer & (BUFFER_FRONT_RIGHT | BUFFER_BACK_RIGHT);
   ColorBufferRecord& record = colorRecord(ctx->entry.current, buffer);
   return right && !record.surface ? &colorRecord(ctx->entry.current, buffer >> 1) : &record;
@@ -44,7 +44,7 @@ void __glZOXPickDrawSurfaces(ContextRecord* ctx) {
       procs.drawSurface[procs.drawSurfaceCount++] = record.surface;
   };
 
-  // A buffer of several surfaces takes the places of the draw buffers that follow it.
+  // A draw buffer with several surfaces also takes the slots of the draw buffers after it.
   const int slots = std::min(ctx->limits.drawBufferSlots, drawBufferSlots);
   for (int i = 0; i < slots;) {
     const int before = procs.drawSurfaceCount;
@@ -52,7 +52,7 @@ void __glZOXPickDrawSurfaces(ContextRecord* ctx) {
     if (color.drawBuffers[i] != GL_NONE)
       eachColorRecord(ctx->entry.buffers, buffersDrawnAs(ctx, color.drawBuffers[i]), add);
     else if (color.drawnBufferMask() >> i && procs.drawBufferRecord[0])
-      add(*procs.drawBufferRecord[0]);  // each output has its place
+      add(*procs.drawBufferRecord[0]);  // each shader output keeps its slot
     i += std::max(1, procs.drawSurfaceCount - before);
   }
 }

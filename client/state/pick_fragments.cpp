@@ -1,4 +1,4 @@
-// The stages that the fragments of spans and lines go through in software.
+// Selects the software stages for the fragments of spans and lines.
 #include "client/context/context.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/core/nop.h"
@@ -10,7 +10,7 @@
 
 namespace {
 
-// Fills a stage list from its start; where there is none, everything passes.
+// Fills a stage list from its start. A null stage is replaced by one that passes all fragments.
 template <int size>
 class StageWriter {
  public:
@@ -21,7 +21,7 @@ class StageWriter {
     stippled_[count_] = twin ? twin : nop;
     ++count_;
   }
-  // For stages that treat dead fragments like all others.
+  // For stages that treat discarded fragments like all others.
   void add(StageProc stage) { add(stage, stage); }
   int count() const { return count_; }
 
@@ -71,7 +71,7 @@ void addShading(StageWriter<size>& writer, const RasterFlags& raster) {
 template <int size>
 void addColorSumAndFog(StageWriter<size>& writer, const ContextRecord* ctx) {
   if (sumsColors(ctx) && !ctx->fragmentPrograms.softwareShader) writer.add(__glColorSumSpan);
-  // Always there: fog itself decides whether it applies.
+  // Always added: the stage itself checks whether fog applies.
   if (fogsEachFragment(ctx))
     writer.add(__glFogSpanSlow, __glFogStippledSpanSlow);
   else
@@ -132,7 +132,7 @@ void __glGenericPickSpanProcs(ContextRecord* ctx) {
       __glDepthPassSpan,   __glDepthPassStippledSpan,   __glDepthTestSpan,        __glDepthTestStippledSpan};
 
   StageWriter writer(span.stages, span.stippledStages);
-  // Always first, so no fragment can have died before it.
+  // Always first, so no fragment can have been discarded before.
   if (!ctx->vertex.transform.viewportInClipBox) writer.add(__glClipSpan, nullptr);
   if (raster[RASTER_POLYGON_STIPPLE]) writer.add(__glStippleSpan, __glStippleStippledSpan);
   span.runSpan = nop;
@@ -198,7 +198,7 @@ void __glGenericPickLineProcs(ContextRecord* ctx) {
   if (lateTests && !addDepthAndStencil(writer, ctx, tests)) return;
   addLineStore(writer, ctx);
 
-  // A wide line runs the stages from repeatStart on once more for each of its copies.
+  // A wide line runs the stages from repeatStart again for each of its copies.
   line.stageCount = writer.count();
   line.repeatStart = wide ? repeat : line.stageCount;
   line.next = line.stippledNext = nop;

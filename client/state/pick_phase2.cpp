@@ -1,4 +1,4 @@
-// Second phase of picking: the procedures that vertices, fragments and pixels go through.
+// Second phase of selecting software procedures: those for vertices, fragments and pixels.
 #include <numeric>
 
 #include "client/context/context.h"
@@ -9,7 +9,7 @@
 #include "client/state/counted_samples.h"
 #include "client/state/stages.h"
 
-// Lights whose colour depends on where the vertex is.
+// Does the colour of any light depend on the vertex position?
 static bool anyLocalLight(const ContextRecord* ctx) {
   const LightingAttribs& lighting = ctx->attribs.lighting;
   for (int i = 0; i < ctx->limits.lights; i++)
@@ -49,7 +49,7 @@ static void findVertexNeeds(ContextRecord* ctx) {
   if (fixedVertices && enabled[ENABLE_LIGHTING]) {
     if (enabled[ENABLE_NORMALIZE] || enabled[ENABLE_RESCALE_NORMAL]) needs.vertex |= VERTEX_NORMAL;
     if (lighting.localViewer || anyLocalLight(ctx)) needs.vertex |= VERTEX_NORMAL | VERTEX_EYE;
-    needs.material = needs.vertex | VERTEX_FRONT_COLOR;  // a new material first lights the vertices in the cache
+    needs.material = needs.vertex | VERTEX_FRONT_COLOR;  // before the material changes, vertices in the cache are lit
     if (lighting.twoSide) {
       needs.material |= VERTEX_BACK_COLOR;
       needs.face[0] = VERTEX_FRONT_COLOR;
@@ -74,7 +74,7 @@ static bool accumBits(const AccumBufferRecord& accum) {
   return accum.bits[0] + accum.bits[1] + accum.bits[2] + accum.bits[3] > 0;
 }
 
-// Each buffer chooses how it is written and read.
+// Each buffer selects its own read and write procedures.
 static void pickBufferSpanProcs(ContextRecord* ctx) {
   BufferRecords& buffers = ctx->entry.buffers;
   const auto pick = [ctx](auto& record) {
@@ -99,7 +99,7 @@ void __glZOXPickPhase2Procs(ContextRecord* ctx) {
   const bool changed = vertexOrLightingChanged(ctx);
   if (changed) {
     findVertexNeeds(ctx);
-    // Behind programs too: when they leave, changes of the lights meanwhile are not marked.
+    // Also while a vertex program is in use: when it is disabled, earlier changes of the lights are not marked again.
     if (enabled[ENABLE_LIGHTING])
       __glValidateLighting(ctx);
     else

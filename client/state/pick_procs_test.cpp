@@ -22,7 +22,7 @@ class Picking : public ::testing::Test {
   inline static int waits;
 };
 
-TEST_F(Picking, APrimitiveWaitsForTheChipOnceAfterAPickAndAfterEachOtherKind) {
+TEST_F(Picking, PrimitivesWaitForTheChipOnceAfterEachOtherType) {
   __glGenericPickPointProcs(ctx.get());
   __glGenericPickLineProcs(ctx.get());
   __glGenericPickTriangleProcs(ctx.get());
@@ -63,7 +63,7 @@ TEST_F(Picking, CullingBothFacesLeavesNoTriangle) {
   EXPECT_EQ(ctx->procs.fillTriangle, nullptr);
 }
 
-TEST_F(Picking, FacingFollowsWindingAndTheDirectionOfRows) {
+TEST_F(Picking, FacingDependsOnWindingAndInvertedY) {
   const auto positiveFace = [this](GLenum winding, bool inverted) {
     ctx->attribs.polygon.frontFace = winding;
     ctx->entry.yInverted = inverted;
@@ -78,7 +78,7 @@ TEST_F(Picking, FacingFollowsWindingAndTheDirectionOfRows) {
 }
 
 // Wide lines run the end of the stage list several times.
-TEST_F(Picking, LineStagesRepeatFromTheRightPlace) {
+TEST_F(Picking, WideLinesRepeatTheStagesAfterTheStipple) {
   ctx->procs.raster.unit[0] = RASTER_RGBA | RASTER_LINE_STIPPLE;
   __glGenericPickLineProcs(ctx.get());
   const LineStageList& line = ctx->procs.line;
@@ -89,7 +89,7 @@ TEST_F(Picking, LineStagesRepeatFromTheRightPlace) {
   EXPECT_EQ(line.repeatStart, 1);  // the stipple is the same for every copy
 }
 
-TEST_F(Picking, DrawBuffersNameTheRecordsOfTheVisual) {
+TEST_F(Picking, DrawBuffersSelectRecordsOfTheVisual) {
   const auto record = [this](GLenum buffer) {
     ctx->attribs.colorBuffer.drawBuffers[0] = buffer;
     __glZOXPickBufferProcs(ctx.get());
@@ -115,7 +115,7 @@ TEST_F(Picking, DrawBuffersNameTheRecordsOfTheVisual) {
   EXPECT_EQ(ctx->procs.drawSurface[1], &back_);
 }
 
-TEST_F(Picking, ReadingAStereoBufferThatIsNotThereTakesTheLeftOne) {
+TEST_F(Picking, MissingRightReadBufferFallsBackToTheLeftOne) {
   makeDoubleBuffered();
   ctx->attribs.pixel.readBuffer = GL_BACK_RIGHT;
   __glZOXPickBufferProcs(ctx.get());
@@ -125,7 +125,7 @@ TEST_F(Picking, ReadingAStereoBufferThatIsNotThereTakesTheLeftOne) {
   EXPECT_EQ(ctx->procs.readBufferRecord, &ctx->entry.current.backRight);
 }
 
-TEST_F(Picking, AUnitSamplesTheTargetThatGlPrefers) {
+TEST_F(Picking, UnitsSampleTheTargetOfHighestPrecedence) {
   TextureObject flat = {}, cube = {};
   TextureLevel levels[maxTextureLevels] = {{.width = 1}};
   for (TextureObject* texture : {&flat, &cube}) {
@@ -156,7 +156,7 @@ TEST_F(Picking, AUnitSamplesTheTargetThatGlPrefers) {
   EXPECT_EQ(ctx->procs.raster.unit[3], 0u);
 }
 
-TEST_F(Picking, PixelTransferKnowsWhatItHasToDo) {
+TEST_F(Picking, PixelTransferSelectsItsOperations) {
   TransformRecord identity = {};
   identity.matrix.type = MATRIX_IDENTITY;
   ctx->vertex.transform.color = &identity;

@@ -1,5 +1,4 @@
-// First phase of picking: what software rasterisation would have to do, in one word, and which texture each unit
-// samples.
+// First phase of selecting software procedures: the raster flags, and the texture that each unit samples.
 #include "client/context/context.h"
 #include "client/context/state/color_indexes.h"
 #include "client/context/swrast/raster_procs.h"
@@ -7,8 +6,8 @@
 #include "client/state/polygon_offset.h"
 #include "client/state/stages.h"
 
-// For fixed functions. What fragment programs on the processor need besides, chip/transformed/pick_transformed.cpp adds
-// later.
+// Raster flags for fixed functions. chip/transformed/pick_transformed.cpp later adds those for software fragment
+// programs.
 static std::uint32_t rasterBits(ContextRecord* ctx) {
   const EnableFlags enabled = ctx->attribs.enables.flags;
   const ColorBufferAttribs& color = ctx->attribs.colorBuffer;
@@ -26,7 +25,7 @@ static std::uint32_t rasterBits(ContextRecord* ctx) {
   if ((color.colorMaskBits() & 7) != 7 || (hasAlpha && !(color.colorMaskBits() & 8))) bits |= RASTER_COLOR_MASK;
   if (ctx->attribs.lighting.shadeModel == GL_SMOOTH) bits |= RASTER_SMOOTH | RASTER_SMOOTH_SHADING;
 
-  // What a query counts goes through the depth test, even if all of it passes.
+  // Fragments that a query counts go through the depth test, even if all of them pass.
   const bool tests = enabled[ENABLE_DEPTH_TEST] || countsFragments(enabled);
   const bool depthTest = tests && ctx->entry.buffers.depth.bits > 0;
   if (depthTest) {
@@ -50,7 +49,7 @@ static std::uint32_t rasterBits(ContextRecord* ctx) {
 }
 
 static bool complete(ContextRecord* ctx, TextureObject* texture) {
-  // A pbuffer need not have the level that the texture begins with.
+  // A pbuffer may lack the texture's base level.
   const bool shown = texture->complete && texture->levels[texture->parameters.clampedBaseLevel].width;
   if (shown || texture->mipmapComplete || (texture->baseComplete && !texture->parameters.usesMipmaps()))
     return true;
@@ -61,7 +60,7 @@ static bool complete(ContextRecord* ctx, TextureObject* texture) {
 extern "C" {
 
 void __glGenericPickTextureUnitEnables(ContextRecord* ctx, int unit) {
-  // In the order in which GL prefers one enabled target to another.
+  // In GL's order of precedence among enabled targets.
   static constexpr struct {
     std::uint32_t enable;
     TextureTargetIndex target;

@@ -1,4 +1,4 @@
-// How textures are sampled in software, and where their coordinates come from.
+// Selects the software procedures for sampling textures and generating their coordinates.
 #include <algorithm>
 
 #include "client/context/context.h"

@@ -1,4 +1,4 @@
-// Points: size, its limits and what makes it depend on distance.
+// Points: size, its limits and distance attenuation.
 #include <algorithm>
 
 #include "client/context/state/setter.h"
@@ -63,7 +63,7 @@ void setPointParameter(ContextRecord* ctx, GLenum pname, const float* params) {
   markDirty(ctx, DIRTY_POINT);
 }
 
-// The forms with one value take no parameter that has three.
+// The calls with one value do not accept a parameter that has three.
 void setOnePointParameter(GLenum pname, float value) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;

@@ -8,8 +8,8 @@ inline bool hasPolygonOffset(const ContextRecord* ctx, EnableFlag kind) {
   return ctx->attribs.enables.flags[kind] && ctx->attribs.polygon.hasOffset();
 }
 
-// Do fragments read the depth of polygons that have an offset? The chip adds it behind the position that they get to
-// see, so the vertices have to bring it.
+// Do fragments read the depth of polygons that have an offset? The chip adds the offset after the position that they
+// read, so the vertices must include it.
 inline bool fragmentsReadPolygonOffset(const ContextRecord* ctx) {
   const auto shows = [ctx](GLenum mode, EnableFlag kind) {
     return ctx->attribs.polygon.drawsAs(mode) && hasPolygonOffset(ctx, kind);

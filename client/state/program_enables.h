@@ -8,17 +8,17 @@ void setVertexProgram(ContextRecord* ctx, bool on);
 void setVertexShader(ContextRecord* ctx, bool on);
 void setFragmentProgram(ContextRecord* ctx, bool on);
 void setFragmentShader(ContextRecord* ctx, bool on);
-// Fog applies when it was asked for and no fragment program or GLSL fragment shader is in use. Sets
-// ENABLE_FOG_IN_EFFECT and says whether it has changed.
+// Fog applies if it is enabled and no fragment program or GLSL fragment shader is in use. Updates ENABLE_FOG_IN_EFFECT,
+// and returns whether it has changed.
 bool updateFogInEffect(ContextRecord* ctx);
 // After another fragment shader was bound or defined.
 void updateFragmentShaderInputs(ContextRecord* ctx);
 
-// The enableMask bits of a client array: none for GL_INDEX_ARRAY, whose flag lies elsewhere, and for what is no array.
+// The enableMask bits of a client array: 0 for GL_INDEX_ARRAY, whose flag is elsewhere, and for other enums.
 std::uint32_t arrayEnableBits(const ContextRecord* ctx, GLenum array);
 
 extern "C" {
-// Makes the program or shader that the vertex enables now ask for the current one. From the program objects.
+// Makes the program or shader that the vertex enables select the current one.
 void __glSelectVertexProgram(ContextRecord* ctx);
 void __glDisableForcedTextureCompression(ContextRecord* ctx);
 void __ZOXTCLFFXFreeHashTable(ContextRecord* ctx);

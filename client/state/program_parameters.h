@@ -4,7 +4,7 @@
 #include "client/context/context.h"
 #include "client/state/stages.h"
 
-// For code that runs inside validation.
+// For code that runs during validation.
 inline void refreshProgramParameters(ContextRecord* ctx) {
   ++ctx->glsl.stateRevision;
   if (!fragmentStageProgrammed(ctx) || fragmentStage(ctx) == FragmentStage::glsl) return;
@@ -12,7 +12,7 @@ inline void refreshProgramParameters(ContextRecord* ctx) {
   ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
 }
 
-// For setters that mark no group of such state, as between glBegin and glEnd.
+// For setters that mark none of these state groups, for instance between glBegin and glEnd.
 inline void changeProgramState(ContextRecord* ctx) {
   refreshProgramParameters(ctx);
   if (anyStageProgrammed(ctx)) markDirty(ctx);

@@ -1,4 +1,4 @@
-// Occlusion queries of two families, which count with the same counter of the chip, and visibility queries.
+// Occlusion queries of two families (NV and ARB), which use the same counter of the chip, and visibility queries.
 #include "client/context/state/queries.h"
 
 #include "client/context/state/setter.h"
@@ -16,7 +16,7 @@ constexpr Family arb{&QueryState::queryObjectNames, &QueryState::currentQuery, t
 
 QueryState& queriesOf(ContextRecord* ctx) { return ctx->objects.queries; }
 
-// The running query of the family, or null. Its name says nothing: the older family accepts 0 too.
+// The running query of the family, or null. Its name cannot tell: the older family accepts 0 too.
 QueryRecord* runningQuery(ContextRecord* ctx, const Family& family) {
   QueryRecord* query = queriesOf(ctx).runningQuery;
   return query && query->isArbQuery == family.arb ? query : nullptr;
@@ -115,7 +115,7 @@ void getResult(const Family& family, GLuint id, GLenum pname, Value* params) {
   if (!query || query->active) {
     __glSetError(GL_INVALID_OPERATION);
   } else if (pname == GL_QUERY_RESULT) {
-    // Without a counter the answer is 0 samples, and there at once.
+    // Without a counter, the result is 0 and available at once.
     *params = ctx->chip.getQuery ? Value(ctx->chip.getQuery(ctx, query)) : 0;
     query->resultCollected = true;
   } else if (pname == GL_QUERY_RESULT_AVAILABLE) {

@@ -13,7 +13,7 @@ std::int32_t toInteger(double value) {
 
 std::int32_t rounded(float value) { return toInteger(value >= 0 ? value + 0.5 : value - 0.5); }
 
-// 1.0 becomes 2147482496: programs compare with what they have always got.
+// 1.0 becomes 2147482496: programs may compare with this value.
 std::int32_t scaled(float value) { return toInteger(float(std::floor(value * 4294964992.0 * 0.5))); }
 
 template <class Value>

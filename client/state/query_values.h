@@ -1,4 +1,4 @@
-// Answers of queries: gathered in the form in which the state is held, then converted to what the caller asked for.
+// Query results: collected in the type of the state, then converted to the type that the caller requests.
 #pragma once
 
 #include <initializer_list>
@@ -36,7 +36,7 @@ struct QueryAnswer {
   static QueryAnswer color(const float* values) { return floats_(values, 4, VALUE_COLOR4); }
 };
 
-// Of vertex shaders; empty: they have no such value.
+// State of vertex shaders. Empty: the name is not one of theirs.
 std::optional<std::int32_t> vertexShaderValue(const ContextRecord* ctx, GLenum name);
 
 extern "C" {

@@ -2,5 +2,5 @@
 
 #include "client/core/forward.h"
 
-// What the read buffer stands for in the present drawable.
+// The record of the read buffer in the current read drawable.
 ColorBufferRecord* chooseReadBuffer(ContextRecord* ctx);

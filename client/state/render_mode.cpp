@@ -30,7 +30,7 @@ GLint __glim_RenderMode(GLenum mode) {
     __glSetError(GL_INVALID_ENUM);
     return 0;
   }
-  // Before anything changes: a mode without a buffer would make all later drawing disappear.
+  // Checked before anything changes: a mode without a buffer would discard all later drawing.
   if ((mode == GL_FEEDBACK && !feedback.buffer) || (mode == GL_SELECT && !selection.buffer)) {
     __glSetError(GL_INVALID_OPERATION);
     return 0;

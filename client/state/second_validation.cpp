@@ -12,7 +12,7 @@
 
 namespace {
 
-// What follows from the state and nothing else.
+// Values that depend on the state and nothing else.
 struct Derived {
   bool processorTransforms, processorDraws;
   RegisterShadow registers;
@@ -48,7 +48,7 @@ std::optional<Difference> differentSlot(const char* table, const auto& before, c
 }
 
 bool matters(std::uint32_t address, const Derived& before, const Derived& after) {
-  if (address == REG_PROGRAM_BASE) return false;  // each program lies where the store had room
+  if (address == REG_PROGRAM_BASE) return false;  // programs may be stored at different addresses
   const std::uint32_t constant = (address - REG_CONSTANT_COLORS) / 16;
   return constant >= 32 || (before.constantsInUse | after.constantsInUse) >> constant & 1;
 }
@@ -66,9 +66,9 @@ std::optional<Difference> differentRegister(const Derived& before, const Derived
 
 std::optional<Difference> difference(const Derived& before, const Derived& after) {
   if (before.processorTransforms != after.processorTransforms)
-    return Difference{"who transforms", before.processorTransforms, after.processorTransforms};
+    return Difference{"software transform", before.processorTransforms, after.processorTransforms};
   if (before.processorDraws != after.processorDraws)
-    return Difference{"who draws", before.processorDraws, after.processorDraws};
+    return Difference{"software rasterisation", before.processorDraws, after.processorDraws};
   std::optional<Difference> found;
   if (before.processorTransforms) found = differentSlot("vertex procedure ", before.vertexProcs, after.vertexProcs);
   if (found) return found;
@@ -84,7 +84,7 @@ void validate(ContextRecord* ctx, GLenum mode, PreparePrimitive prepare) {
   prepare(ctx, mode);
 }
 
-// The groups of state that make the same difference alone: what was forgotten belongs to one of them.
+// The state groups that cause the same difference alone: the missing dirty bit is one of theirs.
 std::string groupsBehind(const Difference& found, ContextRecord* ctx, const Derived& before, GLenum mode,
                          PreparePrimitive prepare) {
   std::string names;
@@ -102,11 +102,11 @@ std::string groupsBehind(const Difference& found, ContextRecord* ctx, const Deri
 void validateAgain(ContextRecord* ctx, GLenum mode, PreparePrimitive prepare) {
   checkKeptCopies(ctx);
   thread_local std::uint32_t draws = 0;
-  const bool looksAtThis = (++draws * 0x9E3779B9u) >> 29 == 0;  // in no step with what repeats
-  // Others may change shared objects between the two.
+  const bool looksAtThis = (++draws * 0x9E3779B9u) >> 29 == 0;  // pseudo-random: one draw in 8
+  // Other threads may change shared objects between the two validations.
   if (!looksAtThis || ctx->misc.sharing) return;
-  // A draw that changes no state goes by the window's size at the last lock. The second validation would take in a new
-  // one, so that is done before.
+  // A draw that changes no state uses the window size of the last hardware lock. The second validation would use a new
+  // one, so the context is updated before.
   followWindow(ctx);
   if (ctx->dirty.validateNeeded) return;
   prepare(ctx, mode);

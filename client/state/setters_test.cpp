@@ -1,4 +1,4 @@
-// Setters through the exported calls: what they store, what they refuse, what they mark.
+// Setters through the exported calls: what they store, what they reject, what they mark dirty.
 #include <GL/gl.h>
 #include <gtest/gtest.h>
 
@@ -18,7 +18,7 @@ struct Refused {
   std::function<void()> call;
 };
 
-TEST(Setters, RefuseWhatGLRefusesAndChangeNothing) {
+TEST(Setters, RejectInvalidValuesWithoutChanges) {
   TestContext test;
   const Refused cases[] = {
       {"blend destination", GL_INVALID_ENUM, [] { glBlendFunc(GL_ONE, GL_SRC_ALPHA_SATURATE); }},
@@ -58,7 +58,7 @@ TEST(Setters, RefuseWhatGLRefusesAndChangeNothing) {
   EXPECT_EQ(std::memcmp(&before, &test->attribs, sizeof before), 0);
 }
 
-TEST(Setters, KeepDerivedValuesInStep) {
+TEST(Setters, UpdateDerivedValues) {
   TestContext test;
   const AttribState& state = test->attribs;
 
@@ -80,7 +80,7 @@ TEST(Setters, KeepDerivedValuesInStep) {
   glPointSize(4);
   EXPECT_EQ(state.point.aliasedSize, 4);
 
-  // The mask waits while nothing is drawn.
+  // The colour mask is kept while no buffer is drawn to.
   glDrawBuffer(GL_BACK);
   glColorMask(0, 1, 0, 2);
   glDrawBuffer(GL_NONE);
@@ -122,7 +122,7 @@ TEST(Setters, PolygonStippleFollowsTheUnpackModes) {
   EXPECT_TRUE(test->misc.raster.stippleHasHoles);
 }
 
-TEST(Enables, CancelWithinAFrame) {
+TEST(Enables, CancelWhenToggledWithinAFrame) {
   TestContext test;
   const DelayedSet none{};
   glEnable(GL_BLEND);
@@ -138,7 +138,7 @@ TEST(Enables, CancelWithinAFrame) {
   EXPECT_FALSE(glIsEnabled(GL_VERTEX_ARRAY));
 }
 
-TEST(Enables, EveryCapabilityReadsBackWhatWasAsked) {
+TEST(Enables, EveryCapabilityReturnsItsSetting) {
   TestContext test;
   std::vector<GLenum> capabilities = {
       GL_TEXTURE_1D, GL_TEXTURE_2D,  GL_TEXTURE_3D,    GL_TEXTURE_CUBE_MAP, GL_TEXTURE_GEN_S,       GL_TEXTURE_GEN_Q,

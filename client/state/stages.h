@@ -1,13 +1,13 @@
-// What runs in the vertex and the fragment stage. All code asks here instead of reading the flags. Only
-// program_enables.cpp and the shading language's setStages write them.
+// What runs in the vertex and the fragment stage. Other code calls these functions instead of reading the flags, which
+// only program_enables.cpp and GLSL's setStages write.
 #pragma once
 
 #include "client/context/context.h"
 
 enum class VertexStage : std::uint8_t { fixed, arb, shader, glsl };        // shader: EXT_vertex_shader
-enum class FragmentStage : std::uint8_t { fixed, arb, operations, glsl };  // operations: shaders given one by one
+enum class FragmentStage : std::uint8_t { fixed, arb, operations, glsl };  // operations: GL_ZOX_fragment_shader
 
-// A linked program goes before the others; of those, ARB programs go first.
+// A GLSL program takes precedence over all others, and an ARB program over a shader.
 inline VertexStage vertexStage(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   if (ctx->glsl.vertexShader) return VertexStage::glsl;
@@ -22,11 +22,11 @@ inline FragmentStage fragmentStage(const ContextRecord* ctx) {
   return enabled[ENABLE_FRAGMENT_PROGRAM] ? FragmentStage::arb : FragmentStage::operations;
 }
 
-// Is it the application's program, of whatever kind?
+// Does a program of the application run in the stage, of whatever kind?
 inline bool vertexStageProgrammed(const ContextRecord* ctx) { return vertexStage(ctx) != VertexStage::fixed; }
 inline bool fragmentStageProgrammed(const ContextRecord* ctx) { return fragmentStage(ctx) != FragmentStage::fixed; }
 
-// ARB programs are vertex shaders of the same kind as those of the extension.
+// ARB programs and the shaders of EXT_vertex_shader are handled alike.
 inline bool vertexShaderInUse(const ContextRecord* ctx) {
   return vertexStage(ctx) == VertexStage::arb || vertexStage(ctx) == VertexStage::shader;
 }
@@ -34,20 +34,20 @@ inline bool anyStageProgrammed(const ContextRecord* ctx) {
   return vertexStageProgrammed(ctx) || fragmentStageProgrammed(ctx);
 }
 
-// A whole program replaces fog and the choice of textures too. Operations leave both to fixed function.
+// ARB and GLSL programs also replace fog and the selection of textures. `operations` leaves both to fixed functions.
 inline bool fragmentStageReplaced(const ContextRecord* ctx) {
   return fragmentStage(ctx) == FragmentStage::arb || fragmentStage(ctx) == FragmentStage::glsl;
 }
 
-// Of the program in the vertex stage.
+// Outputs of the program in the vertex stage.
 inline const VertexOutputs& vertexOutputs(const ContextRecord* ctx) {
   return vertexStage(ctx) == VertexStage::glsl ? ctx->glsl.outputs : ctx->vertexPrograms.outputs;
 }
 
-// Answered by the program in the stage, or by GL's state where there is none.
+// Determined by the program in the stage, or by GL state if there is none.
 bool pointSizesVary(const ContextRecord* ctx);
 bool colorsHaveTwoSides(const ContextRecord* ctx);
-bool sumsColors(const ContextRecord* ctx);  // fixed functions add the secondary colour behind the textures
+bool sumsColors(const ContextRecord* ctx);  // is the secondary colour added after texturing?
 bool fragmentsReadFogCoordinate(const ContextRecord* ctx);
 bool fragmentsReadPosition(const ContextRecord* ctx);
 // Would fragments read a wrong position? The chip gives all fragments of a point the position of its vertex.
@@ -57,7 +57,7 @@ bool wideLinesShowPosition(const ContextRecord* ctx);
 bool fragmentProgramWritesDepth(const ContextRecord* ctx);
 bool fragmentProgramKills(const ContextRecord* ctx);
 
-// The texture sets, a bit each, whose coordinates the fragment stage reads.
+// Texture coordinate sets that the fragment stage reads, one bit each.
 std::uint32_t fragmentTextureSets(const ContextRecord* ctx);
 // Those that the software transform computes for a vertex. Feedback returns the first set even if nothing is textured.
 std::uint32_t vertexTextureSets(const ContextRecord* ctx);

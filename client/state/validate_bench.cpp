@@ -1,4 +1,4 @@
-// What it costs to bring changed state to the chip, beside an empty call through a pointer.
+// Cost of validating changed state, compared with an empty call through a pointer.
 #include <benchmark/benchmark.h>
 
 #include "client/testing/test_context.h"

@@ -10,7 +10,7 @@ void runGroups(ContextRecord* ctx) {
   StateGroupUpdateList& groups = ctx->groups;
   for (std::uint32_t i = 0; i < groups.pendingCount; i++) groups.pending[i](ctx);  // which may queue more
   groups.clear();
-  // Last, because its variant depends on what the routines have settled.
+  // Last, because its variant depends on the results of these routines.
   if (ctx->dirty.groups & groupsThat(LOADS_FRAGMENTS)) __TavikLoadCurrentPixelShader(ctx);
 }
 
@@ -36,7 +36,7 @@ void applyProcsRule(ContextRecord* ctx) {
   if (ctx->dirty.groups & groupsThat(PICKS_ALL_PROCS) || ctx->dirty.dirtyTextureUnits) ctx->dirty.set(DIRTY_PROCS);
 }
 
-// The chip clamps colours itself.
+// For draws by the chip, which clamps colours itself.
 void leaveColorsUnclamped(ContextRecord* ctx) {
   if (ctx->procs.applyColor == __glClampAndScaleColor) ctx->procs.applyColor = __glZOXApplyColor;
   if (ctx->procs.applySecondary == __glClampAndScaleSecondary) ctx->procs.applySecondary = __glZOXApplySecondary;

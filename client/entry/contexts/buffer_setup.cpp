@@ -1,4 +1,4 @@
-// Fits a context's buffer records to the visual of its drawable.
+// Initialises a context's buffer records for the visual of its drawable.
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 
@@ -11,7 +11,7 @@ void initColor(ContextRecord* ctx, const GLModes& modes, ColorBufferRecord& reco
               modes.greenMask, modes.blueMask, modes.alphaMask, modes.isFloat, &record);
 }
 
-// An index is one channel, kept four times.
+// A colour index buffer has one 8-bit channel; all four channels of the record describe it.
 void initIndex(ContextRecord* ctx, ColorBufferRecord& record) {
   __glInitRGB(ctx, 8, 8, 8, 8, 32, 255, 255, 255, 255, 0, &record);
 }

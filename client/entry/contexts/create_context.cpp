@@ -1,4 +1,4 @@
-// Makes a context: one block of memory, filled in an order in which each step finds what it builds on.
+// Creates a context: allocates it as one block and initialises its parts in the order of their dependencies.
 #include <memory>
 #include <new>
 

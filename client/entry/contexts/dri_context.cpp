@@ -82,7 +82,7 @@ bool coversScreen(const DRIUtilDrawable* drawable, const volatile Sarea& shared)
          drawable->width == shared.fullScreenWidth && drawable->height == shared.fullScreenHeight;
 }
 
-// A window that covers the whole screen may have the display to itself.
+// Switches to full-screen mode if the user wants it and the window covers the whole screen.
 void tryFullScreen(DRIUtilScreen* screen, DRIUtilContext* context, DRIUtilDrawable* drawable) {
   if (!wantsAutomaticFullScreen() || !isWhollyVisible(drawable) || !coversScreen(drawable, *screen->sarea)) return;
   if (screen->fullScreen && !screen->sarea->fullScreenOpen) {

@@ -60,7 +60,7 @@ void leaveThreadWithoutContext() {
   tnxX11UpdateDispatcher(nullptr);
 }
 
-// Null without one.
+// Null: the thread has no current context.
 DRIContextNode* currentNode() { return currentContext()->imports.node; }
 
 void release(DRIContextNode* node) {
@@ -69,8 +69,8 @@ void release(DRIContextNode* node) {
   detach(node);
 }
 
-// Binds one drawable for drawing and another one for reading. The context is first bound to the one that it reads from,
-// and keeps the records of its buffers when it is then bound to the other.
+// Binds separate drawables for drawing and reading. The read drawable is bound first; its buffer records are kept for
+// reading when the draw drawable is bound.
 bool bindBoth(DRIContextNode* node, DrawablePrivate* draw, DrawablePrivate* read) {
   ContextRecord* ctx = node->context;
   const bool first = !(ctx->misc.makeCurrentFlags & CONTEXT_SET_UP);
@@ -78,7 +78,7 @@ bool bindBoth(DRIContextNode* node, DrawablePrivate* draw, DrawablePrivate* read
   if (!tnxX11SwitchContext(node, read)) return false;
   const BufferRecords buffers = ctx->entry.buffers;
   GLDrawable* const source = ctx->entry.draw;
-  // Only now does the chip know how the depths are compressed; later the processor reads them as they are.
+  // The CPU will read plain depths, and the chip can only decompress them while this drawable is bound.
   if (ctx->chip.flushZStencil) ctx->chip.flushZStencil(ctx, 0, 0, source->width, source->height);
   ctx->misc.makeCurrentFlags |= CONTEXT_NEW_BUFFERS;
   if (!tnxX11SwitchContext(node, draw)) return false;
@@ -110,7 +110,7 @@ int tnxX11SwitchContext(DRIContextNode* node, DrawablePrivate* drawable) {
     detach(node);
     if (node->lackedMemory && !drawable->contexts) {
       const NodeLock lock(node);
-      tnxX11FreeBuffers(drawable);  // others may have use for those that it got
+      tnxX11FreeBuffers(drawable);  // other drawables may need the memory that it did get
     }
     leaveThreadWithoutContext();
     return 0;
@@ -178,7 +178,7 @@ void tnxX11DestroyContext(DRIUtilContext* util) {
 }
 
 int tnxX11DestroyHWContext(DRIContextNode* node) {
-  // The locks of the shared buffers and of the lists come before the hardware lock.
+  // The locks of shared buffers and display lists are taken before the hardware lock.
   freeClientAttributeState(node->context);
   __glFreeObjectBufferState(node->context);
   lockListsToFree(node->context);

@@ -1,11 +1,11 @@
-// A forked child begins with its parent's current context, whose commands lie in memory that both processes write.
+// A forked child inherits its parent's current context, whose command buffer is in memory that both processes share.
 #pragma once
 
 #include "client/context/entry/locks.h"
 
-// In the child, right after the fork.
+// Called in the child, right after the fork.
 void noteInheritedContext();
 
-// True in a child that has not drawn with the context since: what is in its buffers is the parent's to send, as is
-// every word to the chip or the server about it.
+// True in a child that has not drawn with the context since the fork. Only the parent may then submit what its buffers
+// hold, or send requests about it to the chip or the X server.
 bool belongsToParent(const DRIContextNode* node);

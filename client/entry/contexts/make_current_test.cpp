@@ -7,7 +7,7 @@
 
 namespace {
 
-TEST(RendererString, EndsWithTheProcessorOnWorkstationBoards) {
+TEST(RendererString, EndsWithTheCpuOnWorkstationBoards) {
   TestContext test;
   const auto suffix = [&test](std::uint32_t features) {
     test->misc.renderer[0] = 0;
@@ -21,11 +21,11 @@ TEST(RendererString, EndsWithTheProcessorOnWorkstationBoards) {
   EXPECT_EQ(suffix(0x15), " Pentium 4 (SSE2) (Tarnex) (GNU_ICD)");
   EXPECT_EQ(suffix(0x17), " Athlon (3DNow!) (Tarnex) (GNU_ICD)");
   EXPECT_EQ(suffix(0x5040), " AMD64 (Opteron) (Tarnex) (GNU_ICD)");
-  EXPECT_EQ(suffix(0x0720), " (Tarnex) (GNU_ICD)") << "a model that nobody knows";
+  EXPECT_EQ(suffix(0x0720), " (Tarnex) (GNU_ICD)") << "an unknown model";
   __glDevice->asic.workstation = 0;
 }
 
-TEST(Viewport, PicksNewProceduresOnlyWhenItEntersOrLeavesTheClipBox) {
+TEST(Viewport, SelectsProceduresAgainOnlyWhenItEntersOrLeavesTheClipBox) {
   TestContext test;
   static int validations;
   validations = 0;

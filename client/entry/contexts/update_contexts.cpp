@@ -1,6 +1,6 @@
-// A sleeping context is changed at once. One that is current in another thread finds a note when it next takes the
-// hardware lock. That can be in the middle of a call that is using a shared object, so following a note frees nothing:
-// it only marks what the next validation has to look at.
+// A change is applied at once to contexts that are not current. For one that is current in another thread it is queued
+// until that context next takes the hardware lock. That can be in the middle of a call that uses a shared object, so
+// the update frees no object: it only sets dirty bits for the next validation.
 #include <new>
 
 #include "client/context/context.h"
@@ -9,7 +9,7 @@
 #include "client/context/texture/texture_object.h"
 #include "client/entry/screens/screen.h"
 
-// Memory that several contexts may still be reading.
+// A replaced table that several contexts may still be reading.
 struct LeftMemory {
   void* memory;
   int readers;
@@ -78,8 +78,8 @@ void release(LeftMemory* left) {
   delete left;
 }
 
-// A busy context gets one note for all deleted names of a type. With a note for each name, a context that stays idle
-// while others delete would gather them without end.
+// A context that is current gets one update for all deleted names of a type. With one for each name, the queue of an
+// idle context would grow without limit.
 void post(DRIContextNode* node, PostedUpdate update) {
   if (node->bound && update.type & (TEXTURE_DELETED | BUFFER_DELETED)) {
     if (node->postedDeletions & update.type) return;

@@ -10,7 +10,7 @@ namespace {
 
 std::string cleared;
 
-// A double-buffered window with depth and stencil, whose buffers note that they are cleared.
+// A double-buffered window with depth and stencil, whose buffers record each clear.
 struct Clear : testing::Test {
   TestContext test;
   GLModes modes{};
@@ -51,7 +51,7 @@ struct Clear : testing::Test {
   }
 };
 
-TEST_F(Clear, ReachesTheBuffersThatAreDrawnTo) {
+TEST_F(Clear, ClearsTheDrawBuffers) {
   EXPECT_EQ(test->entry.buffers.back.surface, &buffers[1]);
   EXPECT_EQ(clear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT), "back chip16640 ");
   EXPECT_EQ(clear(0), "");
@@ -63,7 +63,7 @@ TEST_F(Clear, ReachesTheBuffersThatAreDrawnTo) {
   EXPECT_EQ(clear(GL_COLOR_BUFFER_BIT), "");
 }
 
-TEST_F(Clear, RefusesWhatIsNoBuffer) {
+TEST_F(Clear, RejectsOtherBits) {
   EXPECT_EQ(clear(GL_LIGHTING_BIT), "");
   EXPECT_EQ(glGetError(), GLenum(GL_INVALID_VALUE));
   test->dirty.inBeginEnd = 1;

@@ -6,7 +6,7 @@
 
 extern "C" {
 
-// The procedures and the marks of where the buffer belongs stay.
+// Keeps the procedures and the kind of the buffer (windowSized, multisampled).
 void __glInitDrawBuf(DrawBuf* buffer, std::uint32_t bits) {
   buffer->bitsPerPixel = bits;
   buffer->bytesPerPixel = bits ? (bits - 1) / 8 + 1 : 0;

@@ -1,4 +1,4 @@
-// What a buffer is once its memory is known, and the mask memory that may go with it.
+// Describes a buffer by its surface record, and allocates the mask memory that belongs to it.
 #include <algorithm>
 #include <bit>
 #include <cstdlib>

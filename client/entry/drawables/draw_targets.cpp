@@ -1,5 +1,4 @@
-// What a context draws to at the moment: the window's own pixels, pixels that other windows share, memory that the chip
-// reaches.
+// Properties of the current draw buffers: are they part of the screen's buffers, and can the chip reach them?
 #include <algorithm>
 
 #include "client/context/context.h"
@@ -26,7 +25,7 @@ int __glDrawingToFront(ContextRecord* ctx) { return (drawnBuffers(ctx) & frontBu
 int __glDrawingToSharedBuffers(ContextRecord* ctx) {
   const BufferRecords& buffers = ctx->entry.buffers;
   const std::uint32_t drawn = drawnBuffers(ctx);
-  // Depths and stencils alone are drawn where the window shows, too.
+  // Without colour buffers, the depth and stencil buffers decide.
   if (!drawn) return isShared(buffers.depth.surface) || isShared(buffers.stencil.surface);
   return (isShared(buffers.front.surface) && drawn & frontBuffers) ||
          (isShared(buffers.back.surface) && drawn & backBuffers);

@@ -1,5 +1,5 @@
-// A window or pbuffer from the moment when the GL library first names it: its record, its buffers, and how both follow
-// what the X server says.
+// Creates and destroys drawables (windows and pbuffers), and updates their records and buffers when the X server
+// reports a change.
 #include "client/context/entry/drawable.h"
 
 #include <xf86drm.h>
@@ -31,7 +31,7 @@ GLDrawable* lockDrawable(GLDrawable* drawable, ContextRecord* ctx) {
 
 void unlockDrawable(GLDrawable* drawable) { tnxX11HWUnlock(drawable->screen, drawable->lockOwner); }
 
-// There may have been no memory for the present size.
+// Do the required buffers have memory of the current size?
 bool hasItsBuffers(const GLDrawable* drawable) {
   std::uint32_t needed = BUFFER_FRONT;
   if (drawable->modes->doubleBuffer) needed |= BUFFER_BACK;
@@ -39,7 +39,7 @@ bool hasItsBuffers(const GLDrawable* drawable) {
   return !(needed & ~drawable->bufferMask);
 }
 
-// A window that cannot be drawn to looks empty to contexts, so that nothing is written where its buffers would be.
+// Reports an empty rectangle if a buffer has no memory, so that nothing is drawn to its address.
 void tnxX11DrawableGetRect(GLDrawable* drawable, int* x, int* y, int* width, int* height) {
   const DrawablePrivate& window = *drawable->self;
   const bool empty = !hasItsBuffers(drawable);
@@ -71,12 +71,12 @@ void installProcs(GLDrawable& gl) {
   gl.getQSConnection = tnxX11DrawableGetQSConnection;
 }
 
-// Others choose their packets by this record, so it changes only when the chip does.
+// Other threads select packets by this record, so it is written only if it has changed.
 bool refreshAsicInfo(DRIUtilScreen* screen) {
   AsicInfo info;
   if (!tnxX11GetAsicInfo(screen, &info)) return false;
   const AsicInfo& known = __glDevice->asic;
-  // What the first context has settled stays.
+  // Transform support was determined by the first context: it stays.
   if (info.pciDeviceId == known.pciDeviceId) info.support[SUPPORT_TRANSFORM] = known.support[SUPPORT_TRANSFORM];
   if (std::memcmp(&info, &__glDevice->asic, sizeof info)) __glDevice->asic = info;
   __glZOXUpdatePanelDefaults(&__glDevice->asic, __glDevice->pipeCount(info.chipClass));
@@ -143,7 +143,7 @@ bool setUp(DrawablePrivate& drawable) {
 struct Place {
   int x, y, width, height;
 };
-// A pbuffer's buffers have room for its first level, whichever one is drawn to.
+// A pbuffer's buffers have the size of its first mipmap level, whichever level is drawn to.
 Place placeOf(const DrawablePrivate& drawable) {
   if (const Pbuffer* pbuffer = drawable.pbuffer) return {drawable.x, drawable.y, pbuffer->width, pbuffer->height};
   return {drawable.x, drawable.y, drawable.width, drawable.height};
@@ -157,8 +157,8 @@ void resize(DrawBuf* buffer, GLDrawable* drawable, const Place& place, std::uint
     drawable->failed = true;
 }
 
-// A window that grows beyond the memory for its samples goes on without them, for good: contexts know of its samples
-// from the moment when they were bound to it.
+// Disables multisampling for a window that has grown too large for its sample buffers. It stays disabled, since a
+// context sets up the resolve buffer's record only when it is bound to a multisampled drawable.
 void giveUpSamples(DrawablePrivate& drawable) {
   GLDrawable& gl = drawable.gl;
   std::fprintf(stderr, "mirvo: no memory for %dx%d pixels with %d samples each, the window is drawn without\n",
@@ -223,7 +223,7 @@ void tnxX11DestroyDrawablePrivate(DrawablePrivate* drawable) {
 void tnxX11InitDrawable(DrawablePrivate* drawable, const GLModes*) {
   GLDrawable& gl = drawable->gl;
   drawable->swap = tnxX11SwapDrawable;
-  gl.yInverted = !gl.renderTexture;  // a texture begins with its lowest row, a window with its highest
+  gl.yInverted = !gl.renderTexture;  // the first row in memory is a texture's lowest, but a window's highest
   tnxX11InitDrawableBuffers(drawable);
   gl.frontIsWindow = !gl.displayFront || gl.displayFront == gl.front;
 }
@@ -253,7 +253,7 @@ void tnxX11ResizeBuffers(GLDrawable* drawable, int x, int y, int width, int heig
 
 void tnxX11UpdateDrawable(DrawablePrivate* drawable) {
   GLDrawable& gl = drawable->gl;
-  // The server knows the size of the first level, and that stays as it is.
+  // The server reports the size of the first level, which never changes.
   if (gl.renderTexture && gl.bufferMask) {
     drawable->width = gl.width, drawable->height = gl.height;
     return;

@@ -1,5 +1,5 @@
-// The kinds of memory that a drawable's buffer can lie in. Setting one up installs the procedures that follow the
-// drawable's size and place.
+// The kinds of memory for a drawable's buffers. Each Init routine installs the procedures that follow the drawable's
+// size and position.
 #pragma once
 
 #include "client/context/entry/drawable.h"
@@ -8,22 +8,22 @@
 
 struct BufferTraits {
   bool multisampled;
-  bool windowSized;  // its memory is the drawable's alone
+  bool windowSized;  // not part of a screen buffer
 };
 
 extern "C" {
 void tnxX11InitDrawableBuffers(DrawablePrivate* drawable);
 
-// A part of the screen's buffer, or memory that the display driver has made for just this drawable.
+// Buffers in existing memory: a part of a screen buffer, or a pbuffer's surface.
 void tnxX11GetScreenBufferDesc(const ScreenPrivate* screen, ScreenBuffer which, CMMSurface* surface);
 void tnxX11InitScreenColorBuf(GLDrawable* drawable, DrawBuf* buffer, const CMMSurface* surface, BufferTraits traits);
 void tnxX11InitScreenDepthBuf(GLDrawable* drawable, DrawBuf* buffer, const CMMSurface* surface, BufferTraits traits);
 
-// Memory of its own, which goes and comes with the size.
+// Buffers with memory of their own, which is reallocated when the size changes.
 void tnxX11InitPrivateColorBuf(GLDrawable* drawable, DrawBuf* buffer, std::uint32_t bytesPerPixel, bool multisampled);
 void tnxX11InitPrivateDepthBuf(GLDrawable* drawable, DrawBuf* buffer, bool multisampled);
 
-// Memory from the first use on: the chip's, or the system's when the chip has none left.
+// Buffers that are allocated at first use. GPUMemBuf: in the chip's memory, or in system memory if that is full.
 void tnxX11InitGPUMemBuf(GLDrawable* drawable, DrawBuf* buffer, std::uint32_t bits);
 void tnxX11InitSysAccumBuf(GLDrawable* drawable, DrawBuf* buffer, std::uint32_t bits);
 
@@ -33,16 +33,17 @@ CMMSurface* tnxX11AllocDepthSurface(GLDrawable* drawable, const DrawBuf* buffer,
 void tnxX11ReleaseCMMSurface(GLDrawable* drawable, CMMSurface* surface);
 }
 
-// Sets up an empty buffer.
+// Resets the record to a buffer without memory.
 void resetDrawBuf(DrawBuf* buffer, std::uint32_t bits);
-int sampleFactor(const GLDrawable* drawable, const DrawBuf* buffer);  // samples in a pixel's width
+int sampleFactor(const GLDrawable* drawable, const DrawBuf* buffer);  // samples per pixel; 1: not multisampled
 
-// Memory on the chip that tells which blocks of a buffer are compressed or cleared. Nothing happens where the device
-// forbids it or has none left.
+// Mask memory, in which the chip keeps whether a block is compressed or fast-cleared. The attach routines do nothing if
+// an option disables it, or if none is left.
 void attachColorMask(GLDrawable* drawable, DrawBuf* buffer, CMMSurface* record, int width, int height);
 void attachDepthMasks(GLDrawable* drawable, DrawBuf* buffer, CMMSurface* record, int width, int height);
 void freeMasks(GLDrawable* drawable, CMMSurface* record);
-// Before the hardware lock is taken to give a drawable its new size: the chip may still draw into memory that goes.
+// Waits until the chip no longer draws to memory that a resize will free. Called before the hardware lock is taken for
+// it.
 void awaitOldMemory(const DrawablePrivate* drawable);
-// Makes the stencil buffer show the same memory as its depth buffer.
+// Makes the stencil buffer use the memory of its depth buffer.
 void shareWithStencil(DrawBuf* depth);

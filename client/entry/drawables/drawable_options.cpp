@@ -1,4 +1,4 @@
-// How a new drawable is to be drawn to: tuning options, the screen's antialiasing, what its visual asks.
+// Rendering options of a new drawable, from the configuration, the screen's antialiasing and its visual.
 #include "client/context/chip/device_ids.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
@@ -14,7 +14,7 @@ void chooseMultisampling(GLDrawable* drawable) {
   const bool ofScreen = ddx.FSAASamples > 1 && ddx.flags & ddxFSAAEnable;
   drawable->multisampleMode = 0;
   drawable->samples = 1;
-  // Without resolves nothing of it could be shown.
+  // Without the 3D blit, samples could not be resolved for display.
   if ((!ofScreen && modes.samples < 2) || modes.colorBits != 32 || !drawable->chip.hooks.colorBlt3D) return;
   drawable->multisampleMode = modes.samples < 2 ? 3 : 4;
   const auto wanted = static_cast<float>(modes.samples < 2 ? static_cast<int>(ddx.FSAASamples) : modes.samples);
@@ -37,7 +37,7 @@ extern "C" void tnxX11ReadDrawableOptions(GLDrawable* drawable) {
   if (!isListed(selvoIds, deviceId) && !isListed(selvoExpressIds, deviceId))
     options.depth24Tuning = options.programMode = false;
   if (readOption("NoCompression") & 1) options.compressedDepth = options.hierarchicalZ = options.blitFlag = false;
-  // What the masks beside the depth buffers are for.
+  // Both features need the mask memory of the depth buffer.
   drawable->chip.depthCompressible = drawable->chip.fastClears = options.hierarchicalZ;
   drawable->chip.zFillPass = readOption("ZFillPass") & 1;
   drawable->chip.reversibleDepth = options.hierarchicalZ && readOption("ReversedDepth") & 1;
@@ -45,7 +45,7 @@ extern "C" void tnxX11ReadDrawableOptions(GLDrawable* drawable) {
   if (!drawable->multisampleMode) options.colorMaskFastClear = options.alphaToAll = options.hiddenMultisample = false;
   if (!__glDevice->hiddenMemory) options.hiddenMultisample = false;
   chooseGpus(drawable, readOption("TwoGpu"));
-  // The screen's own buffers serve windows that share them, and have as many samples.
+  // The screen's own buffers fit only windows that may share them and have the same number of samples.
   const bool otherSamples = drawable->multisampleMode && drawable->samples != static_cast<float>(ddx.FSAASamples);
   if (ddx.flags & ddxPrivateBackZ || otherSamples) options.privateBuffers = true;
 }

@@ -40,7 +40,7 @@ unsigned long processorClock() {
 
 extern "C" std::uint64_t __tnx_rdtsc() {
   unsigned int a, b, c, d;
-  __cpuid(0, a, b, c, d);  // nothing overtakes it
+  __cpuid(0, a, b, c, d);  // serialises: earlier instructions complete first
   return __rdtsc();
 }
 

@@ -1,4 +1,4 @@
-// LIBGL_FPS: the driver tells once a second how many frames were shown.
+// LIBGL_FPS: prints the frame rate once a second.
 #pragma once
 
 void armFrameRate();

@@ -1,4 +1,4 @@
-// Framebuffers and renderbuffers exist, but nothing can be attached to a framebuffer: the extension is not announced.
+// Framebuffers and renderbuffers exist, but nothing can be attached to a framebuffer: the extension is not advertised.
 #include "client/context/entry/framebuffer_objects.h"
 
 #include <type_traits>
@@ -12,7 +12,7 @@ namespace {
 
 constexpr GLint largestSide = 2048;
 
-// What the two kinds of objects differ in.
+// The differences between framebuffers and renderbuffers.
 template <class Object>
 struct Kind;
 template <>
@@ -30,7 +30,7 @@ struct Kind<Renderbuffer> {
   static constexpr auto none = &FramebufferObjectState::defaultRenderbuffer;
 };
 
-// Null, with GL's error, for a call that GL refuses here.
+// Null: the call is invalid, and the GL error is set.
 ContextRecord* contextFor(GLenum target, GLenum expected) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx || target == expected) return ctx;
@@ -44,7 +44,7 @@ ContextRecord* contextFor(GLsizei count) {
   return nullptr;
 }
 
-// With a reference for the binding; null without memory.
+// Takes a reference for the binding. Null: out of memory.
 template <class Object>
 Object* lockOrCreate(ContextRecord* ctx, NameArray* names, GLuint name) {
   if (void* known = __glNamesLockData(names, name)) return static_cast<Object*>(known);
@@ -76,7 +76,7 @@ void bind(GLenum target, GLuint name) {
   if (previous->name) __glNamesUnlockData(ctx, previous);
 }
 
-// What is bound stays, without its name.
+// Bound objects stay, without their names.
 template <class Object>
 void deleteNames(GLsizei count, const GLuint* names) {
   ContextRecord* ctx = contextFor(count);
@@ -111,7 +111,7 @@ void letGo(ContextRecord* ctx) {
   __glNamesReleaseArray(ctx, std::exchange(state.*Kind<Object>::names, nullptr));
 }
 
-// 0: GL has no such renderbuffers.
+// 0: not a renderbuffer format.
 std::uint32_t kindOf(GLenum internalFormat) {
   return internalFormat == GL_RGBA ? 1 : internalFormat == GL_DEPTH_COMPONENT ? 2 : 0;
 }
@@ -216,7 +216,7 @@ void __glim_GetRenderbufferParameterivEXT(GLenum target, GLenum pname, GLint* pa
     __glSetError(GL_INVALID_ENUM);
 }
 
-// These change nothing and complain of nothing.
+// These do nothing and set no error.
 GLenum __glim_CheckFramebufferStatusEXT(GLenum) { return 0; }
 void __glim_FramebufferTexture1DEXT(GLenum, GLenum, GLenum, GLuint, GLint) {}
 void __glim_FramebufferTexture2DEXT(GLenum, GLenum, GLenum, GLuint, GLint) {}

@@ -5,7 +5,7 @@
 
 namespace {
 
-TEST(Renderbuffers, AnswerAsGLDoes) {
+TEST(Renderbuffers, HaveGLsErrorsAndLifetimes) {
   WholeContext ctx;
   FramebufferObjectState& state = ctx->entry.framebuffers;
   state.allocate = [](ContextRecord*, Renderbuffer* renderbuffer) {
@@ -26,13 +26,13 @@ TEST(Renderbuffers, AnswerAsGLDoes) {
   EXPECT_EQ(store(GL_RGB8, 8, 8), GLenum{GL_INVALID_ENUM});
   EXPECT_EQ(store(GL_RGBA, -1, 8), GLenum{GL_INVALID_OPERATION});
   EXPECT_EQ(store(GL_RGBA, 2048, 2048), GLenum{GL_OUT_OF_MEMORY});
-  EXPECT_EQ(store(GL_RGBA, 0, 7), GLenum{GL_NO_ERROR}) << "nothing needs no memory";
+  EXPECT_EQ(store(GL_RGBA, 0, 7), GLenum{GL_NO_ERROR}) << "an empty one needs no memory";
   EXPECT_EQ(store(GL_DEPTH_COMPONENT, 20, 30), GLenum{GL_NO_ERROR});
   GLint height = 0;
   __glim_GetRenderbufferParameterivEXT(GL_RENDERBUFFER_EXT, GL_RENDERBUFFER_HEIGHT_EXT, &height);
   EXPECT_EQ(height, 30);
 
-  // A deleted one stays bound, and its name is free for another.
+  // A deleted renderbuffer stays bound, and its name can be used again.
   constexpr GLuint name = 5;
   Renderbuffer* const old = state.renderbuffer;
   __glim_DeleteRenderbuffersEXT(1, &name);

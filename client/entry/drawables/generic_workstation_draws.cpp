@@ -1,4 +1,4 @@
-// The maker's own draws, by the calls that a program could make itself.
+// The vendor's own draw calls, implemented with immediate mode.
 #include "client/context/context.h"
 #include "client/context/current_context.h"
 #include "client/context/timmo/timmo_hooks.h"
@@ -7,7 +7,7 @@
 
 extern "C" {
 
-// Each attribute has indices of its own, to elements of three floats.
+// Each attribute has indices of its own; all array elements are three floats.
 void __glim_DrawElementsTNX(GLenum mode, GLsizei count, const GLuint* vertexIndices, const GLuint* normalIndices,
                             const GLuint* texCoordIndices) {
   ContextRecord* ctx = currentContext();
@@ -23,7 +23,7 @@ void __glim_DrawElementsTNX(GLenum mode, GLsizei count, const GLuint* vertexIndi
   for (const int place : places) __glMapVertexBufferObject(ctx, &state.arrays[place]);
   const auto isGiven = [&state](int place) { return state.enableMask >> place & 1 && state.arrays[place].address; };
   const bool normals = isGiven(ARRAY_NORMAL), coordinates = isGiven(ARRAY_TEX_COORD);
-  if (!state.arrays[ARRAY_VERTEX].address) count = 0;  // the positions need not be enabled, but there must be some
+  if (!state.arrays[ARRAY_VERTEX].address) count = 0;  // positions need not be enabled, but need an address
   __glZOXBeginNonTIMMO(currentContext(), mode);
   for (GLsizei i = 0; i < count; ++i) {
     if (normals) call(gl.Normal3fv, ARRAY_NORMAL, normalIndices[i]);
@@ -34,7 +34,7 @@ void __glim_DrawElementsTNX(GLenum mode, GLsizei count, const GLuint* vertexIndi
   for (const int place : places) __glUnmapVertexBufferObject(ctx, &state.arrays[place]);
 }
 
-// A triangle is three indices and a word: which edges show, and whether it is left out.
+// Each triangle is three indices and a flags word: edge flags, and a bit that skips the triangle.
 void __glim_DrawWireTrianglesTNX(GLsizei count, const GLuint* triangles, const void*, const GLfloat* vertices) {
   constexpr GLuint leftOut = 8;
   const DispatchTable& gl = currentContext()->dispatch.immediateDispatch;

@@ -1,5 +1,5 @@
-// Buffers that get memory when they are first used: auxiliary and accumulation buffers. Those that the chip has no room
-// for lie in system memory from then on.
+// Auxiliary and accumulation buffers, which are allocated at first use. If the chip has no memory left, a buffer stays
+// in system memory from then on.
 #include <algorithm>
 
 #include "client/context/entry/cmm_surface.h"
@@ -36,7 +36,7 @@ int resizeSystemMemory(DrawBuf* buffer, int, int, int width, int height, GLDrawa
   return 1;
 }
 
-// A buffer in use keeps having memory; what lay in it goes with the old size.
+// Does the buffer need new memory? If it is in use, a new size frees the old memory with its contents.
 bool wantsMemory(DrawBuf* buffer, GLDrawable* drawable, std::uint32_t flags) {
   const bool inUse = buffer->hasMemory;
   if (inUse && flags & RESIZE_SIZE) buffer->free(buffer, drawable);
@@ -82,7 +82,7 @@ int tnxX11ResizeGPUMemBuf(DrawBuf* buffer, int x, int y, int width, int height, 
 extern "C" {
 
 void tnxX11InitMemBuffer(DrawBuf* buffer, GLDrawable*, std::uint32_t bits) {
-  resetDrawBuf(buffer, bits == 24 ? 32 : bits);  // such pixels fill a word
+  resetDrawBuf(buffer, bits == 24 ? 32 : bits);  // 24-bit pixels take 32 bits
   buffer->bitsPerPixel = bits;
   buffer->windowSized = true;
   buffer->resize = resizeSystemMemory;

@@ -1,4 +1,4 @@
-// Pbuffers that are textures as well are drawn level by level and face by face.
+// Selects the mipmap level and cube face that is drawn to, for pbuffers that are also textures.
 #include <algorithm>
 #include <bit>
 
@@ -21,7 +21,7 @@ class ScreenLock {
   ScreenPrivate* screen_;
 };
 
-// The buffer becomes the level and face that are drawn to.
+// Makes the buffer refer to the selected level and face.
 void showLevel(const Pbuffer& pbuffer, GLDrawable& gl, DrawBuf* buffer) {
   const MipMapLayoutRequest request{pbuffer.width,        pbuffer.height, buffer->bytesPerPixel,
                                     pbuffer.level,        gl.cubeMap,     pbuffer.face - PBUFFER_FACE_POSITIVE_X,
@@ -45,8 +45,8 @@ bool hasLevel(const Pbuffer& pbuffer, int level) {
   return level >= 0 && level <= last;
 }
 
-// What the calling context has written was for the old buffers. Other contexts take the new ones in with their next
-// hardware lock.
+// Submits the calling context's packets first, which draw to the old level. Other contexts switch to the new one when
+// they next take the hardware lock.
 void changeTarget(DrawablePrivate& drawable) {
   DRIContextNode* const current = currentContext()->imports.node;
   const bool draws = current && current->draw == &drawable;
@@ -61,8 +61,8 @@ void changeTarget(DrawablePrivate& drawable) {
 
 extern "C" {
 
-// Under the hardware lock, like every change of a drawable's size. The sums have no levels: the buffer is as large as
-// the first one, and what lies in it is lost with another choice.
+// Called under the hardware lock, like every change of a drawable's size. The accumulation buffer has no levels: it has
+// the size of the first one, and its contents are lost when the level changes.
 int tnxX11PBufferSetMipMapLevel(DrawablePrivate* drawable, int level) {
   Pbuffer& pbuffer = *drawable->pbuffer;
   GLDrawable& gl = drawable->gl;
@@ -79,7 +79,7 @@ int tnxX11PBufferSetMipMapLevel(DrawablePrivate* drawable, int level) {
   return 1;
 }
 
-// A pbuffer that no context has drawn to yet has no drawable, which begins with what was chosen here.
+// If no context has drawn to the pbuffer yet, it has no drawable; a later one starts with the selection made here.
 void tnxX11PBufferDrawableAttrib(Pbuffer* pbuffer, const int* list) {
   for (; *list; list += 2) {
     const int value = list[1];

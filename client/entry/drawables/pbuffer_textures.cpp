@@ -1,5 +1,5 @@
-// A pbuffer's buffer in a texture's place. The texture keeps its name and its images; another object stands for it,
-// whose texels are the buffer's memory.
+// Binds a pbuffer's buffer as a texture. The texture that was bound keeps its name and images, but another texture
+// object replaces it, whose texels are the buffer's memory.
 #include <algorithm>
 #include <atomic>
 #include <utility>
@@ -38,10 +38,10 @@ int targetIndexOf(const Pbuffer& pbuffer) {
   }
 }
 
-// What a texture is given so that its texels get the buffer's format.
+// Image parameters that result in texels of the buffer's format.
 struct ImageFormat {
   GLenum type, format;
-  GLint internalFormat;  // 0: no texture can have it
+  GLint internalFormat;  // 0: no texture format fits
 };
 
 ImageFormat imageFormatOf(const Pbuffer& pbuffer, const DrawBuf& buffer) {
@@ -66,7 +66,7 @@ ImageFormat imageFormatOf(const Pbuffer& pbuffer, const DrawBuf& buffer) {
   return {};
 }
 
-// The front and the back buffer have two names each, one for each eye. An auxiliary buffer has one level and face.
+// Indices 0 to 3: front and back buffer, each with one index per eye. Auxiliary buffers have only one level and face.
 DrawBuf* findBuffer(const Pbuffer& pbuffer, int index) {
   GLDrawable& gl = pbuffer.drawable->gl;
   if (index < 2) return gl.front;
@@ -84,7 +84,8 @@ TextureObject* bindTexture(ContextRecord* ctx, int target, GLuint name, int ofPb
   return ctx->texture.unit[ctx->attribs.texture.activeUnit].bound[target];
 }
 
-// Textures of pbuffers that went while no context was current. The next one that comes by deletes them.
+// Textures of pbuffers that were freed, perhaps without a current context. The next context that binds or releases a
+// pbuffer deletes them.
 std::vector<GLuint> leftNames;
 
 void deleteLeft(ContextRecord* ctx) {
@@ -93,7 +94,7 @@ void deleteLeft(ContextRecord* ctx) {
   leftNames.clear();
 }
 
-// Bound to the unit, without images yet.
+// Creates a texture without images, and binds it to the active unit.
 TextureObject* createTexture(ContextRecord* ctx, int target) {
   static std::atomic<GLuint> lastName;  // no other texture has these names
   TextureObject* texture = bindTexture(ctx, target, ++lastName, 1);
@@ -130,13 +131,13 @@ bool defineLevels(ContextRecord* ctx, Pbuffer& pbuffer, TextureObject* texture, 
     if (pbuffer.mipmap) __glCreateMipMaps(ctx, texture, 0);
     if (ctx->chip.initMipMap) ctx->chip.initMipMap(ctx, texture, texture->levels);
   }
-  if (!pbuffer.mipmap) texture->levelCount = 1;  // filters of mipmaps, which textures begin with, find no others
+  if (!pbuffer.mipmap) texture->levelCount = 1;  // the default filter would sample further levels
   return true;
 }
 
 void pointAtBuffer(ContextRecord* ctx, Pbuffer& pbuffer, TextureObject* texture, DrawBuf* buffer) {
   if (ctx->chip.updateTilingFromFlags) ctx->chip.updateTilingFromFlags(texture, buffer->baseTileFlags);
-  // The chip is told of a cube map's first face, and finds the others from there.
+  // A cube map's first face comes last: the chip gets its address, and finds the other faces from there.
   for (int face = texture->faceCount - 1; face >= firstFace(texture); face--) {
     const CurrentFace current(texture, face);
     if (ctx->chip.initPBufferMipMapOffsets)
@@ -145,7 +146,7 @@ void pointAtBuffer(ContextRecord* ctx, Pbuffer& pbuffer, TextureObject* texture,
   if (ctx->chip.updateMipLevels) ctx->chip.updateMipLevels(texture);
 }
 
-// Of a texture that a pbuffer covered.
+// Releases the reference to a texture that a pbuffer has replaced.
 void letGo(ContextRecord* ctx, TextureObject* covered) {
   if (covered->name)
     __glNamesUnlockData(ctx, covered);
@@ -165,8 +166,8 @@ void bindToUnit(ContextRecord* ctx, int unit, int target, GLuint name) {
   markBinding(ctx, unit);
 }
 
-// Images of its own end a texture's time as a pbuffer. Where another context has ended that, the pbuffer's texture may
-// still be bound here, and its images are the buffer's for good.
+// Called before a texture gets images of its own: ends its use as a pbuffer. If another context has already done that,
+// the pbuffer's texture may still be bound here; it is unbound, since its images are always the buffer's.
 TextureObject* makeWay(ContextRecord* ctx, TextureObject* texture, int unit) {
   const int target = texture->targetIndex;
   if (texture->pbuffer) PBufferReleaseFromTexture(ctx, texture->pbuffer, texture->pbufferIndex);
@@ -174,7 +175,7 @@ TextureObject* makeWay(ContextRecord* ctx, TextureObject* texture, int unit) {
   return ctx->texture.unit[unit].bound[target];
 }
 
-// The texture has a buffer behind it, and stands for the other.
+// `texture`, whose texels are in the pbuffer's buffer, replaces `covered`.
 void cover(TextureObject* texture, TextureObject* covered, Pbuffer* pbuffer, int index) {
   covered->replacement = texture;
   texture->standsFor = covered;
@@ -189,7 +190,7 @@ void uncover(TextureObject* texture, TextureObject* covered) {
   texture->pbuffer = nullptr;
 }
 
-// Its buffers get new ones when they are bound again.
+// The pbuffer's buffers get new textures when they are bound again.
 void leaveTextures(Pbuffer& pbuffer) {
   const ProcessLockGuard lock;
   for (TextureObject*& texture : pbuffer.textures) {
@@ -204,7 +205,7 @@ void leaveTextures(Pbuffer& pbuffer) {
 
 extern "C" {
 
-// All that can go wrong is looked at before anything is bound.
+// Rejects invalid calls before anything is bound.
 int tnxX11PBufferBindTexImage(Pbuffer* pbuffer, int bufferName) {
   ContextRecord* ctx = currentContext();
   const int target = targetIndexOf(*pbuffer), index = bufferName - PBUFFER_BUFFER_0;
@@ -220,8 +221,8 @@ int tnxX11PBufferBindTexImage(Pbuffer* pbuffer, int bufferName) {
 
   deleteLeft(ctx);
   const HardwareLockGuard lock(ctx);
-  if (covered->writable) covered = covered->writable(ctx, covered, unit);  // a texture shows one pbuffer at a time
-  covered->refCount++;                                                     // it comes back
+  if (covered->writable) covered = covered->writable(ctx, covered, unit);  // one pbuffer at a time
+  covered->refCount++;                                                     // kept until the release
   TextureObject* bound = texture ? bindTexture(ctx, target, texture->name, 1) : createTexture(ctx, target);
   const std::uint32_t bit = 1u << index;
   if (bound && !(pbuffer->definedMask & bit) && defineLevels(ctx, *pbuffer, bound, image)) pbuffer->definedMask |= bit;
@@ -270,8 +271,8 @@ void tnxX11PBufferReleaseAllTexImages(Pbuffer* pbuffer) {
   if (ctx->texture.pbufferNames) deleteLeft(ctx);
 }
 
-// The context's textures are about to go, and with them what its pbuffer textures would give back. With the screen's
-// last context all surfaces go.
+// Called before the context's textures are freed, including those that its pbuffer textures have replaced. With the
+// screen's last context, all surfaces are freed.
 void tnxX11RemovePBufferTexReferences(ContextRecord* ctx) {
   if (!ctx->imports.node) return;
   ScreenPrivate* const screen = ctx->imports.node->util->screen->driverPrivate();

@@ -1,5 +1,5 @@
-// Pbuffers from creation to the end: a hidden window, so that all code takes them for drawables, and memory of their
-// own on the chip.
+// Creates, queries and destroys pbuffers. Each one has a hidden window, so that it is a drawable for all other code,
+// and surfaces of its own in the chip's memory.
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 #include <xf86drm.h>
@@ -65,7 +65,7 @@ bool fitsTarget(const Pbuffer& pbuffer, int target) {
   }
 }
 
-// False: GL has no such pbuffer.
+// False: an invalid attribute or value.
 bool takeAttribute(Pbuffer& pbuffer, int name, int value) {
   switch (name) {
     case PBUFFER_SET_WIDTH:
@@ -122,7 +122,7 @@ bool allocateSurface(ScreenPrivate* screen, const Pbuffer& pbuffer, SurfaceKind 
   request.width = pbuffer.width;
   request.height = pbuffer.height;
   if (pbuffer.textureTarget != PBUFFER_NO_TEXTURE) {
-    // All levels and faces lie one after the other.
+    // The surface holds all levels and faces, one after the other.
     const std::uint32_t total = __TavikCalcTotalTextureSize(bytes, tnxX11TilingModeToTileFlags(request.tilingMode),
                                                             pbuffer.textureTarget == PBUFFER_TEXTURE_CUBE,
                                                             pbuffer.mipmap, pbuffer.width, pbuffer.height);
@@ -154,7 +154,7 @@ struct VisualChoice {
   int depth;
 };
 
-// Pixels may be wider than those of any window: the hidden window then takes what the screen has.
+// There may be no X visual with pixels of this size: the hidden window then uses the screen's default.
 VisualChoice chooseVisual(Display* display, int screen, unsigned long id) {
   XVisualInfo wanted{};
   wanted.visualid = id;
@@ -167,7 +167,7 @@ VisualChoice chooseVisual(Display* display, int screen, unsigned long id) {
   return choice;
 }
 
-// 0 when it cannot be had.
+// 0: the window could not be created.
 Window createWindow(const DRIUtilScreen* screen, const Pbuffer& pbuffer, unsigned long visualId) {
   Display* display = screen->display;
   const VisualChoice choice = chooseVisual(display, screen->number, visualId);
@@ -195,7 +195,7 @@ void freePbuffer(ScreenPrivate* screen, Pbuffer* pbuffer) {
   std::free(pbuffer);
 }
 
-// By a unit of some context, or by commands that some context has not submitted yet.
+// Is the pbuffer bound as a texture, or sampled by commands that a context has not submitted yet?
 bool isSampled(ScreenPrivate* screen, const Pbuffer* pbuffer) {
   for (int i = 0; i < pbufferBufferCount; ++i) {
     const TextureObject* texture = pbuffer->textures[i];
@@ -206,7 +206,7 @@ bool isSampled(ScreenPrivate* screen, const Pbuffer* pbuffer) {
   return false;
 }
 
-// Contexts may still draw to it or sample it when the program has destroyed it.
+// Frees a pbuffer that the program has destroyed, unless contexts still draw to it or sample it.
 void freeIfUnused(ScreenPrivate* screen, Pbuffer* pbuffer) {
   if (!pbuffer->destroyed || pbuffer->drawable) return;
   {

@@ -67,7 +67,7 @@ WindowPlaces placesOf(const ContextRecord* ctx) {
 bool areStill(const ContextRecord* ctx, const WindowPlaces& places) {
   const WindowPlaces now = placesOf(ctx);
   if (now.drawn != places.drawn || now.read != places.read) return false;
-  // The lock follows the window that is drawn to, and not the other one.
+  // The hardware lock updates the draw window, but not the read window.
   const GLDrawable* const read = ctx->entry.read;
   return !read || !read->self->stamp || *read->self->stamp == now.read;
 }

@@ -1,4 +1,4 @@
-// Buffers with memory of their own on the chip, made anew when the drawable changes its size.
+// Buffers with memory of their own on the chip, which is reallocated when the drawable's size changes.
 #include <algorithm>
 
 #include "abi/blit_registers.h"
@@ -13,15 +13,14 @@ namespace {
 
 constexpr std::uint32_t bufferUsage = 0x600;
 constexpr std::uint32_t poolVisible = 1, poolHidden = 6;
-constexpr std::uint32_t multisampledRowUnit = 2048;  // of the address, times the bytes of a pixel
-// Pixels. What a mask marks as cleared is written by whole tiles later: these must not reach into the next rows, nor
-// into other memory.
+constexpr std::uint32_t multisampledRowUnit = 2048;  // pixels: alignment of the address
+// Pixels. Fast clears are expanded in whole tiles later, which must not reach into the next rows or into other memory.
 constexpr int sampleBlock = 4, maskedTile = 16;
 
 struct SurfaceShape {
   std::uint32_t tilingMode;
   std::uint32_t bytesPerPixel;
-  bool mayHide;  // beyond what the processor sees
+  bool mayHide;  // it may be in memory that the CPU cannot access
 };
 
 CMMSurface* allocateSurface(GLDrawable* drawable, const DrawBuf* buffer, int width, int height, SurfaceShape shape) {
@@ -32,7 +31,7 @@ CMMSurface* allocateSurface(GLDrawable* drawable, const DrawBuf* buffer, int wid
   request.pixelFormat = g_BytesPPToCMMPF[shape.bytesPerPixel];
   request.width = std::max(width, 1);
   request.height = std::max(height, 1);
-  // Samples follow each other without a gap at the end of a row.
+  // Rows of samples have no padding.
   if (buffer->multisampled) request.pitchAlignment = shape.bytesPerPixel * static_cast<std::uint32_t>(request.width);
   if (drawable->multisampled()) request.allocationAlignment = shape.bytesPerPixel * multisampledRowUnit;
   for (const std::uint32_t pool : {poolHidden, poolVisible}) {
@@ -69,7 +68,7 @@ int tnxX11FreePrivateBuf(DrawBuf* buffer, GLDrawable* drawable) {
 }
 
 int tnxX11FreePrivateDepthBuf(DrawBuf* buffer, GLDrawable* drawable) {
-  // Of the pair only the depth buffer owns it.
+  // The depth buffer owns the memory that both share.
   if (buffer == drawable->stencil && buffer->partner) return 1;
   freeOwnMemory(buffer, drawable, drawable->chip.hooks.releaseDepth);
   shareWithStencil(buffer);
@@ -92,7 +91,7 @@ bool takeSurface(GLDrawable* drawable, DrawBuf* buffer, CMMSurface* surface, int
   return surface;
 }
 
-// Else what others left there would show, in the parts of a window that has grown in the middle of a frame.
+// Clears new memory: if a window grows in the middle of a frame, old contents of other programs would show in it.
 void clearMemory(GLDrawable* drawable, const CMMSurface& surface) {
   constexpr std::uint32_t fillHeader = 0xC0049A00, plainWords = 0x00F036D2;
   constexpr std::uint32_t pixelBytes = 4, pitch = 8192, pitchUnit = 64, mostRows = 4096;
@@ -128,7 +127,7 @@ int tnxX11ResizePrivateColorBuf(DrawBuf* buffer, int, int, int width, int height
 
 int tnxX11ResizePrivateDepthBuf(DrawBuf* buffer, int, int, int width, int height, GLDrawable* drawable,
                                 std::uint32_t flags) {
-  if (flags & BUFFER_STENCIL && buffer->partner) return buffer->hasMemory;  // it went with the depth buffer
+  if (flags & BUFFER_STENCIL && buffer->partner) return buffer->hasMemory;  // resized with the depth buffer
   const int samples = widthInSamples(drawable, buffer, width, maskedTile);
   if (flags & RESIZE_SIZE) buffer->free(buffer, drawable);
   if (!buffer->surface &&

@@ -1,5 +1,5 @@
-// A rectangle of the screen into the program's memory: the chip copies it strip by strip to where the processor reads
-// fast.
+// Reads a rectangle of the screen into the program's memory: the chip copies it in strips to a staging buffer, which
+// the CPU can read fast.
 #include <algorithm>
 #include <cstring>
 #include <mutex>
@@ -23,7 +23,7 @@ enum Conversion : std::uint32_t {
   KEEP_32_BITS = 0x400,
   KEEP_24_BITS = 0x800,
   KEEP_BYTES = 0x1000,
-  KEEP_ORDER = 0x2000,  // of the rows too
+  KEEP_ORDER = 0x2000,  // of the rows too; all others flip them
 };
 
 constexpr std::uint32_t swapped(std::uint32_t pixel) {
@@ -51,13 +51,13 @@ void convertRow(std::uint32_t conversion, std::uint8_t* to, const std::uint8_t* 
       std::memcpy(to, part, count * 4);
       continue;
     }
-    // Each pixel's fourth byte is the next one's first.
+    // Writes 4 bytes for each pixel; the next pixel overwrites the fourth.
     for (std::size_t i = 0; i + 1 < count; ++i) std::memcpy(to + i * 3, part + i, 4);
     std::memcpy(to + (count - 1) * 3, part + count - 1, 3);
   }
 }
 
-// The copy's stamp; 0: there is no buffer for its packets.
+// Returns the copy's timestamp. 0: no buffer for its packets.
 Stamp copyStrip(QSConnection* qs, const ReadBackRequest& request, std::uint32_t scratch, int done, int rows) {
   constexpr std::uint32_t copyHeader = 0xC0059B00;
   std::uint32_t size = 256;
@@ -93,7 +93,7 @@ extern "C" int tnxX11DDIFastBlit(ContextRecord* ctx, const ReadBackRequest* requ
   if (!strip) return 0;
 
   const std::uint32_t surface = scratch.chipAddress >> 10 | static_cast<std::uint32_t>(rowBytes / 64) << 22;
-  // Threads read by turns. One that has the hardware lock must not wait for another that wants it.
+  // Threads share the staging buffer. One that holds the hardware lock must not wait for another that wants it.
   std::unique_lock turn(screen->stagingTurn, std::defer_lock);
   if (!holdsHardwareLock())
     turn.lock();

@@ -1,4 +1,4 @@
-// Which buffers a swap copies where, for windows that this machine's server has no visuals for too.
+// The copies of a swap for each kind of window, including those for which this machine's server has no visuals.
 #include <gtest/gtest.h>
 
 #include <string>
@@ -30,8 +30,8 @@ struct Case {
   const char* steps;
 };
 
-// Small letters are what is drawn to: f, b front and back, g, c those of the right eye, r what resolves go to. Capitals
-// are the screen's. "/" is a resolve.
+// Buffers: f front, b back; g, c the same for the right eye; r resolve buffer. Capitals: displayed buffers. Between
+// them: ">" a copy, "/" a resolve, "=" a copy to the overlay.
 constexpr Case cases[] = {
     {"plain", 0, ONE, true, GL_BACK, "b>f "},
     {"two eyes", 1, ONE, true, GL_BACK, "b>f c>g "},
@@ -48,7 +48,7 @@ constexpr Case cases[] = {
     {"the screen's samples, the same for both eyes", 2, OF_SCREEN, true, GL_BACK, "b/F b/G "},
 };
 
-TEST(Swap, CopiesWhatEachKindOfWindowShows) {
+TEST(Swap, CopiesTheBuffersOfEachKindOfWindow) {
   for (const Case& test : cases) {
     TestContext ctx;
     ctx->attribs.colorBuffer.drawBuffers[0] = test.drawn;

@@ -1,12 +1,12 @@
-// Packets for a drawable that no context needs to be bound to: they go to the ring in a buffer of their own, with
-// nothing of the window cut away.
+// Submits packets for a drawable that need no bound context: in an indirect buffer of their own, without clip
+// rectangles.
 #pragma once
 
 #include "client/context/entry/drawable.h"
 #include "client/core/forward.h"
 #include "client/entry/submission/claimed_buffers.h"
 
-// `write` gets the position of the first word and returns the one behind the last. Nothing happens without a buffer.
+// `write` gets the start of the buffer and returns the end of its packets. Without a free buffer it is not called.
 template <class Write>
 void sendUnboundList(GLDrawable* drawable, Write write) {
   QSConnection* qs = drawable->getQSConnection(drawable);

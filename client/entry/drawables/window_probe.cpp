@@ -5,8 +5,8 @@
 
 static thread_local unsigned long asked;  // the window whose probe this thread waits for
 
-// The program's error handler stays where it is. It belongs to all threads, and Xlib guards it with a lock that it
-// takes down at exit(), when some of them may still draw.
+// Does not replace the program's X error handler: all threads share it, and Xlib guards it with a lock that it destroys
+// at exit(), when some of them may still draw.
 bool windowExists(Display* display, unsigned long window) {
   Window root;
   int x, y;

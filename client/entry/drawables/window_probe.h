@@ -5,5 +5,5 @@ struct _XDisplay;
 
 bool windowExists(_XDisplay* display, unsigned long window);
 
-// For the hook that sees a display's errors before the program does: is this one the answer to a probe?
+// For the hook that gets a display's errors before the program: is this one the result of a probe?
 bool belongsToProbe(int request, unsigned long resource);

@@ -14,7 +14,7 @@ void showWholeDrawable(ContextRecord* ctx) {
 
 void takeDrawableSize(ContextRecord* ctx, int width, int height) {
   EntryState& entry = ctx->entry;
-  // Counted from the other end, the raster position stays where it is on the picture.
+  // With inverted y, this keeps the raster position at the same place of the image.
   if (entry.yInverted) ctx->attribs.current.rasterPosition.window[1] += static_cast<float>(height - entry.drawHeight);
   entry.drawWidth = width;
   entry.drawHeight = height;

@@ -1,5 +1,5 @@
-// Memory on the chip for buffers, textures and copies. The code that frees some says how far the chip must have got by
-// then.
+// Memory on the chip for buffers, textures and blits. The routines that free it first wait for the timestamp that the
+// caller passes.
 #include <xf86drm.h>
 
 #include <cstdio>

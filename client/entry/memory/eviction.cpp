@@ -25,7 +25,7 @@ bool copyByChip(const SurfaceManager* manager, std::uint32_t from, std::uint32_t
   return true;
 }
 
-// copy(done, bytes) for portion after portion.
+// Calls copy(offset, bytes) for one portion after the other, until one fails.
 template <class Copy>
 bool inPortions(std::uint32_t size, std::uint32_t portion, Copy copy) {
   for (std::uint32_t done = 0; done < size; done += portion)
@@ -33,7 +33,7 @@ bool inPortions(std::uint32_t size, std::uint32_t portion, Copy copy) {
   return true;
 }
 
-// The chip writes straight to where the contents are to go.
+// The chip copies directly into the destination pages.
 bool saveToPages(ContextRecord* ctx, const SurfaceManager* manager, std::uint32_t source, void* out,
                  std::uint32_t size) {
   constexpr std::uint32_t portion = 1 << 20, plainPages = 3, withoutByteMasks = 7;
@@ -68,7 +68,7 @@ bool saveThroughStaging(ContextRecord* ctx, SurfaceManager* manager, std::uint32
   return done;
 }
 
-// Slow, but it needs no room in the chip's page table, which may be as full as its memory.
+// Slow, but needs no entries in the chip's page table, which may be as full as its memory.
 bool saveByProcessor(ContextRecord* ctx, ManagedSurface* surface, void* out, std::uint32_t size) {
   void* address = nullptr;
   if (!ctx->imports.mapSurface(ctx, surface, &address, 1) || !address) return false;
@@ -81,7 +81,7 @@ bool saveByProcessor(ContextRecord* ctx, ManagedSurface* surface, void* out, std
 bool saveContents(ContextRecord* ctx, ManagedSurface* surface, void* out, std::uint32_t size) {
   const HardwareLockGuard lock(ctx);
   SurfaceManager* manager = &ctx->imports.node->util->screen->driverPrivate()->surfaces;
-  // What another context is yet to submit may change the contents.
+  // Commands that another context has not submitted yet may change the contents.
   if (!endSurfaceUses(ctx, manager, surface)) return false;
   const std::uint32_t source = surface->chipAddress;
   return (manager->copy &&

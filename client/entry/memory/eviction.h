@@ -1,7 +1,7 @@
-// What a surface holds, saved before its memory goes.
+// Saves the contents of a surface before its memory is freed.
 #pragma once
 
 #include "client/core/forward.h"
 
-// Into memory that begins at a page. False: not possible now, and nothing was done.
+// `out`: page-aligned memory. False: not possible now, and the surface is unchanged.
 bool saveContents(ContextRecord* ctx, ManagedSurface* surface, void* out, std::uint32_t size);

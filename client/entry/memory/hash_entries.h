@@ -1,11 +1,11 @@
-// Walking over the hash tables of libdrm.
+// Iteration over the hash tables of libdrm.
 #pragma once
 
 #include <xf86drm.h>
 
 #include <map>
 
-// A copy, because a look-up in the table ends the walk. And a map, because the walk meets some entries twice.
+// Returns a copy, because a look-up in the table ends the iteration, and a map, because some entries come twice.
 template <class Value>
 std::map<unsigned long, Value*> hashEntries(void* table) {
   std::map<unsigned long, Value*> entries;

@@ -1,4 +1,4 @@
-// The shared surfaces as contexts use them: each call holds the hardware lock, which all processes take first.
+// The surface manager as contexts use it: each call takes the hardware lock, since all processes share the surfaces.
 #include "client/entry/memory/managed_surface.h"
 
 #include <algorithm>
@@ -22,11 +22,11 @@ SurfaceManager* managerOf(const ContextRecord* ctx) {
   return &ctx->imports.node->util->screen->driverPrivate()->surfaces;
 }
 
-// The owner's surface, fit to get memory of this size.
+// Returns the owner's surface, ready for memory of this size.
 ManagedSurface* surfaceFor(ContextRecord* ctx, SurfaceManager* manager, const SurfaceOps* ops, std::uint32_t size,
                            void* owner) {
   ManagedSurface* surface = ops->surface(owner);
-  // The old memory stays for the chip, and for another context that is about to use it.
+  // The chip or another context still uses the old memory: it stays with the old surface, and the owner gets a new one.
   if (surface && surface->handle && surface->size != size && !isSurfaceIdle(manager, surface)) {
     __TNXTexMgrDeleteObject(ctx, manager, surface);
     surface = nullptr;
@@ -36,15 +36,16 @@ ManagedSurface* surfaceFor(ContextRecord* ctx, SurfaceManager* manager, const Su
   return surface;
 }
 
-// Room is made of memory that the chip is done with. If the running call alone counts on the lock, others have it
-// meanwhile.
+// Memory can only be freed when the chip no longer uses it. The hardware lock is released during the wait if only the
+// running GL call relies on it.
 void awaitMemory(ContextRecord* ctx) {
   const LockPause pause(ctx);
   DRMConnection* connection = managerOf(ctx)->qs->connection;
   if (!holdsHardwareLock()) waitUntilCompleted(connection, lastIssued(connection));
 }
 
-// Rules for making room, the mildest first. One that has freed something gets another turn, but for the first.
+// Frees memory by the mildest rule that still finds some. The next call continues with that rule, except for the first
+// one.
 int makeRoom(ContextRecord* ctx, SurfaceManager* manager, std::uint32_t size, int& rule) {
   for (; rule < 4; ++rule) {
     switch (rule) {
@@ -118,7 +119,7 @@ int tnxX11AllocateManagedSurface(ContextRecord* ctx, const SurfaceOps* ops, std:
     while (surface && !inVideoMemory() && !(freeAbandonedSurfaces(ctx, manager, true) && inVideoMemory()) &&
            !allocate(allowAgp, 2)) {
       if (makeRoom(ctx, manager, size, rule)) continue;
-      // Once for each surface: a texture without memory is tried again for every draw.
+      // Reported once for each surface: a texture without memory is tried again for every draw.
       if (LocalSurface* const local = __TNXTexMgrLocalSurface(surface);
           local && !std::exchange(local->shortageReported, true))
         std::fputs("tnxX11AllocateManagedSurface: __TNXTexMgrAllocMem failed!!\n", stderr);
@@ -148,7 +149,7 @@ void tnxX11LockSurface(ContextRecord* ctx, ManagedSurface* surface) {
 void tnxX11UnlockSurface(ContextRecord* ctx, ManagedSurface* surface, TimeStampTracker* tracker) {
   const HardwareLockGuard lock(ctx);
   if (surface->state >= surfaceLock) surface->state -= surfaceLock;
-  // A sleeping context has none: all that it did was submitted. Without this test, all uses would be forgotten.
+  // A context that is not current has no tracker: all its uses are submitted. A null tracker would remove all uses.
   if (tracker) __TNXTexMgrSurfaceTimeStampUpdate(surface, tracker);
 }
 
@@ -214,7 +215,7 @@ int tnxX11LoadDataToSurface(ContextRecord* ctx, SurfaceAddresses destination, st
   }
   const HardwareLockGuard lock(ctx);
   std::memcpy(destination.cpu, source, bytes);
-  // Reading the last word flushes the processor's write-combining buffers.
+  // Reading the last dword flushes the CPU's write-combining buffers.
   if (bytes >= 4)
     (void)*reinterpret_cast<volatile std::uint32_t*>(static_cast<std::uint8_t*>(destination.cpu) + (bytes - 4) / 4 * 4);
   return 1;

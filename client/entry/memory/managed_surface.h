@@ -9,7 +9,7 @@
 #include "client/core/imports.h"
 #include "client/entry/memory/surface_pieces.h"
 
-// The record in the segment. Addresses, procedures and trackers mean something in one process only: they are in that
+// The record in the shared segment. Addresses, procedures and trackers are valid in one process only: they are in that
 // process's LocalSurface.
 struct ManagedSurface {
   std::uint32_t newer, older;  // links: segment number << 24 | offset
@@ -17,13 +17,13 @@ struct ManagedSurface {
   std::uint32_t chipAddress;
   std::uint32_t size;       // bytes
   std::uint32_t state;      // bits 0 to 2 the pool; from bit 8 on the number of locks
-  std::uint32_t residency;  // 0: the memory holds no usable copy; what else it means is the owner's business
-  std::uint32_t handle;     // of the memory, and its map offset; 0 none
+  std::uint32_t residency;  // 0: the memory has no usable copy; the owner defines other values
+  std::uint32_t handle;     // of the memory, also its map offset; 0: none
   std::uint32_t fill1[3];
-  std::uint32_t hasFreeHook;  // other processes leave such a surface alone
+  std::uint32_t hasFreeHook;  // has an evict routine, which only the owner's process can call
   std::uint32_t ownerClient;
   std::uint32_t ownerContext;  // serial number within the owner's process
-  std::uint32_t local;         // place of the LocalSurface; outside input like all of the record
+  std::uint32_t local;         // index of the LocalSurface; untrusted, like the whole record
   std::uint32_t fill2;
 };
 static_assert(sizeof(ManagedSurface) == 64);
@@ -31,21 +31,21 @@ static_assert(sizeof(ManagedSurface) == 64);
 constexpr std::uint32_t surfacePoolMask = 7;  // of state; the pools are those of memoryNumbers
 constexpr std::uint32_t surfaceLock = 0x100;  // one lock
 
-// What the owner of a surface gives with it. The owner object is a texture, a buffer object, a heap.
+// Callbacks of a surface's owner, which is a texture, a buffer object or a heap.
 struct SurfaceOps {
-  int (*load)(ContextRecord* ctx, void* owner);                // new memory: bring the contents into it
+  int (*load)(ContextRecord* ctx, void* owner);                // new memory: upload the contents
   int (*mayAllocate)(ContextRecord* ctx, void* owner);         // not called
-  int (*evict)(ContextRecord* ctx, void* owner);               // save the contents and give the memory up; 0 refuses
-  void (*lost)(ContextRecord* ctx, void* owner);               // the memory is about to go
-  ManagedSurface* (*surface)(void* owner);                     // the owner's present one, or null
+  int (*evict)(ContextRecord* ctx, void* owner);               // save the contents and free the memory; 0: refused
+  void (*lost)(ContextRecord* ctx, void* owner);               // the memory is about to be freed
+  ManagedSurface* (*surface)(void* owner);                     // the owner's current one, or null
   void (*attach)(void* owner, ManagedSurface* surface);        // null: it has been deleted
-  void (*notify)(ContextRecord* ctx, void* owner, int event);  // kept, not called
+  void (*notify)(ContextRecord* ctx, void* owner, int event);  // stored, not called
   std::uint32_t reserved;
   std::uint32_t alignment;
 };
 
 struct LocalSurface {
-  ManagedSurface* surface;  // the record that this belongs to; null: the place is free
+  ManagedSurface* surface;  // the shared record; null: this entry is free
   void* cpuAddress;         // null: not mapped
   int (*evict)(ContextRecord* ctx, void* owner);
   void (*lost)(ContextRecord* ctx, void* owner);
@@ -58,7 +58,7 @@ struct LocalSurface {
 
 // One mapped segment.
 struct SharedSegment {
-  SharedSegment* next;  // by number
+  SharedSegment* next;  // sorted by number
   std::uint8_t* base;
   std::size_t length;
   int fd;
@@ -73,42 +73,42 @@ using CopyWriter = std::uint32_t* (*)(std::uint32_t* out, std::uint32_t source, 
 // One for each card that the process draws with.
 struct SurfaceManager {
   std::uint32_t useCount;     // contexts
-  std::uint32_t permissions;  // these three of the device file: who may use it shares its memory
+  std::uint32_t permissions;  // this and the next two: of the device file, whose users share the memory
   std::uint32_t group;
-  std::uint32_t device;  // its number; the names of the first one's segments are without it
+  std::uint32_t device;  // minor number, which is part of the segments' names unless it is 0
   QSConnection* qs;
   SharedSegment* segments;
   PieceBuffers pieceBuffers;
-  std::deque<ManagedSurface*> abandoned;  // their owners are gone, and the chip was still to read their memory
+  std::deque<ManagedSurface*> abandoned;  // deleted by their owners while the chip still used the memory
   struct {
-    std::uint32_t size;  // 0: there is none
+    std::uint32_t size;  // 0: none
     void* cpuAddress;
     std::uint32_t chipAddress;
     VmmSurface* surface;
-  } staging;  // for reading back what is evicted
+  } staging;  // not used
   CopyWriter copy;
 };
 
 bool isSurfaceIdle(const SurfaceManager* manager, const ManagedSurface* surface);
-// Submits what this context wants of the surface and waits until the chip is done with it. False: another context has a
-// use in its command buffer, which only its own thread can submit.
+// Submits this context's commands that use the surface, and waits until the chip no longer uses it. False: a command
+// buffer of another context uses it, which only that context's thread can submit.
 bool endSurfaceUses(ContextRecord* ctx, const SurfaceManager* manager, const ManagedSurface* surface);
 
-// Gives back the memory of abandoned surfaces that the chip is done with, or waits until it is. 1: there was some.
+// Frees abandoned surfaces that the chip no longer uses; `wait`: waits for the others too. 1: some were freed.
 int freeAbandonedSurfaces(ContextRecord* ctx, SurfaceManager* manager, bool wait);
 
-// Frees what no command waits for and what system memory has a copy of: the buffers of drawables have none. 1: there
-// was some.
+// Frees abandoned surfaces, and those with a copy in system memory, to make room for a drawable's buffers. 1: some were
+// freed.
 int freeRestorableSurfaces(SurfaceManager* manager);
 
 extern "C" {
-// This process's part, or null: another process owns the surface.
+// This process's part of the surface. Null: another process owns it.
 LocalSurface* __TNXTexMgrLocalSurface(const ManagedSurface* surface);
 
-// For contexts. All of these hold the hardware lock while they run.
+// For contexts. These take the hardware lock themselves.
 int tnxX11InitSurfaceManager(ContextRecord* ctx);
 void tnxX11ReleaseSurfaceManager(ContextRecord* ctx);
-// 1: the owner's surface holds memory and is locked once.
+// 1: the owner's surface has memory and one lock more.
 int tnxX11AllocateManagedSurface(ContextRecord* ctx, const SurfaceOps* ops, std::uint32_t size, int allowVisible,
                                  int allowHidden, int allowAgp, void* owner);
 void tnxX11FreeManagedSurface(ContextRecord* ctx, ManagedSurface* surface);

@@ -1,4 +1,4 @@
-// Where contexts get their memory from.
+// Allocation of system memory for contexts.
 #include <sys/mman.h>
 
 #include <algorithm>
@@ -20,7 +20,7 @@ struct Head {
 
 Head& headOf(void* block) { return *(static_cast<Head*>(block) - 1); }
 
-// 0: more than there can be.
+// 0: the size overflows.
 std::size_t regionLength(std::size_t length, std::size_t alignment) {
   std::size_t whole;
   if (__builtin_add_overflow(length, alignment + headSize + pageSize - 2, &whole)) return 0;
@@ -57,7 +57,7 @@ void tnxx11AlignedFree(void* block) {
   munmap(head.region, head.length);
 }
 
-// The region may move, to a page's beginning: the alignment holds up to the size of a page.
+// The region may move, but only by whole pages: alignments larger than a page are not kept.
 void* tnxx11AlignedRealloc(void* block, std::size_t length, std::size_t alignment) {
   if (!block) return tnxx11AlignedMalloc(length, alignment);
   const Head head = headOf(block);

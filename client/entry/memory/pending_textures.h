@@ -2,6 +2,6 @@
 
 #include "client/core/forward.h"
 
-// Makes the smaller levels that the units' textures still lack and sends large ones to the chip, and lets others have
-// the hardware lock meanwhile. That is possible only before the caller has looked at any shared object.
+// Generates the missing mipmap levels of the bound textures and uploads large textures level by level. The hardware
+// lock is released in between, so the caller must not have read any shared object yet.
 void finishPendingTextures(ContextRecord* ctx);

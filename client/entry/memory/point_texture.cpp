@@ -1,5 +1,5 @@
-// A disc of 64 by 64 alpha values, to draw smooth points with. Contexts free theirs, but nothing in the driver makes
-// one: smooth points take their coverage from chip/programs/aa_stipple.cpp.
+// A disc of 64 by 64 alpha values, for smooth points. Contexts free theirs, but nothing in the driver allocates one:
+// smooth points take their coverage from chip/programs/aa_stipple.cpp.
 #include <algorithm>
 
 #include "client/context/context.h"

@@ -1,4 +1,4 @@
-// Segments of shared memory, and the blocks in them. The hardware lock keeps the processes apart.
+// Shared memory segments, and the allocation of blocks in them. The hardware lock serialises the processes.
 #include "client/entry/memory/shared_segments.h"
 
 #include <fcntl.h>
@@ -19,19 +19,19 @@
 namespace {
 
 constexpr std::size_t segmentLength = 1 << 20;
-constexpr std::uint32_t firstBlock = 8;  // its header closes the segment's
+constexpr std::uint32_t firstBlock = 8;  // offset of the first block: its header is the end of the SegmentHeader
 constexpr std::uint32_t segmentCount = 256;
 
 struct Block {
-  std::uint32_t next;  // a link while it is free, else only the segment's number
-  std::uint32_t size;  // what follows this header
+  std::uint32_t next;  // link to the next free block; in use: the segment's number alone
+  std::uint32_t size;  // bytes after this header
 };
 
 std::uint32_t offsetOf(const SharedSegment* segment, const Block* block) {
   return static_cast<std::uint32_t>(reinterpret_cast<const std::uint8_t*>(block) - segment->base);
 }
 
-// Null where the block does not fit its segment.
+// Null: there is no valid block.
 Block* blockAt(const SharedSegment* segment, std::uint32_t link) {
   auto* block = follow<Block>(segment, link);
   return block && block->size <= segment->length - offsetOf(segment, block) - sizeof(Block) ? block : nullptr;
@@ -50,7 +50,7 @@ SharedSegment** placeOf(SurfaceManager* manager, std::uint32_t number) {
   return place;
 }
 
-// Where there is no room for a page, a write to it would end the program: all of them are taken first.
+// Allocates all pages now: if one were missing later, a write to it would kill the program.
 bool map(SharedSegment* segment, std::size_t length) {
   int error;
   do error = posix_fallocate(segment->fd, 0, static_cast<off_t>(length));
@@ -182,7 +182,7 @@ int __TNXTexMgrCreateSegment(SurfaceManager* manager) {
 }
 
 void __TNXTexMgrOpenSegments(SurfaceManager* manager) {
-  constexpr std::uint32_t longestGap = 16;  // they are numbered in order; those that became empty have gone
+  constexpr std::uint32_t longestGap = 16;  // numbers are given in order, but empty segments are deleted
   std::uint32_t missing = 0;
   for (std::uint32_t number = 0; number < segmentCount && missing < longestGap; ++number) {
     const SharedSegment* known = *placeOf(manager, number);
@@ -211,7 +211,7 @@ void* __TNXTexMgrSHMmalloc(SurfaceManager* manager, std::uint32_t size, SharedSe
       *out = segment;
       if (void* payload = carve(segment, (size + 7) & ~7u)) return payload;
     }
-    // The next one may be another process's, and full too.
+    // The next segment may be another process's, and full too.
   } while (__TNXTexMgrCreateSegment(manager));
   return nullptr;
 }
@@ -249,7 +249,7 @@ int __TNXTexMgrDeleteSharedMemory(SurfaceManager* manager) {
   manager->abandoned.clear();
   while (SharedSegment* segment = manager->segments) {
     manager->segments = segment->next;
-    // Others find their surfaces by the name.
+    // Only empty segments are unlinked: other processes find their surfaces by the name.
     const std::uint32_t newest = headerOf(segment).newest;
     if ((newest & noOffset) == noOffset && shm_unlink(segment->name) && errno != ENOENT)
       std::fprintf(stderr, "TNXTexMgr: failed to unlink shared memory segment (%s)\n", std::strerror(errno));

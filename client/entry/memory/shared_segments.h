@@ -1,5 +1,5 @@
-// How the surface records of all processes hang together in a segment of shared memory. Any process may have written
-// nonsense there, or died while it wrote: a link counts only after a look at where it leads.
+// Layout of a shared memory segment with the surface records of all processes. Any process may have written garbage
+// there, or died while it wrote: every link is checked before it is followed.
 #pragma once
 
 #include "client/entry/memory/managed_surface.h"
@@ -8,7 +8,7 @@ constexpr std::uint32_t noOffset = 0xFFFFFF;
 
 struct SegmentHeader {
   std::uint32_t newest, oldest;  // links to surfaces
-  std::uint32_t nextFree;        // the first free block, which stays where it is
+  std::uint32_t nextFree;        // with freeSize: header of the first block, which never moves
   std::uint32_t freeSize;
 };
 
@@ -22,7 +22,7 @@ inline std::uint32_t linkTo(const SharedSegment* segment, const void* place) {
   return linkTo(segment, static_cast<std::uint32_t>(static_cast<const std::uint8_t*>(place) - segment->base));
 }
 
-// Null for a link that leads nowhere.
+// Null: the link is null or invalid.
 template <class Record>
 Record* follow(const SharedSegment* segment, std::uint32_t link) {
   const std::uint32_t offset = link & noOffset;
@@ -32,8 +32,8 @@ Record* follow(const SharedSegment* segment, std::uint32_t link) {
 
 SharedSegment* segmentOf(const SurfaceManager* manager, const void* place);  // or null
 
-// From the surface that was used least recently to the newest. `visit` may delete the surface that it gets; it returns
-// false to end the walk.
+// Visits the surfaces of each segment from the least to the most recently used. `visit` may delete the surface that it
+// gets; it returns false to stop.
 template <class Visit>
 void eachSurface(const SurfaceManager* manager, Visit visit) {
   for (SharedSegment* segment = manager->segments; segment; segment = segment->next) {

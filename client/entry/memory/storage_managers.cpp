@@ -1,5 +1,5 @@
-// Where the memory of buffer objects and renderbuffers comes from: both keep a VirtSurf, and the shared surfaces call
-// back to take it away.
+// Memory of buffer objects and renderbuffers: both have a VirtSurf, which the surface manager can evict through
+// callbacks.
 #include <algorithm>
 
 #include "client/context/context.h"
@@ -9,7 +9,7 @@
 
 namespace {
 
-// The same for every owner that has a VirtSurf called storage.
+// Callbacks for every owner with a VirtSurf called `storage`.
 template <class Owner, std::uint32_t alignment>
 constexpr SurfaceOps storageOps = {
     .load = [](ContextRecord* ctx,
@@ -41,7 +41,7 @@ bool allocate(ContextRecord* ctx, const SurfaceOps& ops, VirtSurf& storage, Pool
   return false;
 }
 
-// Big buffers would push everything else out.
+// Larger buffers are not placed there: they would evict everything else.
 Pools poolsFor(const ContextRecord* ctx, std::uint32_t size) {
   return {ctx->options.buffersInVideo && __glDevice->memorySize / 4 >= size,
           ctx->options.buffersInAgp && __glDevice->apertureSize / 2 >= size};
@@ -55,7 +55,7 @@ int allocVideoStorage(ContextRecord* ctx, ObjectBuffer* buffer) {
 
 void freeVideoStorage(ContextRecord* ctx, ObjectBuffer* buffer) {
   buffer->dataOffset = buffer->usedEnd = 0;
-  tnxX11FreeManagedSurface(ctx, buffer->storage.video);  // what the chip still reads goes later
+  tnxX11FreeManagedSurface(ctx, buffer->storage.video);  // later, if the chip still reads it
   buffer->storage.handle = 0;
 }
 

@@ -1,4 +1,4 @@
-// How the chip wants pictures to lie: rows and heights rounded up, and tiling by each of its names.
+// Layout of surfaces for the chip: alignment of pitch and height, and conversion between tiling modes and flags.
 #include <algorithm>
 #include <limits>
 
@@ -12,9 +12,9 @@ constexpr std::uint64_t roundUp(std::uint64_t value, std::uint64_t step) { retur
 constexpr std::uint32_t usageWideRows = 1u << 26;
 constexpr std::uint32_t usageTiled = 0x500;
 
-// By bits 8 to 11 of the usage word.
+// Pitch alignment by the second byte of the usage word; values above 15 count as 0.
 constexpr std::uint32_t usagePitch[16] = {1, 64, 64, 16, 256, 256, 64, 32, 256, 256, 1, 1, 64, 256, 1, 1};
-// The rest by tiling mode.
+// These are indexed by tiling mode.
 constexpr std::uint32_t tilingPitch[9] = {1, 1, 256, 256, 256, 128, 256, 8, 64};
 constexpr std::uint32_t tilingHeight[9] = {1, 1, 8, 8, 8, 16, 16, 4, 32};
 constexpr std::uint32_t tilingFlags[9] = {0,
@@ -50,7 +50,7 @@ std::uint32_t tnxX11AlignedSurfaceSize(std::uint32_t width, std::uint32_t height
   const std::uint64_t rows = roundUp(height, std::max(heightAlignment, 1u));
   *pitch = static_cast<std::uint32_t>(row);
   *alignedHeight = static_cast<std::uint32_t>(rows);
-  // More than there can be: no allocation will succeed.
+  // Overflow: returns the maximum, which no allocation can satisfy.
   return row > most || rows > most || row * rows > most ? most : static_cast<std::uint32_t>(row * rows);
 }
 

@@ -5,7 +5,7 @@
 
 namespace {
 
-TEST(SurfaceLayout, RoundsRowsAndHeights) {
+TEST(SurfaceLayout, AlignsPitchAndHeight) {
   const struct {
     std::uint32_t width, height, bits, usage, tiling, pitch, rows;
   } cases[] = {
@@ -27,7 +27,7 @@ TEST(SurfaceLayout, RoundsRowsAndHeights) {
     EXPECT_EQ(tnxX11TilingModeToTileFlags(tnxX11CMMTileFlagsToTilingMode(flags)), flags);
 }
 
-TEST(CopyRegion, LiesInsideBothBuffers) {
+TEST(CopyRegion, IsClippedToBothBuffers) {
   DrawBuf from{}, to{};
   from.width = from.height = 100;
   to.width = to.height = 50;

@@ -16,7 +16,7 @@ std::uint32_t pagesOf(std::uint32_t size) { return size / pageSize + (size % pag
 
 std::uint64_t maskOf(std::uint32_t pages) { return (std::uint64_t{1} << pages) - 1; }
 
-// The first of so many free pages in a row; pagesInBuffer: there are none.
+// First page of so many consecutive free pages; pagesInBuffer: none.
 std::uint32_t findRoom(std::uint64_t used, std::uint32_t pages) {
   std::uint64_t starts = ~used;
   for (std::uint32_t i = 1; i < pages; ++i) starts &= ~used >> i;
@@ -63,7 +63,7 @@ bool allocateSurfaceMemory(QSConnection* qs, PieceBuffers& buffers, CMMMemory* m
   };
   const auto found = std::find_if(buffers.begin(), buffers.end(), fits);
   PieceBuffer* buffer = found != buffers.end() ? &*found : addBuffer(qs, buffers, *memory);
-  if (!buffer) return tnxX11CMMAllocTexSurface(qs, memory);  // there may be room for less
+  if (!buffer) return tnxX11CMMAllocTexSurface(qs, memory);  // there may be memory for less
   const std::uint32_t first = findRoom(buffer->usedPages, pages), offset = first * pageSize;
   buffer->usedPages |= maskOf(pages) << first;
   memory->handle = buffer->memory.handle + offset;

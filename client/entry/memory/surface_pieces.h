@@ -1,5 +1,6 @@
-// Small surfaces share buffers of the kernel. A buffer for each would cost a program with thousands of textures as many
-// calls to make, map, unmap and free them, and the kernel as many entries to search.
+// Suballocates small surfaces from shared kernel buffers. With a buffer for each, a program with thousands of textures
+// would need as many system calls to allocate, map, unmap and free them, and the kernel would have as many entries to
+// search.
 #pragma once
 
 #include <cstdint>
@@ -9,18 +10,18 @@
 
 struct PieceBuffer {
   CMMMemory memory;
-  std::uint64_t usedPages;  // a bit each
+  std::uint64_t usedPages;  // one bit each
 };
 
-// In the order of their handles. A piece has the handle that the buffer's memory would have from there on: handles are
-// offsets on the device, so that no other buffer's lies in between.
+// Sorted by handle. A piece's handle is that of the buffer plus its offset: handles are offsets on the device, so that
+// no other buffer's handle lies in between.
 using PieceBuffers = std::vector<PieceBuffer>;
 
-// As tnxX11CMMAllocTexSurface and tnxX11CMMReleaseTexSurface, of any size; what is large gets a buffer of its own.
+// Like tnxX11CMMAllocTexSurface and tnxX11CMMReleaseTexSurface; large surfaces get a buffer of their own.
 bool allocateSurfaceMemory(QSConnection* qs, PieceBuffers& buffers, CMMMemory* memory);
 void releaseSurfaceMemory(QSConnection* qs, PieceBuffers& buffers, CMMMemory* memory);
 
-// The buffer that a handle is a piece of, or null. Such a piece stays mapped as long as its buffer.
+// The buffer that contains this piece. Null: the handle is not a piece. Pieces stay mapped as long as their buffer.
 PieceBuffer* bufferOfPiece(PieceBuffers& buffers, Word handle);
 // Null: the memory cannot be mapped.
 void* addressOfPiece(QSConnection* qs, PieceBuffer& buffer, Word handle);

@@ -1,9 +1,9 @@
-// What the chip cannot sample: the processor draws then.
+// Textures that the chip cannot sample: draws with them fall back to the software rasteriser.
 #pragma once
 
 #include "client/core/forward.h"
 
-// Does something keep the chip from choosing among all levels?
+// Does the texture have a border, or LOD limits that the chip cannot apply?
 bool limitsLevels(const TextureObject* texture);
-// That, or anything else about the texture.
+// Does it have these, or any other property that the chip cannot sample?
 bool needsProcessor(ContextRecord* ctx, TextureObject* texture);

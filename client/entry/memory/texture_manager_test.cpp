@@ -1,4 +1,4 @@
-// Surfaces that processes share. Two managers with connections of their own stand for two processes.
+// Surfaces that processes share. Two managers with connections of their own simulate two processes.
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -33,7 +33,7 @@ struct Process {
     qs.clientId = client;
     manager.qs = &qs;
     __TNXTexMgrCreateSharedMemory(&manager);
-    manager.device = static_cast<std::uint32_t>(getpid());  // names that no other test run has
+    manager.device = static_cast<std::uint32_t>(getpid());  // segment names that no other test run uses
   }
   ~Process() {
     for (SharedSegment* segment = manager.segments; segment; segment = segment->next)
@@ -42,7 +42,7 @@ struct Process {
   }
 };
 
-// An owner as textures are: it knows its surface, and what happened to it.
+// An owner like a texture: it knows its surface, and counts how often the memory was lost.
 struct Owner {
   ManagedSurface* surface = nullptr;
   int lost = 0;
@@ -94,7 +94,7 @@ class TextureManager : public testing::Test {
   Process ours{device.fd, 7}, theirs{device.fd, 8};
 };
 
-TEST_F(TextureManager, FreedBlocksGrowTogether) {
+TEST_F(TextureManager, MergesFreedBlocks) {
   SharedSegment* segment;
   constexpr std::uint32_t largest = 1'048'552;
   EXPECT_EQ(__TNXTexMgrSHMmalloc(&ours.manager, largest + 1, &segment), nullptr);
@@ -108,8 +108,8 @@ TEST_F(TextureManager, FreedBlocksGrowTogether) {
   EXPECT_EQ(segment->number, 1u);
 }
 
-// Full shared memory must be found out here, not by a write to a page.
-TEST_F(TextureManager, HasAllPagesOfItsSegments) {
+// Full shared memory must be detected at allocation, not by a write to a missing page.
+TEST_F(TextureManager, AllocatesAllPagesOfASegment) {
   constexpr std::size_t blockBytes = 512;
   SharedSegment* segment;
   ASSERT_NE(__TNXTexMgrSHMmalloc(&ours.manager, 8, &segment), nullptr);
@@ -118,7 +118,7 @@ TEST_F(TextureManager, HasAllPagesOfItsSegments) {
   EXPECT_GE(static_cast<std::size_t>(file.st_blocks) * blockBytes, segment->length);
 }
 
-TEST_F(TextureManager, TakesMemoryFromTheSurfaceThatWasUsedLeastRecently) {
+TEST_F(TextureManager, EvictsTheLeastRecentlyUsedSurface) {
   Owner owners[4];
   for (Owner& owner : owners) give(ours, owner, 4 * page);
   EXPECT_EQ(room, 0u);
@@ -138,8 +138,8 @@ TEST_F(TextureManager, TakesMemoryFromTheSurfaceThatWasUsedLeastRecently) {
   EXPECT_EQ(room, 16 * page);
 }
 
-// Programs load thousands, and a call to the kernel for each takes longer than all the rest.
-TEST_F(TextureManager, SmallSurfacesShareTheKernelsBuffers) {
+// Programs create thousands of them, and a system call for each would take longer than everything else.
+TEST_F(TextureManager, SuballocatesSmallSurfaces) {
   constexpr std::uint32_t all = 160 * page;
   room = all;
   Owner owners[40];
@@ -166,7 +166,7 @@ TEST_F(TextureManager, SmallSurfacesShareTheKernelsBuffers) {
   EXPECT_EQ(room, all);
 }
 
-TEST_F(TextureManager, LeavesTheSurfacesOfOthersAlone) {
+TEST_F(TextureManager, LeavesSurfacesOfOtherProcessesAlone) {
   Owner mine, other;
   give(ours, mine, 4 * page);
   give(theirs, other, 8 * page);
@@ -175,7 +175,7 @@ TEST_F(TextureManager, LeavesTheSurfacesOfOthersAlone) {
   EXPECT_EQ(other.lost, 0);
   EXPECT_EQ(room, 8 * page);
 
-  // The other process dies, and the kernel names it to the next one that starts.
+  // The other process dies, and the kernel reports it to the next one that starts.
   const std::uint32_t before = headerOf(ours.manager.segments).newest;
   __TNXTexMgrDeleteAllOfProcess(&ours.manager, 8);
   EXPECT_NE(headerOf(ours.manager.segments).newest, before);
@@ -195,7 +195,7 @@ TEST_F(TextureManager, LetsOwnersSaveTheirContents) {
   EXPECT_EQ(room, 12 * page);
 }
 
-TEST_F(TextureManager, WaitsForTheChipBeforeMemoryGoes) {
+TEST_F(TextureManager, KeepsMemoryUntilItsLastUseIsComplete) {
   Owner owner;
   give(ours, owner, page);
   TestContext other;
@@ -204,7 +204,7 @@ TEST_F(TextureManager, WaitsForTheChipBeforeMemoryGoes) {
   EXPECT_FALSE(__TNXTexMgrWaitForSurface(&ours.manager, owner.surface));
   EXPECT_FALSE(__TNXTexMgrFree(ctx.get(), &ours.manager, owner.surface)) << "another context has not submitted its use";
 
-  // The owner may go; the memory stays until its last use is over.
+  // The owner can be deleted; the memory stays until its last use is complete.
   __TNXTexMgrDeleteObject(ctx.get(), &ours.manager, owner.surface);
   EXPECT_EQ(owner.surface, nullptr);
   EXPECT_EQ(room, 15 * page);
@@ -218,7 +218,7 @@ TEST_F(TextureManager, WaitsForTheChipBeforeMemoryGoes) {
 }
 
 // A program draws with a texture, submits that, and gives the texture new images while the chip is still busy.
-TEST_F(TextureManager, LeavesMemoryToTheChipThatIsBehind) {
+TEST_F(TextureManager, KeepsDeletedSurfacesWhileTheChipReadsThem) {
   Owner owner;
   give(ours, owner, page);
   ctx->chipContext.commands.lastSubmitted = 5;
@@ -236,7 +236,7 @@ TEST_F(TextureManager, LeavesMemoryToTheChipThatIsBehind) {
   __glZOXReleaseTimeStampTracker(nextBuffer);
 }
 
-TEST_F(TextureManager, SurvivesNonsenseInSharedMemory) {
+TEST_F(TextureManager, SurvivesCorruptSharedMemory) {
   Owner owners[3];
   for (Owner& owner : owners) give(ours, owner, page);
   std::vector<std::uint32_t> nonsense = {0, 5, 0xFFFFF8, owners[0].surface->newer, ~0u};

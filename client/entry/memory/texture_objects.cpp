@@ -1,4 +1,4 @@
-// Texture objects from their first name to their last reference.
+// Creates and frees texture objects.
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
@@ -77,10 +77,10 @@ void forgetInUnits(ContextRecord* ctx, const TextureObject* texture) {
 
 void deleteSurface(ContextRecord* ctx, TextureObject* texture) {
   if (texture->surface && texture->surface->residency == TEXTURE_NEWER_ON_CHIP)
-    texture->surface->residency = TEXTURE_CURRENT;  // no longer needed
+    texture->surface->residency = TEXTURE_CURRENT;  // need not be read back
   ctx->texture.manager.removeResident(ctx, texture);
   const HardwareLockGuard lock(ctx);
-  if (texture->surface)  // another context's end may have taken it meanwhile
+  if (texture->surface)  // the end of another context may have freed it meanwhile
     __TNXTexMgrDeleteObject(ctx, &ctx->imports.node->util->screen->driverPrivate()->surfaces, texture->surface);
 }
 
@@ -115,7 +115,7 @@ TextureObject* __glZOXCreateTexture(ContextRecord* ctx, GLuint name, int target)
 
 void __glZOXFreeTexture(ContextRecord* ctx, TextureObject* texture) {
   if (texture->refCount > 0) return;
-  if (texture->surface) deleteSurface(ctx, texture);  // in software only those of pbuffers have one
+  if (texture->surface) deleteSurface(ctx, texture);  // with software rendering, only pbuffer textures have one
   freeLevels(ctx, texture);
   forgetInUnits(ctx, texture);
   std::free(texture);

@@ -82,7 +82,7 @@ void freeHeap(ContextRecord* ctx, VertexHeap* heap) {
   ctx->imports.free(heap);
 }
 
-// It holds nothing yet, and its memory stays where it is as long as it lives.
+// Creates an empty heap. Its surface stays locked, so that its memory never moves.
 VertexHeap* createHeap(ContextRecord* ctx, std::uint32_t size, std::uint32_t kinds) {
   auto* heap = static_cast<VertexHeap*>(ctx->imports.malloc(sizeof(VertexHeap)));
   if (!heap) return nullptr;
@@ -125,7 +125,7 @@ bool touches(const VertexRange* range, const VertexRange* next) {
   return range && next && range->offset + range->size == next->offset;
 }
 
-// Without memory for a range the space is lost until the heap is empty.
+// Without memory for a range record, the space is lost until the heap is empty.
 void giveBack(ContextRecord* ctx, VertexHeap* heap, const CachedVertexBuffer& buffer) {
   auto* range = static_cast<VertexRange*>(ctx->imports.malloc(sizeof(VertexRange)));
   if (!range) return;
@@ -147,7 +147,7 @@ bool isOver(QSConnection* qs, const TrackerNode* uses) {
   return !uses;
 }
 
-// What is no longer read is free again.
+// Frees retired ranges that the chip no longer reads.
 void reclaim(ContextRecord* ctx, VertexHeap* heap) {
   for (RetiredRange** link = &heap->retired; *link;) {
     if (!isOver(ctx->entry.qs, (*link)->uses)) {
@@ -201,7 +201,7 @@ bool freeVertexBufferNow(ContextRecord* ctx, CachedVertexBuffer* buffer) {
 
 extern "C" {
 
-void __glZOXInitDisplayListManager(ContextRecord*) {}  // lists take what they need when they need it
+void __glZOXInitDisplayListManager(ContextRecord*) {}  // lists allocate on demand
 
 void __glZOXInitVertexBufferHeap(VertexHeap** list) { *list = nullptr; }
 

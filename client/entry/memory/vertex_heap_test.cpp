@@ -25,7 +25,7 @@ TEST_F(VertexHeaps, AreAsLargeAsTheFirstBufferOrThirtyTwoPages) {
   EXPECT_TRUE(sizes.empty());
 }
 
-TEST_F(VertexHeaps, NeverGiveOutTheSameBytesTwice) {
+TEST_F(VertexHeaps, BuffersNeverOverlap) {
   std::mt19937 random(4);
   std::vector<CachedVertexBuffer> buffers;
   VertexHeap* heaps = nullptr;
@@ -50,7 +50,7 @@ TEST_F(VertexHeaps, NeverGiveOutTheSameBytesTwice) {
   EXPECT_EQ(heaps, nullptr);
 }
 
-TEST(Chunks, AreApartAndComeBack) {
+TEST(Chunks, DoNotOverlapAndAreReused) {
   std::mt19937 random(5);
   ChunkPool pool;
   __ZOXChunkInit(&pool, 40, 16, 1024);
@@ -74,7 +74,7 @@ TEST(Chunks, AreApartAndComeBack) {
   EXPECT_EQ(pool.blocks, nullptr);
 }
 
-TEST(IndexCopies, PackTwoToAWord) {
+TEST(IndexCopies, PackTwoToADword) {
   const std::uint16_t shorts[] = {10, 11, 12};
   const std::uint8_t bytes[] = {10, 11};
   const std::uint32_t words[] = {10, 11, 12, 13, 14, 15, 16, 17, 18};

@@ -1,5 +1,5 @@
-// Storage that may be evicted: a surface in the chip's memory, and a copy in system memory that takes the contents when
-// the surface has to go.
+// Storage that can be evicted: a surface in the chip's memory, and a copy in system memory, to which the contents are
+// saved when the surface is evicted.
 #include <cstring>
 
 #include "client/context/context.h"
@@ -10,7 +10,7 @@
 
 constexpr std::size_t pageSize = 4096;
 
-// Through the command stream where that is faster than the processor; in order with what the chip still has to do.
+// Uploads the system copy through the command stream, in order with earlier commands; to AGP memory the CPU is faster.
 static bool loadCopy(ContextRecord* ctx, VirtSurf* storage) {
   constexpr int agp = 2;
   ManagedSurface* surface = storage->video;
@@ -87,7 +87,7 @@ int __glZOXVirtSurfLoadFromBackingStore(ContextRecord* ctx, VirtSurf* storage) {
   return 1;
 }
 
-// 0: the contents could not be saved, and stay where they are.
+// 0: the contents could not be saved, and the surface stays.
 int __glZOXVirtSurfEvict(ContextRecord* ctx, VirtSurf* storage) {
   ManagedSurface* surface = storage->video;
   if (!surface || !__glZOXVirtSurfAllocSysMem(storage)) return 0;

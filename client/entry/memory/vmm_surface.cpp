@@ -1,5 +1,5 @@
-// Memory for the chip by its purpose: a buffer of the kernel, pages of this process that the chip may reach, or a
-// surface that all processes share.
+// Allocates memory for the chip by purpose: a kernel buffer, locked pages of this process, or a surface that is managed
+// together with those of all processes.
 #include "client/context/entry/vmm_surface.h"
 
 #include <xf86drm.h>
@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr char ours = 0;  // its address marks our records
+constexpr char ours = 0;  // its address is the tag of valid records
 
 constexpr std::uint32_t pageSize = 4096;
 
@@ -25,7 +25,7 @@ using Tries = std::array<Try, 3>;
 constexpr Tries pages{Try::pages}, pagesAgain{Try::pages, Try::pages}, video{Try::video}, managed{Try::managed};
 constexpr Tries videoOrPages{Try::video, Try::pages};
 
-// By type. A surface of type 8 cannot be used.
+// What to try, indexed by surface type. Type 8 is not supported.
 constexpr Tries tries[25] = {pages,        videoOrPages, pages,        {Try::pages, Try::pages, Try::video},
                              videoOrPages, videoOrPages, managed,      managed,
                              {},           videoOrPages, pages,        videoOrPages,

@@ -1,4 +1,4 @@
-// How the GL library starts direct rendering on a screen. Whatever fails, it goes on without us.
+// Entry points for the GL library to start direct rendering on a screen. If anything fails, it renders indirectly.
 #include <X11/Xlib.h>
 #include <xf86drm.h>
 
@@ -13,7 +13,7 @@
 
 namespace {
 
-// Undoes all that was done for the screen so far.
+// Releases everything that the screen has so far.
 DRIUtilScreen* giveUp(DRIUtilScreen* screen, const char* message = nullptr) {
   if (message) std::fprintf(stderr, "libGL error: %s failed\n", message);
   if (screen->sarea) drmUnmap(const_cast<Sarea*>(screen->sarea), sizeof(Sarea));
@@ -87,9 +87,9 @@ constexpr GlxVisualConfig tnxX11PbufferConfigs[pbufferConfigCount] = {
     pbufferConfig(glxVisualRgba | glxVisualPbuffer | glxVisualFloat, 32),
 };
 
-// Pbuffers may have wider pixels than any window.
+// Adds configs for pbuffers only, whose pixels may be wider than any window's.
 void tnxX11AddPbufferConfigs(ScreenPrivate* screen, std::uint32_t firstVisualId) {
-  if (screen->configs) return;  // another connection has them
+  if (screen->configs) return;  // added through another connection
   if (!tnxX11GetAsicInfo(screen->util, &screen->asic)) return;
   auto* configs = static_cast<GlxVisualConfig*>(std::malloc(sizeof tnxX11PbufferConfigs));
   if (!configs) return;

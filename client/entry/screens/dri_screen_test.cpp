@@ -8,12 +8,12 @@
 
 #include "client/entry/screens/screen.h"
 
-// Last: its macros spoil the standard library's headers.
+// Included last: its macros break the standard library's headers.
 #include <X11/Xlibint.h>
 
 namespace {
 
-// The X server, the device and the GL library, of which one call fails.
+// The X server, the device and the GL library. The call named in `failing` fails.
 struct FakeServer {
   std::string failing;
   int mapped = 0, opened = 0, connected = 0;
@@ -47,7 +47,7 @@ struct DriScreen : testing::Test {
 
 }  // namespace
 
-// They stand before the real ones for the whole test program, the driver included.
+// These replace the real functions in the whole test program, including the driver.
 extern "C" {
 int XF86DRIQueryDirectRenderingCapable(_XDisplay*, int, int* capable) {
   *capable = FakeServer::current->works("capable");
@@ -101,7 +101,7 @@ int drmUnmap(drmAddress address, drmSize size) {
 
 namespace {
 
-TEST_F(DriScreen, LeavesNothingBehindWhenItCannotBeMade) {
+TEST_F(DriScreen, ReleasesEverythingWhenCreationFails) {
   const std::pair<const char*, std::string> failures[] = {
       {"capable", ""},
       {"drmOpen",
@@ -122,7 +122,7 @@ TEST_F(DriScreen, LeavesNothingBehindWhenItCannotBeMade) {
   }
 }
 
-TEST_F(DriScreen, GoesThroughItsCallback) {
+TEST_F(DriScreen, IsDestroyedByItsCallback) {
   DRIUtilScreen* screen = __driUtilCreateScreen(&display, 0, &record, 0, nullptr, &routines);
   ASSERT_NE(screen, nullptr);
   EXPECT_EQ(screen->width, 640);
@@ -131,7 +131,7 @@ TEST_F(DriScreen, GoesThroughItsCallback) {
   EXPECT_EQ(server.mapped + server.opened, 0);
 }
 
-TEST(DisplayDriver, MustFitTheClientDriver) {
+TEST(DisplayDriver, MustMatchTheClientDriver) {
   DRIUtilScreen screen{};
   screen.ddxMajor = 8, screen.ddxMinor = 14;
   const auto refusal = [&screen](int size) {

@@ -1,5 +1,5 @@
-// The layer between the GL library and the driver: what it keeps of a screen, a window and a context, and the routines
-// through which it drives the driver. Its callbacks hold the process lock.
+// The layer between the GL library and the driver: its records of screens, drawables and contexts, and the driver
+// routines that it calls. Its callbacks hold the process lock.
 #pragma once
 
 #include "abi/ddx_parameter_block.h"
@@ -32,7 +32,7 @@ struct DriverRoutines {
 
 struct DRIUtilContext {
   unsigned long contextId;
-  std::uint32_t hardwareContext;  // what the context takes the hardware lock with
+  std::uint32_t hardwareContext;  // id with which the context takes the hardware lock
   DRIContextNode* node;
   _XDisplay* display;
   DRIUtilDrawable* drawable;  // bound for drawing
@@ -46,7 +46,7 @@ struct DRIUtilDrawable {
   Pace swaps;
   std::int32_t bindCount;
   std::uint32_t index;                  // in the shared page's table
-  const volatile std::uint32_t* stamp;  // there, or lastStamp while the server tells nothing
+  const volatile std::uint32_t* stamp;  // in that table; &lastStamp: the server has no information
   std::uint32_t lastStamp;
   std::int32_t x, y, width, height;
   std::int32_t clipCount;
@@ -54,9 +54,9 @@ struct DRIUtilDrawable {
   std::int32_t backX, backY;
   std::int32_t backClipCount;
   ClipRect* backClips;
-  DRIUtilContext* context;  // bound to it last
+  DRIUtilContext* context;  // the last one bound to it
   DRIUtilScreen* screen;
-  bool destroyed;  // no longer wanted, but a context still uses it
+  bool destroyed;  // by the program, but a context still uses it
 };
 
 // The GL library finds the pbuffer hooks through the head.
@@ -75,10 +75,10 @@ struct DRIUtilScreen : DriScreenHead {
   std::int32_t bitsPerPixel;
   DDXParameterBlock* ddx;
   std::int32_t ddxSize;
-  DRIUtilContext placeholder;  // new drawables belong to it; without a screen: not created yet
+  DRIUtilContext placeholder;  // context of new drawables; its screen is null until it is created
   void* drawables;             // libdrm hash: X id to DriDrawableRecord
   std::int32_t destroyedDrawables;
-  std::size_t drawablesAtLastLook;  // for windows that are gone
+  std::size_t drawablesAtLastLook;  // their number when destroyed windows were last searched for
   DRIUtilDrawable* fullScreen;
 
   ScreenPrivate* driverPrivate() const;
@@ -98,9 +98,9 @@ DRIUtilDrawable* __driUtilNewDrawable(_XDisplay* display, int screen, unsigned l
                                       unsigned long visualId, DriDrawableRecord* record);
 int __driUtilBindDrawables(_XDisplay* display, int screen, unsigned long draw, unsigned long read,
                            GlxContextRecord* context);
-// Neither context's lock may be held. The groups are those of glPushAttrib.
-// After a failed bind: did the card's memory not suffice for the drawable's buffers?
+// After a failed bind: was there too little memory for the drawable's buffers?
 int __driUtilLackedMemory(const GlxContextRecord* context);
+// `groups`: those of glPushAttrib. The caller holds neither context's lock.
 int __driUtilCopyContext(GlxContextRecord* source, GlxContextRecord* destination, unsigned long groups);
 int __driUtilCollectDrawables(void* drawables);
 void __driUtilUpdateDrawableInfo(_XDisplay* display, int screen, DRIUtilDrawable* drawable);

@@ -1,4 +1,4 @@
-// The driver's side of a screen: its way to the card, from the first look at what the display driver says to the end.
+// The driver's side of a screen: checks the display driver's version and opens the connection to the card.
 #include <X11/Xlib.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -84,7 +84,7 @@ void freeScreen(ScreenPrivate* screen) {
     tarnex_TermDRM(screen->connection);
   }
   if (screen->registers) drmUnmap(const_cast<std::uint32_t*>(screen->registers), screen->ddx->registerSize);
-  // Last: until now the lock may have been taken with it.
+  // Freed last: until now, the hardware lock may have been taken with this id.
   if (screen->mutexId) tarnex_FreeMutex(fd, screen->mutexId);
   std::free(screen->visuals);
   std::free(screen->configs);
@@ -179,7 +179,7 @@ int tnxX11InitDriver(DRIUtilScreen* util) {
 void tnxX11DestroyScreen(DRIUtilScreen* util) {
   const ProcessLockGuard lock;
   ScreenPrivate* screen = util->driverPrivate();
-  if (!screen || util->hasContexts()) return;  // those that are left still draw through it
+  if (!screen || util->hasContexts()) return;  // the remaining contexts still draw through it
   DRIUtilScreen* const first = screen->util;
   if (screen->users > 1) {
     for (const auto& [id, pbuffer] : hashEntries<Pbuffer>(screen->pbuffers))

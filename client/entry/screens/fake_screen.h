@@ -1,4 +1,4 @@
-// A screen for tests of what lies in the chip's memory: the kernel gives out up to 16 MiB, and no chip ever reads it.
+// A screen for tests of the chip's memory: the kernel allocates up to 16 MiB, and no chip ever reads it.
 #pragma once
 
 #include <cerrno>
@@ -18,7 +18,7 @@ struct FakeScreen : FakeRing {
   DRIUtilContext utilContext{};
   DRIContextNode node{};
   const DeviceRecord savedDevice = *__glDevice;
-  std::map<std::uint64_t, std::uint32_t> sizes;  // of the memory that is given out, by handle
+  std::map<std::uint64_t, std::uint32_t> sizes;  // of the allocated memory, by handle
   std::uint32_t next = 0x1000000;
 
   void SetUp() override {

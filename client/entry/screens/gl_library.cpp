@@ -15,7 +15,7 @@ void setCurrentContext(ContextRecord* ctx) {
 
 extern "C" {
 
-// Until the library says otherwise, its exported functions.
+// The library's exported functions, until it passes a table.
 constinit GlapiTable tnx_glapi = {0,
                                   _glapi_check_multithread,
                                   _glapi_set_context,
@@ -39,11 +39,11 @@ void __glapiInitialize(const GlapiTable* table) {
 
 void tnxX11UpdateDispatcher(const DispatchTable* table) {
   tnx_glapi.checkMultithread();
-  // The library knows the slots only, not the header in front of them.
+  // The library only knows the slots, not the header before them.
   tnx_glapi.setDispatch(table ? const_cast<uintptr_t*>(&table->header + 1) : nullptr);
 }
 
-// Before main, so that a GL call finds its way however early it comes.
+// Runs before main, so that even the earliest GL call has a dispatch table.
 __attribute__((constructor)) static void prepareNoContext() {
   tnxX11NoContext.dispatch.currentDispatch = const_cast<DispatchTable*>(&__glNopDispatchState);
   tnxX11NoContext.dispatch.immediateDispatch = __glNopDispatchState;

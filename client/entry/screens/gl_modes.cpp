@@ -25,7 +25,7 @@ ChannelShifts shiftsFor(int bits) {
   }
 }
 
-// Channels of wide pixels lie in other words: within its own word each starts at the shift modulo 32.
+// A channel of a pixel with more than 32 bits is masked within its own dword, where it starts at the shift modulo 32.
 std::uint32_t channelMask(int size, int shift) { return ((1u << (size & 31)) - 1) << (shift & 31); }
 
 }  // namespace

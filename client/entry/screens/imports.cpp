@@ -1,4 +1,4 @@
-// What contexts call of the window system's side.
+// Routines of the window system's side that contexts call.
 #include "client/core/imports.h"
 
 #include "client/context/context.h"

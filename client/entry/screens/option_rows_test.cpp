@@ -7,17 +7,17 @@
 
 namespace {
 
-constexpr const char* headings[] = {"Speed and pictures",
+constexpr const char* headings[] = {"Performance and image quality",
                                     "Memory",
                                     "Display lists",
-                                    "Looking into trouble",
+                                    "Troubleshooting",
                                     "Extensions",
                                     "Short names",
-                                    "For those who work on the driver",
+                                    "Driver development",
                                     "Two GPUs",
                                     "Recorded frames"};
 
-TEST(OptionRows, AreThoseOfTheSettingsPage) {
+TEST(OptionRows, MatchTheSettingsPage) {
   std::string wanted[std::size(headings)];
   for (const OptionRow& row : optionRows)
     wanted[int(row.section)] +=
@@ -31,8 +31,8 @@ std::string contentsOf(const std::string& path) {
   return text.str();
 }
 
-// readOption takes only options that have a row; the older readers take any name.
-TEST(OptionRows, AreTheOnlyWayToAnOption) {
+// readOption only takes options that have a row; the older functions take any name.
+TEST(OptionRows, CoverAllOptionsThatAreRead) {
   const std::string page = contentsOf("docs/settings.md"), call = "getenv(\"";
   int variables = 0;
   for (const auto& entry : std::filesystem::recursive_directory_iterator("client")) {

@@ -1,4 +1,4 @@
-// Tuning options: a compiled-in default, once adjusted for the chip and the board, and over it the user's environment.
+// Options: a built-in default, adjusted once for the chip and the board, which the user's environment overrides.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -22,14 +22,14 @@ struct Default {
   int value;
 };
 
-// The defaults of the options, as the screen's set-up may change them once for the process.
+// Defaults of the options. Initialising the first screen may change them for the whole process.
 auto defaults = [] {
   std::array<Default, std::size(optionRows)> values;
   std::ranges::transform(optionRows, values.begin(), [](const OptionRow& row) { return Default{row.name, row.value}; });
   return values;
 }();
 
-// Names that have a default for those who ask GetPanelDefault, and no effect.
+// Names without an effect, which have a default only for callers of GetPanelDefault.
 Default unreadDefaults[] = {
     {"OGLWaitVerticalSync", 1},
     {"OGLForceZBufferDepth", 0},
@@ -83,7 +83,7 @@ void copyText(char* destination, const char* text, std::size_t capacity) {
   std::snprintf(destination, capacity, "%s", text);
 }
 
-// Base-2 logarithms of the memory's bank and channel bits decide how far apart buffers must lie.
+// Adjusts the distances of buffers to the memory's bank and channel bits, which are given as base-2 logarithms.
 void adjustMemoryLayout(const AsicInfo* info) {
   std::uint32_t a = 0, b = 0, c = 0, d = 0;
   if (info->workstation || !isFerron(info->pciDeviceId) || !__glDevice->bankChannelSettings ||
@@ -108,13 +108,13 @@ void adjustMemoryLayout(const AsicInfo* info) {
   for (const char* name : {"BankSize0", "BankSize1", "BankSize2", "BankSize3"}) setDefault(name, size);
 }
 
-// The value of an option that also has a short name, which counts only while `shortNames` is set.
+// Reads an option that also has a short name, which takes precedence if `shortNames` is set.
 int plainOption(OptionName name, OptionName shortName, bool shortNames) {
   const int value = readOption(name);
   return shortNames ? readOption(shortName, value) : value;
 }
 
-// These Ferrons get textures as all other chips do.
+// These Ferrons have the same texture defaults as all other chips.
 constexpr DeviceIdRange laterFerronIds[] = {{0x564A, 0x564B}, {0x5652, 0x5653}, {0x5E48, 0x5E4D}, {0x5E4F, 0x5E4F}};
 
 struct TextureChoice {
@@ -164,7 +164,7 @@ void loadTextureOptions(Options& options, bool shortNames) {
   const char* factor = fromEnvironment("LODFactor");
   copyText(text, factor ? factor : factors[bias >= 0 && bias <= 3 ? bias : 0], sizeof text);
   const float lodBias = float(std::log2(std::strtod(text, nullptr)));
-  options.lodBias = std::isfinite(lodBias) ? lodBias : 0;  // a factor of 0, or no number at all
+  options.lodBias = std::isfinite(lodBias) ? lodBias : 0;  // the factor is 0 or not a number
 }
 
 }  // namespace

@@ -12,7 +12,7 @@ struct Setting {
   const char* value;
 };
 
-// The options of a context that is made under these environment variables.
+// The options of a context that is created with these environment variables.
 Options optionsWith(std::initializer_list<Setting> settings) {
   for (const Setting& setting : settings) setenv(setting.name, setting.value, 1);
   TestContext test;
@@ -21,7 +21,7 @@ Options optionsWith(std::initializer_list<Setting> settings) {
   return test->options;
 }
 
-TEST(Options, EnvironmentGoesBeforeDefaults) {
+TEST(Options, EnvironmentOverridesDefaults) {
   EXPECT_TRUE(optionsWith({}).hardwareTransform);
   EXPECT_EQ(optionsWith({}).lodBias, 0);
   EXPECT_FLOAT_EQ(optionsWith({{"lnx_OGLLODBias", "3"}}).lodBias, 1);
@@ -35,12 +35,12 @@ TEST(Options, EnvironmentGoesBeforeDefaults) {
   EXPECT_EQ(level2.analyseAlpha, 4);
 }
 
-TEST(Options, ShortNamesCountOnlyWhenAskedFor) {
+TEST(Options, ShortNamesAreReadOnlyIfEnabled) {
   EXPECT_EQ(optionsWith({{"lnx_AnisoDegree", "8"}}).maxAnisotropy, 0);
   EXPECT_EQ(optionsWith({{"lnx_AnisoDegree", "8"}, {"lnx_OGLMaxAnisotropy", "4"}, {"lnx_VEK", "1"}}).maxAnisotropy, 8);
 }
 
-TEST(Options, NumbersAreReadAsFarAsTheyGo) {
+TEST(Options, NumbersIgnoreTrailingText) {
   setenv("lnx_Test", "12abc", 1);
   EXPECT_EQ(ReadRegistry(nullptr, "Test", 5), 12);
   setenv("lnx_Test", "abc", 1);

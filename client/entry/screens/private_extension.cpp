@@ -1,4 +1,4 @@
-// The display driver's X extension, as the client speaks it.
+// Client side of the display driver's X extension.
 #include <cstdlib>
 #include <vector>
 
@@ -6,7 +6,7 @@
 #include "client/entry/drawables/window_probe.h"
 #include "client/entry/screens/screen.h"
 
-// Last: its macros spoil the standard library's headers.
+// Included last: its macros break the standard library's headers.
 #include <X11/Xlibint.h>
 #include <X11/extensions/Xext.h>
 
@@ -16,7 +16,7 @@ namespace wire = vavedarivuv;
 
 char extensionName[] = "VAVEDARIVUV";
 
-// Xlib keeps such lists too, but takes their lock down at exit(), when threads may still draw.
+// Xlib has such lists too, but destroys their lock at exit(), when threads may still draw.
 struct KnownDisplay {
   Display* display;
   XExtCodes* codes;
@@ -30,7 +30,7 @@ int closeDisplay(Display* display, XExtCodes*) {
   return 1;
 }
 
-// A window may have gone before the program stops drawing to it. That is no error of the program's.
+// A window may be destroyed while the program still draws to it: such errors do not reach the program.
 int handleError(Display*, xError* error, XExtCodes* codes, int* result) {
   const bool drawableInfo = error->majorCode == codes->major_opcode && error->minorCode == wire::getDrawableInfo;
   if (!drawableInfo && !belongsToProbe(error->majorCode, error->resourceID)) return 0;
@@ -46,7 +46,7 @@ XExtCodes* findExtension(Display* display) {
   };
   std::unique_lock lock(mutex);
   if (XExtCodes* const codes = find()) return codes;
-  lock.unlock();  // the server is asked under the display's own lock
+  lock.unlock();  // XInitExtension takes the display's own lock
   XExtCodes* const codes = XInitExtension(display, extensionName);
   if (!codes) return nullptr;
   XESetCloseDisplay(display, codes->extension, closeDisplay);
@@ -56,7 +56,7 @@ XExtCodes* findExtension(Display* display) {
   return codes;
 }
 
-// One request with its reply. `read` gets the reply and takes what follows it, all under the display's lock.
+// Sends a request and reads its reply. `read` gets the reply and reads the data after it, all under the display's lock.
 template <class Request, class Reply>
 bool roundTrip(Display* display, const XExtCodes* extension, std::uint8_t minor, Request body, auto read) {
   static_assert(sizeof(Reply) == sizeof(xReply));
@@ -73,7 +73,7 @@ bool roundTrip(Display* display, const XExtCodes* extension, std::uint8_t minor,
   return good;
 }
 
-// The array behind a reply. Always consumed whole, or the connection would take it for the next reply.
+// Reads the array after a reply. It is always consumed whole, or the rest would be taken for the next reply.
 template <class Element>
 bool readArray(Display* display, std::uint32_t count, std::uint32_t length, Element** array) {
   static_assert(sizeof(Element) == 8);

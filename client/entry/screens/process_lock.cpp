@@ -1,4 +1,5 @@
-// The lock around the life of screens, drawables and contexts. Every callback of the GL library holds it.
+// The process lock, for creating and destroying screens, drawables and contexts. Every callback of the GL library holds
+// it.
 #include <pthread.h>
 
 #include <atomic>
@@ -19,7 +20,7 @@ struct ProcessLock {
 ProcessLock tnxX11ProcessSpinlock;
 thread_local int depth;
 
-// In a forked child the thread that held the lock is gone.
+// In a forked child, the thread that held the lock no longer exists.
 void resetInChild() {
   new (&tnxX11ProcessSpinlock) ProcessLock();
   depth = 0;

@@ -12,7 +12,7 @@
 #include "client/entry/submission/qs_connection.h"
 #include "client/entry/submission/turn_mutex.h"
 
-// The buffers that the display driver shares out, in the order of their descriptors.
+// The buffers that the display driver provides, in the order of their descriptors.
 enum ScreenBuffer : int {
   SCREEN_FRONT = 0,
   SCREEN_FRONT_RIGHT,
@@ -37,8 +37,8 @@ inline constexpr BufferDescriptor DDXParameterBlock::*screenBufferDescriptors[sc
     &DDXParameterBlock::fsaaResolveBuffer,
 };
 
-// The lock word in the shared page tells clients apart, not their threads. So a thread takes the mutex first, and a
-// nested take, whatever id it names, only counts.
+// The lock word in the shared page distinguishes clients, but not their threads: a thread takes the mutex first. Nested
+// locks only increment the count, whatever id they pass.
 struct HardwareLock {
   TurnMutex mutex;
   std::atomic<int> thread;  // that holds it; 0 none
@@ -46,13 +46,13 @@ struct HardwareLock {
   std::int32_t count;
 };
 
-// The connections of a process to one X server share this record, so that their contexts may share objects: the kernel
-// takes memory back only through the file that it came from.
+// The connections of a process to one X server share this record, so that their contexts can share objects: memory can
+// only be freed through the file descriptor with which it was allocated.
 struct ScreenPrivate : DriverScreenHead {
-  DRIUtilScreen* util;     // of the first connection, whose file stays open until the last one goes
+  DRIUtilScreen* util;     // of the first connection, whose file stays open until the last one is closed
   std::int32_t users;      // connections
-  std::int32_t process;    // that opened the device; a forked child opens it anew
-  ScreenPrivate* another;  // of this process; under the process lock
+  std::int32_t process;    // that opened the device; a forked child opens it again
+  ScreenPrivate* another;  // next screen of this process; guarded by the process lock
   AsicInfo asic;
   volatile std::uint32_t* registers;
   DRMConnection* connection;
@@ -63,9 +63,9 @@ struct ScreenPrivate : DriverScreenHead {
   void* maps[screenBufferCount];  // null: not mapped
   volatile std::uint8_t hostReads[2];
   std::uint32_t clientId;  // owner word of indirect buffers, and of the drawable lock
-  std::uint32_t mutexId;   // what the screen itself takes the hardware lock with
+  std::uint32_t mutexId;   // id with which the screen itself takes the hardware lock
   struct {
-    Word handle;  // 0: there is none
+    Word handle;  // 0: none
     void* cpuAddress;
     std::uint32_t chipAddress;
     std::uint32_t size;
@@ -79,13 +79,13 @@ struct ScreenPrivate : DriverScreenHead {
   vavedarivuv::VisualPrivate* visuals;
   std::uint32_t magic;
 
-  bool drawsIndexes() const { return asic.workstation; }  // into windows whose pixels are colour indexes
+  bool drawsIndexes() const { return asic.workstation; }  // supports colour-index windows
 };
 
 inline ScreenPrivate* DRIUtilScreen::driverPrivate() const { return static_cast<ScreenPrivate*>(driver); }
 
 struct DRIContextNode {
-  bool drawableChanged;  // taken by the context's next hardware lock
+  bool drawableChanged;  // applied when the context next takes the hardware lock
   DRIUtilContext* util;
   ContextRecord* context;
   GLModes modes;
@@ -94,14 +94,14 @@ struct DRIContextNode {
   DRIContextNode* nextOfDrawable;
   DRIContextNode* nextOfScreen;
   Pace submissions;
-  Stamp awaited;  // before the next submission
+  Stamp awaited;  // timestamp to wait for before the next submission
   bool bound;
   bool everBound;
-  bool lackedMemory;  // for the buffers of the drawable that it was to be bound to last
+  bool lackedMemory;  // the last bind failed: no memory for the drawable's buffers
   std::atomic<bool> hasPosted;
   PostedUpdate* posted;  // oldest first; under the hardware lock
   PostedUpdate* newestPosted;
-  std::uint32_t postedDeletions;  // types of those among them that stand for all deleted names
+  std::uint32_t postedDeletions;  // types of the queued updates that are for all deleted names
 };
 
 extern const struct ContextImports tnxX11Imports;  // without the node
@@ -115,11 +115,11 @@ ContextRecord* __glZOXCreateContext(const struct ContextImports* imports, const 
 
 int tnxX11InitQSConnection(DRMConnection* connection, ScreenPrivate* screen);
 void tnxX11TermQSConnection(ScreenPrivate* screen);
-// A claimed buffer of at least *size bytes for a list of packets, or null. Sending gives it back.
+// Claims a buffer of at least *size bytes for a packet list. Null: not available. Sending the list releases it.
 std::uint32_t* tnxX11GetQsList(QSConnection* qs, IndirectBuffer** buffer, std::uint32_t* size);
 std::uint32_t tnxX11SendQsList(QSConnection* qs, IndirectBuffer** buffer, std::uint32_t bytes, Stamp* stamp);
 }
-// For copies between surfaces, which no window covers.
+// Submits without clip rectangles, for blits between surfaces.
 std::uint32_t sendUnclipped(QSConnection* qs, IndirectBuffer* buffer, std::uint32_t bytes, Stamp* stamp);
 
 extern "C" {

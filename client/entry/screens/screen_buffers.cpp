@@ -1,5 +1,5 @@
-// Buffers that the drawable does not own: the part of a screen's buffer that lies under a window, or a pbuffer's
-// memory. Only what the chip keeps beside their pixels is allocated here.
+// Buffers in memory that exists already: the part of a screen buffer under a window, or a pbuffer's surface. Only the
+// mask memory is allocated here.
 #include "client/context/entry/cmm_surface.h"
 #include "client/entry/drawables/drawable_buffers.h"
 
@@ -25,7 +25,7 @@ int tnxX11FreeScreenDepthBuf(DrawBuf* buffer, GLDrawable* drawable) {
   return freeScreenBuf(buffer, drawable, drawable->chip.hooks.releaseDepth);
 }
 
-// A window's part of the screen begins elsewhere; a buffer of its own has another size.
+// Updates the window's address in the screen's buffer, or the size of a buffer of its own.
 void place(const GLDrawable* drawable, DrawBuf* buffer, int x, int y, int width, int height) {
   const int samples = sampleFactor(drawable, buffer);
   if (buffer->windowSized) {
@@ -37,7 +37,7 @@ void place(const GLDrawable* drawable, DrawBuf* buffer, int x, int y, int width,
   }
 }
 
-// The size whose blocks the masks describe.
+// The size that the masks cover.
 struct MaskedSize {
   int width, height;
 };
@@ -62,9 +62,9 @@ int tnxX11ResizeScreenColorBuf(DrawBuf* buffer, int x, int y, int width, int hei
 
 int tnxX11ResizeScreenDepthBuf(DrawBuf* buffer, int x, int y, int width, int height, GLDrawable* drawable,
                                std::uint32_t flags) {
-  if (flags & BUFFER_STENCIL) return 1;  // it went with the depth buffer
+  if (flags & BUFFER_STENCIL) return 1;  // resized with the depth buffer
   if (buffer->windowSized && buffer->surface && flags & RESIZE_SIZE) buffer->free(buffer, drawable);
-  // A mask tells of one picture, and these keep one for each level and face.
+  // A mask describes a single image, but these pbuffers have one for each level and face.
   const bool mayHaveMask = !(__glDevice->options & DEVICE_NO_HIZ) && !drawable->mipmapped && !drawable->cubeMap;
   if (mayHaveMask && !buffer->surface && !buffer->hasMask && (buffer->surface = newRecord())) {
     const MaskedSize size = maskedSize(buffer, width, height);

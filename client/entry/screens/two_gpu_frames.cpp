@@ -16,7 +16,7 @@ struct Choice {
   std::uint32_t mode, secondMode, split;
 };
 
-// By the value of the setting.
+// Indexed by the value of the setting.
 constexpr Choice choices[] = {{0, 0, 0}, {2, 0, 0}, {2, 0, 1}, {2, 0, 2}, {2, 0, 3},
                               {2, 2, 4}, {2, 0, 5}, {2, 2, 6}, {1, 0, 5}};
 
@@ -72,7 +72,7 @@ void startNextFrame(GLDrawable* drawable) {
 void freeGpuMarkers(GLDrawable* drawable) {
   TwoGpuState& gpus = drawable->chip.twoGpu;
   if (!gpus.markersMemory) return;
-  tarnex_PM4WaitForIdle(drawable->screen->connection);  // the last marks come late
+  tarnex_PM4WaitForIdle(drawable->screen->connection);  // the GPUs may still write the last markers
   drawable->freeSurface(nullptr, drawable, gpus.markersMemory, nullptr);
   gpus.markers = nullptr;
   gpus.markersMemory = nullptr;

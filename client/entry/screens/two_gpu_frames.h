@@ -1,4 +1,4 @@
-// The window system's part of drawing with two GPUs (TwoGpuState in client/context/chip/chip_drawable.h).
+// The window system's side of rendering with two GPUs (TwoGpuState in client/context/chip/chip_drawable.h).
 #pragma once
 
 #include "client/core/forward.h"

@@ -1,5 +1,4 @@
-// Copies go to the ring in indirect buffers of their own and at once: the context's stream of packets knows nothing of
-// them.
+// Blits are submitted at once, in indirect buffers of their own, separate from the context's command buffer.
 #include "client/context/entry/blit.h"
 
 #include <algorithm>
@@ -26,7 +25,7 @@ class PacketList {
   PacketList(const PacketList&) = delete;
   PacketList& operator=(const PacketList&) = delete;
 
-  // False: there is no buffer to be had, or none that large. What has been written so far is on its way then.
+  // False: no buffer is available, or none is large enough. Earlier packets have been submitted then.
   bool makeRoom(std::uint32_t bytes) {
     if (buffer_ && room() >= bytes) return true;
     submit(-1, nullptr);
@@ -57,7 +56,7 @@ class PacketList {
 
  private:
   std::uint32_t room() const {
-    constexpr std::uint32_t filler = 4;  // for an odd count
+    constexpr std::uint32_t filler = 4;  // pads an odd number of dwords
     return buffer_->size - filler - static_cast<std::uint32_t>(write - buffer_->address) * 4;
   }
 
@@ -65,7 +64,7 @@ class PacketList {
   IndirectBuffer* buffer_ = nullptr;
 };
 
-// An upper limit for one call of any writer.
+// Upper limit of the bytes that one call of any blit writer emits.
 std::uint32_t bytesFor(const GLDrawable* drawable, const BlitRequest& request) {
   constexpr std::uint32_t copy = 1024, longer = 1032, synchronisation = 32, row = 16, splitRow = 40, perGpu = 64;
   const ChipDrawable& chip = drawable->chip;
@@ -94,7 +93,7 @@ std::uint32_t* waitForBlank(const GLDrawable* drawable, std::uint32_t* out) {
 int widthOf(const SurfaceRectangle& rectangle) { return rectangle.x1 - rectangle.x0; }
 int heightOf(const SurfaceRectangle& rectangle) { return rectangle.y1 - rectangle.y0; }
 
-// The writer may get rectangles of its own for each part of the window that shows.
+// Is the blit emitted once for each clip rectangle, with source and destination cropped to it?
 bool goesByClip(const BlitRequest& request) {
   const SurfaceRectangle &from = request.source->rectangle, &to = request.destination->rectangle;
   return request.flags & (BLIT_RESOLVE | BLIT_BY_CLIP) && widthOf(from) == widthOf(to) &&
@@ -146,7 +145,7 @@ int __GLZOXBlt(GLDrawable* drawable, BlitWriter writer, BlitRequest* request) {
     if (request->scratch == &scratch) request->scratch = nullptr;
   }
   if (scratch.memory) drawable->chip.hooks.freeLater(drawable, &scratch, list.stamp);
-  // The processor may read what was copied, or draw over it: a wait for the context waits for this too.
+  // The CPU may read the result or draw over it: waits for the context's last submission must include this blit.
   if (ContextRecord* const ctx = currentContext(); ctx && ctx->entry.qs == &screen->qs)
     ctx->chipContext.commands.lastSubmitted = std::max(ctx->chipContext.commands.lastSubmitted, list.stamp);
   tnxX11DRMUnlockScreen(screen);

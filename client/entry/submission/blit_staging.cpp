@@ -1,5 +1,5 @@
-// Memory through which pixels go to the chip, cut from large buffers that are used again as soon as the chip has read
-// them, and given back when they were not needed for a while.
+// Staging memory for uploads, suballocated from large buffers. A buffer is reused when the chip has read it, and freed
+// when it was not needed for some submissions.
 #include <algorithm>
 
 #include "client/context/context.h"
@@ -10,7 +10,7 @@
 namespace {
 
 constexpr std::uint32_t bufferSize = 512 << 10, mostItems = 2048, lineSize = 32;
-constexpr std::uint32_t worthGoingOn = 8191;  // with fewer bytes left, the caller had better ask again
+constexpr std::uint32_t worthGoingOn = 8191;  // with fewer bytes left, the caller is told to allocate again
 constexpr std::uint32_t kinds = 3;
 constexpr std::int32_t idleSubmissions = 10;
 
@@ -70,8 +70,7 @@ int __glZOXAllocBlitBuffer(ContextRecord* ctx, std::uint32_t itemBytes, std::uin
   return static_cast<int>(granted);
 }
 
-// What is written into the current buffer may be read by packets that follow this submission: it takes the next one's
-// stamp.
+// Packets after this submission may still read the current buffer: it gets the timestamp of the next one.
 void __glZOXMarkAndReleaseBlitBuffers(ContextRecord* ctx, Stamp submitted, Stamp completed) {
   BlitStagingList& list = ctx->entry.staging;
   BlitStaging* const current = list.current;

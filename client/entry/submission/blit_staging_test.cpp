@@ -6,7 +6,7 @@
 
 namespace {
 
-// The packets that read the buffer in use may be written after a submission, so it belongs to the following one.
+// Packets that read the current buffer may be emitted after a submission, so it gets the timestamp of the next one.
 TEST(BlitStaging, BelongsToTheSubmissionThatReadsIt) {
   TestContext ctx;
   BlitStaging older{}, current{};

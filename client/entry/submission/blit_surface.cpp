@@ -1,4 +1,4 @@
-// A drawable's buffer as one side of a copy, and what of a copy lies inside both of its buffers.
+// Describes a drawable's buffer as source or destination of a blit, and clips a blit to both buffers.
 #include <algorithm>
 
 #include "client/context/context.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr GLenum halfFloat = 5;  // among the types of the chip's code
+constexpr GLenum halfFloat = 5;  // a value of the chip's code, not a GL enum
 
 struct Layout {
   GLenum format, type;
@@ -28,7 +28,7 @@ Layout colorLayout(const DrawBuf& buffer) {
   }
 }
 
-// Moves both edges of `side` into 0 to `limit`, and those of the other side along.
+// Clips both edges to 0 to `limit`, and moves those of the other rectangle by the same amounts.
 void clip(int& low, int& high, int& otherLow, int& otherHigh, int limit) {
   if (low < 0) otherLow -= low, low = 0;
   if (high > limit) otherHigh -= high - limit, high = limit;
@@ -114,7 +114,7 @@ std::uint32_t tnxX11DrawableBufToBltSurface(GLDrawable* drawable, DrawBuf* buffe
   const Layout layout = colorLayout(*buffer);
   surface->glFormat = layout.format;
   surface->glType = layout.type;
-  // Of some pixels only a part is colour; an overlay may live in the rest.
+  // Some formats use only a part of each pixel for colour; the rest may belong to an overlay.
   if (buffer->bitsPerPixel == 24) surface->writeMask = 0xFFFFFF;
   if (buffer->bitsPerPixel == 8 && buffer->format != FORMAT_INDEX_8) surface->writeMask = 0xFF000000;
   surface->masked = surface->writeMask != 0;

@@ -1,5 +1,5 @@
-// Command buffers as text, to look at or to send again: one line for each dword, blocks that the packets refer to
-// indented behind them.
+// Captures command buffers as text, for reading or replay: one line for each dword. Blocks that the packets run follow
+// them, indented.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -22,7 +22,7 @@ namespace {
 constexpr char captureName[] = "/tmp/tnxdump.log";
 constexpr std::uint32_t runBlock = registerHeader(0x730, 2);  // the block's address and its length in dwords
 
-// /tmp is open to all, so the name may already stand for another user's file.
+// All users can write to /tmp: the name may already refer to another user's file.
 std::FILE* openOwnFile(const char* name, int flags, const char* mode) {
   const int fd = open(name, flags | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600);
   if (fd < 0) return nullptr;
@@ -45,7 +45,7 @@ std::FILE* createCapture(bool single) {
 }
 
 struct Block {
-  const std::uint32_t* address;  // null: the processor cannot see it
+  const std::uint32_t* address;  // null: not visible to the CPU
   std::uint32_t dwords;
 };
 
@@ -55,7 +55,7 @@ Block blockAt(ContextRecord* ctx, std::uint32_t noted, const std::uint32_t* head
   return {static_cast<const std::uint32_t*>(address), header[2]};
 }
 
-// An empty packet behind the header carries the address at which the processor finds the block.
+// Is the header followed by a NOP packet with the block's CPU address?
 bool hasNote(const std::uint32_t* header, const std::uint32_t* end) {
   return end - header >= 5 && header[3] == packetNop;
 }
@@ -108,7 +108,7 @@ std::uint32_t packetLength(std::uint32_t header) {
   }
 }
 
-constexpr int deepestBlock = 8;  // one that refers to itself has no end
+constexpr int deepestBlock = 8;  // a block that refers to itself would never end
 
 void __glZOXCheckBufferRange(ContextRecord* ctx, const std::uint32_t* first, std::uint32_t count, CheckState* state,
                              int depth = 0) {
@@ -168,7 +168,7 @@ int __glZOXPlayRecordedBuffer(ContextRecord* ctx) {
     unsigned value;
     good = std::sscanf(line, "%x", &value) == 1 && out < commands.hardEnd;
     if (!good) break;
-    // The blocks are gone; their dwords stand in the file where they were run.
+    // The blocks no longer exist; the file has their dwords inline, where they were run.
     if (value == runBlock)
       skipped = 2;
     else if (skipped)

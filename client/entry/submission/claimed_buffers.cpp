@@ -9,7 +9,7 @@
 
 struct OwnBuffer {
   IndirectBuffer buffer;
-  std::uint32_t owner;  // as the control page has them for the pool
+  std::uint32_t owner;  // owner and age: like the control page's for the pool
   Stamp age;
   Word handle;
   OwnBuffer* next;
@@ -23,7 +23,7 @@ bool isRead(const QSConnection* qs, const OwnBuffer& own) {
   return consumed >= __atomic_load_n(&own.age, __ATOMIC_RELAXED);
 }
 
-// Counts those that the chip has yet to read.
+// `unread`: number of unclaimed buffers that the chip has yet to read.
 IndirectBuffer* claimOwn(const QSConnection* qs, unsigned& unread) {
   unread = 0;
   for (OwnBuffer* own = __atomic_load_n(&qs->ownBuffers, __ATOMIC_ACQUIRE); own; own = own->next) {
@@ -41,7 +41,7 @@ IndirectBuffer* claimOwn(const QSConnection* qs, unsigned& unread) {
   return nullptr;
 }
 
-// Threads make theirs at the same time; none goes before the screen does.
+// Threads may add buffers at the same time; none is freed before the screen is closed.
 IndirectBuffer* makeOwn(QSConnection* qs) {
   const std::uint32_t size = qs->connection->buffers->buffers[0].size;
   BufferAddress address;

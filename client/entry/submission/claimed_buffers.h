@@ -1,10 +1,10 @@
-// Indirect buffers for the time in which packets or vertices are written into them: of the pool that all programs
-// share, or of this program's own memory while others hold the whole pool. One that the chip still reads is passed by,
-// so that claiming does not wait while there is memory.
+// Claims indirect buffers for writing packets or vertices: from the pool that all programs share, or from this
+// program's own memory while others hold the whole pool. Buffers that the chip still reads are skipped, so that
+// claiming rarely waits.
 #pragma once
 
 #include "client/entry/submission/qs_connection.h"
 
-IndirectBuffer* claimBuffer(QSConnection* qs);  // null: others hold all, and there is no memory
+IndirectBuffer* claimBuffer(QSConnection* qs);  // null: others hold the pool, and no memory is left
 void giveBackBuffer(const QSConnection* qs, IndirectBuffer* buffer);
 void freeOwnBuffers(QSConnection* qs);

@@ -1,4 +1,4 @@
-// What packets cost to write, beside a copy of the same bytes.
+// Cost of emitting packets, compared with a copy of the same bytes.
 #include <benchmark/benchmark.h>
 
 #include <cstring>

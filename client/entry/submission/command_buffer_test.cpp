@@ -14,7 +14,7 @@
 
 namespace {
 
-// A context that draws to a whole window, on a chip that does nothing unless the test says so.
+// A context that draws to a window's front buffer. The test sets the chip's progress itself.
 struct Commands : FakeRing {
   TestContext test;
   CommandBuffer& commands = test->chipContext.commands;
@@ -47,7 +47,7 @@ struct Commands : FakeRing {
   }
 };
 
-TEST_F(Commands, GoToTheRingWithAnEmptyPacketBehindThem) {
+TEST_F(Commands, EndWithANopPacket) {
   const IndirectBuffer* first = commands.buffer;
   EXPECT_EQ(commands.hardEnd, commands.begin + (bufferSize - 8) / 4);
   write(4);
@@ -64,7 +64,7 @@ TEST_F(Commands, GoToTheRingWithAnEmptyPacketBehindThem) {
   EXPECT_TRUE(read().empty()) << "there was nothing to submit";
 }
 
-TEST_F(Commands, AreSubmittedWhenAPacketFindsNoRoom) {
+TEST_F(Commands, AreSubmittedWhenAPacketDoesNotFit) {
   const IndirectBuffer* first = commands.buffer;
   write(static_cast<std::uint32_t>(commands.roomLeft()) - 1);
   EXPECT_EQ(reserve(test.get(), 2), commands.begin);
@@ -73,7 +73,7 @@ TEST_F(Commands, AreSubmittedWhenAPacketFindsNoRoom) {
   EXPECT_EQ(reserve(test.get(), bufferSize / 4), nullptr) << "no buffer is that large";
 }
 
-TEST_F(Commands, StartWithTheChipsState) {
+TEST_F(Commands, StartWithTheRegisterState) {
   static std::ptrdiff_t room;
   test->chip.loadContext = [](ContextRecord* ctx) {
     CommandBuffer& commands = ctx->chipContext.commands;
@@ -87,7 +87,7 @@ TEST_F(Commands, StartWithTheChipsState) {
   }
 }
 
-TEST_F(Commands, GoBehindTheirDepthPrePass) {
+TEST_F(Commands, AreSubmittedAfterTheirDepthPrePass) {
   static std::uint32_t* copy;
   copy = nullptr;
   test->chip.willDoZFillPass = [](ContextRecord*) { return 1; };
@@ -104,7 +104,7 @@ TEST_F(Commands, GoBehindTheirDepthPrePass) {
   EXPECT_EQ(commands.lastSubmitted, 2);
 }
 
-TEST_F(Commands, WaitForTheirOwnBufferWhenOthersHoldTheRest) {
+TEST_F(Commands, ReuseTheirBufferWhenOthersHoldTheRest) {
   for (std::uint32_t& owner : std::span(control->bufferOwner, bufferCount))
     if (!owner) owner = 7;
   const IndirectBuffer* only = commands.buffer;
@@ -121,7 +121,7 @@ TEST_F(Commands, WaitForTheirOwnBufferWhenOthersHoldTheRest) {
     if (owner == 7) owner = 0;
 }
 
-TEST_F(Commands, AreDroppedWhileTheirBufferHasNoMemory) {
+TEST_F(Commands, AreDroppedWhileTheDrawBufferHasNoMemory) {
   window.gl.bufferMask = 0;
   write(2);
   __glZOXSubmitBM(test.get());
@@ -129,7 +129,7 @@ TEST_F(Commands, AreDroppedWhileTheirBufferHasNoMemory) {
   EXPECT_TRUE(read().empty());
 }
 
-TEST_F(Commands, AreWaitedForThroughTheirTracker) {
+TEST_F(Commands, AreTrackedByAFence) {
   TrackerNode* uses = nullptr;
   __glZOXTimeStampUpdate(&uses, commands.tracker);
   __glZOXTimeStampUpdate(&uses, commands.tracker);
@@ -147,8 +147,8 @@ TEST_F(Commands, AreWaitedForThroughTheirTracker) {
   EXPECT_EQ(uses, nullptr);
 }
 
-// The whole front buffer is copied to the window for it.
-TEST_F(Commands, ThatDrawMarkTheFrontBuffer) {
+// A dirty front buffer is copied whole to the window, so packets that only load state must not mark it.
+TEST_F(Commands, MarkTheFrontBufferDirtyOnlyIfTheyDraw) {
   test->misc.visual.doubleBuffered = true;
   const struct {
     std::vector<std::uint32_t> packets;
@@ -185,10 +185,10 @@ TEST_F(Commands, AreWrittenToCachedMemoryFirst) {
   EXPECT_EQ(buffer[2], packetNop);
 }
 
-TEST_F(Commands, CanBeCapturedWithTheirBlocksAndPlayedBack) {
+TEST_F(Commands, CanBeCapturedAndReplayed) {
   const std::string file = "/tmp/tnxdump.log";
   const int turn = open("/tmp/tnxdump.turn", O_CREAT | O_RDWR | O_CLOEXEC, 0600);
-  ASSERT_EQ(flock(turn, LOCK_EX), 0);  // several tests of this machine may want the one name
+  ASSERT_EQ(flock(turn, LOCK_EX), 0);  // tests in other processes use the same file name
   for (const std::uint32_t dword : {0x821u, 1u, 0x101CCu, 0x1000u, 2u, packetNop, 0u, 0x92Bu, 0u})
     *commands.write++ = dword;
   __glZOXDumpBuffers(test.get(), 1, 0);
@@ -201,7 +201,7 @@ TEST_F(Commands, CanBeCapturedWithTheirBlocksAndPlayedBack) {
   EXPECT_EQ(std::vector(commands.begin, commands.write), (std::vector<std::uint32_t>{1, 4}));
   unlink(file.c_str());
 
-  // No file of another user is written to through a link that was left there.
+  // A symbolic link in /tmp must not redirect the capture into another file.
   const std::string victim = "/tmp/tnxdump-victim-" + std::to_string(getpid());
   std::ofstream(victim) << "theirs";
   ASSERT_EQ(symlink(victim.c_str(), file.c_str()), 0);

@@ -12,9 +12,9 @@ bool isWorthRepeating(int error) { return error == -EINTR || error == -EAGAIN ||
 
 namespace {
 
-// How long the thread slept in its last waits. Frames are alike, so a wait begins with one long sleep, most of the
-// shortest of these: each look at the chip costs some microseconds. When that sleep was enough, the chip may have been
-// ready long before, and the next waits find out anew.
+// Sleep times of the thread's last waits. Frames take similar times, so a wait starts with one long sleep, 3/4 of the
+// shortest of these: each poll of the chip costs some microseconds. If that sleep was enough, the chip may have been
+// ready long before: 0 is stored, so that the next waits measure again.
 constexpr unsigned remembered = 4;
 thread_local long before[remembered];
 thread_local unsigned latest;

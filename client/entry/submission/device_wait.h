@@ -1,16 +1,16 @@
-// Waiting for the chip. A wait ends when the chip gets there, or with the process when the device is reported gone;
-// never on time alone, since a long submission may take as long as it likes.
+// Waits for the chip. A wait ends when the chip gets there, or ends the process if the device is reported gone. There
+// is no timeout, since a submission may take any time.
 #pragma once
 
 #include <cassert>
 
 #include "client/core/self_check.h"
 
-// A program that waits with the hardware lock keeps all others and the X server from the chip, for ever if it is
-// stopped meanwhile. So it waits before it takes the lock: every wait asks assertMayWait in the checked build. The
-// display driver counts no locks: the server has the lock whenever it is awake.
+// A wait under the hardware lock keeps all other programs and the X server from the chip, for ever if this program is
+// stopped meanwhile. So waits come before the lock, which assertMayWait verifies in the checked build. The display
+// driver does not count locks: the server has the lock whenever it is awake.
 struct LockedWaits {
-  unsigned locks = 0;    // that the thread has
+  unsigned locks = 0;    // held by the thread
   unsigned allowed = 0;  // LockedWait objects
 };
 inline thread_local LockedWaits lockedWaits;
@@ -21,7 +21,7 @@ inline void assertMayWait() {
     assert((!holdsHardwareLock() || lockedWaits.allowed) && "waits for the chip go before the hardware lock");
 }
 
-// While it lives the thread may wait with the lock. Beside each one stands why there is no other way.
+// Allows the thread to wait under the lock while it exists. The object's name says why that is necessary.
 class LockedWait {
  public:
   LockedWait() { ++lockedWaits.allowed; }
@@ -30,7 +30,7 @@ class LockedWait {
   LockedWait& operator=(const LockedWait&) = delete;
 };
 
-// Whether a call to the kernel that gave this (negative) error may succeed when it is made again.
+// May an ioctl that failed with this (negative) error succeed if it is repeated?
 bool isWorthRepeating(int error);
 
 class DeviceWait {

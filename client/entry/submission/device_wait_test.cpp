@@ -10,7 +10,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
-// Waits for a chip that takes so long.
+// Waits for a simulated chip that takes this long. Returns the duration of the wait.
 Clock::duration waitFor(Clock::duration chip) {
   const Clock::time_point start = Clock::now();
   {
@@ -25,13 +25,13 @@ TEST(DeviceWaits, AreShortAgainSoonAfterLongOnes) {
   Clock::duration least = milliseconds(100);
   for (int tries = 0; tries < 3; ++tries) {
     for (int i = 0; i < 4; ++i) waitFor(milliseconds(10));
-    waitFor({});  // this one expects another long one
+    waitFor({});  // starts with a long sleep, as the last waits were long
     least = std::min(least, waitFor({}));
   }
   EXPECT_LT(least, milliseconds(2));
 }
 
-// Fails if the compiler of the checked build does not switch the self-checks on.
+// Fails if the checked build does not enable the self-checks.
 TEST(DeviceWaitsDeathTest, EndTheProgramUnderTheHardwareLock) {
   lockedWaits.locks = 1;
   EXPECT_DEATH(assertMayWait(), "waits for the chip go before the hardware lock");

@@ -1,37 +1,37 @@
-// The drivers' connection to the command ring: opening and closing it, writing into it, waiting for the chip, claiming
-// indirect buffers. Writers hold the hardware lock. Both drivers use it, so nothing here knows of a GL context.
+// The drivers' connection to the command ring: opening and closing it, writing to it, waiting for the chip, claiming
+// indirect buffers. Writers hold the hardware lock. Both drivers use it, so nothing here depends on a GL context.
 #pragma once
 
 #include "abi/drm_connection.h"
 
 extern "C" {
 
-// 0 or a negated errno.
+// Both return 0 or a negated errno.
 int tarnex_InitDRM(const DRMConnectionParams* params, DRMConnection** connection);
 int tarnex_TermDRM(DRMConnection* connection);
 
-// Where n dwords may be written. Null, with a message: the ring was never started, or is too small.
+// Returns where the next dwords are written. Null, with a message: the ring was never started, or is too small.
 std::uint32_t* tarnex_PM4Alloc(DRMConnection* connection, std::uint32_t dwords);
-// 1: the write index moved, and the caller is to call startRing.
+// 1: the write index has moved, and the caller must call startRing.
 int __tnxDRMPM4Queue(DRMConnection* connection, std::uint32_t* end);
 int tarnex_PM4WaitForIdle(DRMConnection* connection);
-// A buffer that now belongs to `client`, or null when others hold them all.
+// Claims a buffer for `client`. Null: others hold all of them.
 IndirectBuffer* tarnex_DRMPoll(DRMConnection* connection, std::uint32_t client);
 void __tnxDRMGetTimeStamps(DRMConnection* connection, Stamp* consumed, Stamp* completed);
 }
 
-// tarnex_PM4Alloc without a look at the chip while the last known room will do.
+// Like tarnex_PM4Alloc, but reads the chip's position only if the last known free space is too small.
 std::uint32_t* reserveRing(DRMConnection* connection, std::uint32_t dwords);
 void startRing(DRMConnection* connection);
-// tarnex_DRMPoll without a wait: null too while the chip still reads the free ones.
+// Like tarnex_DRMPoll, but does not wait: null also if the chip still reads all unclaimed buffers.
 IndirectBuffer* claimReadBuffer(DRMConnection* connection, std::uint32_t client);
 
-// The chip has read the submission's packets, or drawn all of it.
+// Consumed: the chip has read the submission's packets. Completed: it has also drawn everything.
 void waitUntilConsumed(DRMConnection* connection, Stamp stamp);
 void waitUntilCompleted(DRMConnection* connection, Stamp stamp);
-// The same inside a GL call that may work on shared objects: those have the hardware lock from its beginning to its
+// Like waitUntilCompleted, for GL calls that may work on shared objects: these hold the hardware lock from beginning to
 // end.
 void waitInsideCall(DRMConnection* connection, Stamp stamp);
 Stamp lastIssued(const DRMConnection* connection);
-// The processor's next reads then go to memory and not to what was fetched before.
+// Discards what the chip has prefetched for CPU reads, so that the next reads see current memory.
 void renewHostPath(DRMConnection* connection);

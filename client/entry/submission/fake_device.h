@@ -10,7 +10,7 @@
 
 class FakeDevice {
  public:
-  // The answer is 0 or a negated errno.
+  // Handles an ioctl; returns 0 or a negated errno.
   std::function<int(std::uint32_t number, void* record)> answer = [](std::uint32_t, void*) { return 0; };
   int calls = 0;
   const int fd;

@@ -13,7 +13,7 @@
 inline constexpr std::uint32_t ringDwords = 4096, bufferSize = 16384, bufferCount = 4, poolAddress = 0x10000000;
 inline constexpr std::size_t ringOffset = 4096, poolOffset = ringOffset + ringDwords * 4;
 
-// A device whose ring is mapped the way the display driver leaves it. The chip reads only when the test says so.
+// A device with a ring as the display driver sets it up. Nothing but the test reads the ring.
 struct FakeRing : testing::Test {
   FakeDevice device{poolOffset + bufferSize * bufferCount};
   RingControlBlock* control = device.at<RingControlBlock>(0);
@@ -29,7 +29,7 @@ struct FakeRing : testing::Test {
     qs = {connection, 42, 0x4E44, __TavikDRMSubmitPM4};
   }
   void TearDown() override { EXPECT_EQ(tarnex_TermDRM(connection), 0); }
-  // What the chip would read from the last start on, without the filler.
+  // Returns the packets since the last call, without trailing filler, and advances the chip's read index.
   std::vector<std::uint32_t> read() {
     const std::uint32_t from = control->readIndex, to = registers[regRingWriteIndex / 4];
     control->readIndex = to;

@@ -1,4 +1,4 @@
-// glFlush, glFinish, and all that waits until the chip and the processor see the same picture.
+// glFlush, glFinish, and everything else that synchronises the chip with the CPU.
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/front_drawing.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-// The drawable's own lock brings it up to date, and its place may move until then.
+// Holds the drawable's lock. Taking it updates the drawable's position and size, which may be outdated before.
 class DrawableGuard {
  public:
   explicit DrawableGuard(ContextRecord* ctx) : drawable_(ctx->entry.draw->lock(ctx->entry.draw, ctx)) {}
@@ -22,14 +22,14 @@ class DrawableGuard {
   GLDrawable* drawable_;
 };
 
-// A context that draws by the processor alone leaves the chip nothing to draw, but the chip shows its frames and moves
-// windows, and their place is to be learnt.
+// finish and syncGPU for software rendering. The chip draws nothing then, but it still copies frames to the window, and
+// taking the lock updates the window's position.
 void syncWithScreen(ContextRecord* ctx) {
   __glZOXFlushToPrimary(ctx);
   __glZOXWaitChipIdle(ctx);
 }
 
-// Others go on drawing meanwhile.
+// Waits for everything in the ring. The hardware lock is only held to add the mark, so that others can go on drawing.
 void awaitRing(ContextRecord* ctx) {
   QSConnection* qs = ctx->entry.qs;
   Stamp mark;
@@ -77,7 +77,7 @@ void __glZOXFlushToPrimary(ContextRecord* ctx) {
     tnxx11ZOXFlushToPrimary(ctx, drawable.get());
     drawable->frontDirty = false;
   }
-  // The processor goes on drawing without telling.
+  // Software rendering continues without marking the buffer dirty again.
   if (ctx->path.softwareRaster) drawable->frontDirty = true;
 }
 
@@ -85,7 +85,7 @@ void __glZOXFlushHDPReadCache(ContextRecord* ctx) {
   if (!ctx->entry.draw) return;
   const DrawableGuard drawable(ctx);
   const DrawBuf* surface = ctx->procs.drawSurface[0] ? ctx->procs.drawSurface[0] : drawable->front;
-  // From the buffer's beginning, because a window may lie partly outside.
+  // Reads at the start of the buffer, because a window may be partly outside of it.
   const volatile std::uint8_t* pixels = surface ? surface->cpuBase : nullptr;
   if (!pixels) return;
   ScreenPrivate* screen = drawable->self->screen;

@@ -15,11 +15,11 @@ struct Locks : testing::Test {
     util.sarea = &page;
     util.fd = -1;
     screen.util = &util;
-    page.hardwareLock = 7;  // who held it last gets it without the kernel
+    page.hardwareLock = 7;  // its last holder takes the lock without the kernel
   }
 };
 
-TEST_F(Locks, NestedTakesOnlyCountWhateverTheirId) {
+TEST_F(Locks, NestedLocksOnlyIncrementTheCount) {
   EXPECT_EQ(tnxX11HWLock(&screen, 7, nullptr), 0);
   EXPECT_EQ(page.hardwareLock, 7 | hardwareLockHeld);
   EXPECT_EQ(tnxX11HWLock(&screen, 9, nullptr), 0);
@@ -46,8 +46,8 @@ TEST_F(Locks, ThreadsOfOneProcessExcludeEachOther) {
   EXPECT_EQ(shared, 4000);
 }
 
-// Else the thread that lets go of it would mostly be the next one too.
-TEST_F(Locks, AThreadThatWaitsGetsItsTurn) {
+// Without turns, the thread that releases the mutex would mostly be the next one to get it.
+TEST_F(Locks, WaitingThreadsGetTheirTurn) {
   TurnMutex& mutex = screen.lock.mutex;
   int turns = 0;
   mutex.lock();

@@ -1,11 +1,11 @@
-// Indices and vertices on their way into memory that the chip reads.
+// Copies indices and vertices to memory that the chip reads.
 #include <cstring>
 
 #include "client/context/entry/vertex_heap.h"
 
 namespace {
 
-// Eight at a time, which the compiler turns into vector code.
+// Eight at a time, which the compiler vectorises.
 template <class To, class From>
 To* copyIndices(To* to, const From* from, std::uint32_t base, std::uint32_t n) {
   constexpr std::uint32_t step = 8;
@@ -62,7 +62,7 @@ NATIVE_COPY(2)
 NATIVE_COPY(3)
 NATIVE_COPY(4)
 
-// Single coordinates where the chip is told to expect two.
+// Appends a 0 to single coordinates, for a vertex format with two.
 std::uint32_t* __glNativeCopy2t0(std::uint32_t* destination, const void* source, std::uint32_t count,
                                  std::int32_t stride) {
   for (const auto* from = static_cast<const std::uint8_t*>(source); count--; from += stride) {

@@ -18,7 +18,7 @@ int send(int fd, std::uint32_t number, Value value) {
   return call(fd, number, &value);
 }
 
-constexpr Word largestBuffer = 0x7FFFFFFF;  // above it the size would read as "from the top"
+constexpr Word largestBuffer = 0x7FFFFFFF;  // larger sizes would be negative, which means "from the top"
 
 Word allocBuffer(int fd, std::uint32_t kind, std::int32_t size, std::uint32_t alignment, std::uint32_t* offset) {
   BufferRequest request{0, kind, size, 0, alignment};
@@ -42,7 +42,7 @@ int agpWord(int fd, std::uint32_t AgpCapsRecord::*word, std::uint32_t* value) {
   return 0;
 }
 
-// The kernel without the check answers EINVAL: there is nothing to verify then.
+// False: the kernel has returned EINVAL, as it does not have this check.
 bool kernelVerifiesAreas = true;
 
 }  // namespace

@@ -1,21 +1,21 @@
-// The driver's private ioctls as functions. Both drivers use them, so nothing here knows of a GL context.
-// Results are 0 or a negated errno unless a line says otherwise; a bad argument gives -EINVAL without an ioctl.
+// The driver's private ioctls as functions. Both drivers use them, so nothing here depends on a GL context.
+// Results are 0 or a negated errno unless a comment says otherwise; a bad argument gives -EINVAL without an ioctl.
 #pragma once
 
 #include "abi/ioctl_numbers.h"
 #include "abi/memory_kinds.h"
 
-// The kernel's buffer functions answer a handle, 0, or a negated errno in its place.
+// The kernel's buffer functions return a handle, 0, or a negated errno in its place.
 constexpr bool isBufferHandle(Word handle) { return handle != 0 && handle < static_cast<Word>(-4095); }
 
 struct KernelInfo {
-  char* release;  // null: the kernel has no text
+  char* release;  // null: the kernel reports none
   Word versionCode, timerRate, pageSize, moduleVersioning, smp, boardCode;
 };
 
 extern "C" {
 
-// Memory for the chip. The offset is the chip's address, or -1 where no buffer was made.
+// Allocates memory for the chip. `offset`: its chip address, or -1 if the allocation failed.
 Word tarnex_AllocMemBuffer(int fd, std::uint32_t kind, Word size, std::uint32_t alignment, std::uint32_t* offset);
 Word tarnex_AllocMemBufferFromTop(int fd, std::uint32_t kind, Word size, std::uint32_t alignment,
                                   std::uint32_t* offset);
@@ -31,7 +31,7 @@ int tarnex_AgpLockPages(int fd, GartPageLockRecord* record);
 int tarnex_SetCapIpcLock(int fd, std::uint32_t* state);
 int tarnex_RestoreCap(int fd, std::uint32_t state);
 
-// Ids that the kernel hands out, and the hardware lock. The two lock calls end the process when the device is gone:
+// Ids that the kernel allocates, and the hardware lock. The two lock calls end the process when the device is gone:
 // nothing can be drawn without it.
 int tarnex_AllocMutex(int fd, std::uint32_t* id);
 int tarnex_FreeMutex(int fd, std::uint32_t id);
@@ -39,11 +39,11 @@ int tarnex_GetLockID(int fd, std::uint32_t* id);
 int tarnex_LockHardware(int fd, std::uint32_t context);
 int tarnex_UnlockHardware(int fd, std::uint32_t context);
 
-// Users of the shared texture memory. A positive answer to the first names an owner that died.
+// Registers users of the shared texture memory. A positive result of the first is the id of an owner that died.
 int tarnex_RegisterTexture(int fd, std::uint32_t id);
 int tarnex_UnregisterTexture(int fd, std::uint32_t id);
 
-// What the kernel and the card are.
+// Information about the kernel and the card.
 int tarnex_QueryVersion(int* major, int* minor, int* patch);
 int tarnex_QueryHwCaps(int fd, HwCapsRecord* caps);
 int tarnex_GetKernelInfo(int fd, KernelInfo** info);
@@ -52,7 +52,7 @@ int tarnex_GetAGPCapPtr(int fd, std::uint32_t* value);
 int tarnex_GetAGPStatus(int fd, std::uint32_t* value);
 int tarnex_GetAGPCommand(int fd, std::uint32_t* value);
 
-// Set-up of the card, for the display driver.
+// Initialisation of the card, for the display driver.
 int tarnex_InitCP(int fd, CommandProcessorRecord* record);
 int tarnex_CPResume(int fd);
 int tarnex_InitUMM(int fd, MemoryManagerRecord* record);
@@ -68,7 +68,7 @@ int tarnex_EnableAuthentication(int fd, int on);
 int tarnex_CheckMagic(int fd, std::uint32_t magic);
 int tarnex_ModuleParm(int fd, const char* text);
 
-int tarnex_FlushCache(int fd);  // goes before each write to the ring's registers
+int tarnex_FlushCache(int fd);  // called before each write to the ring's registers
 int tarnex_VerifyArea(int fd, Word address, Word size, Word mode);
 int tarnex_modify_ldt(int fd, int function, void* pointer, unsigned long byteCount);  // the call's own result, or -1
 }

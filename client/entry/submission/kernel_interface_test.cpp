@@ -10,7 +10,7 @@
 
 namespace {
 
-TEST(KernelInterface, BuffersAreRefusedOrAskedFor) {
+TEST(KernelInterface, BufferRequestsAreChecked) {
   FakeDevice device;
   BufferRequest seen{};
   int error = 0;
@@ -69,7 +69,7 @@ TEST(KernelInterface, PageCounts) {
   EXPECT_EQ(tarnex_LockPages(device.fd, 0x1000, 1, &lock), -EACCES);
 }
 
-TEST(KernelInterface, KernelTextThatGrowsBetweenTheCalls) {
+TEST(KernelInterface, KernelReleaseThatGrowsBetweenTheCalls) {
   FakeDevice device;
   std::string release = "5.1";
   device.answer = [&](std::uint32_t, void* record) {
@@ -90,7 +90,7 @@ TEST(KernelInterface, KernelTextThatGrowsBetweenTheCalls) {
   tarnex_FreeKernelInfo(info);
 }
 
-TEST(KernelInterface, LongParameterTextIsCut) {
+TEST(KernelInterface, LongParameterTextIsTruncated) {
   FakeDevice device;
   device.answer = [](std::uint32_t, void* record) {
     EXPECT_EQ(std::string(static_cast<char*>(record)), std::string(255, 'x'));
@@ -100,7 +100,7 @@ TEST(KernelInterface, LongParameterTextIsCut) {
   EXPECT_EQ(device.calls, 1);
 }
 
-TEST(KernelInterface, HardwareLockRepeatsOnlyWhatMaySucceed) {
+TEST(KernelInterface, HardwareLockRetriesOnlyTransientErrors) {
   FakeDevice device;
   const int errors[] = {-EINTR, -EAGAIN, -EBUSY, 0};
   device.answer = [&](std::uint32_t, void*) { return errors[device.calls - 1]; };
@@ -111,8 +111,8 @@ TEST(KernelInterface, HardwareLockRepeatsOnlyWhatMaySucceed) {
   EXPECT_EXIT(tarnex_UnlockHardware(device.fd, 3), testing::ExitedWithCode(255), "");
 }
 
-// Last: the answer holds for the rest of the process.
-TEST(KernelInterface, ZAreaCheckIsGivenUp) {
+// Must be the last test: the result is remembered for the rest of the process.
+TEST(KernelInterface, UnsupportedAreaCheckIsNotRepeated) {
   FakeDevice device;
   device.answer = [](std::uint32_t, void*) { return -EFAULT; };
   EXPECT_EQ(tarnex_VerifyArea(device.fd, 1, 1, 0), -EFAULT);

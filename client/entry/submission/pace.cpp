@@ -5,9 +5,9 @@
 #include <algorithm>
 
 Stamp takeStep(Pace& pace, Stamp step) {
-  // Milliseconds. With less the chip runs dry while a thread wakes up, with more other programs wait for long.
+  // Milliseconds. With less, the chip runs out of work while a thread wakes up; with more, other programs wait long.
   constexpr double ahead = 20;
-  constexpr double pause = 100;  // a program that rests for longer tells nothing of its steps
+  constexpr double pause = 100;  // longer intervals count as this: the program was idle
   timespec time;
   clock_gettime(CLOCK_MONOTONIC, &time);
   const double now = static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
@@ -16,7 +16,7 @@ Stamp takeStep(Pace& pace, Stamp step) {
   const unsigned allowed = std::clamp(static_cast<unsigned>(ahead / std::max(pace.usual, 0.1)), 2u, Pace::most);
   const unsigned current = pace.turn++;
   pace.steps[current % Pace::most] = step;
-  // Falling asleep costs more than a short step, so one wait stands for half of what is allowed.
+  // A wait costs more than a short step, so only one step in several waits, for all of them.
   const unsigned atOnce = allowed / 2;
   return current % atOnce ? 0 : pace.steps[(current - (allowed - atOnce + 1)) % Pace::most];
 }

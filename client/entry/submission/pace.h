@@ -1,17 +1,18 @@
-// How far a program may run ahead of the chip: a few frames. Without a limit it is seen, and answers, seconds late.
+// Throttles a program to a few frames ahead of the chip. Without a limit, its picture and its reactions would be
+// seconds late.
 #pragma once
 
 #include "abi/word.h"
 
-// The last steps of one kind: a window's swaps, or a context's submissions.
+// The latest steps of one kind: a window's swaps, or a context's submissions.
 struct Pace {
   static constexpr unsigned most = 32;
 
-  Stamp steps[most];  // by turns
+  Stamp steps[most];  // ring buffer
   unsigned turn;
-  double latest;  // milliseconds: when
-  double usual;   // milliseconds between two
+  double latest;  // time of the latest step, in milliseconds
+  double usual;   // average milliseconds between two steps
 };
 
-// Notes a step, and says which one the chip has to be done with before the next; 0: none.
+// Records a step. Returns the earlier one that the chip must complete before the next step; 0: none.
 Stamp takeStep(Pace& pace, Stamp step);

@@ -1,4 +1,4 @@
-// The road of a screen's packets to the ring, and packet lists that take it beside a context's own command buffer.
+// A screen's connection to the ring, and packet lists that are submitted outside of a context's command buffer.
 #include "client/entry/submission/qs_connection.h"
 
 #include "client/context/entry/drawable.h"

@@ -1,4 +1,4 @@
-// The road of a screen's packets to the ring.
+// A screen's connection to the command ring.
 #pragma once
 
 #include "abi/drm_connection.h"
@@ -14,12 +14,12 @@ using SubmitRoutine = std::uint32_t(QSConnection* qs, SubmitRequest* request);
 struct QSConnection {
   DRMConnection* connection;
   std::uint32_t clientId;     // the owner word of the buffers that this process claims
-  std::uint32_t deviceId;     // the chip of the screen's AsicInfo: some take other packets
-  SubmitRoutine* submit;      // null: nothing reaches the ring
-  DrawablePrivate* drawable;  // cuts the packet lists, or null
+  std::uint32_t deviceId;     // PCI device id: some chips take other packets
+  SubmitRoutine* submit;      // null: submissions are discarded
+  DrawablePrivate* drawable;  // clips the packet lists; null: no clipping
   ScreenPrivate* screen;
-  OwnBuffer* ownBuffers;  // for when others hold all of the pool
-  // Where the ring ended after the last markRing.
+  OwnBuffer* ownBuffers;  // used while others hold the whole pool
+  // End of the ring after the last markRing.
   struct {
     std::uint32_t writeIndex;
     Stamp stamp;
@@ -28,11 +28,11 @@ struct QSConnection {
 
 extern "C" {
 
-// Both write the submission's stamp into the request. The caller holds the hardware lock.
+// Both write the submission's timestamp into the request. The caller holds the hardware lock.
 SubmitRoutine __tnxDRMSubmit;
 SubmitRoutine __TavikDRMSubmitPM4;
 }
 
-// A stamp that the chip reaches when it is done with all that the ring holds now, the X server's packets too. The
-// caller holds the hardware lock, and waits when it has let go of it.
+// Returns a timestamp that the chip reaches when it has completed everything that is in the ring now, including the X
+// server's packets. The caller holds the hardware lock, and waits after releasing it.
 Stamp markRing(QSConnection* qs);

@@ -1,5 +1,5 @@
-// The hardware lock for what frees or reads the chip's memory. All that was submitted before is waited for first, so
-// that the waits inside have next to nothing left to wait for.
+// Hardware lock for code that frees or reads the chip's memory. Waits for all earlier submissions first, so that waits
+// under the lock are short.
 #pragma once
 
 #include <optional>
@@ -25,7 +25,7 @@ class SettledLock {
   SettledLock& operator=(const SettledLock&) = delete;
 
  private:
-  // Inside another lock it is too late, and the outer one is to be such a lock.
+  // Under another hardware lock it is too late to wait: the outer one must be a SettledLock.
   void settle(DRMConnection* connection) {
     if (holdsHardwareLock()) return;
     waitUntilCompleted(connection, lastIssued(connection));

@@ -1,4 +1,4 @@
-// One filled indirect buffer becomes a few packets in the ring: for every four clip rectangles the chip runs it once.
+// Submits an indirect buffer with a few ring packets: the chip runs it once for every four clip rectangles.
 #include <algorithm>
 
 #include "abi/blit_registers.h"
@@ -20,8 +20,8 @@ constexpr std::uint32_t packetScissor = 0xC0011E00;
 constexpr std::uint32_t packetWait = 0xC0002600;
 constexpr std::uint32_t clipOff = 0xFFFF, clipOn = 0xFFFE;
 
-constexpr std::uint32_t groupDwords = 4 * 3 + 7;  // the rectangles, then the buffer
-constexpr std::uint32_t frameDwords = 17;         // what stands before the first group and after the last
+constexpr std::uint32_t groupDwords = 4 * 3 + 7;  // the rectangles, then the indirect buffer
+constexpr std::uint32_t frameDwords = 17;         // before the first group and after the last one
 
 struct Packets {
   std::uint32_t* at;
@@ -52,8 +52,8 @@ void putStamps(Packets& packets, Stamp stamp, bool completed) {
   if (completed) packets.put(packetWait, 0u, completedStamp, low, high);
 }
 
-// The buffer may be reused once the chip has consumed this stamp. It is noted before the chip can see the packets: the
-// owner may be killed at any moment, and its buffers then pass to others.
+// The buffer may be reused once the chip has consumed this timestamp. It is stored before the chip can see the packets:
+// the owner may be killed at any moment, and others then claim its buffers.
 void ageBuffer(const IndirectBufferList& list, std::uint32_t chipAddress, Stamp stamp) {
   const std::uint32_t index = (chipAddress - list.buffers[0].chipAddress) / list.buffers[0].size;
   if (index < list.count) *list.buffers[index].age = stamp;
@@ -106,7 +106,7 @@ std::uint32_t __TavikDRMSubmitPM4(QSConnection* qs, SubmitRequest* request) {
   const ClipRect* last = clip + std::max(request->clipCount, 1) - 1;
   std::uint32_t groups = clipped ? static_cast<std::uint32_t>(last - clip) / 4 + 1 : 1;
 
-  // A window of many rectangles needs more than the ring holds, so it goes in batches.
+  // A window with many clip rectangles may need more packets than the ring holds, so they are emitted in batches.
   const std::uint32_t batch = std::max(connection->ringSize / 4 / groupDwords, 1u);
   for (bool first = true; groups; first = false) {
     const std::uint32_t now = std::min(groups, batch);

@@ -77,7 +77,7 @@ TEST_F(Submission, MoreRectanglesThanTheRingHolds) {
   EXPECT_EQ(request.stamp, 1);
 }
 
-TEST_F(Submission, NothingToSubmitNamesTheLastStamp) {
+TEST_F(Submission, EmptyRequestReturnsTheLastTimestamp) {
   control->ring.lastIssued = 17;
   SubmitRequest request{};
   EXPECT_EQ(__tnxDRMSubmit(&qs, &request), 0u);
@@ -89,7 +89,7 @@ TEST_F(Submission, NothingToSubmitNamesTheLastStamp) {
   EXPECT_TRUE(read().empty());
 }
 
-TEST_F(Submission, StampsFromTheRegistersWhereTheChipKeepsThem) {
+TEST_F(Submission, TimestampsComeFromRegistersWithoutWriteBack) {
   registers[regConsumedLow / 4] = 5;
   registers[regCompletedHigh / 4] = 1;
   control->completed = 3;
@@ -103,7 +103,7 @@ TEST_F(Submission, StampsFromTheRegistersWhereTheChipKeepsThem) {
   EXPECT_EQ(completed, Stamp{1} << 32);
 }
 
-TEST_F(Submission, ConnectionRefusesWhatItCannotMap) {
+TEST_F(Submission, ConnectionRejectsInvalidParameters) {
   DRMConnection* none;
   const auto with = [&](auto change) {
     DRMConnectionParams changed = params;

@@ -39,7 +39,7 @@ void __glZOXTimeStampUpdate(TrackerNode** list, TimeStampTracker* tracker) {
   if (!node) {
     node = static_cast<TrackerNode*>(tnxx11Malloc(sizeof(TrackerNode)));
     if (!node) {
-      // A use that cannot be noted has to be over.
+      // Out of memory: the use cannot be tracked, so it has to be completed now.
       __glZOXSubmitBM(owner);
       __glZOXWaitForTimestamp(owner);
       return;

@@ -1,5 +1,5 @@
-// A mutex for threads that let go of it only to take it again at once, as those that draw. A plain one gives others
-// hardly a turn, and making a context takes it many times. A thread in a hurry goes before all who come after it.
+// A fair mutex for threads that release it only to take it again at once, like those that draw. A plain one would
+// starve the others, and creating a context takes it many times. Threads with a Hurry object go before later ones.
 #pragma once
 
 #include <atomic>
@@ -8,7 +8,7 @@
 
 class TurnMutex {
  public:
-  // The calling thread is in a hurry.
+  // Gives the calling thread priority while it exists.
   class Hurry {
    public:
     Hurry() { ++hurries; }
@@ -29,7 +29,7 @@ class TurnMutex {
   }
   void unlock() { mutex_.unlock(); }
 
-  // For the thread that has it.
+  // Both are called by the thread that has the mutex.
   bool isWanted() const { return waiting_; }
   void unlockForOthers() {
     const std::uint32_t turns = turns_;
@@ -51,6 +51,6 @@ class TurnMutex {
   }
 
   std::mutex mutex_;
-  std::atomic<std::uint32_t> waiting_ = 0, turns_ = 0;  // threads that wait, and those that have waited
-  std::atomic<std::uint32_t> hurried_ = 0;              // threads in a hurry that wait
+  std::atomic<std::uint32_t> waiting_ = 0, turns_ = 0;  // waiting threads; threads that have got it after a wait
+  std::atomic<std::uint32_t> hurried_ = 0;              // waiting threads with priority
 };

@@ -1,4 +1,4 @@
-// Room for vertices that are used once: an indirect buffer of its own, beside the one of the packets.
+// Memory for vertices that are drawn once: an indirect buffer of its own, separate from the command buffer.
 #include <algorithm>
 
 #include "client/context/context.h"
@@ -8,7 +8,7 @@ static std::size_t roomLeft(const VertexBuffer& vertices) {
   return static_cast<std::size_t>(vertices.end - vertices.write);
 }
 
-// The next buffer has to be larger, if there are larger ones.
+// Requests a larger buffer for the next time, up to the largest size.
 static void askForMore(VertexBuffer& vertices, std::uint32_t bytes) {
   constexpr std::uint32_t step = 16384;
   if (vertices.wantedSize < bytes)

@@ -6,7 +6,7 @@
 
 namespace {
 
-// Trying every threshold takes up to a second for a texture.
+// Reference that tries all thresholds, which takes up to a second for a texture.
 ColorClusters clusterSlowly(const TexelBlock& block, int wanted) {
   const TexelDistances distances = distancesOf(block);
   for (int threshold = 0;; threshold += 4)

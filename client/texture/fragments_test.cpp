@@ -8,7 +8,7 @@
 
 namespace {
 
-// Textures of one texel on units 0 and 1, and a buffer of 255 steps.
+// Textures of one texel on units 0 and 1, and a buffer with colours from 0 to 255.
 struct Fragments : testing::Test {
   WholeContext ctx;
   ColorBufferRecord buffer{};
@@ -74,7 +74,7 @@ TEST_F(Fragments, CombineWhatTheProgramNames) {
   glTexEnvf(GL_TEXTURE_ENV, GL_RGB_SCALE, 4);
   EXPECT_EQ(textured(), (Shown{0, 8, 212, 153}));
 
-  env(GL_COMBINE_RGB, GL_DOT3_RGBA);  // alpha follows it
+  env(GL_COMBINE_RGB, GL_DOT3_RGBA);  // also sets alpha
   glTexEnvf(GL_TEXTURE_ENV, GL_RGB_SCALE, 1);
   env(GL_SOURCE1_RGB, GL_TEXTURE);
   const long dot = std::lround(4 * 255 * (0.09 + 0.01 + 0.01));

@@ -42,7 +42,7 @@ std::vector<std::uint8_t> ramp(std::size_t size) {
   return bytes;
 }
 
-// Whatever a texture is stored as, what went in comes out.
+// Images can be read back from every format, within its precision.
 TEST_F(Images, KeepTheirTexels) {
   const struct {
     GLint internalFormat;
@@ -165,7 +165,7 @@ TEST_F(Images, ChangeInPart) {
   EXPECT_EQ(ctx.error(), GLenum{GL_INVALID_OPERATION});  // there is no such level
 }
 
-// Each format against its own decoder; smooth images lose little.
+// Compresses and decodes an image in each format. Smooth images lose little.
 TEST_F(Images, SurvivingCompression) {
   constexpr int size = 16;
   std::vector<std::uint8_t> pixels(size * size * 4), read(pixels.size());
@@ -197,7 +197,7 @@ TEST_F(Images, SurvivingCompression) {
   }
 }
 
-// Blocks may have holes, a format without alpha has none.
+// Blocks can have transparent texels, but a format without alpha is opaque.
 TEST_F(Images, AreOpaqueWithoutAlpha) {
   const std::uint8_t holes[8] = {0, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF};
   for (const GLenum format : {DXT1, DXT1A}) {
@@ -237,7 +237,7 @@ TEST_F(Images, ComeInWholeBlocks) {
   EXPECT_EQ(ctx.error(), GLenum{GL_INVALID_ENUM});
 }
 
-// One image of odd size turns the whole texture into a plain one.
+// One image of unsuitable size makes all levels uncompressed.
 TEST_F(Images, AreAllCompressedOrNone) {
   const std::vector<std::uint8_t> grey(64 * 64 * 4, 128);
   glTexImage2D(GL_TEXTURE_2D, 0, DXT1, 12, 12, 0, GL_RGB, GL_UNSIGNED_BYTE, grey.data());
@@ -250,7 +250,7 @@ TEST_F(Images, AreAllCompressedOrNone) {
   EXPECT_NEAR(read[0], 128, 4);
 }
 
-// The driver may compress unasked; the program must not notice.
+// If the driver compresses textures on its own initiative, queries still return the original image.
 TEST_F(Images, AreGivenBackAsTheyCame) {
   ctx->options.compressColorTextures = 3;
   const std::vector<std::uint8_t> red = [] {
@@ -298,7 +298,7 @@ TEST_F(Images, MakeMipmaps) {
   EXPECT_TRUE(__glIsTextureConsistent(ctx.get(), bound()));
 }
 
-// Whatever the format, the sizes and the number of dimensions.
+// Mipmaps depend neither on the format nor on the number of dimensions.
 TEST_F(Images, MakeTheSameMipmapsInEveryFormat) {
   const std::vector<std::uint8_t> pixels = ramp(std::size_t{6 * 4 * 4 * 2});
   glTexParameteri(GL_TEXTURE_3D, GL_GENERATE_MIPMAP, 1);
@@ -317,7 +317,7 @@ TEST_F(Images, MakeTheSameMipmapsInEveryFormat) {
   }
 }
 
-// Each texel is the mean of those it covers, and half a step goes up: in every format, for all sizes.
+// Each texel is the mean of those that it covers, and halves are rounded up: in every format, for all sizes.
 TEST_F(Images, MakeMipmapsOfMeans) {
   std::mt19937 random(1);
   std::vector<std::uint16_t> pixels(12 * 12 * 12 * 4);

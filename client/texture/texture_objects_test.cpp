@@ -52,7 +52,7 @@ TEST_F(TextureObjects, AreSharedByTheirNames) {
   glBindTexture(GL_TEXTURE_2D, 3);
   __glShareTextureObjects(other.get(), ctx.get());
   EXPECT_EQ(other->texture.names, ctx->texture.names);
-  EXPECT_EQ(other->texture.unit[0].bound[TEXTURE_2D]->name, 0u);  // its own 3 has gone
+  EXPECT_EQ(other->texture.unit[0].bound[TEXTURE_2D]->name, 0u);  // its own texture 3 is unbound
   glBindTexture(GL_TEXTURE_3D, 9);
   ctx.makeCurrent();
   EXPECT_TRUE(glIsTexture(9));
@@ -79,7 +79,7 @@ TEST_F(TextureObjects, HavePrioritiesAndAreResidentWhenComplete) {
   EXPECT_EQ(ctx.error(), GLenum{GL_INVALID_VALUE});
 }
 
-// A unit's registers are copies of its texture's.
+// Units have copies of their textures' registers.
 TEST_F(TextureObjects, TellTheirUnitsOfChanges) {
   glActiveTextureARB(GL_TEXTURE1);
   glBindTexture(GL_TEXTURE_2D, 4);
@@ -89,11 +89,11 @@ TEST_F(TextureObjects, TellTheirUnitsOfChanges) {
   ctx->dirty.delayedEnables = {};
   ctx->dirty.changedTextureUnits = ctx->dirty.dirtyTextureUnits = 0;
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP);
-  EXPECT_EQ(ctx->dirty.changedTextureUnits, 2u);  // unit 0 is off
+  EXPECT_EQ(ctx->dirty.changedTextureUnits, 2u);  // unit 0 is disabled
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
   EXPECT_EQ(ctx->dirty.dirtyTextureUnits, 2u);
 
-  // Off and on again between two draws: a change in between counts.
+  // Changes between glDisable and glEnable must not be lost if there is no draw in between.
   glActiveTextureARB(GL_TEXTURE1);
   for (const auto change :
        {+[] { glBindTexture(GL_TEXTURE_2D, 0); }, +[] { glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_ADD); },

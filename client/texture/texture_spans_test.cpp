@@ -1,4 +1,4 @@
-// Spans get the very colours that their fragments would get one by one.
+// Texturing a span must give exactly the same colours as texturing its fragments one by one.
 #include "client/texture/texture_spans.h"
 
 #include <gtest/gtest.h>

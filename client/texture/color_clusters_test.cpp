@@ -13,7 +13,7 @@ ColorClusters clusterSlowly(const TexelBlock& block, int wanted) {
     if (const ColorClusters clusters = joinNearer(distances, threshold); clusters.count <= wanted) return clusters;
 }
 
-TEST(ColorClusters, AreThoseOfTheFirstThresholdThatLeavesFewEnough) {
+TEST(ColorClusters, UseTheSmallestSufficientThreshold) {
   std::mt19937 random(1);
   for (int i = 0; i < 2000; ++i) {
     const unsigned range = 1u << random() % 9, base = random() % (257 - range);

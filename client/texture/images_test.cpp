@@ -43,7 +43,7 @@ std::vector<std::uint8_t> ramp(std::size_t size) {
 }
 
 // Images can be read back from every format, within its precision.
-TEST_F(Images, KeepTheirTexels) {
+TEST_F(Images, CanBeReadBack) {
   const struct {
     GLint internalFormat;
     GLenum format, type;
@@ -85,7 +85,7 @@ struct RefusedImage {
   GLenum format, type, error;
 };
 
-TEST_F(Images, AreRefusedAsGlSays) {
+TEST_F(Images, RaiseGlErrors) {
   constexpr GLenum T2 = GL_TEXTURE_2D, RECT = GL_TEXTURE_RECTANGLE_ARB, FACE = GL_TEXTURE_CUBE_MAP_POSITIVE_X,
                    B = GL_UNSIGNED_BYTE, ENUM = GL_INVALID_ENUM, VALUE = GL_INVALID_VALUE, OP = GL_INVALID_OPERATION;
   const RefusedImage cases[] = {
@@ -127,7 +127,7 @@ TEST_F(Images, AreRefusedAsGlSays) {
   EXPECT_EQ(ctx.error(), OP);
 }
 
-TEST_F(Images, CanBeAskedForByProxy) {
+TEST_F(Images, SupportProxies) {
   glTexImage2D(GL_PROXY_TEXTURE_2D, 0, GL_RGBA, 2048, 16, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
   EXPECT_EQ(parameter(GL_TEXTURE_WIDTH, 0, GL_PROXY_TEXTURE_2D), 2048);
   EXPECT_EQ(parameter(GL_TEXTURE_ALPHA_SIZE, 0, GL_PROXY_TEXTURE_2D), 8);
@@ -139,7 +139,7 @@ TEST_F(Images, CanBeAskedForByProxy) {
   EXPECT_EQ(ctx.error(), GLenum{GL_INVALID_ENUM});
 }
 
-TEST_F(Images, ChangeInPart) {
+TEST_F(Images, CanBeUpdatedInPart) {
   const std::vector<std::uint8_t> zeros(4 * 4 * 4 * 2), ones(64, 1);
   std::vector<std::uint8_t> read(zeros.size());
   glTexImage3D(GL_TEXTURE_3D, 0, GL_LUMINANCE, 4, 4, 4, 0, GL_LUMINANCE, GL_UNSIGNED_BYTE, zeros.data());
@@ -166,7 +166,7 @@ TEST_F(Images, ChangeInPart) {
 }
 
 // Compresses and decodes an image in each format. Smooth images lose little.
-TEST_F(Images, SurvivingCompression) {
+TEST_F(Images, SurviveCompression) {
   constexpr int size = 16;
   std::vector<std::uint8_t> pixels(size * size * 4), read(pixels.size());
   for (int i = 0; i < size * size; i++) {
@@ -212,7 +212,7 @@ TEST_F(Images, AreOpaqueWithoutAlpha) {
   }
 }
 
-TEST_F(Images, ComeInWholeBlocks) {
+TEST_F(Images, ConsistOfCompleteBlocks) {
   const std::vector<std::uint8_t> data(512, 0x55);
   const auto image = [&](GLenum format, int width, int height, int border, int size) {
     glCompressedTexImage2DARB(GL_TEXTURE_2D, 0, format, width, height, border, size, data.data());
@@ -251,7 +251,7 @@ TEST_F(Images, AreAllCompressedOrNone) {
 }
 
 // If the driver compresses textures on its own initiative, queries still return the original image.
-TEST_F(Images, AreGivenBackAsTheyCame) {
+TEST_F(Images, AreReturnedUncompressedAfterForcedCompression) {
   ctx->options.compressColorTextures = 3;
   const std::vector<std::uint8_t> red = [] {
     std::vector<std::uint8_t> pixels;
@@ -281,7 +281,7 @@ TEST_F(Images, AreGivenBackAsTheyCame) {
   EXPECT_EQ(read[3], 200);
 }
 
-TEST_F(Images, MakeMipmaps) {
+TEST_F(Images, GenerateMipmaps) {
   glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, 1);
   std::vector<std::uint8_t> pixels(5 * 5);
   for (std::size_t i = 0; i < 25; i++) pixels[i] = static_cast<std::uint8_t>(i % 5 * 10 + i / 5 * 40);
@@ -299,7 +299,7 @@ TEST_F(Images, MakeMipmaps) {
 }
 
 // Mipmaps depend neither on the format nor on the number of dimensions.
-TEST_F(Images, MakeTheSameMipmapsInEveryFormat) {
+TEST_F(Images, GenerateTheSameMipmapsInEveryFormat) {
   const std::vector<std::uint8_t> pixels = ramp(std::size_t{6 * 4 * 4 * 2});
   glTexParameteri(GL_TEXTURE_3D, GL_GENERATE_MIPMAP, 1);
   glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, 1);
@@ -318,7 +318,7 @@ TEST_F(Images, MakeTheSameMipmapsInEveryFormat) {
 }
 
 // Each texel is the mean of those that it covers, and halves are rounded up: in every format, for all sizes.
-TEST_F(Images, MakeMipmapsOfMeans) {
+TEST_F(Images, AverageTexelsForMipmaps) {
   std::mt19937 random(1);
   std::vector<std::uint16_t> pixels(12 * 12 * 12 * 4);
   for (std::uint16_t& number : pixels) number = static_cast<std::uint16_t>(random());
@@ -363,7 +363,7 @@ TEST_F(Images, MakeMipmapsOfMeans) {
     }
 }
 
-TEST_F(Images, RemakeTheTexelsThatFollowFromAChange) {
+TEST_F(Images, RegenerateMipmapsAfterPartialUpdates) {
   std::mt19937 random(1);
   std::vector<std::uint8_t> pixels(14 * 14 * 14 * 4);
   for (int round = 0; round < 200; ++round) {
@@ -406,7 +406,7 @@ TEST_F(Images, RemakeTheTexelsThatFollowFromAChange) {
   }
 }
 
-TEST_F(Images, MakeAChainOrNoTexture) {
+TEST_F(Images, NeedAllLevelsForCompleteness) {
   const auto level = [](GLenum target, int index, int size, GLint format = GL_RGB) {
     glTexImage2D(target, index, format, size, size, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
   };

@@ -85,7 +85,7 @@ TEST_F(Sampler, ComparesDepth) {
 }
 
 // A uniform image needs no anisotropic filtering, stripes do.
-TEST_F(Sampler, KnowsPlainImagesFromDetailedOnes) {
+TEST_F(Sampler, DetectsUniformImages) {
   ctx->options.analyseTextures = 3;
   ctx->options.analyseAlpha = 2;
   std::vector<GLubyte> pixels(128 * 128 * 4, 90);

@@ -10,7 +10,7 @@ struct TextureObjects : testing::Test {
   TextureObject* bound(int index, int unit = 0) { return ctx->texture.unit[unit].bound[index]; }
 };
 
-TEST_F(TextureObjects, AreMadeByTheirFirstBinding) {
+TEST_F(TextureObjects, AreCreatedByTheirFirstBinding) {
   glBindTexture(GL_TEXTURE_2D, 77);
   EXPECT_TRUE(glIsTexture(77));
   EXPECT_EQ(bound(TEXTURE_2D)->name, 77u);
@@ -29,7 +29,7 @@ TEST_F(TextureObjects, AreMadeByTheirFirstBinding) {
   EXPECT_EQ(ctx.error(), GLenum{GL_INVALID_VALUE});
 }
 
-TEST_F(TextureObjects, LeaveEveryUnitWhenTheyAreDeleted) {
+TEST_F(TextureObjects, AreUnboundFromAllUnitsWhenDeleted) {
   for (int unit = 0; unit < 3; unit++) {
     glActiveTextureARB(GL_TEXTURE0 + unit);
     glBindTexture(GL_TEXTURE_2D, 5);
@@ -47,7 +47,7 @@ TEST_F(TextureObjects, LeaveEveryUnitWhenTheyAreDeleted) {
   EXPECT_EQ(ctx.error(), GLenum{GL_NO_ERROR});
 }
 
-TEST_F(TextureObjects, AreSharedByTheirNames) {
+TEST_F(TextureObjects, AreSharedBetweenContexts) {
   WholeContext other;
   glBindTexture(GL_TEXTURE_2D, 3);
   __glShareTextureObjects(other.get(), ctx.get());
@@ -80,7 +80,7 @@ TEST_F(TextureObjects, HavePrioritiesAndAreResidentWhenComplete) {
 }
 
 // Units have copies of their textures' registers.
-TEST_F(TextureObjects, TellTheirUnitsOfChanges) {
+TEST_F(TextureObjects, MarkTheirUnitsDirty) {
   glActiveTextureARB(GL_TEXTURE1);
   glBindTexture(GL_TEXTURE_2D, 4);
   glEnable(GL_TEXTURE_2D);
@@ -106,7 +106,7 @@ TEST_F(TextureObjects, TellTheirUnitsOfChanges) {
   }
 }
 
-TEST_F(TextureObjects, ComeBackWithTheAttributes) {
+TEST_F(TextureObjects, AreRestoredByPopAttrib) {
   glBindTexture(GL_TEXTURE_2D, 4);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP);
   glPushAttrib(GL_TEXTURE_BIT);
@@ -130,7 +130,7 @@ struct ParameterCase {
   float stored;
 };
 
-TEST_F(TextureObjects, TakeGlsParameters) {
+TEST_F(TextureObjects, AcceptOnlyValidParameters) {
   constexpr GLenum RECT = GL_TEXTURE_RECTANGLE_ARB, NONE = GL_NO_ERROR, ENUM = GL_INVALID_ENUM;
   const ParameterCase cases[] = {
       {GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR, NONE, GL_LINEAR_MIPMAP_LINEAR},

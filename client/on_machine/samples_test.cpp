@@ -107,7 +107,7 @@ TEST_P(Samples, ApplySampleCoverage) {
   EXPECT_EQ(shown(10, 10), (Pixel{0, 0, 255, 0}));
 }
 
-// Where the processor draws, all samples of a pixel have one colour: the share is that of the pixels.
+// The software rasteriser gives all samples of a pixel one colour, so coverage selects a share of the pixels.
 TEST_P(Samples, CoverTheirShareOfTheWindowInSoftware) {
   ASSERT_TRUE(glXMakeCurrent(program->display, window, program->createContext("lnx_SoftwareRendering", "1")));
   bool lines = false;

@@ -215,8 +215,8 @@ TEST(SharedObjects, MayChangeWhileOthersDrawWithThem) {
   for (const Player& player : players) EXPECT_TRUE(player.finished);
 }
 
-// One thread uploads a level, which takes long enough for others to have the lock meanwhile. The other one copies from
-// its window into the next level. Each finds its own texels afterwards.
+// One thread uploads a level, which takes long enough for another one to get the lock meanwhile. That one copies from
+// its window to the next level. Both levels must have the correct texels afterwards.
 TEST(SharedObjects, KeepTheLevelsThatTwoThreadsChange) {
   XInitThreads();
   constexpr int width = 256;

@@ -14,7 +14,7 @@ const PixelMap& colorMap(const ContextRecord* ctx, int channel) {
   return ctx->pixel.maps[GL_PIXEL_MAP_R_TO_R - GL_PIXEL_MAP_I_TO_I + channel];
 }
 
-// One channel's way through scale, bias and map.
+// Applies scale, bias and pixel map to a channel.
 struct Channel {
   float scale, bias, lowest, highest;
   const PixelMap* map;
@@ -55,7 +55,7 @@ void modifyColors(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void*
   }
 }
 
-// Shift counts wrap at 32. A shift to the left by more bits than the buffer has equals one by all of them.
+// Shift counts wrap at 32. Left shifts are limited to the buffer's bits, which already shifts out all of them.
 int limitShift(int shift, int bits) { return shift > bits ? std::min(shift & 31, bits) : shift; }
 
 int stepsRight(int shift) { return int((0u - std::uint32_t(shift)) & 31); }

@@ -21,7 +21,7 @@ class Slopes {
 
 constexpr double oneStep = 2147483648.0;  // of the 31-bit fractions
 
-// Also what is no number: it would come out of std::clamp as it is.
+// NaN gives -limit; std::clamp would return it unchanged.
 double limited(double value, double limit) { return value > -limit ? std::min(value, limit) : -limit; }
 
 }  // namespace

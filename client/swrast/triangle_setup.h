@@ -18,7 +18,7 @@ inline bool isNearWindow(const SoftwareVertex* vertex) {
   return std::fabs(vertex->window[0]) < farOutside && std::fabs(vertex->window[1]) < farOutside;
 }
 
-// Where the chip puts a corner, in steps of its grid. Another pass that it draws must come to the same depths.
+// Position of a corner on the chip's grid, in grid steps. Passes that the chip draws must get the same depths.
 double gridPlace(const ContextRecord* ctx, const SoftwareVertex* vertex, int axis, float grid);
 
 // Four of the values: a group of FragmentValues.
@@ -36,7 +36,7 @@ inline constexpr double aboveLine = 0x1p-21;
 
 class Interpolants {
  public:
-  // From here on the corners are numbered from top to bottom.
+  // Sorts the corners: 0 is the top one, 2 the bottom one.
   Interpolants(ContextRecord* ctx, SoftwareVertex* const (&corners)[3]);
   // Position of a corner, with the bias.
   double x(int corner) const { return x_[corner]; }
@@ -159,7 +159,7 @@ void walkTriangle(ContextRecord* ctx, Interpolants& values, auto rows) {
 // Call it before the first fragment of a triangle.
 void startTriangle(ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVertex* b, const SoftwareVertex* c);
 
-// What glPolygonOffset adds to the window z of this triangle.
+// Offset that glPolygonOffset adds to the triangle's window z.
 float polygonOffset(const ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVertex* b,
                     const SoftwareVertex* c);
 

@@ -183,8 +183,7 @@ template <class Layout>
       const __m256 part = _mm256_mul_ps(weights, channels);
       color = corner ? _mm256_add_ps(color, part) : part;
     }
-    // With an odd count, the last point is processed twice. The second result is undefined, and the first overwrites
-    // it.
+    // With an odd count, the last point is processed twice. The undefined second result is overwritten by the first.
     _mm_storeu_ps(texels[j], Layout::finish(_mm256_extractf128_ps(color, 1)));
     _mm_storeu_ps(texels[i], Layout::finish(_mm256_castps256_ps128(color)));
   }

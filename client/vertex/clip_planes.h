@@ -12,14 +12,14 @@ std::uint32_t clipPlanesInEffect(const ContextRecord* ctx);
 // to transform, as the chip clips in clip space only, and `clipClipPlanes` has the planes of eye space.
 bool planesStayInEyeSpace(ContextRecord* ctx);
 
-// The CPU clips in clip space, by the chip's steps: a second pass must fit the first one, also where chip and CPU have
-// transformed one each. Programs in the shading language may have another point clipped (gl_ClipVertex). That one, and
-// the vertex itself where planes stay in eye space, is in `eye`.
+// Position to which user planes apply. The CPU clips in clip space with the chip's order of operations, so that passes
+// match even if the chip has transformed only one of them. `eye` is used instead for GLSL programs, which can write
+// gl_ClipVertex, and if the planes stay in eye space.
 inline auto pointToCut(const ContextRecord* ctx) {
   const bool inClipSpace = vertexStage(ctx) != VertexStage::glsl && ctx->vertex.transform.projection->matrix.invertible;
   return inClipSpace ? &SoftwareVertex::clip : &SoftwareVertex::eye;
 }
-// After a vertex program: sets `eye` if that is what the planes clip.
+// Called after a vertex program: updates `eye` if user planes apply to it.
 void findPointToCut(ContextRecord* ctx, SoftwareVertex* vertex);
 
 // Outcodes of a vertex for the user planes.

@@ -8,7 +8,7 @@
 #include "client/shaders/fragment/compile/constants.h"
 #include "client/shaders/vertex/compiled_program.h"
 
-// What the application has set, in whichever context. True: there was something new.
+// Copies the uniforms that the application has set, in any context. False: unchanged.
 static bool __TavikGLSLUpdateUserDefinedUniforms(const UniformStore& store, StageValues& values) {
   if (std::exchange(values.revision, store.revision) == store.revision) return false;
   values.registers = store.registers;

@@ -6,7 +6,7 @@
 
 namespace {
 
-// By the translators' results; "%" is the stage.
+// Indexed by the translators' results; "%": name of the stage.
 constexpr const char* outcomes[] = {
     " The GLSL % shader will run in hardware.",
     " Internal GLSL % shader to hardware conversion failure.",
@@ -31,7 +31,7 @@ std::string outcome(int result, const char* stage) {
   return text.replace(text.find('%'), 1, stage);
 }
 
-// What a program has that no engine knows, for developers who want to bring it to the chip.
+// Language elements that no chip generation supports, for developers who want their shader to run in hardware.
 std::string unsupportedElements(std::span<const std::uint32_t> program) {
   struct Element {
     const char* name;

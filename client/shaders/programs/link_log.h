@@ -3,7 +3,6 @@
 
 #include "client/shaders/programs/translations.h"
 
-// `data`: the translation, which says where each stage will run; null: the program is not linked, or there is no
-// memory.
+// `data`: the translation, whose results are reported for each stage; null: not linked, or out of memory.
 void __TavikGLSLLinkMessages(const ContextRecord* ctx, GLSLProgramObject& program, const GLSLLinkInterface& link,
                              const GLSLChipProgramData* data);

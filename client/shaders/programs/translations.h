@@ -1,7 +1,6 @@
-// A context's translations of linked programs for the chip. Each context translates for itself, as a translation
-// belongs to the context's store and constants. Translations of programs that have been deleted or linked again are
-// dropped when another program is put to use. Until then draws use them: none refers to memory of the linker, which
-// another context may free.
+// A context's translations of linked programs for the chip. They depend on the context's program store and constants,
+// so they are not shared. Draws can use those of deleted or relinked programs until the next call of translationOf,
+// which frees them. Therefore they must not refer to memory of the linker, which another context may free.
 #pragma once
 
 #include "client/context/shaders/fragment_translation.h"
@@ -12,19 +11,19 @@
 #include "client/shaders/programs/program_objects.h"
 #include "client/shaders/vertex/il_program.h"
 
-// A stage's uniforms as this context sees them.
+// Values of a stage's uniforms in this context.
 struct StageValues {
   std::vector<UniformRegister> registers;
   std::uint64_t revision = 0;  // of the program's store
   BuiltInValues builtIns;
-  std::uint32_t stateRevision = 0;  // of GL's state, when they were read
-  bool waiting = false;             // the chip does not have them yet
+  std::uint32_t stateRevision = 0;  // GlslState::stateRevision at the last update
+  bool waiting = false;             // not loaded to the chip yet
 };
 
 // State that a vertex shader's translation depends on.
 struct VertexFollows {
-  bool pointSize, softPoints, backColors;  // outputs that count only while GL's switch for them is on
-  VaryingRouting routing;                  // where an ARB program behind it has room for fog and position
+  bool pointSize, softPoints, backColors;  // are gl_PointSize and back colours used, and do points have soft edges?
+  VaryingRouting routing;                  // for an ARB fragment program
   bool operator==(const VertexFollows&) const = default;
 };
 
@@ -33,13 +32,13 @@ struct GLSLChipProgramData {
   std::uint64_t generation;
   static constexpr int untranslated = 14;
   int vertexResult = untranslated;    // 0: it runs on the chip
-  int fragmentResult = untranslated;  // as the linker tells it, whatever textures are bound
-  VaryingSets varyings;               // what the fragment stage reads
+  int fragmentResult = untranslated;  // same, whatever textures are in use
+  VaryingSets varyings;               // coordinate sets of the varyings
   std::vector<std::uint32_t> vertexTokens;
-  VertexFollows follows = {};  // what it was translated for
+  VertexFollows follows = {};  // state at the last translation
   ProgramInputs inputs;
   ILVertexProgram vertex = {};
-  std::uint32_t samplers = 0;  // the revision that the fragment stage was translated with
+  std::uint32_t samplers = 0;  // samplerRevision at the last translation
   bool samplersClash = false;
   ProgramPrivateData* fragment = nullptr;
   StageValues values[2];  // by ShLanguage
@@ -53,11 +52,11 @@ struct GLSLChipPrograms {
 
 constexpr int hardwareAttributes = 16;
 
-// The context's translation of a program, compiled if there is none. Null: out of memory.
+// Returns the context's translation of a program. Translates the program if there is none. Null: out of memory.
 GLSLChipProgramData* translationOf(ContextRecord* ctx, const GLSLProgramObject& program);
 void releaseTranslation(ContextRecord* ctx, GLSLChipProgramData& data);
 
-// The compiler's code, or, where a setting asks for it, the same without branches and calls.
+// The compiler's IL code; with the option StraightShaders, without branches and calls if there are no loops.
 std::vector<std::uint32_t> codeOf(const ContextRecord* ctx, const GLSLProgramObject& program, ShLanguage language);
 void __TavikGLSLTranslateFragmentShader(ContextRecord* ctx, const GLSLProgramObject& program,
                                         GLSLChipProgramData& data);

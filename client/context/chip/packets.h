@@ -63,8 +63,8 @@ inline std::uint32_t* writePerGpu(std::uint32_t* out, PacketOpcode gpu, std::uin
   return writeRegister(out, address, value);
 }
 
-// Has the chip execute packets that lie in other memory. Captures of the commands read them at their CPU address; 0: it
-// has more than 32 bits, and the capture derives it from the chip's.
+// Makes the chip execute packets in other memory, and adds their CPU address for captures. 0: the address has more than
+// 32 bits, and captures derive it from the chip's.
 constexpr std::uint32_t REG_INNER_BUFFER = 0x730, innerBufferDwords = 5;
 inline std::uint32_t* writeInnerBuffer(std::uint32_t* out, std::uint32_t chipAddress, std::uint32_t dwords,
                                        const void* packets) {
@@ -132,7 +132,7 @@ class PacketWriter {
   }
 
  protected:
-  // Space for `dwords` has been reserved at the position; null: there is none.
+  // `position`: start of `dwords` that have been reserved; null: out of space.
   PacketWriter(ContextRecord* ctx, std::uint32_t* position, std::uint64_t dwords)
       : ctx_(ctx), position_(position), limit_(position ? position + dwords : nullptr) {}
   ContextRecord* context() const { return ctx_; }

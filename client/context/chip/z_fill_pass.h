@@ -36,7 +36,7 @@ struct ZFillPassList {
   void record(ZFillKind kind, std::uint32_t* position, std::uint32_t dwords) {
     if (batching && count < zFillEntries) entries[count++] = {kind, position, dwords};
   }
-  // The draw that was recorded last goes on up to `end`.
+  // Extends the last recorded draw to `end`.
   void extendLast(const std::uint32_t* end) {
     if (batching && count) entries[count - 1].dwords = static_cast<std::uint32_t>(end - entries[count - 1].position);
   }

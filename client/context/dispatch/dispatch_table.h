@@ -12,8 +12,8 @@ constexpr int glFixedEntryCount = 578;  // those with fixed slots in the GL libr
 // What glBegin, glVertex and glEnd do with vertices.
 enum class VertexEntries : std::uint8_t {
   software,            // software transform
-  softwareBlended,     // the same with several matrices
-  softwareProgrammed,  // the same by a vertex program
+  softwareBlended,     // same with several matrices
+  softwareProgrammed,  // same with a vertex program
   chip,                // register writes in the command buffer
   buffered,            // buffered until glEnd, then written to the command buffer,
   bufferedStreams,     // or to vertex streams
@@ -21,8 +21,8 @@ enum class VertexEntries : std::uint8_t {
 enum class DrawEntries : std::uint8_t {
   software,
   chip,
-  slow,      // the same while polygons are curved or not filled
-  fastPath,  // of one application
+  slow,      // same, for PN triangles and polygons that are not filled
+  fastPath,  // fast path for one application
 };
 
 // Which entry points a table has. Validation compares them with those that the state needs.

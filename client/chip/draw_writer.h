@@ -21,12 +21,8 @@ class DrawWriter : public PacketWriter {
   DrawWriter(ContextRecord* ctx, VertexFeed feed, std::uint64_t dwords, std::uint32_t vertexDwords = 0)
       : PacketWriter(ctx, reserveDraw(ctx, feed, dwords, vertexDwords), dwords), draw_(position()) {}
   ~DrawWriter() {
-    const std::uint32_t* const end = position() + following_;
-    if (end == draw_) return;
-    if (continued_)
-      context()->chipContext.zFill.extendLast(end);
-    else
-      __TavikZFillPassRecordDraw(context(), draw_, static_cast<std::uint32_t>(end - draw_));
+    if (context()->chipContext.zFill.batching) [[unlikely]]
+      record(context(), draw_, position() + following_, continued_);
   }
 
   // What has been written so far is state, which the depth pre-pass keeps.
@@ -48,6 +44,8 @@ class DrawWriter : public PacketWriter {
     const CommandBuffer& commands = ctx->chipContext.commands;
     return !vertexDwords && commands.roomLeft() >= dwords ? commands.write : makeDrawRoom(ctx, dwords, vertexDwords);
   }
+  // Static, like all routines that are not inline, so that a writer stays in registers.
+  static void record(ContextRecord* ctx, std::uint32_t* draw, const std::uint32_t* end, bool continued);
   static std::uint32_t* makeDrawRoom(ContextRecord* ctx, std::uint64_t dwords, std::uint32_t vertexDwords);
 
   std::uint32_t* draw_;

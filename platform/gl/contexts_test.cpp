@@ -1,4 +1,4 @@
-// What the library asks of a driver, and when. The X server is real, the driver only takes notes.
+// The GL library's calls to a driver. The X server is real, the driver only logs the calls.
 #include <gtest/gtest.h>
 // X defines None, which googletest needs for itself.
 #include <GL/glx.h>
@@ -66,7 +66,7 @@ class Contexts : public testing::Test {
   static inline std::unique_ptr<machine::Machine> machine_;
 };
 
-TEST_F(Contexts, OneFollowsTheOtherUntilTheDisplayCloses) {
+TEST_F(Contexts, AreReplacedAndDestroyedInOrder) {
   EXPECT_EQ(start,
             "services 43030004\nextensions: 1 0\nscreen 0: same records\n"
             "context 1 shares with 0\ncontext 2 shares with 1\n");
@@ -81,13 +81,13 @@ TEST_F(Contexts, OneFollowsTheOtherUntilTheDisplayCloses) {
 
   EXPECT_TRUE(glXMakeCurrent(display, window, first));
   for (int i = 0; i < 2; ++i) glXDestroyContext(display, first);
-  EXPECT_EQ(taken(), "bind 1\n");  // it stays as long as it is in use
+  EXPECT_EQ(taken(), "bind 1\n");  // not destroyed while it is current
   XCloseDisplay(std::exchange(display, nullptr));
   EXPECT_EQ(taken(), "unbind 1\ndestroy 1\ndestroy 2\ndestroy screen\n");
   EXPECT_EQ(lastError, 0);
 }
 
-TEST_F(Contexts, ARefusedOneLeavesTheThreadAsItWas) {
+TEST_F(Contexts, StayCurrentIfAnotherCannotBeBound) {
   EXPECT_TRUE(glXMakeCurrent(display, window, first));
   notes->refused = second;
   EXPECT_FALSE(glXMakeCurrent(display, window, second));
@@ -98,7 +98,7 @@ TEST_F(Contexts, ARefusedOneLeavesTheThreadAsItWas) {
   EXPECT_TRUE(glXMakeCurrent(display, window, second));
 }
 
-TEST_F(Contexts, HaveAnErrorForEachDrawableThatCannotBe) {
+TEST_F(Contexts, RejectInvalidDrawables) {
   int firstError = 0, event = 0;
   ASSERT_TRUE(glXQueryExtension(display, &firstError, &event));
   const Window gone = XCreateSimpleWindow(display, window, 0, 0, 10, 10, 0, 0, 0);
@@ -127,7 +127,7 @@ TEST_F(Contexts, HaveAnErrorForEachDrawableThatCannotBe) {
       EXPECT_EQ(lastError, one.error) << one.name;
       EXPECT_EQ(glXGetCurrentContext(), first) << one.name;
     }
-  EXPECT_EQ(taken(), "");  // it might not come back
+  EXPECT_EQ(taken(), "");  // the current context was not released, as binding it again could fail
 
   const int floats[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RENDER_TYPE, GLX_RGBA_FLOAT_BIT_ARB, 0};
   configs = glXChooseFBConfig(display, 0, floats, &count);
@@ -176,7 +176,7 @@ TEST_F(Contexts, AreReleasedWhenTheirThreadEnds) {
   EXPECT_EQ(taken(), "");
 }
 
-TEST_F(Contexts, DrawIntoPbuffersOfTheDriversOwnConfigurations) {
+TEST_F(Contexts, SupportPbufferConfigurationsOfTheDriver) {
   int count = 0;
   const int wanted[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RENDER_TYPE, GLX_RGBA_FLOAT_BIT_ARB, 0};
   GLXFBConfig* configs = glXChooseFBConfig(display, 0, wanted, &count);
@@ -191,7 +191,7 @@ TEST_F(Contexts, DrawIntoPbuffersOfTheDriversOwnConfigurations) {
   EXPECT_TRUE(glXMakeContextCurrent(display, pbuffer, pbuffer, context));
   taken();
   glXDestroyPbuffer(display, pbuffer);
-  EXPECT_EQ(taken(), "");  // it is drawn to
+  EXPECT_EQ(taken(), "");  // not destroyed while a context renders to it
   EXPECT_TRUE(glXMakeCurrent(display, None, nullptr));
   EXPECT_NE(taken().find("destroy pbuffer 123\ndestroy drawable\n"), std::string::npos);
   glXDestroyPbuffer(display, pbuffer);
@@ -233,7 +233,7 @@ TEST_F(Contexts, LimitSwapsToTheSwapInterval) {
   EXPECT_EQ(setInterval(1), 0);
 }
 
-TEST_F(Contexts, AreNotMadeOfConfigurationsThatAreNone) {
+TEST_F(Contexts, RejectInvalidConfigurations) {
   alignas(void*) char anything[64];
   std::memset(anything, 0x5A, sizeof anything);
   const auto config = reinterpret_cast<GLXFBConfig>(anything);
@@ -248,7 +248,7 @@ TEST_F(Contexts, AreNotMadeOfConfigurationsThatAreNone) {
   EXPECT_NE(glXGetFBConfigAttrib(display, config, GLX_DEPTH_SIZE, &value), Success);
 }
 
-TEST_F(Contexts, ThatAreGoneAreToldOf) {
+TEST_F(Contexts, RejectDestroyedContexts) {
   int badContext = 0, event = 0, value = 0;
   ASSERT_TRUE(glXQueryExtension(display, &badContext, &event));
   glXDestroyContext(display, first);
@@ -272,10 +272,10 @@ TEST_F(Contexts, WorkWhenTheLibraryIsOpenedAtRunTime) {
   EXPECT_EQ(std::system((folder() + "/open_at_run_time " + folder() + "/libGL.so.1").c_str()), 0);
 }
 
-TEST_F(Contexts, AreChosenByWhatProgramsAsk) {
+TEST_F(Contexts, ChooseConfigurationsByAttributes) {
   struct Case {
     std::vector<int> wanted;
-    std::vector<int> expected;  // pairs again, of the first choice; empty: there is none
+    std::vector<int> expected;  // {name, value} pairs of the best configuration; empty: none matches
   };
   const Case cases[] = {
       {{GLX_DOUBLEBUFFER, True, GLX_DEPTH_SIZE, 16, 0}, {GLX_DOUBLEBUFFER, True, GLX_DEPTH_SIZE, 24}},

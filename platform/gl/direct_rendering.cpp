@@ -1,4 +1,4 @@
-// The requests of the direct-rendering extension.
+// Client side of the direct-rendering extension.
 #include <X11/Xlib.h>
 
 #include <cstdlib>

@@ -1,4 +1,4 @@
-// The gl functions that programs call, and the services through which the driver decides where they lead. Each thread
+// The GL functions that programs call, and the services with which the driver sets their dispatch table. Each thread
 // has its own table: a call is one thread-local load and one jump.
 #include <cstring>
 #include <map>
@@ -15,14 +15,14 @@
 
 namespace {
 
-// Without a driver every call returns 0 and does nothing.
+// Without a current context every call does nothing and returns 0.
 constinit const DispatchTable harmless = {glFixedEntryCount,
 #define GL_ENTRY(slot, name, ...) nop,
 #include "client/core/gl_entries.def"
 #undef GL_ENTRY
                                           nop};
 
-// The initial-exec model spares the call of a look-up function.
+// The initial-exec model avoids a function call for each access.
 #define FAST_THREAD_LOCAL constinit thread_local __attribute__((tls_model("initial-exec")))
 FAST_THREAD_LOCAL const DispatchTable* dispatch = &harmless;
 FAST_THREAD_LOCAL void* context = nullptr;
@@ -56,7 +56,7 @@ void* _glapi_get_context() { return context; }
 std::uint32_t _glapi_get_dispatch_table_size() { return glEntryCount; }
 
 void _glapi_set_dispatch(void* table) {
-  // The driver hands over its table from the second word on.
+  // The driver passes the address of the table's first function.
   dispatch = table
                  ? reinterpret_cast<const DispatchTable*>(static_cast<char*>(table) - offsetof(DispatchTable, NewList))
                  : &harmless;
@@ -70,7 +70,7 @@ struct Function {
   int offset;
   GlFunction address;
 };
-// Plain rows: a map that is written out with its thousand strings takes the compiler a minute.
+// An array: a map initialiser with a thousand strings takes the compiler a minute.
 const struct {
   const char* name;
   Function function;
@@ -88,7 +88,7 @@ const struct {
     {"glTexImage3DEXT", {-1, reinterpret_cast<GlFunction>(glTexImage3DEXT)}},
 };
 
-// With the names beyond the list that a driver brought along.
+// All functions by name, including those that a driver has added.
 ForkSafeMutex mutex;
 std::map<std::string, Function>& functions() {
   static std::map<std::string, Function> all = [] {
@@ -119,14 +119,14 @@ GlFunction findGlFunction(const char* name) {
 
 extern "C" {
 
-// True when this library's function of that name calls that place of the table.
+// Does this library's function of that name call this slot of the dispatch table?
 int _glapi_add_entrypoint(const char* name, std::uint32_t offset) {
   std::lock_guard lock(mutex);
   auto found = functions().find(name);
   return found != functions().end() && found->second.offset == int(offset);
 }
 
-// For a name that the library does not know, the driver's own function serves.
+// For a name that the library does not know, programs get the driver's own function.
 int _glapi_add_entrypoint2(const char* name, std::uint32_t offset, void (*function)()) {
   std::lock_guard lock(mutex);
   auto [place, added] = functions().try_emplace(name, Function{int(offset), function});

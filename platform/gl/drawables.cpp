@@ -1,4 +1,4 @@
-// Windows and pbuffers as drawables of OpenGL.
+// GLX drawables: windows and pbuffers.
 #include "platform/gl/drawables.h"
 
 #include <GL/glx.h>
@@ -20,7 +20,7 @@
 
 namespace {
 
-// What programs made as GLX 1.3 has it. A plain X window needs no entry to be drawn to.
+// Drawables that programs have created with GLX 1.3 functions. Plain X windows need no entry to be rendered to.
 struct MadeDrawable {
   const __GLXFBConfigRec* config;
   bool pbuffer;
@@ -29,7 +29,7 @@ struct MadeDrawable {
 using Key = std::pair<Display*, GLXDrawable>;
 ForkSafeMutex mutex;
 std::map<Key, MadeDrawable> made;
-std::map<Key, MadeDrawable> destroyedInUse;  // pbuffers
+std::map<Key, MadeDrawable> destroyedInUse;  // pbuffers that contexts still render to
 
 std::optional<MadeDrawable> find(Display* display, GLXDrawable id) {
   std::lock_guard lock(mutex);
@@ -61,7 +61,7 @@ void waitForSwap() {
   nextSwap = std::max(nextSwap, std::chrono::steady_clock::now() - refresh) + interval * refresh;
 }
 
-// The driver's record of a drawable that some context was bound to. Null before that.
+// The driver's record of a drawable. Null: no context has been bound to it yet.
 DriDrawableRecord* driverRecord(Display* display, GLXDrawable id) {
   DisplayRecord* record = findDisplay(display);
   if (!record) return nullptr;
@@ -77,13 +77,13 @@ void destroyInDriver(Display* display, GLXDrawable id) {
   if (record) record->destroyDrawable(display, record->driverDrawable);
 }
 
-// The screen of a pbuffer together with the driver's procedures for it.
+// The screen of a pbuffer, with the driver's procedures for it. Null: the drawable is no pbuffer.
 ScreenRecord* pbufferScreen(Display* display, const std::optional<MadeDrawable>& drawable) {
   if (!drawable || !drawable->pbuffer) return nullptr;
   return startScreen(display, drawable->config->screen);
 }
 
-// The configuration of a plain window is that of its visual. Null when there is no such window.
+// The configuration of a plain window: that of its visual. Null: no such window.
 const __GLXFBConfigRec* windowConfig(Display* display, GLXDrawable id, unsigned int* width, unsigned int* height) {
   XWindowAttributes window{};
   const auto handler = XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
@@ -146,7 +146,8 @@ bool checkDrawable(Display* display, GLXDrawable id, const __GLXFBConfigRec& con
     reportGlxError(display, drawable ? GlxBadWindow : GlxBadDrawable, command, id);
     return false;
   }
-  // Windows of a similar visual serve too: which buffers a window has is decided when a context first draws there.
+  // Windows with a similar visual are accepted, too: their buffers are allocated for the first context that draws
+  // there.
   if (own->screen == config.screen && own->visual->bufferSize == config.visual->bufferSize) return true;
   reportXError(display, BadMatch, command, id);
   return false;
@@ -156,9 +157,9 @@ extern "C" {
 
 void glXSwapBuffers(Display* display, GLXDrawable drawable) {
   if (isGlxPixmap(display, drawable)) return glFlush();  // GLX does not swap the buffers of pixmaps
-  XFlush(display);  // a program that does nothing but draw wants its window mapped all the same
+  XFlush(display);  // sends the program's MapWindow request, even if it only renders from now on
   waitForSwap();
-  // Never drawn to, so there is nothing to show.
+  // Null: no context has rendered to the drawable, so there is nothing to swap.
   if (DriDrawableRecord* record = driverRecord(display, drawable)) record->swapBuffers(display, record->driverDrawable);
 }
 
@@ -243,7 +244,7 @@ void glXQueryDrawable(Display* display, GLXDrawable id, int attribute, unsigned 
   if (attribute == GLX_PRESERVED_CONTENTS || attribute == GLX_LARGEST_PBUFFER) *value = 0;
 }
 
-// The only event tells that a pbuffer lost its contents, which ours never do.
+// The only event reports that a pbuffer has lost its contents, which never happens here.
 void glXSelectEvent(Display* display, GLXDrawable id, unsigned long mask) {
   std::lock_guard lock(mutex);
   auto found = made.find({display, id});
@@ -255,7 +256,7 @@ void glXGetSelectedEvent(Display* display, GLXDrawable id, unsigned long* mask) 
   *mask = drawable ? drawable->eventMask : 0;
 }
 
-// The vendor's extension for render-to-texture: a buffer of a pbuffer becomes the image of the texture that is bound.
+// The vendor's extension for render-to-texture: a buffer of a pbuffer becomes the image of the bound texture.
 Bool glXBindTexImageZOX(Display* display, GLXPbuffer pbuffer, int buffer) {
   ScreenRecord* screen = pbufferScreen(display, find(display, pbuffer));
   return screen && screen->pbuffers->bindTexImage(screen->driver.driverScreen, pbuffer, buffer);

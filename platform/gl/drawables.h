@@ -4,14 +4,14 @@
 
 struct __GLXFBConfigRec;
 
-// The display closes: its drawables are forgotten. The driver gives back what they had.
+// Called when the display is closed. The driver frees its part of the drawables itself.
 void forgetDrawables(_XDisplay*);
 
-// Of those that the program has destroyed. They last while a context uses them.
+// Frees destroyed pbuffers that no context uses any more, and synchronises pixmaps if the current drawable has changed.
 void destroyUnusedPbuffers();
 
-// Some context was bound to it before, and the server has it still.
+// Has a context been bound to the drawable before, and does the server still have it?
 bool isReady(_XDisplay*, unsigned long drawable);
 
-// Asks the server whether contexts of the configuration can draw there. If not, the program gets GLX's error for that.
+// Asks the server whether contexts with this configuration can render to the drawable. If not, reports a GLX error.
 bool checkDrawable(_XDisplay*, unsigned long drawable, const __GLXFBConfigRec& config, GlxCommand);

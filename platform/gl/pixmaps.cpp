@@ -106,14 +106,14 @@ void flip(std::vector<uint32_t>& pixels, int width) {
 // Pixels that GL has changed since the last synchronisation go to X, those that X has changed go to GL.
 void exchangePixels(GlxPixmap& p) {
   if (!readPixmap(p)) return;
-  const uint32_t planes = p.depth == 32 ? 0xFFFFFFFF : 0x00FFFFFF;  // what X has of a pixel
+  const uint32_t planes = p.depth == 32 ? 0xFFFFFFFF : 0x00FFFFFF;  // bits of a pixel that X stores
   p.ofGl.resize(p.ofX.size());
   glReadBuffer(GL_FRONT);
   glReadPixels(0, 0, p.width, p.height, GL_BGRA, GL_UNSIGNED_BYTE, p.ofGl.data());
   flip(p.ofGl, p.width);
 
   bool changedByX = false;
-  size_t first = p.ofX.size(), last = 0;  // that GL has changed
+  size_t first = p.ofX.size(), last = 0;  // first and last pixel that GL has changed
   for (size_t i = 0; i < p.ofX.size(); ++i) {
     if (!((p.ofGl[i] ^ p.ofX[i]) & planes)) continue;
     if (!p.known.empty() && (p.ofGl[i] ^ p.known[i]) & planes) {

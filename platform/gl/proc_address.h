@@ -2,5 +2,5 @@
 
 using GlFunction = void (*)();
 
-// Null when there is no function of that name.
+// Null: there is no function of that name.
 GlFunction findGlFunction(const char* name);

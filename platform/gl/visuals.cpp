@@ -15,7 +15,7 @@ int samplesOf(const GlxVisualConfig& v) {
   return v.flags & glxVisualMultisampled ? int(v.flags >> glxVisualSamplesShift & 15) : 0;
 }
 
-// The colour masks are not in the answer: GLX leaves them to the X visual.
+// GLX does not report colour masks, so they are read from the X visual.
 void takeMasks(Display* display, int screen, GlxVisualConfig* config) {
   XVisualInfo wanted{};
   wanted.visualid = config->visualId;
@@ -110,14 +110,14 @@ std::vector<GlxVisualConfig> readVisuals(Display* display, const ServerExtension
 bool configAttribute(const __GLXFBConfigRec& config, int name, int* value) {
   const GlxVisualConfig& v = *config.visual;
   const bool rgba = v.flags & glxVisualRgba;
-  // What the driver can make as a pbuffer is decided when it is made; these are its limits.
+  // Upper limits. Whether the driver can create a pbuffer of some size is only known when it tries.
   constexpr int largestPbufferWidth = 2048, largestPbufferHeight = 1536;
   switch (name) {
     case GLX_USE_GL:
       *value = 1;
       break;
     case GLX_BUFFER_SIZE:
-      // GLX counts alpha too; what the server says is the depth of the window.
+      // GLX includes the alpha bits, while the server reports the window's depth.
       *value = rgba ? v.redSize + v.greenSize + v.blueSize + v.alphaSize : v.bufferSize;
       break;
     case GLX_LEVEL:
@@ -235,7 +235,7 @@ enum class Match { Exact, AtLeast, Mask };
 
 struct Criterion {
   Match match;
-  int otherwise;  // when the program names no value
+  int otherwise;  // default, if the program gives no value
 };
 
 constexpr int any = int(GLX_DONT_CARE);
@@ -308,7 +308,7 @@ std::vector<const __GLXFBConfigRec*> chooseConfigs(const std::vector<__GLXFBConf
 
   std::vector<const __GLXFBConfigRec*> chosen;
   for (const __GLXFBConfigRec& config : configs) {
-    if (id != any) {  // the id alone decides
+    if (id != any) {  // all other attributes are ignored
       if (value(config, GLX_FBCONFIG_ID) == id) return {&config};
       continue;
     }
@@ -317,7 +317,7 @@ std::vector<const __GLXFBConfigRec*> chooseConfigs(const std::vector<__GLXFBConf
       chosen.push_back(&config);
   }
 
-  // More bits of the components that the program asked for are better; of the others they do not count.
+  // Total size of the components that the program has asked for, of which more is better.
   auto bitsAsked = [&](const __GLXFBConfigRec& config, std::initializer_list<int> names) {
     int bits = 0;
     for (int name : names)
@@ -326,13 +326,13 @@ std::vector<const __GLXFBConfigRec*> chooseConfigs(const std::vector<__GLXFBConf
   };
   auto rank = [&](const __GLXFBConfigRec& config) {
     return std::array{
-        value(config, GLX_CONFIG_CAVEAT),  // none, slow, non-conformant: in the order of their numbers
+        value(config, GLX_CONFIG_CAVEAT),  // GLX_NONE < GLX_SLOW_CONFIG < GLX_NON_CONFORMANT_CONFIG
         -bitsAsked(config, {GLX_RED_SIZE, GLX_GREEN_SIZE, GLX_BLUE_SIZE, GLX_ALPHA_SIZE}),
         value(config, GLX_BUFFER_SIZE), value(config, GLX_DOUBLEBUFFER), value(config, GLX_AUX_BUFFERS),
         value(config, GLX_SAMPLE_BUFFERS), value(config, GLX_SAMPLES), -value(config, GLX_DEPTH_SIZE),
         value(config, GLX_STENCIL_SIZE),
         -bitsAsked(config, {GLX_ACCUM_RED_SIZE, GLX_ACCUM_GREEN_SIZE, GLX_ACCUM_BLUE_SIZE, GLX_ACCUM_ALPHA_SIZE}),
-        // Not GLX's rule but a cheaper choice: no accumulation buffer unless asked for.
+        // Not a GLX rule: configurations without an accumulation buffer are cheaper.
         value(config, GLX_ACCUM_RED_SIZE)};
   };
   std::stable_sort(chosen.begin(), chosen.end(), [&](auto* a, auto* b) { return rank(*a) < rank(*b); });

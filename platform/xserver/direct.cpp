@@ -21,7 +21,7 @@ namespace {
 uint32_t lastStamp = 0, questions = 0;
 std::array<Window*, sareaDrawables> stampOwners{};
 
-// The hardware lock is the server's from wake-up to sleep, so that no client draws while it does.
+// The server holds the hardware lock while it is awake, so that no client draws at the same time.
 void wakeUp() {
   if (auto* handler = device.dri->info->WakeupHandler)
     handler(0, nullptr, 0, nullptr);
@@ -37,7 +37,8 @@ void goToSleep() {
     DRIUnlock(&screen);
 }
 
-// A change that the driver is told of as one of the whole screen. On the console there is nothing to change.
+// The window with which changes of clip lists are reported to the driver: always the root. Null: no direct rendering,
+// or the console uses the card.
 XWindow* changingTree() {
   static XWindow root;
   root = {.screen = device.dri ? &display()->running : nullptr};
@@ -48,7 +49,8 @@ void setStamp(int index) { device.dri->sarea->drawables[index].stamp = ++lastSta
 
 void takeIndex(Window& window) {
   auto place = std::find(stampOwners.begin(), stampOwners.end(), nullptr);
-  // With all places taken, the window that was asked for least recently asks again when it is drawn to.
+  // If all stamps are in use, the window whose clip list was queried least recently loses its stamp. Its clients query
+  // the clip list again before they draw.
   if (place == stampOwners.end()) {
     place = std::min_element(stampOwners.begin(), stampOwners.end(),
                              [](Window* a, Window* b) { return a->direct.asked < b->direct.asked; });
@@ -61,7 +63,7 @@ void takeIndex(Window& window) {
 
 void dropDrawable(Window& window) {
   if (!window.direct.drawable) return;
-  if (window.mapped && window.place.viewable) forgetLastPicture();  // it lacks what was rendered here since
+  if (window.mapped && window.place.viewable) forgetLastPicture();  // which lacks what clients have rendered since
   drmDestroyDrawable(device.dri->device, window.direct.drawable);
   if (window.direct.index >= 0) {
     setStamp(window.direct.index);
@@ -124,7 +126,7 @@ void leaveFullScreen() {
   device.dri->sarea->fullScreenOpen = 0;
 }
 
-// A driver may have to make such a window's new parts ready for what clients draw there.
+// The driver may have to prepare newly visible areas before clients draw there.
 void openToClients(const Window& window, const Region& area) {
   if (!device.dri || !window.direct.drawable || !device.dri->info->InitBuffers || area.empty() || isAway()) return;
   XWindow shown{.screen = &display()->running, .id = window.id};

@@ -308,7 +308,7 @@ void showPointer(const Cursor* cursor, int x, int y) {
   if (!std::exchange(shown, true)) layer->ShowCursor(&driverScreen());
 }
 
-// ---- the terminal
+// ---- switching to the console
 
 bool isAway() { return away; }
 

@@ -1,4 +1,4 @@
-// The requests that draw points, lines, shapes and copies.
+// Requests that draw points, lines and shapes, or copy areas.
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -39,20 +39,20 @@ std::vector<Point> pointsOf(std::span<const xPoint> rows, uint8_t mode) {
   std::vector<Point> points;
   for (const xPoint& row : rows) {
     Point point{double(row.x), double(row.y)};
-    if (mode == CoordModePrevious && !points.empty())  // sums wrap like the coordinates that they stand for
+    if (mode == CoordModePrevious && !points.empty())  // sums wrap around like coordinates, at 16 bits
       point = {double(int16_t(int(points.back().x) + row.x)), double(int16_t(int(points.back().y) + row.y))};
     points.push_back(point);
   }
   return points;
 }
 
-// The pieces of wide lines overlap, and with some functions a pixel that is drawn twice shows it.
+// The pieces of wide lines overlap, and some raster operations, such as XOR, must draw each pixel only once.
 void paintOnce(const Target& target, const Gc& gc, const std::vector<Box>& boxes) {
   bool once = gc.lineWidth && !repeatable(gc);
   fillBoxes(target.canvas, gc, once ? withoutOverlap(boxes, target.view()) : boxes);
 }
 
-// The dashes as the card counts them, if it can: their length is a power of two then.
+// The dash pattern for the card's engine. Empty: its length is no power of two up to 32.
 std::optional<CardDashes> dashesOf(const Gc& gc) {
   constexpr int longest = 32;
   const int length = std::accumulate(gc.dashes.begin(), gc.dashes.end(), 0);
@@ -66,7 +66,7 @@ std::optional<CardDashes> dashesOf(const Gc& gc) {
   return dashes;
 }
 
-// Thin lines that nothing cuts are the card's to draw: a long one takes it one step instead of many boxes.
+// Draws thin lines with the card's engine if they are not clipped: a long line is one command instead of many boxes.
 bool strokeOnCard(const Target& target, const std::vector<Path>& paths) {
   const Gc& gc = *target.gc;
   const Surface& surface = target.canvas.surface;
@@ -75,7 +75,7 @@ bool strokeOnCard(const Target& target, const std::vector<Path>& paths) {
   const std::optional<CardDashes> dashes = dashed ? dashesOf(gc) : std::nullopt;
   const bool inPlanes = surface.depth != server.screen.surface.depth;  // where drivers draw no dashes
   if (dashed && (!dashes || inPlanes)) return false;
-  constexpr int waiting = 2000, worthwhile = 250;  // pixels, as for boxes; a line
+  constexpr int waiting = 2000, worthwhile = 250;  // as in fillPartsOnCard, but per line
   std::vector<CardLine> lines;
   Box all{maximumExtent, maximumExtent, -maximumExtent, -maximumExtent};
   int length = 0;
@@ -121,7 +121,7 @@ void stroke(const Target& target, const std::vector<Path>& paths) {
   paintOnce(target, *target.gc, line);
 }
 
-// What a copy could not find at its source: told to the client, and painted as background in a window.
+// Reports parts of a copy whose source pixels do not exist, and paints them with the window's background.
 void tellMissing(const Request& request, const Canvas& to, const Gc& gc, Id drawable, Region missing) {
   missing = intersect(missing, to.clip);
   if (to.window && !missing.empty()) paintBackground(*to.window, missing);
@@ -153,7 +153,8 @@ int depthOf(Id drawable) {
   return window->depth;
 }
 
-// Copies what of the source area there is; `convert` turns source pixels into the target's, when they differ.
+// Copies the part of the source area that exists. `convert` changes source pixels for the target; null: they have the
+// same format.
 template <class T>
 void copyArea(const Request& request, const T& wire, const std::function<void(const Gc&, Image&)>& convert) {
   auto gc = find<Gc>(wire.gc);
@@ -166,7 +167,7 @@ void copyArea(const Request& request, const T& wire, const std::function<void(co
   Box source{from.x + wire.srcX, from.y + wire.srcY, from.x + wire.srcX + wire.width, from.y + wire.srcY + wire.height};
   Region wanted = moved(Region(source), dx, dy);
   Region there = moved(intersect(from.clip, Region(source)), dx, dy);
-  // All is read before the first pixel is written: source and target may be one drawable.
+  // All pixels are read before the first one is written, as source and target can be the same drawable.
   Region copied = intersect(there, to.clip);
   Box area = copied.bounds();
   const bool onScreen = isScreen(from.surface) && isScreen(to.surface);
@@ -240,7 +241,7 @@ void onPolySegment(const Request& request) {
   for (const xSegment& row : rowsOf<xSegment>(request, wire)) {
     paths.push_back({{{double(row.x1), double(row.y1)}, {double(row.x2), double(row.y2)}}});
     if (!target.gc->lineWidth) continue;
-    stroke(target, paths);  // wide ones overlap, each for itself
+    stroke(target, paths);  // wide lines can overlap, so each is drawn separately
     paths.clear();
   }
   if (!paths.empty()) stroke(target, paths);

@@ -1,4 +1,4 @@
-// What drawing requests leave in a small pixmap, as a picture in letters.
+// Drawing requests on a small bitmap, compared as text.
 #include <functional>
 
 #include "platform/xserver/test_server.h"
@@ -12,7 +12,7 @@ struct Board {
 
   static constexpr int width = 10, height = 8;
 
-  // Draws on a fresh bitmap; lines are separated by '/', trailing dots of the whole picture are kept.
+  // Draws on a new bitmap and returns it as text, with '#' for set pixels.
   std::string draw(const std::function<void(Board&)>& act) {
     pixmap = XCreatePixmap(display, DefaultRootWindow(display), width, height, 1);
     gc = XCreateGC(display, pixmap, 0, nullptr);
@@ -121,7 +121,7 @@ TEST(Drawing, CoversTheRightPixels) {
     if (row.picture) {
       EXPECT_EQ(picture, row.picture);
     } else {
-      // The same from all four sides, and about as large as it should be.
+      // Only checks the area: a circle with a diameter of 8 covers about 50 pixels.
       int area = 0;
       for (int y = 0; y < 8; ++y)
         for (int x = 0; x < 8; ++x) area += picture[size_t(y * 11 + x + 1)] == '#';

@@ -41,7 +41,7 @@ void onSendEvent(const Request& request) {
   if (target == server.screen.root && event.u.u.type == ClientMessage) handleStateMessage(event);
   event.u.u.type |= 0x80;
   if (wire.eventMask == 0) {
-    // To the window's creator, if it still lives.
+    // Without a mask the event goes to the client that has created the window, if it is still connected.
     uint32_t owner = ownerOf(target->id);
     if (owner && owner <= server.clients.size() && server.clients[owner - 1])
       sendEvent(*server.clients[owner - 1], event);

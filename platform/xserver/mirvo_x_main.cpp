@@ -34,7 +34,7 @@ constexpr char usage[] =
     "  --driver-option  an option of the display driver, such as VideoOverlay=on\n"
     "  --script    commands for keys, pointer, window sizes and pictures; a pipe can be written to at any time\n"
     "  --keep-last-picture  for the command lastpicture: copies the screen before windows disappear\n"
-    "  --log       the file for what the display driver tells, in place of standard error\n"
+    "  --log       the file for the display driver's messages, in place of standard error\n"
     "Writes one line: the display's name when programs may connect, or why there is none.\n";
 
 void stop(int) { server.running = false; }
@@ -136,7 +136,7 @@ int main(int count, char** arguments) {
   fflush(stdout);
   serve();
   stopListening();
-  server.resources.clear();  // what clients had of the device goes back to it
+  server.resources.clear();  // frees what clients have allocated on the device
   stopDisplay();
   return 0;
 }

@@ -15,7 +15,7 @@ int wrap(int value, int size) {
   return rest < 0 ? rest + size : rest;
 }
 
-// The function codes spell out their own truth table: bit 0 is the result for new = old = 1, and so on.
+// The code of a raster operation is its truth table: bit 0 is the result for new = old = 1, and so on.
 struct Combine {
   uint32_t both, onlyNew, onlyOld, neither, planes;
   Combine(uint8_t function, uint32_t planes)
@@ -38,7 +38,7 @@ struct Row {
   void write(int x, uint32_t value) const { pixels[x] = Pixel(value); }
 };
 
-// Calls draw(row) with the row's own pixel type, so that the inner loops know it.
+// Calls draw(row) with the row's pixel type, so that the inner loops are compiled for it.
 template <class Draw>
 void withRow(const Surface& surface, int y, Draw draw) {
   uint8_t* start = surface.at(0, y);
@@ -58,7 +58,7 @@ struct Paint {
   uint8_t style = FillSolid;
   uint32_t foreground = 0, background = 0;
   const Surface* pattern = nullptr;
-  int originX = 0, originY = 0;  // surface coordinates
+  int originX = 0, originY = 0;  // in surface coordinates
 };
 
 void fill(const Surface& surface, const Box& box, const Paint& paint) {
@@ -86,7 +86,7 @@ void fill(const Surface& surface, const Box& box, const Paint& paint) {
     });
 }
 
-// What repeats every eight pixels in two colours at most is a pattern that cards know.
+// The 8x8 pattern for the card's engine. Empty: it has more than two colours, or does not repeat every 8 pixels.
 std::optional<CardPattern> patternOf(const Paint& paint, uint32_t all) {
   constexpr int side = 8;
   const Surface& source = *paint.pattern;
@@ -117,8 +117,8 @@ std::optional<CardPattern> patternOf(const Paint& paint, uint32_t all) {
 
 bool fillPartsOnCard(const Surface& surface, const std::vector<Box>& parts, const Paint& paint) {
   const uint32_t all = depthMask(surface.depth), planes = (paint.planes & all) == all ? ~0u : paint.planes & all;
-  // Each box costs the card much more than a few pixels cost the processor, which has to wait for the card first.
-  constexpr long waiting = 2000, worthwhile = 100;  // pixels; a box
+  // The card takes long for each box, even a small one. But before the CPU can draw, it has to wait for the card.
+  constexpr long waiting = 2000, worthwhile = 100;  // both as the number of pixels that the CPU draws in that time
   long pixels = 0;
   for (const Box& part : parts) pixels += long(part.x2 - part.x1) * (part.y2 - part.y1);
   if (pixels + waiting < worthwhile * long(parts.size())) return false;
@@ -194,7 +194,7 @@ Canvas canvasFor(Id drawable, const Gc& gc) {
 }
 
 bool repeatable(const Gc& gc) {
-  // Where the result does not depend on what was there.
+  // With these, drawing again does not change the result.
   return gc.function == GXclear || gc.function == GXcopy || gc.function == GXcopyInverted || gc.function == GXset ||
          gc.function == GXnoop || gc.function == GXand || gc.function == GXor;
 }
@@ -204,7 +204,7 @@ void fillBoxes(const Canvas& canvas, const Gc& gc, const std::vector<Box>& boxes
   if (gc.fillStyle == FillTiled) paint.pattern = gc.tile ? &gc.tile->surface : nullptr;
   if (gc.fillStyle == FillStippled || gc.fillStyle == FillOpaqueStippled)
     paint.pattern = gc.stipple ? &gc.stipple->surface : nullptr;
-  // A context that was never given a tile or stipple has one that is all foreground.
+  // The default tile and stipple give a solid fill in the foreground colour.
   if (!paint.pattern) paint.style = FillSolid;
   paint.originX = canvas.x + gc.originX;
   paint.originY = canvas.y + gc.originY;

@@ -52,7 +52,7 @@ std::string write(const std::string& path, const chip::ScreenPicture& image) {
   return error;
 }
 
-// What the card's display shows: the server's screen, the pointer over it, or the console.
+// The image on the card's display: the screen with the pointer, or the console.
 chip::ScreenPicture photograph() {
   constexpr uint32_t regMemorySize = 0xF8;
   static const auto aperture = static_cast<std::byte*>(mapBus(machine::registersStart, chip::apertureSize));
@@ -62,7 +62,7 @@ chip::ScreenPicture photograph() {
                                    false);
   chip::ScreenPicture shown = displayOutput(registers, memory, readDisplayTables(), 0, softwarePointer());
   if (!shown.pixels.empty()) return shown;
-  const Surface& screen = server.screen.surface;  // a dark display
+  const Surface& screen = server.screen.surface;  // the display is off: a black image
   return {uint32_t(screen.width), uint32_t(screen.height), std::vector<uint32_t>(size_t(screen.width * screen.height))};
 }
 

@@ -6,7 +6,7 @@
 
 namespace xserver {
 
-// The file appears whole or not at all. Returns an error text, empty when it was written.
+// The file is never visible half written. Returns an error message; empty: success.
 std::string savePicture(const std::string& path);
 
 // When a program ends, its windows disappear one after the other. With keepLastPicture the server copies the screen

@@ -19,7 +19,7 @@ Point direction(Point from, Point to) {
 
 void add(std::vector<Box>& to, const std::vector<Box>& more) { to.insert(to.end(), more.begin(), more.end()); }
 
-// Calls draw(i, x, y) for each pixel, one a step along the longer side.
+// Calls draw(i, x, y) for each pixel of a line, one per step along its longer axis.
 template <class Draw>
 void walkLine(Point from, Point to, Draw draw) {
   int x = int(std::lround(from.x)), y = int(std::lround(from.y));
@@ -48,12 +48,12 @@ void addPixel(int x, int y, bool joins, std::vector<Box>& boxes) {
     boxes.push_back({x, y, x + 1, y + 1});
 }
 
-// `skipFirst` leaves out a pixel that the line before has drawn.
+// `skipFirst`: the previous line has drawn the first pixel.
 void thinLine(Point from, Point to, bool skipFirst, bool skipLast, std::vector<Box>& boxes) {
   int x = int(std::lround(from.x)), y = int(std::lround(from.y));
   int endX = int(std::lround(to.x)), endY = int(std::lround(to.y));
   int dx = std::abs(endX - x), dy = std::abs(endY - y), stepX = endX < x ? -1 : 1, stepY = endY < y ? -1 : 1;
-  if (!dx || !dy) {  // the common case as one box
+  if (!dx || !dy) {  // horizontal and vertical lines are a single box
     int x1 = x + (skipFirst && dx ? stepX : 0), y1 = y + (skipFirst && dy ? stepY : 0);
     int x2 = endX - (skipLast && dx ? stepX : 0), y2 = endY - (skipLast && dy ? stepY : 0);
     if (!dx && !dy && (skipFirst || skipLast)) return;
@@ -103,7 +103,7 @@ void join(Point before, Point at, Point after, double half, uint8_t style, const
   Point a{at.x - in.y * half * sign, at.y + in.x * half * sign};
   Point b{at.x - out.y * half * sign, at.y + out.x * half * sign};
   std::vector<Point> corner{at, a};
-  // Mitres end where the angle is below 11 degrees.
+  // Corners of less than 11 degrees are not mitred.
   if (style == JoinMiter && straight > -std::cos(11 * pi / 180)) {
     double length = half * std::sqrt((1 - straight) / (1 + straight));
     corner.push_back({a.x + in.x * length, a.y + in.y * length});
@@ -140,7 +140,7 @@ void solid(const Path& path, const Gc& gc, const Box& view, std::vector<Box>& bo
   }
 }
 
-// The part of a line, between 0 and 1, on which a line of this width can be seen.
+// The visible part of a line of this width, as fractions of its length.
 std::pair<double, double> visiblePart(Point from, Point to, double width, const Box& view) {
   double margin = 6 * width + 2;  // mitres reach that far
   double enter = 0, leave = 1;
@@ -159,7 +159,8 @@ std::pair<double, double> visiblePart(Point from, Point to, double width, const 
   return {enter, leave};
 }
 
-// Thousands of dashes that each cover the whole view would stop all other clients for seconds, and show nothing.
+// Are there so many dashes that drawing them would block all other clients for seconds? They would look like a solid
+// line.
 bool tooManyDashes(const Path& path, const Gc& gc, const Box& view) {
   double visible = 0, pattern = 0;
   for (uint8_t dash : gc.dashes) pattern += dash;
@@ -172,7 +173,7 @@ bool tooManyDashes(const Path& path, const Gc& gc, const Box& view) {
   return dashes * std::min(gc.lineWidth, view.y2 - view.y1) > 1e6;
 }
 
-// Thin dashes are counted in pixels, all along the path.
+// Dashes of thin lines: the pattern is measured in pixels and continues from segment to segment.
 void thinDashes(const Path& path, const Gc& gc, std::vector<Box>& line, std::vector<Box>& gaps) {
   size_t at = 0;
   int left = gc.dashOffset % std::accumulate(gc.dashes.begin(), gc.dashes.end(), 0);
@@ -184,7 +185,7 @@ void thinDashes(const Path& path, const Gc& gc, std::vector<Box>& line, std::vec
     const bool skipLast = s + 1 == segments && (path.closed || gc.capStyle == CapNotLast);
     const int count = pixelSteps(from, to);
     walkLine(from, to, [&](int i, int x, int y) {
-      if (i == 0 && s > 0) return;  // the last one of the line before
+      if (i == 0 && s > 0) return;  // the last pixel of the previous segment
       if (!(i == count && skipLast) && (at % 2 == 0 || gc.lineStyle == LineDoubleDash))
         addPixel(x, y, i, at % 2 ? gaps : line);
       if (--left) return;
@@ -194,7 +195,7 @@ void thinDashes(const Path& path, const Gc& gc, std::vector<Box>& line, std::vec
   }
 }
 
-// Cuts the path where dashes begin and end; every second piece is a gap.
+// Splits the path where dashes begin and end; every second piece is a gap.
 void dashed(const Path& path, const Gc& gc, const Box& view, std::vector<Box>& line, std::vector<Box>& gaps) {
   size_t at = 0;
   double total = 0;
@@ -224,7 +225,7 @@ void dashed(const Path& path, const Gc& gc, const Box& view, std::vector<Box>& l
       finish();
       at = (at + 1) % gc.dashes.size();
       left = gc.dashes[at];
-      // Where nothing shows, whole rounds of the pattern are left out.
+      // Skips whole repetitions of the pattern where nothing is visible.
       double resume = done < enter * length ? enter * length : done > leave * length ? length : done;
       if (double rounds = std::floor((resume - done) / total); rounds >= 1) {
         done += rounds * total;
@@ -264,7 +265,7 @@ std::vector<Box> fillPolygon(const std::vector<Point>& points, uint8_t rule, con
   for (size_t i = 0; i + 1 < crossings.size(); ++i) {
     const Crossing &left = crossings[i], &right = crossings[i + 1];
     wound += rule == WindingRule ? left.way : 1;
-    // Every line of pixels is crossed in and out again, so nothing is left over for the next.
+    // In each row the outline goes up as often as down, so nothing is carried over to the next row.
     if (rule == WindingRule ? wound == 0 : !(wound & 1)) continue;
     int x1 = int(std::ceil(left.x)), x2 = int(std::ceil(right.x));
     if (x1 < x2) boxes.push_back({x1, left.y, x2, left.y + 1});

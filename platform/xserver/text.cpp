@@ -10,7 +10,8 @@
 namespace xserver {
 namespace {
 
-// All are the one font. Programs that ask for the usual proportional ones draw no text, or end, when there are none.
+// All names stand for the server's only font. Some programs draw no text, or exit, if the usual proportional fonts are
+// missing.
 constexpr const char* fontNames[] = {"-misc-fixed-medium-r-semicondensed--13-120-75-75-c-60-iso8859-1",
                                      "-misc-fixed-medium-r-semicondensed--13-120-75-75-c-60-iso10646-1",
                                      "fixed",
@@ -23,7 +24,7 @@ constexpr const char* fontNames[] = {"-misc-fixed-medium-r-semicondensed--13-120
 
 char lower(char letter) { return letter >= 'A' && letter <= 'Z' ? char(letter + 32) : letter; }
 
-// '*' stands for any characters, '?' for one. Only the last star is ever tried again, so the time stays small.
+// '*' matches any characters, '?' a single one. Only the last star is tried again, which keeps the running time short.
 bool matches(std::string_view pattern, std::string_view name) {
   size_t p = 0, n = 0, star = std::string_view::npos, mark = 0;
   while (n < name.size()) {
@@ -49,7 +50,7 @@ std::string_view textAfter(const Request& request, const T& wire) {
   return {reinterpret_cast<const char*>(text.data()), wire.nbytes};
 }
 
-// Requests on a font take a context too, for the font that it holds.
+// Font requests also accept a graphics context, for its font.
 void checkFont(Id id) { check(findOrNull<Font>(id) || findOrNull<Gc>(id), BadFont, id); }
 
 xCharInfo cell() { return {0, fontWidth, fontWidth, fontAscent, fontDescent, 0}; }
@@ -61,7 +62,7 @@ std::vector<xFontProp> fontProperties() {
           {internAtom("UNDERLINE_THICKNESS"), 1}};
 }
 
-// The two replies that describe a font begin alike.
+// Fills in the fields that the two replies about fonts have in common.
 template <class R>
 void describe(R& answer) {
   answer.minBounds = answer.maxBounds = cell();
@@ -93,7 +94,7 @@ void addGlyph(unsigned character, int x, int baseline, std::vector<Box>& boxes) 
     }
 }
 
-// 16-bit characters have their high byte first; the font has only the first row.
+// 16-bit characters have their high byte first.
 unsigned characterAt(const uint8_t* text, size_t i, bool wide) {
   return wide ? unsigned(text[2 * i] << 8 | text[2 * i + 1]) : text[i];
 }
@@ -106,10 +107,10 @@ void polyText(const Request& request, bool wide) {
   std::vector<Box> boxes;
   int x = wire.x;
   size_t at = 0;
-  // What is left when an item no longer fits is padding.
+  // Remaining bytes that are too few for an item are padding.
   while (items.size() - at >= 2) {
     uint8_t length = items[at];
-    if (length == 255) {  // a change of font, its name with the high byte first
+    if (length == 255) {  // selects a font: its id follows, high byte first
       if (items.size() - at < 5) break;
       Id font = Id(items[at + 1]) << 24 | Id(items[at + 2]) << 16 | Id(items[at + 3]) << 8 | items[at + 4];
       find<Font>(font);
@@ -216,7 +217,7 @@ void onListFontsWithInfo(const Request& request) {
   reply(request, last);
 }
 
-// There is one font and no path to more.
+// The server has a single font and no font path.
 void onSetFontPath(const Request&) {}
 void onGetFontPath(const Request& request) {
   xGetFontPathReply answer{};

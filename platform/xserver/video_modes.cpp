@@ -1,5 +1,5 @@
-// The extension by which older programs choose the display's mode. The desktop keeps its size, and the display shows
-// the part of it around the pointer. Gamma comes here too.
+// The VidMode extension, with which older programs set the display's mode. The desktop keeps its size, and the display
+// shows the part of it around the pointer. Also sets gamma.
 #include <X11/extensions/xf86vmproto.h>
 
 #include <algorithm>
@@ -14,7 +14,7 @@ namespace {
 
 constexpr int gammaScale = 10000;
 
-// All records that describe a mode name its numbers alike.
+// For all records of a mode, as their fields have the same names.
 template <class T>
 void describe(const XMode& mode, T& wire) {
   wire.dotclock = uint32_t(mode.Clock);
@@ -29,7 +29,7 @@ void describe(const XMode& mode, T& wire) {
   wire.flags = mode.Flags & 0xFFFF;
 }
 
-// By its timing: programs drop flags that they do not know.
+// Only compares the timing, because programs drop flags that they do not know.
 const XMode* findMode(const Request& request) {
   const auto timing = [](const xXF86VidModeSwitchToModeReq& wire) {
     return std::array<uint32_t, 9>{wire.dotclock, wire.hdisplay,   wire.hsyncstart, wire.hsyncend, wire.htotal,
@@ -118,7 +118,7 @@ void getGamma(const Request& request) {
   reply(request, answer);
 }
 
-// Ramps come as three lists, each padded to whole words.
+// A ramp has three lists, each padded to whole dwords.
 void setRamp(const Request& request) {
   auto& wire = request.as<xXF86VidModeSetGammaRampReq>();
   const size_t size = wire.size, padded = (size + 1) & ~size_t{1};
@@ -151,8 +151,8 @@ void handle(const Request& request) {
       answer.minorVersion = XF86VIDMODE_MINOR_VERSION;
       return reply(request, answer);
     }
-    case X_XF86VidModeSetClientVersion:  // older ones than ours are long gone
-    case X_XF86VidModeLockModeSwitch:    // no keys switch modes here
+    case X_XF86VidModeSetClientVersion:  // only clients of old versions need it
+    case X_XF86VidModeLockModeSwitch:    // there are no keys that switch modes
       return;
     case X_XF86VidModeGetModeLine:
       return getModeLine(request);

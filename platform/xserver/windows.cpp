@@ -32,7 +32,7 @@ uint32_t Window::selectedByAll() const {
 
 namespace {
 
-// The values that a request's mask announces, in the order of its bits.
+// The values of a request: one for each bit of its mask, in the order of the bits.
 class Values {
  public:
   Values(uint32_t mask, std::span<const uint32_t> values, uint32_t allowed) : mask(mask), values(values) {
@@ -153,7 +153,7 @@ void destroyTree(Window& window) {
   noteVideoWindow(window);
   releaseSelections(window);
   std::erase(window.parent->children, &window);
-  server.resources.erase(window.id);  // the record goes with it
+  server.resources.erase(window.id);  // frees `window`
 }
 
 void map(Client* client, Window& window) {
@@ -180,7 +180,7 @@ bool overlap(const Window& a, const Window& b) {
   return !intersect(box(a), box(b)).empty();
 }
 
-// Whether a mapped sibling above (or below) the window shares pixels with it; only `sibling` counts when given.
+// Does a mapped sibling above (or below) the window overlap it? `sibling`: only considers this one.
 bool covered(const Window& window, const Window* sibling, bool above) {
   const auto& order = window.parent->children;
   auto self = std::find(order.begin(), order.end(), &window);
@@ -500,7 +500,7 @@ void onConfigureWindow(const Request& request) {
     changes.sibling = sibling.get();
   }
   if (values.has(CWStackMode)) changes.stackMode = uint8_t(values.get(CWStackMode, Opposite));
-  if (!window->parent) return;  // the root stays as it is
+  if (!window->parent) return;  // the root cannot be changed
 
   if (!window->overrideRedirect) {
     if (Client* manager = redirector(*window->parent, SubstructureRedirectMask, &request.client)) {

@@ -1,4 +1,4 @@
-// Windows as a program sees them through libX11: what shows, what is kept, who hears of it.
+// Windows as libX11 programs see them: visible contents, events and properties.
 #include <array>
 #include <map>
 
@@ -28,7 +28,7 @@ struct Program {
     XDestroyImage(image);
     return value;
   }
-  // All events that have come, once everything asked for has happened.
+  // All events that are pending after the server has processed all requests.
   std::vector<XEvent> events() {
     XSync(display, False);
     std::vector<XEvent> all(size_t(XPending(display)));
@@ -49,7 +49,7 @@ struct Program {
   }
 };
 
-TEST(Windows, ShowWhatNothingCovers) {
+TEST(Windows, AreClippedByOtherWindows) {
   TestServer server;
   Program program(server);
   ASSERT_TRUE(program.display);
@@ -63,7 +63,7 @@ TEST(Windows, ShowWhatNothingCovers) {
   EXPECT_EQ(program.pixel(30, 30), 0xFF0000u);
   EXPECT_EQ(program.pixel(70, 70), 0x00FF00u);
 
-  // A covered part is not drawn on; a child clips its parent unless the program says otherwise.
+  // Covered parts are not drawn to. Children clip their parent, unless the program includes them.
   Window child = program.window(5, 5, 10, 10, 0x0000FF, red);
   XGCValues values{};
   values.foreground = 0xFFFFFF;
@@ -86,8 +86,8 @@ TEST(Windows, ShowWhatNothingCovers) {
   EXPECT_EQ(program.pixel(5, 5), 0u);
 }
 
-// Toolkits wait for the first of these events, even when nothing of the window shows.
-TEST(Windows, TellHowMuchOfThemShows) {
+// Toolkits wait for the first VisibilityNotify event, even if nothing of the window is visible.
+TEST(Windows, ReportTheirVisibility) {
   TestServer server;
   Program program(server);
   const Window parent = program.window(0, 0, 60, 60, 0xFF0000);
@@ -108,7 +108,7 @@ TEST(Windows, TellHowMuchOfThemShows) {
   }
 }
 
-TEST(Windows, TakeTheirContentsAlong) {
+TEST(Windows, KeepTheirContentsWhenMoved) {
   TestServer server;
   Program program(server);
   Window window = program.window(0, 0, 40, 40, 0x202020);
@@ -117,13 +117,13 @@ TEST(Windows, TakeTheirContentsAlong) {
   GC gc = XCreateGC(program.display, window, GCForeground, &values);
   XDrawPoint(program.display, window, gc, 3, 4);
   program.events();
-  XMoveWindow(program.display, window, 11, 7);  // over itself
+  XMoveWindow(program.display, window, 11, 7);  // overlaps its old position
   EXPECT_EQ(program.exposedArea(window), 0);
   EXPECT_EQ(program.pixel(14, 11), 0xABCDEFu);
   EXPECT_EQ(program.pixel(3, 4), 0u);
   XMoveWindow(program.display, window, -20, 7);
   program.events();
-  XMoveWindow(program.display, window, 0, 7);  // what was outside the screen is gone
+  XMoveWindow(program.display, window, 0, 7);  // contents outside the screen were lost
   EXPECT_EQ(program.exposedArea(window), 20 * 40);
   XSetWindowAttributes attributes{};
   attributes.bit_gravity = SouthEastGravity;
@@ -135,7 +135,7 @@ TEST(Windows, TakeTheirContentsAlong) {
   EXPECT_EQ(program.pixel(49, 7 + 44), 0xABCDEFu);
 }
 
-TEST(Windows, ArePlayedByTheScript) {
+TEST(Windows, ReceiveInputFromScripts) {
   TestServer server;
   Program program(server);
   Window window = program.window(30, 10, 100, 80, 0);
@@ -161,7 +161,7 @@ TEST(Windows, ArePlayedByTheScript) {
   EXPECT_EQ(event.xconfigure.width, 70);
   EXPECT_EQ(event.xconfigure.height, 60);
 
-  // Keys go to the focus, not to the pointer, and come back when the focused window goes.
+  // Keys go to the focused window. When it is unmapped, they go to the window under the pointer again.
   Window other = program.window(150, 0, 20, 20, 0);
   XSetInputFocus(program.display, other, RevertToPointerRoot, CurrentTime);
   program.next(FocusIn);
@@ -173,7 +173,7 @@ TEST(Windows, ArePlayedByTheScript) {
   EXPECT_EQ(program.next(KeyPress).xkey.window, window);
 }
 
-TEST(Windows, GrabsTakeEventsFromOthers) {
+TEST(Windows, GrabsRedirectEvents) {
   TestServer server;
   Program program(server), menu(server);
   program.window(0, 0, 100, 100, 0);
@@ -192,14 +192,14 @@ TEST(Windows, GrabsTakeEventsFromOthers) {
   EXPECT_EQ(press.xbutton.x, 20 - 110);
   XUngrabPointer(menu.display, CurrentTime);
   XSync(menu.display, False);
-  // A press holds the pointer until its release, wherever that happens.
+  // A press grabs the pointer until the release, wherever that happens.
   server.play("buttondown 1\nmotion 120 10\nbuttonup 1\n");
   EXPECT_EQ(program.next(ButtonPress).xbutton.x, 20);
   EXPECT_EQ(program.next(ButtonRelease).xbutton.x, 120);
 }
 
-// So window managers raise a window on a click that the program gets, too.
-TEST(Windows, ClicksWaitForAWindowManager) {
+// With a synchronous grab, window managers raise a window on a click and then replay the click for the program.
+TEST(Windows, SynchronousGrabsFreezeThePointer) {
   TestServer server;
   Program program(server), manager(server);
   const Window frame = manager.window(0, 0, 100, 100, 0);
@@ -226,7 +226,7 @@ TEST(Windows, ClicksWaitForAWindowManager) {
   }
 }
 
-TEST(Windows, OutliveTheirManager) {
+TEST(Windows, SurviveTheirWindowManager) {
   TestServer server;
   Program owner(server);
   const Window window = owner.window(10, 10, 20, 20, 0xFF0000);
@@ -253,7 +253,7 @@ TEST(Windows, OutliveTheirManager) {
   EXPECT_EQ(now.map_state, IsViewable);
 }
 
-TEST(Windows, CarryPropertiesAndSelectionsBetweenPrograms) {
+TEST(Windows, TransferSelectionsThroughProperties) {
   TestServer server;
   Program owner(server), asker(server);
   Window from = owner.window(0, 0, 10, 10, 0), to = asker.window(0, 0, 10, 10, 0);
@@ -350,7 +350,7 @@ TEST(Windows, EnterNotifyReportsTheFocus) {
   }
 }
 
-// By a client message to the root window, or by the property of a window that is not mapped yet.
+// Programs ask for it with a client message to the root window, or with a property before they map the window.
 TEST(Windows, GoFullScreenWithoutAWindowManager) {
   TestServer server;
   Program program(server);
@@ -400,7 +400,7 @@ TEST(Windows, GoFullScreenWithoutAWindowManager) {
   EXPECT_EQ(place(late), whole);  // the window manager handles the message
 }
 
-// It has to show what the program drew last, whichever of its windows is destroyed first.
+// The last picture must show what the program drew last, whichever of its windows is destroyed first.
 TEST(Windows, LastPictureShowsTheLastDrawing) {
   TestServer server({"--no-device", "--size", "200x100", "--keep-last-picture"});
   const std::string file = std::filesystem::temp_directory_path() / ("last" + std::to_string(getpid()) + ".png");

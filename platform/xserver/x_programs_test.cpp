@@ -1,4 +1,4 @@
-// What ordinary X programs do to the display of an integrated card, and what a person sees of it.
+// Ordinary X programs on an integrated card, and the image on its display.
 #include "platform/machine/machine.h"
 #include "platform/xserver/test_picture.h"
 #include "platform/xserver/test_server.h"
@@ -69,15 +69,16 @@ void changeTheScreensSize(Desktop& desktop) {
   }
   EXPECT_NE(desktop.says("xrandr").find("800x600"), std::string::npos);
 }
-TEST(XPrograms, ChangeTheScreensSize) {
+TEST(XPrograms, ResizeTheScreen) {
   Desktop desktop, withPlanes({"PseudoColorVisuals=on"}), withoutModes({}, "800x600", "0x4E44");
   changeTheScreensSize(desktop);
   changeTheScreensSize(withPlanes);
   changeTheScreensSize(withoutModes);
 }
 
-// What a settings program has chosen stays. A game that is killed cannot set back what it chose for its own window.
-TEST(XPrograms, LeaveTheOldSizeBehindWhenTheyFillTheScreen) {
+// A mode that a settings program has set stays. A full-screen game that is killed cannot restore the old mode, so the
+// server does.
+TEST(XPrograms, LeaveNoFullScreenModeBehind) {
   for (const char* card : {"0x4E44", "0x5A41"}) {
     Desktop desktop({}, "800x600", card);
     const Window root = DefaultRootWindow(desktop.display);
@@ -98,8 +99,8 @@ TEST(XPrograms, LeaveTheOldSizeBehindWhenTheyFillTheScreen) {
   }
 }
 
-// Its smallest sizes show each line twice, others have lines that are no multiple of a tile's.
-TEST(XPrograms, FillATelevision) {
+// Small television modes show each line twice; in others, the width is no multiple of a tile's.
+TEST(XPrograms, SupportTelevisions) {
   for (const auto& [width, height] : {std::pair{320, 240}, {720, 576}}) {
     Desktop desktop({"MonitorLayout=CTV,NONE"}, std::to_string(width) + "x" + std::to_string(height));
     const TestPicture shown = desktop.picture();
@@ -108,7 +109,7 @@ TEST(XPrograms, FillATelevision) {
   }
 }
 
-// As older games do it: the desktop stays, and the display shows the part around the pointer.
+// Older games only change the mode: the desktop keeps its size, and the display shows the part around the pointer.
 TEST(XPrograms, PanOverALargerDesktop) {
   Desktop desktop;
   XMoveWindow(desktop.display, desktop.window, 300, 200);
@@ -121,8 +122,8 @@ TEST(XPrograms, PanOverALargerDesktop) {
   const std::vector<uint8_t> lines = game.receive();
   ASSERT_EQ(lines.size(), 32u + 2 * 48);
   std::vector<uint32_t> mode(12);
-  memcpy(mode.data(), &lines[32 + 48], 48);  // the second one
-  // The answer has a word where the request has half of one.
+  memcpy(mode.data(), &lines[32 + 48], 48);  // the second mode
+  // One field has 32 bits in the reply, but 16 in the request.
   const auto* half = reinterpret_cast<const uint16_t*>(&lines[32 + 48]);
   const uint16_t numbers[] = {half[2], half[3], half[4], half[5], half[6], half[8], half[9], half[10], half[11], 0};
   std::vector<uint32_t> request = {0, mode[0]};
@@ -137,7 +138,7 @@ TEST(XPrograms, PanOverALargerDesktop) {
   EXPECT_EQ(desktop.picture().pixel(300 - 161, 200 - 120), 0u);
 }
 
-TEST(XPrograms, BrightenTheScreen) {
+TEST(XPrograms, SetGamma) {
   using Options = std::vector<std::string>;
   for (const Options& options : {Options{}, Options{"PseudoColorVisuals=on", "BufferTiling=off"}}) {
     Desktop desktop(options);
@@ -169,7 +170,7 @@ TEST(XPrograms, DarkenTheScreen) {
   EXPECT_FALSE(dark());
 }
 
-TEST(XPrograms, MeasureDrawing) {
+TEST(XPrograms, RunDrawingBenchmarks) {
   Desktop desktop;
   XUnmapWindow(desktop.display, desktop.window);
   XSync(desktop.display, False);
@@ -194,7 +195,7 @@ TEST(XPrograms, ShowVideo) {
   const XvPortID port = adaptors[0].base_id;
   XvFreeAdaptorInfo(adaptors);
 
-  // Red on the left, blue on the right, at twice its size.
+  // An image that is red on the left and blue on the right, shown at twice its size.
   constexpr int width = 160, height = 100;
   XvImage* image = XvCreateImage(display, port, 0x32595559, nullptr, width, height);
   ASSERT_EQ(image->data_size, width * height * 2);
@@ -224,20 +225,21 @@ TEST(XPrograms, ShowVideo) {
   XFree(image);
 }
 
-// Windows of numbered colours lie above the picture, which goes on under them.
+// PseudoColor windows are in the overlay planes, in front of the desktop, which stays complete behind them.
 TEST(XPrograms, DrawIntoOverlayPlanes) {
   Desktop desktop({"PseudoColorVisuals=on", "BufferTiling=off"});
   Display* display = desktop.display;
   XVisualInfo wanted{};
   wanted.depth = 8;
-  int count = 0;  // the last one is grey
+  int count = 0;  // the last visual is GrayScale
   XVisualInfo* visual = XGetVisualInfo(display, VisualDepthMask, &wanted, &count);
   ASSERT_GT(count, 1);
   EXPECT_EQ(visual[0].c_class, PseudoColor);
   EXPECT_EQ(visual[count - 1].c_class, GrayScale);
   const Window root = DefaultRootWindow(display);
 
-  // As programs look for them: visual, kind of transparency, its pixel, layer.
+  // The property with which programs find them has four values for each: visual, kind of transparency, transparent
+  // pixel, layer.
   const Atom name = XInternAtom(display, "SERVER_OVERLAY_VISUALS", True);
   Atom type = None;
   int format = 0;
@@ -263,13 +265,13 @@ TEST(XPrograms, DrawIntoOverlayPlanes) {
                                      CWColormap | CWBackPixel | CWBorderPixel, &attributes);
   XFree(visual);
   XMapWindow(display, above);
-  EXPECT_EQ(desktop.picture().pixel(150, 150), 0xFF0000u);  // its background alone
+  EXPECT_EQ(desktop.picture().pixel(150, 150), 0xFF0000u);  // only its background
 
   const GC gc = XCreateGC(display, above, 0, nullptr), below = XCreateGC(display, desktop.window, 0, nullptr);
   XSetForeground(display, gc, green.pixel);
   XFillRectangle(display, above, gc, 10, 10, 20, 20);
   XSetForeground(display, below, 0x3366CC);
-  XFillRectangle(display, desktop.window, below, 0, 0, 400, 300);  // under it too
+  XFillRectangle(display, desktop.window, below, 0, 0, 400, 300);  // also behind `above`
   XMoveWindow(display, above, 150, 120);
   TestPicture shown = desktop.picture();
   EXPECT_EQ(shown.pixel(165, 135), 0x00FF00u);
@@ -281,7 +283,7 @@ TEST(XPrograms, DrawIntoOverlayPlanes) {
   XFreeGC(display, below);
 }
 
-// No drawing is needed for a new colour to show. The planes have one colour table, that of the installed map.
+// New colours are visible without drawing. The planes have a single colour table, that of the installed colormap.
 TEST(XPrograms, ChangeTheColoursOfOverlayPlanes) {
   Desktop desktop({"PseudoColorVisuals=on"});
   Display* display = desktop.display;
@@ -316,18 +318,18 @@ TEST(XPrograms, ChangeTheColoursOfOverlayPlanes) {
   store(other, 0, 0);
   EXPECT_EQ(shown(), 0x00FF00u);
   desktop.run("xgamma -quiet -gamma 2");
-  EXPECT_EQ(desktop.picture().pixel(50, 50), 0x808080u);  // the picture has a table of its own
+  EXPECT_EQ(desktop.picture().pixel(50, 50), 0x808080u);  // the desktop's layer has its own colour table
   store(XCopyColormapAndFree(display, own), 0xFFFF, 0);
   XColor kept{};
   kept.pixel = pixel;
   XQueryColor(display, own, &kept);
   EXPECT_EQ(kept.green, 0xFFFF);
-  XFreeColormap(display, own);  // which the driver has installed
+  XFreeColormap(display, own);  // although the driver has installed it
   EXPECT_NE(shown(), 0u);
 }
 
-// On a display without shutter glasses: the left eye's picture, where the desktop lets it through.
-TEST(XPrograms, DrawForBothEyes) {
+// Without shutter glasses the display shows the left eye's image.
+TEST(XPrograms, RenderInStereo) {
   machine::Machine board({.card = "0x5A41",
                           .moduleOptions = "caps=32",
                           .driverOptions = {"Stereo=on", "StereoSyncEnable=3"},
@@ -344,8 +346,8 @@ TEST(XPrograms, DrawForBothEyes) {
   }
 }
 
-// GL draws numbered colours above the desktop, which shows through the transparent one.
-TEST(XPrograms, DrawWithGlAboveTheDesktop) {
+// GL draws colour indices in the overlay planes. The desktop is visible where they are transparent.
+TEST(XPrograms, RenderWithGlIntoOverlayPlanes) {
   machine::Machine board({.card = "0x5A41",
                           .moduleOptions = "caps=16",
                           .driverOptions = {"OpenGLOverlay=on", "BufferTiling=off"},
@@ -379,8 +381,8 @@ TEST(XPrograms, RenderWithGlIntoPixmaps) {
   }
 }
 
-// On other boards GL draws into no window of numbered colours and is offered none. X programs keep the planes.
-TEST(XPrograms, AreOfferedOnlyPlanesThatGlDrawsInto) {
+// Without the kernel module's capability GL has no colour index visuals. X programs can still use the planes.
+TEST(XPrograms, HaveNoGlOverlayWithoutTheCapability) {
   machine::Machine board({.card = "0x5A41", .driverOptions = {"OpenGLOverlay=on", "BufferTiling=off"}});
   const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
   constexpr int noVisual = 1;

@@ -80,21 +80,25 @@ DrawMethod methodOf(const ContextRecord* ctx, GLenum mode, bool elementBuffer) {
   return ctx->chipContext.arrays.format == noVertexFormat || streams ? DrawMethod::streams : DrawMethod::emitter;
 }
 
-// Validates the state for a draw. Null: validation has installed other entry points, which have to take the call.
-std::optional<DrawMethod> prepare(ContextRecord* ctx, GLenum mode, bool elementBuffer) {
-  const DrawEntries& installed = ctx->dispatch.immediateDispatch.installed.draws;
-  const DrawEntries before = installed;
-  DrawMethod method = methodOf(ctx, mode, elementBuffer);
+// Validation has changed something. The new state may need another method, or other entry points than `before`.
+std::optional<DrawMethod> prepareAgain(ContextRecord* ctx, GLenum mode, bool elementBuffer, DrawMethod method,
+                                       DrawEntries before) {
   const auto goesOn = [&] {
-    if (ctx->path.softwareTransform || installed != before) return false;
+    if (ctx->path.softwareTransform || ctx->dispatch.immediateDispatch.installed.draws != before) return false;
     if (method == DrawMethod::patches) ctx->chipContext.path.patchesRefused = !ctx->vertexPrograms.ffx.curved;
     method = methodOf(ctx, mode, elementBuffer);
     return true;
   };
-  if (!validateDraw(
-          ctx, mode, [&] { return feedOf(method); }, goesOn))
-    return std::nullopt;
-  return method;
+  const auto feed = [&] { return feedOf(method); };
+  return goesOn() && validateDraw(ctx, mode, feed, goesOn) ? std::optional(method) : std::nullopt;
+}
+
+// Validates the state for a draw. Null: validation has installed other entry points, which have to take the call.
+[[gnu::always_inline]] inline std::optional<DrawMethod> prepare(ContextRecord* ctx, GLenum mode, bool elementBuffer) {
+  const DrawEntries installed = ctx->dispatch.immediateDispatch.installed.draws;
+  const DrawMethod method = methodOf(ctx, mode, elementBuffer);
+  return validateForFeed(ctx, feedOf(method), mode) ? prepareAgain(ctx, mode, elementBuffer, method, installed)
+                                                    : std::optional(method);
 }
 
 bool mayDraw(const ContextRecord* ctx, GLenum mode, GLsizei count) {

@@ -33,6 +33,7 @@ struct InstalledEntries {
   bool materialColors = false;  // glColor updates the material
   bool fastPath = false;        // state calls of the application fast path
   bool countsVertices = false;  // glVertex counts the vertices of a primitive
+  bool transformsInSoftware() const { return vertices <= VertexEntries::softwareProgrammed; }
   bool operator==(const InstalledEntries&) const = default;
 };
 

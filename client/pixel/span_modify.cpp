@@ -55,7 +55,7 @@ void modifyColors(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void*
   }
 }
 
-// Shift counts wrap at 32. A shift to the left by more bits than the buffer has equals one by all of them.
+// Shift counts wrap at 32. Left shifts are limited to the buffer's bits, which already shifts out all of them.
 int limitShift(int shift, int bits) { return shift > bits ? std::min(shift & 31, bits) : shift; }
 
 int stepsRight(int shift) { return int((0u - std::uint32_t(shift)) & 31); }

@@ -98,8 +98,8 @@ bool clipToPlane(ContextRecord* ctx, VertexList& list, const float plane[4]) {
 void moveToGrid(ContextRecord* ctx, SoftwareVertex* corner, SoftwareVertex* const* whole) {
   const float grid = ctx->entry.draw ? static_cast<float>(ctx->entry.draw->chip.subpixelGrid) : 0;
   if (!(grid > 0)) return;
-  // Homogeneous positions in grid steps, from the rounded corners, as for triangles that are not clipped. A corner
-  // behind the viewer has no rounded position, and rounding the others by a step would shift what is near by many.
+  // Homogeneous positions in grid steps, from the rounded corners, as for triangles that are not clipped. If a corner
+  // is behind the viewer or far away, none is rounded: one step there would shift near parts by many steps.
   using Place = std::array<double, 3>;
   const auto step = [&](const SoftwareVertex* at, int axis) { return gridPlace(ctx, at, axis, grid); };
   const bool onGrid = std::all_of(whole, whole + 3, [&](const SoftwareVertex* at) {

@@ -37,7 +37,7 @@ inline constexpr double aboveLine = 0x1p-21;
 
 class Interpolants {
  public:
-  // From here on the corners are numbered from top to bottom.
+  // Sorts the corners: 0 is the top one, 2 the bottom one.
   Interpolants(ContextRecord* ctx, SoftwareVertex* const (&corners)[3]);
   // Position of a corner, with the bias.
   double x(int corner) const { return x_[corner]; }
@@ -160,7 +160,7 @@ void walkTriangle(ContextRecord* ctx, Interpolants& values, auto rows) {
 // Call it before the first fragment of a triangle.
 void startTriangle(ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVertex* b, const SoftwareVertex* c);
 
-// What glPolygonOffset adds to the window z of this triangle.
+// Offset that glPolygonOffset adds to the triangle's window z.
 float polygonOffset(const ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVertex* b,
                     const SoftwareVertex* c);
 

@@ -13,7 +13,7 @@ const std::uint8_t* blockOf(const void* image, int x, int y, int width, int byte
   return static_cast<const std::uint8_t*>(image) + (y / 4 * perRow + x / 4) * bytes;
 }
 
-// Two colours and what a texel takes of them.
+// The two end colours of a block, and a texel's index into its palette.
 struct ColorCode {
   std::uint16_t first, second;
   std::uint32_t code;
@@ -34,7 +34,7 @@ void expand565(std::uint32_t word, std::uint8_t out[3]) {
   out[2] = static_cast<std::uint8_t>(blue << 3 | blue >> 2);
 }
 
-// `ends`: both colours, expanded. When the first is not the larger word, the last code is nothing at all.
+// `ends`: both colours, expanded to 8 bits. If the first is not greater than the second, code 3 is transparent black.
 void __glDecodeDXTColorTexelUbyte(const std::uint8_t ends[6], std::uint16_t first, std::uint16_t second,
                                   std::uint32_t code, std::uint8_t out[4]) {
   static constexpr int parts[2][4][2] = {{{1, 0}, {0, 1}, {1, 1}, {0, 0}}, {{1, 0}, {0, 1}, {2, 1}, {1, 2}}};
@@ -63,10 +63,10 @@ std::uint8_t __glDecodeDXTAlphaValue(int first, int second, int code) {
   return static_cast<std::uint8_t>(((6 - code) * first + (code - 1) * second) / 5);
 }
 
-// One of the eight values between the two in front of a block.
+// One of the eight values that are derived from the first two bytes of a block.
 std::uint8_t interpolatedValue(const std::uint8_t* block, int x, int y) {
   const int texel = x + 4 * y;
-  std::uint32_t half;  // 8 codes of 3 bits lie in 3 bytes
+  std::uint32_t half;  // 8 codes of 3 bits use 3 bytes
   std::memcpy(&half, block + (texel < 8 ? 2 : 4), sizeof half);
   return __glDecodeDXTAlphaValue(block[0], block[1], half >> (texel < 8 ? 3 * texel : 3 * texel - 16) & 7);
 }

@@ -1,5 +1,5 @@
-// Texels of the compressed formats. A block holds 4 by 4 of them; blocks lie row after row, and those at the right and
-// lower edges are whole ones.
+// Decodes compressed formats. Blocks have 4 by 4 texels and are stored row by row; those at the right and lower edges
+// of an image are complete, too.
 #pragma once
 
 #include "client/core/forward.h"
@@ -11,15 +11,15 @@ void __glFetchCompressedRGBA_DXT3(int x, int y, int width, int height, const voi
 void __glFetchCompressedRGBA_DXT5(int x, int y, int width, int height, const void* image, float texel[4]);
 void __glFetchCompressedLA_NOLT(int x, int y, int width, int height, const void* image, float texel[4]);
 
-// A whole image, by its TexelFormatId; nothing for formats that are not compressed.
+// Decodes a complete image. `format`: a TexelFormatId; no effect if it is not compressed.
 void __glGenericUncompressDXTCtoRGBA(int format, int width, int height, const void* image, float* texels);
 
-// Turn a level into a plain one, for good.
+// Convert a level to GL_RGBA8 permanently.
 int __glUncompress_DXT1(ContextRecord* ctx, TextureObject* texture, int level);
 int __glUncompress_DXT5(ContextRecord* ctx, TextureObject* texture, int level);
 }
 
-// The four colours of 8 bytes, and which one a texel has.
+// Colour part of a block: a palette of four colours, and the index of each texel.
 struct ColorBlock {
   std::uint8_t colors[4][4];  // red, green, blue, alpha
   std::uint32_t codes;

@@ -1,5 +1,5 @@
-// The vendor's extension for bump mapping: the matrix that turns what a du/dv texture says into an offset of another
-// unit's coordinates.
+// Vendor extension for bump mapping: the matrix that converts texels of a du/dv texture to an offset of another unit's
+// texture coordinates.
 #include <algorithm>
 #include <cmath>
 
@@ -12,7 +12,7 @@ namespace {
 
 constexpr int bumpUnits = 8;
 
-// The active unit's matrix, or null after GL's error.
+// The active unit's matrix. Null: GL error raised.
 float* activeMatrix(ContextRecord* ctx) {
   if (!ctx) return nullptr;
   const int unit = ctx->attribs.texture.activeUnit;
@@ -74,7 +74,7 @@ void __glim_GetTexBumpParameterivZOX(GLenum pname, GLint* param) {
   get(pname, param, [](float value) { return __glFloatToInt(float(std::floor(value * 0.5 * 4294964992.0))); });
 }
 
-// For the recording of display lists: how many values follow.
+// Number of parameter values, for display list compilation. -1: invalid parameter.
 int __glTexBumpParameterfvZOX_size(GLenum pname) { return valueCount(pname); }
 int __glTexBumpParameterivZOX_size(GLenum pname) { return valueCount(pname); }
 

@@ -9,7 +9,7 @@ int square(int v) { return v * v; }
 
 constexpr int thresholdBeyond(int distance) { return distance / 4 * 4 + 4; }
 
-// A texel only joins an earlier one, and all but `wanted` have to.
+// Lower bound of the threshold: texels can only join earlier ones, and all but `wanted` texels must do so.
 int leastDistance(const TexelDistances& distances, int wanted) {
   std::array<int, 15> nearest;
   for (std::size_t i = 1; i < 16; i++) nearest[i - 1] = *std::min_element(&distances[i][0], &distances[i][i]);

@@ -11,13 +11,13 @@ using TexelBlock = std::array<BlockTexel, 16>;
 using TexelDistances = std::array<std::array<int, 16>, 16>;  // between colours, squared
 
 struct ColorClusters {
-  std::array<int, 16> label;  // of each texel: the first one of its cluster
+  std::array<int, 16> label;  // per texel: first texel of its cluster
   int count;
-  int nextDistance;  // up to this one a larger threshold changes nothing
+  int nextDistance;  // thresholds up to this one give the same clusters
 };
 
 TexelDistances distancesOf(const TexelBlock& block);
-// Texels that are nearer than `threshold` come together.
+// Each texel joins the cluster whose first texel is nearest, if the distance is below `threshold`.
 ColorClusters joinNearer(const TexelDistances& distances, int threshold);
-// With the first multiple of 4 as threshold that leaves no more than `wanted` clusters.
+// Uses the smallest multiple of 4 as threshold that gives at most `wanted` clusters.
 ColorClusters clusterColors(const TexelBlock& block, int wanted);

@@ -6,14 +6,14 @@
 
 namespace {
 
-// Trying every threshold takes up to a second for a texture.
+// Reference that tries all thresholds, which takes up to a second for a texture.
 ColorClusters clusterSlowly(const TexelBlock& block, int wanted) {
   const TexelDistances distances = distancesOf(block);
   for (int threshold = 0;; threshold += 4)
     if (const ColorClusters clusters = joinNearer(distances, threshold); clusters.count <= wanted) return clusters;
 }
 
-TEST(ColorClusters, AreThoseOfTheFirstThresholdThatLeavesFewEnough) {
+TEST(ColorClusters, UseTheSmallestSufficientThreshold) {
   std::mt19937 random(1);
   for (int i = 0; i < 2000; ++i) {
     const unsigned range = 1u << random() % 9, base = random() % (257 - range);

@@ -1,4 +1,4 @@
-// Can the texture be sampled? Its levels must make a chain as long as its filter wants.
+// Texture completeness: a texture can only be sampled if it has all levels that its filter needs.
 #include <algorithm>
 
 #include "client/context/texture/current_face.h"
@@ -10,7 +10,7 @@ int halved(int size) { return std::max(size / 2, 1); }
 
 bool hasSize(const TextureLevel& level) { return level.width && level.height && level.depth; }
 
-// All levels below the base one, each half as large as the one before.
+// Do all levels after the base level exist, with its format and each with half the size of the previous one?
 bool isChain(const ContextRecord* ctx, TextureObject* texture, int base, int last) {
   const TextureLevel& first = texture->levels[base];
   int width = first.innerWidth, height = first.innerHeight, depth = first.innerDepth;

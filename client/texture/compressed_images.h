@@ -1,10 +1,10 @@
-// Blocks of compressed levels.
+// Updates blocks of compressed levels.
 #pragma once
 
 #include "client/texture/image_checks.h"
 
-// Blocks are changed as a whole; only the last ones of a row or column may be cut by the image's edge.
+// The region must consist of complete blocks, except at the level's right and lower edges. Returns a GL error, or 0.
 GLenum checkBlocks(const TextureLevel& level, const TexelRegion& region);
 
-// Puts the blocks of a region in their places.
+// Copies the blocks of a region to the level.
 void copyBlocks(const TextureLevel& level, const TexelRegion& region, const void* blocks);

@@ -1,5 +1,4 @@
-// Into blocks of 4 by 4 texels, for quality rather than speed: each block's colours lie near a line between two of
-// them.
+// Optimised for quality rather than speed. The end colours of a block are on the line along which its colours vary.
 #include "client/texture/compressor.h"
 
 #include <algorithm>
@@ -12,9 +11,9 @@
 #include "client/context/texture/texture_levels.h"
 #include "client/texture/texel_copies.h"
 
-#pragma GCC diagnostic ignored "-Wpsabi"  // no vector leaves this file
+#pragma GCC diagnostic ignored "-Wpsabi"  // vectors are only used inside this file
 
-extern "C" void jpeg_fdct_islow(short* block);  // of the JPEG library, which exports it without a header
+extern "C" void jpeg_fdct_islow(short* block);  // exported by the JPEG library, but not declared in its headers
 
 namespace {
 
@@ -35,7 +34,7 @@ struct SourceImage {
         bytes(format == GL_RGB || format == GL_BGR ? 3 : 4),
         blueFirst(format == GL_BGR || format == GL_BGRA) {}
 
-  // Outside, the last column and the last row go on.
+  // Outside the image, the last column and row are repeated.
   Texel at(int x, int y) const {
     const std::size_t column = std::size_t(std::min(x, width - 1)), row = std::size_t(std::min(y, height - 1));
     const std::uint8_t* p = pixels + (row * std::size_t(width) + column) * std::size_t(bytes);
@@ -54,9 +53,9 @@ BlockValues valuesOf(const Block& block, std::size_t byte) {
   return values;
 }
 
-// One number of each texel of a block. Comparisons give masks, and a mask chooses with ?:.
+// One value per texel of a block. Comparisons return masks, and ?: selects elements by mask.
 using Lanes = float __attribute__((vector_size(64)));
-using Row = float __attribute__((vector_size(16)));  // as many as the processor takes at once
+using Row = float __attribute__((vector_size(16)));  // one SSE register
 
 template <class Work>
 float sumOfRows(const Lanes& v, Work work) {
@@ -70,7 +69,7 @@ float sum(const Lanes& v) {
 }
 Lanes magnitude(const Lanes& v) { return v < 0 ? -v : v; }
 
-// Red, green, and green mixed with blue, so that distances between colours match the error that is seen.
+// Red, green, and the mean of green and blue, so that distances between colours match the perceived error.
 struct Points {
   Lanes c[3];
 };
@@ -89,7 +88,7 @@ Points pointsOf(const Block& block) {
   return p;
 }
 
-// The line that the colours lie along. `p` are their distances from the mean.
+// Direction of the line along which the colours vary. `p`: colours relative to their mean.
 Vector axisOf(const Points& p) {
   const auto sumWhere = [](const Lanes& positive, const Lanes& v) { return sum(positive > 0 ? v : v - v); };
   Vector axis;
@@ -103,7 +102,7 @@ Vector axisOf(const Points& p) {
   return axis;
 }
 
-// Where the colours between the two ends lie, and up to where a texel takes them.
+// Position of the interpolated colours, and the limit up to which texels use them. 0: middle of the line, 1: its ends.
 struct Split {
   float inner, boundary;
 };
@@ -121,7 +120,7 @@ float fitError(const Lanes& t, float low, float high, Split split) {
   });
 }
 
-// The middle of the range that a few bits stand for.
+// Offsets a channel, so that truncation to 5 or 6 bits gives the value whose expansion is nearest.
 int centered(float value, int drop, int add) {
   const int v = static_cast<int>(value);
   return v < 0 ? 0 : v > 255 ? 255 : v - v / drop + add;
@@ -133,7 +132,7 @@ std::uint16_t endpoint(const Vector& mean, const Vector& axis, float t) {
   return static_cast<std::uint16_t>(std::min(r, 255) >> 3 << 11 | std::min(g, 255) >> 2 << 5 | std::min(b, 255) >> 3);
 }
 
-// Does the block fall off evenly from one of its corners?
+// Do the values decrease monotonically from one of the block's corners?
 bool isRamp(const Lanes& t) {
   for (const int x0 : {0, 3})
     for (const int y0 : {0, 3}) {
@@ -170,7 +169,7 @@ void DXTCCompressColorBlock(DxtcCompressionStats* stats, const Block& block, std
   low -= center;
   high -= center;
 
-  // Ends a little inside often fit the rest better.
+  // End colours slightly inside the range often fit the other texels better.
   const Split split = splitOf(stats);
   float best = 10000000;
   const auto improves = [&](float a, float b) {
@@ -200,7 +199,7 @@ void DXTCCompressColorBlock(DxtcCompressionStats* stats, const Block& block, std
   stats->rampBlocks += isRamp(t);
 }
 
-// Smooth but not even: there a compressed image shows steps.
+// Is the region smooth, but not uniform? Compression would cause visible banding there.
 bool isGradient(const SourceImage& image, int x, int y) {
   int high = 0, even = 0, slope = 0;
   for (std::size_t channel = 0; channel < 3; channel++) {
@@ -228,7 +227,7 @@ struct QualityLimits {
 };
 constexpr QualityLimits qualityLimits[] = {{2, 5, 2}, {2, 10, 5}, {5, 12, 13}};
 
-// Can the compressor read the application's pixels where they are?
+// Can the compressor read the pixels in place, without a conversion?
 bool isPlain(const ContextRecord* ctx, int width, GLenum format, GLenum type, PixelSource source) {
   const bool three = format == GL_RGB || format == GL_BGR, four = format == GL_RGBA || format == GL_BGRA;
   if (type != GL_UNSIGNED_BYTE || (!three && !four)) return false;
@@ -240,7 +239,7 @@ bool isPlain(const ContextRecord* ctx, int width, GLenum format, GLenum type, Pi
          !modes.skipRows && !modes.skipPixels && !modes.imageHeight && !modes.skipImages;
 }
 
-// An image on its way into a compressed level, and its size there.
+// A source image, and its size in the compressed level.
 struct SourcePixels {
   int width, height, depth;
   GLenum format, type;
@@ -250,7 +249,7 @@ struct SourcePixels {
     int width, height;
   } stored;
 
-  // Plain, in rows of the stored size.
+  // Converts the image to tightly packed pixels, with the size after pixel transfer.
   void convert(ContextRecord* ctx, GLenum toFormat, GLenum toType, void* out) const {
     PixelSpanInfo info{};
     __glInitTexSourceUnpack(ctx, &info, width, height, depth, format, type, pixels, source != PixelSource::application);
@@ -270,7 +269,7 @@ struct SourcePixels {
 void DXTCCompressAlphaBlock(const BlockValues& values, std::uint8_t out[8]) {
   const auto [low, high] = std::minmax_element(values.begin(), values.end());
   const int least = *low, most = *high;
-  const bool six = (least == 0) != (most == 255);  // then 0 and 255 have codes of their own
+  const bool six = (least == 0) != (most == 255);  // such blocks have codes for 0 and 255
   const int first = six ? least : most, second = six ? most : least;
   int palette[8] = {first, second};
   if (six) {

@@ -8,14 +8,14 @@
 #include "client/context/texture/texel_format.h"
 #include "client/texture/block_decoding.h"
 
-extern "C" void jpeg_fdct_islow(short* block);  // of the JPEG library, which exports it without a header
+extern "C" void jpeg_fdct_islow(short* block);  // exported by the JPEG library, but not declared in its headers
 
 namespace {
 
-// Four bytes for each texel of a level, whatever its format.
+// Texels are converted to four bytes, whatever the level's format is.
 using CompareTexel = std::uint8_t[4];
 
-constexpr std::size_t bufferTexels = 65536 + 16384;  // a level and the one after it
+constexpr std::size_t bufferTexels = 65536 + 16384;  // a level and the next smaller one
 
 std::uint8_t luminance(int red, int green, int blue) {
   return static_cast<std::uint8_t>(std::min((5 * red + 9 * green + 2 * blue) / 16, 255));
@@ -29,7 +29,7 @@ std::uint8_t widen(std::uint32_t word, int shift, int bits) {
 bool isWide(TexelFormatId id) { return id >= TEXEL_BGRA8 && id <= TEXEL_RGBX8; }
 bool hasColorBlocks(TexelFormatId id) { return id >= TEXEL_DXT1 && id <= TEXEL_DXT5; }
 
-// Alpha, or luminance for blocks, and the colour.
+// Converts a texel of 16 bits to alpha, red, green and blue.
 void convertWord(std::uint32_t word, TexelFormatId id, CompareTexel& out) {
   struct Fields {
     int alpha, alphaBits, red, redBits, green, greenBits, blueBits;
@@ -53,7 +53,7 @@ void DecodeDXT1BlockToL8(const void* block, CompareTexel* out, int rowLength, in
     }
 }
 
-// False: levels of this format are not looked at.
+// False: levels of this format are not analysed.
 bool CopyDataToCompareBuffer(CompareTexel* buffer, const TextureLevel& level) {
   const TexelFormatId id = level.format->id;
   const int width = level.width, height = level.height;
@@ -76,7 +76,7 @@ bool CopyDataToCompareBuffer(CompareTexel* buffer, const TextureLevel& level) {
   return true;
 }
 
-// The luminance goes to byte 0 of each texel; that of blocks is there already.
+// Writes the luminance to byte 0 of each texel. Converted blocks already have it there.
 void Convert8888toL8(CompareTexel* buffer, std::size_t count, TexelFormatId id) {
   if (hasColorBlocks(id)) return;
   const std::size_t first = isWide(id) ? 0 : 1;
@@ -88,7 +88,7 @@ void Convert8888toL8(CompareTexel* buffer, std::size_t count, TexelFormatId id) 
 
 struct AnisoAnalyseParams {
   float edge, strongEdge;  // thresholds
-  float edges, edgesAdd;   // how many there may be, by the image's sides
+  float edges, edgesAdd;   // maximum: edges * (width + height) + edgesAdd
   float strong, strongAdd;
   float scales[4];
 };
@@ -102,7 +102,7 @@ struct EdgeCount {
   int edges, strong;
 };
 
-// How far each texel is from the average of a window around it, along every other line; lines go round.
+// Counts texels in every other line that differ from the average of a window around them. Lines wrap around.
 void AnisoCountEdges(const CompareTexel* buffer, int lines, int length, int lineStep, int texelStep, int scale,
                      float edge, float strongEdge, EdgeCount& count) {
   const int half = (1 << scale) - 1, window = 2 * half + 1;
@@ -143,10 +143,10 @@ int AnisoAnalyse(const CompareTexel* buffer, int width, int height, int level) {
   return 4;
 }
 
-// How much of the image are its finest details?
+// The less fine detail the image has, the higher the result; 0 for small images.
 float TrilinearAnalyse(const CompareTexel* buffer, int width, int height, int factor) {
   if (width <= 15 || height <= 15) return 0;
-  std::uint32_t sums[3] = {};  // of the finest coefficients and of the two steps before
+  std::uint32_t sums[3] = {};  // of DCT coefficients: highest frequencies, and the two steps below
   for (int y = 0; y < height - 8; y += 8)
     for (int x = 0; x < width - 8; x += 8) {
       short block[64];

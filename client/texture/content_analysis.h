@@ -1,10 +1,10 @@
-// What is a texture's image like? Filters may be cheaper where it has few edges or little detail.
+// Analyses a texture's image: with few edges or little detail, cheaper filters are sufficient.
 #pragma once
 
 #include "client/context/texture/texture_object.h"
 
 extern "C" {
-// `next`: the level that follows, or null. 0 for a factor or a level of optimisation leaves that question out.
+// `next`: the next smaller level, or null. The last two parameters are strengths of optimisations; 0: no analysis.
 int __glZOXAnalyseTexture(ContextRecord* ctx, const TextureLevel* level, const TextureLevel* next,
                           TextureObject* texture, int trilinearFactor, int anisotropicLevel);
 }

@@ -1,4 +1,4 @@
-// Directions on the faces of a cube map.
+// Converts directions to coordinates on the faces of a cube map.
 #include <cmath>
 
 #include "client/context/texture/texture_procs.h"
@@ -8,7 +8,7 @@ namespace {
 // Faces in GL's order: the positive and the negative one of each axis.
 enum Face { PX, NX, PY, NY, PZ, NZ };
 
-// What a coordinate changes by across an edge: a number and the parts of s0, t0, s1 and t1 in it.
+// Difference of a coordinate across an edge: a constant, and the factors of s0, t0, s1 and t1.
 struct Sum {
   std::int8_t one, s0, t0, s1, t1;
   float of(const float (&v)[4]) const {

@@ -1,5 +1,5 @@
-// DXT1 with one bit of alpha. A block with transparent texels has two colours, the one between them, and nothing; the
-// others have four colours. Both ends are colours that the block really has.
+// DXT1 with one-bit alpha. Blocks with transparent texels have a palette of two colours, their mean, and transparent
+// black; other blocks have two colours and two interpolated ones. Both end colours are means of similar texels.
 #include <algorithm>
 #include <array>
 #include <cstdlib>
@@ -15,7 +15,7 @@ struct Color {
   int r, g, b;
 };
 
-constexpr int opaque = 127;  // from here on
+constexpr int opaque = 127;  // minimum alpha
 
 class Source {
  public:
@@ -34,7 +34,7 @@ class Source {
   }
 
  private:
-  // Images smaller than a block are repeated in it; the last column and row of larger ones go on.
+  // Images smaller than a block are tiled. For larger ones, the last column and row are repeated.
   static int place(int i, int size) { return size < 4 ? i % size : std::min(i, size - 1); }
   BlockTexel at(int x, int y) const {
     const std::size_t index = std::size_t(place(y, height_)) * std::size_t(width_) + std::size_t(place(x, width_));
@@ -76,7 +76,7 @@ std::vector<Color> meanColors(const TexelBlock& block, const std::array<int, 16>
   return colors;
 }
 
-// Two channels that fall together in 5 or 6 bits are drawn apart again.
+// Quantises a channel of two colours. If different values become equal, the greater one is increased by a step.
 void quantise(int& a, int& b, int step) {
   const int fullA = a, fullB = b, top = 256 - step;
   a &= ~(step - 1);
@@ -109,7 +109,7 @@ void encodeColors(const TexelBlock& block, bool transparent, std::uint8_t out[8]
   quantise(a.r, b.r, 8);
   quantise(a.g, b.g, 4);
   quantise(a.b, b.b, 8);
-  if ((packed(a) < packed(b)) != transparent) std::swap(a, b);  // the order says which kind of block it is
+  if ((packed(a) < packed(b)) != transparent) std::swap(a, b);  // their order selects the type of block
   std::vector<Color> palette = {a, b};
   if (transparent)
     palette.push_back(between(a, b, 1, 1));

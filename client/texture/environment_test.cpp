@@ -16,7 +16,7 @@ struct EnvCase {
   GLenum error;
 };
 
-TEST_F(Environment, TakesWhatItKnows) {
+TEST_F(Environment, AcceptsOnlyValidParameters) {
   constexpr GLenum ENV = GL_TEXTURE_ENV, NONE = GL_NO_ERROR, ENUM = GL_INVALID_ENUM, VALUE = GL_INVALID_VALUE;
   const EnvCase cases[] = {
       {0, ENV, GL_TEXTURE_ENV_MODE, GL_COMBINE, NONE},
@@ -49,7 +49,7 @@ TEST_F(Environment, TakesWhatItKnows) {
   }
 }
 
-TEST_F(Environment, KnowsWhetherTheSecondaryColourIsRead) {
+TEST_F(Environment, TracksUseOfTheSecondaryColour) {
   const EnableFlags& flags = ctx->attribs.enables.flags;
   glActiveTextureARB(GL_TEXTURE3);
   glTexEnvi(GL_TEXTURE_ENV, GL_SOURCE1_RGB, GL_SECONDARY_COLOR_ZOX);
@@ -58,7 +58,7 @@ TEST_F(Environment, KnowsWhetherTheSecondaryColourIsRead) {
   EXPECT_FALSE(flags[ENABLE_COMBINER_READS_SECONDARY]);
 }
 
-TEST_F(Environment, HasABumpMatrix) {
+TEST_F(Environment, StoresTheBumpMatrix) {
   const float matrix[] = {0, 1, -1, 0};
   __glim_TexBumpParameterfvZOX(GL_BUMP_ROT_MATRIX_ZOX, matrix);
   float read[8] = {};

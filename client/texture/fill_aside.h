@@ -1,4 +1,4 @@
-// Texels are converted and compressed aside, in memory that no other context knows, so that none has to wait.
+// Converts and compresses texels in private memory without the lock, so that other contexts are not blocked.
 #pragma once
 
 #include <utility>
@@ -8,8 +8,8 @@
 #include "client/context/texture/newest_texels.h"
 #include "client/texture/image_checks.h"
 
-// LockPause in the middle of a change of this texture. Other contexts may change it meanwhile: after it, system memory
-// has the newest texels again, and `levels` are those of the same face.
+// LockPause in the middle of a change of this texture, which other contexts may change during the pause. At the end,
+// `levels` is restored, and system memory is brought up to date again.
 class ChangePause {
  public:
   ChangePause(ContextRecord* ctx, TextureObject* texture)
@@ -25,13 +25,13 @@ class ChangePause {
     TextureObject* texture;
     TextureLevel* levels;
   };
-  End end_;  // after the pause
+  End end_;  // destroyed after the pause
   LockPause pause_;
 };
 
-constexpr std::size_t quicklyDone = 16384;  // bytes; with so few, no thread waits long
+constexpr std::size_t quicklyDone = 16384;  // bytes; smaller images are converted without a pause
 
-// A description of the texture, for one thread; its level has memory of its own.
+// Private copy of the texture object. One of its levels has its own memory.
 struct AsideLevel {
   AsideLevel(ContextRecord* ctx, const TextureObject* texture, int index, std::size_t bytes);
   ~AsideLevel();
@@ -47,11 +47,12 @@ struct AsideLevel {
   TextureLevel levels[maxTextureLevels];
 };
 
-// Texels that were filled aside take the place of the level's, unless another context has made something else of that
-// meanwhile. What `filled` has afterwards is the caller's to free.
+// Swaps the images of `level` and `filled`, unless another context has replaced the level since `before`. The caller
+// frees the images that `filled` has afterwards.
 void takeOver(TextureLevel& level, const TextureLevel& before, TextureLevel& filled);
 
-// fill(texture) writes the whole of a new level.
+// Calls fill(texture), which writes all texels of a new level. For large levels of shared textures, it writes to
+// private memory during a pause.
 template <class Fill>
 void fillAside(ContextRecord* ctx, TextureObject* texture, int index, Fill fill) {
   const TextureLevel before = texture->levels[index];

@@ -1,4 +1,5 @@
-// What a texel does to a fragment's colour in software. Colours are in the draw buffer's scale, texels run from 0 to 1.
+// Software texture environments, which combine a texel with the fragment's colour. Colours are in the draw buffer's
+// scale, texels in the range 0 to 1.
 #include <algorithm>
 
 #include "client/context/context.h"
@@ -8,7 +9,7 @@
 
 namespace {
 
-// Channels that a base format brings: red, green, blue as a group, and alpha.
+// Channels of a base format: red, green and blue together, and alpha.
 struct Channels {
   bool rgb, alpha;
 };
@@ -19,7 +20,7 @@ const TexEnvRecord& environmentOf(const ContextRecord* ctx) {
   return ctx->attribs.texture.unit[ctx->attribs.texture.activeUnit].env;
 }
 
-// Filters have copied luminance and intensity to all channels of `texel` already.
+// Filters have already copied luminance and intensity to the other channels of `texel`.
 template <Base base>
 void modulate(float color[4], const float texel[4]) {
   constexpr Channels has = channelsOf(base);
@@ -32,7 +33,7 @@ void replace(const float* scale, float color[4], const float texel[4]) {
   for (int i = has.rgb ? 0 : 3; i < (has.alpha ? 4 : 3); i++) color[i] = texel[i] * scale[i];
 }
 
-// Intensity blends alpha too; any other alpha is multiplied.
+// Intensity also blends alpha. The alpha of other formats is multiplied.
 template <Base base>
 void blend(ContextRecord* ctx, const float* scale, float color[4], const float texel[4]) {
   const float* constant = environmentOf(ctx).color;
@@ -56,7 +57,7 @@ struct Color {
   float c[4];
 };
 
-// As combiners see it: what a texture lacks is black or opaque.
+// The texel as a source of combiners: missing colours are 0, missing alpha is 1.
 Color expanded(const float* scale, GLenum baseFormat, const float texel[4]) {
   switch (baseFormat) {
     case GL_ALPHA:
@@ -76,7 +77,7 @@ Color expanded(const float* scale, GLenum baseFormat, const float texel[4]) {
   }
 }
 
-// A unit without a texture is black.
+// Opaque black if the unit has no texture.
 Color sampledColor(ContextRecord* ctx, const float* scale, int unit) {
   const TextureObject* texture = ctx->texture.unit[unit].current;
   if (!texture) return {0, 0, 0, scale[3]};
@@ -90,7 +91,7 @@ struct Sources {
   const float* scale;
   Color texture, previous;
 
-  // False: not a source.
+  // False: invalid source.
   bool find(GLenum source, Color& out) const {
     const float* constant = environmentOf(ctx).color;
     if (source >= GL_TEXTURE0 && source <= GL_TEXTURE7) {
@@ -125,7 +126,7 @@ struct Sources {
   }
 };
 
-// Into red, green and blue of an argument.
+// Applies an operand to red, green and blue of an argument.
 void takeColor(const float* scale, GLenum operand, const Color& from, Color& argument) {
   for (int i = 0; i < 3; i++) {
     const float alpha = from.c[3] / scale[3] * scale[i];
@@ -136,7 +137,7 @@ void takeColor(const float* scale, GLenum operand, const Color& from, Color& arg
   }
 }
 
-// One channel of all functions but dot products. False: not a function.
+// Evaluates a function for one channel. False: invalid, or a dot product.
 bool combine(GLenum function, float scale, float a, float b, float c, float& result) {
   switch (function) {
     case GL_REPLACE:
@@ -210,7 +211,7 @@ void combineTexel(ContextRecord* ctx, const float* scale, GLenum baseFormat, flo
   evaluateCombiner(scale, environmentOf(ctx), {ctx, scale, expanded(scale, baseFormat, texel), fragment}, color);
 }
 
-constexpr float unscaled[4] = {1, 1, 1, 1};  // of colours that no buffer takes
+constexpr float unscaled[4] = {1, 1, 1, 1};  // scale if there is no draw buffer
 
 }  // namespace
 

@@ -8,7 +8,7 @@
 
 namespace {
 
-// Textures of one texel on units 0 and 1, and a buffer of 255 steps.
+// Textures of one texel on units 0 and 1, and a buffer with colours from 0 to 255.
 struct Fragments : testing::Test {
   WholeContext ctx;
   ColorBufferRecord buffer{};
@@ -45,7 +45,7 @@ struct Fragments : testing::Test {
 };
 using Shown = std::array<long, 4>;
 
-TEST_F(Fragments, FollowTheEnvironment) {
+TEST_F(Fragments, ApplyTheTextureEnvironment) {
   const float constant[] = {1, 0, 0, 1};
   glTexEnvfv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, constant);
   const struct {
@@ -63,7 +63,7 @@ TEST_F(Fragments, FollowTheEnvironment) {
   }
 }
 
-TEST_F(Fragments, CombineWhatTheProgramNames) {
+TEST_F(Fragments, CombineTheSelectedSources) {
   texel(GL_RGBA, 51, 102, 153, 102);
   env(GL_TEXTURE_ENV_MODE, GL_COMBINE);
   env(GL_COMBINE_RGB, GL_SUBTRACT);
@@ -74,7 +74,7 @@ TEST_F(Fragments, CombineWhatTheProgramNames) {
   glTexEnvf(GL_TEXTURE_ENV, GL_RGB_SCALE, 4);
   EXPECT_EQ(textured(), (Shown{0, 8, 212, 153}));
 
-  env(GL_COMBINE_RGB, GL_DOT3_RGBA);  // alpha follows it
+  env(GL_COMBINE_RGB, GL_DOT3_RGBA);  // also sets alpha
   glTexEnvf(GL_TEXTURE_ENV, GL_RGB_SCALE, 1);
   env(GL_SOURCE1_RGB, GL_TEXTURE);
   const long dot = std::lround(4 * 255 * (0.09 + 0.01 + 0.01));
@@ -88,7 +88,7 @@ TEST_F(Fragments, CombineWhatTheProgramNames) {
   EXPECT_EQ(textured(), (Shown{7, 7, 7, 153}));
 }
 
-TEST_F(Fragments, KnowHowManyTexelsGoBy) {
+TEST_F(Fragments, ComputeRho) {
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 64, 16, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
   textured();
   SpanRecord& span = ctx->soft.span;
@@ -98,7 +98,7 @@ TEST_F(Fragments, KnowHowManyTexelsGoBy) {
   EXPECT_NEAR(__glComputePolygonRho(ctx.get(), 0, 0.3f, 0.3f, 0, 2), 4, 1e-4f);
 }
 
-TEST_F(Fragments, FindTheFacesOfCubes) {
+TEST_F(Fragments, SelectCubeMapFaces) {
   const struct {
     float direction[3];
     int face;
@@ -115,7 +115,7 @@ TEST_F(Fragments, FindTheFacesOfCubes) {
   }
 }
 
-TEST_F(Fragments, StepShortlyOverTheEdgesOfCubes) {
+TEST_F(Fragments, MeasureDistancesAcrossCubeMapEdges) {
   TextureObject* cube = __glLookUpTexture(ctx.get(), GL_TEXTURE_CUBE_MAP);
   for (int from = 0; from < 6; ++from)
     for (int to = 0; to < 6; ++to) {

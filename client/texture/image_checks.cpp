@@ -10,7 +10,7 @@ namespace {
 
 constexpr bool between(GLenum value, GLenum first, GLenum last) { return value >= first && value <= last; }
 
-// Depth lies in textures of one and two dimensions, but not in cube maps.
+// Depth formats are allowed for one and two dimensions, but not for cube maps.
 GLenum checkInternalFormat(const ContextRecord* ctx, const ImageCall& call) {
   if (!isDepthFormat(static_cast<GLenum>(call.internalFormat)))
     return isInternalFormat(ctx, call.internalFormat) ? 0 : GL_INVALID_ENUM;
@@ -19,7 +19,7 @@ GLenum checkInternalFormat(const ContextRecord* ctx, const ImageCall& call) {
   return call.format == GL_DEPTH_COMPONENT && flat ? 0 : GL_INVALID_OPERATION;
 }
 
-// `stored` is the level's, or null.
+// `stored`: format of the level, or null.
 GLenum checkSubImageFormat(const ContextRecord* ctx, GLenum format, const TexelFormat* stored, bool forceCompressed) {
   if (format == GL_DEPTH_COMPONENT) return stored && stored->depthBits ? 0 : GL_INVALID_OPERATION;
   if (isBlockFormat(ctx, format)) {
@@ -29,7 +29,7 @@ GLenum checkSubImageFormat(const ContextRecord* ctx, GLenum format, const TexelF
   return isImageFormat(format) ? 0 : GL_INVALID_ENUM;
 }
 
-// The first three questions of both kinds of calls.
+// The first checks of complete and partial images. Null: GL error raised.
 TextureObject* findTexture(ContextRecord* ctx, const ImageCall& call, bool proxies) {
   const int unit = ctx->attribs.texture.activeUnit;
   if (unit >= ctx->limits.textureImageUnits) {
@@ -37,7 +37,7 @@ TextureObject* findTexture(ContextRecord* ctx, const ImageCall& call, bool proxi
     return nullptr;
   }
   const int index = targetIndexOf(call.target);
-  // A cube map's images are those of its faces; as a proxy it has one for all.
+  // Images of a cube map are specified face by face. Only its proxy has a single target.
   const bool whole = index < 0 || call.target == GL_TEXTURE_CUBE_MAP || (textureTargets[index].proxy && !proxies) ||
                      textureTargets[index].dimension != call.dimension;
   if (whole) {
@@ -53,7 +53,7 @@ TextureObject* findTexture(ContextRecord* ctx, const ImageCall& call, bool proxi
 
 GLenum checkSize(int size, int border) { return size < 0 || (size > 0 && size < 2 * border) ? GL_INVALID_VALUE : 0; }
 
-// Blocks stay what they are.
+// Compressed pixels cannot be converted to another format.
 bool isForeignBlock(const ImageCall& call) {
   return between(call.format, GL_RGB_S3TC, GL_RGBA4_S3TC) && static_cast<GLenum>(call.internalFormat) != call.format;
 }

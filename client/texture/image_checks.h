@@ -1,4 +1,4 @@
-// What all calls that give a texture pixels refuse, in one order.
+// GL error checks, in the same order for all calls that specify texture images.
 #pragma once
 
 #include "client/context/context.h"
@@ -7,40 +7,40 @@
 struct ImageCall {
   GLenum target;
   int level;
-  GLint internalFormat;  // of whole images
+  GLint internalFormat;  // only for complete images
   int width, height, depth, border;
   GLenum format, type;
   int dimension;
 };
 
-// Of those that applications may name.
+// Is it a colour format that applications may use?
 constexpr bool isColorFormatOfGL(GLenum format) {
   return (format >= GL_RED && format <= GL_LUMINANCE_ALPHA) || format == GL_ABGR_EXT || format == GL_BGR ||
          format == GL_BGRA;
 }
 
-// What texels can be given in; blocks are compressed already.
+// Formats of uncompressed pixels (except depth), and of compressed ones.
 bool isImageFormat(GLenum format);
 bool isBlockFormat(const ContextRecord* ctx, GLenum format);
 
-// GL's error, or 0.
+// Return a GL error, or 0.
 GLenum checkPixelType(GLenum format, GLenum type);
 GLenum checkImageFormat(GLenum format, GLint internalFormat);
 
-// Always false for proxies: for them a size that is too large is no error, but an answer in the proxy's state.
+// Always false for proxies: too large a size is no error there, but reported in the proxy's state.
 bool exceedsLimits(const ContextRecord* ctx, const ImageCall& call);
 
-// The bound texture that a whole image is for, or null after GL's error.
+// Checks a call for a complete image. Returns the texture that is bound to its target; null: GL error raised.
 TextureObject* checkImage(ContextRecord* ctx, const ImageCall& call);
 
-// The same for a part of an image; its place and size are checked by checkRegion.
+// Same for part of an image. Its position and size are checked by checkRegion.
 TextureObject* checkSubImage(ContextRecord* ctx, const ImageCall& call);
 
 struct TexelRegion {
   int x, y, z, width, height, depth;
 };
 
-// Does the level have all of the region? Dimensions that the texture lacks are not looked at.
+// Checks that the region is inside the level, in the texture's dimensions. Returns a GL error, or 0.
 GLenum checkRegion(const TextureLevel& level, int dimension, const TexelRegion& region);
 
 constexpr bool isRectangleTarget(GLenum target) {

@@ -42,8 +42,8 @@ std::vector<std::uint8_t> ramp(std::size_t size) {
   return bytes;
 }
 
-// Whatever a texture is stored as, what went in comes out.
-TEST_F(Images, KeepTheirTexels) {
+// Images can be read back from every format, within its precision.
+TEST_F(Images, CanBeReadBack) {
   const struct {
     GLint internalFormat;
     GLenum format, type;
@@ -85,7 +85,7 @@ struct RefusedImage {
   GLenum format, type, error;
 };
 
-TEST_F(Images, AreRefusedAsGlSays) {
+TEST_F(Images, RaiseGlErrors) {
   constexpr GLenum T2 = GL_TEXTURE_2D, RECT = GL_TEXTURE_RECTANGLE_ARB, FACE = GL_TEXTURE_CUBE_MAP_POSITIVE_X,
                    B = GL_UNSIGNED_BYTE, ENUM = GL_INVALID_ENUM, VALUE = GL_INVALID_VALUE, OP = GL_INVALID_OPERATION;
   const RefusedImage cases[] = {
@@ -127,7 +127,7 @@ TEST_F(Images, AreRefusedAsGlSays) {
   EXPECT_EQ(ctx.error(), OP);
 }
 
-TEST_F(Images, CanBeAskedForByProxy) {
+TEST_F(Images, SupportProxies) {
   glTexImage2D(GL_PROXY_TEXTURE_2D, 0, GL_RGBA, 2048, 16, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
   EXPECT_EQ(parameter(GL_TEXTURE_WIDTH, 0, GL_PROXY_TEXTURE_2D), 2048);
   EXPECT_EQ(parameter(GL_TEXTURE_ALPHA_SIZE, 0, GL_PROXY_TEXTURE_2D), 8);
@@ -139,7 +139,7 @@ TEST_F(Images, CanBeAskedForByProxy) {
   EXPECT_EQ(ctx.error(), GLenum{GL_INVALID_ENUM});
 }
 
-TEST_F(Images, ChangeInPart) {
+TEST_F(Images, CanBeUpdatedInPart) {
   const std::vector<std::uint8_t> zeros(4 * 4 * 4 * 2), ones(64, 1);
   std::vector<std::uint8_t> read(zeros.size());
   glTexImage3D(GL_TEXTURE_3D, 0, GL_LUMINANCE, 4, 4, 4, 0, GL_LUMINANCE, GL_UNSIGNED_BYTE, zeros.data());
@@ -165,8 +165,8 @@ TEST_F(Images, ChangeInPart) {
   EXPECT_EQ(ctx.error(), GLenum{GL_INVALID_OPERATION});  // there is no such level
 }
 
-// Each format against its own decoder; smooth images lose little.
-TEST_F(Images, SurvivingCompression) {
+// Compresses and decodes an image in each format. Smooth images lose little.
+TEST_F(Images, SurviveCompression) {
   constexpr int size = 16;
   std::vector<std::uint8_t> pixels(size * size * 4), read(pixels.size());
   for (int i = 0; i < size * size; i++) {
@@ -197,7 +197,7 @@ TEST_F(Images, SurvivingCompression) {
   }
 }
 
-// Blocks may have holes, a format without alpha has none.
+// Blocks can have transparent texels, but a format without alpha is opaque.
 TEST_F(Images, AreOpaqueWithoutAlpha) {
   const std::uint8_t holes[8] = {0, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF};
   for (const GLenum format : {DXT1, DXT1A}) {
@@ -212,7 +212,7 @@ TEST_F(Images, AreOpaqueWithoutAlpha) {
   }
 }
 
-TEST_F(Images, ComeInWholeBlocks) {
+TEST_F(Images, ConsistOfCompleteBlocks) {
   const std::vector<std::uint8_t> data(512, 0x55);
   const auto image = [&](GLenum format, int width, int height, int border, int size) {
     glCompressedTexImage2DARB(GL_TEXTURE_2D, 0, format, width, height, border, size, data.data());
@@ -237,7 +237,7 @@ TEST_F(Images, ComeInWholeBlocks) {
   EXPECT_EQ(ctx.error(), GLenum{GL_INVALID_ENUM});
 }
 
-// One image of odd size turns the whole texture into a plain one.
+// One image of unsuitable size makes all levels uncompressed.
 TEST_F(Images, AreAllCompressedOrNone) {
   const std::vector<std::uint8_t> grey(64 * 64 * 4, 128);
   glTexImage2D(GL_TEXTURE_2D, 0, DXT1, 12, 12, 0, GL_RGB, GL_UNSIGNED_BYTE, grey.data());
@@ -250,8 +250,8 @@ TEST_F(Images, AreAllCompressedOrNone) {
   EXPECT_NEAR(read[0], 128, 4);
 }
 
-// The driver may compress unasked; the program must not notice.
-TEST_F(Images, AreGivenBackAsTheyCame) {
+// If the driver compresses textures on its own initiative, queries still return the original image.
+TEST_F(Images, AreReturnedUncompressedAfterForcedCompression) {
   ctx->options.compressColorTextures = 3;
   const std::vector<std::uint8_t> red = [] {
     std::vector<std::uint8_t> pixels;
@@ -281,7 +281,7 @@ TEST_F(Images, AreGivenBackAsTheyCame) {
   EXPECT_EQ(read[3], 200);
 }
 
-TEST_F(Images, MakeMipmaps) {
+TEST_F(Images, GenerateMipmaps) {
   glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, 1);
   std::vector<std::uint8_t> pixels(5 * 5);
   for (std::size_t i = 0; i < 25; i++) pixels[i] = static_cast<std::uint8_t>(i % 5 * 10 + i / 5 * 40);
@@ -298,8 +298,8 @@ TEST_F(Images, MakeMipmaps) {
   EXPECT_TRUE(__glIsTextureConsistent(ctx.get(), bound()));
 }
 
-// Whatever the format, the sizes and the number of dimensions.
-TEST_F(Images, MakeTheSameMipmapsInEveryFormat) {
+// Mipmaps depend neither on the format nor on the number of dimensions.
+TEST_F(Images, GenerateTheSameMipmapsInEveryFormat) {
   const std::vector<std::uint8_t> pixels = ramp(std::size_t{6 * 4 * 4 * 2});
   glTexParameteri(GL_TEXTURE_3D, GL_GENERATE_MIPMAP, 1);
   glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, 1);
@@ -317,8 +317,8 @@ TEST_F(Images, MakeTheSameMipmapsInEveryFormat) {
   }
 }
 
-// Each texel is the mean of those it covers, and half a step goes up: in every format, for all sizes.
-TEST_F(Images, MakeMipmapsOfMeans) {
+// Each texel is the mean of those that it covers, and halves are rounded up: in every format, for all sizes.
+TEST_F(Images, AverageTexelsForMipmaps) {
   std::mt19937 random(1);
   std::vector<std::uint16_t> pixels(12 * 12 * 12 * 4);
   for (std::uint16_t& number : pixels) number = static_cast<std::uint16_t>(random());
@@ -363,7 +363,7 @@ TEST_F(Images, MakeMipmapsOfMeans) {
     }
 }
 
-TEST_F(Images, RemakeTheTexelsThatFollowFromAChange) {
+TEST_F(Images, RegenerateMipmapsAfterPartialUpdates) {
   std::mt19937 random(1);
   std::vector<std::uint8_t> pixels(14 * 14 * 14 * 4);
   for (int round = 0; round < 200; ++round) {
@@ -406,7 +406,7 @@ TEST_F(Images, RemakeTheTexelsThatFollowFromAChange) {
   }
 }
 
-TEST_F(Images, MakeAChainOrNoTexture) {
+TEST_F(Images, NeedAllLevelsForCompleteness) {
   const auto level = [](GLenum target, int index, int size, GLint format = GL_RGB) {
     glTexImage2D(target, index, format, size, size, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
   };

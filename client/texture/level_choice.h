@@ -1,4 +1,4 @@
-// Which levels of a texture a level of detail means.
+// Selects the mipmap levels for an LOD.
 #pragma once
 
 #include <cmath>
@@ -11,7 +11,7 @@ struct LevelChoice {
   float weight;  // of the next smaller level; 0: it is not read
 };
 
-// One level, the nearest to the level of detail.
+// Only the level nearest to the LOD.
 inline LevelChoice nearestLevel(const TextureObject* texture, float lambda) {
   const int base = texture->parameters.clampedBaseLevel, last = texture->highestLevel;
   if (!(lambda > 0.5f)) return {base, 0};

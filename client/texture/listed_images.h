@@ -1,4 +1,4 @@
-// Texture images out of display lists, whose pixels lie as glPixelStore's defaults have them.
+// Texture images from display lists. Their pixels are tightly packed, whatever the pixel-store modes are.
 #pragma once
 
 #include "client/core/forward.h"
@@ -18,7 +18,7 @@ void __gllei_TexSubImage3D(ContextRecord* ctx, GLenum target, GLint level, GLint
                            GLsizei width, GLsizei height, GLsizei depth, GLenum format, GLenum type,
                            const void* pixels);
 
-// Lists run compressed images through GL's own calls. Nothing in the driver calls these.
+// Never called: display lists execute compressed images through the normal GL functions.
 void __gllei_CompressedTexImage1DARB(ContextRecord* ctx, GLenum target, GLint level, GLenum internalFormat,
                                      GLsizei width, GLint border, GLsizei size, const void* data);
 void __gllei_CompressedTexImage2DARB(ContextRecord* ctx, GLenum target, GLint level, GLenum internalFormat,

@@ -1,4 +1,4 @@
-// A colour as the chip's registers and its programs' keys have it: alpha in the top byte, then red, green, blue.
+// A colour as in the chip's registers: alpha in the top byte, then red, green, blue.
 #pragma once
 
 #include "client/context/state/misc.h"

@@ -78,14 +78,14 @@ TEST_F(Sampler, ComparesDepth) {
   glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_FAIL_VALUE_ARB, 0.25f);
   EXPECT_EQ(fetch(0.3f), 1);
   EXPECT_EQ(fetch(0.7f), 0.25f);
-  // What lies behind all has no shadow.
+  // References beyond the maximum depth are clamped to it.
   const GLfloat farthest[] = {1};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT24, 1, 1, 0, GL_DEPTH_COMPONENT, GL_FLOAT, farthest);
   EXPECT_EQ(fetch(1.5f), 1);
 }
 
-// A plain image needs no anisotropy, one of stripes some.
-TEST_F(Sampler, KnowsPlainImagesFromDetailedOnes) {
+// A uniform image needs no anisotropic filtering, stripes do.
+TEST_F(Sampler, DetectsUniformImages) {
   ctx->options.analyseTextures = 3;
   ctx->options.analyseAlpha = 2;
   std::vector<GLubyte> pixels(128 * 128 * 4, 90);
@@ -135,7 +135,7 @@ TEST_F(Sampler, GeneratesCoordinates) {
   glTexGenf(GL_S, GL_EYE_PLANE, 1);
   EXPECT_EQ(ctx.error(), GLenum{GL_INVALID_ENUM});
 
-  // Planes stay where the matrix of the moment has put them.
+  // Eye planes are transformed by the modelview matrix at the time of the call.
   glMatrixMode(GL_MODELVIEW);
   glLoadIdentity();
   glTranslatef(0, 0, -5);
@@ -153,8 +153,8 @@ TEST(Dxt1, KeepsOneBitOfAlpha) {
     std::copy_n(texel, 4, pixels + 4 * i);
   }
   __glCompressRGB4(pixels, 4, 4, GL_RGBA, GL_COMPRESSED_RGBA_S3TC_DXT1_EXT, block);
-  EXPECT_LT(block[1], block[3]);  // three colours and nothing
-  EXPECT_EQ(block[4], 0xEA);      // the fourth texel is nothing, the others the colour between
+  EXPECT_LT(block[1], block[3]);  // three colours and transparent black
+  EXPECT_EQ(block[4], 0xEA);      // the fourth texel is transparent, the others have the mean colour
   EXPECT_EQ(block[3] >> 3, 104 >> 3);
   __glCompressRGB4(pixels, 4, 4, GL_RGBA, GL_COMPRESSED_RGB_S3TC_DXT1_EXT, block);
   EXPECT_GT(block[1], block[3]);

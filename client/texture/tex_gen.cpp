@@ -1,4 +1,4 @@
-// glTexGen: texture coordinates that the driver works out for itself.
+// glTexGen: generated texture coordinates.
 #include <algorithm>
 
 #include "client/context/state/setter.h"
@@ -9,7 +9,7 @@ namespace {
 
 struct TexGenMode {
   GLenum mode;
-  std::uint32_t coordinates;  // that may have it
+  std::uint32_t coordinates;  // mask of coordinates that support it
   bool needsNormal, needsEye;
 };
 constexpr TexGenMode texGenModes[] = {
@@ -20,7 +20,7 @@ constexpr TexGenMode texGenModes[] = {
     {GL_REFLECTION_MAP, TEXTURE_GEN_ALL & ~TEXTURE_GEN_Q, true, true},
 };
 
-// False: nothing has changed.
+// False: unchanged, or GL error raised.
 bool setMode(TextureUnitState& unit, GLenum coord, GLenum mode) {
   GLenum& present = unit.gen[coord - GL_S].mode;
   if (present == mode) return false;
@@ -82,7 +82,7 @@ void __glim_TexGenf(GLenum coord, GLenum pname, GLfloat param) { texGenMode(coor
 void __glim_TexGend(GLenum coord, GLenum pname, GLdouble param) { texGenMode(coord, pname, param); }
 void __glim_TexGeni(GLenum coord, GLenum pname, GLint param) { texGenMode(coord, pname, param); }
 
-// Before vertices are transformed with another modelview matrix.
+// Called before vertices are transformed with another modelview matrix: texgen from normals needs its inverse.
 void __glValidateTexGenModelView(ContextRecord* ctx) {
   const auto needsNormal = [ctx](int unit) {
     return ctx->attribs.texture.unit[unit].genNeedsNormal &&

@@ -1,5 +1,5 @@
-// Generated texture coordinates of one software vertex. The caller has made the unit active, and the vertex holds the
-// coordinates as passed, which stay where nothing is generated.
+// Generates texture coordinates of a vertex for the active unit. The vertex must already have the application's
+// coordinates: those that are not generated are kept.
 #include <algorithm>
 #include <cmath>
 
@@ -16,7 +16,7 @@ float dot4(const float a[4], const float b[4]) { return a[0] * b[0] + a[1] * b[1
 
 int activeUnit(const ContextRecord* ctx) { return ctx->attribs.texture.activeUnit; }
 
-// What the modes need of a vertex, each worked out at most once.
+// Generates coordinates of one vertex. The reflection vector is computed at most once.
 class Generator {
  public:
   Generator(ContextRecord* ctx, SoftwareVertex* vertex)

@@ -1,12 +1,12 @@
-// Pixels between a level of a texture's current face and the application's memory or the framebuffer.
+// Copies pixels between a level of a texture's current face and application memory or the framebuffer.
 #pragma once
 
 #include "client/context/pixel/pixel_span.h"
 #include "client/context/texture/texture_object.h"
 
 extern "C" {
-// The four ends: a whole level as destination or source, and the application's memory under the present pixel-store
-// modes. `packed`: an image without gaps, whatever the modes say.
+// Describe the source or the destination of a copy: a complete level, or application memory with the current
+// pixel-store modes. `packed`: tightly packed pixels, for which the modes are ignored.
 void __glInitTexImageStore(ContextRecord* ctx, PixelSpanInfo* info, TextureObject* texture, int level);
 void __glInitTexImageGet(ContextRecord* ctx, PixelSpanInfo* info, TextureObject* texture, int level);
 void __glInitTexSourceUnpack(ContextRecord* ctx, PixelSpanInfo* info, int width, int height, int depth, GLenum format,
@@ -18,11 +18,12 @@ void __glCopyTexImage(ContextRecord* ctx, PixelSpanInfo* info, TextureObject* te
 void __glReadTexImage(ContextRecord* ctx, PixelSpanInfo* info, TextureObject* texture, int level);
 }
 
-// Both ends are described; with or without glPixelTransfer's work on the way.
+// Copies pixels as described by `info`, with or without pixel transfer.
 void copyTexels(ContextRecord* ctx, PixelSpanInfo* info, bool transfer);
 
-// Texels at x, y, z of the level, its border counted. A one-dimensional image lies between two rows of border.
+// Sets the destination to texel x, y, z of the level, counted from its border. One-dimensional levels are stored with a
+// border row above and below.
 void moveDestination(PixelSpanInfo* info, const TextureObject* texture, int level, int x, int y, int z);
 
-// Pixel transfer is worked out when it is first needed.
+// Selects the procedures for pixel transfer if its state has changed.
 void preparePixelTransfer(ContextRecord* ctx);

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Which channels a format has, and what a texel without the others is.
+// Channels of a format. Luminance is copied to red, green and blue, intensity to all four.
 enum class Shape { L, A, I, LA, RGB, RGBA, R, RG };
 
 template <Shape shape>
@@ -23,7 +23,7 @@ void put(float out[4], const float c[4]) {
   if constexpr (shape == Shape::RG) out[1] = c[1];
 }
 
-// Floats of 16 bits without infinities and denormals.
+// 16-bit floats, without infinities and denormals.
 struct Half {
   std::uint16_t bits;
 };
@@ -37,12 +37,11 @@ float numberOf(Half v) {
   return std::bit_cast<float>(sign << 16 | (((v.bits & 0x7FFFu) << 13) + 0x38000000u));
 }
 
-// Readers give red, green, blue, alpha; luminance and intensity go as red. -1: the texel lacks it.
+// Indices of the channels in a texel; -1: missing. Luminance and intensity are read as red.
 template <class Number, int red, int green = -1, int blue = -1, int alpha = -1>
 struct Channels {
   static constexpr int count = std::max({red, green, blue, alpha}) + 1;
-  static constexpr int bytes =
-      int{sizeof(Number)} * (count == 3 ? 4 : count);  // three channels have a fourth beside them
+  static constexpr int bytes = int{sizeof(Number)} * (count == 3 ? 4 : count);  // three channels are padded to four
   static void read(const std::uint8_t* texel, float c[4]) {
     constexpr int places[] = {red, green, blue, alpha};
     for (int i = 0; i < 4; i++) {
@@ -58,7 +57,7 @@ struct Field {
   int shift, width;
 };
 
-// Parts of one little-endian word.
+// Channels packed in a little-endian word.
 template <class Word, Field red, Field green, Field blue, Field alpha>
 struct Packed {
   static constexpr int bytes = sizeof(Word);
@@ -112,7 +111,7 @@ void fetchDepth(ContextRecord*, const TextureLevel* level, const TextureObject* 
   float depth = p.borderColor[0];
   if (border || inside(level, z, y, x, false)) {
     const Word word = static_cast<const Word*>(level->image)[texelIndex<border, false>(level, z, y, x)];
-    // A little more than 2^-32, so that the largest depth is not below 1: 0xFFFFF700, if it came as a float.
+    // Slightly more than 2^-32, so that the maximum depth gives 1: converted from a float, it is 0xFFFFF700.
     depth = static_cast<float>(word) * (sizeof(Word) == 2 ? 1 / 65535.0f : 0x1.00000ap-32f);
   }
   if (p.compareMode == GL_COMPARE_R_TO_TEXTURE)
@@ -129,7 +128,7 @@ void readDuDv(const TextureLevel* level, int y, int x, float texel[4]) {
   for (int i = 0; i < 2; i++) texel[i] = pair[i] * (1 / 127.0f);
 }
 
-// Only bump mapping reads du/dv textures. For any other environment `texel` stays as it is.
+// Only for bump mapping. With any other texture environment, `texel` is unchanged.
 template <bool border>
 void fetchDuDv(ContextRecord* ctx, const TextureLevel* level, const TextureObject*, int, int y, int x, float,
                float texel[4]) {
@@ -160,7 +159,7 @@ struct Of {
 };
 
 int modulo(int index, int size) {
-  if ((size & (size - 1)) == 0) return index & (size - 1);  // nearly always, and a division takes long
+  if ((size & (size - 1)) == 0) return index & (size - 1);  // the usual case, without a slow division
   const int rest = index % size;
   return rest < 0 ? rest + size : rest;
 }

@@ -1,4 +1,4 @@
-// The table of all texel formats, and which one a texture gets for what the program asks.
+// Table of all texel formats, and the selection of a format for an internal format.
 #include <algorithm>
 #include <iterator>
 
@@ -36,7 +36,7 @@ TexelFormat row(TexelFormatId id, Bits bits, std::int32_t texelBits, GLenum form
 
 constexpr GLenum RED_ALPHA = PIXEL_FORMAT_RED_ALPHA, RED_GREEN = PIXEL_FORMAT_RED_GREEN, HALF = PIXEL_TYPE_HALF;
 
-// A fourth channel that is not read counts as alpha, but for BGRX8: what asks for these numbers expects it so.
+// An unused fourth channel counts as alpha, except in BGRX8. Callers rely on these numbers.
 const TexelFormat formats[] = {
     row(TEXEL_L8, {0, 0, 0, 0, 8}, 8, GL_RED, GL_UNSIGNED_BYTE),
     row(TEXEL_A8, {0, 0, 0, 8}, 8, GL_ALPHA, GL_UNSIGNED_BYTE),
@@ -94,7 +94,7 @@ const TexelFormat* formatOf(TexelFormatId id, GLenum storage = 0) {
   });
 }
 
-// What the choice between formats of one base hangs on.
+// Conditions for the choice between formats with the same base format.
 struct Wish {
   const ContextRecord* ctx;
   GLenum type, format;
@@ -117,7 +117,7 @@ struct Wish {
 
   TexelFormatId rgb8() const { return bgr() || ctx->texture.bgraOrder ? TEXEL_BGRX8 : TEXEL_RGBX8; }
   TexelFormatId rgba8() const { return bgr() || ctx->texture.bgraOrder ? TEXEL_BGRA8 : TEXEL_RGBA8; }
-  // Formats of more than 8 bits, where the chip has them; the default order for the others.
+  // These replace wider formats that the chip lacks, and use its default channel order.
   TexelFormatId plainRgb8() const { return ctx->texture.bgraOrder ? TEXEL_BGRX8 : TEXEL_RGBX8; }
   TexelFormatId plainRgba8() const { return ctx->texture.bgraOrder ? TEXEL_BGRA8 : TEXEL_RGBA8; }
   TexelFormatId orNarrow(TexelFormatId id, TexelFormatId narrow) const { return wide() ? id : narrow; }
@@ -288,7 +288,7 @@ int chooseFormat(const Wish& wish, GLint internalFormat, GLenum* base) {
 
 }  // namespace
 
-// GL_BGR and GL_BGRA are names for pixels, by which only the driver chooses a format.
+// GL_BGR and GL_BGRA are pixel formats. Only the driver itself uses them as internal formats.
 bool isInternalFormat(const ContextRecord* ctx, GLint internalFormat) {
   if (internalFormat == GL_BGR || internalFormat == GL_BGRA) return false;
   if (internalFormat == GL_COMPRESSED_LUMINANCE_ALPHA_NOLT_ZOX) return ctx->texture.twoChannelFormat;

@@ -1,4 +1,4 @@
-// How fast images become texels, beside a plain copy of as many.
+// Speed of texture image conversion, compared with a plain copy of the same size.
 #include <benchmark/benchmark.h>
 
 #include <cstring>

@@ -1,4 +1,4 @@
-// Samples of a texture in software: the nearest texels or those around a point, of one level or of two.
+// Software texture filters: nearest and linear, from one or two mipmap levels.
 #include <algorithm>
 #include <cmath>
 
@@ -27,7 +27,7 @@ int nearestIndex(ContextRecord* ctx, float u, int size, GLenum mode) {
   return index;
 }
 
-// The channels that the texture has; the caller has put something into the others.
+// Writes only the channels that the texture has. The caller has initialised the others.
 void write(const TextureObject* texture, const float color[4], float texel[4]) {
   switch (texture->samplingFormat) {
     case GL_RGB:

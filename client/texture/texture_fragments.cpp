@@ -20,7 +20,7 @@ Point projected(float s, float t, float r, float q) {
   return {s * inverse, t * inverse, r * inverse};
 }
 
-// Texels between two points, in each direction.
+// Distance of two points along each axis, in texels.
 Point cubeDifference(TextureObject* texture, const Point& a, const Point& b) {
   float s[2], t[2], difference[2];
   const int faceA = __glSetCubeMapCoords(texture, a.s, a.t, a.r, &s[0], &t[0]);
@@ -42,7 +42,7 @@ Point texelsBetween(TextureObject* texture, const Point& a, const Point& b) {
           texture->dimension > 2 ? (b.r - a.r) * base.innerDepthF : 0};
 }
 
-// What the coordinates change by over a step, half of it to each side of the fragment.
+// Change of the coordinates over a part of a step, centred on the fragment.
 Point changeOver(ContextRecord* ctx, int unit, const float (&c)[4], const FragmentValues& steps, float part) {
   float half[4];
   for (int i = 0; i < 4; i++) half[i] = steps.texture[unit][i] * part / 2;
@@ -64,7 +64,7 @@ void filter(ContextRecord* ctx, TextureObject* texture, float lambda, float s, f
 
 TextureObject* activeTexture(ContextRecord* ctx) { return ctx->texture.unit[ctx->attribs.texture.activeUnit].current; }
 
-// Where the active unit's texture is read for the fragment that is being drawn, and how fine.
+// Coordinates and LOD of the active unit's texture at the current fragment.
 struct Place {
   Point point;
   float lambda;
@@ -75,12 +75,12 @@ Place placeOf(ContextRecord* ctx, const TextureObject* texture) {
   const auto steps = static_cast<float>(span.textured.steps);
   float c[4];
   for (int i = 0; i < 4; ++i) c[i] = span.start.texture[unit][i] + steps * span.xStep.texture[unit][i];
-  // Lines have no steps in y, and points have none.
+  // rho is 0 for points, as they have no steps. Lines have none in y.
   const float rho = __glComputePolygonRho(ctx, unit, c[0], c[1], c[2], c[3]);
   return {projected(c[0], c[1], c[2], c[3]), clampedLambda(ctx, texture, rho > 0 ? lodOf(rho) : 0)};
 }
 
-// Du and dv, whatever the texture's own fetch makes of its environment.
+// Samples du and dv, whatever the unit's texture environment is.
 void sampleBumpUnit(ContextRecord* ctx, int unit, float duv[4]) {
   TextureObject* texture = ctx->texture.unit[unit].current;
   const ActiveUnit active(ctx, unit);
@@ -132,7 +132,7 @@ float __glComputePolygonRho(ContextRecord* ctx, int unit, float s, float t, floa
   return std::max(lengthOf(changeOver(ctx, unit, c, span.xStep, 1)), lengthOf(changeOver(ctx, unit, c, span.yStep, 1)));
 }
 
-// The steps of a line are along it: its direction shares them out.
+// A line's steps are along the line. Its direction divides them between x and y.
 float __glComputeLineRho(ContextRecord* ctx, int unit, float s, float t, float r, float q) {
   const LineRecord& line = ctx->soft.line;
   const float dx = line.vertex1->window[0] - line.vertex0->window[0];

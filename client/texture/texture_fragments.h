@@ -1,22 +1,22 @@
-// Textures of fragments in software.
+// Software texturing of single fragments.
 #pragma once
 
 #include <cmath>
 
 #include "client/context/texture/texture_procs.h"
 
-// Another unit's texture where the fragment is. It must have one.
+// Samples another unit's texture for the current fragment. The unit must have a texture.
 void sampleUnit(ContextRecord* ctx, int unit, float texel[4]);
 
-// The first unit that maps bumps; -1 when it displaces another one than the active.
+// The first unit with bump mapping, if it displaces the coordinates of the active unit; otherwise -1.
 int bumpUnitOfActive(const ContextRecord* ctx);
 
-// The level of detail, and what it is moved and limited by.
+// LOD for rho, the number of texels per pixel.
 inline float lodOf(float rho) {
-  constexpr float largest = -0x1.ep114f;  // of the finest level: nothing is nearer
+  constexpr float largest = -0x1.ep114f;  // for rho 0: always magnified
   return rho == 0 ? largest : std::log2(rho);
 }
 float lodBiasOf(const ContextRecord* ctx, const TextureObject* texture, int unit);
 inline float clampLod(float lambda, float least, float most) {
-  return !(lambda >= least) ? least : lambda > most ? most : lambda;  // no number, no detail
+  return !(lambda >= least) ? least : lambda > most ? most : lambda;  // NaN gives the minimum
 }

@@ -71,7 +71,7 @@ void setFormat(TextureLevel& level, const TexelFormat* format, int dimension) {
   level.fetch = fetchOf(format, dimension, level.border);
 }
 
-// A proxy's level only says whether there could be such an image.
+// A proxy's level has no image. It only records whether one would be supported.
 void* describeLevel(ContextRecord* ctx, TextureObject* texture, int index, GLint internalFormat, int width, int height,
                     int depth, int border, int limit, bool deep) {
   TextureLevel& level = texture->levels[index];
@@ -181,7 +181,7 @@ void* __glTextureCreateLevel(ContextRecord* ctx, TextureObject* texture, int ind
     emptyLevel(ctx, texture, level);
     return nullptr;
   }
-  const auto full = [&](int size) { return std::int64_t{size - 2 * border} << index; };  // at level 0
+  const auto full = [&](int size) { return std::int64_t{size - 2 * border} << index; };  // size of level 0
   const Limits& limits = ctx->limits;
   const bool rectangle = isRectangle(texture->targetIndex);
   const std::int64_t largest = std::max({full(width), full(height), full(depth)});

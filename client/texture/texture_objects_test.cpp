@@ -10,7 +10,7 @@ struct TextureObjects : testing::Test {
   TextureObject* bound(int index, int unit = 0) { return ctx->texture.unit[unit].bound[index]; }
 };
 
-TEST_F(TextureObjects, AreMadeByTheirFirstBinding) {
+TEST_F(TextureObjects, AreCreatedByTheirFirstBinding) {
   glBindTexture(GL_TEXTURE_2D, 77);
   EXPECT_TRUE(glIsTexture(77));
   EXPECT_EQ(bound(TEXTURE_2D)->name, 77u);
@@ -29,7 +29,7 @@ TEST_F(TextureObjects, AreMadeByTheirFirstBinding) {
   EXPECT_EQ(ctx.error(), GLenum{GL_INVALID_VALUE});
 }
 
-TEST_F(TextureObjects, LeaveEveryUnitWhenTheyAreDeleted) {
+TEST_F(TextureObjects, AreUnboundFromAllUnitsWhenDeleted) {
   for (int unit = 0; unit < 3; unit++) {
     glActiveTextureARB(GL_TEXTURE0 + unit);
     glBindTexture(GL_TEXTURE_2D, 5);
@@ -47,12 +47,12 @@ TEST_F(TextureObjects, LeaveEveryUnitWhenTheyAreDeleted) {
   EXPECT_EQ(ctx.error(), GLenum{GL_NO_ERROR});
 }
 
-TEST_F(TextureObjects, AreSharedByTheirNames) {
+TEST_F(TextureObjects, AreSharedBetweenContexts) {
   WholeContext other;
   glBindTexture(GL_TEXTURE_2D, 3);
   __glShareTextureObjects(other.get(), ctx.get());
   EXPECT_EQ(other->texture.names, ctx->texture.names);
-  EXPECT_EQ(other->texture.unit[0].bound[TEXTURE_2D]->name, 0u);  // its own 3 has gone
+  EXPECT_EQ(other->texture.unit[0].bound[TEXTURE_2D]->name, 0u);  // its own texture 3 is unbound
   glBindTexture(GL_TEXTURE_3D, 9);
   ctx.makeCurrent();
   EXPECT_TRUE(glIsTexture(9));
@@ -79,8 +79,8 @@ TEST_F(TextureObjects, HavePrioritiesAndAreResidentWhenComplete) {
   EXPECT_EQ(ctx.error(), GLenum{GL_INVALID_VALUE});
 }
 
-// A unit's registers are copies of its texture's.
-TEST_F(TextureObjects, TellTheirUnitsOfChanges) {
+// Units have copies of their textures' registers.
+TEST_F(TextureObjects, MarkTheirUnitsDirty) {
   glActiveTextureARB(GL_TEXTURE1);
   glBindTexture(GL_TEXTURE_2D, 4);
   glEnable(GL_TEXTURE_2D);
@@ -89,11 +89,11 @@ TEST_F(TextureObjects, TellTheirUnitsOfChanges) {
   ctx->dirty.delayedEnables = {};
   ctx->dirty.changedTextureUnits = ctx->dirty.dirtyTextureUnits = 0;
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP);
-  EXPECT_EQ(ctx->dirty.changedTextureUnits, 2u);  // unit 0 is off
+  EXPECT_EQ(ctx->dirty.changedTextureUnits, 2u);  // unit 0 is disabled
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
   EXPECT_EQ(ctx->dirty.dirtyTextureUnits, 2u);
 
-  // Off and on again between two draws: a change in between counts.
+  // Changes between glDisable and glEnable must not be lost if there is no draw in between.
   glActiveTextureARB(GL_TEXTURE1);
   for (const auto change :
        {+[] { glBindTexture(GL_TEXTURE_2D, 0); }, +[] { glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_ADD); },
@@ -106,7 +106,7 @@ TEST_F(TextureObjects, TellTheirUnitsOfChanges) {
   }
 }
 
-TEST_F(TextureObjects, ComeBackWithTheAttributes) {
+TEST_F(TextureObjects, AreRestoredByPopAttrib) {
   glBindTexture(GL_TEXTURE_2D, 4);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP);
   glPushAttrib(GL_TEXTURE_BIT);
@@ -130,7 +130,7 @@ struct ParameterCase {
   float stored;
 };
 
-TEST_F(TextureObjects, TakeGlsParameters) {
+TEST_F(TextureObjects, AcceptOnlyValidParameters) {
   constexpr GLenum RECT = GL_TEXTURE_RECTANGLE_ARB, NONE = GL_NO_ERROR, ENUM = GL_INVALID_ENUM;
   const ParameterCase cases[] = {
       {GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR, NONE, GL_LINEAR_MIPMAP_LINEAR},

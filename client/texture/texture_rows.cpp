@@ -1,5 +1,5 @@
-// Plain loops over rows of numbers, which the compiler turns into vectors. Each number is the product and sum of the
-// same ones as in texture_filters.cpp and texel_fetch.cpp: both ways must give the same pixels.
+// Simple loops over rows, which the compiler can vectorise. All products and sums are those of texture_filters.cpp and
+// texel_fetch.cpp, so that both give equal pixels.
 #include "client/texture/texture_rows.h"
 
 #include <immintrin.h>
@@ -16,13 +16,13 @@
 
 namespace {
 
-// Along one axis: the nearest texel of each point, or those on both sides and the weight of the second.
+// Texel indices along one axis: the nearest to each point, or those on both sides and the weight of the second.
 struct alignas(16) Axis {
   int first[rowRoom], second[rowRoom];
   RowNumbers weight;
 };
 
-// std::floor. Large numbers have no fractions, and some do not fit into an integer.
+// std::floor. Numbers from 2^23 on have no fraction, and may not fit into an int.
 inline bool hasFraction(float u) { return std::fabs(u) < 8388608.0f; }
 inline int wholeBelow(float u) {
   const int whole = static_cast<int>(u);
@@ -31,7 +31,7 @@ inline int wholeBelow(float u) {
 
 bool isPower(int size) { return size > 0 && (size & (size - 1)) == 0; }
 
-// Both are false when some texels may lie outside.
+// findNearest and findPair return false if texels may be outside the level.
 bool findNearest(ContextRecord* ctx, const float* place, float size, int texels, GLenum mode, int count,
                  Axis& __restrict axis) {
   const bool repeats = mode == GL_REPEAT && isPower(texels);
@@ -60,7 +60,7 @@ bool findPair(ContextRecord* ctx, const float* place, float size, int texels, GL
       const float inner = place[i] * size > 0.5f ? place[i] * size : 0.5f;
       const float u = (inner < size - 0.5f ? inner : size - 0.5f) - 0.5f;
       axis.first[i] = static_cast<int>(u);
-      axis.second[i] = std::min(axis.first[i] + 1, texels - 1);  // of no weight when it is the same
+      axis.second[i] = std::min(axis.first[i] + 1, texels - 1);  // weight 0 if both are equal
       axis.weight[i] = u - static_cast<float>(axis.first[i]);
     });
     return true;
@@ -73,7 +73,7 @@ bool findPair(ContextRecord* ctx, const float* place, float size, int texels, GL
   return false;
 }
 
-// The points, from bit 0 on, that read texels outside. They get others for now.
+// Returns a bit mask of points that read texels outside the level, and sets the indices of these texels to 0.
 std::uint32_t keepInside(Axis& axis, int texels, bool both, int count) {
   std::uint32_t outside = 0;
   for (int i = 0; i < count; ++i)
@@ -89,7 +89,7 @@ struct Field {
   int shift, width;  // 0: the format lacks the channel
 };
 
-// One word a texel. Those of 32 bits have a channel in each byte.
+// Formats with one word per texel. 32-bit words have a channel in each byte.
 template <class Word, Field red, Field green, Field blue, Field alpha>
 struct Layout {
   static constexpr bool bytes = sizeof(Word) == 4, blueFirst = bytes && red.shift == 16;
@@ -102,7 +102,7 @@ struct Layout {
       const __m128i channels = _mm_unpacklo_epi16(_mm_unpacklo_epi8(all, none), none);
       return _mm_mul_ps(_mm_cvtepi32_ps(channels), _mm_set1_ps(1 / 255.0f));
     } else {
-      // The fields stay in their places, and the factors are smaller by as many powers of two.
+      // The fields are not shifted. Smaller factors compensate for their positions.
       const __m128i masks = _mm_setr_epi32(mask(red), mask(green), mask(blue), mask(alpha));
       const __m128 factors = _mm_setr_ps(factor(red), factor(green), factor(blue), factor(alpha));
       return _mm_mul_ps(_mm_cvtepi32_ps(_mm_and_si128(_mm_set1_epi32(word), masks)), factors);
@@ -158,7 +158,7 @@ void linearRow(const std::uint8_t* image, std::ptrdiff_t pitch, const Axis& x, c
   }
 }
 
-// The same for texels of four bytes, two points at a time.
+// Same for texels of four bytes, two points at a time.
 template <class Layout>
 [[gnu::target("avx2")]] void linearPairs(const std::uint8_t* image, std::ptrdiff_t pitch, const Axis& x, const Axis& y,
                                          int count, float (*texels)[4]) {
@@ -183,7 +183,7 @@ template <class Layout>
       const __m256 part = _mm256_mul_ps(weights, channels);
       color = corner ? _mm256_add_ps(color, part) : part;
     }
-    // The last point of an odd number is its own neighbour, with a weight that means nothing: it is stored over that.
+    // With an odd count, the last point is processed twice. The undefined second result is overwritten by the first.
     _mm_storeu_ps(texels[j], Layout::finish(_mm256_extractf128_ps(color, 1)));
     _mm_storeu_ps(texels[i], Layout::finish(_mm256_castps256_ps128(color)));
   }
@@ -192,7 +192,7 @@ template <class Layout>
 using RowProc = void (*)(const std::uint8_t* image, std::ptrdiff_t pitch, const Axis& x, const Axis& y, int count,
                          float (*texels)[4]);
 struct RowProcs {
-  RowProc nearest, linear, linearWide;  // the last one for processors with longer vectors
+  RowProc nearest, linear, linearWide;  // linearWide: with AVX2
   int texelBytes;
 };
 template <class Layout, int texelBytes>
@@ -203,7 +203,7 @@ constexpr RowProcs rowsOf() {
 template <class Word, Field red, Field green, Field blue, Field alpha>
 constexpr RowProcs rows = rowsOf<Layout<Word, red, green, blue, alpha>, sizeof(Word)>();
 
-// None for formats that are rare or not made of one word.
+// Null procedures: the format is rare, or a texel is not a single word.
 RowProcs rowProcsOf(TexelFormatId id) {
   using Byte = std::uint8_t;
   using Short = std::uint16_t;

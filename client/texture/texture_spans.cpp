@@ -1,6 +1,5 @@
-// Two-dimensional textures of spans, a row of fragments at a time: where they read the texture, how fine it must be
-// there, its samples (texture_rows.h) and what the environment makes of them. Each number is the product and sum of the
-// same ones as in texture_fragments.cpp: both ways must give the same pixels.
+// Two-dimensional texturing of spans, a row of fragments at a time: coordinates, LOD, samples (texture_rows.h) and
+// texture environment. All products and sums are those of texture_fragments.cpp, so that both give equal pixels.
 #include "client/texture/texture_spans.h"
 
 #include <emmintrin.h>
@@ -16,7 +15,7 @@
 
 namespace {
 
-// How far the coordinates change over a pixel in x and in y: rho, for four fragments at once.
+// Computes rho of four fragments: how many texels the coordinates change by over a pixel, in x or y.
 class Footprint {
  public:
   Footprint(const SpanRecord& span, int unit, const TextureLevel& base)
@@ -34,22 +33,22 @@ class Footprint {
       const __m128 dt = ((t + half[1]) * behind - (t - half[1]) * before) * height_;
       return ds * ds + dt * dt;
     };
-    return _mm_sqrt_ps(_mm_max_ps(change(y_), change(x_)));  // of numbers that are none, the second one counts
+    return _mm_sqrt_ps(_mm_max_ps(change(y_), change(x_)));  // if one is NaN, the result is the second
   }
 
  private:
   __m128 x_[4], y_[4], width_, height_;
 };
 
-// Where a row's fragments read the texture, and rho where it is measured.
+// Texture coordinates of a row's fragments, and rho where it is needed.
 struct alignas(16) Places {
   RowNumbers s, t, r, rho;
 };
 
-// A unit's coordinates s, t, r and q.
+// The unit's coordinates s, t, r and q.
 __m128 ofUnit(const FragmentValues& values, int unit) { return _mm_loadu_ps(values.texture[unit]); }
 
-// From one fragment to the next. These are sums and no products, whose rounding would differ.
+// Coordinates of successive fragments. They are added up, as multiplication would round differently.
 class Steps {
  public:
   Steps(const SpanRecord& span, int unit) : value_(ofUnit(span.start, unit)), step_(ofUnit(span.xStep, unit)) {}
@@ -63,7 +62,7 @@ class Steps {
   __m128 value_, step_;
 };
 
-// Those that stand in a list.
+// Coordinates from a list.
 class Listed {
  public:
   Listed(const float (*coordinates)[4]) : next_(coordinates) {}
@@ -87,8 +86,8 @@ void findPlaces(Source& source, int count, const Footprint* footprint, Places& p
   }
 }
 
-// Is rho below 1 for all of a row, beyond doubt? Then nothing has to be measured. The change of s/q over a step has
-// ds q - s dq above q² less a quarter of dq²: the first is linear along the row, so that its ends have the extremes.
+// Is rho certainly below 1 in the whole row? Then it need not be computed. Over a step, s/q changes by (ds q - s dq) /
+// (q² - dq²/4). The numerator is linear along the row, so its extremes are at the ends.
 bool isMagnified(const TextureLevel& base, __m128 start, __m128 xStep, __m128 yStep, int length) {
   const auto lastOf = [](__m128 four) { return _mm_cvtss_f32(_mm_shuffle_ps(four, four, _MM_SHUFFLE(3, 3, 3, 3))); };
   const __m128 end = start + _mm_set1_ps(static_cast<float>(length - 1)) * xStep;
@@ -106,13 +105,13 @@ bool isMagnified(const TextureLevel& base, __m128 start, __m128 xStep, __m128 yS
   const __m128 squares =
       _mm_add_ps(_mm_shuffle_ps(x, y, _MM_SHUFFLE(2, 0, 2, 0)), _mm_shuffle_ps(x, y, _MM_SHUFFLE(3, 1, 3, 1)));
   const float below = least * least - turn * turn;
-  // Far from the origin coordinates are too coarse to tell.
+  // Coordinates far from the origin are not precise enough.
   const __m128 far = _mm_mul_ps(_mm_andnot_ps(_mm_set1_ps(-0.0f), place), size);
   return !_mm_movemask_ps(_mm_or_ps(_mm_cmpnlt_ps(squares, _mm_set1_ps(0.98f * below * below)),
                                     _mm_cmpnlt_ps(far, _mm_set1_ps(8192 * least))));
 }
 
-// From rho. Magnified fragments need no logarithm: their filters do not ask for the level of detail.
+// Converts rho to an LOD. Magnified fragments need no logarithm, as their filter ignores the LOD.
 class DetailLevel {
  public:
   DetailLevel(const ContextRecord* ctx, const TextureObject* texture, int unit)
@@ -122,9 +121,9 @@ class DetailLevel {
         magnified_(texture->magnifyBelow),
         plain_(bias_ == 0 && least_ <= magnified_) {}
   bool isPlain() const { return plain_; }
-  // Of fragments that were not measured.
+  // LOD of fragments without rho.
   float unmeasured() const { return plain_ ? magnified_ : clampLod(lodOf(0) + bias_, least_, most_); }
-  // Puts a row's levels of detail in the place of its rho.
+  // Replaces each fragment's rho by its LOD.
   void replace(RowNumbers& row, int count) const {
     for (int i = 0; i < count; i += 4) {
       const __m128 rho = _mm_load_ps(row + i);
@@ -144,7 +143,7 @@ class DetailLevel {
   bool plain_;
 };
 
-// What a filter's procedure does.
+// Properties of a filter procedure.
 struct Filter {
   bool linear, mixesLevels, nearestLevel;
 
@@ -163,7 +162,7 @@ class Sampler {
   Sampler(ContextRecord* ctx, TextureObject* texture, const Places& at, std::uint32_t alive, float (*texels)[4])
       : ctx_(ctx), texture_(texture), at_(at), alive_(alive), texels_(texels) {}
 
-  // All fragments have the same level of detail.
+  // For fragments with equal LOD.
   void sample(float lambda, int count) const {
     const Filter filter(lambda <= texture_->magnifyBelow ? texture_->magFilter : texture_->minFilter);
     const LevelChoice levels = filter.levels(texture_, lambda);
@@ -175,7 +174,7 @@ class Sampler {
     std::fill_n(lambdas, count, lambda);
     sampleEach(lambdas, count);
   }
-  // Those that read the same levels are sampled at once. A magnified fragment is one that reads nothing of the next.
+  // Samples fragments that read the same levels together. Magnified fragments have weight 0 for the next level.
   void sample(const RowNumbers& lambda, int count) const {
     Levels levels;
     findLevels(lambda, count, levels);
@@ -186,7 +185,7 @@ class Sampler {
   }
 
  private:
-  // A level and how it is filtered, in one number.
+  // A level and its filter, which `key` combines to one number.
   struct Level {
     int index;
     bool linear;
@@ -211,7 +210,7 @@ class Sampler {
       }
       return;
     }
-    // levelsAround, for four at once.
+    // Same as levelsAround, for four fragments at a time.
     const __m128 base = _mm_set1_ps(static_cast<float>(texture_->parameters.clampedBaseLevel)),
                  highest = _mm_set1_ps(static_cast<float>(texture_->highestLevel));
     const __m128i linear = _mm_set1_epi32(smaller.linear), first = _mm_set1_epi32(magnified);
@@ -245,7 +244,7 @@ class Sampler {
     return true;
   }
 
-  // `weights` are those of the next smaller level; null: it is not read. False: there are no rows of the format.
+  // `weights`: of the next smaller level; null: it is not read. False: sampleRow does not support the level.
   bool sampleLevels(Level from, const float* s, const float* t, const float* weights, int count,
                     float (*texels)[4]) const {
     const TextureLevel* const level = texture_->levels + from.index;
@@ -281,7 +280,7 @@ class Sampler {
   float (*texels_)[4];
 };
 
-// What all rows of a unit's texture share.
+// Parameters for all rows that a unit textures.
 class Texturing {
  public:
   Texturing(ContextRecord* ctx, int unit, RhoProc rho)
@@ -349,7 +348,7 @@ class Texturing {
   bool magnifies_, even_;
 };
 
-// Cube maps, other dimensions and bumps are textured fragment by fragment.
+// Is row-wise texturing supported? Cube maps, bump mapping, and one or three dimensions are textured per fragment.
 bool hasRows(ContextRecord* ctx, int unit, RhoProc rho) {
   const TextureObject* const texture = ctx->texture.unit[unit].current;
   return texture->dimension == 2 && texture->targetIndex != TEXTURE_CUBE_MAP &&

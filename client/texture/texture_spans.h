@@ -1,19 +1,18 @@
-// Textures of whole spans in software.
+// Software texturing of complete spans.
 #pragma once
 
 #include "client/context/texture/texture_procs.h"
 
-// Does for a span's fragments what the unit's rho and fragment procedures do for each: the same colours, in a part of
-// the time. `in` and `out` may be the same. False: the texture or its filters are of a kind that has to go the long
-// way.
+// Textures all fragments of a span, with the same results as the unit's rho and fragment procedures, but faster. `in`
+// and `out` may be the same. False: not supported for this texture or its filters; the caller must use the procedures.
 bool textureSpan(ContextRecord* ctx, int unit, RhoProc rho, const float (*in)[4], float (*out)[4], bool stippled);
 
-// The smallest box around some rows of a triangle: its left side seen from their first fragment, and its size.
+// Bounding box of some rows of a triangle. `left` is relative to the first fragment.
 struct RowsBox {
   int left, width, rows;
 };
-// The same for several rows of one triangle, whose coordinates s, t, r and q stand in a list with room for three more.
+// Same for several rows of a triangle. `coordinates`: s, t, r and q of each fragment, padded by three entries.
 void textureRows(ContextRecord* ctx, int unit, const RowsBox& box, const float (*coordinates)[4], int count,
                  const float (*in)[4], float (*out)[4]);
-// Can that be done for the unit?
+// Does the unit support textureRows?
 bool texturesRowsTogether(ContextRecord* ctx, int unit);

@@ -1,4 +1,4 @@
-// Spans get the very colours that their fragments would get one by one.
+// Texturing a span must give exactly the same colours as texturing its fragments one by one.
 #include "client/texture/texture_spans.h"
 
 #include <gtest/gtest.h>
@@ -56,7 +56,7 @@ struct Spans : testing::Test {
   }
 };
 
-TEST_F(Spans, HaveTheColoursOfTheirFragments) {
+TEST_F(Spans, MatchSingleFragments) {
   SpanRecord& span = ctx->soft.span;
   constexpr GLint formats[] = {GL_RGBA, GL_RGB,   GL_LUMINANCE_ALPHA, GL_ALPHA,  GL_LUMINANCE, GL_INTENSITY,
                                GL_RGB5, GL_RGBA4, GL_RGB5_A1,         GL_RGBA16, GL_RGBA8,     GL_RGB8};

@@ -1,4 +1,4 @@
-// The textures of a context from its creation to its end, and what a reset makes of them.
+// Creation, reset, sharing and release of a context's textures.
 #include "client/context/chip/transform_path.h"
 #include "client/context/context.h"
 #include "client/context/entry/locks.h"
@@ -10,7 +10,7 @@ namespace {
 
 ForkSafeMutex pbufferNamesMutex;
 
-// Objects that stand for pbuffers belong to no context: pbuffers are shared by all of them.
+// Objects that represent pbuffers belong to no context, as all contexts share the pbuffers.
 NameArray* namesOfPbuffers(ContextRecord* ctx) {
   static NameArray* names;
   const std::lock_guard lock(pbufferNamesMutex);
@@ -108,8 +108,7 @@ void __glFreeTextureState(ContextRecord* ctx) {
   state.names = nullptr;
 }
 
-// Called for a new context, which takes over the other one's names. Its own names, and what is bound to them, are
-// dropped.
+// Called for a new context, which then uses the other one's names. Its own names and their bindings are released.
 void __glShareTextureObjects(ContextRecord* ctx, ContextRecord* other) {
   const HardwareLockGuard lock(ctx);
   ActiveUnit active(ctx);
@@ -125,7 +124,7 @@ void __glShareTextureObjects(ContextRecord* ctx, ContextRecord* other) {
   __glNamesUseArray(ctx->texture.names);
 }
 
-// Recorded frames name textures that others may now change.
+// Discards recorded frames: other contexts may now change the textures that they use.
 void __glShareTextureManager(ContextRecord* ctx, ContextRecord*) { __glZOXTCLCleanupTIMMO(ctx); }
 
 }  // extern "C"

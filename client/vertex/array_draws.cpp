@@ -37,7 +37,7 @@ GLuint selectorOf(const ContextRecord* ctx, int index) {
   return static_cast<GLuint>(weightsRead(array.size, ctx->limits.vertexUnits, unity));
 }
 
-// Do elements produce vertices? If not, a draw has none, however many elements it names.
+// Do elements produce vertices? If not, nothing is drawn.
 bool makesVertices(const ContextRecord* ctx) {
   const VertexArrayDescriptor& position = ctx->vertex.arrays.arrays[ARRAY_VERTEX];
   const VertexSource source = vertexSource(ctx);
@@ -166,7 +166,7 @@ bool findShared(const Index* indices, GLsizei count, SharedElements& found) try 
   return false;
 }
 
-// Has validation found that the chip can transform again?
+// Did validation install entry points that draw with the chip?
 bool chipTransforms(const ContextRecord* ctx) {
   return ctx->dispatch.immediateDispatch.installed.draws != DrawEntries::software;
 }

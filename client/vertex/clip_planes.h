@@ -19,7 +19,7 @@ inline auto pointToCut(const ContextRecord* ctx) {
   const bool inClipSpace = vertexStage(ctx) != VertexStage::glsl && ctx->vertex.transform.projection->matrix.invertible;
   return inClipSpace ? &SoftwareVertex::clip : &SoftwareVertex::eye;
 }
-// After a vertex program: sets `eye` if that is what the planes clip.
+// Called after a vertex program: updates `eye` if user planes apply to it.
 void findPointToCut(ContextRecord* ctx, SoftwareVertex* vertex);
 
 // Outcodes of a vertex for the user planes.

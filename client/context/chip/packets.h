@@ -132,7 +132,7 @@ class PacketWriter {
   }
 
  protected:
-  // Space for `dwords` has been reserved at the position; null: there is none.
+  // `position`: start of `dwords` that have been reserved; null: out of space.
   PacketWriter(ContextRecord* ctx, std::uint32_t* position, std::uint64_t dwords)
       : ctx_(ctx), position_(position), limit_(position ? position + dwords : nullptr) {}
   ContextRecord* context() const { return ctx_; }

@@ -12,8 +12,8 @@ constexpr int glFixedEntryCount = 578;  // those with fixed slots in the GL libr
 // What glBegin, glVertex and glEnd do with vertices.
 enum class VertexEntries : std::uint8_t {
   software,            // software transform
-  softwareBlended,     // the same with several matrices
-  softwareProgrammed,  // the same by a vertex program
+  softwareBlended,     // same with several matrices
+  softwareProgrammed,  // same with a vertex program
   chip,                // register writes in the command buffer
   buffered,            // buffered until glEnd, then written to the command buffer
   bufferedStreams,     // buffered until glEnd, then written to vertex streams

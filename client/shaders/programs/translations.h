@@ -53,7 +53,7 @@ struct GLSLChipPrograms {
 
 constexpr int hardwareAttributes = 16;
 
-// The context's translation of a program, compiled if there is none. Null: out of memory.
+// Returns the context's translation of a program. Translates the program if there is none. Null: out of memory.
 GLSLChipProgramData* translationOf(ContextRecord* ctx, const GLSLProgramObject& program);
 void releaseTranslation(ContextRecord* ctx, GLSLChipProgramData& data);
 

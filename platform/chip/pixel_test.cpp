@@ -517,14 +517,16 @@ TEST(Textures, WrapModesFiltersAndMipmaps) {
 }
 
 TEST(Textures, CanBeSampledAfterDrawingToThem) {
-  // Draws into a texture and then samples it.
+  // Draws into a texture and then samples it in the same stream.
   Canvas canvas;
-  canvas.set(0x4E28, textureAt);
-  canvas.rect(0, 0, 64, 64, {0, 1, 0, 1});
-  canvas.set(0x4E28, colourAt);
-  canvas.textures();
-  canvas.texture(0, 0x92, 63 | 63 << 11, 0xA60C, textureAt);
-  canvas.image(0, 0, 64, 64);
+  canvas.inOneStream([&] {
+    canvas.set(0x4E28, textureAt);
+    canvas.rect(0, 0, 64, 64, {0, 1, 0, 1});
+    canvas.set(0x4E28, colourAt);
+    canvas.textures();
+    canvas.texture(0, 0x92, 63 | 63 << 11, 0xA60C, textureAt);
+    canvas.image(0, 0, 64, 64);
+  });
   EXPECT_EQ(canvas.pixel(63, 63), 0xFF00FF00u);
 }
 

@@ -52,5 +52,3 @@ class ViewVolume {
   // Extent of the volume for culling: wide points and lines are visible from outside.
   float reach_[3];
 };
-
-extern "C" {}

@@ -61,7 +61,6 @@ struct Canvas {
     };
     test->procs.drawBufferRecord[0] = &record;
     test->attribs.colorBuffer.drawBuffers[0] = GL_FRONT;
-    test->attribs.colorBuffer.drawBuffers[0] = GL_FRONT;
     test->attribs.colorBuffer.colorMask = 0xF;
     test->vertex.transform.clipBox = {0, 0, width, height};
     pick();

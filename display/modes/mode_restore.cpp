@@ -157,10 +157,11 @@ void MolenRestoreFPRegisters(XScreen* screen, const MolenModeRegs* regs) {
   if (record->IsMobile) writeWords(io, *regs, notes);
   if (record->DisplayType == DISPLAY_DIGITAL) return;
 
-  // When the panel is switched off, its signal stops first and its backlight after a delay.
-  constexpr std::uint32_t regPower = 0x2D0, signal = 1, light = 1 << 19, both = signal | light;
+  // When the panel is switched off, one power bit is cleared first and the other after a delay. turnPanel in power.cpp
+  // sets them in the reverse order.
+  constexpr std::uint32_t regPower = 0x2D0, firstOff = 1, lastOff = 1 << 19, both = firstOff | lastOff;
   if ((io.read(regPower) ^ regs->reg02D0) & both) {
-    if (!(regs->reg02D0 & both)) io.write(regPower, regs->reg02D0 | light);
+    if (!(regs->reg02D0 & both)) io.write(regPower, regs->reg02D0 | lastOff);
     TNXMDelay(static_cast<std::uint32_t>(record->PanelPwrDly) * 1000);
   }
   io.write(regPower, regs->reg02D0);

@@ -50,7 +50,7 @@ void drawLater(Chip& chip, VertexSetup& setup, WholePrimitive primitive) {
   late.count = primitive.count;
   // The job's elements point into these lists.
   late.rows.swap(primitive.rows);
-  late.edges.swap(primitive.edges);
+  if (primitive.edges) late.edges.swap(*primitive.edges);
   vertex.lateVertices += late.count;
   constexpr std::uint32_t enoughVertices = 1 << 16, enoughDraws = 1 << 11;
   if (vertex.lateVertices >= enoughVertices || vertex.lateCount >= enoughDraws) drawLate(chip);

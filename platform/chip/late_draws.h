@@ -14,11 +14,11 @@ namespace chip {
 
 struct VertexSetup;
 
-// A complete primitive. The elements of its VertexSetup point into `rows`. Both lists are swapped for recycled ones.
+// A complete primitive. The elements of its VertexSetup point into `rows`. The lists are swapped for recycled ones.
 struct WholePrimitive {
   std::uint32_t code, count;
   ForOthers<std::array<float, 4>>& rows;
-  std::vector<std::uint8_t>& edges;
+  std::vector<std::uint8_t>* edges = nullptr;  // null: all edge flags are 1
 };
 void drawLater(Chip& chip, VertexSetup& setup, WholePrimitive primitive);
 // Draws all queued primitives. Must be called before any other draw, and before access to memory that they write.

@@ -517,15 +517,15 @@ TEST(Textures, WrapModesFiltersAndMipmaps) {
 }
 
 TEST(Textures, CanBeSampledAfterDrawingToThem) {
-  // Draws into a texture and then samples it.
+  // Draws the lower half of the image and copies it to the tiles that are drawn first, in the same stream.
   Canvas canvas;
-  canvas.set(0x4E28, textureAt);
-  canvas.rect(0, 0, 64, 64, {0, 1, 0, 1});
-  canvas.set(0x4E28, colourAt);
-  canvas.textures();
-  canvas.texture(0, 0x92, 63 | 63 << 11, 0xA60C, textureAt);
-  canvas.image(0, 0, 64, 64);
-  EXPECT_EQ(canvas.pixel(63, 63), 0xFF00FF00u);
+  canvas.inOneStream([&] {
+    canvas.rect(0, 32, 64, 64, {0, 1, 0, 1});
+    canvas.textures();
+    canvas.texture(0, 0x92, 63 | 31 << 11, 0xA60C, colourAt + 32 * 64 * 4);
+    canvas.image(0, 0, 64, 32);
+  });
+  EXPECT_EQ(canvas.pixel(0, 0), 0xFF00FF00u);
 }
 
 TEST(Textures, AreSampledBeforeTheyAreOverwritten) {

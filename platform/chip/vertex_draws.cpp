@@ -145,7 +145,7 @@ void drawPacketVertices(Chip& chip, DrawControl control, std::span<const std::ui
     listed.element.stride = std::size_t{size} * 4;
     setup.job.elements.push_back(listed.element);
   }
-  if (later) return drawLater(chip, setup, {control.code(), control.count(), kept.rows, kept.edges});
+  if (later) return drawLater(chip, setup, {control.code(), control.count(), kept.rows});
   finishDraw(chip, control, setup, control.count(), nullptr);
 }
 

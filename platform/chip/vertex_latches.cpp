@@ -81,7 +81,7 @@ void drawTaken(Chip& chip, bool more) {
     setup.job.firstId = primitive.shaded;
     setup.job.edges = primitive.edges.data();
     if (!more && primitive.shaded == 0)
-      return drawLater(chip, setup, {primitive.assembly.code, primitive.taken, primitive.rows, primitive.edges});
+      return drawLater(chip, setup, {primitive.assembly.code, primitive.taken, primitive.rows, &primitive.edges});
     primitive.room.reset(primitive.taken, primitive.values);
     runJob(chip, setup.job, primitive.shaded, primitive.taken - primitive.shaded, primitive.room);
     primitive.shaded = primitive.taken;

@@ -77,7 +77,6 @@ struct VertexState {
   // The vertices of a short packet, for the queue.
   struct Packet {
     ForOthers<Vector> rows;
-    std::vector<std::uint8_t> edges;  // not used
     void take(std::span<const std::uint32_t> words) {
       const std::size_t whole = words.size() / 4;
       Vector last{};

@@ -138,6 +138,12 @@ TEST_F(Contexts, RejectInvalidDrawables) {
   XFree(configs);
 }
 
+TEST_F(Contexts, HideNoErrorsOfTheProgramsOwnRequests) {
+  XMapWindow(display, 0x12345678);  // the error arrives while the context is bound
+  EXPECT_TRUE(glXMakeCurrent(display, window, first));
+  EXPECT_EQ(lastError, BadWindow);
+}
+
 TEST_F(Contexts, BelongToOneThreadAtATime) {
   EXPECT_TRUE(glXMakeCurrent(display, window, first));
   std::thread([&] {

@@ -86,9 +86,10 @@ ScreenRecord* pbufferScreen(Display* display, const std::optional<MadeDrawable>&
 // The configuration of a plain window: that of its visual. Null: no such window.
 const __GLXFBConfigRec* windowConfig(Display* display, GLXDrawable id, unsigned int* width, unsigned int* height) {
   XWindowAttributes window{};
-  const auto handler = XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
-  const bool exists = XGetWindowAttributes(display, id, &window);
-  XSetErrorHandler(handler);
+  const bool exists = [&] {
+    const QuietErrors quiet(display);
+    return XGetWindowAttributes(display, id, &window) != 0;
+  }();
   ScreenRecord* screen = exists ? startScreen(display, XScreenNumberOfScreen(window.screen)) : nullptr;
   *width = window.width;
   *height = window.height;

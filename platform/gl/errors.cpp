@@ -29,3 +29,13 @@ void reportGlxError(Display* display, GlxError error, GlxCommand command, unsign
 void reportXError(Display* display, int code, GlxCommand command, unsigned long resource) {
   report(display, code, command, resource);
 }
+
+QuietErrors::QuietErrors(Display* display) : display_(display) {
+  XSync(display, False);
+  handler_ = XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
+}
+
+QuietErrors::~QuietErrors() {
+  XSync(display_, False);
+  XSetErrorHandler(handler_);
+}

@@ -1,9 +1,9 @@
 // GLX errors. The server does not render, so this library checks the calls and reports errors like those of X requests.
 #pragma once
 
-#include <cstdint>
+#include <X11/Xlib.h>
 
-struct _XDisplay;
+#include <cstdint>
 
 enum GlxError {
   GlxBadContext = 0,
@@ -40,3 +40,17 @@ enum GlxCommand : uint8_t {
 
 void reportGlxError(_XDisplay*, GlxError, GlxCommand, unsigned long resource);
 void reportXError(_XDisplay*, int code, GlxCommand, unsigned long resource);  // core errors, such as BadMatch
+
+// While it lives, X errors do not reach the program, which may have destroyed the drawable already. Errors of the
+// program's own earlier requests still do.
+class QuietErrors {
+ public:
+  explicit QuietErrors(Display*);
+  ~QuietErrors();
+  QuietErrors(const QuietErrors&) = delete;
+  QuietErrors& operator=(const QuietErrors&) = delete;
+
+ private:
+  Display* display_;
+  XErrorHandler handler_;
+};

@@ -48,23 +48,6 @@ std::shared_ptr<GlxPixmap> find(Display* display, GLXDrawable id) {
   return found == pixmaps.end() ? nullptr : found->second;
 }
 
-// While it lives, X errors do not reach the program, which may have freed the X pixmap already.
-class QuietErrors {
- public:
-  explicit QuietErrors(Display* display) : display_(display) {
-    XSync(display, False);  // errors of the program's own requests do
-    handler_ = XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
-  }
-  ~QuietErrors() {
-    XSync(display_, False);
-    XSetErrorHandler(handler_);
-  }
-
- private:
-  Display* display_;
-  XErrorHandler handler_;
-};
-
 // XGetImage would allocate new memory for each image.
 bool readPixmap(GlxPixmap& p) {
   struct Request {

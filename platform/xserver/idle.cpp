@@ -85,7 +85,7 @@ void getTimeouts(const Request& request) {
 void setTimeouts(const Request& request) {
   auto& wire = request.as<xDPMSSetTimeoutsReq>();
   // A deeper level must not have a shorter timeout.
-  check(!wire.off || wire.off >= wire.suspend, BadValue, wire.off);
+  check(!wire.off || wire.off >= std::max(wire.suspend, wire.standby), BadValue, wire.off);
   check(!wire.suspend || wire.suspend >= wire.standby, BadValue, wire.suspend);
   power.timeouts[0] = wire.standby;
   power.timeouts[1] = wire.suspend;

@@ -168,6 +168,7 @@ TEST(XPrograms, DarkenTheScreen) {
   EXPECT_TRUE(dark());
   desktop.run("xset s reset");
   EXPECT_FALSE(dark());
+  desktop.run("xset dpms 20 0 30 && ! xset dpms 20 0 10 2> /dev/null");  // off before standby
 }
 
 TEST(XPrograms, RunDrawingBenchmarks) {

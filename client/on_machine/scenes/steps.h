@@ -1,6 +1,7 @@
 // Random scenes are made of steps, whose kinds are rows of tables. A step stores its random values, so that a scene can
 // be drawn again on another path, or without some of its steps. To extend the scenes, add a row to a table, or a table
-// to tables.h.
+// to tables.h. A seed makes the same scene only if the same compiler has built the test: C++ leaves the evaluation
+// order of arguments and of the operands of + open.
 #pragma once
 
 #include <array>

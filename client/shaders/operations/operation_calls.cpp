@@ -51,9 +51,9 @@ bool __glFragmentShaderCheckArgument(FragmentShaderDefinition* definition, Shade
   if (!zeroOrOne && !isShaderRegister(source) && !isShaderConstant(source) && source != GL_PRIMARY_COLOR &&
       source != SHADER_SECONDARY)
     return false;
-  if (source == SHADER_SECONDARY) definition->readsSecondary = true;
   if (argument->replicate != GL_NONE && (argument->replicate < GL_RED || argument->replicate > GL_ALPHA)) return false;
   if (argument->modifier > 0xF) return false;
+  if (source == SHADER_SECONDARY) definition->readsSecondary = true;
   if (!zeroOrOne) return true;
   GLuint& modifier = argument->modifier;
   argument->replicate = GL_NONE;
@@ -164,7 +164,7 @@ void addOperation(ShaderOperation operation) {
     constexpr GLuint normal = SHADER_REG_0 + 4, red = 1;
     addOperation({false, 0, SHADER_MOV, normal, red, 0, {{normal, GL_ALPHA, 0}, none, none}});
   }
-  state.operationInPass = true;
+  state.operationInPass = true;  // also if the operation is rejected
   operation.pass = state.draft->passes - 1;
   (operation.alpha ? __glFragmentShaderProgramAddAlphaInstruction : __glFragmentShaderProgramAddColorInstruction)(
       state.draft, operation);

@@ -307,7 +307,7 @@ struct XModeLimits {
   unsigned long memory;  // bytes
 };
 // Builds the screen's list of modes: those of `available` that are named, or all, if monitor, clocks and memory support
-// them. Returns their number; -1: the screen cannot run.
+// them. Returns their number.
 int xf86ValidateModes(XScreen* screen, XMode* available, const char* const* names, const XClockRange* clocks,
                       const XModeLimits* limits);
 void xf86PruneModes(XScreen* screen);

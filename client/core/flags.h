@@ -24,7 +24,7 @@ struct Options {
   bool softwareRendering;  // the GPU is not used
   bool hardwareTransform;  // the chip may transform vertices
   bool skipClears;
-  bool eyePosition;  // keep the viewer's position in object space; also skips unchanged viewports
+  bool eyePosition;  // glViewport calls that change neither the viewport nor the drawable's size are skipped
   bool copyPixels, drawPixels, readPixels, copyTexSubImage;  // done by the chip
   bool softwareBitmaps;
   bool preTransformStubs;  // vertex programs are not loaded

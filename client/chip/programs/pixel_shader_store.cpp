@@ -223,7 +223,7 @@ int __TavikLoadLargePSProgToHwRegs(ContextRecord* ctx, int reload) {
   return 1;
 }
 
-// From here on the chip has no program that can be used.
+// Empties the program store: the next draw loads its program again.
 void unLoadAllUSprogs(ContextRecord* ctx) {
   if (ctx->chipContext.pixelShader) emptyStore(*ctx->chipContext.pixelShader);
 }

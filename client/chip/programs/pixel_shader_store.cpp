@@ -223,7 +223,7 @@ int __TavikLoadLargePSProgToHwRegs(ContextRecord* ctx, int reload) {
   return 1;
 }
 
-// Empties the program store: the next draw loads its program again.
+// Empties the program store: no program counts as loaded any more.
 void unLoadAllUSprogs(ContextRecord* ctx) {
   if (ctx->chipContext.pixelShader) emptyStore(*ctx->chipContext.pixelShader);
 }

@@ -7,7 +7,7 @@
 // Current drawing path of the context, set by validation and by the chip's fallback checks.
 struct PathFlags {
   bool softwareTransform;    // the CPU transforms vertices
-  bool transformRefused;     // the chip's vertex engine is not asked again
+  bool transformRefused;     // the vertex engine must not be used; never set
   bool softwareRaster;       // the CPU draws pixels
   bool longVertexArray;      // the vertex array's buffer holds more than 65520 vertices
   bool applicationFastPath;  // one application's call pattern has been recognised
@@ -24,7 +24,7 @@ struct Options {
   bool softwareRendering;  // the GPU is not used
   bool hardwareTransform;  // the chip may transform vertices
   bool skipClears;
-  bool eyePosition;  // keep the viewer's position in object space; also skips unchanged viewports
+  bool eyePosition;  // glViewport calls that change neither the viewport nor the drawable's size are skipped
   bool copyPixels, drawPixels, readPixels, copyTexSubImage;  // done by the chip
   bool softwareBitmaps;
   bool preTransformStubs;  // vertex programs are not loaded

@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-// A sanitizer brings it into the program.
+// Only defined in programs that are linked with a sanitizer.
 extern "C" [[gnu::weak]] void __sanitizer_print_stack_trace();
 
 void failSelfCheck(const char* format, ...) {

@@ -39,7 +39,7 @@ void __glCopyImageWhole3D(ContextRecord* ctx, PixelSpanInfo* info) {
   ctx->procs.copyMemory(info->dst.current, info->src.current, info->src.imageIncrement * info->depth);
 }
 
-// By the number of procedures:
+// Copies with one, two, or more span procedures.
 void __glCopyImageOneProc(ContextRecord* ctx, PixelSpanInfo* info) {
   eachRow(info, [=](const void* from, void* to) { info->spanProcs[0](ctx, info, from, to); });
 }

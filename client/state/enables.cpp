@@ -209,7 +209,7 @@ constexpr auto delayedMarks = [] {
   return marks;
 }();
 
-// In addition to the lighting group.
+// Marks the state groups that GL_LIGHTING affects besides the lighting group.
 void markLitVertices(ContextRecord* ctx, bool lit) {
   if (!lit) return queueGroup(ctx, DIRTY_CURRENT);  // the material has overwritten the secondary colour
   queueGroup(ctx, DIRTY_MATERIAL);

@@ -274,7 +274,7 @@ MaybeAnswer rasterTextureCoords(const ContextRecord* ctx) {
   return floats(ctx->attribs.current.rasterPosition.texture[unit]);
 }
 
-// Colour-index visuals store it as red.
+// Colour-index visuals store the clear index as a red component, from 0 to 1.
 float clearIndex(const ContextRecord* ctx) {
   const float index = ctx->attribs.colorBuffer.clearIndex;
   return drawsIndexes(ctx) ? index * float(ctx->limits.maxColorIndex) : index;

@@ -11,7 +11,7 @@ void setFragmentShader(ContextRecord* ctx, bool on);
 // Fog applies if it is enabled and no fragment program or GLSL fragment shader is in use. Updates ENABLE_FOG_IN_EFFECT,
 // and returns whether it has changed.
 bool updateFogInEffect(ContextRecord* ctx);
-// After another fragment shader was bound or defined.
+// Called after another fragment shader was bound or defined.
 void updateFragmentShaderInputs(ContextRecord* ctx);
 
 // The enableMask bits of a client array: 0 for GL_INDEX_ARRAY, whose flag is elsewhere, and for other enums.

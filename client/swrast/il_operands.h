@@ -62,7 +62,7 @@ inline ILValue __glFetchILSource(ILVirtualMachine* machine, const ILStepSource& 
   return value;
 }
 
-// `controls`: the destination's write controls, or what the instruction has made of them.
+// `controls`: the destination's write controls, which the instruction may have changed.
 inline void __glWriteILDestination(ILVirtualMachine* machine, const ILStepDestination& destination, ILValue value,
                                    std::uint32_t controls, std::int32_t extra = 0) {
   if (!destination.file) [[unlikely]]

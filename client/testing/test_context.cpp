@@ -31,7 +31,7 @@ ContextImports testImports() {
 constexpr std::size_t bufferDwords = 16384;
 constexpr std::size_t closingDwords = 256;  // after hardEnd
 
-// As the constructor and the chip set them.
+// Limits as the constructor and the chip's setup leave them.
 Limits testLimits() {
   Limits limits = {};
   limits.lights = 8;

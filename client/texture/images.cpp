@@ -55,7 +55,7 @@ bool createLevel(ContextRecord* ctx, TextureObject* texture, const ImageCall& ca
   return true;
 }
 
-// For one and three dimensions.
+// glTexImage1D and glTexImage3D.
 void plainImage(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
   preparePixelTransfer(ctx);
   call.internalFormat = uncompressedFormat(call.internalFormat);

@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::uint32_t textureFlagBit = 13;  // after the register bits; unknown meaning
 
-// For temporaries and constants.
+// Can the format encode this temporary or constant?
 bool fits(std::uint16_t reg) { return (reg & ~neutralConstant) < TavikWords::registers; }
 
 bool fits(const NeutralAlu& p) {

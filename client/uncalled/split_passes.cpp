@@ -219,10 +219,10 @@ class Splitter {
   struct Written {
     ILMPProgram program;
     ILMPProgramMap map;
-    std::size_t toFetch = 0;            // results of other passes
-    std::vector<std::uint32_t> buffer;  // of each of them
-    std::bitset<128> taken;             // temporaries
-    std::uint32_t position = 0;         // the one with the position in the buffers
+    std::size_t toFetch = 0;            // results of other passes, not fetched yet
+    std::vector<std::uint32_t> buffer;  // of each pass that is read
+    std::bitset<128> taken;             // temporaries in use
+    std::uint32_t position = 0;         // temporary with the position in the buffers
   };
 
   Node& nodeOf(std::int32_t instruction) { return nodes_[static_cast<std::size_t>(instruction)]; }

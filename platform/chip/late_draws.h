@@ -1,4 +1,4 @@
-// Queue of short primitives. Immediate mode brings many of them with few vertices each, too few to share among cores.
+// Queue of short primitives. Immediate mode produces many of them with few vertices each, too few to share among cores.
 // So complete primitives are queued, each with the state of the registers, until there are many or their pixels are
 // needed. Then all cores work on them, each on some whole primitives.
 #pragma once

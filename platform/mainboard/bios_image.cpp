@@ -77,7 +77,7 @@ BiosImage BiosImage::legacy(const BiosOptions& options) {
        1 + image.add({1,    0x42, 0x00, 0xFC, 0x00, 0x4B, 0x00, 0xFC, 0x00, 0x4C, 0x00, 0xFC, 0x00, 0x4E, 0x00,
                       0xFC, 0x00, 0x81, 0x52, 0x00, 0xF8, 0x01, 0x0A, 0x0C, 0x37, 0x36, 0x00, 0x83, 0x00}));
 
-  // The byte two before the sizes is their unit. The one three before them leads to the memory's reset table.
+  // The sizes' unit in MiB is 2 bytes before them; 3 bytes before them is the offset to the memory's reset table.
   const std::uint32_t sizes = 3 + image.add({0x10, options.channels == 2 ? 1 : 2,
                                              0,    0x80,
                                              0x2A, 0x40,

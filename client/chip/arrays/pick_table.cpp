@@ -58,7 +58,7 @@ bool colorsAreMaterial(const ContextRecord* ctx) {
          (vertexStageProgrammed(ctx) || fragmentStageReplaced(ctx));
 }
 
-// From now on, validation is for the vertex engine.
+// Switches validation to the hardware path.
 void activatePath(ContextRecord* ctx) {
   TransformPath& path = ctx->chipContext.path;
   if (!vertexStageProgrammed(ctx)) ctx->chip.updateVertexFormat = __TavikTCLUpdateVertexFormat;
@@ -153,7 +153,7 @@ InstalledEntries entriesNeeded(const ContextRecord* ctx) {
           .countsVertices = !buffers && path.countsVertices};
 }
 
-// From now on, the CPU keeps the current attributes.
+// Installs the generic entry points, which store the current attributes in the context and not in packets.
 void installGenericEntries(ContextRecord* ctx) {
   __TavikUpdateDeferredState(ctx);  // values in packets would later overwrite newer ones
   DispatchTable& table = ctx->dispatch.immediateDispatch;

@@ -77,7 +77,7 @@ constexpr PackedRow packed[] = {{GL_UNSIGNED_BYTE_3_3_2, 5, 0x5210},
                                 {PIXEL_TYPE_1555, 11, 0x3210},
                                 {PIXEL_TYPE_4444, 10, 0x3210}};
 
-// The same digits for another order of components.
+// Reorders the digits of `channels` for the order of components in `format`.
 std::uint16_t inOrderOf(GLenum format, std::uint16_t channels) {
   const int a = channels >> 12, r = channels >> 8 & 15, g = channels >> 4 & 15, b = channels & 15;
   const auto word = [](int alpha, int red, int green, int blue) {

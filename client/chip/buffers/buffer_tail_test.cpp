@@ -24,7 +24,7 @@ struct BufferTail : FakeRing {
   std::ptrdiff_t tail() const { return 4 * (end - commands.hardEnd); }
 };
 
-// Writers rely on it in every command buffer, whether or not the vertex buffer is replaced.
+// Writers rely on the reserved end of every command buffer, whether or not the vertex buffer is replaced.
 TEST_F(BufferTail, IsReservedInEveryBuffer) {
   const IndirectBuffer* buffer = vertices.buffer;
   for (const bool kept : {true, false}) {

@@ -64,7 +64,7 @@ struct Relocation {
       topLeft = {topLeft.x + x, topLeft.y + y};
       bottomRight = {bottomRight.x + x, bottomRight.y + y};
     }
-    // The window may have shrunk since the commands were written. What is beyond its edges is not its own.
+    // The window may have shrunk since the commands were written. Pixels beyond its edges may belong to others.
     if (const DrawBuf* buffer = target()) {
       const std::int32_t last = drawable.chip.bias() - 1;
       bottomRight = {std::min(bottomRight.x, pixelsAcross(drawable, *buffer) + last),

@@ -10,6 +10,6 @@ std::uint8_t* __TavikComputeTiledAddr(std::uint8_t* base, std::uint32_t bytesPer
 // For a buffer that is laid out by its MemoryMappingParams.
 std::uint8_t* __FerronFBMemoryMappingAddr(GLDrawable* drawable, DrawBuf* buffer, int x, int y);
 std::uint32_t __FerronMapAddressBit(std::uint32_t selector, std::uint32_t x, std::uint32_t y, std::uint32_t bankBits);
-// In window coordinates.
+// `x` and `y` are window coordinates.
 void* __TavikFBAddressMacrotiled(ContextRecord* ctx, DrawBuf* buffer, int x, int y);
 }

@@ -17,7 +17,7 @@
 
 namespace {
 
-// The registers that such a draw changes, in the order of emission.
+// Registers that override rendering changes, in the order of emission.
 constexpr RegisterRow rows[overriddenRegisters] = {
     {REG_CLIP_CONTROL},
     {REG_CLIP_FORMAT},

@@ -118,7 +118,7 @@ TEST_F(Gathered, SavesTheSelectedAttributes) {
             (std::vector<float>{1, 2, 0, 1}));
 }
 
-// As streams: one for each attribute that the current state reads, with an element for every vertex.
+// There is one stream for each attribute that the current state reads, with an element for every vertex.
 TEST_F(Gathered, DrawsFromStreams) {
   std::vector<std::uint32_t> room(1024);
   VertexBuffer& buffer = context->chipContext.commands.vertices;

@@ -174,7 +174,7 @@ void drawSingle(ContextRecord* ctx, const PackedVertexBlock& block) {
   if (!drawListInline(ctx, block, 0, 1)) replayList(ctx, block, 0, 1);
 }
 
-// Draws consecutive primitives of a mode one by one, or all at once where they can be merged.
+// Draws the primitives, with a single draw for consecutive ones of the same mode where they can be merged.
 void drawSeveral(ContextRecord* ctx, const PackedVertexBlock& block, std::uint32_t first, std::uint32_t count) {
   LoadedBlock loaded(ctx, block);
   // The block's copy in chip memory can be evicted between two draws.

@@ -223,7 +223,7 @@ int __TavikLoadLargePSProgToHwRegs(ContextRecord* ctx, int reload) {
   return 1;
 }
 
-// From here on the chip has no program that can be used.
+// Empties the program store: no program counts as loaded any more.
 void unLoadAllUSprogs(ContextRecord* ctx) {
   if (ctx->chipContext.pixelShader) emptyStore(*ctx->chipContext.pixelShader);
 }

@@ -271,7 +271,7 @@ void __TavikUpdateBorderColor(ContextRecord*, TextureObject* texture, std::uint3
   }
 }
 
-// In units of 1/32.
+// Adds the bias that the options configure. Returns the sum in units of 1/32.
 std::int32_t __TavikCalcTextureLodBias(ContextRecord* ctx, float bias) {
   const float sum = ctx->options.lodBias + bias;
   return __glFloatToInt(std::clamp(sum, -16.0f, 15.9375f) * 32);

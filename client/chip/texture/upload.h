@@ -3,8 +3,8 @@
 
 #include "client/chip/texture/level_memory.h"
 
-// A rectangle of a level, and the level itself, in pixels that all ways support: blocks and large texels are divided
-// into smaller pixels.
+// A rectangle of a level, and the level itself, in pixels that every upload routine supports: blocks and large texels
+// are divided into smaller pixels.
 struct LevelUpload {
   const std::uint8_t* image;  // the level in system memory
   int x, y, width, height;

@@ -19,7 +19,7 @@
 namespace {
 
 constexpr std::size_t segmentLength = 1 << 20;
-constexpr std::uint32_t firstBlock = 8;  // offset of the first block: its header is the end of the SegmentHeader
+constexpr std::uint32_t firstBlock = 8;  // offset of the first block, whose header is the second half of SegmentHeader
 constexpr std::uint32_t segmentCount = 256;
 
 struct Block {

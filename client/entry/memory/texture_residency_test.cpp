@@ -25,7 +25,7 @@ struct Textures : FakeScreen {
     };
     uploads.clear();
   }
-  // As if each level had been specified with a whole image.
+  // Each level is dirty as a whole, as after glTexImage.
   TextureObject* create(int target, int width, int height, int levels = 1) {
     TextureObject* texture = ctx->texture.manager.create(ctx.get(), 1, target);
     texture->parameters.minFilter = levels > 1 ? GL_NEAREST_MIPMAP_NEAREST : GL_NEAREST;

@@ -29,7 +29,8 @@ void syncWithScreen(ContextRecord* ctx) {
   __glZOXWaitChipIdle(ctx);
 }
 
-// Waits for everything in the ring. The hardware lock is only held to add the mark, so that others can go on drawing.
+// Waits for everything in the ring. The hardware lock is only held to add a fence, so that other clients can draw
+// meanwhile.
 void awaitRing(ContextRecord* ctx) {
   QSConnection* qs = ctx->entry.qs;
   Stamp mark;

@@ -231,7 +231,7 @@ void xf86ReferenceSymbols(const char* const* symbols);  // may be missing
 void xf86RequestSymbols(const char* const* symbols);    // have to exist
 int xf86HasSymbol(const char* name);
 
-// Cards and screens. Lists belong to the caller, who frees them with xf86free.
+// Cards and screens. Lists belong to the caller, which frees them with xf86free.
 int xf86HasPciVideo();
 int xf86DeviceSections(const char* driver, XDevice*** sections);
 int xf86MatchPciInstances(const char* driver, int vendor, const XChipset* chipsets, const XPciChipset* pciChipsets,

@@ -6,8 +6,8 @@
 
 namespace machine {
 
-void forgetTexturesOf(KeFile* file);
+void releaseTextureClients(KeFile* file);
 // Whether the death of this client still has to be reported.
-bool isAwaitedTexture(std::uint32_t id);
+bool isDeathUnreported(std::uint32_t id);
 
 }  // namespace machine

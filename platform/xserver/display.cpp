@@ -81,7 +81,7 @@ void findCard() {
 }
 
 void nameWrongOptions() {
-  for (const std::string& wrong : host->wrongOptions)
+  for (const std::string& wrong : host->invalidOptions)
     fprintf(stderr, "--driver-option %s%s\n", wrong.c_str(),
             hasOwnDriver ? "" : " on this card; --card 0x5A41 has the display driver's options");
 }

@@ -22,7 +22,7 @@
 #include "client/pixel/chip_rectangles.h"
 #include "client/pixel/direct_draw.h"
 #include "client/shaders/fragment/driver_programs/imaging_back_end.h"
-#include "client/shaders/fragment/driver_programs/shader_keeper.h"
+#include "client/shaders/fragment/driver_programs/saved_pixel_shader.h"
 #include "client/shaders/fragment/program.h"
 #include "client/state/fog_factor.h"
 
@@ -308,7 +308,7 @@ bool losesFractions(ContextRecord* ctx) {
 int __TavikDrawPixelsStream(ContextRecord* ctx, const Image& image, bool imaging) {
   const bool whole = imaging && needsWhole(ctx);
   if (whole && (image.width > widestTexture || losesFractions(ctx))) return 0;
-  const ShaderKeeper keeper(ctx);
+  const SavedPixelShader keeper(ctx);
   const Placement place(ctx);
   for (int column = 0; column < image.width; column += widestTexture) {
     const int columns = std::min(image.width - column, widestTexture);
@@ -417,7 +417,7 @@ bool __TavikDrawPixelsImage(ContextRecord* ctx, const BltSurface& picture, bool 
                   {float(to.y0), float(to.y1)}};
   bool drawn;
   {
-    const ShaderKeeper keeper(ctx);
+    const SavedPixelShader keeper(ctx);
     drawn = drawPlain(ctx, image, part);
   }
   __glZOXSubmitBM(ctx);
@@ -518,7 +518,7 @@ int __TavikDrawPixels(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum 
   const Placement place(ctx);
   bool drawn;
   {
-    const ShaderKeeper keeper(ctx);
+    const SavedPixelShader keeper(ctx);
     drawn = drawPlain(ctx, image,
                       {width, height, pitch, memory.chipAddress(), place.columns(0, width), place.rows(0, height)});
   }

@@ -15,7 +15,7 @@
 #include "client/context/vertex/buffer_mapping.h"
 #include "client/context/vertex/weights.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/shaders/vertex_programs/kept_variants.h"
+#include "client/shaders/vertex_programs/preserve_variants.h"
 #include "client/state/coverage.h"
 #include "client/state/stages.h"
 #include "client/vertex/cached_arrays.h"
@@ -124,7 +124,7 @@ class KeepCurrent {
  private:
   ContextRecord* ctx_;
   CurrentAttributes saved_;
-  KeepVariants variants_{ctx_};
+  PreserveVariants variants_{ctx_};
 };
 
 template <class Index>

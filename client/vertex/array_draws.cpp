@@ -150,7 +150,7 @@ template <class Index>
 bool findShared(const Index* indices, GLsizei count, SharedElements& found) try {
   const auto [least, most] = std::minmax_element(indices, indices + count);
   const std::uint32_t first = *least, range = *most - first;
-  if (range >= mostSharedVertices || range >= static_cast<std::uint32_t>(count) || *most > INT32_MAX) return false;
+  if (range >= maxSharedVertices || range >= static_cast<std::uint32_t>(count) || *most > INT32_MAX) return false;
   std::vector<std::int32_t> placeOf(range + 1, -1);
   found.places.reserve(static_cast<std::size_t>(count));
   for (GLsizei i = 0; i < count; ++i) {

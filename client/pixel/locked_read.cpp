@@ -32,7 +32,7 @@ class LockedMemory {
   LockedMemory(GLDrawable* drawable, void* first, std::size_t bytes) : drawable_(drawable) {
     constexpr std::uint32_t toWrite = 3;
     const VmmMemoryRange range{static_cast<std::uint32_t>(bytes), toWrite, first};
-    locked_ = bytes <= mostLockedBytes && !drawable->lockMemory(drawable, &range, &record_);
+    locked_ = bytes <= maxLockedBytes && !drawable->lockMemory(drawable, &range, &record_);
   }
   ~LockedMemory() {
     if (locked_) drawable_->unlockMemory(drawable_, record_.surface);

@@ -4,7 +4,7 @@
 void RandomCalls::makeCalls(int calls) {
   static const std::vector<void (*)(RandomCalls&, std::size_t)> table = {
 #define GL_ENTRY(slot, name, result, parameters, ...) \
-  [](RandomCalls& storm, std::size_t row) { storm.call<result parameters>(#name, "gl" #name, row); },
+  [](RandomCalls& caller, std::size_t row) { caller.call<result parameters>(#name, "gl" #name, row); },
 #include "client/core/gl_entries.def"
 #undef GL_ENTRY
   };

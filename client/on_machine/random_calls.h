@@ -52,8 +52,8 @@ class RandomCalls {
     // Pointers to strings or to index arrays: random ones cannot be valid.
     static constexpr bool takesPointersToPointers =
         (std::is_pointer_v<std::remove_cv_t<std::remove_pointer_t<Arguments>>> || ...);
-    static void run(RandomCalls& storm, void (*function)()) {
-      reinterpret_cast<Result (*)(Arguments...)>(function)(storm.value<Arguments>()...);
+    static void run(RandomCalls& caller, void (*function)()) {
+      reinterpret_cast<Result (*)(Arguments...)>(function)(caller.value<Arguments>()...);
     }
   };
 

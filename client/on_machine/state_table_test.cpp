@@ -500,7 +500,7 @@ TEST_F(StateTable, PopRestoresEachGroup) {
 }
 
 // Random calls with the names and values of the table among their arguments.
-void storm(unsigned seed, const std::vector<Variable>& table) {
+void makeRandomCalls(unsigned seed, const std::vector<Variable>& table) {
   std::vector<GLenum> names;
   for (const Variable& variable : table) {
     names.push_back(variable.name);
@@ -527,11 +527,11 @@ void restoreCallState() {
 TEST_F(StateTable, HoldsAfterRandomCalls) {
   for (unsigned seed = 1; seed <= 4; ++seed) {
     makeCurrent(program.createContext());
-    storm(seed, table);
+    makeRandomCalls(seed, table);
     restoreCallState();
     for (const Variable& variable : table) {
       if (variable.set) variable.set();
-      expectValue(variable, variable.changed, "after a storm");
+      expectValue(variable, variable.changed, "after random calls");
     }
   }
 }

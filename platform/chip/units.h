@@ -41,7 +41,7 @@ std::shared_ptr<const DrawState> currentDrawState(Chip& chip);
 void useDrawState(Chip& chip, std::shared_ptr<const DrawState> state);
 bool mayWriteTo(const DrawState& state, std::uint64_t address, std::uint64_t size);
 void finishPixels(Chip& chip);
-bool hasPendingDraws(const Chip& chip);  // there are pending draws
+bool hasPendingDraws(const Chip& chip);
 // Completes pending draws if they write to these bytes, which a unit is about to read.
 void finishBeforeReading(Chip& chip, std::uint64_t address, std::uint64_t size);
 // Completes pending draws if they read or write these bytes, which a unit is about to write.

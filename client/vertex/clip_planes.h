@@ -15,12 +15,12 @@ bool planesStayInEyeSpace(ContextRecord* ctx);
 // The CPU clips in clip space, by the chip's steps: a second pass must fit the first one, also where chip and CPU have
 // transformed one each. Programs in the shading language may have another point clipped (gl_ClipVertex). That one, and
 // the vertex itself where planes stay in eye space, is in `eye`.
-inline auto pointToClip(const ContextRecord* ctx) {
+inline auto pointToCut(const ContextRecord* ctx) {
   const bool inClipSpace = vertexStage(ctx) != VertexStage::glsl && ctx->vertex.transform.projection->matrix.invertible;
   return inClipSpace ? &SoftwareVertex::clip : &SoftwareVertex::eye;
 }
 // After a vertex program: sets `eye` if that is what the planes clip.
-void findPointToClip(ContextRecord* ctx, SoftwareVertex* vertex);
+void findPointToCut(ContextRecord* ctx, SoftwareVertex* vertex);
 
 // Outcodes of a vertex for the user planes.
 std::uint32_t userPlaneCodes(const ContextRecord* ctx, const SoftwareVertex* vertex);

@@ -182,7 +182,7 @@ bool ringWaitEngine(Host& host) {
 
 // Any write to this register discards data that was read ahead for the CPU before the chip's last writes.
 template <class Host>
-void ringRenewHostPath(Host& host) {
+void ringInvalidateHostPath(Host& host) {
   RingState& state = *host.connection.state;
   if (!state.hostPathSaved) {
     state.hostPathValue = host.read(regHostPath);
@@ -205,7 +205,7 @@ bool ringWaitIdle(Host& host) {
   const std::uint32_t write = state.writeIndex;
   if (!ringWaitForReader(host, [=](std::uint32_t read) { return read == write; }) || !ringWaitEngine(host))
     return false;
-  ringRenewHostPath(host);
+  ringInvalidateHostPath(host);
   state.freeCount = host.connection.ringSize;
   return host.skipsIdle() || ringWaitEngine(host);
 }

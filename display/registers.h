@@ -25,7 +25,7 @@ class ScreenRegisters {
   void setPll(std::uint32_t reg, std::uint32_t value) const {
     constexpr std::uint32_t writable = 0x80;
     for (std::uint32_t look = 0; (read(pllIndex) & 0xBF) != (reg | writable); look++) {
-      if (look == dolmPatience) return;
+      if (look == dolmMaxPolls) return;
       selectPll(reg | writable);
     }
     write(pllData, value);

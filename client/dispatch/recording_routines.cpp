@@ -1,6 +1,6 @@
 #include "client/dispatch/recording_routines.h"
 
-bool stepAside(ContextRecord* ctx, RecordingRule rule) {
+bool notifyRecording(ContextRecord* ctx, RecordingRule rule) {
   if (!rule.insideBeginEnd && ctx->dirty.inBeginEnd) {
     __glSetError(GL_INVALID_OPERATION);
     return false;

@@ -23,14 +23,14 @@ constexpr RecordingRule OUT_END = {false, 1}, IN_END = {true, 1}, OUT_KEEP = {fa
                         OUT_PLAIN = {false, 0}, OUT_OWN = OUT_END;
 
 // Notifies the recording. False: the call is an error between glBegin and glEnd.
-bool stepAside(ContextRecord* ctx, RecordingRule rule);
+bool notifyRecording(ContextRecord* ctx, RecordingRule rule);
 
 template <class Result>
 Result nothing() {
   return Result();
 }
 
-#define GL_RUN_UNRECORDED(result, name, arguments, record) \
-  ContextRecord* ctx = currentContext();                   \
-  if (!stepAside(ctx, record)) return nothing<result>();   \
+#define GL_RUN_UNRECORDED(result, name, arguments, record)     \
+  ContextRecord* ctx = currentContext();                       \
+  if (!notifyRecording(ctx, record)) return nothing<result>(); \
   return ctx->dispatch.immediateDispatch.name arguments;

@@ -21,7 +21,7 @@ void visitPoint(const std::uint8_t* values, int size, Visit visit) {
 // Skips a record that need not run if it is invisible: a plain attribute, or a drawing command with its whole
 // primitive. Calls visit(point) for everything that is drawn. False: it is neither, and `at` is unchanged.
 template <class Visit>
-bool passDrawing(ListRecords& at, Visit visit) {
+bool skipDrawing(ListRecords& at, Visit visit) {
   const ListRecord& first = at.record();
   if (first.isPacked()) {
     if (first.block().format & PACKED_FOUR) return false;
@@ -68,7 +68,7 @@ void putLocalBox(ListOutput& out, const ListBounds& bounds) {
 class Hull {
  public:
   Hull(ListRecords at, const ListRecords& end, const ListBounds& bounds) : bounds_(bounds) {
-    while (!atPlace(at, end)) passDrawing(at, [this](const float* point) { add(point); });
+    while (!atPlace(at, end)) skipDrawing(at, [this](const float* point) { add(point); });
   }
   void put(ListOutput& out) const {
     for (int along = 0; along < 3; ++along) {
@@ -120,7 +120,7 @@ void putInParts(ListOutput& out, ListRecords at, const ListRecords& end, std::ui
     ListRecords next = at;
     ListBounds bounds;
     for (std::uint32_t vertices = 0; vertices <= enough && !atPlace(next, end);)
-      passDrawing(next, [&](const float* point) {
+      skipDrawing(next, [&](const float* point) {
         bounds.add(point);
         ++vertices;
       });
@@ -138,7 +138,7 @@ class Stretch {
       if (first.record().isPacked() || opcode == LIST_Rectfv || opcode == LIST_Begin) break;
     }
     end = first;
-    while (!end.atEnd() && passDrawing(end, [this](const float* point) {
+    while (!end.atEnd() && skipDrawing(end, [this](const float* point) {
       bounds.add(point);
       ++vertices;
     })) {
@@ -245,7 +245,7 @@ void __glDlistOptInsertLocalBBoxes(ContextRecord* ctx, DisplayList* list, ListAn
       for (ListRecords next = at; !next.atEnd();) {
         if (next.record().isPacked()) {
           const std::uint32_t more = next.record().block().vertices;
-          if (!passDrawing(next, [&bounds](const float* point) { bounds.add(point); })) break;
+          if (!skipDrawing(next, [&bounds](const float* point) { bounds.add(point); })) break;
           vertices += more;
           end = next;
         } else if (keepsView(next.record().opcode)) {

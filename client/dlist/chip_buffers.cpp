@@ -85,7 +85,7 @@ bool copyVertices(ContextRecord* ctx, CachedListBuffer* copy) {
   const PackedVertexBlock& block = *copy->block;
   ChipIndices indices(block);
   const std::size_t vertices = std::size_t{block.vertices} * block.stride, all = vertices + indices.bytes();
-  if (!all || all > longestList || !createListBuffer(ctx, copy, static_cast<std::uint32_t>(all))) return false;
+  if (!all || all > maxListBytes || !createListBuffer(ctx, copy, static_cast<std::uint32_t>(all))) return false;
   copy->stride = block.stride;
   copy->indexBytes = indices.indexBytes();
   if (const std::vector<ChipPrimitive>& primitives = indices.primitives(); primitives.size() > 1) {

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr std::int32_t deepestList = 64;
+constexpr std::int32_t maxListDepth = 64;
 
 // Always calls the immediate table, so that nothing is recorded again. The table is read again for each command,
 // because commands can replace its entries.
@@ -135,7 +135,7 @@ extern "C" {
 
 void __glExecuteList(ContextRecord* ctx, GLuint name) {
   DisplayList* const list = __glLookupList(ctx, name);
-  if (!list || !list->bytes || ctx->lists.depth >= deepestList) return;
+  if (!list || !list->bytes || ctx->lists.depth >= maxListDepth) return;
   ++ctx->lists.depth;
   if (list->convertFirst) {
     const ListWriter writer(ctx);

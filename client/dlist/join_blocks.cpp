@@ -22,7 +22,7 @@ struct Run {
     add(at.record().block());
     for (at.next(); !at.atEnd() && at.record().isPacked() && join(at.record().block(), *this); at.next()) {
       const PackedVertexBlock& block = at.record().block();
-      if (bytes + at.record().size > longestList / 2) return;
+      if (bytes + at.record().size > maxListBytes / 2) return;
       ++records;
       if (block.mode != mode) mode = -1;
       add(block);

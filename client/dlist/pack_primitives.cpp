@@ -181,7 +181,7 @@ class Packer {
     block.layout = __glDlistOptInternLayout(ctx_, layout);
     if (!block.layout) return false;
     const std::uint64_t bytes = sizeof block + std::uint64_t{block.vertices} * block.stride;
-    if (bytes > longestList) return false;
+    if (bytes > maxListBytes) return false;
     out_.putHeader(LIST_FastDrawArrays, bytes);
     out_.put(block);
     std::uint32_t written = 0;

@@ -76,13 +76,13 @@ class ListOutput {
   std::uint64_t used_ = 0;
 };
 
-constexpr std::uint64_t longestList = 0x7FFFFFFF;
+constexpr std::uint64_t maxListBytes = 0x7FFFFFFF;
 
 // pass(output) writes the new list, of at most `most` bytes, and returns whether it is worth keeping. If memory runs
 // out, the list stays unchanged, and no error is raised.
 template <class Pass>
 void rewriteWithin(ContextRecord* ctx, DisplayList* list, std::uint64_t most, Pass pass) {
-  if (most > longestList) return;
+  if (most > maxListBytes) return;
   const GLenum error = ctx->misc.error;
   DisplayListBlock* const block = __glNewItem(ctx, static_cast<std::uint32_t>(most));
   ctx->misc.error = error;

@@ -125,7 +125,7 @@ std::vector<std::vector<std::uint8_t>> accumulate(const char* transform, int win
   return pictures;
 }
 
-void compareRoads(int windowWidth, int x) {
+void comparePaths(int windowWidth, int x) {
   const auto chip = accumulate("1", windowWidth, x), processor = accumulate("0", windowWidth, x);
   ASSERT_EQ(chip.size(), std::size(steps) + 1);
   for (std::size_t i = 0; i < chip.size(); ++i) {
@@ -139,7 +139,7 @@ void compareRoads(int windowWidth, int x) {
   }
 }
 
-TEST(Accumulation, HardwareMatchesSoftware) { compareRoads(width, 31); }
-TEST(Accumulation, ReachesAllOfAWideWindow) { compareRoads(2300, -1700); }
+TEST(Accumulation, HardwareMatchesSoftware) { comparePaths(width, 31); }
+TEST(Accumulation, ReachesAllOfAWideWindow) { comparePaths(2300, -1700); }
 
 }  // namespace

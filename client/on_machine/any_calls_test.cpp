@@ -1,7 +1,7 @@
 // Random GL calls with random arguments must neither stop the driver nor the chip, nor affect other contexts. In the
 // environment, STORMS=count sets the number of runs, STORM=seed the first seed.
+#include "client/on_machine/random_calls.h"
 #include "client/on_machine/scenes/random_scene.h"
-#include "client/on_machine/storm.h"
 
 namespace {
 
@@ -15,12 +15,12 @@ TEST(AnyCalls, LeaveOtherContextsIntact) {
   const Program program;
   const Window window = program.createWindow(100, 80);
   const GLXContext other = program.createContext();
-  const unsigned first = scenes::asked("STORM", 1), count = scenes::asked("STORMS", 4);
+  const unsigned first = scenes::environmentNumber("STORM", 1), count = scenes::environmentNumber("STORMS", 4);
   for (unsigned seed = first; seed < first + count; ++seed) {
     SCOPED_TRACE("STORM=" + std::to_string(seed));
     const GLXContext context = program.createContext();
     glXMakeCurrent(program.display, window, context);
-    Storm(seed, names, true).blow(5000);
+    RandomCalls(seed, names, true).makeCalls(5000);
     glFinish();
     glXMakeCurrent(program.display, window, other);
     glClear(GL_COLOR_BUFFER_BIT);

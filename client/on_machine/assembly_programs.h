@@ -142,7 +142,7 @@ class AssemblyProgram : public Model {
     Value value;
     for (std::size_t i = 0; i < 4; ++i) {
       Number number = from.at[i] < 0 ? Number{double(from.at[i] == -2), 0} : memory[std::size_t(from.at[i])];
-      if (!isShort(number.value)) number.error = std::max(number.error, std::abs(number.value) * precision_ / 2);
+      if (!fitsIn16Bits(number.value)) number.error = std::max(number.error, std::abs(number.value) * precision_ / 2);
       value.push_back(number);
     }
     return value;

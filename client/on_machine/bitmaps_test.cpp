@@ -97,7 +97,7 @@ Pictures draw(const char* software, int samples) {
   return pictures;
 }
 
-void compareRoads(int samples) {
+void comparePaths(int samples) {
   const Pictures chip = draw("0", samples), processor = draw("1", samples);
   if (chip.empty()) GTEST_SKIP() << "no such visual";
   for (std::size_t k = 0; k < std::size(states); ++k) {
@@ -113,7 +113,7 @@ void compareRoads(int samples) {
   }
 }
 
-TEST(Bitmaps, HardwareMatchesSoftware) { compareRoads(0); }
-TEST(Bitmaps, CoverAllSamplesOfAPixel) { compareRoads(4); }
+TEST(Bitmaps, HardwareMatchesSoftware) { comparePaths(0); }
+TEST(Bitmaps, CoverAllSamplesOfAPixel) { comparePaths(4); }
 
 }  // namespace

@@ -26,13 +26,13 @@ class DrawingRules : public testing::TestWithParam<const char*> {
     setenv("lnx_SoftwareRendering", GetParam(), 1);
     program.emplace(std::vector<int>{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24});
     window = program->createWindow(width, height, 83, 21);
-    startAnew();
+    useFreshContext();
   }
   ~DrawingRules() override {
     EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
     unsetenv("lnx_SoftwareRendering");
   }
-  void startAnew() const {
+  void useFreshContext() const {
     ASSERT_TRUE(glXMakeCurrent(program->display, window, program->createContext()));
     glPixelStorei(GL_PACK_ALIGNMENT, 1);
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
@@ -310,7 +310,7 @@ const struct {
 
 TEST_P(DrawingRules, GiveTheseColors) {
   for (const auto& row : cases) {
-    startAnew();
+    useFreshContext();
     row.draw();
     GLubyte pixel[3];
     glReadPixels(row.x, height / 2, 1, 1, GL_RGB, GL_UNSIGNED_BYTE, pixel);

@@ -20,9 +20,9 @@ namespace {
 constexpr int most = 200, areaWidth = 600, areaHeight = 450;
 constexpr unsigned long grey = 0x404040;
 
-struct Hand {
-  Hand(Display* display, Window window) : display_(display), window_(window), thread_([this] { move(); }) {}
-  ~Hand() { over_ = true, thread_.join(); }
+struct WindowMover {
+  WindowMover(Display* display, Window window) : display_(display), window_(window), thread_([this] { move(); }) {}
+  ~WindowMover() { over_ = true, thread_.join(); }
 
  private:
   void move() const {
@@ -95,7 +95,7 @@ TEST_P(MovingWindows, LeaveNoPixelsBehind) {
   glMatrixMode(GL_PROJECTION), glOrtho(0, most, 0, most, -1, 1);
   glDrawBuffer(GL_FRONT), glReadBuffer(GL_FRONT);
   {
-    const Hand hand(others.display, window);
+    const WindowMover hand(others.display, window);
     Calls calls;
     for (int i = 0; i < 1500; ++i) calls.next();
     glFinish();

@@ -16,7 +16,7 @@
 
 namespace {
 
-struct Storm {
+struct RandomPixelCalls {
   std::mt19937 chance;
   const Program program{{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8, GLX_ACCUM_RED_SIZE, 16}};
   const Window window = program.createWindow(256, 256);
@@ -296,17 +296,18 @@ TEST_P(PixelStorm, StaysWithinItsMemory) {
   unsigned seed = 1;
   int calls = 800;
   if (const char* chosen = std::getenv("PIXEL_STORM")) std::sscanf(chosen, "%u,%d", &seed, &calls);
-  Storm storm{std::mt19937(seed)};
-  Display* const display = storm.program.display;
-  eachPbufferKind(
-      [&](PbufferKind kind) { storm.pbuffers.emplace_back(display, kind, Storm::pbufferSize, storm.context); });
-  for (const KindPbuffer& one : storm.pbuffers) ASSERT_TRUE(one.pbuffer && one.context);
-  ASSERT_TRUE(glXMakeCurrent(display, storm.window, storm.context));
-  for (unsigned char& byte : storm.noise) byte = static_cast<unsigned char>(storm.chance());
-  for (int i = 0; i < calls; ++i) storm.step();
+  RandomPixelCalls random{std::mt19937(seed)};
+  Display* const display = random.program.display;
+  eachPbufferKind([&](PbufferKind kind) {
+    random.pbuffers.emplace_back(display, kind, RandomPixelCalls::pbufferSize, random.context);
+  });
+  for (const KindPbuffer& one : random.pbuffers) ASSERT_TRUE(one.pbuffer && one.context);
+  ASSERT_TRUE(glXMakeCurrent(display, random.window, random.context));
+  for (unsigned char& byte : random.noise) byte = static_cast<unsigned char>(random.chance());
+  for (int i = 0; i < calls; ++i) random.step();
 
   // The driver must still draw afterwards.
-  ASSERT_TRUE(glXMakeCurrent(display, storm.window, storm.context));
+  ASSERT_TRUE(glXMakeCurrent(display, random.window, random.context));
   while (glGetError()) {
   }
   for (const GLenum stage : {GL_SCISSOR_TEST, GL_COLOR_LOGIC_OP}) glDisable(stage);
@@ -314,7 +315,7 @@ TEST_P(PixelStorm, StaysWithinItsMemory) {
   glClearColor(0, 1, 0, 1);
   glClear(GL_COLOR_BUFFER_BIT);
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
-  ASSERT_TRUE(glXMakeCurrent(display, storm.window, storm.program.createContext()));  // reads without pixel transfer
+  ASSERT_TRUE(glXMakeCurrent(display, random.window, random.program.createContext()));  // reads without pixel transfer
   GLubyte pixel[4] = {};
   glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
   EXPECT_EQ(pixel[0], 0);

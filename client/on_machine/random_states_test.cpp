@@ -165,7 +165,7 @@ Picture draw(unsigned seed, std::string& names) {
   names.clear();
   glPushAttrib(GL_ALL_ATTRIB_BITS);
   for (const GLenum matrix : {GL_TEXTURE, GL_PROJECTION, GL_MODELVIEW}) glMatrixMode(matrix), glLoadIdentity();
-  loadPlace();
+  loadSceneOffset();
   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
   glEnable(GL_DEPTH_TEST);
   glEnable(GL_STENCIL_TEST);
@@ -224,7 +224,7 @@ TEST(RoadsOfRandomStates, AllPathsDrawTheSame) {
       };
     };
     for (std::size_t i = 1; i < std::size(roads); ++i)
-      EXPECT_FALSE(differWherever(seed, drawIn(contexts[0]), drawIn(contexts[i])))
+      EXPECT_FALSE(differAtEveryOffset(seed, drawIn(contexts[0]), drawIn(contexts[i])))
           << "seed " << seed << " with " << roads[i].first << ' ' << roads[i].second << ": " << names;
   }
 }

@@ -97,7 +97,7 @@ Step keptDrawing(Dice& dice) {
             }
             glPushClientAttrib(GL_CLIENT_VERTEX_ARRAY_BIT);
             if (way == 1) glBindBufferARB(GL_ARRAY_BUFFER, keptBuffer);
-            giveArrays(way == 1 ? 0 : reinterpret_cast<std::uintptr_t>(kept.vertices.data()), attributes);
+            setVertexArrays(way == 1 ? 0 : reinterpret_cast<std::uintptr_t>(kept.vertices.data()), attributes);
             if (way < 4) {
               glDrawArrays(mode, first, count);
             } else if (way == 4) {
@@ -189,7 +189,7 @@ Step longPrimitive(Dice& dice) {
             all[std::size_t(moved)].place[1] += 0.1f;
             if (arrays) {
               glPushClientAttrib(GL_CLIENT_VERTEX_ARRAY_BIT);
-              giveArrays(reinterpret_cast<std::uintptr_t>(all.data()), attributes);
+              setVertexArrays(reinterpret_cast<std::uintptr_t>(all.data()), attributes);
               glDrawArrays(mode, 0, count);
               glPopClientAttrib();
             } else {
@@ -197,7 +197,7 @@ Step longPrimitive(Dice& dice) {
               for (const Vertex& vertex : all) give(vertex, attributes), glVertex3fv(vertex.place.data());
               glEnd();
             }
-            giveUsual(attributes);
+            resetCurrentValues(attributes);
           }};
 }
 
@@ -396,7 +396,7 @@ class RecordedScenes : public testing::Test {
 };
 
 TEST_F(RecordedScenes, MatchPlainFrames) {
-  const unsigned first = asked("SCENE", 1), count = asked("SCENES", 10);
+  const unsigned first = environmentNumber("SCENE", 1), count = environmentNumber("SCENES", 10);
   for (unsigned seed = first; seed != first + count; ++seed) {
     for (Scene (*const make)(Dice&) : {richScene, programScene}) {
       Dice dice(seed);

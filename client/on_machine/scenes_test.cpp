@@ -50,7 +50,7 @@ struct SceneWindow {
   }
 
   bool differ(const Scene& scene, const Comparison& comparison) const {
-    return differWherever(
+    return differAtEveryOffset(
         scene, [&](const Scene& moved) { return draw(moved, comparison.expected); },
         [&](const Scene& moved) { return draw(moved, comparison.other); }, comparison.edges);
   }
@@ -135,11 +135,12 @@ class Scenes : public testing::Test {
     }
   }
 
-  void compareRoads(Scene (*make)(Dice&)) const {
-    const unsigned first = asked("SCENE", 1), count = asked("SCENES", 60);
+  void comparePaths(Scene (*make)(Dice&)) const {
+    const unsigned first = environmentNumber("SCENE", 1), count = environmentNumber("SCENES", 60);
     for (unsigned seed = first; seed != first + count; ++seed) {
       Dice dice(seed);
-      const SceneWindow& window = windows[asked("SAMPLES", dice.oneIn(2) ? 2 * unsigned(dice.from(1, 3)) : 0) / 2];
+      const SceneWindow& window =
+          windows[environmentNumber("SAMPLES", dice.oneIn(2) ? 2 * unsigned(dice.from(1, 3)) : 0) / 2];
       const Scene scene = make(dice);
       if (!window.window) continue;
       for (Comparison comparison : window.samples ? ofSampledWindows : ofPlainWindows) {
@@ -161,7 +162,7 @@ class Scenes : public testing::Test {
   SceneWindow windows[4] = {SceneWindow(0), SceneWindow(2), SceneWindow(4), SceneWindow(6)};
 };
 
-TEST_F(Scenes, AllPathsDrawTheSame) { compareRoads(randomScene); }
-TEST_F(Scenes, AllPathsDrawTheSameOutlines) { compareRoads(outlineScene); }
+TEST_F(Scenes, AllPathsDrawTheSame) { comparePaths(randomScene); }
+TEST_F(Scenes, AllPathsDrawTheSameOutlines) { comparePaths(outlineScene); }
 
 }  // namespace

@@ -76,7 +76,8 @@ struct Settings : testing::Test {
         return drawScene(moved);
       };
     };
-    const bool same = !differWherever(scene, drawIn(usual), drawIn(other), samples ? Edges::anywhere : Edges::sharp);
+    const bool same =
+        !differAtEveryOffset(scene, drawIn(usual), drawIn(other), samples ? Edges::anywhere : Edges::sharp);
     glXMakeCurrent(program.display, None, nullptr);
     for (const Place& place : {usual, other}) {
       glXDestroyContext(program.display, place.context);
@@ -87,7 +88,7 @@ struct Settings : testing::Test {
 };
 
 TEST_F(Settings, DoNotChangeTheImage) {
-  const unsigned first = asked("SETTING", 1), count = asked("SETTINGS", 40);
+  const unsigned first = environmentNumber("SETTING", 1), count = environmentNumber("SETTINGS", 40);
   for (unsigned seed = first; seed != first + count; ++seed) {
     Dice dice(seed);
     std::string chosen;

@@ -141,8 +141,8 @@ class Pictures : public testing::Test {
         for (const Variable& builtIn : model.builtIns) {
           const std::vector<double>& values = state.values.at(builtIn.name);
           for (std::size_t i = 0; i < values.size(); ++i)
-            model.memory[std::size_t(builtIn.at) + i] = {values[i],
-                                                         isShort(values[i]) ? 0 : 1e-5 * (1 + std::abs(values[i]))};
+            model.memory[std::size_t(builtIn.at) + i] = {
+                values[i], fitsIn16Bits(values[i]) ? 0 : 1e-5 * (1 + std::abs(values[i]))};
         }
         changeConstants(model, !draw, random);
         difference = drawAndCompare(model, random);

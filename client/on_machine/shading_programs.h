@@ -152,7 +152,7 @@ class Program : public Model {
       for (const int at : node.find(node)) {
         const Number number = memory[std::size_t(at)];
         // State constants are rounded to the precision of the stage.
-        const double cut = isShort(number.value) ? 0 : std::abs(number.value) * precision_ / 2;
+        const double cut = fitsIn16Bits(number.value) ? 0 : std::abs(number.value) * precision_ / 2;
         value.push_back({number.value, std::max(number.error, cut)});
       }
       return value;
@@ -178,9 +178,9 @@ class Program : public Model {
       const int value = chance(limit);
       return make(ints(), std::to_string(value), {}, [value](const Node&) { return Value{{double(value), 0}}; });
     }
-    return chance(2) ? indexOfCall(limit) : cutToIndex(expression(floats()), limit);
+    return chance(2) ? indexOfCall(limit) : clampToIndex(expression(floats()), limit);
   }
-  Piece cutToIndex(const Piece& from, int limit) {
+  Piece clampToIndex(const Piece& from, int limit) {
     const std::string most = std::to_string(limit - 1) + ".5";
     return make(ints(), "int(clamp($0, 0.0, " + most + "))", {from}, [limit](const Node& node) {
       const Number from = shading::run(node.parts[0])[0];
@@ -483,7 +483,7 @@ class Program : public Model {
     const Variable& given = made->parameters[0].variable;
     const std::string head = "int " + made->name + "(float " + given.name + ")";
     made->body = statement(
-        head + " {\nreturn $0;\n}\n", {cutToIndex(variable(given), limit)},
+        head + " {\nreturn $0;\n}\n", {clampToIndex(variable(given), limit)},
         [this](const Node& node) {
           result_ = shading::run(node.parts[0]);
           return Value{};
@@ -695,7 +695,7 @@ class Program : public Model {
       return Value{};
     });
   }
-  Piece giveBack() {
+  Piece returnStatement() {
     return statement("return $0;\n", {expression(returned_)}, [this](const Node& node) {
       result_ = shading::run(node.parts[0]);
       flow_ = Flow::RETURN;
@@ -716,7 +716,7 @@ class Program : public Model {
   }
   Piece early() {
     if (loops_ && chance(4)) return chance(2) ? leave("break;\n", Flow::BREAK) : leave("continue;\n", Flow::CONTINUE);
-    if (returned_.base != Base::NOTHING) return giveBack();
+    if (returned_.base != Base::NOTHING) return returnStatement();
     if (stage_ == Stage::FRAGMENT && chance(2)) return leave("discard;\n", Flow::DISCARD);
     return block(1);
   }
@@ -724,7 +724,7 @@ class Program : public Model {
     const std::size_t visible = scope_.size();
     const int most = 1 + chance(4), kind = chance(5);
     const bool computed = !unknown && chance(8) == 0;
-    const Piece count = unknown    ? cutToIndex(expression(floats()), most + 1)
+    const Piece count = unknown    ? clampToIndex(expression(floats()), most + 1)
                         : computed ? index(most + 1)
                                    : make(ints(), std::to_string(most), {}, [most](const Node&) {
                                        return Value{{double(most), 0}};
@@ -852,7 +852,7 @@ class Program : public Model {
     }
   }
   template <class Add>
-  void beginLocal(const Variable& variable, const Add& add) {
+  void initialiseLocal(const Variable& variable, const Add& add) {
     if (variable.type.length)
       add(statement(
           declare(variable.type, variable.name) + ";\n", {}, [](const Node&) { return Value{}; }, true));
@@ -862,13 +862,13 @@ class Program : public Model {
   // Stores into an array element after a conditional return: where the function has returned this must change nothing,
   // whatever value the index has.
   template <class Add>
-  void storeBehindReturn(const Add& add) {
+  void storeAfterReturn(const Add& add) {
     const Type type = floats(1 + chance(4));
     Type several = type;
     several.length = 2 + chance(3);
     const Variable array = place({.name = newName("r"), .type = several});
-    beginLocal(array, add);
-    add(statement("if ($0) $1", {expression(bools()), giveBack()}, [](const Node& node) {
+    initialiseLocal(array, add);
+    add(statement("if ($0) $1", {expression(bools()), returnStatement()}, [](const Node& node) {
       if (decide(shading::run(node.parts[0])[0])) shading::run(node.parts[1]);
       return Value{};
     }));
@@ -993,9 +993,9 @@ class Program : public Model {
       form += "$" + std::to_string(parts.size());
       parts.push_back(piece);
     };
-    if (chance(2)) storeBehindReturn(add);
+    if (chance(2)) storeAfterReturn(add);
     add(block(chance(4)));
-    add(giveBack());
+    add(returnStatement());
     parts.back()->fixed = true;
     returned_ = {};
     form += "}\n";
@@ -1092,7 +1092,7 @@ class Program : public Model {
     }
     for (int i = onlySteps ? 0 : chance(3); i > 0; --i) {
       const Variable made = place({.name = newName("l"), .type = anyType()});
-      if (made.type.base != Base::STRUCTURE) beginLocal(made, add);
+      if (made.type.base != Base::STRUCTURE) initialiseLocal(made, add);
     }
     scope_.insert(scope_.end(), changes.begin(), changes.end());
     if (inSteps_ && stage == Stage::FRAGMENT) numbers = makeSteps(add);

@@ -30,7 +30,7 @@ enum class Stage { VERTEX, FRAGMENT };
 inline double precisionOf(Stage stage) { return stage == Stage::VERTEX ? 0x1p-19 : 0x1p-15; }
 
 // Is the value the same in numbers of 24 bits?
-inline bool isShort(double value) {
+inline bool fitsIn16Bits(double value) {
   int exponent;
   const double bits = std::frexp(value, &exponent) * 0x1p16;
   return bits == std::trunc(bits);
@@ -62,7 +62,7 @@ inline Value compute(const Work& work, const std::vector<Value>& from, const Acc
     for (const Number& number : value) allExact = allExact && number.error == 0;
   for (const double value : middle) {
     // Floats of 24 bits end at 2 to the power of -63.
-    const double cut = allExact && isShort(value) ? 0 : std::abs(value) * precision + 0x1p-60;
+    const double cut = allExact && fitsIn16Bits(value) ? 0 : std::abs(value) * precision + 0x1p-60;
     result.push_back(std::isfinite(value) && std::abs(value) < 1e5 ? Number{value, cut + accuracy.result} : unknown);
   }
   if (allExact) return result;

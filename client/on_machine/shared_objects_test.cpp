@@ -47,9 +47,9 @@ GLXPbuffer createPbuffer(Display* display) {
   return pbuffer;
 }
 
-class Player {
+class RandomCaller {
  public:
-  Player(const Program& program, GLXContext common, GLXPbuffer pbuffer, unsigned seed)
+  RandomCaller(const Program& program, GLXContext common, GLXPbuffer pbuffer, unsigned seed)
       : program_(program), context_(program.createContext(common)), pbuffer_(pbuffer), random_(seed) {}
 
   void play(int steps) {
@@ -206,13 +206,14 @@ TEST(SharedObjects, MayChangeWhileOthersDrawWithThem) {
   const GLXContext common = program.createContext();
   const GLXPbuffer pbuffer = createPbuffer(program.display);
   std::vector<std::thread> threads;
-  std::vector<Player> players;
+  std::vector<RandomCaller> players;
   for (unsigned i = 0; i < 3; i++)
     players.emplace_back(i == 1 ? another : program, common, pbuffer,
                          i + (seed ? static_cast<unsigned>(std::atoi(seed)) : 1));
-  for (Player& player : players) threads.emplace_back(&Player::play, std::ref(player), steps ? std::atoi(steps) : 700);
+  for (RandomCaller& player : players)
+    threads.emplace_back(&RandomCaller::play, std::ref(player), steps ? std::atoi(steps) : 700);
   for (std::thread& thread : threads) thread.join();
-  for (const Player& player : players) EXPECT_TRUE(player.finished);
+  for (const RandomCaller& player : players) EXPECT_TRUE(player.finished);
 }
 
 // One thread uploads a level, which takes so long that the other one gets the lock in between. That one copies from its

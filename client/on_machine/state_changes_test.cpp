@@ -581,13 +581,13 @@ class StateChanges : public testing::Test {
 
   void start() {
     for (const Change& change : changes) change.off(made);
-    validateAnew();
+    revalidate();
     clear();
   }
 
   void changeAtRandom();
 
-  void validateAnew() const {
+  void revalidate() const {
     glXMakeCurrent(program.display, None, nullptr);
     glXMakeCurrent(program.display, window, context);
   }
@@ -611,7 +611,7 @@ class StateChanges : public testing::Test {
       drawScene(step.scene);
       if (step.picture == Step::COMPARED) {
         const Picture picture = read();
-        validateAnew();
+        revalidate();
         clear();
         drawScene(step.scene);
         if (const int different = differences(picture, read())) {

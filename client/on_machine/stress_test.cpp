@@ -11,9 +11,9 @@ namespace {
 
 constexpr int steps = 400;
 
-class Player {
+class RandomCaller {
  public:
-  Player(const Program& program, GLXContext common, unsigned seed)
+  RandomCaller(const Program& program, GLXContext common, unsigned seed)
       : program_(program), display_(program.display), common_(common), random_(seed) {}
 
   void play() {
@@ -85,11 +85,11 @@ TEST(Threads, UseWindowsAndContextsInAnyOrder) {
   const Program programs[2];
   const GLXContext common[2] = {programs[0].createContext(), programs[1].createContext()};
   std::vector<std::thread> threads;
-  std::vector<Player> players;
+  std::vector<RandomCaller> players;
   for (unsigned i = 0; i < 4; i++) players.emplace_back(programs[i % 2], common[i % 2], i + 1);
-  for (Player& player : players) threads.emplace_back(&Player::play, std::ref(player));
+  for (RandomCaller& player : players) threads.emplace_back(&RandomCaller::play, std::ref(player));
   for (std::thread& thread : threads) thread.join();
-  for (const Player& player : players) {
+  for (const RandomCaller& player : players) {
     EXPECT_EQ(player.refused, 0);
     EXPECT_EQ(player.errors, 0);
   }

@@ -97,7 +97,7 @@ int __TavikReadPixelsUseLockIndex(ContextRecord* ctx, int x, int y, int width, i
   const std::size_t bytes = target.bytes(width, height, 1);
   const VmmMemoryRange range{static_cast<std::uint32_t>(bytes), toWrite, target.first};
   VmmSurfaceRecord locked{};
-  if (bytes > mostLockedBytes || !mayWrite(drawable, target.first, bytes) ||
+  if (bytes > maxLockedBytes || !mayWrite(drawable, target.first, bytes) ||
       drawable->lockMemory(drawable, &range, &locked))
     return 0;
   bool written = false;

@@ -76,7 +76,7 @@ std::optional<TextureFactors> textureFactors(ContextRecord* ctx) {
   const Color darkest = textured(ctx, {}), next = textured(ctx, {dark, dark, dark, dark});
   for (unsigned c = 0; c < 4; ++c) factors.scale[c] = (next[c] - darkest[c]) / dark, factors.bias[c] = darkest[c];
   const float limit = ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] ? std::numeric_limits<float>::infinity() : 1;
-  const auto foretells = [&](const Color& color) {
+  const auto predicts = [&](const Color& color) {
     constexpr float tolerance = 1.0f / 1024;
     const Color result = textured(ctx, color);
     for (unsigned c = 0; c < 4; ++c)
@@ -86,12 +86,12 @@ std::optional<TextureFactors> textureFactors(ContextRecord* ctx) {
   };
   for (int i = 2; i <= grays; ++i) {
     const float gray = float(i) * dark;
-    if (!foretells({gray, gray, gray, gray})) return std::nullopt;
+    if (!predicts({gray, gray, gray, gray})) return std::nullopt;
   }
   for (unsigned c = 0; c < 4; ++c) {
     Color one{};
     one[c] = 1;
-    if (!foretells(one)) return std::nullopt;
+    if (!predicts(one)) return std::nullopt;
   }
   return factors;
 }

@@ -17,7 +17,7 @@
 #include "client/pixel/chip_read.h"
 #include "client/pixel/chip_rectangles.h"
 #include "client/pixel/read_target.h"
-#include "client/shaders/fragment/driver_programs/shader_keeper.h"
+#include "client/shaders/fragment/driver_programs/saved_pixel_shader.h"
 
 namespace {
 
@@ -32,7 +32,7 @@ class LockedMemory {
   LockedMemory(GLDrawable* drawable, void* first, std::size_t bytes) : drawable_(drawable) {
     constexpr std::uint32_t toWrite = 3;
     const VmmMemoryRange range{static_cast<std::uint32_t>(bytes), toWrite, first};
-    locked_ = bytes <= mostLockedBytes && !drawable->lockMemory(drawable, &range, &record_);
+    locked_ = bytes <= maxLockedBytes && !drawable->lockMemory(drawable, &range, &record_);
   }
   ~LockedMemory() {
     if (locked_) drawable_->unlockMemory(drawable_, record_.surface);
@@ -110,7 +110,7 @@ bool draw(ContextRecord* ctx, const BltSurface& source, std::uint32_t to, std::i
   const bool saved = std::exchange(noClip, true);
   bool drawn;
   {
-    const ShaderKeeper keeper(ctx);
+    const SavedPixelShader keeper(ctx);
     drawn = drawIntoMemory(ctx, source, to, rowBytes, upwards);
     if (PacketWriter out(ctx, 4); out) out.reg(REG_COLOR_CACHE, 10).reg(REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN);
   }

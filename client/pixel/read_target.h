@@ -23,7 +23,7 @@ inline ReadTarget readTargetOf(ContextRecord* ctx, int width, int height, GLenum
   return {info.dst.current, info.dst.rowIncrement};
 }
 
-constexpr std::size_t mostLockedBytes = 0x1000000;
+constexpr std::size_t maxLockedBytes = 0x1000000;
 
 // Does the whole range belong to the application, so that the chip may write to it?
 inline bool mayWrite(const GLDrawable* drawable, const void* first, std::size_t bytes) {

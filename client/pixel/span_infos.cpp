@@ -38,7 +38,7 @@ void readFramebuffer(ContextRecord* ctx, PixelSpanInfo* info) {
   info->convolutionDimensions = 2;
 }
 
-void askForTheUsual(PixelSpanInfo* info) {
+void setDefaultFlags(PixelSpanInfo* info) {
   info->clampValues = info->scaledValues = true;
   info->zeroFillAlpha = info->clampToSignedRange = info->rawValues = false;
 }
@@ -73,7 +73,7 @@ void __glInitCopyPixelsInfo(ContextRecord* ctx, PixelSpanInfo* info, int x, int 
   info->dst.format = format;
   info->dst.type = GL_FLOAT;
   info->dst.elementSize = 4;
-  askForTheUsual(info);
+  setDefaultFlags(info);
 }
 
 void __glInitReadPixelsInfo(ContextRecord* ctx, PixelSpanInfo* info, int x, int y, int width, int height, GLenum format,

@@ -21,7 +21,7 @@ inline const void* shownGroups(PixelSpanInfo* info, const void* row, int compone
 }
 
 // Computes how the image's groups are distributed over the window's columns.
-inline std::vector<std::int32_t> spreadOverColumns(ContextRecord* ctx, PixelSpanInfo* info) {
+inline std::vector<std::int32_t> distributeColumns(ContextRecord* ctx, PixelSpanInfo* info) {
   std::vector<std::int32_t> pixelArray(static_cast<std::size_t>(std::max(info->width, info->columns)) + 2);
   info->pixelArray = pixelArray.data();
   info->rowWidth = info->width;
@@ -37,7 +37,7 @@ inline std::vector<std::int32_t> spreadOverColumns(ContextRecord* ctx, PixelSpan
 // processing.
 template <class NextRow>
 void drawRows(ContextRecord* ctx, PixelSpanInfo* info, NextRow nextRow) {
-  const std::vector<std::int32_t> pixelArray = spreadOverColumns(ctx, info);
+  const std::vector<std::int32_t> pixelArray = distributeColumns(ctx, info);
   SpanRows rows(ctx, info, shrinksColumns(info) ? info->columns : info->width);
   if (!rows) return;
   float y = info->y;

@@ -38,7 +38,7 @@ void copyTexGen(const TextureUnitState& from, TextureUnitState& to) {
   to.genNeedsEye = from.genNeedsEye;
 }
 
-void tellChip(ContextRecord* ctx, TextureObject* texture, bool otherLevels) {
+void notifyChip(ContextRecord* ctx, TextureObject* texture, bool otherLevels) {
   const TexParameters& p = texture->parameters;
   const ChipHookTable& chip = ctx->chip;
   if (otherLevels && texture->surface && chip.initTexParams) chip.initTexParams(ctx, texture);
@@ -70,7 +70,7 @@ void restoreTexture(ContextRecord* ctx, int unit, int target, const SavedTexture
   bound->setter.replacedBy(ctx);
   bound->parameters = saved.parameters;
   bound->priority = saved.priority;
-  tellChip(ctx, bound, otherLevels);
+  notifyChip(ctx, bound, otherLevels);
 }
 
 }  // namespace

@@ -156,18 +156,18 @@ void placeInWindow(const ContextRecord* ctx, SoftwareVertex* vertex) {
 
 // While it lives, the triangles of a clipped polygon take their face from the whole polygon's area: rounding can flip a
 // narrow one.
-class CutArea {
+class ClippedArea {
  public:
-  CutArea(ContextRecord* ctx, const VertexList& list) : area_(ctx->misc.raster.cutArea) {
+  ClippedArea(ContextRecord* ctx, const VertexList& list) : area_(ctx->misc.raster.clippedArea) {
     const float* const first = list.vertices[0]->window;
     for (int i = 1; i + 1 < list.count; ++i) {
       const float *b = list.vertices[i]->window, *c = list.vertices[i + 1]->window;
       area_ += (b[0] - first[0]) * (c[1] - first[1]) - (c[0] - first[0]) * (b[1] - first[1]);
     }
   }
-  ~CutArea() { area_ = 0; }
-  CutArea(const CutArea&) = delete;
-  CutArea& operator=(const CutArea&) = delete;
+  ~ClippedArea() { area_ = 0; }
+  ClippedArea(const ClippedArea&) = delete;
+  ClippedArea& operator=(const ClippedArea&) = delete;
 
  private:
   float& area_;
@@ -215,7 +215,7 @@ void __glDoPolygonClip(ContextRecord* ctx, SoftwareVertex** vertices, int count,
       if (ctx->path.softwareRaster && count == 3 && cutsLikeChip(ctx))
         for (SoftwareVertex* cut = transform.clipVertices; cut != transform.clipCursor; ++cut)
           moveToGrid(ctx, cut, vertices);
-      const CutArea area(ctx, list);
+      const ClippedArea area(ctx, list);
       return drawFan(ctx, list);
     }
   }

@@ -96,7 +96,7 @@ void pickMasks(ContextRecord* ctx, ColorBufferRecord* record) {
 constexpr std::int32_t redFirstShifts[] = {0, 8, 16}, blueFirstShifts[] = {16, 8, 0};
 
 // Does each channel have a byte of its own in 32-bit pixels, in the order RGBA or BGRA? Alpha can be absent.
-bool hasUsualWords(const ColorBufferRecord* record) {
+bool hasByteChannels(const ColorBufferRecord* record) {
   return record->bitsPerPixel == 32 && record->maximum[RED] == 255 && record->maximum[GREEN] == 255 &&
          record->maximum[BLUE] == 255 &&
          (!record->mask[ALPHA] || (record->maximum[ALPHA] == 255 && record->shift[ALPHA] == 24)) &&
@@ -127,7 +127,7 @@ void readWords(const ColorBufferRecord* record, const std::uint8_t* from, float 
 }
 
 void __glReadSpan(ContextRecord* ctx, ColorBufferRecord* record, int x, int y, float (*colors)[4], int count) {
-  if (hasUsualWords(record) && isPlainRow(ctx, record->surface, x, y, count))
+  if (hasByteChannels(record) && isPlainRow(ctx, record->surface, x, y, count))
     return readWords(record, pixelAddress(ctx, record, x, y), colors, count);
   for (int i = 0; i < count; ++i) record->fetch(ctx, record, x + i, y, colors[i]);
 }
@@ -276,7 +276,7 @@ void __glPickColorProcs(ContextRecord* ctx, ColorBufferRecord* record) {
     record->storeSpan = replaces && bytes == 3 ? __glStoreColorSpan24 : __glStoreColorSpan;
     record->storeStippledSpan = __glStoreStippledColorSpan;
     record->storeRows = nullptr;
-    if (bytes == 4 && storesOnce(ctx) && hasUsualWords(record)) {
+    if (bytes == 4 && storesOnce(ctx) && hasByteChannels(record)) {
       record->storeSpan = replaces ? storeWords<false, false> : storeWords<false, true>;
       record->storeStippledSpan = replaces ? storeWords<true, false> : storeWords<true, true>;
       if (replaces) record->storeRows = record->shift[BLUE] ? writeRows<false> : writeRows<true>;

@@ -12,7 +12,7 @@ constexpr double e1 = 2.7182817f, pi1 = 3.1415927f, twoPi1 = 6.2831855f;  // rou
 constexpr std::uint32_t maxCallDepth = 64;
 // Number of repeated steps after which a program counts as endless, and what each jump back counts in addition to its
 // distance. A longer program would not finish in any useful time.
-constexpr std::uint32_t maxRepeated = 1u << 25, leastPass = 8;
+constexpr std::uint32_t maxRepeated = 1u << 25, minPass = 8;
 
 template <class F>
 ILValue each(const ILValue& a, F f) {
@@ -495,6 +495,6 @@ void __glRunILProgram(ILVirtualMachine* machine, std::int32_t stop, bool resume)
   while (!machine->killed && !machine->halted && machine->pc != end) {
     const std::uint32_t at = machine->pc++;
     __glExecuteILInstruction(machine, steps[at]);
-    if (machine->pc <= at && (repeated += leastPass + at - machine->pc) >= maxRepeated) giveUp(machine);
+    if (machine->pc <= at && (repeated += minPass + at - machine->pc) >= maxRepeated) giveUp(machine);
   }
 }

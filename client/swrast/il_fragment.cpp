@@ -37,7 +37,7 @@ void storeResults(const ContextRecord* context, const ILVirtualMachine* m, float
 
 // Finishes the x neighbour, which was started for derivatives, and caches its results: in a span it is the next
 // fragment. For lines and points the next fragment is another one, even at the same position.
-void keepNeighbour(ContextRecord* context, ILVirtualMachine* m) {
+void cacheNeighbour(ContextRecord* context, ILVirtualMachine* m) {
   ILVirtualMachine* const n = m->xNeighbour;
   if (!n || !n->started || m->runMode != IL_RUN_SPAN) return;
   __glRunILProgram(n, -1, true);
@@ -116,7 +116,7 @@ void __glPrepareILFragmentVM(ContextRecord* context, ILVirtualMachine* m, ILVirt
   m->genericRange = m->texcoordRange = m->temporaryRange = {-1, -1};
   std::ranges::fill(m->samplers, ILSampler{});
   std::ranges::fill(m->texcoordRead, 0);
-  ilSpoilTemporaries(m);
+  ilPoisonTemporaries(m);
 }
 
 void __glRunILFragmentShaderProgram(ContextRecord* context, FragmentRecord* f, ILRunMode mode) {
@@ -142,7 +142,7 @@ void __glRunILFragmentShaderProgram(ContextRecord* context, FragmentRecord* f, I
   // Discarded fragments get results as well; the caller drops them.
   if (m->depthWritten) f->z = depthResult(context, m);
   storeResults(context, m, f->outputColour);
-  keepNeighbour(context, m);
+  cacheNeighbour(context, m);
 }
 
 void __glTestRunILFragmentShaderProgram(ContextRecord* context) {

@@ -166,7 +166,7 @@ bool ilGrowLoops(ILVirtualMachine* machine) {
   return __glGrowILArray(machine->context, machine->loops, machine->loopCapacity, std::int64_t{machine->loopDepth} + 1);
 }
 
-void ilSpoilTemporaries([[maybe_unused]] ILVirtualMachine* machine) {
+void ilPoisonTemporaries([[maybe_unused]] ILVirtualMachine* machine) {
 #ifdef CHECKED
   static std::atomic<unsigned> runs;
   constexpr float values[] = {0, 1000, -3.5f, 7};

@@ -18,7 +18,7 @@ ILRegister* ilGrowForRegister(ILVirtualMachine* machine, ILRegisterFile& file, s
 
 // Shaders must not read a temporary before writing it. The checked build fills the temporaries with other values for
 // each vertex and fragment, so that such a shader draws a different image each time and tests notice.
-void ilSpoilTemporaries(ILVirtualMachine* machine);
+void ilPoisonTemporaries(ILVirtualMachine* machine);
 
 // Allocates one more nested loop; false: out of memory.
 bool ilGrowLoops(ILVirtualMachine* machine);

@@ -116,7 +116,7 @@ void __glStartILNeighbourVM(ContextRecord* context, ILVirtualMachine* n, ILVirtu
 
 // Runs the neighbour up to the instruction that the machine is executing. If it has already stopped at this
 // instruction, it executes it first and continues with the next iteration of the loop.
-void bringAlong(ILVirtualMachine* n, ILVirtualMachine* m) {
+void advanceNeighbour(ILVirtualMachine* n, ILVirtualMachine* m) {
   const std::uint32_t here = m->pc - 1;
   if (n->served && n->pc == here) ilExecuteStep(n);
   __glRunILProgram(n, static_cast<std::int32_t>(here), true);
@@ -139,9 +139,9 @@ ILValue cubeDifference(TextureObject* texture, const ILValue& a, const ILValue& 
 
 // The instruction's first source in the neighbour minus that in this fragment; with a cube map, its coordinates on the
 // face.
-ILValue changeTo(ILVirtualMachine* n, ILVirtualMachine* m, const ILStep& step, TextureObject* cubeMap) {
+ILValue neighbourDifference(ILVirtualMachine* n, ILVirtualMachine* m, const ILStep& step, TextureObject* cubeMap) {
   if (!n->started) __glStartILNeighbourVM(m->context, n, m, n == m->xNeighbour);
-  bringAlong(n, m);
+  advanceNeighbour(n, m);
   const ILValue a = __glFetchILSource(m, step.src[0]), b = __glFetchILSource(n, step.src[0]);
   if (cubeMap) return cubeDifference(cubeMap, a, b);
   return {b.x - a.x, b.y - a.y, b.z - a.z, b.w - a.w};
@@ -160,13 +160,13 @@ TextureObject* cubeMapOf(TextureObject* texture) {
 
 ILValue __glILDerivativeX(ILVirtualMachine* m, const ILStep& step, TextureObject* texture) {
   if (const auto& d = m->xDerivative; !m->xNeighbour) return {d[0], d[1], d[2], d[3]};
-  return keep(m, &ILVirtualMachine::xDerivative, changeTo(m->xNeighbour, m, step, cubeMapOf(texture)));
+  return keep(m, &ILVirtualMachine::xDerivative, neighbourDifference(m->xNeighbour, m, step, cubeMapOf(texture)));
 }
 
 ILValue __glILDerivativeY(ILVirtualMachine* m, const ILStep& step, TextureObject* texture) {
   if (const auto& d = m->yDerivative; !m->yNeighbour) return {d[0], d[1], d[2], d[3]};
   TextureObject* const cubeMap = cubeMapOf(texture);
-  ILValue d = changeTo(m->yNeighbour, m, step, cubeMap);
+  ILValue d = neighbourDifference(m->yNeighbour, m, step, cubeMap);
   if (!cubeMap && rowsRunDownwards(m->context)) d = {-d.x, -d.y, -d.z, -d.w};
   return keep(m, &ILVirtualMachine::yDerivative, d);
 }

@@ -64,7 +64,7 @@ void __glRunILVertexShaderProgram(ContextRecord* context, SoftwareVertex* vertex
   // Sets that the program does not write are (0, 0, 0, 1), as on the chip.
   std::fill_n(m->texcoords.registers, sets, ILRegister{{0, 0, 0, std::bit_cast<std::uint32_t>(1.0f)}});
   m->clipVertex.registers[0] = {};  // not that of an earlier program
-  ilSpoilTemporaries(m);
+  ilPoisonTemporaries(m);
   __glRunILProgram(m, -1, false);
 
   get(vertex->clip, m->position.registers[0]);

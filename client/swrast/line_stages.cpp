@@ -92,7 +92,7 @@ bool inside(const ContextRecord* ctx, std::int64_t x, std::int64_t y) {
 }
 
 // Lines are monotonic, so it suffices to test the ends.
-bool wholeLineInside(const ContextRecord* ctx) {
+bool isLineInside(const ContextRecord* ctx) {
   const LineRecord& line = ctx->soft.line;
   if (!inside(ctx, line.startX, line.startY)) return false;
   const std::int64_t steps = ctx->soft.span.length - 1;
@@ -106,7 +106,7 @@ bool wholeLineInside(const ContextRecord* ctx) {
 
 template <bool stippled>
 std::uint8_t scissor(ContextRecord* ctx) {
-  if (wholeLineInside(ctx)) return 0;
+  if (isLineInside(ctx)) return 0;
   return testFragments<LineWalk, stippled>(ctx, [ctx](int, int x, int y) { return inside(ctx, x, y); });
 }
 

@@ -11,13 +11,13 @@
 
 namespace {
 
-constexpr float leastReach = 1.0f / 512;  // pixels covered by less are not touched, not even their depth
+constexpr float minReach = 1.0f / 512;  // pixels covered by less are not touched, not even their depth
 
 // Coverage of a pixel by the area behind a straight edge, with the pixel's centre `inside` pixels behind it: its share
 // of the area, or with GL_NICEST that of a filter twice as wide.
-float behindEdge(float inside, bool nicest) {
+float edgeCoverage(float inside, bool nicest) {
   const float reach = nicest ? 1 : 0.5f;
-  if (inside + reach <= leastReach) return 0;
+  if (inside + reach <= minReach) return 0;
   if (inside >= reach) return 1;
   if (!nicest) return inside + reach;
   const float outer = 1 - std::fabs(inside), less = outer * outer / 2;
@@ -48,14 +48,13 @@ float coverAt(const ContextRecord* ctx, float along, float across) {
            (!ctx->procs.raster[RASTER_LINE_STIPPLE] || ctx->attribs.line.stipplePattern >> bit & 1);
   }
   const bool nicest = nicestLines(ctx);
-  float cover = std::max(behindEdge(half + across, nicest) + behindEdge(half - across, nicest) - 1, 0.0f);
+  float cover = std::max(edgeCoverage(half + across, nicest) + edgeCoverage(half - across, nicest) - 1, 0.0f);
   // At a joint each pixel belongs to one of the two lines: with two soft ends the background would show through.
-  if ((line.joinedBefore && along < -leastReach) || (line.joinedAfter && along >= line.lineLength - leastReach))
-    return 0;
+  if ((line.joinedBefore && along < -minReach) || (line.joinedAfter && along >= line.lineLength - minReach)) return 0;
   if (along < 0.5f)
-    cover *= line.joinedBefore ? 1 : behindEdge(along, false);
+    cover *= line.joinedBefore ? 1 : edgeCoverage(along, false);
   else if (along > end)
-    cover *= line.joinedAfter ? 1 : behindEdge(line.lineLength - along, false);
+    cover *= line.joinedAfter ? 1 : edgeCoverage(line.lineLength - along, false);
   if (ctx->procs.raster[RASTER_LINE_STIPPLE])
     cover *= stippleAt(ctx, along + line.stippleOffset + (along < 0.5f ? 0.5f - along : along > end ? -0.5f : 0));
   return cover;

@@ -203,7 +203,7 @@ void fillSmooth(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, Softwa
   startTriangle(ctx, a, b, c);
   Interpolants values(ctx, {a, b, c});
   if (values.area() == 0) return;
-  if (offset) values.pushBack(ctx);
+  if (offset) values.addPolygonOffset(ctx);
   SmoothTriangle triangle(ctx, values);
   if (triangle.coversNothing()) return;
   walkTriangle(ctx, values, [&](int first, int end) { triangle.__glFillAntiAliasedTrapezoid(first, end); });

@@ -77,7 +77,7 @@ Interpolants::Interpolants(ContextRecord* ctx, SoftwareVertex* const (&from)[3])
   SoftwareVertex* const corners[] = {places[0].vertex, places[1].vertex, places[2].vertex};
   for (int i = 0; i < 3; ++i) {
     x_[i] = places[i].x / steps + entry.originX + 0.5;
-    y_[i] = places[i].y / steps + entry.originY + 0.5 - aboveLine;
+    y_[i] = places[i].y / steps + entry.originY + 0.5 - cornerBias;
     w_[i] = _mm_set1_ps(corners[i]->window[3]);
   }
   area_ = areaOf(places[0], places[1], places[2]) / (steps * steps);
@@ -120,7 +120,7 @@ void Interpolants::setUpDepths(SpanRecord& span, const Corner (&corners)[3], dou
   span.zYStepF = static_cast<float>(zYStep_);
 }
 
-void Interpolants::pushBack(const ContextRecord* ctx) {
+void Interpolants::addPolygonOffset(const ContextRecord* ctx) {
   const EntryState& entry = ctx->entry;
   const PolygonAttribs& polygon = ctx->attribs.polygon;
   const float grid = entry.draw ? static_cast<float>(entry.draw->chip.subpixelGrid) : 1.0f;

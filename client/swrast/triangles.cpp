@@ -91,7 +91,7 @@ void fill(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVert
   const PlainBuffers buffers(ctx, corners);
   Interpolants values(ctx, corners);
   if (values.area() == 0) return;
-  if (offset) values.pushBack(ctx);
+  if (offset) values.addPolygonOffset(ctx);
   JoinedRows rows(ctx);
   walkTriangle(ctx, values, [&](int first, int end) { __glFillTrapezoid(ctx, rows, values, first, end); });
 }

@@ -45,9 +45,9 @@ template <int size, class Values>
 
 // Checksum of a call. Speed matters, because there is at least one call per vertex: the products are independent, and
 // every difference affects the upper half of their sum.
-[[gnu::always_inline]] inline std::uint32_t wordOfValues(std::uint32_t seed, TimmoPairs values) {
+[[gnu::always_inline]] inline std::uint32_t checksumOfValues(std::uint32_t seed, TimmoPairs values) {
   constexpr std::uint64_t first = 0x9E3779B97F4A7C15, second = 0xC2B2AE3D27D4EB4F;
-  return callWord(static_cast<std::uint32_t>((values.first * first + values.second * second) >> 32) + seed);
+  return callChecksum(static_cast<std::uint32_t>((values.first * first + values.second * second) >> 32) + seed);
 }
 
 struct TimmoCall {
@@ -57,7 +57,9 @@ struct TimmoCall {
   TimmoPairs words;   // payload of the packet
   TimmoPairs floats;  // new current value, with the fourth component
 
-  [[gnu::always_inline]] std::uint32_t word(bool inside) const { return wordOfValues(inside ? flag : header, words); }
+  [[gnu::always_inline]] std::uint32_t word(bool inside) const {
+    return checksumOfValues(inside ? flag : header, words);
+  }
   std::array<float, 4> values() const { return std::bit_cast<std::array<float, 4>>(floats); }
 
   // Only between glBegin and glEnd: no packet in the command buffer has a newer value there.
@@ -127,8 +129,8 @@ constexpr std::uint32_t positionFlag(int size) {
   return size == 2 ? TIMMO_POSITION_2 : size == 3 ? TIMMO_POSITION_3 : TIMMO_POSITION_4;
 }
 template <int size, class Values>
-[[gnu::always_inline]] inline std::uint32_t vertexWord(const Values& v) {
-  return wordOfValues(positionFlag(size), pairsOf<size>(v, vertexCall<size>(v).data()));
+[[gnu::always_inline]] inline std::uint32_t vertexChecksum(const Values& v) {
+  return checksumOfValues(positionFlag(size), pairsOf<size>(v, vertexCall<size>(v).data()));
 }
 
 #define TIMMO_CALL_1(ENTRY, call, make, suffix, type) \

@@ -31,14 +31,14 @@ void widenBoxAt(const TimmoBuffer& buffer, const std::uint32_t* position, const 
 
 }  // namespace
 
-bool gatherAttribute(ContextRecord* ctx, const TimmoCall& call, std::uint32_t word, std::uint32_t place) {
+bool collectAttribute(ContextRecord* ctx, const TimmoCall& call, std::uint32_t word, std::uint32_t place) {
   TimmoState& timmo = *ctx->timmo;
   if (fitsRecorded(timmo, call) && take(timmo, word, place, 0)) return true;
   drawOutside(ctx);
   return false;
 }
 
-std::uint32_t* gatherVertex(ContextRecord* ctx, std::uint32_t flag, std::uint32_t word, std::uint32_t place) {
+std::uint32_t* collectVertex(ContextRecord* ctx, std::uint32_t flag, std::uint32_t word, std::uint32_t place) {
   TimmoState& timmo = *ctx->timmo;
   const std::uint32_t dwords = timmo.combineVertices * timmo.vertexDwords;
   if ((timmo.primAttribs & TIMMO_POSITION) == flag && take(timmo, word, place, 1))
@@ -87,7 +87,7 @@ int __TavikTCLFinishCombineTIMMO(ContextRecord* ctx) {
   const std::uint32_t before = dwordsBetween(__TavikTCLFindVertexDataTIMMO(buffer, record), vertices);
   const std::uint32_t dwords = timmo.combineVertices * format.vertexDwords();
   if (!ends || before + dwords != record.vertexCount * format.vertexDwords()) return 0;
-  awaitLastFrame(ctx);
+  waitForLastFrame(ctx);
   const TimmoCombine::Area& area = *timmo.combineArea;
   std::memcpy(vertices, area.vertices, 4 * std::size_t{dwords});
   for (std::uint32_t i = 0; i < timmo.combineWords; i++) {

@@ -6,14 +6,14 @@
 
 // Collects the next call. False: it does not match. The primitive continues without the recording, and the caller
 // passes the call to the immediate table.
-bool gatherAttribute(ContextRecord* ctx, const TimmoCall& call, std::uint32_t word, std::uint32_t place);
+bool collectAttribute(ContextRecord* ctx, const TimmoCall& call, std::uint32_t word, std::uint32_t place);
 // Memory for the next vertex; null: like false above.
-std::uint32_t* gatherVertex(ContextRecord* ctx, std::uint32_t flag, std::uint32_t word, std::uint32_t place);
+std::uint32_t* collectVertex(ContextRecord* ctx, std::uint32_t flag, std::uint32_t word, std::uint32_t place);
 
 template <std::size_t size>
 inline bool gather(ContextRecord* ctx, const std::array<float, size>& position, std::uint32_t word,
                    std::uint32_t place) {
-  std::uint32_t* const vertex = gatherVertex(ctx, positionFlag(size), word, place);
+  std::uint32_t* const vertex = collectVertex(ctx, positionFlag(size), word, place);
   if (vertex) writeVertex(vertex, position, ctx->timmo->primAttribs, ctx->attribs.current);
   return vertex;
 }

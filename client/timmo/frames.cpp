@@ -17,10 +17,10 @@
 namespace {
 
 constexpr std::uint32_t smallestFrame = 0x20000;  // dwords
-constexpr std::int32_t steadyFrame = 2048;        // maximum difference between consecutive frames
+constexpr std::int32_t maxFrameChange = 2048;     // maximum difference between consecutive frames
 constexpr std::uint32_t mostClipHints = 39;
-constexpr std::uint32_t mostSmallFrames = 8;                    // in a row; the application may still be loading
-constexpr std::uint32_t mostShown = 8;                          // maximum number of times that a frame is presented
+constexpr std::uint32_t maxSmallFrames = 8;                     // in a row; the application may still be loading
+constexpr std::uint32_t maxPresents = 8;                        // maximum number of times that a frame is presented
 constexpr std::uint32_t firstPatience = 4, mostPatience = 256;  // frames
 
 bool deviceAllows() { return __glDevice->timmoLimitDwords && !(__glDevice->options & DEVICE_NO_RECORDING); }
@@ -97,7 +97,7 @@ void afterRecording(ContextRecord* ctx) {
   timmo.replayedFrames = 0;
   if (timmo.recordedDwords <= timmo.minFrameDwords) {
     // Without recording, the same frame takes more dwords, so it looked large enough.
-    if (!timmo.recordNext || ++timmo.smallFrames > mostSmallFrames) return rest(timmo);
+    if (!timmo.recordNext || ++timmo.smallFrames > maxSmallFrames) return rest(timmo);
     return recordAgain(ctx);
   }
   timmo.smallFrames = 0;
@@ -118,7 +118,7 @@ void startByReference(ContextRecord* ctx) {
 void afterOrdinaryFrame(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   const auto change = static_cast<std::int32_t>(timmo.submittedDwords - timmo.lastSubmittedDwords);
-  const bool steady = change >= -steadyFrame && change <= steadyFrame;
+  const bool steady = change >= -maxFrameChange && change <= maxFrameChange;
   timmo.steadyFrames = steady ? timmo.steadyFrames + 1 : 0;
   const bool wanted =
       timmo.recordNext || (timmo.steadyFrames > timmo.patience && timmo.submittedDwords >= timmo.minFrameDwords &&
@@ -191,7 +191,7 @@ int __glZOXTCLInitializeTIMMO(ContextRecord* ctx) {
     if (ctx->chip.initTIMMO) ctx->chip.initTIMMO(ctx);
   }
   // Some applications make their context current in each frame. That must not force recordings that are not worth it.
-  timmo.recordNext = !timmo.patience && timmo.smallFrames <= mostSmallFrames;
+  timmo.recordNext = !timmo.patience && timmo.smallFrames <= maxSmallFrames;
   return 1;
 }
 
@@ -283,7 +283,7 @@ void __glZOXTCLSubmitSignalTIMMO(ContextRecord* ctx, std::uint32_t* write) {
 void __glZOXTCLShownSignalTIMMO(ContextRecord* ctx) {
   if (!ctx->timmo || !ctx->timmo->currentBuffer || ctx->dirty.inBeginEnd) return;
   TimmoState& timmo = *ctx->timmo;
-  if (++timmo.shownCount <= mostShown) return;
+  if (++timmo.shownCount <= maxPresents) return;
   __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_LEAVE);
   submitPending(ctx);
   __glZOXFreeTimmoBuffers(ctx);

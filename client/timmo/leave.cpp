@@ -17,7 +17,7 @@ void closeOpenRecord(ContextRecord* ctx) {
   closePrimitiveRecord(ctx);
 }
 
-void handOverPrimitive(ContextRecord* ctx) {
+void continueInImmediateMode(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   TimmoBuffer& buffer = *timmo.currentBuffer;
   std::uint32_t* const position = timmo.openPrimitive;
@@ -57,7 +57,7 @@ void __TavikTCLUncompleteTIMMOBuffer(ContextRecord* ctx, int type) {
   if (type == TIMMO_LEAVE || type == TIMMO_PAUSE) stopTimmo(ctx);
   if (type == TIMMO_SUSPEND) installBaseTable(ctx);
   if (timmo.openPrimitive) {
-    handOverPrimitive(ctx);
+    continueInImmediateMode(ctx);
   } else if (const std::uint32_t dwords = dwordsBetween(timmo.submitMark, timmo.dataCursor)) {
     __TavikTCLIndirectBufferTIMMO(ctx, dwords);
     timmo.submitMark = timmo.groupStart = timmo.dataCursor;

@@ -46,7 +46,7 @@ bool fitsRecorded(const TimmoState& timmo, const TimmoCall& call) {
 }
 
 // Data addresses of the calls since glBegin must be after the packets, which are written here.
-bool settleVertices(ContextRecord* ctx) {
+bool chooseVertexFormat(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   timmo.primAttribs = timmo.vertexAttribs;
   if (__TavikTCLSetupEmbeddedTIMMO(ctx, ctx->vertex.cache.primitive, 1)) return false;
@@ -58,7 +58,7 @@ bool settleVertices(ContextRecord* ctx) {
   return true;
 }
 
-bool makeVertexRoom(ContextRecord* ctx, std::uint32_t count) {
+bool reserveVertices(ContextRecord* ctx, std::uint32_t count) {
   constexpr std::uint32_t mostVertices = 0xFFFD;
   // Limited by the packet size, and because the open part must fit into the next buffer.
   const std::uint32_t mostDwords = std::min(0x3FFFu, __glDevice->bufferDwords / 4);
@@ -77,18 +77,18 @@ extern "C" {
   }
 TIMMO_ATTRIBUTE_CALLS(ENTRY)
 #undef ENTRY
-#define ENTRY(name, make, size, parameters, arguments)                                                \
-  void __glim_TavikTCL##name##InsertTIMMO parameters {                                                \
-    ContextRecord* ctx = currentContext();                                                            \
-    if (!recordVertex(ctx, make<size>(elementsOf arguments), vertexWord<size>(elementsOf arguments))) \
-      ctx->dispatch.immediateDispatch.name arguments;                                                 \
+#define ENTRY(name, make, size, parameters, arguments)                                                    \
+  void __glim_TavikTCL##name##InsertTIMMO parameters {                                                    \
+    ContextRecord* ctx = currentContext();                                                                \
+    if (!recordVertex(ctx, make<size>(elementsOf arguments), vertexChecksum<size>(elementsOf arguments))) \
+      ctx->dispatch.immediateDispatch.name arguments;                                                     \
   }
 TIMMO_VERTEX_CALLS(ENTRY)
 #undef ENTRY
-#define ENTRY(name, make, size, parameters, arguments)        \
-  void __glim_TavikTCL##name##InsertTIMMOEXTREME parameters { \
-    __glim_TavikTCL##name##InsertTIMMO arguments;             \
-    notePlace(*currentContext()->timmo, placeWord arguments); \
+#define ENTRY(name, make, size, parameters, arguments)                 \
+  void __glim_TavikTCL##name##InsertTIMMOEXTREME parameters {          \
+    __glim_TavikTCL##name##InsertTIMMO arguments;                      \
+    storePointer(*currentContext()->timmo, pointerChecksum arguments); \
   }
 TIMMO_ATTRIBUTE_CALLS(ENTRY)
 TIMMO_VERTEX_CALLS(ENTRY)

@@ -13,7 +13,7 @@ namespace {
 constexpr std::uint32_t largestDraw = 0xFFFB, largestPacket = 0x3FFE;
 
 // A strip or fan with a single element is drawn as a line or triangle, which can be merged.
-GLenum plainestMode(GLenum mode, std::uint32_t count) {
+GLenum simplestMode(GLenum mode, std::uint32_t count) {
   if (mode == GL_LINE_STRIP && count == 2) return GL_LINES;
   if ((mode == GL_TRIANGLE_STRIP || mode == GL_TRIANGLE_FAN) && count == 3) return GL_TRIANGLES;
   return mode;
@@ -98,7 +98,7 @@ void closeRecorded(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   const std::uint32_t count = timmo.primVertexCount;
   const bool part = *timmo.openPrimitive == TIMMO_BREAK;
-  const GLenum mode = part ? ctx->vertex.cache.primitive : plainestMode(ctx->vertex.cache.primitive, count);
+  const GLenum mode = part ? ctx->vertex.cache.primitive : simplestMode(ctx->vertex.cache.primitive, count);
   const bool merged = !part && mayMerge(timmo, mode, count);
   if (merged) merge(ctx, mode, count);
   timmo.lastEnd = count && !part ? timmo.checksumCursor : nullptr;

@@ -8,10 +8,10 @@ bool fitsRecorded(const TimmoState& timmo, const TimmoCall& call);
 
 // Called for the first vertex: determines the format of all vertices from the calls since glBegin, and writes the
 // packets. False: they cannot be recorded.
-bool settleVertices(ContextRecord* ctx);
+bool chooseVertexFormat(ContextRecord* ctx);
 
 // Makes room for `count` vertices. False: the recording was left, and the primitive continues without it.
-bool makeVertexRoom(ContextRecord* ctx, std::uint32_t count);
+bool reserveVertices(ContextRecord* ctx, std::uint32_t count);
 
 inline std::uint32_t* appendFloats(std::uint32_t* out, const float* values, std::size_t count) {
   std::memcpy(out, values, 4 * count);
@@ -34,7 +34,7 @@ inline std::uint32_t* writeVertex(std::uint32_t* out, const std::array<float, si
 }
 
 // By-reference mode: stores the checksum of the last call's pointer, if the call was recorded in a primitive.
-inline void notePlace(const TimmoState& timmo, std::uint32_t place) {
+inline void storePointer(const TimmoState& timmo, std::uint32_t place) {
   if (timmo.openPrimitive) shadowWord(timmo, timmo.checksumCursor - 1) = place;
 }
 
@@ -45,11 +45,11 @@ inline bool recordVertex(ContextRecord* ctx, const std::array<float, size>& posi
   TimmoState& timmo = *ctx->timmo;
   if (!timmo.openPrimitive) return true;
   timmo.vertexAttribs |= flag;
-  if ((!timmo.vertexDwords && !settleVertices(ctx)) || (timmo.primAttribs & TIMMO_POSITION) != flag) {
+  if ((!timmo.vertexDwords && !chooseVertexFormat(ctx)) || (timmo.primAttribs & TIMMO_POSITION) != flag) {
     __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_LEAVE);
     return false;
   }
-  if (!makeVertexRoom(ctx, 1)) return false;
+  if (!reserveVertices(ctx, 1)) return false;
   if constexpr (size == 4)
     timmo.boxValid = false;
   else

@@ -2,14 +2,14 @@
 // it is replayed, split, found again and merged like any other. It only has fewer checksums: one per part.
 #include "client/context/chip/primitives.h"
 #include "client/context/state/errors.h"
-#include "client/timmo/array_words.h"
+#include "client/timmo/array_checksums.h"
 #include "client/timmo/combine.h"
 
 namespace {
 
 // Finishes a draw without the recording: the immediate table already has the open primitive with its first vertices.
 template <class Index>
-void finishOutside(ContextRecord* ctx, GLsizei done, GLsizei count, Index index) {
+void finishWithoutRecording(ContextRecord* ctx, GLsizei done, GLsizei count, Index index) {
   const DispatchTable& gl = ctx->dispatch.immediateDispatch;
   for (; done < count; done++) gl.ArrayElement(static_cast<GLint>(index(done)));
   gl.End();
@@ -23,16 +23,17 @@ int record(ContextRecord* ctx, GLenum mode, GLsizei count, Index index) {
   TimmoState& timmo = *ctx->timmo;
   const Elements elements(ctx);
   timmo.vertexAttribs = Elements::attributes;
-  if (!settleVertices(ctx)) {
+  if (!chooseVertexFormat(ctx)) {
     __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_LEAVE);
-    return finishOutside(ctx, 0, count, index), 0;
+    return finishWithoutRecording(ctx, 0, count, index), 0;
   }
   for (GLsizei done = 0; done < count;) {
     const GLsizei part = std::min(count - done, partVertices);
-    if (!makeVertexRoom(ctx, static_cast<std::uint32_t>(part))) return finishOutside(ctx, done, count, index), 0;
+    if (!reserveVertices(ctx, static_cast<std::uint32_t>(part)))
+      return finishWithoutRecording(ctx, done, count, index), 0;
     // The checksum is computed before the values are copied: if another thread changes them in between, the next frame
     // does not match and detects the change.
-    const std::uint32_t word = partWord(elements, done, part, index);
+    const std::uint32_t word = partChecksum(elements, done, part, index);
     std::uint32_t* out = timmo.dataCursor;
     for (GLsizei i = 0; i < part; i++) {
       const std::int64_t element = index(done + i);
@@ -57,13 +58,13 @@ int matchOpen(ContextRecord* ctx, GLsizei count, Index index) {
   const TimmoElements<format> elements(ctx);
   for (GLsizei done = 0; done < count;) {
     const GLsizei part = std::min(count - done, partVertices);
-    const std::uint32_t word = partWord(elements, done, part, index);
+    const std::uint32_t word = partChecksum(elements, done, part, index);
     if (*timmo.checksumCursor == word)
       timmo.checksumCursor++;
     else if (!done && __TavikTCLResumeDrawArraysTIMMO(ctx, word))
       return 1;
     else if (done && (timmo.checksumCursor++, __TavikTCLResumeBufferTIMMO(ctx, word)))
-      return finishOutside(ctx, done, count, index), 0;
+      return finishWithoutRecording(ctx, done, count, index), 0;
     done += part;
   }
   __glim_TavikTCLEndCompareTIMMO();
@@ -79,7 +80,7 @@ int match(ContextRecord* ctx, GLenum mode, GLsizei count, Index index) {
 
 template <std::uint32_t format>
 std::uint32_t firstWord(ContextRecord* ctx, GLint first, GLsizei count) {
-  return partWord(TimmoElements<format>(ctx), 0, std::min(count, partVertices), FromFirst{first});
+  return partChecksum(TimmoElements<format>(ctx), 0, std::min(count, partVertices), FromFirst{first});
 }
 template <std::uint32_t format>
 int matchOpenArrays(ContextRecord* ctx, GLint first, GLsizei count) {
@@ -114,11 +115,11 @@ void overwrite(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count, Prim
       continue;
     }
     const GLsizei part = std::min(count - done, partVertices);
-    const std::uint32_t now = !done && alike ? *word : partWord(elements, done, part, FromFirst{first});
+    const std::uint32_t now = !done && alike ? *word : partChecksum(elements, done, part, FromFirst{first});
     if (*word == now) {
       out += static_cast<std::uint32_t>(part) * layout.vertexDwords();
     } else {
-      if (!changed) awaitLastFrame(ctx);
+      if (!changed) waitForLastFrame(ctx);
       changed = true;
       for (GLsizei i = 0; i < part; i++) write(done + i);
       *word = now;
@@ -148,19 +149,19 @@ int recordElement(ContextRecord* ctx, GLint index) {
     return timmo.vertexAttribs |= call.flag;
   });
   const std::array<float, 3> position = elements.position(index);
-  if (!recordVertex(ctx, position, callWord(elements.fold(format, position, index)))) return 0;
-  if (timmo.extreme) notePlace(timmo, placeWord(elements.place(index)));
+  if (!recordVertex(ctx, position, callChecksum(elements.fold(format, position, index)))) return 0;
+  if (timmo.extreme) storePointer(timmo, pointerChecksum(elements.place(index)));
   return 1;
 }
 
 // The same for an element of a primitive that is being collected.
 template <std::uint32_t format>
-bool gatherElement(ContextRecord* ctx, GLint index, std::uint32_t word) {
+bool collectElement(ContextRecord* ctx, GLint index, std::uint32_t word) {
   const TimmoElements<format> elements(ctx);
   const auto fits = [&](const TimmoCall& call) { return fitsRecorded(*ctx->timmo, call); };
   if (!elements.eachAttribute(index, fits)) return drawOutside(ctx), false;
   elements.eachAttribute(index, [&](const TimmoCall& call) { return call.makeCurrent(ctx->attribs.current), true; });
-  return gather(ctx, elements.position(index), word, placeWord(elements.place(index)));
+  return gather(ctx, elements.position(index), word, pointerChecksum(elements.place(index)));
 }
 
 template <std::uint32_t format>
@@ -168,11 +169,11 @@ void matchElement(GLint index) {
   ContextRecord* ctx = currentContext();
   TimmoState& timmo = *ctx->timmo;
   const TimmoElements<format> elements(ctx);
-  const std::uint32_t word = callWord(elements.fold(format, elements.position(index), index));
-  int result = timmo.combineStart ? TIMMO_GATHER : 0;
+  const std::uint32_t word = callChecksum(elements.fold(format, elements.position(index), index));
+  int result = timmo.combineStart ? TIMMO_COLLECT : 0;
   if (!result && *timmo.checksumCursor++ != word)
-    result = __TavikTCLResumeBufferTIMMOEXTREME(ctx, word, timmo.extreme ? placeWord(elements.place(index)) : 0);
-  if (result == TIMMO_GATHER) result = !gatherElement<format>(ctx, index, word);
+    result = __TavikTCLResumeBufferTIMMOEXTREME(ctx, word, timmo.extreme ? pointerChecksum(elements.place(index)) : 0);
+  if (result == TIMMO_COLLECT) result = !collectElement<format>(ctx, index, word);
   if (result) return ctx->dispatch.immediateDispatch.ArrayElement(index);
   elements.eachAttribute(index, [&](const TimmoCall& call) { return call.makeCurrent(ctx->attribs.current), true; });
 }

@@ -11,12 +11,12 @@ inline bool match(ContextRecord* ctx, std::uint32_t word, std::uint32_t place, T
   if (timmo.combineStart) return take();
   if (*timmo.checksumCursor++ == word) return true;
   const int result = __TavikTCLResumeBufferTIMMOEXTREME(ctx, word, place);
-  return result == TIMMO_GATHER ? take() : !result;
+  return result == TIMMO_COLLECT ? take() : !result;
 }
 
 inline bool matchAttribute(ContextRecord* ctx, const TimmoCall& call, std::uint32_t place) {
   const std::uint32_t word = call.word(ctx->timmo->openPrimitive);
-  if (!match(ctx, word, place, [&] { return gatherAttribute(ctx, call, word, place); })) return false;
+  if (!match(ctx, word, place, [&] { return collectAttribute(ctx, call, word, place); })) return false;
   call.makeCurrent(ctx->attribs.current);
   return true;
 }
@@ -43,7 +43,7 @@ extern "C" {
 #define ENTRY(name, make, size, parameters, arguments)                                                    \
   void __glim_TavikTCL##name##CompareTIMMOEXTREME parameters {                                            \
     ContextRecord* ctx = currentContext();                                                                \
-    if (!matchAttribute(ctx, make<size>(elementsOf arguments), placeWord arguments))                      \
+    if (!matchAttribute(ctx, make<size>(elementsOf arguments), pointerChecksum arguments))                \
       ctx->dispatch.immediateDispatch.name arguments;                                                     \
   }                                                                                                       \
   void __glim_TavikTCL##name##CompareTIMMO parameters {                                                   \
@@ -54,16 +54,16 @@ extern "C" {
   }
 TIMMO_ATTRIBUTE_CALLS(ENTRY)
 #undef ENTRY
-#define ENTRY(name, make, size, parameters, arguments)                                  \
-  void __glim_TavikTCL##name##CompareTIMMOEXTREME parameters {                          \
-    ContextRecord* ctx = currentContext();                                              \
-    const std::uint32_t word = vertexWord<size>(elementsOf arguments);                  \
-    if (!matchVertex(ctx, make<size>(elementsOf arguments), word, placeWord arguments)) \
-      ctx->dispatch.immediateDispatch.name arguments;                                   \
-  }                                                                                     \
-  void __glim_TavikTCL##name##CompareTIMMO parameters {                                 \
-    if (!pass(*currentContext()->timmo, vertexWord<size>(elementsOf arguments)))        \
-      __glim_TavikTCL##name##CompareTIMMOEXTREME arguments;                             \
+#define ENTRY(name, make, size, parameters, arguments)                                        \
+  void __glim_TavikTCL##name##CompareTIMMOEXTREME parameters {                                \
+    ContextRecord* ctx = currentContext();                                                    \
+    const std::uint32_t word = vertexChecksum<size>(elementsOf arguments);                    \
+    if (!matchVertex(ctx, make<size>(elementsOf arguments), word, pointerChecksum arguments)) \
+      ctx->dispatch.immediateDispatch.name arguments;                                         \
+  }                                                                                           \
+  void __glim_TavikTCL##name##CompareTIMMO parameters {                                       \
+    if (!pass(*currentContext()->timmo, vertexChecksum<size>(elementsOf arguments)))          \
+      __glim_TavikTCL##name##CompareTIMMOEXTREME arguments;                                   \
   }
 TIMMO_VERTEX_CALLS(ENTRY)
 #undef ENTRY

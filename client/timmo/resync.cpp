@@ -10,7 +10,7 @@ namespace {
 constexpr std::uint32_t mostAttempts = 1024, mostSkipped = 0x100000;  // per frame; mostSkipped counts checksums
 constexpr std::ptrdiff_t nearWords = 2500, nearRecords = 64;
 
-bool triedEnough(const TimmoState& timmo) {
+bool searchLimitReached(const TimmoState& timmo) {
   return timmo.resyncCount > mostAttempts || timmo.resyncSkipped > mostSkipped;
 }
 
@@ -24,7 +24,7 @@ PrimitiveRecord* recordsEnd(const TimmoState& timmo) {
 }
 
 // Continues at a position and skips everything before it. All data that matched must have been submitted.
-void goOnAt(TimmoState& timmo, std::uint32_t* position, PrimitiveRecord* next) {
+void continueAt(TimmoState& timmo, std::uint32_t* position, PrimitiveRecord* next) {
   timmo.checksumCursor = timmo.lastSubmitPos = position;
   timmo.submitMark = timmo.groupStart = timmo.dataCursor = dataAddress(timmo, position);
   timmo.primitiveCursor = next;
@@ -52,14 +52,14 @@ void goBackTo(TimmoState& timmo, std::uint32_t* position) {
       std::lower_bound(timmo.currentBuffer->records, end, position,
                        [](const PrimitiveRecord& other, const std::uint32_t* at) { return other.position < at; });
   while (record < end && *record->position == TIMMO_BREAK) record++;
-  if (record < end) return goOnAt(timmo, record->position, record);
+  if (record < end) return continueAt(timmo, record->position, record);
   while (*position != TIMMO_NEXT_BUFFER && *position != TIMMO_STREAM_END) position++;
-  goOnAt(timmo, position, end);
+  continueAt(timmo, position, end);
 }
 
 }  // namespace
 
-PrimitiveRecord* findAlike(const TimmoState& timmo, std::uint32_t word) {
+PrimitiveRecord* findMatching(const TimmoState& timmo, std::uint32_t word) {
   const std::uint32_t* const open = timmo.openPrimitive;
   const std::ptrdiff_t offset = timmo.checksumCursor - open;
   if (*open == TIMMO_BREAK) return nullptr;
@@ -76,7 +76,7 @@ PrimitiveRecord* findAlike(const TimmoState& timmo, std::uint32_t word) {
 }
 
 // Position where the open primitive was expected, before all jumps that led to it.
-static std::uint32_t* expectedAt(const TimmoState& timmo) {
+static std::uint32_t* expectedPosition(const TimmoState& timmo) {
   return timmo.openPrimitive == timmo.lastResyncPos ? timmo.lastResyncWord : timmo.openPrimitive;
 }
 
@@ -84,10 +84,10 @@ void jumpTo(ContextRecord* ctx, PrimitiveRecord* found) {
   TimmoState& timmo = *ctx->timmo;
   const std::ptrdiff_t offset = timmo.checksumCursor - timmo.openPrimitive;
   timmo.resyncSkipped += static_cast<std::uint32_t>(found->position - timmo.openPrimitive);
-  std::uint32_t* const expected = expectedAt(timmo);
+  std::uint32_t* const expected = expectedPosition(timmo);
   timmo.checksumCursor = timmo.openPrimitive;
   __TavikTCLSendTIMMOBuffer(ctx);
-  goOnAt(timmo, found->position, found + 1);
+  continueAt(timmo, found->position, found + 1);
   timmo.openPrimitive = timmo.lastResyncPos = found->position;
   timmo.lastResyncWord = expected;
   timmo.checksumCursor = found->position + offset + 1;
@@ -103,7 +103,7 @@ int drawAtOnce(ContextRecord* ctx, int type) {
 
 void drawOutside(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
-  std::uint32_t* const position = expectedAt(timmo);
+  std::uint32_t* const position = expectedPosition(timmo);
   __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND);
   goBackTo(timmo, position);
 }
@@ -118,7 +118,7 @@ int __TavikTCLResumeBufferTIMMOEXTREME(ContextRecord* ctx, std::uint32_t word, s
     if (*timmo.checksumCursor == TIMMO_NEXT_BUFFER) {
       if (!enterNextBuffer(ctx)) return leave(ctx, TIMMO_LEAVE);
     } else if (timmo.openPrimitive && *timmo.checksumCursor == TIMMO_BREAK) {
-      followConstants(ctx, timmo.checksumCursor);
+      patchRecordedConstants(ctx, timmo.checksumCursor);
       timmo.openPrimitive = timmo.checksumCursor++;
       timmo.primitiveCursor++;
     } else {
@@ -129,14 +129,14 @@ int __TavikTCLResumeBufferTIMMOEXTREME(ContextRecord* ctx, std::uint32_t word, s
     return 0;
   }
   if (*timmo.checksumCursor == TIMMO_STREAM_END) return leave(ctx, TIMMO_PAUSE);
-  if (triedEnough(timmo)) return leave(ctx, TIMMO_LEAVE);
+  if (searchLimitReached(timmo)) return leave(ctx, TIMMO_LEAVE);
   if (!timmo.openPrimitive) {
     __TavikTCLSendTIMMOBuffer(ctx);
     return 1;
   }
   timmo.resyncCount++;
-  if (PrimitiveRecord* const found = findAlike(timmo, word)) return jumpTo(ctx, found), 0;
-  if (place && __TavikTCLStartCombineTIMMO(ctx, place)) return TIMMO_GATHER;
+  if (PrimitiveRecord* const found = findMatching(timmo, word)) return jumpTo(ctx, found), 0;
+  if (place && __TavikTCLStartCombineTIMMO(ctx, place)) return TIMMO_COLLECT;
   drawOutside(ctx);
   return 1;
 }
@@ -149,10 +149,10 @@ int __TavikTCLResumeBufferTIMMO(ContextRecord* ctx, std::uint32_t word) {
 // draws it at once.
 int __TavikTCLResumeDrawArraysTIMMO(ContextRecord* ctx, std::uint32_t word) {
   TimmoState& timmo = *ctx->timmo;
-  const bool enough = triedEnough(timmo);
+  const bool enough = searchLimitReached(timmo);
   timmo.resyncCount++;
   if (!enough)
-    if (PrimitiveRecord* const found = findAlike(timmo, word)) return jumpTo(ctx, found), 0;
+    if (PrimitiveRecord* const found = findMatching(timmo, word)) return jumpTo(ctx, found), 0;
   return drawAtOnce(ctx, enough ? TIMMO_LEAVE : TIMMO_SUSPEND);
 }
 
@@ -161,7 +161,7 @@ int __TavikTCLResyncBeginTIMMO(ContextRecord* ctx, GLenum mode) {
   const std::uint32_t* const position = timmo.checksumCursor;
   if (*position == TIMMO_NEXT_BUFFER) return enterNextBuffer(ctx) ? 0 : leave(ctx, TIMMO_LEAVE);
   if (*position == TIMMO_STREAM_END) return leave(ctx, TIMMO_PAUSE);
-  if (triedEnough(timmo)) return leave(ctx, TIMMO_LEAVE);
+  if (searchLimitReached(timmo)) return leave(ctx, TIMMO_LEAVE);
   timmo.resyncCount++;
   PrimitiveRecord* record = timmo.primitiveCursor;
   PrimitiveRecord* const end = recordsEnd(timmo);
@@ -173,13 +173,13 @@ int __TavikTCLResyncBeginTIMMO(ContextRecord* ctx, GLenum mode) {
     while (*last != TIMMO_NEXT_BUFFER && *last != TIMMO_STREAM_END)
       if (++last - position > nearWords) return leave(ctx, TIMMO_LEAVE);
     __TavikTCLSendTIMMOBuffer(ctx);
-    goOnAt(timmo, last, end);
+    continueAt(timmo, last, end);
     return 0;
   }
   if (record == end || record->position - position > nearWords) return leave(ctx, TIMMO_LEAVE);
   timmo.resyncSkipped += static_cast<std::uint32_t>(record->position - position);
   __TavikTCLSendTIMMOBuffer(ctx);
-  goOnAt(timmo, record->position, record);
+  continueAt(timmo, record->position, record);
   return 0;
 }
 
@@ -187,8 +187,8 @@ int __TavikTCLResyncBeginTIMMO(ContextRecord* ctx, GLenum mode) {
 void __TavikTCLResyncEndTIMMO(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   const std::uint32_t word = *timmo.checksumCursor;
-  std::uint32_t* const position = expectedAt(timmo);
-  const int type = word == TIMMO_STREAM_END ? TIMMO_PAUSE : triedEnough(timmo) ? TIMMO_LEAVE : TIMMO_SUSPEND;
+  std::uint32_t* const position = expectedPosition(timmo);
+  const int type = word == TIMMO_STREAM_END ? TIMMO_PAUSE : searchLimitReached(timmo) ? TIMMO_LEAVE : TIMMO_SUSPEND;
   timmo.resyncCount++;
   __TavikTCLUncompleteTIMMOBuffer(ctx, type);
   ctx->dispatch.immediateDispatch.End();

@@ -55,7 +55,7 @@ Sums addUp(const std::uint8_t* from, std::size_t bytes) {
 }
 
 // The same with AVX2. Each half has its own variables, or the compiler would keep them in memory.
-[[gnu::target("avx2")]] Sums addUpLong(const std::uint8_t* from, std::size_t bytes) {
+[[gnu::target("avx2")]] Sums addUpAvx2(const std::uint8_t* from, std::size_t bytes) {
   const auto* const first = reinterpret_cast<const __m256i*>(keys);
   __m256i keys0 = _mm256_loadu_si256(first), keys1 = _mm256_loadu_si256(first + 1);
   __m256i products0 = _mm256_setzero_si256(), products1 = products0, values0 = products0, values1 = products0;
@@ -87,13 +87,13 @@ constexpr std::array<std::uint64_t, 16> factors = [] {
 
 }  // namespace
 
-bool hasLongRegisters() {
+bool hasAvx2() {
   static const bool supported = __builtin_cpu_supports("avx2");
   return supported;
 }
 
-std::uint64_t hashRun(std::uint64_t hash, const void* run, std::size_t bytes, bool longRegisters) {
-  const Sums sums = (longRegisters ? addUpLong : addUp)(static_cast<const std::uint8_t*>(run), bytes);
+std::uint64_t hashRun(std::uint64_t hash, const void* run, std::size_t bytes, bool avx2) {
+  const Sums sums = (avx2 ? addUpAvx2 : addUp)(static_cast<const std::uint8_t*>(run), bytes);
   std::uint64_t sum = bytes;  // distinguishes runs that end with zeros
   for (std::size_t i = 0; i < 8; i++) sum += sums.products[i] * factors[i] + sums.values[i] * factors[i + 8];
   return (std::rotl(hash, 29) ^ sum) * 0x9E3779B97F4A7C15;

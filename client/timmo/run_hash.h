@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-bool hasLongRegisters();  // AVX2; the hash is the same without
+bool hasAvx2();  // the hash is the same without
 
 // `hash`: hash of the data before.
-std::uint64_t hashRun(std::uint64_t hash, const void* run, std::size_t bytes, bool longRegisters = hasLongRegisters());
+std::uint64_t hashRun(std::uint64_t hash, const void* run, std::size_t bytes, bool avx2 = hasAvx2());

@@ -16,7 +16,7 @@ TEST(RunHash, DetectsAllChanges) {
     std::size_t changes = 0;
     const auto add = [&](std::size_t count) {
       const std::uint64_t number = hashRun(1, run.data(), 4 * count, false);
-      if (hasLongRegisters()) {
+      if (hasAvx2()) {
         EXPECT_EQ(hashRun(1, run.data(), 4 * count, true), number) << count;
       }
       numbers.insert(number >> 34);

@@ -34,11 +34,11 @@ bool differs(const std::uint32_t* recorded, const void* now, std::size_t dwords)
 
 }  // namespace
 
-void awaitLastFrame(ContextRecord* ctx) {
+void waitForLastFrame(ContextRecord* ctx) {
   if (const Stamp frame = std::exchange(ctx->timmo->lastFrame, 0)) waitUntilCompleted(ctx->entry.qs->connection, frame);
 }
 
-void followConstants(ContextRecord* ctx, std::uint32_t* position) {
+void patchRecordedConstants(ContextRecord* ctx, std::uint32_t* position) {
   const Constants constants = constantsOf(*ctx->timmo, position);
   const CurrentAttributes& current = ctx->attribs.current;
   if (differs(constants.normal, current.streamNormal[0], 3) || differs(constants.color, current.color, 4) ||
@@ -57,7 +57,7 @@ void followState(ContextRecord* ctx, std::uint32_t* position) {
 extern "C" {
 
 void __TavikTCLPatchStateTIMMO(ContextRecord* ctx, std::uint32_t* position) {
-  awaitLastFrame(ctx);
+  waitForLastFrame(ctx);
   const Constants constants = constantsOf(*ctx->timmo, position);
   const CurrentAttributes& current = ctx->attribs.current;
   copy(constants.normal, current.streamNormal[0], 3);

@@ -17,7 +17,7 @@ std::uint32_t* copy(std::uint32_t* out, const std::uint32_t* words, std::uint32_
   return std::copy_n(words, count, out);
 }
 
-bool isBehindContinued(const TimmoBuffer& buffer, const std::uint32_t* position) {
+bool followsContinued(const TimmoBuffer& buffer, const std::uint32_t* position) {
   return position > buffer.checksumBase && position[-1] == TIMMO_CONTINUED;
 }
 
@@ -31,7 +31,7 @@ MergedDraw mergedDrawAt(ContextRecord* ctx, const std::uint32_t* position) {
   const TimmoState& timmo = *ctx->timmo;
   const TimmoBuffer& buffer = *timmo.currentBuffer;
   const PrimitiveRecord* first = __TavikTCLFindPrimitiveRecordTIMMO(ctx, position);
-  while (first && first > buffer.records && isBehindContinued(buffer, first->position)) first--;
+  while (first && first > buffer.records && followsContinued(buffer, first->position)) first--;
   if (!first) return {};
   const std::uint32_t* const constants = dataAddress(buffer, first->position + 1);
   const TimmoFormat format{constants[-4]};
@@ -119,12 +119,12 @@ void __TavikTCLSubmitSplitTIMMO(ContextRecord* ctx, std::uint32_t offset, std::u
   const TimmoBuffer& buffer = *timmo.currentBuffer;
   const std::uint32_t* from = dataAreaOf(timmo, timmo.dataBase + offset / 4);
   const std::uint32_t* end = from + dwords;
-  if (isBehindContinued(buffer, timmo.lastSubmitPos)) {
+  if (followsContinued(buffer, timmo.lastSubmitPos)) {
     // The rest of the draw that the last run has begun.
     const std::uint32_t* next = timmo.lastSubmitPos + 1;
     const auto ends = [&](const std::uint32_t* word) {
       return *word == TIMMO_STREAM_END || *word == TIMMO_NEXT_BUFFER ||
-             (isPrimitiveWord(*word) && !isBehindContinued(buffer, word));
+             (isPrimitiveWord(*word) && !followsContinued(buffer, word));
     };
     while (next < timmo.checksumCursor && !ends(next)) next++;
     const std::uint32_t* const behind = next < timmo.checksumCursor ? dataAddress(buffer, next) : end;
@@ -137,7 +137,7 @@ void __TavikTCLSubmitSplitTIMMO(ContextRecord* ctx, std::uint32_t offset, std::u
     submitPlain(ctx, timmo.dataBase + (from - base), dwordsBetween(from, to));
   };
   const MergedDraw last =
-      isBehindContinued(buffer, timmo.checksumCursor) ? mergedDrawAt(ctx, timmo.checksumCursor - 1) : MergedDraw{};
+      followsContinued(buffer, timmo.checksumCursor) ? mergedDrawAt(ctx, timmo.checksumCursor - 1) : MergedDraw{};
   if (!last.packets) return submit(end);
   submit(last.packets);
   drawPart(ctx, last, std::max(from, last.vertices), end);
@@ -155,7 +155,7 @@ void __TavikTCLIndirectBufferTIMMO(ContextRecord* ctx, std::uint32_t dwords) {
   if (timmo.dataBase == timmo.stagingArea)
     std::memcpy(dataAreaOf(timmo, timmo.submitMark), timmo.submitMark, 4 * std::size_t{dwords});
   const auto offset = 4 * static_cast<std::uint32_t>(timmo.submitMark - timmo.dataBase);
-  const bool split = isBehindContinued(buffer, timmo.lastSubmitPos) || isBehindContinued(buffer, timmo.checksumCursor);
+  const bool split = followsContinued(buffer, timmo.lastSubmitPos) || followsContinued(buffer, timmo.checksumCursor);
   if (split)
     __TavikTCLSubmitSplitTIMMO(ctx, offset, dwords);
   else

@@ -3,9 +3,9 @@
 #include <new>
 #include <vector>
 
+#include "client/shaders/fragment/microcode/image_format.h"
 #include "client/shaders/fragment/optimiser/depend.h"
 #include "client/shaders/fragment/optimiser/passes.h"
-#include "client/shaders/fragment/words/image_format.h"
 
 namespace {
 

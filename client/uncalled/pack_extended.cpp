@@ -3,7 +3,7 @@
 #include <initializer_list>
 #include <iterator>
 
-#include "client/shaders/fragment/words/image_format.h"
+#include "client/shaders/fragment/microcode/image_format.h"
 
 namespace {
 

@@ -143,7 +143,7 @@ class Splitter {
         AddDAGOutput(n);
       } else {
         const std::uint32_t mask = i.dst.GetWriteMask();
-        const auto [writer, isFirst] = writers.try_emplace(i.dst.number(), Writer{ilmpNobody, 0});
+        const auto [writer, isFirst] = writers.try_emplace(i.dst.number(), Writer{ilmpNone, 0});
         if (writer->second.mask & ~mask) {
           i.previousWriter = writer->second.instruction;
           code[static_cast<std::size_t>(i.previousWriter)].addReader(self);
@@ -377,9 +377,9 @@ class Splitter {
       const ILMPInstruction& i = program_.instructions[n];
       if (i.opcode() == IL_DCLINPUT) emit(i);
       if (!isComputed(n, root)) continue;
-      if (i.previousWriter != ilmpNobody) ++nodeOf(i.previousWriter).uses;
+      if (i.previousWriter != ilmpNone) ++nodeOf(i.previousWriter).uses;
       for (const ILMPSource& source : i.sources()) {
-        if (source.producer != ilmpNobody) ++nodeOf(source.producer).uses;
+        if (source.producer != ilmpNone) ++nodeOf(source.producer).uses;
         readsPosition |= source.type() == IL_REG_WINDOW_POS;
         const std::uint32_t number = source.number(), reg = ilmpRegister(source);
         if (source.type() == IL_REG_CONST && !addResource(ILMPProgramMap::Constants, number | constantKey, IL_DEF, reg))
@@ -456,7 +456,7 @@ class Splitter {
                         ilRegister(IL_REG_GENERIC, map(ILMPProgramMap::Interpolators, number | interpolatorKey)));
       if (type == IL_REG_TEMP)
         ilmpSetRegister(source,
-                        ilRegister(IL_REG_TEMP, source.producer == ilmpNobody ? 0 : nodeOf(source.producer).temporary));
+                        ilRegister(IL_REG_TEMP, source.producer == ilmpNone ? 0 : nodeOf(source.producer).temporary));
     }
     if (isSample(i)) setSampler(i, map(ILMPProgramMap::Samplers, samplerOf(i)));
   }
@@ -487,14 +487,14 @@ class Splitter {
   bool addWithTemporaries(std::size_t n) {
     ILMPInstruction i = program_.instructions[n];
     Node& node = nodes_[n];
-    const bool partly = i.previousWriter != ilmpNobody;
+    const bool partly = i.previousWriter != ilmpNone;
     std::optional<std::uint32_t> to;
     // The register is allocated before those of the sources are freed: the components that the instruction does not
     // write may have to be copied to it first.
     if (partly && !(to = allocateTemporary())) return false;
     MapToHardware(i);
     for (const ILMPSource& source : i.sources())
-      if (source.producer != ilmpNobody) useOnce(nodeOf(source.producer));
+      if (source.producer != ilmpNone) useOnce(nodeOf(source.producer));
     if (partly) {
       Node& writer = nodeOf(i.previousWriter);
       if (writer.uses == 1) {  // no other instruction reads that register
@@ -667,7 +667,7 @@ bool OutputFromDAG(Splitter& splitter, MPPassList& list) {
 MPPassList* MPMultipassILStream(const std::uint32_t* tokens, MPValidateShaderFn validate, void** user) {
   if (!validate) return nullptr;
   ILMPProgram program;
-  if (!ilmpStraightProgram(tokens, program)) return nullptr;
+  if (!ilmpLinearProgram(tokens, program)) return nullptr;
   Splitter splitter(std::move(program), validate, user);
   if (!splitter.BuildDAG() || !splitter.MarkPasses()) return nullptr;
   auto* list = static_cast<MPPassList*>(std::calloc(1, sizeof(MPPassList)));

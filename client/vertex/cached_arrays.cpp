@@ -51,7 +51,7 @@ bool canRead(const VertexArrayState& arrays, GLint first, GLint last) {
 }
 
 // Clamps colours where glColor does. The chip clamps them itself, and vertex programs read them unclamped.
-void limitColors(ContextRecord* ctx, SoftwareVertex* vertices, int count) {
+void clampColors(ContextRecord* ctx, SoftwareVertex* vertices, int count) {
   const VertexArrayState& arrays = ctx->vertex.arrays;
   const auto limit = [&](int index, bool wanted, float(SoftwareVertex::*color)[4]) {
     const GLenum type = arrays.arrays[index].type;
@@ -69,7 +69,7 @@ void append(ContextRecord* ctx, VertexCacheRecord* cache, int slot, GLint first,
   VertexArrayState& arrays = ctx->vertex.arrays;
   SoftwareVertex* const own = std::exchange(arrays.arrayCache.vertices, cache->vertices);
   arrays.compileElementsProc(ctx, slot, first, count);
-  limitColors(ctx, cache->vertices + slot, count);
+  clampColors(ctx, cache->vertices + slot, count);
   arrays.arrayCache.vertices = own;
   const std::uint32_t size = 1u << (arrays.arrays[ARRAY_VERTEX].size - 2);
   cache->sizeMask |= size;
@@ -116,7 +116,7 @@ bool drawIndexed(ContextRecord* ctx, GLenum mode, GLsizei count, const Index* in
     return false;  // a vertex has the edge flag of only one edge
   const auto [least, most] = std::minmax_element(indices, indices + count);
   const std::uint32_t first = *least, range = *most - first;
-  if (range >= mostSharedVertices || range >= static_cast<std::uint32_t>(count) || *most > INT32_MAX) return false;
+  if (range >= maxSharedVertices || range >= static_cast<std::uint32_t>(count) || *most > INT32_MAX) return false;
   const std::unique_ptr<std::uint32_t[]> places(new (std::nothrow) std::uint32_t[static_cast<std::size_t>(count)]);
   VertexCacheRecord& cache = ctx->vertex.arrays.arrayCache;
   if (!places || !__glAllocVertexCache(ctx, &cache, range + 1)) return false;

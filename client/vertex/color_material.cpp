@@ -147,7 +147,7 @@ void lightWithMaterial(ContextRecord* ctx, const float (&color)[4], SoftwareVert
   followCurrent(ctx);
 }
 
-const float* followedColor(const ContextRecord* ctx) {
+const float* trackedColor(const ContextRecord* ctx) {
   const LightingAttribs& lighting = ctx->attribs.lighting;
   const MaterialRecord& face = lighting.colorMaterialFace == GL_BACK ? lighting.back : lighting.front;
   switch (lighting.colorMaterialMode) {

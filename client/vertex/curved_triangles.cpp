@@ -136,14 +136,14 @@ std::uint32_t finishColors(ContextRecord* ctx, SoftwareVertex* const corners[3])
   constexpr std::uint32_t colors = VERTEX_FRONT_COLOR | VERTEX_BACK_COLOR;
   if (colorsAreMaterials(ctx)) {
     for (int i = 0; i < 3; ++i)
-      if (!(corners[i]->flags & colors)) std::copy_n(followedColor(ctx), 4, savedColor(corners[i]));
+      if (!(corners[i]->flags & colors)) std::copy_n(trackedColor(ctx), 4, savedColor(corners[i]));
     return 0;
   }
   const std::uint32_t lit = (corners[0]->flags | corners[1]->flags | corners[2]->flags) & colors;
   if (!lit) return 0;
   for (int i = 0; i < 3; ++i) {
     if ((corners[i]->flags & lit) == lit) continue;
-    keepForPatch(ctx, corners[i]);
+    saveForPatch(ctx, corners[i]);
     completeVertex(ctx, corners[i], lit);
   }
   return lit;
@@ -151,9 +151,9 @@ std::uint32_t finishColors(ContextRecord* ctx, SoftwareVertex* const corners[3])
 
 }  // namespace
 
-void keepForPatch(const ContextRecord* ctx, SoftwareVertex* vertex) {
+void saveForPatch(const ContextRecord* ctx, SoftwareVertex* vertex) {
   if (!(vertex->flags & VERTEX_NORMAL)) std::copy_n(vertex->normal, 3, savedNormal(vertex));
-  if (!(vertex->flags & VERTEX_FRONT_COLOR)) std::copy_n(followedColor(ctx), 4, savedColor(vertex));
+  if (!(vertex->flags & VERTEX_FRONT_COLOR)) std::copy_n(trackedColor(ctx), 4, savedColor(vertex));
 }
 
 extern "C" {

@@ -77,7 +77,7 @@ void __glVertexShaderTransform(ContextRecord* ctx, VertexCacheRecord* cache) {
 
 }  // extern "C"
 
-bool programTakesPatches(ContextRecord* ctx) {
+bool programSupportsPatches(ContextRecord* ctx) {
   const SharedObjects shared(ctx);
   const ProgramInputs inputs = inputsInUse(ctx);
   return inputs.complete &&

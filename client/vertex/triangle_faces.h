@@ -14,8 +14,8 @@ class TriangleFace {
       : raster_(ctx->misc.raster),
         area_((a->window[0] - c->window[0]) * (b->window[1] - c->window[1]) -
               (b->window[0] - c->window[0]) * (a->window[1] - c->window[1])),
-        index_(std::signbit(raster_.cutArea != 0 ? raster_.cutArea : area_) ? raster_.negativeAreaFace
-                                                                            : raster_.positiveAreaFace) {}
+        index_(std::signbit(raster_.clippedArea != 0 ? raster_.clippedArea : area_) ? raster_.negativeAreaFace
+                                                                                    : raster_.positiveAreaFace) {}
 
   int index() const { return index_; }  // 0 front, 1 back
   bool front() const { return !index_; }

@@ -120,7 +120,7 @@ void runVertexProgram(ContextRecord* ctx, SoftwareVertex* vertex);
 void takeCurrentAttributes(ContextRecord* ctx, SoftwareVertex* vertex);
 
 // Limit for indexed draws that transform each vertex once: 20 MB of vertices.
-constexpr std::uint32_t mostSharedVertices = 16384;
+constexpr std::uint32_t maxSharedVertices = 16384;
 
 // Draws vertices that have clip coordinates: the whole cache, or those that the indices name. False: none is visible.
 bool drawTransformed(ContextRecord* ctx, VertexCacheRecord* cache, int count = 0,
@@ -129,19 +129,19 @@ bool drawTransformed(ContextRecord* ctx, VertexCacheRecord* cache, int count = 0
 void flushVertexBatch(ContextRecord* ctx, VertexCacheRecord* cache);
 
 // Does the vertex program read only conventional attributes? Vertices of tessellated PN triangles have no others.
-bool programTakesPatches(ContextRecord* ctx);
+bool programSupportsPatches(ContextRecord* ctx);
 // Are PN triangles drawn? Level 0 leaves triangles flat.
 inline bool curvesTriangles(ContextRecord* ctx) {
   return ctx->attribs.enables.flags[ENABLE_PN_TRIANGLES] && ctx->vertex.pnTriangles.tessellationLevel >= 1 &&
-         (!vertexStageProgrammed(ctx) || programTakesPatches(ctx));
+         (!vertexStageProgrammed(ctx) || programSupportsPatches(ctx));
 }
 // Tessellates a PN triangle and draws the result.
 void drawCurvedTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c);
 // Call it before a buffered vertex is lit: saves the normal and the material colour, which lighting overwrites.
-void keepForPatch(const ContextRecord* ctx, SoftwareVertex* vertex);
+void saveForPatch(const ContextRecord* ctx, SoftwareVertex* vertex);
 
 // For GL_COLOR_MATERIAL: the material's current colour, and lighting of a single vertex with another one.
-const float* followedColor(const ContextRecord* ctx);
+const float* trackedColor(const ContextRecord* ctx);
 void lightWithMaterial(ContextRecord* ctx, const float (&color)[4], SoftwareVertex* vertex, std::uint32_t needs);
 
 // Outcodes for the planes of the view volume. Vertices on a plane are inside.

@@ -16,7 +16,7 @@ struct Box {
 
 // The rasteriser's coordinates have a limited range. A larger viewport is clipped to it, and `correction`, a matrix
 // applied after the projection, keeps all vertices in their positions. False: no correction.
-bool cutViewport(const ContextRecord* ctx, Box& box, Matrix& correction) {
+bool clipViewport(const ContextRecord* ctx, Box& box, Matrix& correction) {
   const float reach = ctx->limits.windowCoordinate;
   const int limit = int(reach);
   const bool below = box.y < 0 && ctx->entry.drawHeight == limit;
@@ -42,13 +42,13 @@ bool cutViewport(const ContextRecord* ctx, Box& box, Matrix& correction) {
 
 // The viewport, clipped to the rasteriser's range. If the correction matrix changes, all that depends on it becomes
 // dirty.
-Box takeReachablePart(ContextRecord* ctx) {
+Box clippedViewport(ContextRecord* ctx) {
   const ViewportAttribs& viewport = ctx->attribs.viewport;
   TransformState& transform = ctx->vertex.transform;
   Box box = {viewport.x, viewport.y, viewport.width, viewport.height};
   Matrix correction;
   __glMakeIdentity(&correction);
-  const bool corrected = cutViewport(ctx, box, correction);
+  const bool corrected = clipViewport(ctx, box, correction);
   const bool same = !corrected || std::ranges::equal(correction.m, transform.viewportCorrection.m);
   if (corrected == transform.viewportCorrected && same) return box;
   transform.viewportCorrected = corrected;
@@ -106,7 +106,7 @@ void __glim_Viewport(GLint x, GLint y, GLsizei width, GLsizei height) {
 
 void __glUpdateViewport(ContextRecord* ctx) {
   ViewportAttribs& viewport = ctx->attribs.viewport;
-  const Box box = takeReachablePart(ctx);
+  const Box box = clippedViewport(ctx);
   const EntryState& entry = ctx->entry;
   const float reach = ctx->limits.windowCoordinate;
   // A side that ends within one pixel of the rasteriser's limit is set to end there exactly.

@@ -126,7 +126,7 @@ bool openDevice(const SetUp& to) {
 }
 
 // Both screens of a card use the hardware lock of the first one.
-void showPrimarysLock(const SetUp& to) {
+void usePrimaryLock(const SetUp& to) {
   const std::uint32_t context = DRIGetContext(to.card->pPrimaryScrn->running);
   to.record->pSAREA->hardwareLock = context | hardwareLockHeld;
   to.record->pSAREA->driver.primaryContext = context;
@@ -144,7 +144,7 @@ const char* checkKernel(const SetUp& to) {
   return nullptr;
 }
 
-const char* askForCard(const SetUp& to) {
+const char* queryCard(const SetUp& to) {
   MolenScreenPrivate* record = to.record;
   if (tarnex_QueryHwCaps(record->drmFD, &record->hwCaps))
     return "unable to query kernel module - HW accelerated OpenGL will not work\n";
@@ -212,10 +212,10 @@ int MolenDRIScreenInit(XServerScreen* running) {
   const int pixelCode = record->CurrentLayout.pixel_code;
   if (pixelCode == 8 || pixelCode == 15 || pixelCode == 24 || !openDevice(to)) return 0;
   if (!primary)
-    showPrimarysLock(to);
+    usePrimaryLock(to);
   else if (const char* failure = checkKernel(to))
     return to.fail(failure);
-  if (const char* failure = askForCard(to)) return to.fail(failure);
+  if (const char* failure = queryCard(to)) return to.fail(failure);
   if (record->IsPCI) return to.failLocked("PCI cards not yet supported\n");
 
   XDriDevice device{};

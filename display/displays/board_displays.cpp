@@ -125,8 +125,8 @@ void detectOnTwoControllers(XScreen* screen, Heads& heads) {
   if (heads[0].MonitorType == DISPLAY_AUTO) {
     int kind = MolenDisplayDDCConnected(screen, heads[0].DDCType, &heads[0].MonInfo);
     if (!kind)
-      kind = biosSawPanel(screen, panelNote) ? int{DISPLAY_PANEL}
-                                             : MolenCrtIsPhysicallyConnected(screen, heads[0].DACType == DAC_PRIMARY);
+      kind = biosFoundPanel(screen, panelNote) ? int{DISPLAY_PANEL}
+                                               : MolenCrtIsPhysicallyConnected(screen, heads[0].DACType == DAC_PRIMARY);
     heads[0].MonitorType = kind;
   }
   if (heads[1].MonitorType == DISPLAY_AUTO)
@@ -179,7 +179,7 @@ extern "C" void MolenQueryConnectedDisplays(XScreen* screen) {
   Heads& heads = entityRecord(screen)->displays;
   const bool noTv = chooseFlag(screen, OPTION_NO_TV).value;
   const bool ignoreEdid = chooseFlag(screen, OPTION_IGNORE_EDID).value;
-  forgetDisplays(heads);
+  resetDisplays(heads);
   readConnectors(screen, heads);
   if (ignoreEdid) xf86DrvMsg(screen->index, X_CONFIG, "IgnoreEDID is specified, EDID data will be ignored\n");
   if (const char* layout = xf86GetOptValString(screen->options, OPTION_MONITOR_LAYOUT)) {

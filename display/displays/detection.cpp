@@ -77,7 +77,7 @@ class Wires {
 };
 
 // Old displays need a slow start condition before the EDID is read, and a slow stop condition after it.
-XEdid* askOnLine(XScreen* screen) {
+XEdid* readEdid(XScreen* screen) {
   constexpr int attempts = 3;
   const Wires wires(screen);
   wires.clock(true);
@@ -112,7 +112,7 @@ XEdid* askOnLine(XScreen* screen) {
 
 }  // namespace
 
-void forgetDisplays(MolenDisplayDescriptor (&heads)[2]) {
+void resetDisplays(MolenDisplayDescriptor (&heads)[2]) {
   heads[0] = heads[1] = unknownDisplay;
   gCRTC1.inUse = gCRTC1.enabled = gCRTC2.inUse = gCRTC2.enabled = 0;
 }
@@ -155,7 +155,7 @@ void finishEdid(XScreen* screen, bool ignore, MolenDisplayDescriptor (&heads)[2]
   xf86DrvMsg(screen->index, X_INFO, "\n");
 }
 
-bool biosSawPanel(XScreen* screen, std::uint32_t bit) {
+bool biosFoundPanel(XScreen* screen, std::uint32_t bit) {
   constexpr std::uint32_t regNotes = 0x20;
   return screenRecord(screen)->IsMobile && ScreenRegisters(screen).read(regNotes) & bit;
 }
@@ -168,7 +168,7 @@ int MolenDisplayDDCConnected(XScreen* screen, int line, XEdid** data) {
   if (line < DDC_MONID || line > DDC_CRT2) return DISPLAY_NONE;
   const std::uint32_t before = record->DDCReg;
   record->DDCReg = registers[line];
-  if (record->pI2CBus && record->DDC2) *data = askOnLine(screen);
+  if (record->pI2CBus && record->DDC2) *data = readEdid(screen);
   const int kind = kindOf(screen, *data, line);
   record->DDCReg = before;
   return kind;

@@ -34,14 +34,14 @@ struct DdcGpio {
 };
 
 // Resets the results of an earlier detection.
-void forgetDisplays(MolenDisplayDescriptor (&heads)[2]);
+void resetDisplays(MolenDisplayDescriptor (&heads)[2]);
 // Reads the kinds of displays from the MonitorLayout option. Heads with an invalid name are detected.
 void readMonitorLayout(XScreen* screen, const char* layout, bool noTv, MolenDisplayDescriptor (&heads)[2]);
 void logConnector(XScreen* screen, int number, const MolenDisplayDescriptor& head);
 void logHeads(XScreen* screen, const MolenDisplayDescriptor (&heads)[2]);
 void finishEdid(XScreen* screen, bool ignore, MolenDisplayDescriptor (&heads)[2]);
 // Has a notebook's BIOS found a panel? Then it has set `bit` of a scratch register.
-bool biosSawPanel(XScreen* screen, std::uint32_t bit);
+bool biosFoundPanel(XScreen* screen, std::uint32_t bit);
 
 extern "C" {
 int MolenDisplayDDCConnected(XScreen* screen, int line, XEdid** data);

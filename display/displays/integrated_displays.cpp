@@ -111,7 +111,7 @@ void detect(XScreen* screen, std::vector<Connector>& connectors, bool (&panelsSe
   };
   if (take(DISPLAY_PANEL)) return;
   for (int i = 0; i < 2; i++) {
-    if (panelsSeen[i] || !biosSawPanel(screen, panelNotes[i])) continue;
+    if (panelsSeen[i] || !biosFoundPanel(screen, panelNotes[i])) continue;
     panelsSeen[i] = true;
     head.MonitorType = DISPLAY_PANEL;
     return;
@@ -120,7 +120,7 @@ void detect(XScreen* screen, std::vector<Connector>& connectors, bool (&panelsSe
 }
 
 // One chip needs these drive strengths for two displays.
-void strengthenOutputs(XScreen* screen) {
+void raiseDriveStrength(XScreen* screen) {
   constexpr struct {
     std::uint32_t offset, mobile, desktop;
   } rows[] = {{0xE38, 0x290A41DC, 0x288A21DC}, {0xDF0, 0x000500A4, 0x0004A0A2}, {0xDF4, 0x00050088, 0x0004A082},
@@ -137,7 +137,7 @@ extern "C" void IGPQueryConnectedDisplays(XScreen* screen, int ignoreEdid, int n
   MolenScreenPrivate* record = screenRecord(screen);
   auto& heads = entityRecord(screen)->displays;
   std::vector<Connector> connectors = readConnectors(screen);
-  forgetDisplays(heads);
+  resetDisplays(heads);
   if (ignoreEdid) xf86DrvMsg(screen->index, X_CONFIG, "IgnoreEDID is specified, EDID data will be ignored\n");
   if (monitorLayout) readMonitorLayout(screen, monitorLayout, noTv, heads);
   bool panelsSeen[2] = {};
@@ -154,5 +154,5 @@ extern "C" void IGPQueryConnectedDisplays(XScreen* screen, int ignoreEdid, int n
   finishEdid(screen, ignoreEdid, heads);
   const bool second = heads[1].MonitorType != DISPLAY_NONE;
   record->OverlayOnCRTC2 = overlayOnCrtc2 && second;
-  if (record->ChipFamily == 0x1B && second && heads[0].MonitorType != DISPLAY_NONE) strengthenOutputs(screen);
+  if (record->ChipFamily == 0x1B && second && heads[0].MonitorType != DISPLAY_NONE) raiseDriveStrength(screen);
 }

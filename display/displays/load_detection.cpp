@@ -64,18 +64,18 @@ int secondDacHasLoad(const ScreenRegisters& io, int family) {
 }
 
 // Saves registers, and restores them in the same order at the end of the scope.
-class Kept {
+class SavedRegisters {
  public:
-  Kept(const ScreenRegisters& io, std::initializer_list<std::uint32_t> registers,
-       std::initializer_list<std::uint32_t> plls = {})
+  SavedRegisters(const ScreenRegisters& io, std::initializer_list<std::uint32_t> registers,
+                 std::initializer_list<std::uint32_t> plls = {})
       : io(io) {
     for (const std::uint32_t offset : registers) saved.push_back({false, offset, io.read(offset)});
     for (const std::uint32_t reg : plls) saved.push_back({true, reg, io.pll(reg)});
   }
-  ~Kept() {
+  ~SavedRegisters() {
     for (const Saved& one : saved) one.isPll ? io.setPll(one.place, one.value) : io.write(one.place, one.value);
   }
-  Kept(const Kept&) = delete;
+  SavedRegisters(const SavedRegisters&) = delete;
 
  private:
   struct Saved {
@@ -109,7 +109,7 @@ void startEncoder(const ScreenRegisters& io, int family) {
 
 std::uint32_t probeNewEncoder(XScreen* screen, const ScreenRegisters& io, int family) {
   const std::uint32_t pins = isOneOf(family, {0x2C, 0x34, 0x38}) ? 0x198 : 0x1A8;
-  const Kept kept(io, {regTvTest, regTvLevel, 0x800, 0x7C, pins, pins + 4, pins + 8, 0x280, 0x3F8});
+  const SavedRegisters kept(io, {regTvTest, regTvLevel, 0x800, 0x7C, pins, pins + 4, pins + 8, 0x280, 0x3F8});
   startEncoder(io, family);
   io.change(0x3F8, ~0u, 0xC0);
   Tavik_Multiplex(screen, 1);
@@ -119,7 +119,8 @@ std::uint32_t probeNewEncoder(XScreen* screen, const ScreenRegisters& io, int fa
 
 std::uint32_t probeOldEncoder(XScreen* screen, const ScreenRegisters& io, int family) {
   constexpr std::uint32_t resultBits = 0xE0000000;
-  const Kept kept(io, {regTvTest, regTvLevel, 0x800, 0x7C, 0x1A8, 0x1AC, 0x1B0, 0x3F8, 0x54}, {0x08, 0x2D, 0x22});
+  const SavedRegisters kept(io, {regTvTest, regTvLevel, 0x800, 0x7C, 0x1A8, 0x1AC, 0x1B0, 0x3F8, 0x54},
+                            {0x08, 0x2D, 0x22});
   startEncoder(io, family);
   if (family != 0x31) {
     if (io.read(0xD14) & 0x20 && io.read(0x3F8) & 0x80)
@@ -139,14 +140,14 @@ std::uint32_t probeOldEncoder(XScreen* screen, const ScreenRegisters& io, int fa
 }
 
 std::uint32_t probeOther(const ScreenRegisters& io, int family) {
-  const Kept kept(io, {regTvTest, regTvLevel, 0x800, 0x7C});
+  const SavedRegisters kept(io, {regTvTest, regTvLevel, 0x800, 0x7C});
   startEncoder(io, family);
   return tvResult(io, 0);
 }
 
 bool dongleIsMissing(const ScreenRegisters& io) {
   constexpr std::uint32_t pin = 4;
-  const Kept pins(io, {0x198, 0x1A0});
+  const SavedRegisters pins(io, {0x198, 0x1A0});
   io.write(0x198, pin);
   io.write(0x1A0, 0);
   return io.read(0x1A4) & pin;

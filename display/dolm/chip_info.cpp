@@ -51,7 +51,7 @@ std::uint32_t dividedClock(std::uint32_t select, std::uint32_t multiplier, std::
 }
 
 // Allocates the pool from the host, which frees it with the context.
-std::uint32_t takePool(DolmContext* context) {
+std::uint32_t allocatePool(DolmContext* context) {
   constexpr std::uint32_t poolSize = 8192, poolKind = 1;
   void* memory = nullptr;
   if (context->pool) return DOLM_SUCCESS;
@@ -160,7 +160,7 @@ std::uint32_t DolmCheckASICInfo(DolmContext* context) {
   if (QUARZ_CheckQuarzBiosSupport(context)) {
     DolmSetCaps(&asic, CAP_QUARZ);
     if (const std::uint32_t result = QUARZ_Load_RomImage(context, &asic)) return result;
-    if (const std::uint32_t result = takePool(context)) return result;
+    if (const std::uint32_t result = allocatePool(context)) return result;
   }
   SorvanCheckAdapterTarnexBoard(context);
   if (const std::uint32_t result = DolmCheckMultifunctionAdapter(context)) return result;

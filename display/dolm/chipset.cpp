@@ -55,7 +55,7 @@ void findHiddenFunction(DolmContext* context) {
   bridge.put<std::uint8_t>(244, *saved);
 }
 
-bool standsFastWrites(DolmContext* context) {
+bool supportsFastWrites(DolmContext* context) {
   const std::uint32_t bridge = north(context), vendor = bridge & 0xFFFF;
   const DolmRegisters io(context);
   if (!io.has(CAP_AGP)) return false;
@@ -145,7 +145,7 @@ std::uint32_t DolmCheckChipSetInfo(DolmContext* context) {
   checkRates(context);
   findHiddenFunction(context);
   keepIf(context, CAP_FAST_WRITE,
-         standsFastWrites(context) && DolmIsAGPTargetFastWriteSupported(context) &&
+         supportsFastWrites(context) && DolmIsAGPTargetFastWriteSupported(context) &&
              DolmIsAGPMasterFastWriteSupported(context));
   checkAgpWrites(context);
   DolmCheckSavePCIConfig(context);

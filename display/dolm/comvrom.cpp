@@ -24,7 +24,7 @@ void nameMemory(DolmAsicRecord& asic) {
   std::strncpy(asic.memoryName, row == std::end(memoryNames) ? "UNKNOWN" : row->name, sizeof asic.memoryName - 1);
 }
 
-void takeClocks(DolmAsicRecord& asic, const std::uint8_t* block) {
+void readClocks(DolmAsicRecord& asic, const std::uint8_t* block) {
   constexpr std::uint8_t hasLastClock = 110;
   const bool early = (asic.family >= 5 && asic.family <= 7) || asic.family == 25;
   asic.engineClock = biosHalf(block + 8);
@@ -70,7 +70,7 @@ std::uint32_t COM_CheckVBIOSInfo(DolmContext* context, DolmAsicRecord* asic) {
   if (const std::uint32_t result =
           dolmReadRomImage(context, clocks, biosHalf(header + LEGACY_PLL_BLOCK), sizeof clocks))
     return result;
-  takeClocks(*asic, clocks);
+  readClocks(*asic, clocks);
   asic->reserveCount = countReserves(BiosReader(context), legacyTable(header, LEGACY_RESERVES));
 
   if (vGetRomBiosTableStructure(context, header, LEGACY_MISC, misc, sizeof misc)) return DOLM_SUCCESS;

@@ -25,19 +25,19 @@ enum : std::uint32_t {
 constexpr std::uint32_t pllWrite = 0x80, pllKept = 0xFFFFFF40, pllNumber = 0x3F;
 
 // Dummy read of a PLL register. Without it, some chips lose the next access through the PLL index.
-void readNothing(const DolmRegisters& io) {
+void dummyPllRead(const DolmRegisters& io) {
   const std::uint32_t index = io.read(regPllIndex);
   io.write(regPllIndex, index & pllKept);
   io.read(regPllData);
   io.write(regPllIndex, index);
 }
 
-// Polls up to dolmPatience times and returns 1 if idle. A timeout sets FLAG_NO_STATUS, which ends all further waits at
+// Polls up to dolmMaxPolls times and returns 1 if idle. A timeout sets FLAG_NO_STATUS, which ends all further waits at
 // once.
 template <class Idle>
 std::uint32_t waitUntil(DolmContext* context, Idle idle) {
   if (context->flags & FLAG_NO_STATUS) return 0;
-  for (std::uint32_t look = 0; look < dolmPatience; look++)
+  for (std::uint32_t look = 0; look < dolmMaxPolls; look++)
     if (idle()) return 1;
   context->flags |= FLAG_NO_STATUS;
   return 0;
@@ -77,7 +77,7 @@ std::uint32_t DolmLumoPllReadUlong(DolmContext* context, std::uint32_t reg) {
   if (io.has(CAP_PLL_READ_TWICE)) io.read(regPllData), io.read(regDummy);
   const std::uint32_t value = io.read(regPllData);
   io.write(regPllIndex, index);
-  if (io.has(CAP_PLL_READ_SETTLES)) readNothing(io);
+  if (io.has(CAP_PLL_READ_SETTLES)) dummyPllRead(io);
   return value;
 }
 
@@ -89,7 +89,7 @@ void DolmLumoPllWriteUlong(DolmContext* context, std::uint32_t reg, std::uint32_
   io.write(regPllData, value);
   if (io.has(CAP_PLL_WRITE_SETTLES)) io.wait(5), io.read(regDummy);
   io.write(regPllIndex, index);
-  if (context->asic.family == 44 && context->asic.ordinal == 1) readNothing(io);
+  if (context->asic.family == 44 && context->asic.ordinal == 1) dummyPllRead(io);
 }
 
 void Lumodolm_vPllMaskByte(DolmContext* context, std::uint32_t reg, std::uint32_t byte, std::uint32_t value,
@@ -263,7 +263,7 @@ std::uint32_t Sorvan_I2C_Primitive(DolmContext* context, const Transaction& t) {
   io.setBits(regI2CControl0, I2C_HALTED);
   io.setBits(regI2CControl0, I2C_GO);
   std::uint32_t status = I2C_GO;
-  for (std::uint32_t look = 0; look < dolmPatience && status & I2C_GO; look++) status = io.read(regI2CControl0);
+  for (std::uint32_t look = 0; look < dolmMaxPolls && status & I2C_GO; look++) status = io.read(regI2CControl0);
   if (status & I2C_GO) return DOLM_FAILURE;
   if (status & I2C_HALTED) return 101;
   if (status & I2C_NO_ANSWER) return 100;

@@ -3,7 +3,7 @@
 
 #include "display/dolm/dolmcap.h"
 
-constexpr std::uint32_t dolmPatience = 2000000;  // polls of a status register until the chip counts as hung
+constexpr std::uint32_t dolmMaxPolls = 2000000;  // polls of a status register until the chip counts as hung
 
 class DolmRegisters {
  public:

@@ -54,7 +54,7 @@ void runPllOperation(const DolmRegisters& io, std::uint32_t operation) {
 }
 
 // The table's value, with the fields that depend on a chosen clock replaced.
-std::uint32_t withChosen(std::uint32_t reg, std::uint32_t value, const ChosenClocks& clocks) {
+std::uint32_t replaceChosenFields(std::uint32_t reg, std::uint32_t value, const ChosenClocks& clocks) {
   struct Override {
     std::uint32_t reg, field, value;
     bool always;
@@ -205,7 +205,7 @@ std::uint32_t Lumodolm_ulNoBiosInitializePllInterpreter(DolmContext* context, vo
     return 4;
   }
   const std::uint32_t value = biosWord(entry + 1);
-  io.setPll(reg, clocks ? withChosen(reg, value, *clocks) : value);
+  io.setPll(reg, clocks ? replaceChosenFields(reg, value, *clocks) : value);
   return 5;
 }
 

@@ -65,7 +65,7 @@ void writeArrangement(const DolmRegisters& io, Memory kind, const Channels& chan
 }
 
 // The host can request fewer channels than the board has.
-void keepChosenChannels(DolmContext* context, Memory kind, Channels& channels) {
+void limitChannels(DolmContext* context, Memory kind, Channels& channels) {
   const std::uint32_t chosen = context->controls[CONTROL_CHANNELS];
   if ((chosen == 1 || (chosen == 2 && kind == Memory::tavik)) && channels.bytes[0])
     std::fill(channels.bytes + chosen, std::end(channels.bytes), 0);
@@ -180,7 +180,7 @@ std::uint32_t configureMemory(DolmContext* context, volatile std::uint32_t* regi
       Tavikdolm_boolQueryVgaEnabledMemorySize(context, registers, &tables.sizes, channels.bytes);
     else
       Lumodolm_boolQueryVgaEnabledMemorySize(context, registers, &tables.sizes, channels.bytes);
-    keepChosenChannels(context, kind, channels);
+    limitChannels(context, kind, channels);
     if (!channels.total()) return 0;
     Sorvan_dolm_PostVidMemSizeDetection(context, registers, finish(context, registers, kind, channels));
     return context->asic.memorySize;
@@ -191,7 +191,7 @@ std::uint32_t configureMemory(DolmContext* context, volatile std::uint32_t* regi
   if (!readRecordedSize(context, io, kind, header, channels) && tables.hasSgram && tables.sizes.mayProbe())
     for (std::uint32_t channel = 0; channel < 2; channel++)
       channels.bytes[channel] = probeChannel(context, registers, kind, channel, tables);
-  keepChosenChannels(context, kind, channels);
+  limitChannels(context, kind, channels);
   if (!channels.total()) return 0;
   const std::uint32_t size = finish(context, registers, kind, channels);
   if (tables.hasSgram) Lumodolm_vResetSGRAM(context, registers, &tables.sgram);
@@ -201,16 +201,16 @@ std::uint32_t configureMemory(DolmContext* context, volatile std::uint32_t* regi
 
 // Saves the start of the frame buffer while its address in the chip's address space changes. If the host cannot copy
 // memory, the contents are lost.
-class KeptPicture {
+class SavedFrameBuffer {
  public:
-  KeptPicture(DolmContext* context) : context(context), host(context->routines) {
+  SavedFrameBuffer(DolmContext* context) : context(context), host(context->routines) {
     if (!host.copyMemory || !host.allocate || host.allocate(context, size, &copy, 1)) copy = nullptr;
     if (copy) host.copyMemory(context->host, copy, frameBuffer(), size);
   }
-  ~KeptPicture() {
+  ~SavedFrameBuffer() {
     if (copy && host.release) host.release(context, copy);
   }
-  KeptPicture(const KeptPicture&) = delete;
+  SavedFrameBuffer(const SavedFrameBuffer&) = delete;
   void putBack() const {
     if (copy) host.copyMemory(context->host, frameBuffer(), copy, size);
   }
@@ -325,7 +325,7 @@ std::uint32_t TavikQuarz_ulNoBiosMemoryConfigAndSize(DolmContext* context, volat
   const std::uint32_t code = io.read(regMemoryControl) & 3;
   Channels channels = split(Memory::tavik, code, ReadAsicConfigMemsize(context, registers));
   const std::uint32_t found = channels.count();
-  keepChosenChannels(context, Memory::tavik, channels);
+  limitChannels(context, Memory::tavik, channels);
   if (!channels.total()) return 0;
   if (channels.count() != found) {
     const BlankDisplays blank(context, io, Memory::tavik);
@@ -374,7 +374,7 @@ std::uint32_t Sorvan_dolm_PostVidMemSizeDetection(DolmContext* context, volatile
     io.write(regFrameBuffer, window);
     if (io.has(CAP_READS_BACK)) io.read(regFrameBuffer);
   };
-  std::optional<KeptPicture> kept;
+  std::optional<SavedFrameBuffer> kept;
   if (range.start != oldStart) kept.emplace(context);
   // While the frame buffer moves, it covers all addresses, so that the displays never read anything else.
   place(everything);

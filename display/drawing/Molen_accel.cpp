@@ -24,14 +24,14 @@ bool hasNoCache(int family) { return isOneOf(family, {0x1A, 0x1B}); }
 bool isIdle(const ScreenRegisters& io) { return !(io.read(regEngineStatus) & engineBusy); }
 void waitUntilIdle(int screen, const ScreenRegisters& io) {
   waitUntil(
-      screen, "the 2D engine", [&] { return isIdle(io); }, enginePatience);
+      screen, "the 2D engine", [&] { return isIdle(io); }, engineTimeout);
 }
 
 // Resets an engine that does not become ready. If that does not help, it gives up: drawing is lost, but the server
 // continues.
 template <class Done>
 void waitOrReset(XScreen* screen, const char* message, Done done) {
-  for (int resets = 0; !waitUntil(screen->index, "the 2D engine", done, enginePatience); resets++) {
+  for (int resets = 0; !waitUntil(screen->index, "the 2D engine", done, engineTimeout); resets++) {
     if (resets == mostResets) return;
     xf86DrvMsg(screen->index, X_ERROR, "%s", message);
     MolenEngineReset(screen);

@@ -27,7 +27,7 @@ constexpr Controller first = {0x50, 0x260, 0x264, 0x268}, second = {0x3F8, 0x360
 
 bool usesFirst(const MolenScreenPrivate* record) { return !record->IsSecondary; }
 bool usesSecond(const MolenScreenPrivate* record) { return record->IsSecondary || record->Clone; }
-bool isBigDesktop(const MolenScreenPrivate* record) { return record->Clone && record->DesktopMode > DESKTOP_CLONE; }
+bool isSpannedDesktop(const MolenScreenPrivate* record) { return record->Clone && record->DesktopMode > DESKTOP_CLONE; }
 
 std::uint32_t* imageOf(const MolenScreenPrivate* record) {
   return reinterpret_cast<std::uint32_t*>(record->FB + record->cursorOffset);
@@ -99,7 +99,7 @@ struct Coordinates {
 };
 
 // The halves of a spanned desktop can overlap. In the overlap and near the border both controllers show the cursor.
-void placeOnBigDesktop(XScreen* screen, const Coordinates& desktop, Coordinates& own, Coordinates& other) {
+void placeOnSpannedDesktop(XScreen* screen, const Coordinates& desktop, Coordinates& own, Coordinates& other) {
   const MolenScreenPrivate* record = screenRecord(screen);
   const bool across = record->DesktopMode == DESKTOP_HORIZONTAL;
   int Coordinates::*const axis = across ? &Coordinates::x : &Coordinates::y;
@@ -173,8 +173,8 @@ void MolenSetCursorPosition(XScreen* screen, int x, int y) {
   const int lowest = screen->frameY1 - screen->frameY0;
   const Coordinates desktop = {x + screen->frameX0, y + screen->frameY0};
   Coordinates own = {x, std::min(y, lowest)}, other = desktop;
-  if (isBigDesktop(record))
-    placeOnBigDesktop(screen, desktop, own, other);
+  if (isSpannedDesktop(record))
+    placeOnSpannedDesktop(screen, desktop, own, other);
   else if (record->Clone)
     other = placeOnClone(screen, desktop, own);
 
@@ -221,7 +221,7 @@ void MolenHideCursor(XScreen* screen) {
 void MolenShowCursor(XScreen* screen) {
   MolenScreenPrivate* record = screenRecord(screen);
   const ScreenRegisters io(screen);
-  const int on = isBigDesktop(record) ? ShowCursor : usesFirst(record) | usesSecond(record) << 1;
+  const int on = isSpannedDesktop(record) ? ShowCursor : usesFirst(record) | usesSecond(record) << 1;
   if (on & 1) show(io, first, true);
   if (on & 2) show(io, second, true);
   record->cursorShown = 1;

@@ -134,7 +134,7 @@ void Molen_DGAWaitForIdle(XScreen* screen) {
   TNXMDelay(500);
   const ScreenRegisters io(screen);
   waitUntil(
-      screen->index, "the 2D engine", [&] { return !(io.read(regEngineStatus) & engineBusy); }, enginePatience);
+      screen->index, "the 2D engine", [&] { return !(io.read(regEngineStatus) & engineBusy); }, engineTimeout);
   MolenEngineFlush(screen);
 }
 

@@ -43,7 +43,7 @@ void addSurface(XScreen* screen, const BufferDescriptor* buffer, std::uint32_t s
 }
 
 // Sets the bits for the tiling of the front buffer in the display controller's layout register.
-void tellController(XScreen* screen, std::uint32_t mode) {
+void setControllerTiling(XScreen* screen, std::uint32_t mode) {
   const MolenScreenPrivate* record = screenRecord(screen);
   const ScreenRegisters io(screen);
   const bool second = record->IsSecondary;
@@ -116,7 +116,7 @@ int bMolenSetTilingMode(XScreen* screen) {
     if (shared) add(block.depthBuffer);
   }
   io.change(blit::defaultSurface, ~tileCodeBits, static_cast<std::uint32_t>(record->frontTileCode) << 30);
-  tellController(screen, mode);
+  setControllerTiling(screen, mode);
   return 1;
 }
 

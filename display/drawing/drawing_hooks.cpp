@@ -101,12 +101,12 @@ void copy(XScreen* screen, int x1, int y1, int x2, int y2, int w, int h) {
 // Limit of the engine's coordinates. Longer lines are clipped so that the server's pixels are drawn.
 constexpr int edge = 8192;
 
-struct CutLine {
+struct ClippedSegment {
   XLine line;
   int moved = 0;  // pixels clipped off its start
   bool visible = true;
 
-  CutLine(XScreen* screen, int x1, int y1, int x2, int y2) : line{x1, y1, x2, y2} {
+  ClippedSegment(XScreen* screen, int x1, int y1, int x2, int y2) : line{x1, y1, x2, y2} {
     const auto isOutside = [](int value) { return value <= -edge || value >= edge; };
     if (!isOutside(x1) && !isOutside(y1) && !isOutside(x2) && !isOutside(y2)) return;
     const bool yMajor = std::abs(y2 - y1) >= std::abs(x2 - x1);
@@ -198,7 +198,7 @@ void MolenCPSetupForSolidLine(XScreen* screen, int colour, int rop, unsigned pla
   out(blit::targetTiling, to.tile);
 }
 void MolenCPSubsequentSolidTwoPointLine(XScreen* screen, int x1, int y1, int x2, int y2, int flags) {
-  const CutLine cut(screen, x1, y1, x2, y2);
+  const ClippedSegment cut(screen, x1, y1, x2, y2);
   if (!cut.visible) return;
   RingWrites out(screen, 3);
   out(blit::lineStart, pair(cut.line.y1, cut.line.x1));
@@ -232,7 +232,7 @@ void MolenCPSetupForDashedLine(XScreen* screen, int fg, int bg, int rop, unsigne
   out(blit::patternLow, dashWord(pattern, length));
 }
 void MolenCPSubsequentDashedTwoPointLine(XScreen* screen, int x1, int y1, int x2, int y2, int flags, int phase) {
-  const CutLine cut(screen, x1, y1, x2, y2);
+  const ClippedSegment cut(screen, x1, y1, x2, y2);
   if (!cut.visible) return;
   const XLine& line = cut.line;
   if (cut.moved) phase = (phase + cut.moved) & 31;

@@ -18,7 +18,7 @@ bool readRange(XScreen* screen, MolenOption option, const char* what, XRange& ra
   return true;
 }
 
-void lendMonitor(XScreen* screen) {
+void replaceMonitorOptions(XScreen* screen) {
   XMonitor& monitor = *screen->monitor;
   const XMonitor own = monitor;
   monitor.DDC = nullptr;
@@ -71,7 +71,7 @@ extern "C" int MolenValidateCloneModes(XScreen* screen) {
   names.push_back(nullptr);
 
   const XMonitor monitor = *screen->monitor;
-  lendMonitor(screen);
+  replaceMonitorOptions(screen);
   int count = screen->monitor->DDC ? MolenValidateDDCModes(screen, names.data(), 1) : 0;
   if (!count) {
     deleteModes(screen->modes);

@@ -34,7 +34,7 @@ std::uint32_t scanBits(const XMode* mode) {
 }
 
 // The TV encoder determines the length of lines and fields.
-void takeTvTiming(XMode* mode, const MolenModeRegs* regs, const MolenTVState& tv) {
+void useTvTiming(XMode* mode, const MolenModeRegs* regs, const MolenTVState& tv) {
   mode->CrtcHTotal = static_cast<int>(regs->reg080C);
   mode->CrtcVTotal = static_cast<int>(regs->reg0820);
   mode->CrtcHSyncStart = mode->CrtcHDisplay + tv.tvHSyncOffset;
@@ -43,7 +43,7 @@ void takeTvTiming(XMode* mode, const MolenModeRegs* regs, const MolenTVState& tv
   mode->CrtcVSyncEnd = mode->CrtcVSyncStart + tv.tvVSyncWidth;
 }
 
-void takePanelTiming(XMode* mode, const MolenScreenPrivate* record) {
+void usePanelTiming(XMode* mode, const MolenScreenPrivate* record) {
   mode->CrtcHTotal = mode->CrtcHDisplay + record->HBlank;
   mode->CrtcHSyncStart = mode->CrtcHDisplay + record->HOverPlus;
   mode->CrtcHSyncEnd = mode->CrtcHSyncStart + record->HSyncWidth;
@@ -121,7 +121,7 @@ void routeFirstTv(const Routing& to) {
 }
 
 // A notebook's BIOS reads the active displays from these scratch registers.
-void noteDisplays(const Routing& to) {
+void storeDisplays(const Routing& to) {
   const int other = shownOn(gCRTC2);
   MolenModeRegs& regs = *to.regs;
   if (to.record->DisplayType != DISPLAY_PANEL)
@@ -204,7 +204,7 @@ int MolenInitCrtcRegisters(XScreen* screen, MolenModeRegs* regs, XMode* mode, Mo
   Routing to = {screen, regs, mode, record, 0};
   if (!begin(gCRTC1, to)) return 0;
   const MolenModeRegs& console = record->SavedReg;
-  if (isPanel(record->DisplayType) && mode->Flags & modeScaled) takePanelTiming(mode, record);
+  if (isPanel(record->DisplayType) && mode->Flags & modeScaled) usePanelTiming(mode, record);
   regs->reg0050 = to.depth << 8 | 0x3000000 | scanBits(mode);
   if (!entityRecord(screen)->HasSecondary && !record->Clone) {
     if (hasRouting(record->ChipFamily)) {
@@ -221,7 +221,7 @@ int MolenInitCrtcRegisters(XScreen* screen, MolenModeRegs* regs, XMode* mode, Mo
   regs->reg0D60 &= ~0x100u;
   regs->reg0054 = 0x8000;
   regs->reg027C = 0;
-  if (isTv(record->DisplayType)) takeTvTiming(mode, regs, record->tv);
+  if (isTv(record->DisplayType)) useTvTiming(mode, regs, record->tv);
   if (mode->Flags & modeCentred) {
     MolenInitCenterMode(screen, regs, mode);
   } else {
@@ -251,14 +251,14 @@ int MolenInitCrtcRegisters(XScreen* screen, MolenModeRegs* regs, XMode* mode, Mo
       routeFirstTv(to);
       break;
   }
-  if (record->IsMobile) noteDisplays(to);
+  if (record->IsMobile) storeDisplays(to);
   return 1;
 }
 
 int MolenInitCrtc2Registers(XScreen* screen, MolenModeRegs* regs, XMode* mode, MolenScreenPrivate* record) {
   Routing to = {screen, regs, mode, record, 0};
   if (!begin(gCRTC2, to)) return 0;
-  if (isTv(record->IsSecondary ? record->DisplayType : record->CloneType)) takeTvTiming(mode, regs, record->tv);
+  if (isTv(record->IsSecondary ? record->DisplayType : record->CloneType)) useTvTiming(mode, regs, record->tv);
   const TimingWords words = timingWords(mode, true);
   regs->reg0300 = words.hTotal;
   regs->reg0304 = words.hSync;

@@ -14,7 +14,7 @@ struct Scan {
   std::uint32_t address, layout, origin;
 };
 constexpr Scan first = {0x224, 0x228, 0x350}, second = {0x324, 0x328, 0x358};
-constexpr std::uint32_t namesPlace = 1 << 9;  // in `layout`: the origin register contains the start position
+constexpr std::uint32_t usesOriginRegister = 1 << 9;  // in `layout`: the origin register contains the start position
 
 std::uint32_t addressOf(const XScreen* screen, int x, int y, bool tiled) {
   const int bytes = screen->bitsPerPixel / 8;
@@ -37,7 +37,7 @@ std::uint32_t showFrom(XScreen* screen, const Scan& scan, int x, int y, bool sur
   if (tiled && surfaces) {
     const auto start = static_cast<std::uint32_t>(screen->fbOffset);
     io.write(scan.address, start);
-    io.change(scan.layout, ~0u, namesPlace);
+    io.change(scan.layout, ~0u, usesOriginRegister);
     io.read(scan.origin);
     io.write(scan.origin, word(y) << 16 | word(x));
     return start;
@@ -92,13 +92,13 @@ void moveOverlay(XScreen* screen, int x, int y) {
 struct Origin {
   int x, y;
 };
-Origin halfBehind(const MolenScreenPrivate* record, const XMode& other, bool isBehind) {
+Origin secondHalfOrigin(const MolenScreenPrivate* record, const XMode& other, bool isBehind) {
   const int overlap = static_cast<int>(record->ScreenOverlap);
   if (!isBehind) return {0, 0};
   return record->DesktopMode == DESKTOP_HORIZONTAL ? Origin{other.HDisplay - overlap, 0}
                                                    : Origin{0, other.VDisplay - overlap};
 }
-bool isBig(const MolenScreenPrivate* record) {
+bool isSpanned(const MolenScreenPrivate* record) {
   return record->DesktopMode == DESKTOP_HORIZONTAL || record->DesktopMode == DESKTOP_VERTICAL;
 }
 
@@ -109,11 +109,11 @@ extern "C" {
 void MolenAdjustFrame(int index, int x, int y, int) {
   XScreen* screen = xf86ScreenAt(index);
   const MolenScreenPrivate* record = screenRecord(screen);
-  if (isBig(record)) {
+  if (isSpanned(record)) {
     screen->frameX0 = screen->frameY0 = 0;
     screen->frameX1 = screen->virtualX;
     screen->frameY1 = screen->virtualY;
-    const Origin origin = halfBehind(record, record->cloneModeCopy, record->DesktopOrder != 0);
+    const Origin origin = secondHalfOrigin(record, record->cloneModeCopy, record->DesktopOrder != 0);
     x = origin.x;
     y = origin.y;
   }
@@ -128,8 +128,8 @@ void MolenAdjustFrame(int index, int x, int y, int) {
 void MolenCloneAdjustFrame(int index, int x, int y, int) {
   XScreen* screen = xf86ScreenAt(index);
   const MolenScreenPrivate* record = screenRecord(screen);
-  if (isBig(record)) {
-    const Origin origin = halfBehind(record, record->currentModeCopy, record->DesktopOrder == 0);
+  if (isSpanned(record)) {
+    const Origin origin = secondHalfOrigin(record, record->currentModeCopy, record->DesktopOrder == 0);
     x = origin.x;
     y = origin.y;
   }

@@ -56,7 +56,7 @@ void switchEngine(MolenScreenPrivate* record, int depth) {
 }
 void switchEngine(const XGC* gc) { switchEngine(screenRecord(gc->screen->driver), gc->depth); }
 
-void pointPixmap(XServerScreen* running, bool planes) {
+void selectPixmapBuffer(XServerScreen* running, bool planes) {
   const MolenScreenPrivate* record = screenRecord(running->driver);
   if (planes)
     *running->pixmap = {record->overlayFrontMap, static_cast<int>(record->ddxParameters.frontOverlayBuffer.pitch),
@@ -71,7 +71,7 @@ void VALIDATE_DRAWABLE(const XGC* gc, const XDrawable* drawable) {
   XServerScreen* running = gc->screen;
   if (!drawable->window && drawable->pixmap != running->pixmap) return;
   const bool planes = gc->depth == planesDepth;
-  if (planes != (running->pixmap->bitsPerPixel == planesDepth)) pointPixmap(running, planes);
+  if (planes != (running->pixmap->bitsPerPixel == planesDepth)) selectPixmapBuffer(running, planes);
   if (planes) screenRecord(running->driver)->overlayDirty = 1;
 }
 
@@ -302,7 +302,7 @@ void TARNEX_OverlayPaintWindow(XWindow* window, XRegion* region, int what) {
   // The server draws patterns itself: its pixmap must refer to the right buffer.
   if (screen->vtSema && draw) {
     switchEngine(screenRecord(screen), planes ? planesDepth : pictureDepth);
-    pointPixmap(running, planes);
+    selectPixmapBuffer(running, planes);
   }
   syncEngine(screen);
   XAAPaintWindow(window, region, what);

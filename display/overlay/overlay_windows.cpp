@@ -209,7 +209,7 @@ OldBorders bordersBefore(XWindow* window, bool moved, bool shrunk) {
 }
 // Gives the border to a record that has none yet, or frees it.
 template <class Record>
-void handBorder(Record* to, XRegion* border) {
+void passBorder(Record* to, XRegion* border) {
   if (to && !to->oldVisibleBorder) return void(to->oldVisibleBorder = border);
   if (border) xf86RegionRelease(border);
   xf86free(border);
@@ -242,8 +242,8 @@ void TARNEX_OverlayResizeWindow(XWindow* window, int x, int y, int w, int h, XWi
   mark(window, first);
   XValidation* change = window->validation;
   UnderlayValData* nodeChange = node && node->valData != nodeUnmapping ? node->valData : nullptr;
-  handBorder(change, borders.own);
-  handBorder(nodeChange, borders.node);
+  passBorder(change, borders.own);
+  passBorder(nodeChange, borders.node);
   if (change) change->resized = 1;
   running->ValidateTree(parent, first, X_VT_OTHER);
   if (change) copyRegion(&change->exposed, &window->clipList);

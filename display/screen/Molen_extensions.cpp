@@ -18,10 +18,10 @@ int onScreen(XClient* client, const char* name, Request request) {
   return X_SUCCESS;
 }
 
-void keepHexOption(const XScreen* screen, const char* key, const char* line, std::uint32_t value) {
+void saveHexOption(const XScreen* screen, const char* key, const char* line, std::uint32_t value) {
   char text[80];
   std::snprintf(text, sizeof text, line, value);
-  logKeptOption(screen, keepOption(screen, key, text));
+  logSavedOption(screen, saveOption(screen, key, text));
 }
 
 int ProcTNXGetDriverData(XClient* client) {
@@ -58,7 +58,7 @@ int ProcTNXGetDisplaySettings(XClient* client) {
 // Takes effect at the server's next start.
 int ProcTNXSetDisplaySettings(XClient* client) {
   return onScreen(client, __func__, [&](XScreen* screen, const MolenScreenPrivate*) {
-    keepHexOption(screen, "DesktopSetup", "    Option \"DesktopSetup\"               \"0x%08x\" \n",
+    saveHexOption(screen, "DesktopSetup", "    Option \"DesktopSetup\"               \"0x%08x\" \n",
                   requestWord(client, 12) << 8 | requestWord(client, 8));
     return Reply(client).send();
   });
@@ -69,9 +69,9 @@ int ProcTNXVidModePanelSetGammaData(XClient* client) {
     const std::uint32_t controller = requestWord(client, 8), word = requestWord(client, 12);
     (controller ? record->GammaII : record->GammaI) = word;
     if (controller)
-      keepHexOption(screen, "GammaCorrectionII", "    Option \"GammaCorrectionII\"          \"0x%08x\"\n", word);
+      saveHexOption(screen, "GammaCorrectionII", "    Option \"GammaCorrectionII\"          \"0x%08x\"\n", word);
     else
-      keepHexOption(screen, "\"GammaCorrectionI\"", "    Option \"GammaCorrectionI\"           \"0x%08x\"\n", word);
+      saveHexOption(screen, "\"GammaCorrectionI\"", "    Option \"GammaCorrectionI\"           \"0x%08x\"\n", word);
     TNXSetGammaData(screen, static_cast<int>(controller));
     return Reply(client).send();
   });

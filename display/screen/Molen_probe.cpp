@@ -28,7 +28,7 @@ XModuleVersion MolenVersionRec = {.name = driverName,
 bool isSetUp = false;
 int configuredScreens = 0;  // of all cards
 
-void giveEntryPoints(XScreen* screen) {
+void setEntryPoints(XScreen* screen) {
   screen->driverVersion = driverVersion;
   screen->driverName = screen->name = driverName;
   screen->Probe = MolenProbe;
@@ -119,7 +119,7 @@ int MolenProbe(XDriver*, int flags) {
     XScreen* screen = xf86ConfigPciEntity(entities[i], MolenPciChipsets);
     if (!screen) continue;
     found = 1;
-    giveEntryPoints(screen);
+    setEntryPoints(screen);
     XEntity* entity = xf86GetEntityInfo(entities[i]);
     shareCard(screen, entities[i]);
     xf86DrvMsg(i, X_INFO, "pEnt->device->identifier=%p\n", static_cast<const void*>(entity->device->identifier));

@@ -39,7 +39,7 @@ int ProcZOXTALMATMDSTransmit(XClient* client) {
 }
 
 // Ends the client's control of the panel. The screen must have been restored already.
-int endTakeOver(XClient* client) {
+int endPanelControl(XClient* client) {
   XScreen* screen = requestedScreen(client);
   if (!screen) return X_SUCCESS;
   const int status = Reply(client).send();
@@ -50,12 +50,12 @@ int endTakeOver(XClient* client) {
 
 int restoreDesktop(XClient* client) {
   if (XScreen* screen = requestedScreen(client)) vTALMARedoAll(screen);
-  return endTakeOver(client);
+  return endPanelControl(client);
 }
 
 int ZOXTALMADispatch(XClient* client) {
   static constexpr RequestKind kinds[] = {
-      {}, {ProcZOXTALMATMDSTransmit, 84, false, true}, {endTakeOver, 8}, {restoreDesktop, 8, false, true}};
+      {}, {ProcZOXTALMATMDSTransmit, 84, false, true}, {endPanelControl, 8}, {restoreDesktop, 8, false, true}};
   return serveRequest(client, kinds);
 }
 int ZOXTALMASwapDispatch(XClient*) { return X_BAD_REQUEST; }

@@ -34,11 +34,11 @@ int adjust(XClient* client, std::initializer_list<const TvAdjustment*> adjustmen
     constexpr int column = 27;  // of the values
     std::snprintf(line, sizeof line, "    Option \"%s\"%*s\"%d\"     \n", one->name,
                   column - static_cast<int>(std::strlen(one->name)), "", tv.*one->value);
-    const int result = keepOption(screen, one->name, line);
+    const int result = saveOption(screen, one->name, line);
     if (one == &tvVSize && result)
       xf86DrvMsg(screen->index, X_ERROR, "Option \"%s\" not found in XF86Config file\n", one->name);
     else
-      logKeptOption(screen, result);
+      logSavedOption(screen, result);
   }
   apply(screen);
   return Reply(client).put(8, done).send();
@@ -71,7 +71,7 @@ int ProcZOXTVOSetStandard(XClient* client) {
   MolenTVState& tv = screenRecord(screen)->tv;
   tv.tvStandard = static_cast<int>(standard);
   tv.tvJapan = 0;
-  logKeptOption(screen, keepOption(screen, "TVStandard", lines[standard]));
+  logSavedOption(screen, saveOption(screen, "TVStandard", lines[standard]));
   apply(screen);
   return Reply(client, 36).put(12, done).send();
 }

@@ -4,7 +4,7 @@
 
 #include "xf86.h"
 
-constexpr std::uint32_t enginePatience = 10'000;  // milliseconds: drawing can take long
+constexpr std::uint32_t engineTimeout = 10'000;  // milliseconds: drawing can take long
 
 // Returns whether `done` became true. The first polls have no pause between them, which is enough for most waits.
 template <class Done>

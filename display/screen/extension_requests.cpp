@@ -7,10 +7,10 @@ XScreen* requestedScreen(const XClient* client) {
   return number < static_cast<std::uint32_t>(xf86ScreenCount()) ? xf86ScreenAt(static_cast<int>(number)) : nullptr;
 }
 
-int keepOption(const XScreen*, const char* key, const char* line) {
+int saveOption(const XScreen*, const char* key, const char* line) {
   char path[256];
   return getXF86ConfigFileName(path) < 0 ? -1 : UpdateFile(path, key, line);
 }
-void logKeptOption(const XScreen* screen, int result) {
+void logSavedOption(const XScreen* screen, int result) {
   if (result < 0) xf86DrvMsg(screen->index, X_ERROR, "Error in \"UpdateFile\" %d \n", result);
 }

@@ -61,5 +61,5 @@ class Reply {
 
 // Replaces an option's line in the server's configuration file, for the next start. Not 0: the line was not found or
 // not written.
-int keepOption(const XScreen* screen, const char* key, const char* line);
-void logKeptOption(const XScreen* screen, int result);
+int saveOption(const XScreen* screen, const char* key, const char* line);
+void logSavedOption(const XScreen* screen, int result);

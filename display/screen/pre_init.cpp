@@ -97,7 +97,7 @@ int fail(XScreen* screen) {
 }
 
 // Registers the screen as the first or second one of its card. False: it cannot start.
-bool takePlaceOnCard(XScreen* screen) {
+bool registerOnCard(XScreen* screen) {
   if (!xf86IsEntityShared(screen->entity)) return true;
   MolenScreenPrivate* record = screenRecord(screen);
   MolenEntityPrivate* card = entityRecord(screen);
@@ -258,7 +258,7 @@ bool loadCursor(XScreen* screen) {
 }
 
 // Pre-initialises the screen once its card is known. Returns null or an error message.
-const char* findOutEverything(XScreen* screen) {
+const char* preInitialiseScreen(XScreen* screen) {
   MolenScreenPrivate* record = screenRecord(screen);
   record->PciInfo = record->pEnt->pci;
   record->PciTag = record->PciInfo->tag;
@@ -342,7 +342,7 @@ int MolenPreInit(XScreen* screen, int flags) {
     xf86DrvMsg(screen->index, X_INFO, "Error (location type) [%s]\n", self);
     return fail(screen);
   }
-  if (!takePlaceOnCard(screen)) return fail(screen);
+  if (!registerOnCard(screen)) return fail(screen);
   for (const char* const* symbols : {vgaSymbols, fbSymbols, accelSymbols, MolenDRMSymbols, overlaySymbols,
                                      cursorSymbols, drmSymbols, driSymbols, fbdevSymbols, vbeSymbols})
     xf86ReferenceSymbols(symbols);
@@ -362,7 +362,7 @@ int MolenPreInit(XScreen* screen, int flags) {
     xf86DrvMsg(screen->index, X_INFO, "Error (vgaHWGetHWRec)[%s]\n", self);
     return fail(screen);
   }
-  if (const char* failure = findOutEverything(screen)) {
+  if (const char* failure = preInitialiseScreen(screen)) {
     xf86DrvMsg(screen->index, X_ERROR, "%s", failure);
     return fail(screen);
   }

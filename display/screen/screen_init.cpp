@@ -64,7 +64,7 @@ bool describeFrontBuffer(const Starting& to) {
 
 // Without direct rendering the X server uses all video memory. The second screen's part follows the first one's, in the
 // CPU's addresses and in the controller's.
-void placeWithoutClients(const Starting& to) {
+void allocateWithoutClients(const Starting& to) {
   MolenScreenPrivate* record = to.record;
   record->FbMapSize = static_cast<unsigned long>(to.screen->videoRam) * 1024;
   const auto before = static_cast<std::uint32_t>(record->IsSecondary ? record->FbMapSize : 0);
@@ -105,7 +105,7 @@ bool wantsVideo(const Starting& to) {
 
 // The X server keeps its front buffer and more than 2 MiB after it, in whole pages; the kernel module gives the rest to
 // the clients. The video adaptor needs space for two frames of 1920x1080 as well, or for one of the maximum size.
-void placeWithClients(const Starting& to) {
+void allocateWithClients(const Starting& to) {
   constexpr std::uint32_t page = 4096, frames = 8 << 20;
   const std::uint32_t pixmaps = (2 << 20) + page + (wantsVideo(to) ? frames : 0);
   MolenScreenPrivate* record = to.record;
@@ -132,7 +132,7 @@ void placeWithClients(const Starting& to) {
   record->frontBuffer.tilingMode = tilingLinear;
   record->noDRI = 1;
   if (record->IsSecondary) to.say(X_ERROR, "DRI initialization for 2nd screen failed - aborting!\n");
-  placeWithoutClients(to);
+  allocateWithoutClients(to);
 }
 
 void placeBuffers(const Starting& to) {
@@ -141,13 +141,13 @@ void placeBuffers(const Starting& to) {
     to.warn({"***********************************\n", "* DRI initialization disabled!    *\n",
              "* 2D acceleraton available (MMIO) *\n", "* no 3D acceleration available    *\n",
              "***********************************\n"});
-    placeWithoutClients(to);
+    allocateWithoutClients(to);
   } else if (record->noAccel) {
     to.warn({"*************************************\n", "* Acceleration completely disabled! *\n",
              "*************************************\n"});
-    placeWithoutClients(to);
+    allocateWithoutClients(to);
   } else {
-    placeWithClients(to);
+    allocateWithClients(to);
   }
   const bool plain = record->noAccel || record->noDRI;
   if (plain) {

@@ -119,7 +119,7 @@ int pcieMemory(KernelDevice* device, BufferQueue* queue, bool fromTop) {
   return 0;
 }
 
-void showMapping([[maybe_unused]] const BufferQueue* queue) {
+void logMapping([[maybe_unused]] const BufferQueue* queue) {
   KE_DEBUG("mapping.hw_offset=0x%08lx mapping.drmmap.offset=0x%08lx pBufs->mapping.drmmap.size=%ld\n",
            static_cast<unsigned long>(queue->hw_offset), static_cast<unsigned long>(queue->drmmap.offset),
            static_cast<long>(queue->drmmap.size));
@@ -128,7 +128,7 @@ void showMapping([[maybe_unused]] const BufferQueue* queue) {
 // Moves the start of the buffer to the alignment, within the extra pages that were allocated for it: the chip address,
 // the map offset and the kernel address change by the same distance.
 void align(BufferQueue* queue, std::uint32_t alignment) {
-  showMapping(queue);
+  logMapping(queue);
   KE_DEBUG("alignment_mask 0x%08lx alignment_offset=%ld\n", -static_cast<unsigned long>(alignment),
            static_cast<long>(queue->hw_offset & (alignment - 1)));
   const std::uint32_t distance = -queue->hw_offset & (alignment - 1);
@@ -136,7 +136,7 @@ void align(BufferQueue* queue, std::uint32_t alignment) {
   queue->drmmap.offset += distance;
   queue->drmmap.size -= distance;
   if (queue->drmmap.address) queue->drmmap.address = static_cast<char*>(queue->drmmap.address) + distance;
-  showMapping(queue);
+  logMapping(queue);
 }
 
 }  // namespace

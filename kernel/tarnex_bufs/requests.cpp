@@ -55,7 +55,7 @@ void modify_buffer(KernelDevice* device, BufferQueue* queue, std::uint32_t flags
 }
 
 // Frees a buffer, or moves it to the device's dead list if a process still maps it.
-int freeOrBury(KernelDevice* device, BufferQueue* queue) {
+int freeOrDefer(KernelDevice* device, BufferQueue* queue) {
   const int error = tarnex_free_buffer_queue(device, queue);
   if (!error) return 0;
   KE_DEBUG("adding buffer 0x%08lx to device's dead buffer queue list\n", shown(queue));
@@ -162,7 +162,7 @@ int tarnex_free_bufs(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   BufferRequest request;
   if (!fetch(request, argument)) return fail(keBadAddress);
   BufferQueue* queue = remove_buffer_queue(caller, request.handle);
-  if (queue) return freeOrBury(caller->device, queue);
+  if (queue) return freeOrDefer(caller->device, queue);
   KE_ERROR("unknown memory buffer handle 0x%08lx\n", request.handle);
   return fail(keInvalidArgument);
 }
@@ -191,6 +191,6 @@ void tarnex_free_file_queues(KernelDevice* device, FilePrivate* file) {
   __ke_up(file->semaphore);
   for (BufferQueue* next; queues; queues = next) {
     next = queues->next;
-    freeOrBury(device, queues);
+    freeOrDefer(device, queues);
   }
 }

@@ -8,7 +8,7 @@
 namespace {
 
 // `length`: size of `buffer` on entry, full length of the text on return. The copy has no terminating zero.
-bool putText(const char* text, Word& length, char* buffer) {
+bool copyString(const char* text, Word& length, char* buffer) {
   const Word whole = __ke_strlen(text), part = length < whole ? length : whole;
   length = whole;
   return !part || !buffer || !__ke_copy_to_user(buffer, text, part);
@@ -23,16 +23,17 @@ int tarnex_version(KeInode*, KeFile*, std::uint32_t, Word argument) {
   version.major = 8;
   version.minor = 13;
   version.patch = 4;
-  const bool done = putText("mirvo", version.nameLength, version.name) &&
-                    putText("Jun 21 2005", version.dateLength, version.date) &&
-                    putText("Zox Tarnex DRM kernel module", version.descriptionLength, version.description);
+  const bool done = copyString("mirvo", version.nameLength, version.name) &&
+                    copyString("Jun 21 2005", version.dateLength, version.date) &&
+                    copyString("Zox Tarnex DRM kernel module", version.descriptionLength, version.description);
   return done && store(version, argument) ? 0 : fail(keBadAddress);
 }
 
 int tarnex_kernel_info(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   KE_ENTER();
   KernelInfoRecord info;
-  if (!fetch(info, argument) || !putText(__ke_UTS_RELEASE, info.releaseLength, info.release)) return fail(keBadAddress);
+  if (!fetch(info, argument) || !copyString(__ke_UTS_RELEASE, info.releaseLength, info.release))
+    return fail(keBadAddress);
   info.versionCode = __ke_LINUX_VERSION_CODE;
   info.timerRate = __ke_HZ;
   info.pageSize = 4096;

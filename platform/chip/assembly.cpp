@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "platform/chip/clip.h"
-#include "platform/chip/late_draws.h"
+#include "platform/chip/queued_primitives.h"
 #include "platform/chip/setup_shapes.h"
 
 namespace chip {
@@ -38,7 +38,7 @@ std::uint32_t elementCount(const Assembly& assembly) {
 }
 
 static bool dependsOnEarlier(const SetupState& setup, std::uint32_t code) {
-  return setup.stippleRunsOn && (code == codeLineStrip || code == codeLineLoop);
+  return setup.stippleContinues && (code == codeLineStrip || code == codeLineLoop);
 }
 
 namespace {
@@ -87,7 +87,7 @@ class Assembler {
 
   void point(const Vertex& vertex, const Drawn& drawn) {
     // A point is clipped as a whole, by its centre.
-    if (vertex.outside & (outside::discardMask | outside::planeMask | outside::nowhereBit)) return;
+    if (vertex.outside & (outside::discardMask | outside::planeMask | outside::invalidBit)) return;
     addPoint(setup, to, vertex, drawn);
   }
 
@@ -95,7 +95,7 @@ class Assembler {
     const Vertex *a = &from, *b = &next;
     if (a->outside & b->outside & ~outside::clipMask) return;
     if ((a->outside | b->outside) & outside::clipMask && !clipper.line(a, b)) return;
-    if ((a->outside | b->outside) & outside::nowhereBit) return;
+    if ((a->outside | b->outside) & outside::invalidBit) return;
     addLine(setup, to, *a, *b, drawn, run);
   }
 
@@ -124,7 +124,7 @@ class Assembler {
 
   static bool canBeSeen(const std::vector<const Vertex*>& polygon) {
     return polygon.size() >= 3 &&
-           std::ranges::none_of(polygon, [](const Vertex* corner) { return corner->outside & outside::nowhereBit; });
+           std::ranges::none_of(polygon, [](const Vertex* corner) { return corner->outside & outside::invalidBit; });
   }
 
   // Draws the polygon in `corners`.
@@ -217,7 +217,7 @@ std::vector<double> patternRuns(Assembly& assembly, const SetupState& setup, con
 }
 
 void drawElements(Chip& chip, Assembly& assembly, const VertexFormat& format, const View& view) {
-  drawLate(chip);
+  drawQueued(chip);
   const std::uint32_t first = assembly.done, end = elementCount(assembly);
   if (first >= end) return;
   assembly.done = end;

@@ -24,7 +24,7 @@ enum PrimitiveCode : std::uint32_t {
 
 struct Assembly {
   std::uint32_t code;
-  const VertexRoom* vertices;
+  const VertexStorage* vertices;
   std::uint32_t count;                   // number of vertices, or of indices
   const std::uint32_t* index = nullptr;  // into `vertices`; null: these in order
   std::uint32_t done = 0;                // elements drawn so far

@@ -26,8 +26,8 @@ void combine(std::uint8_t operation, const std::byte* pattern, const std::byte* 
 
 }  // namespace
 
-void BlitSurface::lieAt(const Registers& registers, std::uint32_t start, const Layout& tiles) {
-  const SurfacePlace place = placeInMemory(registers, start, tiles);
+void BlitSurface::setLocation(const Registers& registers, std::uint32_t start, const Layout& tiles) {
+  const SurfacePlace place = convertSurfaceRange(registers, start, tiles);
   address = place.address;
   layout = {place.tiling, tiles.pitch};
 }

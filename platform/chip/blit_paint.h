@@ -22,7 +22,7 @@ struct BlitSurface {
   std::uint64_t first = 0;  // offset in the surface at which the mapped part starts
   MemoryView view;
 
-  void lieAt(const Registers& registers, std::uint32_t start, const Layout& tiles);
+  void setLocation(const Registers& registers, std::uint32_t start, const Layout& tiles);
   // First draws pending primitives that access these bytes.
   bool map(Chip& chip, const Rectangle& part, MemoryView::Access access);
   void read(std::uint32_t x, std::uint32_t y, std::byte* to, std::uint32_t pixels) const {

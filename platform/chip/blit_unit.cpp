@@ -65,7 +65,7 @@ Rectangle around(const std::vector<Rectangle>& parts) {
 bool preparePainter(Chip& chip, Control control, const Rectangle& area, Painter& painter) {
   const SurfaceWord surface = surfaceOf(chip, control.ownTarget(), false);
   painter.target.pixelBytes = control.pixelBytes();
-  painter.target.lieAt(chip.registers, surface.address, surface.layout(control.pixelBytes()));
+  painter.target.setLocation(chip.registers, surface.address, surface.layout(control.pixelBytes()));
   painter.rasterOperation = control.rasterOperation();
   const std::uint32_t mask = chip.registers.read(blit::planeMask);
   const std::uint32_t allOnes = 0xFFFFFFFFu >> (32 - 8 * control.pixelBytes());
@@ -137,7 +137,7 @@ class RectangleDrawing {
   }
 
   // False: the pitch is shorter than a row, so rows overlap and have to be drawn in order.
-  bool rowsApart(const Rectangle& area) const {
+  bool rowsAreSeparate(const Rectangle& area) const {
     return painter.target.layout.tiling != Tiling::linear ||
            painter.target.layout.pitch >= (area.right - area.left) * control.pixelBytes();
   }
@@ -187,7 +187,7 @@ class RectangleDrawing {
     const SurfaceWord surface = surfaceOf(chip, control.ownSource(), true);
     const Rectangle from{area.left + source.offsetX, area.top + source.offsetY, area.right + source.offsetX,
                          area.bottom + source.offsetY};
-    source.surface.lieAt(chip.registers, surface.address, surface.layout(source.surface.pixelBytes));
+    source.surface.setLocation(chip.registers, surface.address, surface.layout(source.surface.pixelBytes));
     if (!source.surface.map(chip, from, MemoryView::readOnly)) {
       chip.refuse("a 2D source outside the memory windows", surface.address);
       return false;
@@ -295,7 +295,7 @@ void drawRectangle(Chip& chip, Control control, Corner sourceCorner, Corner corn
       }
     };
     const std::int32_t rows = part.bottom - part.top;
-    if (!drawing.rowsApart(area) || std::int64_t{rows} * (part.right - part.left) < 1 << 16) {
+    if (!drawing.rowsAreSeparate(area) || std::int64_t{rows} * (part.right - part.left) < 1 << 16) {
       drawRows(part.top, part.bottom);
     } else {
       chip.workers.forEach((rows + band - 1) / band, [&](std::uint32_t i) {

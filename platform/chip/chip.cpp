@@ -150,7 +150,7 @@ void Chip::writeRegister(std::uint32_t address, std::uint32_t value) {
   if (address >= apertureSize) return;
   if (address == regRingWriteIndex) return takeWriteIndex(value);
   const Pause pause(*this);
-  if (!command->heldStamps.empty()) finishDrawing();
+  if (!command->heldFences.empty()) finishDrawing();
   setRegister(address & ~3u, value);
   writeBackScratch(*this);
 }
@@ -234,9 +234,9 @@ void Chip::doorbell() { bell->ring(); }
 // Programs that map the registers store into them without the chip's notice and then wait for the effect: copies of the
 // fence values in memory, or the end of an I2C transfer (the bus has no device). Returns whether there were such
 // stores.
-bool Chip::noticeStores() {
+bool Chip::pollStores() {
   constexpr std::uint32_t regTransfer = 0x90, transferRuns = 1 << 12, noAnswer = 1 << 1;
-  const bool stamps = stampsChanged(*this);
+  const bool stamps = scratchChanged(*this);
   if (stamps) {
     const Pause pause(*this);
     writeBackScratch(*this);
@@ -255,7 +255,7 @@ void Chip::threadMain() {
   constexpr timespec beat = {0, 1'000'000}, slowBeat = {0, 10'000'000};
   auto lastWork = Clock::now();
   for (std::uint32_t heard = bell->rings;;) {
-    if (noticeStores()) lastWork = Clock::now();
+    if (pollStores()) lastWork = Clock::now();
     if (ringWaits(*this)) {
       runRing();
       lastWork = Clock::now();
@@ -297,7 +297,7 @@ void Chip::note(std::string reason, std::uint32_t where) {
 
 void Chip::finishDrawing() {
   finishPixels(*this);
-  releaseStamps(*this);
+  releaseFences(*this);
 }
 
 }  // namespace chip

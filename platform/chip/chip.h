@@ -110,7 +110,7 @@ class Chip {
   void threadMain();
   void takeWriteIndex(std::uint32_t value);
   bool idle();  // true: the ring is empty, and the status registers now say so
-  bool noticeStores();
+  bool pollStores();
 
   const std::uint32_t videoAddress;
   std::thread thread;

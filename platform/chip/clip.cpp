@@ -13,7 +13,7 @@ constexpr unsigned sideCount = 12, userSides = 6;
 
 // Polygons are clipped to the user planes first. The order is our own choice; it determines the order of the new
 // corners, and so which of them covers the others when they are drawn as points.
-constexpr unsigned cuttingOrder(unsigned i) { return (i + userSides) % sideCount; }
+constexpr unsigned clipOrder(unsigned i) { return (i + userSides) % sideCount; }
 
 }  // namespace
 
@@ -86,7 +86,7 @@ void Clipper::polygon(std::vector<const Vertex*>& corners) {
   std::uint32_t beyond = 0;
   for (const Vertex* corner : corners) beyond |= corner->outside >> outside::sides;
   for (unsigned i = 0; i < sideCount; ++i) {
-    const unsigned side = cuttingOrder(i);
+    const unsigned side = clipOrder(i);
     if (!(beyond >> side & 1)) continue;
     rest.clear();
     for (std::size_t k = 0; k < corners.size(); ++k) {

@@ -3,7 +3,7 @@
 
 #include "abi/blit_registers.h"
 #include "platform/chip/command_state.h"
-#include "platform/chip/late_draws.h"
+#include "platform/chip/queued_primitives.h"
 #include "platform/chip/units.h"
 
 namespace chip {
@@ -60,9 +60,9 @@ void writeRegisters(Chip& chip, std::uint32_t header, std::span<const std::uint3
   }
   for (const std::uint32_t value : data) {
     if (address >= regScratch && address <= regLastScratch &&
-        (drawingIsDue(chip) || lateDrawsWait(chip) || !command.heldStamps.empty())) {
-      if (command.heldStamps.empty()) command.heldSince = std::chrono::steady_clock::now();
-      command.heldStamps.push_back({address, value});
+        (hasPendingDraws(chip) || hasQueuedPrimitives(chip) || !command.heldFences.empty())) {
+      if (command.heldFences.empty()) command.heldSince = std::chrono::steady_clock::now();
+      command.heldFences.push_back({address, value});
     } else {
       chip.setRegister(address, value);
     }
@@ -166,18 +166,18 @@ void transfer(Chip& chip, std::uint32_t address, std::uint32_t value) {
 // Programs rely on drawn pixels only after a fence or at the end of the ring, and the chip's units finish pending draws
 // before they read memory. So a cache flush or a wait need not draw, and the draws of several buffers are done
 // together. But programs run only a few frames ahead: if fences were held for longer, the ring would run empty.
-void settleDrawing(Chip& chip) {
+void finishOverdueDrawing(Chip& chip) {
   constexpr std::chrono::milliseconds patience(2);
   const CommandState& command = *chip.command;
   if (command.level == CommandState::processor ||
-      (!command.heldStamps.empty() && std::chrono::steady_clock::now() - command.heldSince > patience))
+      (!command.heldFences.empty() && std::chrono::steady_clock::now() - command.heldSince > patience))
     chip.finishDrawing();
 }
 
-void writeBackCache(Chip& chip, std::uint32_t, std::uint32_t) { settleDrawing(chip); }
+void writeBackCache(Chip& chip, std::uint32_t, std::uint32_t) { finishOverdueDrawing(chip); }
 
 void writeBackBlitCache(Chip& chip, std::uint32_t address, std::uint32_t value) {
-  settleDrawing(chip);
+  finishOverdueDrawing(chip);
   chip.registers.store(address, value & 0x7FFFFFFF);  // the flush is done already
 }
 
@@ -188,7 +188,7 @@ void writeHostPath(Chip& chip, std::uint32_t address, std::uint32_t value) {
 bool& semaphoreOf(Chip& chip) { return chip.second.writes ? chip.second.semaphore : chip.command->semaphore; }
 
 void wait(Chip& chip, std::uint32_t address, std::uint32_t value) {
-  if (value & 0x7FFFFFFF) settleDrawing(chip);
+  if (value & 0x7FFFFFFF) finishOverdueDrawing(chip);
   if (value & 0x08000000 && !semaphoreOf(chip)) chip.note("a wait for a semaphore that is not set", address);
 }
 
@@ -201,7 +201,7 @@ void setSemaphore(Chip& chip, std::uint32_t, std::uint32_t value) {
 
 void skip(Chip&, std::span<const std::uint32_t>) {}
 
-void waitForAll(Chip& chip, std::span<const std::uint32_t>) { settleDrawing(chip); }
+void waitForAll(Chip& chip, std::span<const std::uint32_t>) { finishOverdueDrawing(chip); }
 
 // Writes registers of one chip of a pair. Only those of SecondChip::hasOwn can differ; all others are written for both.
 void forOneChip(Chip& chip, std::span<const std::uint32_t> payload, bool second) {
@@ -254,7 +254,7 @@ bool runBuffer(Chip& chip, CommandState::Level level, std::span<const std::uint3
       break;
     }
     const std::span payload = words.subspan(cursor, length);
-    if (!takeAttribute(chip, header, payload)) runPacket(chip, header, payload);
+    if (!writeWholeAttribute(chip, header, payload)) runPacket(chip, header, payload);
     cursor += length;
   }
   const bool whole = !command.ended;
@@ -342,15 +342,15 @@ void writeBackScratch(Chip& chip) {
   }
 }
 
-void releaseStamps(Chip& chip) {
-  std::vector<CommandState::Stamp>& held = chip.command->heldStamps;
+void releaseFences(Chip& chip) {
+  std::vector<CommandState::Stamp>& held = chip.command->heldFences;
   if (held.empty()) return;
   for (const CommandState::Stamp& stamp : held) chip.setRegister(stamp.address, stamp.value);
   held.clear();
   writeBackScratch(chip);
 }
 
-bool stampsChanged(Chip& chip) {
+bool scratchChanged(Chip& chip) {
   CommandState& command = *chip.command;
   for (unsigned i = 0; i < command.scratchKnown.size(); ++i) {
     const std::uint32_t value = chip.registers.read(regScratch + 4 * i);

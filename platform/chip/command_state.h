@@ -29,7 +29,7 @@ struct CommandState {
   struct Stamp {
     std::uint32_t address, value;
   };
-  std::vector<Stamp> heldStamps;
+  std::vector<Stamp> heldFences;
   std::chrono::steady_clock::time_point heldSince;  // when the first of them was written
   bool semaphore = false;
   // The outer buffer has set its own 2D clip rectangle.
@@ -48,8 +48,8 @@ bool runBuffer(Chip& chip, CommandState::Level level, std::span<const std::uint3
 // Copies scratch registers that were written to memory. Called after each packet and each register write of the CPU.
 void writeBackScratch(Chip& chip);
 // Writes the held fence values. All that was drawn before them must be in memory.
-void releaseStamps(Chip& chip);
+void releaseFences(Chip& chip);
 // Do scratch registers have to be copied to memory? Includes those that programs have written directly.
-bool stampsChanged(Chip& chip);
+bool scratchChanged(Chip& chip);
 
 }  // namespace chip

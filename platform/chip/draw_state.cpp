@@ -133,7 +133,7 @@ std::uint32_t addressOf(const Chip& chip, std::uint32_t word, const Target& targ
 void placeTarget(const Chip& chip, std::uint32_t word, Target& target) {
   target.address = addressOf(chip, word, target);
   if (target.mapped() || target.samples > 1) return;
-  const SurfacePlace place = placeInMemory(chip.registers, target.address, target.layout());
+  const SurfacePlace place = convertSurfaceRange(chip.registers, target.address, target.layout());
   target.address = place.address;
   target.tiling = place.tiling;
 }
@@ -232,7 +232,7 @@ std::shared_ptr<const FragmentProgram> readProgram(Chip& chip) {
 // A texture that was drawn to can be in a surface range, where it is stored in linear rows (surface_ranges.h).
 void placeTexture(const Registers& registers, Texture& texture, PixelMaps& maps) {
   Texture::Level& level = texture.levels[0];
-  const SurfacePlace place = placeInMemory(registers, texture.address, level.layout);
+  const SurfacePlace place = convertSurfaceRange(registers, texture.address, level.layout);
   if (texture.levels.size() > 1 || place.tiling == level.layout.tiling) return;
   texture.address = place.address;
   placeLevel(texture, level, {place.tiling, level.layout.pitch}, maps);

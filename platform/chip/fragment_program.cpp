@@ -298,7 +298,7 @@ FragmentProgram decodeList(const Registers& registers, const ProgramStore& store
 }
 
 // Finds the rows that are read before they are written: temporaries would still hold values of earlier pixels.
-void findRead(FragmentProgram& program) {
+void findUninitialisedReads(FragmentProgram& program) {
   std::array<bool, rows::count> written{}, listed{};
   std::array<bool, 16> made{};
   const auto reads = [&](unsigned row) {
@@ -340,7 +340,7 @@ FragmentProgram decodeFragmentProgram(const Registers& registers, const ProgramS
   FragmentProgram program = generation == Generation::quisk
                                 ? decodeList(registers, store)
                                 : decodePhases(registers, store, generation == Generation::ferron);
-  findRead(program);
+  findUninitialisedReads(program);
   return program;
 }
 

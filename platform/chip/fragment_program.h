@@ -92,7 +92,7 @@ FragmentProgram decodeFragmentProgram(const Registers& registers, const ProgramS
 struct FragmentOutputs {
   std::array<ColourRows, 4> colour;
   BlockRow depth;
-  std::array<std::uint8_t, mostBlocks> killed{};  // a bit for each pixel
+  std::array<std::uint8_t, maxBlocks> killed{};  // a bit for each pixel
 };
 
 // Samples a texture unit for `blocks` blocks of pixels. Coordinates and texels have rows for each component; both may

@@ -60,9 +60,9 @@ void compute(FragmentStep::Operation operation, unsigned blocks, const Rows& a, 
     case FragmentStep::multiplyAdd:
       return make([&](std::size_t i, Lanes& value) { value = a[i] * b[i] + c[i]; });
     case FragmentStep::least:
-      return make([&](std::size_t i, Lanes& value) { lesserOf(value, a[i], b[i]); });
+      return make([&](std::size_t i, Lanes& value) { minOf(value, a[i], b[i]); });
     case FragmentStep::most:
-      return make([&](std::size_t i, Lanes& value) { greaterOf(value, a[i], b[i]); });
+      return make([&](std::size_t i, Lanes& value) { maxOf(value, a[i], b[i]); });
     case FragmentStep::aboveHalf:
       return make([&](std::size_t i, Lanes& value) { value = c[i] > 0.5f ? a[i] : b[i]; });
     case FragmentStep::notBelowZero:
@@ -107,8 +107,8 @@ LANES_INLINE void withLimits(float scale, bool clamp, Use use) {
   else
     use([scale](Lanes& value) {
       value *= scale;
-      lesserOf(value, Lanes{} + largest, value);  // NaN stays NaN
-      greaterOf(value, Lanes{} - largest, value);
+      minOf(value, Lanes{} + largest, value);  // NaN stays NaN
+      maxOf(value, Lanes{} - largest, value);
     });
 }
 

@@ -18,9 +18,9 @@ struct alignas(4 * laneCount) Row {
 };
 
 // Pixels are processed in blocks of eight, and each instruction runs on several blocks before the next one is decoded.
-constexpr unsigned mostBlocks = 16;
+constexpr unsigned maxBlocks = 16;
 // Two more rows than are used: at distances of a power of two they would evict each other from the L1 cache.
-using BlockRow = std::array<Row, mostBlocks + 2>;
+using BlockRow = std::array<Row, maxBlocks + 2>;
 
 // A row for each block, or one for all blocks (step 0).
 struct Rows {
@@ -49,15 +49,15 @@ typedef double Doubles __attribute__((vector_size(4 * laneCount), may_alias));  
 #define LANES_CHOICE(name, relation, type, wide, instruction) \
   LANES_INLINE void name(type& to, const type& a, const type& b) { to = a relation b ? a : b; }
 #endif
-LANES_CHOICE(lesserOf, <, Lanes, __m256, _mm256_min_ps)
-LANES_CHOICE(greaterOf, >, Lanes, __m256, _mm256_max_ps)
-LANES_CHOICE(lesserOf, <, Doubles, __m256d, _mm256_min_pd)
-LANES_CHOICE(greaterOf, >, Doubles, __m256d, _mm256_max_pd)
+LANES_CHOICE(minOf, <, Lanes, __m256, _mm256_min_ps)
+LANES_CHOICE(maxOf, >, Lanes, __m256, _mm256_max_ps)
+LANES_CHOICE(minOf, <, Doubles, __m256d, _mm256_min_pd)
+LANES_CHOICE(maxOf, >, Doubles, __m256d, _mm256_max_pd)
 #undef LANES_CHOICE
 // Limits to `low` ... `high`; NaN becomes `low`.
 LANES_INLINE void limit(Lanes& value, float low, float high) {
-  greaterOf(value, value, Lanes{} + low);
-  lesserOf(value, value, Lanes{} + high);
+  maxOf(value, value, Lanes{} + low);
+  minOf(value, value, Lanes{} + high);
 }
 
 LANES_INLINE void floorOf(Lanes& to, const Lanes& value) {

@@ -1,8 +1,8 @@
 // State of the pixel half between packets.
 #pragma once
 
-#include "platform/chip/clear_masks.h"
 #include "platform/chip/draw_state.h"
+#include "platform/chip/fast_clear_flags.h"
 
 namespace chip {
 
@@ -22,7 +22,7 @@ struct ColourClear {
 struct PixelState {
   ProgramStore programs;
   PixelMaps maps;
-  ClearMasks depthMasks;
+  FastClearFlags depthClearFlags;
   std::vector<ColourClear> colourClears;
   std::array<std::uint32_t, 2> samplesPassed{};  // of each chip of a pair
 

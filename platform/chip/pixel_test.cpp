@@ -544,7 +544,7 @@ TEST(Textures, AreSampledBeforeTheyAreOverwritten) {
 }
 
 // Whole blocks and pairs of pixels are stored by different code, which must agree.
-void expectBlocksLikeTheirPairs(const Target& target) {
+void expectBlocksMatchPairs(const Target& target) {
   std::array<std::byte, 16 * 8 * 6 * 4> memory{};
   OpenTarget open{.target = target, .memory = memory.data()};
   open.target.pitch = 16;
@@ -585,7 +585,7 @@ TEST(Targets, EverySampleHasItsOwnOffset) {
               ASSERT_FALSE(taken[place]) << depth << samples << bytes << ' ' << x << ' ' << y << ' ' << s;
               taken[place] = true;
             }
-        expectBlocksLikeTheirPairs(target);
+        expectBlocksMatchPairs(target);
       }
     }
   }

@@ -2,8 +2,8 @@
 #include <string>
 
 #include "platform/chip/chip.h"
-#include "platform/chip/late_draws.h"
 #include "platform/chip/pixel_state.h"
+#include "platform/chip/queued_primitives.h"
 #include "platform/chip/units.h"
 
 namespace chip {
@@ -120,8 +120,8 @@ void storeCounters(Chip& chip, std::uint32_t, std::uint32_t address) {
 
 void clearDepthMasks(Chip& chip, std::span<const std::uint32_t> payload) {
   finishPixels(chip);
-  const std::uint64_t count = std::uint64_t{ClearMasks::unitsATile} * payload[1] * pipesOf(chip);
-  if (!chip.pixel->depthMasks.fill(payload[0], count, payload[2] == 0))
+  const std::uint64_t count = std::uint64_t{FastClearFlags::unitsPerTile} * payload[1] * pipesOf(chip);
+  if (!chip.pixel->depthClearFlags.fill(payload[0], count, payload[2] == 0))
     chip.refuse("depth clear masks beyond their memory", payload[0]);
 }
 
@@ -351,22 +351,22 @@ void drawBatch(Chip& chip, BatchPointer batch) {
   });
 }
 
-bool drawingIsDue(const Chip& chip) { return chip.pixel && !chip.pixel->pending.empty(); }
+bool hasPendingDraws(const Chip& chip) { return chip.pixel && !chip.pixel->pending.empty(); }
 
 void finishBeforeReading(Chip& chip, std::uint64_t address, std::uint64_t size) {
-  if (lateDrawsReach(chip, address, size)) drawLate(chip);
-  if (!drawingIsDue(chip)) return;
+  if (queuedPrimitivesWrite(chip, address, size)) drawQueued(chip);
+  if (!hasPendingDraws(chip)) return;
   if (reachesPending(*chip.pixel, address, size)) finishPixels(chip);
 }
 
 void finishBeforeWriting(Chip& chip, std::uint64_t address, std::uint64_t size) {
-  drawLate(chip);  // to know what queued primitives sample
-  if (!drawingIsDue(chip)) return;
+  drawQueued(chip);  // to know what queued primitives sample
+  if (!hasPendingDraws(chip)) return;
   if (reachesPending(*chip.pixel, address, size) || isSampledByPending(*chip.pixel, address, size)) finishPixels(chip);
 }
 
 void finishPixels(Chip& chip) {
-  drawLate(chip);
+  drawQueued(chip);
   if (chip.pixel && !chip.pixel->pending.empty()) drawPending(chip);
 }
 

@@ -29,7 +29,7 @@ BatchPointer takeBatch() {
   return batch;
 }
 
-void GiveBatchBack::operator()(PrimitiveBatch* batch) const {
+void ReleaseBatch::operator()(PrimitiveBatch* batch) const {
   std::unique_ptr<PrimitiveBatch> mine(batch);
   mine->primitives.clear();
   mine->planes.clear();

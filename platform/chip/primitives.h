@@ -16,7 +16,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "platform/chip/for_others.h"
+#include "platform/chip/streamed_list.h"
 
 namespace chip {
 
@@ -69,15 +69,15 @@ struct Components {
 struct PrimitiveBatch {
   std::uint32_t grid = 12;  // steps per pixel
   Components components;
-  ForOthers<Primitive> primitives;  // in drawing order
-  ForOthers<Plane> planes;
+  StreamedList<Primitive> primitives;  // in drawing order
+  StreamedList<Plane> planes;
 };
 
 // Returns a batch to a pool, as thousands of them are used in a short time.
-struct GiveBatchBack {
+struct ReleaseBatch {
   void operator()(PrimitiveBatch* batch) const;
 };
-using BatchPointer = std::unique_ptr<PrimitiveBatch, GiveBatchBack>;
+using BatchPointer = std::unique_ptr<PrimitiveBatch, ReleaseBatch>;
 BatchPointer takeBatch();  // an empty one
 
 }  // namespace chip

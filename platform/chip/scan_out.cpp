@@ -80,7 +80,7 @@ ScreenPicture scanOutBuffer(const Registers& registers, const Memory& memory, un
     const std::uint32_t origin = registers.read(at.tiledOrigin);
     x = origin ? origin & 0xFFFF : pixelBytes ? (start & 0xFF) / pixelBytes : 0;
     y = origin ? origin >> 16 : start >> 8 & 7;
-    const SurfacePlace place = placeInMemory(registers, start & ~2047u, layout);
+    const SurfacePlace place = convertSurfaceRange(registers, start & ~2047u, layout);
     start = place.address;
     layout.tiling = place.tiling;
   }

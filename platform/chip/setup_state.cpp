@@ -118,11 +118,11 @@ SetupState readSetup(const Chip& chip, const VertexFormat& format) {
   for (unsigned i = 0; i < 2; ++i) state.viewport[i] = view >> 2 * i & 1 ? registers.readFloat(regViewport + 8 * i) : 1;
   const std::uint32_t line = registers.read(regLine), step = registers.read(regLineStep);
   state.lineHalfWidth = static_cast<std::int32_t>(line & 0xFFFF);
-  state.squareEnds = (line >> 16 & 3) == 3;
+  state.perpendicularEnds = (line >> 16 & 3) == 3;
   state.lineS = {registers.readFloat(regLineS), registers.readFloat(regLineSEnd)};
   state.lineT = registers.readFloat(regLineT);
   state.lineStep = std::bit_cast<float>(step & ~3u);
-  state.stippleRunsOn = (step & 3) == 2;
+  state.stippleContinues = (step & 3) == 2;
   return state;
 }
 

@@ -37,7 +37,7 @@ struct SetupState {
     enum Kind : std::uint8_t { smooth, flat, generatedS, generatedT, generatedR } kind = smooth;
     std::array<std::uint8_t, 2> place{};  // index into Vertex::values, by face
   };
-  std::array<Source, mostValues + 1> sources{};
+  std::array<Source, maxValues + 1> sources{};
   bool linear;  // no perspective correction
   bool hasFogFactor;
   float fogScale, fogBias;
@@ -56,10 +56,10 @@ struct SetupState {
   bool dividesByW;
   std::array<float, 2> viewport;  // viewport scale of x and y; 1: positions are in pixels
   std::int32_t lineHalfWidth;
-  bool squareEnds;  // ends are perpendicular to the line, not along an axis
+  bool perpendicularEnds;  // ends are perpendicular to the line, not along an axis
   std::array<float, 2> lineS;
   float lineT, lineStep;
-  bool stippleRunsOn;
+  bool stippleContinues;
 
   bool generates(unsigned set) const { return generated[set] != 0; }
   std::array<std::uint8_t, 8> generated;

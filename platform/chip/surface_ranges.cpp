@@ -25,7 +25,7 @@ constexpr Tiles tilesOf(Tiling tiling) {
 
 }  // namespace
 
-SurfacePlace placeInMemory(const Registers& registers, std::uint32_t address, const Layout& layout) {
+SurfacePlace convertSurfaceRange(const Registers& registers, std::uint32_t address, const Layout& layout) {
   const Tiles tiles = tilesOf(layout.tiling);
   const SurfacePlace plain = {address, layout.tiling};
   if (!tiles.mode) return plain;

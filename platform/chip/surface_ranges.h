@@ -12,6 +12,6 @@ struct SurfacePlace {
   std::uint32_t address;
   Tiling tiling;
 };
-SurfacePlace placeInMemory(const Registers& registers, std::uint32_t address, const Layout& layout);
+SurfacePlace convertSurfaceRange(const Registers& registers, std::uint32_t address, const Layout& layout);
 
 }  // namespace chip

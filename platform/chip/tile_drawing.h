@@ -50,9 +50,9 @@ struct WaitingBlocks {
     std::uint8_t block;  // block of the run that has its colour
   };
   std::array<Piece, most> pieces;
-  std::array<std::uint8_t, mostBlocks> places;  // indices of the run's blocks in the tile
-  BlockRow fog;                                 // fog amounts of the run's blocks
-  std::uint64_t taken[2] = {};                  // a bit for each block of the tile that is waiting
+  std::array<std::uint8_t, maxBlocks> places;  // indices of the run's blocks in the tile
+  BlockRow fog;                                // fog amounts of the run's blocks
+  std::uint64_t taken[2] = {};                 // a bit for each block of the tile that is waiting
 };
 
 // State that a drawing thread keeps between tiles.
@@ -133,7 +133,7 @@ class TileDrawing {
   double sampleX[6], sampleY[6];            // sample positions in a pixel
   std::uint64_t sampleLanes = 0;            // lanes that the sample mask enables, a byte for each sample
   bool tests = false;                       // early depth and stencil tests
-  bool foresees = false;                    // hidden pixels are discarded early, the others tested after the program
+  bool rejectsHiddenEarly = false;          // hidden pixels are discarded early, the others tested after the program
   bool reads = false;                       // old pixels have to be read from some buffer
   bool plain = false;                       // colours are only written: no blending, dithering or late tests
   bool uniform = false;                     // all pixels of the shape have the same colour

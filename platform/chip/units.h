@@ -29,7 +29,7 @@ void beforeRegisters(Chip& chip, std::uint32_t first, std::uint32_t last);
 void endOfBuffer(Chip& chip);
 // Fast path for packets that write one whole attribute or a position, as nearly all of immediate mode do. False:
 // another packet, which was not executed.
-bool takeAttribute(Chip& chip, std::uint32_t header, std::span<const std::uint32_t> words);
+bool writeWholeAttribute(Chip& chip, std::uint32_t header, std::span<const std::uint32_t> words);
 // The 2D engine: resets the clip rectangle at the start of each outer buffer.
 void openClip(Chip& chip);
 
@@ -41,7 +41,7 @@ std::shared_ptr<const DrawState> currentDrawState(Chip& chip);
 void useDrawState(Chip& chip, std::shared_ptr<const DrawState> state);
 bool mayWriteTo(const DrawState& state, std::uint64_t address, std::uint64_t size);
 void finishPixels(Chip& chip);
-bool drawingIsDue(const Chip& chip);  // there are pending draws
+bool hasPendingDraws(const Chip& chip);
 // Completes pending draws if they write to these bytes, which a unit is about to read.
 void finishBeforeReading(Chip& chip, std::uint64_t address, std::uint64_t size);
 // Completes pending draws if they read or write these bytes, which a unit is about to write.

@@ -1,7 +1,7 @@
 // Draw packets: vertices from streams in memory, with and without indices, or in the packet itself.
 #include <algorithm>
 
-#include "platform/chip/late_draws.h"
+#include "platform/chip/queued_primitives.h"
 #include "platform/chip/units.h"
 #include "platform/chip/vertex_state.h"
 
@@ -15,7 +15,7 @@ enum : std::uint32_t {
   regStreamFormat = 0x20C4,  // of two streams, followed by their addresses
   regStreamAddress = 0x20C8,
 };
-constexpr std::uint32_t mostStreamWords = 25;
+constexpr std::uint32_t maxStreamWords = 25;
 
 struct DrawControl {
   explicit DrawControl(std::uint32_t word) : word(word) {}
@@ -145,7 +145,7 @@ void drawPacketVertices(Chip& chip, DrawControl control, std::span<const std::ui
     listed.element.stride = std::size_t{size} * 4;
     setup.job.elements.push_back(listed.element);
   }
-  if (later) return drawLater(chip, setup, {control.code(), control.count(), kept.rows});
+  if (later) return queuePrimitive(chip, setup, {control.code(), control.count(), kept.rows});
   finishDraw(chip, control, setup, control.count(), nullptr);
 }
 
@@ -207,7 +207,7 @@ void addDraws(Decoder& decoder) {
   constexpr std::uint32_t longest = 0x4000;
   decoder.onPacket(0x21, 4, 4, setStreamAddress);
   decoder.onPacket(0x28, 2, longest, drawBehindZero);
-  decoder.onPacket(0x2F, 1, mostStreamWords, setStreams);
+  decoder.onPacket(0x2F, 1, maxStreamWords, setStreams);
   decoder.onPacket(0x33, 3, 3, takeIndexBuffer);
   decoder.onPacket(0x34, 1, longest, draw);
   decoder.onPacket(0x35, 1, longest, draw);

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "platform/chip/late_draws.h"
+#include "platform/chip/queued_primitives.h"
 #include "platform/chip/units.h"
 #include "platform/chip/vertex_state.h"
 
@@ -30,9 +30,9 @@ constexpr bool fillsUp(unsigned latch) {
   return latch == secondaryLatch || (latch >= 10 && latch <= 17) || latch == 20 || latch == colourLatch;
 }
 
-void drawTaken(Chip& chip, bool more);
+void drawAddedVertices(Chip& chip, bool more);
 
-void takeVertex(Chip& chip) {
+void addLatchedVertex(Chip& chip) {
   VertexState& vertex = *chip.vertex;
   VertexState::Open& primitive = vertex.primitive;
   if (!primitive.open) return;
@@ -48,16 +48,16 @@ void takeVertex(Chip& chip) {
   primitive.edges.push_back(vertex.latches[edgeLatch][3] != 0);
   ++primitive.taken;
   constexpr std::uint32_t longestWait = 1 << 16;
-  if (primitive.taken - primitive.shaded == longestWait) drawTaken(chip, true);
+  if (primitive.taken - primitive.shaded == longestWait) drawAddedVertices(chip, true);
 }
 
-void takePosition(Chip& chip, const Vector& position) {
+void addVertexAt(Chip& chip, const Vector& position) {
   chip.vertex->latches[0] = position;
-  takeVertex(chip);
+  addLatchedVertex(chip);
 }
 
 // Processes the vertices added so far and draws the elements that they complete.
-void drawTaken(Chip& chip, bool more) {
+void drawAddedVertices(Chip& chip, bool more) {
   VertexState& vertex = *chip.vertex;
   VertexState::Open& primitive = vertex.primitive;
   if (primitive.taken == 0) return;
@@ -81,7 +81,7 @@ void drawTaken(Chip& chip, bool more) {
     setup.job.firstId = primitive.shaded;
     setup.job.edges = primitive.edges.data();
     if (!more && primitive.shaded == 0)
-      return drawLater(chip, setup, {primitive.assembly.code, primitive.taken, primitive.rows, &primitive.edges});
+      return queuePrimitive(chip, setup, {primitive.assembly.code, primitive.taken, primitive.rows, &primitive.edges});
     primitive.room.reset(primitive.taken, primitive.values);
     runJob(chip, setup.job, primitive.shaded, primitive.taken - primitive.shaded, primitive.room);
     primitive.shaded = primitive.taken;
@@ -103,7 +103,7 @@ void forget(VertexState::Open& primitive) {
 void closePrimitive(Chip& chip, std::uint32_t, std::uint32_t) {
   VertexState::Open& primitive = chip.vertex->primitive;
   if (!primitive.open) return;
-  drawTaken(chip, false);
+  drawAddedVertices(chip, false);
   forget(primitive);
 }
 
@@ -119,7 +119,7 @@ void writeLatch(Chip& chip, std::uint32_t address, std::uint32_t value) {
   Vector& to = chip.vertex->latches[latch];
   if (lane == 0 && fillsUp(latch)) to = {0, 0, 0, 1};
   std::memcpy(&to[lane], &value, 4);
-  if (latch == 0 && lane == 3) takeVertex(chip);
+  if (latch == 0 && lane == 3) addLatchedVertex(chip);
 }
 
 void writePacked(Chip& chip, std::uint32_t address, std::uint32_t value) {
@@ -130,12 +130,12 @@ void writePacked(Chip& chip, std::uint32_t address, std::uint32_t value) {
 }
 
 void writeFlatPosition(Chip& chip, std::uint32_t, std::uint32_t) {
-  takePosition(chip, {chip.registers.readFloat(regPosition2), chip.registers.readFloat(regPosition2 + 4), 0, 1});
+  addVertexAt(chip, {chip.registers.readFloat(regPosition2), chip.registers.readFloat(regPosition2 + 4), 0, 1});
 }
 
 void writePosition(Chip& chip, std::uint32_t, std::uint32_t) {
-  takePosition(chip, {chip.registers.readFloat(regPosition3), chip.registers.readFloat(regPosition3 + 4),
-                      chip.registers.readFloat(regPosition3 + 8), 1});
+  addVertexAt(chip, {chip.registers.readFloat(regPosition3), chip.registers.readFloat(regPosition3 + 4),
+                     chip.registers.readFloat(regPosition3 + 8), 1});
 }
 
 void takePositions(Chip& chip, std::span<const std::uint32_t> payload) {
@@ -143,7 +143,7 @@ void takePositions(Chip& chip, std::span<const std::uint32_t> payload) {
   for (std::size_t i = 0; i < payload.size(); i += 3) {
     Vector position{0, 0, 0, 1};
     std::memcpy(position.data(), &payload[i], 12);
-    takePosition(chip, position);
+    addVertexAt(chip, position);
   }
 }
 
@@ -153,7 +153,7 @@ void takeNormalsAndPositions(Chip& chip, std::span<const std::uint32_t> payload)
     Vector position{0, 0, 0, 1};
     std::memcpy(chip.vertex->latches[1].data(), &payload[i], 12);
     std::memcpy(position.data(), &payload[i + 3], 12);
-    takePosition(chip, position);
+    addVertexAt(chip, position);
   }
 }
 
@@ -162,10 +162,10 @@ void takeNormalsAndPositions(Chip& chip, std::span<const std::uint32_t> payload)
 void beforeRegisters(Chip& chip, std::uint32_t first, std::uint32_t last) {
   const VertexState::Open& primitive = chip.vertex->primitive;
   if (!primitive.open || primitive.taken == 0 || (first >= regLatches && last <= regClose) || first == regOpen) return;
-  drawTaken(chip, true);
+  drawAddedVertices(chip, true);
 }
 
-bool takeAttribute(Chip& chip, std::uint32_t header, std::span<const std::uint32_t> words) {
+bool writeWholeAttribute(Chip& chip, std::uint32_t header, std::span<const std::uint32_t> words) {
   constexpr std::uint32_t otherKind = 3u << 30, sameRegister = 1 << 15;
   if (header & (otherKind | sameRegister)) return false;
   const std::uint32_t address = (header & 0x7FFF) * 4;
@@ -191,7 +191,7 @@ bool takeAttribute(Chip& chip, std::uint32_t header, std::span<const std::uint32
     value = _mm_loadu_ps(lanes);
   }
   _mm_storeu_ps(to.data(), value);
-  if (position) takeVertex(chip);
+  if (position) addLatchedVertex(chip);
   return true;
 }
 

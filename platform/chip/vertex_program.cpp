@@ -8,7 +8,7 @@ namespace chip {
 
 namespace {
 
-constexpr std::size_t mostSteps = 1 << 17;  // after unrolling; a longer program is taken for an endless loop
+constexpr std::size_t maxUnrolledSteps = 1 << 17;  // after unrolling; a longer program is taken for an endless loop
 
 enum SourceType { sourceTemporary, sourceInput, sourceConstant, sourceAlternate };
 enum TargetType { toTemporary, toAddress, toOutput, toOutputSpread, toAlternate, toInput };
@@ -216,7 +216,7 @@ VertexProgram decodeProgram(std::span<const VectorWords> instructions, unsigned 
     if (next > last || next >= instructions.size()) break;
     decoder.step(next, running ? counter : 0);
     if (!decoder.program.fault.empty()) break;
-    if (++walked > mostSteps || calls.size() > 16) {
+    if (++walked > maxUnrolledSteps || calls.size() > 16) {
       decoder.refuse("an endless vertex program");
       break;
     }

@@ -239,7 +239,7 @@ LANES_INLINE void runStep(const VertexProgram::Step& step, Row* rows) {
 }
 
 // Called before the inputs are loaded, as a program may have written to those too.
-LANES_INLINE void forgetVertex(const VertexProgram& program, Row* rows) {
+LANES_INLINE void resetRows(const VertexProgram& program, Row* rows) {
   for (const VertexProgram::Reset& reset : program.resets) broadcast(rows[reset.row].lanes, reset.value);
 }
 

@@ -59,7 +59,7 @@ LANES_INLINE void project(const View& view, Projected& vertex) {
   }
   // For infinity and NaN the difference to itself is not 0.
   const Lanes sum = window[0] + window[1] + window[2] + vertex.oneOverW;
-  codes |= ((sum - sum) != 0.0f) & static_cast<std::int32_t>(outside::nowhereBit);
+  codes |= ((sum - sum) != 0.0f) & static_cast<std::int32_t>(outside::invalidBit);
   toGrid(vertex.x, window[0], view.grid);
   vertex.x += view.windowOffset;
   toGrid(vertex.y, window[1], view.grid);
@@ -143,7 +143,7 @@ LANES_INLINE void readElement(const Element& element, const std::uint32_t* ids, 
   }
 }
 
-LANES_INLINE void shade(const VertexJob& job, Row* rows, std::uint32_t first, std::uint32_t end, VertexRoom& to) {
+LANES_INLINE void shade(const VertexJob& job, Row* rows, std::uint32_t first, std::uint32_t end, VertexStorage& to) {
   const OutputMap& outputs = job.outputs;
   for (std::uint32_t start = first; start < end; start += laneCount) {
     const unsigned count = std::min(laneCount, end - start);
@@ -153,7 +153,7 @@ LANES_INLINE void shade(const VertexJob& job, Row* rows, std::uint32_t first, st
       const std::uint32_t vertex = start + std::min(i, count - 1);
       ids[i] = job.ids ? job.ids[vertex] : vertex - job.firstId;
     }
-    forgetVertex(*job.program, rows);
+    resetRows(*job.program, rows);
     for (const Element& element : job.elements) readElement(element, ids, rows);
     runProgram(*job.program, job.constants, rows);
 
@@ -190,17 +190,17 @@ LANES_INLINE void shade(const VertexJob& job, Row* rows, std::uint32_t first, st
 }
 
 // The results are the same on every CPU; AVX2 only processes more lanes at once.
-void shadePlain(const VertexJob& job, Row* rows, std::uint32_t first, std::uint32_t end, VertexRoom& to) {
+void shadePlain(const VertexJob& job, Row* rows, std::uint32_t first, std::uint32_t end, VertexStorage& to) {
   shade(job, rows, first, end, to);
 }
 [[gnu::target("avx2")]] void shadeWide(const VertexJob& job, Row* rows, std::uint32_t first, std::uint32_t end,
-                                       VertexRoom& to) {
+                                       VertexStorage& to) {
   shade(job, rows, first, end, to);
 }
 
 }  // namespace
 
-void shadeVertices(const VertexJob& job, Row* rows, std::uint32_t first, std::uint32_t end, VertexRoom& to) {
+void shadeVertices(const VertexJob& job, Row* rows, std::uint32_t first, std::uint32_t end, VertexStorage& to) {
   static const auto chosen = __builtin_cpu_supports("avx2") ? shadeWide : shadePlain;
   chosen(job, rows, first, end, to);
 }

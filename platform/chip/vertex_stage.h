@@ -10,7 +10,7 @@
 
 namespace chip {
 
-constexpr unsigned mostValues = 4 * 4 + 8 * 4;  // four colours, eight texture sets
+constexpr unsigned maxValues = 4 * 4 + 8 * 4;  // four colours, eight texture sets
 
 // A processed vertex. Its attributes follow it in memory.
 struct alignas(16) Vertex {
@@ -31,11 +31,11 @@ struct alignas(16) Vertex {
 namespace outside {
 constexpr unsigned discard = 0, sides = 6, planes = 12, nowhere = 18;
 constexpr std::uint32_t discardMask = 63, clipMask = 0xFFF << sides, planeMask = 63 << planes,
-                        nowhereBit = 1 << nowhere;
+                        invalidBit = 1 << nowhere;
 }  // namespace outside
 
 // Storage for the vertices of one draw, all with the same number of attributes.
-class VertexRoom {
+class VertexStorage {
  public:
   void reset(std::size_t count, unsigned values) {
     stride = sizeof(Vertex) / 16 + (values + 3) / 4;
@@ -75,7 +75,7 @@ struct OutputMap {
   std::uint16_t pointSize = row::zero;
   unsigned values = 0;         // number of attribute components
   unsigned limitedValues = 0;  // the first of them, colours, are limited to 0 ... 1; multiple of four
-  std::array<std::uint16_t, mostValues> rows{};
+  std::array<std::uint16_t, maxValues> rows{};
 };
 
 struct View {
@@ -104,7 +104,7 @@ struct VertexJob {
 };
 
 // Processes the vertices `first` to `end` - 1 of the job. `rows`: the worker's own, from prepareRows.
-void shadeVertices(const VertexJob& job, Row* rows, std::uint32_t first, std::uint32_t end, VertexRoom& to);
+void shadeVertices(const VertexJob& job, Row* rows, std::uint32_t first, std::uint32_t end, VertexStorage& to);
 // Computes screen coordinates and outside bits from the clip position of a vertex.
 void projectVertex(const View& view, Vertex& vertex);
 

@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "platform/chip/assembly.h"
-#include "platform/chip/for_others.h"
 #include "platform/chip/setup_state.h"
+#include "platform/chip/streamed_list.h"
 #include "platform/chip/vertex_program.h"
 #include "platform/chip/vertex_stage.h"
 
@@ -29,14 +29,14 @@ struct VertexSetup {
   VertexJob job;  // without elements
 };
 
-// A complete primitive in the queue (late_draws.h).
-struct LateDraw {
+// A complete primitive in the queue (queued_primitives.h).
+struct QueuedPrimitive {
   VertexSetup setup;
   std::shared_ptr<const ConstantMemory> constants;
   SetupState shapes;
   std::shared_ptr<const DrawState> pixels;
   std::uint32_t code, count;
-  ForOthers<Vector> rows;
+  StreamedList<Vector> rows;
   std::vector<std::uint8_t> edges;
 };
 
@@ -66,17 +66,17 @@ struct VertexState {
   struct Open {
     bool open = false;
     std::uint32_t latches = 0, colourSource = 0;  // registers when the vertices in `rows` were added
-    ForOthers<Vector> rows;                       // attributes of vertices that have not been processed
+    StreamedList<Vector> rows;                    // attributes of vertices that have not been processed
     std::vector<std::uint8_t> edges;
     std::uint32_t taken = 0, shaded = 0;
     unsigned values = 0;
-    VertexRoom room;
+    VertexStorage room;
     Assembly assembly{};
   } primitive;
 
   // The vertices of a short packet, for the queue.
   struct Packet {
-    ForOthers<Vector> rows;
+    StreamedList<Vector> rows;
     void take(std::span<const std::uint32_t> words) {
       const std::size_t whole = words.size() / 4;
       Vector last{};
@@ -91,8 +91,8 @@ struct VertexState {
     }
   } packet;
 
-  std::vector<LateDraw> late;  // the first `lateCount` are queued; the others only keep their memory
-  std::uint32_t lateCount = 0, lateVertices = 0;
+  std::vector<QueuedPrimitive> queued;  // the first `queuedCount` are in the queue; the others only keep their memory
+  std::uint32_t queuedCount = 0, queuedVertices = 0;
 
   // A draw that waits for its index buffer.
   struct Waiting {
@@ -100,11 +100,11 @@ struct VertexState {
     std::uint32_t control = 0;
   } indexed;
 
-  VertexRoom room;
+  VertexStorage room;
   struct WorkerRows {
     std::vector<Row> rows;
     std::uint64_t preparedFor = 0;
-    VertexRoom room;
+    VertexStorage room;
   };
   std::vector<WorkerRows> workerRows;
   std::uint64_t jobs = 0;
@@ -123,7 +123,7 @@ struct ListedElement {
 bool readElements(Chip& chip, std::vector<ListedElement>& elements);
 
 // Processes `count` vertices, from `first` on, on all cores.
-void runJob(Chip& chip, const VertexJob& job, std::uint32_t first, std::uint32_t count, VertexRoom& to);
+void runJob(Chip& chip, const VertexJob& job, std::uint32_t first, std::uint32_t count, VertexStorage& to);
 
 void addLatches(Decoder& decoder);  // vertices by register writes
 void addDraws(Decoder& decoder);    // vertices by packets and streams

@@ -207,7 +207,7 @@ bool readElements(Chip& chip, std::vector<ListedElement>& elements) {
   return false;
 }
 
-void runJob(Chip& chip, const VertexJob& job, std::uint32_t first, std::uint32_t count, VertexRoom& to) {
+void runJob(Chip& chip, const VertexJob& job, std::uint32_t first, std::uint32_t count, VertexStorage& to) {
   VertexState& vertex = *chip.vertex;
   vertex.workerRows.resize(chip.workers.count());
   ++vertex.jobs;

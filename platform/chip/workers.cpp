@@ -53,7 +53,7 @@ void Workers::run(std::uint32_t count, void* newBody, Step newStep) {
   body = newBody;
   step = newStep;
   next = 0;
-  _mm_sfence();  // makes non-temporal stores visible (for_others.h)
+  _mm_sfence();  // makes non-temporal stores visible (streamed_list.h)
   takeItems(0);
   if (engaged != 0) waitForHelpers();
 }

@@ -86,7 +86,7 @@ int DRIGetDeviceInfo(XServerScreen* screen, XDriDevice* info) {
 void DRILock(XServerScreen* screen, int) {
   HostDirect& dri = directOf(screen);
   if (dri.locks++ || !dri.sarea) return;
-  dri.chipMayRun = true;  // clients may have used the chip in between
+  dri.chipMayBeBusy = true;  // clients may have used the chip in between
   if (!exchangeWord(&dri.sarea->hardwareLock, dri.context, dri.context | hardwareLockHeld))
     tarnex_LockHardware(dri.device, dri.context);
 }

@@ -91,7 +91,7 @@ class DriverHost {
   // The server's tables.
   std::deque<XDevice> sections;
   std::vector<XConfigOption> sectionOptions;
-  std::vector<std::string> wrongOptions;  // with the reason, once the driver has asked for them
+  std::vector<std::string> invalidOptions;  // with the reason, once the driver has asked for them
   std::vector<const char*> modeNames;
   std::vector<std::unique_ptr<HostScreen>> screens;
   struct Entity {
@@ -138,7 +138,7 @@ struct HostDirect {
   Sarea* sarea = nullptr;
   std::uint32_t context = 0;  // the server's context in the kernel
   int locks = 0;              // how often the server has taken the hardware lock
-  bool chipMayRun = true;     // set when the server takes the lock, reset when it has waited for the chip
+  bool chipMayBeBusy = true;  // set when the server takes the lock, reset when it has waited for the chip
 };
 
 // A screen with the server's data for it.

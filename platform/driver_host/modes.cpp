@@ -45,7 +45,7 @@ double lineRate(const XMode& mode) { return double(mode.Clock) / mode.HTotal; } 
 double refreshOf(const XMode& mode) { return mode.Clock * 1000.0 / mode.HTotal / mode.VTotal; }  // Hz
 
 // Is the value in one of the ranges? Without ranges a monitor accepts all.
-bool lies(double value, const XRange* ranges, int count) {
+bool isInRanges(double value, const XRange* ranges, int count) {
   constexpr double tolerance = 0.01;
   return count == 0 || std::any_of(ranges, ranges + count, [=](const XRange& range) {
            return value >= range.lo * (1 - tolerance) && value <= range.hi * (1 + tolerance);
@@ -65,8 +65,8 @@ bool canShow(const XScreen* screen, const XMode& mode, const XClockRange& clocks
   return mode.Clock >= clocks.minimum && mode.Clock <= clocks.maximum &&
          (clocks.interlaceAllowed || !(mode.Flags & X_MODE_INTERLACE)) &&
          (clocks.doubleScanAllowed || !(mode.Flags & X_MODE_DOUBLE_SCAN)) &&
-         lies(lineRate(mode), monitor.hsync, monitor.nHsync) &&
-         lies(refreshOf(mode), monitor.vrefresh, monitor.nVrefresh) && pitch <= limits.maximumPitch &&
+         isInRanges(lineRate(mode), monitor.hsync, monitor.nHsync) &&
+         isInRanges(refreshOf(mode), monitor.vrefresh, monitor.nVrefresh) && pitch <= limits.maximumPitch &&
          mode.VDisplay >= limits.minimumHeight && mode.VDisplay <= limits.maximumHeight && bytes <= limits.memory &&
          (!limits.virtualX || mode.HDisplay <= limits.virtualX) &&
          (!limits.virtualY || mode.VDisplay <= limits.virtualY);

@@ -12,7 +12,7 @@
 
 namespace {
 
-std::string plain(const char* name) {
+std::string normalisedName(const char* name) {
   std::string text;
   for (; *name; name++)
     if (*name != ' ' && *name != '_' && *name != '\t')
@@ -57,15 +57,15 @@ bool readValue(XOption& option, const char* value) {
 // `reversed`: the name has a "No" before it.
 const XOption* find(const XOption* table, const std::string& name, bool& reversed) {
   for (const XOption* option = table; option->name; option++) {
-    reversed = option->type == X_OPTION_BOOLEAN && name == "no" + plain(option->name);
-    if (reversed || name == plain(option->name)) return option;
+    reversed = option->type == X_OPTION_BOOLEAN && name == "no" + normalisedName(option->name);
+    if (reversed || name == normalisedName(option->name)) return option;
   }
   return nullptr;
 }
 
 void process(XOption* table, const XConfigOption& given) {
   bool reversed = false;
-  const XOption* found = find(table, plain(given.name), reversed);
+  const XOption* found = find(table, normalisedName(given.name), reversed);
   if (!found) return;
   XOption* option = table + (found - table);
   option->found = readValue(*option, given.value);
@@ -91,7 +91,7 @@ std::string nearest(const XOption* table, const std::string& name) {
   std::string found;
   std::size_t least = name.size() / 3 + 1;
   for (const XOption* option = table; option->name; option++)
-    if (const std::size_t letters = distance(name, plain(option->name)); letters < least)
+    if (const std::size_t letters = distance(name, normalisedName(option->name)); letters < least)
       least = letters, found = option->name;
   return found;
 }
@@ -110,8 +110,8 @@ constexpr const char* valuesOf(XOptionType type) {
 }
 
 // Describes what is wrong with an option. Empty: nothing.
-std::string whatIsWrong(const XOption* table, const XConfigOption& given) {
-  const std::string name = plain(given.name);
+std::string optionError(const XOption* table, const XConfigOption& given) {
+  const std::string name = normalisedName(given.name);
   bool reversed = false;
   const XOption* option = find(table, name, reversed);
   if (option) {
@@ -145,8 +145,8 @@ void xf86ProcessOptions(XScreen* screen, XOption* table) {
 void xf86ShowUnusedOptions(XScreen* screen) {
   DriverHost& host = DriverHost::now();
   for (const XConfigOption& given : host.sectionOptions)
-    if (const std::string wrong = given.name ? whatIsWrong(screen->options, given) : ""; !wrong.empty())
-      host.wrongOptions.push_back(given.name + (given.value ? std::string("=") + given.value : "") + ": " + wrong);
+    if (const std::string wrong = given.name ? optionError(screen->options, given) : ""; !wrong.empty())
+      host.invalidOptions.push_back(given.name + (given.value ? std::string("=") + given.value : "") + ": " + wrong);
 }
 
 int xf86IsOptionSet(const XOption* options, int token) { return find(options, token) != nullptr; }

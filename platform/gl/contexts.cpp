@@ -88,7 +88,7 @@ struct ThreadEnd {
   }
 };
 
-void noteCurrent(const Current& now) {
+void recordCurrent(const Current& now) {
   thread_local const ThreadEnd end;
   current = now;
   std::lock_guard lock(mutex);
@@ -127,7 +127,7 @@ bool lackedMemory(GLXContext context) {
 void restore(const Current& old) {
   if (!old.context || claim(old.context) != Claim::Taken) return;
   if (bind(old.context, old.draw, old.read))
-    noteCurrent(old);
+    recordCurrent(old);
   else
     giveBack(old.context);
 }
@@ -172,7 +172,7 @@ Bool makeCurrent(Display* display, GLXDrawable draw, GLXDrawable read, GLXContex
       reportXError(display, error, command, draw);
     return False;
   }
-  noteCurrent({context, display, draw, read});
+  recordCurrent({context, display, draw, read});
   destroyUnusedPbuffers();
   return True;
 }

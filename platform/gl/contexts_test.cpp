@@ -14,7 +14,7 @@
 #include <thread>
 
 #include "platform/gl/errors.h"
-#include "platform/gl/testing/noting_driver.h"
+#include "platform/gl/testing/logging_driver.h"
 #include "platform/machine/machine.h"
 
 namespace {
@@ -28,7 +28,7 @@ class Contexts : public testing::Test {
   static void SetUpTestSuite() {
     machine_ = std::make_unique<machine::Machine>();
     setenv("DISPLAY", machine_->display().c_str(), 1);
-    setenv("LIBGL_DRIVERS_PATH", (folder() + "/noting_driver").c_str(), 1);
+    setenv("LIBGL_DRIVERS_PATH", (folder() + "/logging_driver").c_str(), 1);
     XInitThreads();
     XSetErrorHandler([](Display*, XErrorEvent* error) { return lastError = error->error_code; });
   }
@@ -45,7 +45,7 @@ class Contexts : public testing::Test {
     second = glXCreateContext(display, visual, first, True);
     ASSERT_TRUE(first && second);
     notes = reinterpret_cast<DriverNotes* (*)()>(
-        dlsym(dlopen((folder() + "/noting_driver/mirvo_dri.so").c_str(), RTLD_NOW), "driverNotes"))();
+        dlsym(dlopen((folder() + "/logging_driver/mirvo_dri.so").c_str(), RTLD_NOW), "driverNotes"))();
     start = std::exchange(notes->log, "");
     lastError = 0;
   }

@@ -55,7 +55,7 @@ uint32_t screenOf(int screen) { return uint32_t(screen); }
 
 // The server only knows its own visuals. Contexts with one of the driver's pbuffer configurations are created with any
 // of these.
-unsigned long serverVisual(Display* display, int screen, unsigned long visualId) {
+unsigned long visualKnownToServer(Display* display, int screen, unsigned long visualId) {
   const GlxScreenConfigs& known = findDisplay(display)->screens[screen];
   for (int i = 0; i < known.count; ++i)
     if (known.configs[i].visualId == visualId) return visualId;
@@ -125,7 +125,7 @@ int XF86DRICreateContext(Display* display, int screen, unsigned long visualId, u
   XUnlockDisplay(display);
   return ask(display, DriCreateContext,
              DriCreateContextRequest{
-                 {}, screenOf(screen), uint32_t(serverVisual(display, screen, visualId)), uint32_t(*contextId)},
+                 {}, screenOf(screen), uint32_t(visualKnownToServer(display, screen, visualId)), uint32_t(*contextId)},
              hardwareContext);
 }
 

@@ -27,9 +27,9 @@ std::string driverFolder() {
 
 // Makes this library's symbols global, because the driver resolves them by name. A program may have opened the library
 // with RTLD_LOCAL.
-void becomeGlobal() {
+void makeSymbolsGlobal() {
   Dl_info info{};
-  if (dladdr(reinterpret_cast<void*>(&becomeGlobal), &info))
+  if (dladdr(reinterpret_cast<void*>(&makeSymbolsGlobal), &info))
     dlopen(info.dli_fname, RTLD_NOW | RTLD_NOLOAD | RTLD_GLOBAL);
 }
 
@@ -47,7 +47,7 @@ CreateScreen loadDriver(const std::string& name) {
 
   // The name comes from the server, so it must not lead out of the folder.
   const std::string file = driverFolder() + "/" + name + "_dri.so";
-  becomeGlobal();
+  makeSymbolsGlobal();
   void* driver = name.find('/') == std::string::npos ? dlopen(file.c_str(), RTLD_NOW) : nullptr;
   if (!driver) {
     const char* reason = dlerror();

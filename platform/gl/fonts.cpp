@@ -49,9 +49,9 @@ const XCharStruct* metricsOf(const XFontStruct& font, unsigned character) {
 }
 
 // Has the server draw single characters into a pixmap, and reads them back.
-class Sheet {
+class GlyphPixmap {
  public:
-  Sheet(Display* display, Font font, const XFontStruct& metrics)
+  GlyphPixmap(Display* display, Font font, const XFontStruct& metrics)
       : display_(display),
         width_(unsigned(std::max(metrics.max_bounds.rbearing - metrics.min_bounds.lbearing, 1))),
         height_(unsigned(std::max(metrics.max_bounds.ascent + metrics.max_bounds.descent, 1))),
@@ -59,12 +59,12 @@ class Sheet {
         gc_(XCreateGC(display, pixels_, 0, nullptr)) {
     XSetFont(display, gc_, font);
   }
-  ~Sheet() {
+  ~GlyphPixmap() {
     XFreeGC(display_, gc_);
     XFreePixmap(display_, pixels_);
   }
-  Sheet(const Sheet&) = delete;
-  Sheet& operator=(const Sheet&) = delete;
+  GlyphPixmap(const GlyphPixmap&) = delete;
+  GlyphPixmap& operator=(const GlyphPixmap&) = delete;
 
   // The bitmap of the character's bounding box, bottom row first as for glBitmap. Empty: no pixels.
   std::vector<GLubyte> draw(unsigned character, const XCharStruct& metrics) {
@@ -105,7 +105,7 @@ extern "C" void glXUseXFont(Font font, int first, int count, int listBase) {
   if (!metrics) return reportXError(display, BadFont, GlxUseXFont, font);
   {
     const BitmapLayout layout;
-    Sheet sheet(display, font, *metrics);
+    GlyphPixmap sheet(display, font, *metrics);
     for (int i = 0; i < count; ++i) {
       const unsigned character = unsigned(first) + unsigned(i);
       glNewList(GLuint(listBase) + GLuint(i), GL_COMPILE);

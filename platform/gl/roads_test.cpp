@@ -24,19 +24,21 @@ Function inDriver(const char* name) {
 }
 
 // Entry points of an extension that is not advertised: glXGetProcAddress does not return them.
-constexpr const char* keptBack[] = {
+constexpr const char* notAdvertised[] = {
 #define FRAMEBUFFER(core) "gl" #core "EXT",
 #include "platform/gl/framebuffer_names.def"
 #undef FRAMEBUFFER
 };
-bool isKeptBack(const std::string& name) { return std::ranges::find(keptBack, name) != std::end(keptBack); }
+bool isNotAdvertised(const std::string& name) {
+  return std::ranges::find(notAdvertised, name) != std::end(notAdvertised);
+}
 
 class Roads : public testing::TestWithParam<Function (*)(const char*)> {
  protected:
   std::string astray(Expected expected) {
     std::string names;
     for (const EntryProbe& entry : entryProbes) {
-      if (GetParam() == byName && isKeptBack(entry.name)) continue;
+      if (GetParam() == byName && isNotAdvertised(entry.name)) continue;
       Function function = GetParam()(entry.name);
       if (!function || !entry.check(function, expected)) names += std::string(entry.name) + " ";
     }

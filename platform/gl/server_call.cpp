@@ -11,7 +11,7 @@
 namespace {
 
 // Suppresses the program's error handler for refused requests: _XReply returns 0 to the caller instead.
-int keepErrorQuiet(Display*, xError*, XExtCodes*, int* result) {
+int suppressError(Display*, xError*, XExtCodes*, int* result) {
   *result = 0;
   return True;
 }
@@ -22,7 +22,7 @@ ServerExtension findExtension(Display* display, const char* name) {
   XExtCodes* codes = XInitExtension(display, name);
   if (!codes) return {};
   XESetError(display, codes->extension, [](Display* d, xError* error, XExtCodes* own, int* result) {
-    return error->majorCode == own->major_opcode ? keepErrorQuiet(d, error, own, result) : False;
+    return error->majorCode == own->major_opcode ? suppressError(d, error, own, result) : False;
   });
   return {true, codes->major_opcode, codes->first_event, codes->first_error};
 }

@@ -16,7 +16,7 @@ int samplesOf(const GlxVisualConfig& v) {
 }
 
 // GLX does not report colour masks, so they are read from the X visual.
-void takeMasks(Display* display, int screen, GlxVisualConfig* config) {
+void readColourMasks(Display* display, int screen, GlxVisualConfig* config) {
   XVisualInfo wanted{};
   wanted.visualid = config->visualId;
   wanted.screen = screen;
@@ -29,7 +29,7 @@ void takeMasks(Display* display, int screen, GlxVisualConfig* config) {
   XFree(visual);
 }
 
-void takeProperty(uint32_t name, int32_t value, GlxVisualConfig* config) {
+void setVisualProperty(uint32_t name, int32_t value, GlxVisualConfig* config) {
   switch (name) {
     case GLX_CONFIG_CAVEAT:
       config->visualRating = value;
@@ -94,7 +94,7 @@ std::vector<GlxVisualConfig> readVisuals(Display* display, const ServerExtension
       for (uint32_t word = fixedWords; word + 1 < reply.count; word += 2) {
         uint32_t pair[2];
         if (!call.read(pair, sizeof(pair))) break;
-        takeProperty(pair[0], int32_t(pair[1]), &config);
+        setVisualProperty(pair[0], int32_t(pair[1]), &config);
       }
       if ((reply.count - fixedWords) % 2) {
         uint32_t odd;
@@ -103,7 +103,7 @@ std::vector<GlxVisualConfig> readVisuals(Display* display, const ServerExtension
       visuals.push_back(config);
     }
   }
-  for (GlxVisualConfig& config : visuals) takeMasks(display, screen, &config);
+  for (GlxVisualConfig& config : visuals) readColourMasks(display, screen, &config);
   return visuals;
 }
 

@@ -40,13 +40,13 @@ ApertureSlot* tarnex_bind_agp(KernelDevice* device, void* memory, Word offset, i
           : tarnex_aperture_alloc_offset(device, aperture, pages.count, static_cast<std::uint32_t>(offset / pageSize));
   if (!slot) return nullptr;
   slot->address = agpBase + slot->first * pageSize;
-  if (showInGart(static_cast<std::uint32_t>(slot->address), pages.address, pages.count)) return slot;
+  if (mapInGart(static_cast<std::uint32_t>(slot->address), pages.address, pages.count)) return slot;
   tarnex_aperture_free(device, aperture, slot);
   return nullptr;
 }
 
 int tarnex_unbind_agp(KernelDevice* device, ApertureSlot* slot) {
-  hideFromGart(static_cast<std::uint32_t>(slot->address), slot->count);
+  unmapFromGart(static_cast<std::uint32_t>(slot->address), slot->count);
   tarnex_aperture_free(device, device->agp.aperture, slot);
   return 0;
 }

@@ -32,7 +32,7 @@ void machine::updateAuthentication(FileState& state) {
   updateRight(state);
 }
 
-void machine::forgetMagicOf(KernelDevice* device, FileState& state) {
+void machine::releaseMagic(KernelDevice* device, FileState& state) {
   std::lock_guard guard(lock);
   if (!state.magic) return;
   Bucket<MagicEntry>& bucket = bucketOf(device, state.magic);

@@ -35,7 +35,7 @@ bool show(std::uint32_t address, std::uint64_t size, int file, std::uint64_t off
 }
 
 // Backs unused addresses with memory, so that a stray access by the chip cannot crash the machine.
-bool showNothing(std::uint64_t address, std::uint64_t size) {
+bool mapUnusedMemory(std::uint64_t address, std::uint64_t size) {
   return mmap(base + address, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED | MAP_NORESERVE, -1,
               0) != MAP_FAILED;
 }
@@ -53,7 +53,7 @@ bool createBus(std::uint32_t size) {
     files[static_cast<int>(file)] = descriptor;
     return descriptor >= 0 && ftruncate(descriptor, length) == 0 && show(address, length, descriptor, 0);
   };
-  return showNothing(0, busSize) && create(BusFile::ram, "mirvo-ram", ramStart, ramSize) &&
+  return mapUnusedMemory(0, busSize) && create(BusFile::ram, "mirvo-ram", ramStart, ramSize) &&
          create(BusFile::video, "mirvo-video", videoStart, size) &&
          create(BusFile::registers, "mirvo-registers", registersStart, registersSize + romSize);
 }
@@ -114,16 +114,16 @@ std::uint32_t pagesInUse() {
   return pages.size() - pages.free();
 }
 
-bool showInGart(std::uint32_t gartAddress, std::uint32_t first, std::uint32_t count) {
+bool mapInGart(std::uint32_t gartAddress, std::uint32_t first, std::uint32_t count) {
   if (!show(gartAddress, std::uint64_t{count} * pageSize, files[static_cast<int>(BusFile::ram)], first - ramStart))
     return false;
   for (std::uint32_t i = 0; i < count; i++) *gartEntry(gartAddress + i * pageSize) = first + i * pageSize;
   return true;
 }
 
-void hideFromGart(std::uint32_t gartAddress, std::uint32_t count) {
+void unmapFromGart(std::uint32_t gartAddress, std::uint32_t count) {
   for (std::uint32_t i = 0; i < count; i++) *gartEntry(gartAddress + i * pageSize) = 0;
-  showNothing(gartAddress, std::uint64_t{count} * pageSize);
+  mapUnusedMemory(gartAddress, std::uint64_t{count} * pageSize);
 }
 
 }  // namespace machine

@@ -42,7 +42,7 @@ void freePages(std::uint32_t address, std::uint32_t count);
 std::uint32_t pagesInUse();
 
 // Map pages into the AGP aperture or PCI Express window, and unmap them.
-bool showInGart(std::uint32_t gartAddress, std::uint32_t pages, std::uint32_t count);
-void hideFromGart(std::uint32_t gartAddress, std::uint32_t count);
+bool mapInGart(std::uint32_t gartAddress, std::uint32_t pages, std::uint32_t count);
+void unmapFromGart(std::uint32_t gartAddress, std::uint32_t count);
 
 }  // namespace machine

@@ -40,7 +40,7 @@ void waitUntil(Done done) {
 
 }  // namespace
 
-void machine::finishSubmissionOfTheDead(KernelDevice* device) {
+void machine::completeDeadSubmission(KernelDevice* device) {
   if (!device->cpInitialised) return;
   const DRMConnection& ring = device->ring;
   const std::uint32_t write = ringWriteIndex(ring);

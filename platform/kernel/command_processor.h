@@ -7,7 +7,7 @@ namespace machine {
 
 // Completes the submission of a client that died with the hardware lock. It can have written packets to the ring
 // without updating the write index or the last issued fence; the next client would then issue the same fence again.
-void finishSubmissionOfTheDead(KernelDevice* device);
+void completeDeadSubmission(KernelDevice* device);
 
 // Waits until the chip has executed everything submitted so far, with a time limit.
 void waitForSubmissions(KernelDevice* device);

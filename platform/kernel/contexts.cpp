@@ -69,7 +69,7 @@ std::map<std::uint32_t, KeFile*> drawables;
 
 }  // namespace
 
-void machine::forgetContextsOf(KernelDevice* device, KeFile* file) {
+void machine::releaseContexts(KernelDevice* device, KeFile* file) {
   {
     ContextLock guard(device);
     const int used = __ke_atomic_read(&device->contextCounter);

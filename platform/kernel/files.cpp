@@ -92,13 +92,13 @@ int tarnex_release_helper(KeInode*, KeFile* file) {
   closeMappings(file);
   clearVideoMemoryOf(state);
   tarnex_free_file_queues(device, &state);
-  forgetLockedPagesOf(device, state);
+  releaseLockedPages(device, state);
   releaseCommandProcessor(device, file);
   if (state.stereo) tarnex_enable_stereo_on_device(device, 0);
-  forgetContextsOf(device, file);
-  forgetTexturesOf(file);
-  forgetMutexesOf(device, state);
-  forgetMagicOf(device, state);
+  releaseContexts(device, file);
+  releaseTextureClients(file);
+  releaseMutexes(device, state);
+  releaseMagic(device, state);
   {
     std::lock_guard guard(lock);
     files.erase(std::find(files.begin(), files.end(), &state));

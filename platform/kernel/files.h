@@ -12,6 +12,6 @@ constexpr int drawableLockWatch = 20;
 void watchDrawableLock();
 
 void updateAuthentication(FileState& state);
-void forgetMagicOf(KernelDevice* device, FileState& state);
+void releaseMagic(KernelDevice* device, FileState& state);
 
 }  // namespace machine

@@ -32,7 +32,7 @@ struct Waiter {
 struct Holder {
   KeFile* file;
   int process;
-  bool stopsLater;  // was stopped while it held the lock; to be stopped again after the release
+  bool stopAfterRelease;  // was stopped while it held the lock; to be stopped again after the release
 };
 
 std::mutex lock;
@@ -45,15 +45,15 @@ std::atomic_ref<std::uint32_t> lockWord(KernelDevice* device) {
 }
 
 // Continues a stopped holder, which would block the X server and all other clients.
-void letStoppedHolderFinish() {
-  holder.stopsLater = true;
+void continueStoppedHolder() {
+  holder.stopAfterRelease = true;
   kill(holder.process, SIGCONT);
 }
 
 // Passes the lock to the first waiting client. Without one, the lock word becomes `free`.
-void handOn(KernelDevice* device, std::uint32_t free) {
-  if (holder.stopsLater) kill(holder.process, SIGSTOP);
-  holder.stopsLater = false;
+void passLock(KernelDevice* device, std::uint32_t free) {
+  if (holder.stopAfterRelease) kill(holder.process, SIGSTOP);
+  holder.stopAfterRelease = false;
   if (waiters.empty()) {
     lockWord(device) = free;
     return;
@@ -66,20 +66,20 @@ void handOn(KernelDevice* device, std::uint32_t free) {
   changed.notify_all();
 }
 
-void takeFromTheDead(KernelDevice* device) {
+void releaseDeadHolder(KernelDevice* device) {
   // The dead client's id must not stay in the word: its next holder would be taken for that client.
-  if (lockWord(device).exchange(hardwareLockHeld) & hardwareLockHeld) finishSubmissionOfTheDead(device);
+  if (lockWord(device).exchange(hardwareLockHeld) & hardwareLockHeld) completeDeadSubmission(device);
   holder = {};
-  handOn(device, 0);
+  passLock(device, 0);
 }
 
 // Called while a client waits for the lock. The file of a dead holder can still be open in a child that it has forked,
 // so its process is checked.
-void lookAtHolder(KernelDevice* device) {
-  if (!(lockWord(device) & hardwareLockHeld)) return handOn(device, 0);
+void checkHolder(KernelDevice* device) {
+  if (!(lockWord(device) & hardwareLockHeld)) return passLock(device, 0);
   const ProcessState state = holder.process ? stateOfProcess(holder.process) : ProcessState::runs;
-  if (state == ProcessState::ended) takeFromTheDead(device);
-  if (state == ProcessState::stopped) letStoppedHolderFinish();
+  if (state == ProcessState::ended) releaseDeadHolder(device);
+  if (state == ProcessState::stopped) continueStoppedHolder();
 }
 
 }  // namespace
@@ -92,7 +92,7 @@ void machine::interruptLockWaiters() {
 void machine::releaseLockOfFile(KernelDevice* device, KeFile* file) {
   std::lock_guard guard(lock);
   if (holder.file != file || !device->hardwareLock) return;
-  takeFromTheDead(device);
+  releaseDeadHolder(device);
 }
 
 void machine::forgetHardwareLock(KernelDevice* device) {
@@ -127,7 +127,7 @@ int tarnex_lock(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   // Every client can write to the word: if one clears it, the waiting clients must get the lock nevertheless.
   while (!self.granted && !file->closing && device->hardwareLock) {
     changed.wait_for(guard, std::chrono::milliseconds(20));
-    if (!self.granted && device->hardwareLock) lookAtHolder(device);
+    if (!self.granted && device->hardwareLock) checkHolder(device);
   }
   if (self.granted) return 0;
   waiters.erase(std::find(waiters.begin(), waiters.end(), &self));
@@ -143,7 +143,7 @@ int tarnex_unlock(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   if (!device->hardwareLock) return fail(keInvalidArgument);
   const std::uint32_t word = lockWord(device);
   if (!(word & hardwareLockHeld) || (word & contextBits) != context) return fail(keInvalidArgument);
-  handOn(device, context);
+  passLock(device, context);
   return 0;
 }
 }

@@ -9,8 +9,8 @@ namespace machine {
 std::uint32_t newId();
 void freeId(std::uint32_t id);
 
-void forgetContextsOf(KernelDevice* device, KeFile* file);  // and its drawables
-void forgetMutexesOf(KernelDevice* device, FileState& state);
+void releaseContexts(KernelDevice* device, KeFile* file);  // and its drawables
+void releaseMutexes(KernelDevice* device, FileState& state);
 bool ownsMutex(KernelDevice* device, const FilePrivate* file, std::uint32_t id);
 
 }  // namespace machine

@@ -36,12 +36,12 @@ int removeMutexes(KernelDevice* device, Bucket<MutexEntry>& bucket, Matches matc
 
 }  // namespace
 
-void machine::forgetMutexesOf(KernelDevice* device, FileState& state) {
+void machine::releaseMutexes(KernelDevice* device, FileState& state) {
   std::lock_guard guard(lock);
   for (auto& bucket : device->mutexes)
     removeMutexes(device, bucket, [&](const MutexEntry& entry) {
       if (entry.file != &state) return false;
-      if (!isAwaitedTexture(entry.id)) freeId(entry.id);
+      if (!isDeathUnreported(entry.id)) freeId(entry.id);
       return true;
     });
 }

@@ -15,7 +15,7 @@ using namespace machine;
 
 namespace {
 
-constexpr std::uint64_t mostPages = 16384;  // as many as the chip's page table has
+constexpr std::uint64_t maxPages = 16384;  // as many as the chip's page table has
 
 class FileLock {
  public:
@@ -29,7 +29,7 @@ class FileLock {
 
 bool goodRange(std::uint64_t address, std::uint64_t size) {
   constexpr std::uint64_t userEnd = std::uint64_t{1} << 47;
-  return size > 0 && size <= mostPages * pageSize && address >= pageSize && address < userEnd &&
+  return size > 0 && size <= maxPages * pageSize && address >= pageSize && address < userEnd &&
          size < userEnd - address;
 }
 
@@ -42,7 +42,7 @@ int lockRange(FileState& state, std::uint64_t address, std::uint32_t pages, Lock
   if (const int bad = __ke_verify_write_access(reinterpret_cast<void*>(address), size)) return bad;
   range = {address, pages, allocatePages(pages), nullptr};
   if (!range.memory) return fail(keOutOfMemory);
-  const long covered = performInProcess({ProcessTask::coverPages, {address, size, range.memory - ramStart}});
+  const long covered = performInProcess({ProcessTask::sharePages, {address, size, range.memory - ramStart}});
   if (covered < 0) freePages(range.memory, pages);
   return static_cast<int>(std::min(covered, 0l));
 }
@@ -57,7 +57,7 @@ int unlockRange(FileState& state, Word handle) {
                                   [&](const LockedRange& other) { return other.memory == handle; });
   if (range == state.lockedRanges.end()) return fail(keInvalidArgument);
   const std::uint64_t size = std::uint64_t{range->pages} * pageSize;
-  const long result = performInProcess({ProcessTask::uncoverPages, {range->address, size, range->memory - ramStart}});
+  const long result = performInProcess({ProcessTask::unsharePages, {range->address, size, range->memory - ramStart}});
   if (result < 0) return static_cast<int>(result);
   giveBack(state.device, *range);
   state.lockedRanges.erase(range);
@@ -66,7 +66,7 @@ int unlockRange(FileState& state, Word handle) {
 
 }  // namespace
 
-void machine::forgetLockedPagesOf(KernelDevice* device, FileState& state) {
+void machine::releaseLockedPages(KernelDevice* device, FileState& state) {
   for (const LockedRange& range : state.lockedRanges) giveBack(device, range);
   state.lockedRanges.clear();
 }
@@ -81,7 +81,7 @@ int tarnex_lock_memory(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   if (!goodRange(record.address, record.size)) return fail(keInvalidArgument);
   const std::uint64_t start = record.address & ~Word{pageSize - 1};
   const std::uint64_t pages = (record.address + record.size - start + pageSize - 1) / pageSize;
-  if (pages != record.pageCount || pages > mostPages) return fail(keInvalidArgument);
+  if (pages != record.pageCount || pages > maxPages) return fail(keInvalidArgument);
 
   FileLock guard(state);
   LockedRange range;

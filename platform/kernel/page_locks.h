@@ -6,6 +6,6 @@ namespace machine {
 
 // Frees the shared pages of a file that is being closed. The process has already replaced them on its side, or has
 // ended.
-void forgetLockedPagesOf(KernelDevice* device, FileState& state);
+void releaseLockedPages(KernelDevice* device, FileState& state);
 
 }  // namespace machine

@@ -30,7 +30,7 @@ ApertureSlot* bindPages(KernelDevice* device, std::uint32_t address, std::uint32
   ApertureSlot* slot = tarnex_aperture_alloc(device, window.aperture, count, fromTop);
   if (!slot) return nullptr;
   slot->address = addressOf(*slot);
-  if (!showInGart(addressOf(*slot), address, count)) {
+  if (!mapInGart(addressOf(*slot), address, count)) {
     tarnex_aperture_free(device, window.aperture, slot);
     return nullptr;
   }
@@ -47,7 +47,7 @@ ApertureSlot* bindPages(KernelDevice* device, std::uint32_t address, std::uint32
 void unbindPages(const ApertureSlot& slot) {
   std::lock_guard guard(lock);
   for (std::uint32_t i = 0; i < slot.count; i++) table[slot.first + i] = 0;
-  hideFromGart(addressOf(slot), slot.count);
+  unmapFromGart(addressOf(slot), slot.count);
 }
 
 }  // namespace

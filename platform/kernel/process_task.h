@@ -8,11 +8,11 @@ namespace machine {
 struct ProcessTask {
   enum Kind : std::uint32_t {
     none,
-    coverPages,    // replace a range of its pages by shared memory with the same content
-    uncoverPages,  // replace the range by private memory again
+    sharePages,    // replace a range of its pages by shared memory with the same content
+    unsharePages,  // replace the range by private memory again
     modifyLdt,
   } kind;
-  std::uint64_t arguments[3];  // coverPages, uncoverPages: address, bytes, offset in the shared memory
+  std::uint64_t arguments[3];  // sharePages, unsharePages: address, bytes, offset in the shared memory
 };
 
 }  // namespace machine

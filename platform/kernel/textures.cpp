@@ -19,12 +19,12 @@ std::vector<std::uint32_t> dead;  // not reported yet
 
 }  // namespace
 
-bool machine::isAwaitedTexture(std::uint32_t id) {
+bool machine::isDeathUnreported(std::uint32_t id) {
   std::lock_guard guard(lock);
   return std::find(dead.begin(), dead.end(), id) != dead.end();
 }
 
-void machine::forgetTexturesOf(KeFile* file) {
+void machine::releaseTextureClients(KeFile* file) {
   std::lock_guard guard(lock);
   FileState& state = stateOf(file);
   if (state.deadClient) dead.push_back(state.deadClient);  // it died before it deleted those textures

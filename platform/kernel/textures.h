@@ -6,8 +6,8 @@
 
 namespace machine {
 
-void forgetTexturesOf(KeFile* file);
+void releaseTextureClients(KeFile* file);
 // Does the death of this client still have to be reported?
-bool isAwaitedTexture(std::uint32_t id);
+bool isDeathUnreported(std::uint32_t id);
 
 }  // namespace machine

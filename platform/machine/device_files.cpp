@@ -186,7 +186,7 @@ Answer callDevice(OpenDevice& device, Call call, std::uint64_t a, std::uint64_t 
   return answer;
 }
 
-bool remember(const Mapping& mapping) {
+bool addMapping(const Mapping& mapping) {
   pthread_mutex_lock(&mappingsLock);
   int at = 0;
   const int end = mappingsEnd;
@@ -203,7 +203,7 @@ bool remember(const Mapping& mapping) {
 
 // Removes one mapping that `matches` selects and returns it. Its device is null if there is none.
 template <class Matches>
-Mapping takeOut(Matches matches) {
+Mapping removeMapping(Matches matches) {
   Mapping found = {};
   pthread_mutex_lock(&mappingsLock);
   for (int i = 0; i < mappingsEnd && !found.device; i++) {
@@ -231,19 +231,19 @@ long replacePages(std::uintptr_t target, std::size_t size, long pages) {
   return 0;
 }
 
-long coverPages(OpenDevice& device, std::uintptr_t address, std::size_t size, std::uint64_t offset) {
+long sharePages(OpenDevice& device, std::uintptr_t address, std::size_t size, std::uint64_t offset) {
   // The part of the stack that this function uses cannot be replaced.
   const auto frame = reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
   constexpr std::uintptr_t deeper = 1 << 16;
   if (address < frame + pageBytes && frame - deeper < address + size) return -EFAULT;
-  if (!remember({&device, address, address + size, offset, true, false})) return -ENOMEM;
+  if (!addMapping({&device, address, address + size, offset, true, false})) return -ENOMEM;
   return replacePages(
       address, size,
       systemMap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, device.files[0], static_cast<off_t>(offset)));
 }
 
 // Replaces the shared pages of a locked range by private memory.
-long returnPages(const Mapping& mapping) {
+long makePagesPrivate(const Mapping& mapping) {
   const std::size_t size = mapping.end - mapping.start;
   const long result = replacePages(
       mapping.start, size, systemMap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
@@ -251,18 +251,18 @@ long returnPages(const Mapping& mapping) {
   return result;
 }
 
-long uncoverPages(std::uintptr_t address) {
-  const Mapping mapping = takeOut([&](const Mapping& other) { return other.covers && other.start == address; });
-  return mapping.device ? returnPages(mapping) : 0;
+long unsharePages(std::uintptr_t address) {
+  const Mapping mapping = removeMapping([&](const Mapping& other) { return other.covers && other.start == address; });
+  return mapping.device ? makePagesPrivate(mapping) : 0;
 }
 
 long performTask(OpenDevice& device, const ProcessTask& task) {
   const std::uint64_t* arguments = task.arguments;
   switch (task.kind) {
-    case ProcessTask::coverPages:
-      return coverPages(device, arguments[0], arguments[1], arguments[2]);
-    case ProcessTask::uncoverPages:
-      return uncoverPages(arguments[0]);
+    case ProcessTask::sharePages:
+      return sharePages(device, arguments[0], arguments[1], arguments[2]);
+    case ProcessTask::unsharePages:
+      return unsharePages(arguments[0]);
     case ProcessTask::modifyLdt: {
       const long result = syscall(SYS_modify_ldt, arguments[0], arguments[1], arguments[2]);
       return result == -1 ? -errno : result;
@@ -383,7 +383,7 @@ void* mapDevice(OpenDevice* device, void* address, std::size_t length, int prote
     done += part.place.length;
   }
   const auto start = static_cast<std::uintptr_t>(place);
-  if (!error && !remember({device, start, start + size, static_cast<std::uint64_t>(offset), false, true}))
+  if (!error && !addMapping({device, start, start + size, static_cast<std::uint64_t>(offset), false, true}))
     error = -ENOMEM;
   if (!error) return reinterpret_cast<void*>(place);
   if (place >= 0) {
@@ -402,7 +402,8 @@ void forgetDescriptor(int descriptor) {
   if (!device) return;
   // Locked pages are replaced by private memory before the kernel frees them.
   const auto covered = [&](const Mapping& other) { return other.device == device && other.covers; };
-  for (Mapping mapping = takeOut(covered); mapping.device; mapping = takeOut(covered)) returnPages(mapping);
+  for (Mapping mapping = removeMapping(covered); mapping.device; mapping = removeMapping(covered))
+    makePagesPrivate(mapping);
   doneWithDevice(device);
 }
 
@@ -411,7 +412,7 @@ void forgetMappings(void* address, std::size_t length) {
   const std::uintptr_t end = start + ((length + pageBytes - 1) & ~(pageBytes - 1));
   const auto inside = [&](const Mapping& other) { return !other.covers && start <= other.start && other.end <= end; };
   while (mappingsEnd > 0) {
-    const Mapping mapping = takeOut(inside);
+    const Mapping mapping = removeMapping(inside);
     if (!mapping.device) return;
     if (mapping.counted) callDevice(*mapping.device, Call::unmap, mapping.offset);
     doneWithDevice(mapping.device);

@@ -218,7 +218,7 @@ class Server {
       if (waits[0].revents) break;
       std::size_t at = 2;
       for (auto client = clients.begin(); at < waits.size(); at++, client++)
-        if (waits[at].revents && !(*client)->closing && !attend(**client)) beginClose(**client);
+        if (waits[at].revents && !(*client)->closing && !handleRequest(**client)) beginClose(**client);
       if (waits[1].revents) accept();
     }
     for (auto& client : clients) beginClose(*client);
@@ -240,7 +240,7 @@ class Server {
   }
 
   // Handles one request. False: the client must be closed.
-  bool attend(Client& client) {
+  bool handleRequest(Client& client) {
     DeviceRequest request;
     if (!receiveRecord(client.socket, request)) return false;
     switch (request.request) {
@@ -279,9 +279,9 @@ class Server {
   }
 
   static bool reply(Client& client, int result) {
-    const int files[mostDescriptors] = {client.mailboxFile, bellFile, busFile(BusFile::ram), busFile(BusFile::video),
-                                        busFile(BusFile::registers)};
-    return sendRecord(client.socket, DeviceReply{-result, getpid()}, files, result == 0 ? mostDescriptors : 0) &&
+    const int files[maxDescriptors] = {client.mailboxFile, bellFile, busFile(BusFile::ram), busFile(BusFile::video),
+                                       busFile(BusFile::registers)};
+    return sendRecord(client.socket, DeviceReply{-result, getpid()}, files, result == 0 ? maxDescriptors : 0) &&
            result == 0;
   }
 

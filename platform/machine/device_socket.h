@@ -26,7 +26,7 @@ struct DeviceRequest {
   std::uint32_t slot;
 };
 
-constexpr int mostDescriptors = 5;  // that come with a record
+constexpr int maxDescriptors = 5;  // that come with a record
 
 struct DeviceReply {
   std::int32_t error;
@@ -44,7 +44,7 @@ inline bool deviceAddress(sockaddr_un& address, const char* folder) {
 template <class Record>
 bool sendRecord(int socket, const Record& record, const int* descriptors = nullptr, int count = 0) {
   iovec part = {const_cast<Record*>(&record), sizeof record};
-  alignas(cmsghdr) char control[CMSG_SPACE(mostDescriptors * sizeof(int))] = {};
+  alignas(cmsghdr) char control[CMSG_SPACE(maxDescriptors * sizeof(int))] = {};
   msghdr message = {};
   message.msg_iov = &part;
   message.msg_iovlen = 1;
@@ -66,7 +66,7 @@ bool sendRecord(int socket, const Record& record, const int* descriptors = nullp
 template <class Record>
 bool receiveRecord(int socket, Record& record, int* descriptors = nullptr, int count = 0) {
   iovec part = {&record, sizeof record};
-  alignas(cmsghdr) char control[CMSG_SPACE(mostDescriptors * sizeof(int))] = {};
+  alignas(cmsghdr) char control[CMSG_SPACE(maxDescriptors * sizeof(int))] = {};
   msghdr message = {};
   message.msg_iov = &part;
   message.msg_iovlen = 1;

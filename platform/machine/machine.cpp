@@ -221,14 +221,14 @@ void Machine::explainFailure(const std::string& xserverSaid) const {
                            lastLines(log));
 }
 
-void Machine::tellXServer(const std::string& command) const {
+void Machine::sendToXServer(const std::string& command) const {
   const std::string line = command + "\n";
   (void)!send(xserverCommands, line.data(), line.size(), MSG_NOSIGNAL);  // it may have ended already
 }
 
 void Machine::end() {
   if (xserverPid > 0) {
-    tellXServer("quit");
+    sendToXServer("quit");
     close(xserverCommands);
     waitForEnd(xserverPid);
   }
@@ -273,7 +273,7 @@ bool Machine::savePicture(const std::string& file) {
   std::error_code ignored;
   const files::path target = files::absolute(file), fresh = place + "/picture.png";
   files::remove(fresh, ignored);
-  tellXServer("lastpicture " + fresh.string());
+  sendToXServer("lastpicture " + fresh.string());
   // The file appears when it is complete.
   for (int i = 0; i < 5000 && !files::exists(fresh, ignored); i++) {
     if (hasEnded(xserverPid)) return false;

@@ -49,7 +49,7 @@ class Machine {
   void startDevice(const MachineSettings& settings);
   void startXServer(const MachineSettings& settings);
   [[noreturn]] void explainFailure(const std::string& xserverSaid) const;
-  void tellXServer(const std::string& command) const;
+  void sendToXServer(const std::string& command) const;
   void end();
 
   std::string place, programs, displayName;

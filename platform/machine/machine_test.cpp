@@ -178,10 +178,10 @@ TEST_P(AnyDevice, SurvivesAClientKilledBeforeItWakesTheKernel) {
     deviceAddress(address, board->folder().c_str());
     const int device = socket(AF_UNIX, SOCK_SEQPACKET, 0);
     DeviceReply reply;
-    int files[mostDescriptors];
+    int files[maxDescriptors];
     if (connect(device, reinterpret_cast<sockaddr*>(&address), sizeof address) ||
         !sendRecord(device, DeviceRequest{Request::open, getpid(), 0, 0}) ||
-        !receiveRecord(device, reply, files, mostDescriptors))
+        !receiveRecord(device, reply, files, maxDescriptors))
       _exit(1);
     void* place = mmap(nullptr, sizeof(Mailbox), PROT_READ | PROT_WRITE, MAP_SHARED, files[0], 0);
     CallSlot& slot = static_cast<Mailbox*>(place)->slots[0];

@@ -68,15 +68,15 @@ void EdidDisplay::setLines(bool clock, bool data) {
     byte = 0;
     pulls = false;
   } else if (!lastClock && clock) {
-    risen(level);
+    clockRose(level);
   } else if (lastClock && !clock) {
-    fallen();
+    clockFell();
   }
   lastClock = clock;
   lastData = data && !pulls;
 }
 
-void EdidDisplay::risen(bool data) {
+void EdidDisplay::clockRose(bool data) {
   if (bits < 8)
     byte = byte << 1 | data;
   else if (state == SENDING)
@@ -84,7 +84,7 @@ void EdidDisplay::risen(bool data) {
   bits++;
 }
 
-void EdidDisplay::fallen() {
+void EdidDisplay::clockFell() {
   constexpr std::uint32_t own = 0xA0;
   if (state == IDLE) return;
   if (state == SENDING) {

@@ -20,8 +20,8 @@ class EdidDisplay {
 
  private:
   enum State { IDLE, ADDRESS, PLACE, SENDING };
-  void risen(bool data);
-  void fallen();
+  void clockRose(bool data);
+  void clockFell();
   bool pullsBit() const { return !(block[place & 127] >> (7 - bits) & 1); }
 
   State state = IDLE;

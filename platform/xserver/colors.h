@@ -6,6 +6,6 @@ namespace xserver {
 
 bool isInstalled(Id colormap);  // its windows are shown with its colours
 // Sends a ColormapNotify event for the window's current colormap. `isNew`: the window has just got it.
-void tellOfColormap(Window& window, bool isNew);
+void notifyColormap(Window& window, bool isNew);
 
 }  // namespace xserver

@@ -26,10 +26,10 @@ SleepHooks sleepHooks;
 namespace {
 
 constexpr char folder[] = "/tmp/.X11-unix";
-constexpr int firstDisplay = 40;            // lower numbers are left to real displays
-constexpr size_t outputLimit = 128u << 20;  // a client that does not read its events is disconnected
-constexpr size_t outputPause = 1u << 20;    // above this many bytes, a client's requests are not processed
-constexpr uint32_t slice = 4;               // milliseconds per client in each round of the loop
+constexpr int firstDisplay = 40;              // lower numbers are left to real displays
+constexpr size_t outputLimit = 128u << 20;    // a client that does not read its events is disconnected
+constexpr size_t outputHighWater = 1u << 20;  // above this many bytes, a client's requests are not processed
+constexpr uint32_t slice = 4;                 // milliseconds per client in each round of the loop
 
 int listener = -1;
 std::string socketPath;
@@ -227,10 +227,10 @@ void flush(Client& client) {
 
 bool served(const Client& client) {
   return !client.gone && (!server.grabber || server.grabber == &client) &&
-         client.out.size() - client.outStart <= outputPause;
+         client.out.size() - client.outStart <= outputHighWater;
 }
 
-void runDry(Client& client) {
+void outOfRequests(Client& client) {
   client.waiting = false;
   if (client.ended) client.gone = true;
 }
@@ -244,18 +244,18 @@ void runRequests(Client& client) {
     std::span<uint8_t> data(client.in.data() + client.inStart, client.in.size() - client.inStart);
     if (!client.setUp) {
       size_t used = setUp(client, data);
-      if (!used) return runDry(client);
+      if (!used) return outOfRequests(client);
       client.inStart += used;
       continue;
     }
     bool big;
     size_t size = requestSize(client, data, big);
-    if (!size) return runDry(client);
+    if (!size) return outOfRequests(client);
     if (size > (client.bigRequests ? maximumRequest : 4 * 0xFFFFu)) {
       client.gone = true;  // the start of the next request is unknown
       return;
     }
-    if (data.size() < size) return runDry(client);
+    if (data.size() < size) return outOfRequests(client);
     if (now() - start > slice) return;
     client.inStart += size;
     if (big) {

@@ -7,7 +7,7 @@
 namespace xserver {
 namespace {
 
-constexpr int mostCursor = 64;  // maximum width and height, in pixels
+constexpr int maxCursorSize = 64;  // maximum width and height, in pixels
 
 uint32_t colourOf(uint16_t red, uint16_t green, uint16_t blue) {
   return uint32_t(red >> 8) << 16 | uint32_t(green >> 8) << 8 | blue >> 8;
@@ -47,8 +47,8 @@ void onCreateCursor(const Request& request) {
   }
   auto cursor = std::make_shared<Cursor>();
   setColours(*cursor, wire);
-  cursor->width = std::min(image.width, mostCursor);
-  cursor->height = std::min(image.height, mostCursor);
+  cursor->width = std::min(image.width, maxCursorSize);
+  cursor->height = std::min(image.height, maxCursorSize);
   cursor->hotX = wire.x;
   cursor->hotY = wire.y;
   for (int y = 0; y < cursor->height; ++y)
@@ -85,7 +85,7 @@ void onQueryBestSize(const Request& request) {
   check(wire.c_class <= StippleShape, BadValue, wire.c_class);
   check(findOrNull<Window>(wire.drawable) || findOrNull<Pixmap>(wire.drawable), BadDrawable, wire.drawable);
   xQueryBestSizeReply answer{};
-  uint16_t most = wire.c_class == CursorShape ? mostCursor : maximumExtent;
+  uint16_t most = wire.c_class == CursorShape ? maxCursorSize : maximumExtent;
   answer.width = std::min(wire.width, most);
   answer.height = std::min(wire.height, most);
   reply(request, answer);

@@ -16,17 +16,17 @@ void renewStamp(Window& window);  // clients query the window's clip list again 
 // Before the CPU accesses the frame buffer, waitForChip() waits for the drawing that noteChipDrawing() has reported.
 void waitForChip();
 void noteChipDrawing();
-void openToClients(const Window& window, const Region& area);  // newly visible area that clients render to
+void initDirectBuffers(const Window& window, const Region& area);  // newly visible area that clients render to
 
 void forgetDirectWindow(Window& window);
 void releaseDirectRendering(Client& client);
 
 // Position and clip list of a window, as reported to clients that render to it.
-struct DirectPlace {
+struct DirectWindowInfo {
   uint32_t index, stamp;
   int x, y;
   const Region& clip;
 };
-DirectPlace describeDirectWindow(Window& window);
+DirectWindowInfo describeDirectWindow(Window& window);
 
 }  // namespace xserver

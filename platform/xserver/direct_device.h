@@ -13,8 +13,8 @@ struct DirectDevice {
 extern DirectDevice device;
 
 // Adds or releases a client's reference to the window's DRM drawable, which exists until the last one is released.
-uint32_t useDirectly(Window& window, Client& client);
-void stopUsing(Window& window, Client& client);
+uint32_t addDirectClient(Window& window, Client& client);
+void removeDirectClient(Window& window, Client& client);
 void leaveFullScreen();
 
 }  // namespace xserver

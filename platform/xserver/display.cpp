@@ -45,7 +45,7 @@ XWindow* findWindow(uint32_t id) {
 int describe(XWindow* found, XDriDrawable* info) {
   static XRegion clips;
   auto window = find<Window>(found->id);
-  DirectPlace place = describeDirectWindow(*window);
+  DirectWindowInfo place = describeDirectWindow(*window);
   storeRegion(clips, place.clip);
   *info = {place.index, place.stamp, place.x, place.y, window->width, window->height, clips.count, clips.boxes};
   return 1;
@@ -80,8 +80,8 @@ void findCard() {
   addOwnRequests(&runningScreen());
 }
 
-void nameWrongOptions() {
-  for (const std::string& wrong : host->wrongOptions)
+void reportInvalidOptions() {
+  for (const std::string& wrong : host->invalidOptions)
     fprintf(stderr, "--driver-option %s%s\n", wrong.c_str(),
             hasOwnDriver ? "" : " on this card; --card 0x5A41 has the display driver's options");
 }
@@ -93,7 +93,7 @@ bool isOn(const char* name) {
 }
 
 // The driver accepts these options, but OpenGL only gets such windows if the kernel module reports the capability.
-void nameMissingCapabilities() {
+void reportMissingCapabilities() {
   HwCapsRecord card;
   if (tarnex_QueryHwCaps(display()->dri.device, &card)) return;
   constexpr std::pair<const char*, std::uint32_t> needs[] = {{"Stereo", hwCapsStereoOutput},
@@ -118,7 +118,7 @@ std::string startDriver() {
 }
 
 // The error message for a screen that did not start. It names the command-line options that may be the cause.
-std::string causeOf(const std::string& failure, int width, int height, const DriverOptions& options) {
+std::string startFailureMessage(const std::string& failure, int width, int height, const DriverOptions& options) {
   if (width > 3840 || height > 2160)
     return "--size " + nameOf(width, height) + ": the largest screen of this card is 3840x2160";
   std::string given;
@@ -154,10 +154,10 @@ void startDisplay(int width, int height, const DriverOptions& options) {
   const XScreen& screen = driverScreen();
   const std::string asked = nameOf(width, height), made = nameOf(screen.virtualX, screen.virtualY);
   if (failure.empty() && made != asked && options.empty()) failure = "the display driver makes the screen " + made;
-  if (!failure.empty()) throw std::runtime_error(causeOf(failure, width, height, options));
+  if (!failure.empty()) throw std::runtime_error(startFailureMessage(failure, width, height, options));
   if (made != asked) fprintf(stderr, "--size %s: with these driver options it is %s\n", asked.c_str(), made.c_str());
-  nameWrongOptions();
-  nameMissingCapabilities();
+  reportInvalidOptions();
+  reportMissingCapabilities();
   constexpr int show = 1;
   if (runningScreen().SaveScreen) runningScreen().SaveScreen(&runningScreen(), show);
   takeScreen();
@@ -310,7 +310,7 @@ void showPointer(const Cursor* cursor, int x, int y) {
 
 // ---- switching to the console
 
-bool isAway() { return away; }
+bool consoleIsActive() { return away; }
 
 void leaveTerminal() {
   if (!host || away || !driverScreen().LeaveVT) return;

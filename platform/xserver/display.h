@@ -24,7 +24,7 @@ struct CardLine {
   int dash;          // offset into the dash pattern, in pixels
 };
 bool drawLinesOnCard(const std::vector<CardLine>& lines, uint32_t pixel, uint8_t function, uint32_t planes);
-constexpr int seeThrough = -1;  // background of patterns and dashes: leaves pixels unchanged
+constexpr int transparentBackground = -1;  // background of patterns and dashes: leaves pixels unchanged
 // An 8x8 pattern with a byte per row, the top row in the lowest byte of rows[0], and the leftmost pixel in the lowest
 // bit; set: foreground.
 struct CardPattern {
@@ -46,7 +46,7 @@ bool copyOnCard(const Region& target, int dx, int dy, uint8_t function, uint32_t
 void moveContents(const Region& target, int dx, int dy);
 
 // Between leaveTerminal() and enterTerminal() the console uses the card.
-bool isAway();
+bool consoleIsActive();
 void leaveTerminal();
 void enterTerminal();
 

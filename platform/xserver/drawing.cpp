@@ -48,7 +48,7 @@ std::vector<Point> pointsOf(std::span<const xPoint> rows, uint8_t mode) {
 
 // The pieces of wide lines overlap, and some raster operations, such as XOR, must draw each pixel only once.
 void paintOnce(const Target& target, const Gc& gc, const std::vector<Box>& boxes) {
-  bool once = gc.lineWidth && !repeatable(gc);
+  bool once = gc.lineWidth && !isIdempotent(gc);
   fillBoxes(target.canvas, gc, once ? withoutOverlap(boxes, target.view()) : boxes);
 }
 
@@ -59,7 +59,7 @@ std::optional<CardDashes> dashesOf(const Gc& gc) {
   if (length > longest || !std::has_single_bit(unsigned(length)) || gc.dashes.size() % 2) return {};
   const auto colour = [](uint32_t pixel) { return int(pixel & depthMask(server.screen.surface.depth)); };
   CardDashes dashes{0, length, colour(gc.foreground),
-                    gc.lineStyle == LineDoubleDash ? colour(gc.background) : seeThrough};
+                    gc.lineStyle == LineDoubleDash ? colour(gc.background) : transparentBackground};
   int at = 0;
   for (size_t i = 0; i < gc.dashes.size(); ++i)
     for (const int end = at + gc.dashes[i]; at < end; ++at) dashes.bits |= uint32_t(i % 2 == 0) << at;
@@ -122,7 +122,7 @@ void stroke(const Target& target, const std::vector<Path>& paths) {
 }
 
 // Reports parts of a copy whose source pixels do not exist, and paints them with the window's background.
-void tellMissing(const Request& request, const Canvas& to, const Gc& gc, Id drawable, Region missing) {
+void sendGraphicsExposures(const Request& request, const Canvas& to, const Gc& gc, Id drawable, Region missing) {
   missing = intersect(missing, to.clip);
   if (to.window && !missing.empty()) paintBackground(*to.window, missing);
   if (!gc.graphicsExposures) return;
@@ -179,7 +179,7 @@ void copyArea(const Request& request, const T& wire, const std::function<void(co
     part.clip = copied;
     putImage(part, *gc, image, area.x1 - to.x, area.y1 - to.y);
   }
-  tellMissing(request, to, *gc, wire.dstDrawable, subtract(wanted, there));
+  sendGraphicsExposures(request, to, *gc, wire.dstDrawable, subtract(wanted, there));
 }
 
 }  // namespace

@@ -99,16 +99,16 @@ void destroyContext(const Request& request) {
 }
 
 void createDrawable(const Request& request) {
-  answer(request, useDirectly(*windowOf(checkedScreen<DriIdRequest>(request)), request.client));
+  answer(request, addDirectClient(*windowOf(checkedScreen<DriIdRequest>(request)), request.client));
 }
 
 void destroyDrawable(const Request& request) {
-  stopUsing(*windowOf(checkedScreen<DriIdRequest>(request)), request.client);
+  removeDirectClient(*windowOf(checkedScreen<DriIdRequest>(request)), request.client);
 }
 
 void getDrawableInfo(const Request& request) {
   auto window = windowOf(checkedScreen<DriIdRequest>(request));
-  DirectPlace place = describeDirectWindow(*window);
+  DirectWindowInfo place = describeDirectWindow(*window);
   DriDrawableInfoReply record{};
   record.head.detail = uint8_t(place.index);
   record.stamp = place.stamp;

@@ -93,7 +93,7 @@ std::map<Id, Region> followWindows() {
   if (rootRecord->width != root.width || rootRecord->height != root.height) {
     rootRecord->width = root.width, rootRecord->height = root.height;
     xf86SetWindowSizes(rootRecord);
-    display()->screen.EnableDisableFBAccess(display()->screen.index, !isAway());
+    display()->screen.EnableDisableFBAccess(display()->screen.index, !consoleIsActive());
   }
   follow(root, rootRecord);
   noteChipDrawing();

@@ -51,7 +51,7 @@ const std::vector<XPciTag>& devices() {
   return all;
 }
 
-FILE* driversLog = stderr;
+FILE* driverLog = stderr;
 volatile uint32_t* registers;  // latest mapping; for registers that the chip polls, and for reading its state
 
 }  // namespace
@@ -62,7 +62,7 @@ void openLog(const char* path) {
   FILE* file = fopen(path, "ae");
   if (!file) return;
   setvbuf(file, nullptr, _IOLBF, 0);
-  driversLog = file;
+  driverLog = file;
 }
 
 void* mapBus(uint32_t address, size_t size) {
@@ -104,7 +104,7 @@ void xf86DrvMsg(int screen, XMessage kind, const char* format, ...) {
   vsnprintf(text, sizeof(text), format, arguments);
   va_end(arguments);
   size_t length = strlen(text);
-  fprintf(driversLog, "(%s) %d: %s%s", marks[kind], screen, text, length && text[length - 1] == '\n' ? "" : "\n");
+  fprintf(driverLog, "(%s) %d: %s%s", marks[kind], screen, text, length && text[length - 1] == '\n' ? "" : "\n");
 }
 void xf86Exit(int code) {
   fprintf(stderr, "mirvo-x: the display driver has ended the server\n");

@@ -37,13 +37,13 @@ void activateSaver(bool on) {
   saver.active = on;
   if (!display()) return;
   XServerScreen& running = display()->running;
-  if (running.SaveScreen && !isAway()) running.SaveScreen(&running, !on);
+  if (running.SaveScreen && !consoleIsActive()) running.SaveScreen(&running, !on);
 }
 
 void setLevel(uint16_t level) {
   if (power.level == level || !canSleep()) return;
   power.level = level;
-  if (!isAway()) display()->setPower(&display()->screen, level, 0);
+  if (!consoleIsActive()) display()->setPower(&display()->screen, level, 0);
 }
 
 // The deepest level whose timeout has passed.
@@ -66,7 +66,7 @@ int untilNext() {
   return int(std::min<int64_t>(next, 3'600'000));
 }
 
-void takeTurn() {
+void checkTimeouts() {
   const uint32_t seconds = (now() - lastActivity) / 1000;
   if (saver.timeout && seconds >= uint32_t(saver.timeout)) activateSaver(true);
   if (const uint16_t level = levelAfter(seconds); level > power.level) setLevel(level);
@@ -139,7 +139,7 @@ void handle(const Request& request) {
 
 void startIdleTimers() {
   lastActivity = now();
-  addWatch({[] { return -1; }, [] {}, untilNext, takeTurn});
+  addWatch({[] { return -1; }, [] {}, untilNext, checkTimeouts});
 }
 
 void wakeDisplay() {

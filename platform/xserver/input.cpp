@@ -54,7 +54,7 @@ struct Freeze {
   std::deque<std::function<void()>> waiting;
 } freeze;
 
-void playWaiting() {
+void deliverQueued() {
   while (!freeze.now && !freeze.waiting.empty()) {
     const auto next = std::move(freeze.waiting.front());
     freeze.waiting.pop_front();
@@ -109,30 +109,31 @@ xEvent pointerEvent(uint8_t type, uint8_t detail, const Window& window) {
   return event;
 }
 
-struct Taker {
+struct Recipient {
   Client* client = nullptr;
   Window* window = nullptr;
 };
 
 // Delivers the event to the clients that selected it on the first such window, from `from` up to `last`. `only`:
 // ignores all other clients.
-Taker deliverUp(Window* from, const Window* last, uint8_t type, uint8_t detail, uint32_t mask, const Client* only) {
+Recipient deliverUp(Window* from, const Window* last, uint8_t type, uint8_t detail, uint32_t mask, const Client* only) {
   for (Window* window = from; window; window = window->parent) {
-    Taker taker;
+    Recipient recipient;
     for (const Interest& interest : window->interests) {
       if (!(interest.mask & mask) || (only && interest.client != only)) continue;
       sendEvent(*interest.client, pointerEvent(type, detail, *window));
-      taker = {interest.client, window};
+      recipient = {interest.client, window};
     }
-    if (taker.client || window == last || window->doNotPropagate & mask) return taker;
+    if (recipient.client || window == last || window->doNotPropagate & mask) return recipient;
   }
   return {};
 }
 
-Taker deliverGrabbed(const Grab& grab, Window* from, const Window* last, uint8_t type, uint8_t detail, uint32_t mask) {
+Recipient deliverGrabbed(const Grab& grab, Window* from, const Window* last, uint8_t type, uint8_t detail,
+                         uint32_t mask) {
   if (grab.ownerEvents && from) {
-    Taker taker = deliverUp(from, last, type, detail, mask, grab.client);
-    if (taker.client) return taker;
+    Recipient recipient = deliverUp(from, last, type, detail, mask, grab.client);
+    if (recipient.client) return recipient;
   }
   if (!(grab.mask & mask)) return {};
   sendEvent(*grab.client, pointerEvent(type, detail, *grab.window));
@@ -329,11 +330,11 @@ void doPressButton(uint8_t physical, bool down, const Window* replayedBelow = nu
       freeze.pressed = down ? physical : 0;
     }
   } else {
-    Taker taker = deliverUp(input.under, nullptr, type, button, mask, nullptr);
+    Recipient recipient = deliverUp(input.under, nullptr, type, button, mask, nullptr);
     // The client that got the press also gets all events until the release.
-    if (down && taker.client) {
-      uint32_t selected = taker.window->selected(taker.client);
-      input.pointer = {taker.client, taker.window, bool(selected & OwnerGrabButtonMask), selected, true};
+    if (down && recipient.client) {
+      uint32_t selected = recipient.window->selected(recipient.client);
+      input.pointer = {recipient.client, recipient.window, bool(selected & OwnerGrabButtonMask), selected, true};
     }
   }
   input.buttons = uint16_t(down ? input.buttons | bit : input.buttons & ~bit);
@@ -359,14 +360,14 @@ void replayPress() {
 void movePointer(int x, int y) {
   noteActivity();
   freeze.waiting.push_back([=] { doMovePointer(x, y); });
-  playWaiting();
+  deliverQueued();
 }
 
 void pressButton(uint8_t physical, bool down) {
   if (physical < 1 || physical > buttonCount || !input.buttonMap[physical - 1]) return;
   noteActivity();
   freeze.waiting.push_back([=] { doPressButton(physical, down); });
-  playWaiting();
+  deliverQueued();
 }
 
 void pressKey(uint8_t keycode, bool down) {
@@ -419,12 +420,12 @@ void onGrabPointer(const Request& request) {
     freeze.pressed = 0;
   }
   reply(request, answer);
-  playWaiting();
+  deliverQueued();
 }
 
 void onUngrabPointer(const Request& request) {
   if (input.pointer.client == &request.client) endPointerGrab();
-  playWaiting();
+  deliverQueued();
 }
 
 void onChangeActivePointerGrab(const Request& request) {
@@ -512,7 +513,7 @@ void onAllowEvents(const Request& request) {
     freeze.now = false;
     freeze.atNextButton = mode == SyncPointer || mode == SyncBoth;
   }
-  playWaiting();
+  deliverQueued();
 }
 
 void onQueryPointer(const Request& request) {

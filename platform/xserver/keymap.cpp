@@ -65,7 +65,7 @@ Keymap makeKeymap() {
   return map;
 }
 
-void tellMapping(uint8_t kind, uint8_t first = 0, uint8_t count = 0) {
+void notifyMapping(uint8_t kind, uint8_t first = 0, uint8_t count = 0) {
   xEvent event{};
   event.u.u.type = MappingNotify;
   event.u.mappingNotify.request = kind;
@@ -126,7 +126,7 @@ void onChangeKeyboardMapping(const Request& request) {
     for (int i = 0; i < keymap.width; ++i)
       keymap.keysyms[size_t(wire.firstKeyCode - minimumKeycode + key) * keymap.width + i] =
           i < width ? rows[size_t(key) * width + i] : 0;
-  tellMapping(MappingKeyboard, wire.firstKeyCode, wire.keyCodes);
+  notifyMapping(MappingKeyboard, wire.firstKeyCode, wire.keyCodes);
 }
 
 void onGetModifierMapping(const Request& request) {
@@ -155,7 +155,7 @@ void onSetModifierMapping(const Request& request) {
   xSetModifierMappingReply answer{};
   answer.success = MappingSuccess;
   reply(request, answer);
-  tellMapping(MappingModifier);
+  notifyMapping(MappingModifier);
 }
 
 }  // namespace xserver

@@ -112,7 +112,7 @@ int main(int count, char** arguments) {
   server.screen.widthMillimetres = server.screen.surface.width * 254 / 960;  // 96 dots an inch
   server.screen.heightMillimetres = server.screen.surface.height * 254 / 960;
   makeRoot();
-  tellOfPlanes();
+  publishOverlayVisuals();
   if (hasPlanes()) startDriverWindows();
   addBigRequests();
   addGlx();

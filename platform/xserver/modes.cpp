@@ -74,7 +74,7 @@ int refreshRate(const XMode& mode) {
 
 bool switchMode(const XMode& mode) {
   if (&mode == current) return true;
-  if (isAway()) return false;
+  if (consoleIsActive()) return false;
   if (HostScreen* card = display(); card && card->screen.SwitchMode) {
     wakeDisplay();
     if (!card->screen.SwitchMode(card->screen.index, const_cast<XMode*>(&mode), 0)) return false;
@@ -105,12 +105,12 @@ bool resizeDesktop(int width, int height) {
   return true;
 }
 
-void noteModeChooser(const Client& client) {
+void saveModeBefore(const Client& client) {
   const Surface& desktop = server.screen.surface;
   if (before.chooser != &client) before = {&client, current, viewport(), desktop.width, desktop.height, panning};
 }
 
-bool leaveModeOf(const Client& client) {
+bool restoreModeAfter(const Client& client) {
   if (before.chooser != &client) return false;
   before.chooser = nullptr;
   if (!fillsScreen(client) || !switchMode(*before.mode)) return false;
@@ -125,7 +125,7 @@ Box viewport() { return {viewX, viewY, viewX + current->HDisplay, viewY + curren
 void moveViewport(int x, int y) {
   viewX = std::clamp(x, 0, std::max(largest.x2 - current->HDisplay, 0));
   viewY = std::clamp(y, 0, std::max(largest.y2 - current->VDisplay, 0));
-  if (!display() || !display()->screen.AdjustFrame || isAway()) return;
+  if (!display() || !display()->screen.AdjustFrame || consoleIsActive()) return;
   XScreen& screen = display()->screen;
   if (screen.frameX0 == viewX && screen.frameY0 == viewY && screen.frameX1 == viewX + current->HDisplay - 1 &&
       screen.frameY1 == viewY + current->VDisplay - 1)

@@ -26,8 +26,8 @@ Box largestDesktop();
 
 // A full-screen program, such as a game, changes mode and size only for its own window. If it ends without restoring
 // them, the server does.
-void noteModeChooser(const Client& client);  // called before a client changes mode or size
-bool leaveModeOf(const Client& client);      // called before its windows are destroyed; true: restored
+void saveModeBefore(const Client& client);    // called before a client changes mode or size
+bool restoreModeAfter(const Client& client);  // called before its windows are destroyed; true: restored
 
 // The visible part of the desktop. While panning is on, it follows the pointer.
 Box viewport();

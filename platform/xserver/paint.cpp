@@ -111,7 +111,7 @@ std::optional<CardPattern> patternOf(const Paint& paint, uint32_t all) {
   pattern.foreground = int(tiled ? other : paint.foreground & all);
   pattern.background = tiled                               ? int(first)
                        : paint.style == FillOpaqueStippled ? int(paint.background & all)
-                                                           : seeThrough;
+                                                           : transparentBackground;
   return pattern;
 }
 
@@ -193,7 +193,7 @@ Canvas canvasFor(Id drawable, const Gc& gc) {
   return canvas;
 }
 
-bool repeatable(const Gc& gc) {
+bool isIdempotent(const Gc& gc) {
   // With these, drawing again does not change the result.
   return gc.function == GXclear || gc.function == GXcopy || gc.function == GXcopyInverted || gc.function == GXset ||
          gc.function == GXnoop || gc.function == GXand || gc.function == GXor;

@@ -16,7 +16,7 @@ void fillBoxes(const Canvas& canvas, const Gc& gc, const std::vector<Box>& boxes
 void fillBoxes(const Canvas& canvas, uint32_t pixel, uint32_t planes, const std::vector<Box>& boxes);
 
 // Does drawing a pixel twice give the same result as drawing it once?
-bool repeatable(const Gc& gc);
+bool isIdempotent(const Gc& gc);
 
 // An image with 32 bits per pixel. putImage() takes its position in drawable coordinates.
 struct Image {

@@ -53,7 +53,7 @@ std::string write(const std::string& path, const chip::ScreenPicture& image) {
 }
 
 // The image on the card's display: the screen with the pointer, or the console.
-chip::ScreenPicture photograph() {
+chip::ScreenPicture captureDisplay() {
   constexpr uint32_t regMemorySize = 0xF8;
   static const auto aperture = static_cast<std::byte*>(mapBus(machine::registersStart, chip::apertureSize));
   static const chip::Registers registers(std::span<std::byte, chip::apertureSize>(aperture, chip::apertureSize));
@@ -69,7 +69,7 @@ chip::ScreenPicture photograph() {
 chip::ScreenPicture screenNow() {
   showPlanes();
   waitForChip();
-  if (display() && display()->screen.currentMode) return photograph();
+  if (display() && display()->screen.currentMode) return captureDisplay();
   const Surface& screen = server.screen.surface;
   Image image = readImage(screen, intersect(viewport(), screen.bounds()));
   chip::ScreenPicture picture{uint32_t(image.width), uint32_t(image.height), std::move(image.pixels)};

@@ -63,7 +63,7 @@ void stopPlanes() {
 }
 
 // The driver's property describes a single visual; clients see one for each buffer configuration.
-void tellOfPlanes() {
+void publishOverlayVisuals() {
   constexpr auto name = "SERVER_OVERLAY_VISUALS";
   if (!hasPlanes()) return;
   const std::vector<uint32_t>& told = DriverHost::now().rootProperties[name];
@@ -85,7 +85,7 @@ Surface surfaceOf(const Window& window) {
 }
 
 void selectLayer(const Surface& surface) {
-  if (hasPlanes() && !isAway()) select(surface.depth == planesDepth);
+  if (hasPlanes() && !consoleIsActive()) select(surface.depth == planesDepth);
 }
 
 uint32_t clearPixel() { return uint32_t(display()->screen.colorKey); }
@@ -93,7 +93,7 @@ uint32_t clearPixel() { return uint32_t(display()->screen.colorKey); }
 void clearPlanes(const Region& area) { paintFill(planes, area, {Fill::Pixel, clearPixel()}, 0, 0); }
 
 void showPlanes() {
-  if (!hasPlanes() || isAway()) return;
+  if (!hasPlanes() || consoleIsActive()) return;
   display()->running.BlockHandler(0, nullptr, nullptr, nullptr);
   noteChipDrawing();
 }

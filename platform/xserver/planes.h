@@ -8,7 +8,7 @@ namespace xserver {
 
 void startPlanes();  // if the driver's screen has them
 void stopPlanes();
-void tellOfPlanes();  // sets the root window's property with their visuals and transparent pixel
+void publishOverlayVisuals();  // sets the root window's property with their visuals and transparent pixel
 bool hasPlanes();
 const uint8_t* planesPixels();
 

@@ -61,7 +61,7 @@ struct Colormap {
   static constexpr uint8_t missing = BadColor;
   Id id;
   const Visual* visual;
-  std::shared_ptr<struct NumberedColors> numbered;  // null: TrueColor, a pixel is its colour
+  std::shared_ptr<struct ColourTable> table;  // null: TrueColor, a pixel is its colour
 };
 
 struct Cursor {

@@ -86,7 +86,7 @@ Room plan(Window& window, const Room& available, int x, int y, bool viewable, st
     }
   }
   Region edge = hasPlanes() && viewable ? subtract(available.planes, left.planes) : Region();
-  Region childrenTake;
+  Region coveredByChildren;
   for (size_t i = window.children.size(); i-- > 0;) {
     Window& child = *window.children[i];
     bool shown = viewable && child.mapped;
@@ -100,11 +100,11 @@ Room plan(Window& window, const Room& available, int x, int y, bool viewable, st
     }
     Room taken = plan(child, room, outerX + child.border, outerY + child.border, shown, changes);
     left.picture = subtract(left.picture, taken.picture);
-    if (above) childrenTake = unite(childrenTake, taken.picture);
+    if (above) coveredByChildren = unite(coveredByChildren, taken.picture);
   }
   if (hasPlanes() && !above && !window.inputOnly && viewable) clear = unite(clear, unite(edge, left.planes));
   next.clip = std::move(above ? left.planes : left.picture);
-  Room takes{above ? std::move(childrenTake) : next.outside, {}};
+  Room takes{above ? std::move(coveredByChildren) : next.outside, {}};
   if (!same(window.place, next)) {
     keepContents(change);
     changes.push_back(std::move(change));
@@ -149,7 +149,7 @@ std::vector<Move> orderMoves(std::vector<Change>& changes) {
   return moves;
 }
 
-void tellVisibility(Window& window) {
+void notifyVisibility(Window& window) {
   if (!window.place.viewable || window.inputOnly) return;
   long shown = window.place.inside.area();
   uint8_t state = shown == 0                                    ? VisibilityFullyObscured
@@ -175,7 +175,7 @@ void paintEdge(Window& window, const Region& area) {
 void refreshScreen() {
   Window& root = *server.screen.root;
   std::vector<Change> changes;
-  const Region all = isAway() ? Region() : Region(server.screen.surface.bounds());
+  const Region all = consoleIsActive() ? Region() : Region(server.screen.surface.bounds());
   const Region wasClear = std::exchange(clear, {});
   plan(root, {all, hasPlanes() ? all : Region()}, 0, 0, true, changes);
   std::map<Id, Region> uncovered;
@@ -194,20 +194,20 @@ void refreshScreen() {
     for (Change& change : changes) {
       std::swap(change.window->place, change.next);  // `next` is the old place from here on
       renewStamp(*change.window);
-      noteVideoWindow(*change.window);
+      stopVideoIn(*change.window);
     }
     if (!hasPlanes()) endClipChange();
     std::reverse(changes.begin(), changes.end());  // parents first
     for (Change& change : changes) {
       Window& window = *change.window;
       if (!window.place.viewable) window.visibility = Window::notViewable;
-      tellVisibility(window);
+      notifyVisibility(window);
       bool stayed = change.next.viewable && change.next.x == window.place.x && change.next.y == window.place.y;
       Region edge = edgeOf(window.place);
       paintEdge(window, stayed ? subtract(edge, edgeOf(change.next)) : edge);
       Region exposed = subtract(window.place.clip, change.kept);
       paintBackground(window, exposed);
-      openToClients(window, exposed);
+      initDirectBuffers(window, exposed);
       sendExposures(window, exposed);
     }
   }

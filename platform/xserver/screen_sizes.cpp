@@ -58,7 +58,7 @@ size_t sizeIndex() {
 }
 uint16_t millimetres(int pixels) { return uint16_t(pixels * 254 / 960); }
 
-void tellWatchers() {
+void notifyWatchers() {
   changed = now();
   const Screen& screen = server.screen;
   for (const Watcher& watcher : std::vector(watchers)) {
@@ -133,8 +133,8 @@ void darken(bool on) {
   display()->running.SaveScreen(&display()->running, !on);
 }
 
-bool showWhole(const Client& client, const XMode& mode) {
-  noteModeChooser(client);
+bool setModeAndSize(const Client& client, const XMode& mode) {
+  saveModeBefore(client);
   if (!switchMode(mode)) return false;
   darken(false);
   setPanning(false);
@@ -152,8 +152,8 @@ void setScreenConfig(const Request& request) {
   auto wanted = rate ? std::find_if(modes.begin(), modes.end(), [&](auto* mode) { return refreshRate(*mode) == rate; })
                      : modes.begin();
   check(wanted != modes.end(), BadValue, uint32_t(rate));
-  const bool done = showWhole(request.client, **wanted);
-  if (done) tellWatchers();
+  const bool done = setModeAndSize(request.client, **wanted);
+  if (done) notifyWatchers();
   xRRSetScreenConfigReply answer{};
   answer.status = done ? RRSetConfigSuccess : RRSetConfigFailed;
   answer.newTimestamp = answer.newConfigTimestamp = changed;
@@ -191,11 +191,11 @@ void setSize(const Request& request) {
   check(wire.width >= smallestDesktop().x2 && wire.width <= largestDesktop().x2, BadValue, wire.width);
   check(wire.height >= smallestDesktop().y2 && wire.height <= largestDesktop().y2, BadValue, wire.height);
   check(controllerOff || (shown.x2 <= wire.width && shown.y2 <= wire.height), BadMatch);
-  noteModeChooser(request.client);
+  saveModeBefore(request.client);
   resizeDesktop(wire.width, wire.height);
   server.screen.widthMillimetres = int(wire.widthInMillimeters);
   server.screen.heightMillimetres = int(wire.heightInMillimeters);
-  tellWatchers();
+  notifyWatchers();
 }
 
 void getResources(const Request& request) {
@@ -303,9 +303,9 @@ void setController(const Request& request) {
   check(outputs.size() == (mode ? 1 : 0), BadMatch);
   for (const Id output : outputs) checkOwn(request, output == outputId, BadRROutput, output);
   check(wire.rotation == RR_Rotate_0, BadMatch, wire.rotation);
-  noteModeChooser(request.client);
+  saveModeBefore(request.client);
   const bool done = configure(wire, mode);
-  if (done) tellWatchers();
+  if (done) notifyWatchers();
   xRRSetCrtcConfigReply answer{};
   answer.status = done ? RRSetConfigSuccess : RRSetConfigFailed;
   answer.newTimestamp = changed;
@@ -430,9 +430,9 @@ void handle(const Request& request) {
 
 void releaseScreen(const Client& client) {
   std::erase_if(watchers, [&](const Watcher& watcher) { return watcher.client == &client; });
-  if (!leaveModeOf(client)) return;
+  if (!restoreModeAfter(client)) return;
   darken(false);
-  tellWatchers();
+  notifyWatchers();
 }
 
 void addScreenSizes() {

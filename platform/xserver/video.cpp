@@ -272,7 +272,7 @@ void putImage(const Request& request) {
             wire.src_y + wire.src_h <= image.height,
         BadValue);
   if (port.grabber && port.grabber != &request.client) return;
-  if (isAway() || !wire.src_w || !wire.src_h || !wire.drw_w || !wire.drw_h) return;
+  if (consoleIsActive() || !wire.src_w || !wire.src_h || !wire.drw_w || !wire.drw_h) return;
   const XVideoRectangle source{wire.src_x, wire.src_y, wire.src_w, wire.src_h},
       target{canvas.x + wire.drw_x, canvas.y + wire.drw_y, wire.drw_w, wire.drw_h};
   const Region shown =
@@ -324,7 +324,7 @@ void handle(const Request& request) {
 
 }  // namespace
 
-void noteVideoWindow(const Window& window) {
+void stopVideoIn(const Window& window) {
   for (Port& port : ports)
     if (port.window == &window) stop(port);
 }

@@ -5,8 +5,8 @@
 
 namespace xserver {
 
-void addVideo();                             // adds the extension if the driver has an adaptor
-void noteVideoWindow(const Window& window);  // its visible region has changed, or it is destroyed
+void addVideo();                         // adds the extension if the driver has an adaptor
+void stopVideoIn(const Window& window);  // its visible region has changed, or it is destroyed
 void releaseVideoPorts(const Client& client);
 
 }  // namespace xserver

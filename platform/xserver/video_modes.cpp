@@ -45,7 +45,7 @@ const XMode* findMode(const Request& request) {
 }
 
 bool switchTo(const Client& client, const XMode& mode) {
-  noteModeChooser(client);
+  saveModeBefore(client);
   if (!switchMode(mode)) return false;
   setPanning(true);
   return true;

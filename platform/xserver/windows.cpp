@@ -116,7 +116,7 @@ void setAttributes(Client& client, Window& window, const Values& values) {
     }
     if (id != window.colormap) {
       window.colormap = id;
-      tellOfColormap(window, true);
+      notifyColormap(window, true);
     }
   }
   if (values.has(CWCursor)) {
@@ -150,7 +150,7 @@ void destroyTree(Window& window) {
   forgetWindow(window);
   forgetDirectWindow(window);
   forgetDriverWindow(window.id);
-  noteVideoWindow(window);
+  stopVideoIn(window);
   releaseSelections(window);
   std::erase(window.parent->children, &window);
   server.resources.erase(window.id);  // frees `window`
@@ -235,7 +235,7 @@ void exposeTree(Window& window) {
   if (!window.place.viewable || window.inputOnly) return;
   paintBorder(window);
   paintBackground(window, window.place.clip);
-  openToClients(window, window.place.clip);
+  initDirectBuffers(window, window.place.clip);
   sendExposures(window, window.place.clip);
   for (Window* child : window.children) exposeTree(*child);
 }

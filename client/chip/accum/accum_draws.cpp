@@ -12,7 +12,7 @@
 #include "client/context/entry/pixel_window.h"
 #include "client/context/pixel/read_source.h"
 #include "client/context/shaders/internal_shaders.h"
-#include "client/shaders/fragment/driver_programs/shader_keeper.h"
+#include "client/shaders/fragment/driver_programs/saved_pixel_shader.h"
 #include "client/shaders/fragment/program.h"
 
 namespace {
@@ -139,7 +139,7 @@ void draw(ContextRecord* ctx, const Operation& operation, const float (&value)[4
   bool& noClip = ctx->chipContext.commands.noClip;
   const bool saved = std::exchange(noClip, noClip || written.kind == GL_ACCUM);
   {
-    const ShaderKeeper keeper(ctx);
+    const SavedPixelShader keeper(ctx);
     if (activate(ctx, operation, value))
       if (PacketWriter out(ctx, stateRoom + partRoom * std::uint32_t(partsOf(target))); out) {
         writeState(ctx, out, operation, written);

@@ -15,7 +15,7 @@
 #include "client/context/entry/drawable.h"
 #include "client/context/pixel/pixel_span.h"
 #include "client/shaders/fragment/driver_programs/imaging_back_end.h"
-#include "client/shaders/fragment/driver_programs/shader_keeper.h"
+#include "client/shaders/fragment/driver_programs/saved_pixel_shader.h"
 #include "client/state/fog_factor.h"
 
 namespace {
@@ -477,7 +477,7 @@ int __TavikImaging_HWBltFunc(ContextRecord* ctx, std::uint32_t flags, BlitReques
   request->flags |= BLIT_NO_REJECT;
   ImagingRectangle rectangle;
   if (!rectangleOf(ctx, *request, rectangle)) return 0;
-  const ShaderKeeper keeper(ctx);
+  const SavedPixelShader keeper(ctx);
   const BltSurface& from = *request->source;
   BlitSampling sampling;
   std::uint32_t offset[4];

@@ -128,7 +128,7 @@ bool isLoaded(const ContextRecord* ctx, const ILVertexShaderVariant& variant) {
 ConstantSpan takeValue(ContextRecord* ctx, const VertexShaderSymbol& symbol) {
   ConstantSpan span;
   if (!vertexShaderInUse(ctx) || ctx->path.softwareTransform) return span;
-  ILVertexShaderVariant* const variant = knownVariant(ctx);
+  ILVertexShaderVariant* const variant = lastVariant(ctx);
   if (!variant || !isLoaded(ctx, *variant)) return span;
   for (const ShaderConstant& constant : variant->constants.changing) {
     const bool follows = symbol.binding && !constant.value && constant.state == symbol.binding;
@@ -145,7 +145,7 @@ ConstantSpan takeValue(ContextRecord* ctx, const VertexShaderSymbol& symbol) {
 
 void sendWithNextDraw(ContextRecord* ctx, const VertexShaderSymbol& symbol) {
   if (const ConstantSpan span = takeValue(ctx, symbol)) {
-    ConstantSpan& unsent = knownVariant(ctx)->unsent;
+    ConstantSpan& unsent = lastVariant(ctx)->unsent;
     unsent.add(span.first);
     unsent.add(span.end - 1);
   }
@@ -203,7 +203,7 @@ void __TavikTCLVSSetConstantMatrixFast(ContextRecord* ctx, VertexShaderObject*, 
 // Vectors are what applications change most often, and such a change alone needs no validation.
 void __TavikTCLVSSetConstantVectorFast(ContextRecord* ctx, VertexShaderObject*, VertexShaderSymbol* symbol) {
   if (const ConstantSpan span = takeValue(ctx, *symbol))
-    __TavikTCLVSWriteConstants(ctx, *knownVariant(ctx), span);
+    __TavikTCLVSWriteConstants(ctx, *lastVariant(ctx), span);
   else if (vertexShaderInUse(ctx))
     markVertexShader(ctx, VERTEX_PROGRAM_CONSTANTS);
 }
@@ -217,7 +217,7 @@ void __TavikTCLWriteVertexShaderData(ContextRecord* ctx) {
 // The variant for the CPU, with the current values of generic attributes and of the shader's own inputs.
 VertexShaderVariant* __TavikTCLVSCurrentVariant(ContextRecord* ctx) {
   if (!vertexShaderInUse(ctx)) return nullptr;
-  const ILVertexShaderVariant* variant = forProcessor(ctx, settledVariant(ctx));
+  const ILVertexShaderVariant* variant = softwareVariant(ctx, validatedVariant(ctx));
   if (!variant || !variant->engine) return nullptr;
   VertexShaderVariant& run = variant->engine->run;
   for (const ProgramInput& input : variant->inputs) {

@@ -176,5 +176,5 @@ Stamp lastIssued(const DRMConnection* connection) { return readStamp(connection-
 
 void renewHostPath(DRMConnection* connection) {
   DriverRing ring(connection);
-  ringRenewHostPath(ring);
+  ringInvalidateHostPath(ring);
 }

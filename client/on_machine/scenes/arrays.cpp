@@ -177,7 +177,7 @@ struct ArrayDraw {
     glPopMatrix();
     glPopClientAttrib();
     glDeleteBuffers(2, buffers);
-    giveUsual(attributes);
+    resetCurrentValues(attributes);
   }
 };
 

@@ -13,10 +13,10 @@ template <GLenum mode>
 Step listed(const std::vector<Step>& steps) {
   return {std::string(mode == GL_COMPILE ? "compiled" : "executed") + ", called and called again:" + textOf(steps),
           [steps] {
-            if (withinList()) return takeAll(steps);
+            if (withinList()) return runSteps(steps);
             const GLuint list = glGenLists(1);
             glNewList(list, mode);
-            takeAll(steps);
+            runSteps(steps);
             glEndList();
             glCallList(list);
             glTranslatef(0.1f, 0, 0.07f);
@@ -31,7 +31,7 @@ Step saved(const std::vector<Step>& steps) {
   return {"within glPushAttrib(" + std::to_string(groups) + ") and glPopAttrib():" + textOf(steps),
           [steps] {
             glPushAttrib(groups);
-            takeAll(steps);
+            runSteps(steps);
             glPopAttrib();
           },
           steps, saved<groups>};
@@ -140,7 +140,7 @@ std::string textOf(const std::vector<Step>& steps) {
   return text;
 }
 
-void takeAll(const std::vector<Step>& steps) {
+void runSteps(const std::vector<Step>& steps) {
   for (const Step& step : steps) step.take();
 }
 

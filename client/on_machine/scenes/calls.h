@@ -9,6 +9,6 @@ Step anyStep(Dice& dice);  // from all tables
 
 std::vector<Step> someSteps(Dice& dice);
 std::string textOf(const std::vector<Step>& steps);
-void takeAll(const std::vector<Step>& steps);
+void runSteps(const std::vector<Step>& steps);
 
 }  // namespace scenes

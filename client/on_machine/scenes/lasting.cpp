@@ -137,13 +137,13 @@ Step fromLastingBuffer(Dice& dice) {
             if (held) {
               glPushMatrix();
               glTranslatef(moved[0], moved[1], moved[2]);
-              giveArrays(0, attributes);
+              setVertexArrays(0, attributes);
               constexpr GLushort indices[] = {7, 2, 5, 0, 3, 6, 1, 4};
               indexed ? glDrawElements(mode, count, GL_UNSIGNED_SHORT, indices) : glDrawArrays(mode, 0, count);
               glPopMatrix();
             }
             glPopClientAttrib();
-            giveUsual(attributes);
+            resetCurrentValues(attributes);
           }};
 }
 
@@ -153,7 +153,7 @@ Step lastingList(const std::vector<Step>& steps) {
           [steps] {
             if (withinList()) return;
             glNewList(name, GL_COMPILE);
-            takeAll(steps);
+            runSteps(steps);
             glEndList();
           },
           steps, lastingList<name>};
@@ -201,7 +201,7 @@ constexpr Kind kinds[] = {
 
 }  // namespace
 
-void forgetLasting() {
+void deleteLastingObjects() {
   glDeleteTextures(std::size(lasting), lasting);
   glDeleteBuffers(std::size(lasting), lasting);
   glDeleteLists(lasting[0], std::size(lasting));

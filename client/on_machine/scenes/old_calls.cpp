@@ -87,7 +87,7 @@ Step typedVertices(Dice& dice) {
       }
     }
     glEnd();
-    giveUsual(shape.attributes);
+    resetCurrentValues(shape.attributes);
   };
   std::ostringstream text;
   text << "vertices of types " << place << ", " << color << ", " << texture << ", mode " << shape.mode
@@ -180,7 +180,7 @@ Step interleaved(Dice& dice) {
             glInterleavedArrays(layout.format, 0, data.data());
             several ? glMultiDrawArrays(shape.mode, firsts, counts, 2) : glDrawArrays(shape.mode, 0, count);
             glPopClientAttrib();
-            giveUsual(COLOR | NORMAL | TEXTURE);
+            resetCurrentValues(COLOR | NORMAL | TEXTURE);
           }};
 }
 

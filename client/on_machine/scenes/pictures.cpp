@@ -89,7 +89,7 @@ Differences compare(const Picture& a, const Picture& b, Edges edges) {
   return found;
 }
 
-void loadPlace() {
+void loadSceneOffset() {
   glLoadIdentity();
   glTranslatef(place.aside, place.aside / 2, 0);
   glScalef(place.scale, place.scale, place.scale);

@@ -43,13 +43,13 @@ struct Place {
   float aside = 0, scale = 1;
 };
 extern Place place;
-void loadPlace();
+void loadSceneOffset();
 
 // Do the images differ wherever the scene is drawn? Rounding decides which face a sliver shows, in which column a
 // vertical line between two is drawn, and which filter a texture with one texel per pixel gets. Such differences
 // disappear when the scene is moved or scaled, faults do not.
 template <class Scene, class Draw, class DrawOther>
-bool differWherever(const Scene& scene, Draw draw, DrawOther drawOther, Edges edges = Edges::sharp) {
+bool differAtEveryOffset(const Scene& scene, Draw draw, DrawOther drawOther, Edges edges = Edges::sharp) {
   constexpr Place places[] = {{}, {0.011f, 1}, {-0.007f, 0.98f}, {0.019f, 1.01f}, {-0.027f, 0.96f}, {0.037f, 1.03f}};
   const bool always = std::ranges::all_of(places, [&](const Place& other) {
     place = other;

@@ -63,8 +63,8 @@ Picture drawScene(const Scene& scene) {
   glPushClientAttrib(GL_CLIENT_ALL_ATTRIB_BITS);
   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
   glPushAttrib(GL_PIXEL_MODE_BIT);
-  loadPlace();
-  forgetLasting();
+  loadSceneOffset();
+  deleteLastingObjects();
   for (const Step& step : scene) step.take();
   glPopAttrib();  // reads the window without pixel transfer
   Picture picture = readPicture();
@@ -84,7 +84,7 @@ Picture drawScene(const Scene& scene) {
   return picture;
 }
 
-unsigned asked(const char* name, unsigned usual) {
+unsigned environmentNumber(const char* name, unsigned usual) {
   const char* value = std::getenv(name);
   return value ? static_cast<unsigned>(std::strtoul(value, nullptr, 10)) : usual;
 }

@@ -24,6 +24,6 @@ void prepareContext();
 Picture drawScene(const Scene& scene);
 
 // A number from the environment, or `usual`.
-unsigned asked(const char* name, unsigned usual);
+unsigned environmentNumber(const char* name, unsigned usual);
 
 }  // namespace scenes

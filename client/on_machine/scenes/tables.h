@@ -10,7 +10,7 @@ namespace scenes {
 extern const std::span<const Kind> vertexSteps, fragmentSteps, textureSteps, rasterSteps, programSteps, pixelSteps,
     arraySteps, imageSteps, sampleSteps, oldCallSteps, windowSteps, unitSteps, lastingSteps, callSteps;
 
-void forgetLasting();   // deletes lasting objects, so that scenes start without them
-void forgetPrograms();  // drops the programs of a destroyed context that had the same address
+void deleteLastingObjects();  // so that scenes start without them
+void forgetPrograms();        // drops the programs of a destroyed context that had the same address
 
 }  // namespace scenes

@@ -66,7 +66,7 @@ Step manyUnits(Dice& dice) {
               glRotatef(unit.turned, 0, 0, 1);
             }
             if (arrays) {
-              giveArrays(reinterpret_cast<std::uintptr_t>(shape.vertices.data()), shape.attributes);
+              setVertexArrays(reinterpret_cast<std::uintptr_t>(shape.vertices.data()), shape.attributes);
               for (std::size_t i = 0; i < units.size(); ++i) {
                 glClientActiveTexture(GL_TEXTURE0 + GLenum(i));
                 glTexCoordPointer(2, GL_FLOAT, 0, units[i].coordinates.data());

@@ -80,7 +80,7 @@ constexpr Kind kinds[] = {
     {1, [](Dice& dice) { return GL_STEP(glTranslatef, dice.from(-0.4f, 0.4f), dice.from(-0.4f, 0.4f), 0.1f); }},
     {1,
      [](Dice&) {
-       return Step{"glLoadIdentity();", loadPlace};
+       return Step{"glLoadIdentity();", loadSceneOffset};
      }},
     {2,
      [](Dice& dice) {
@@ -176,11 +176,11 @@ void give(const Vertex& vertex, int attributes) {
   if (attributes & WEIGHTS) glWeightfvARB(3, vertex.weights.data());  // a fourth one is an error if they sum to 1
 }
 
-void giveUsual(int attributes) {
+void resetCurrentValues(int attributes) {
   give({{}, {0, 0, 1}, {}, {1, 0.5f, 0.25f, 1}, {{0, 0, 0, 1}, {0, 0, 0, 1}}, {1, 0, 0, 0}, 0, GL_TRUE}, attributes);
 }
 
-void giveArrays(std::uintptr_t first, int attributes) {
+void setVertexArrays(std::uintptr_t first, int attributes) {
   constexpr GLsizei stride = sizeof(Vertex);
   const auto at = [first](std::size_t offset) { return reinterpret_cast<const void*>(first + offset); };
   const auto on = [attributes](int attribute, GLenum array) {
@@ -237,7 +237,7 @@ void Shape::draw() const {
       glBufferDataARB(GL_ARRAY_BUFFER_ARB, count * GLsizeiptrARB{sizeof(Vertex)}, vertices.data(), GL_STATIC_DRAW_ARB);
       first = 0;
     }
-    giveArrays(first, attributes);
+    setVertexArrays(first, attributes);
     if (way == Way::elements) {
       std::vector<GLushort> indices;
       for (GLsizei i = 0; i < count; ++i) indices.push_back(static_cast<GLushort>(i));
@@ -252,7 +252,7 @@ void Shape::draw() const {
     glPopClientAttrib();
     glDeleteBuffersARB(1, &buffer);
   }
-  giveUsual(attributes);
+  resetCurrentValues(attributes);
 }
 
 Shape randomShape(Dice& dice, int attributes) {

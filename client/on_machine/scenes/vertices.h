@@ -21,9 +21,9 @@ enum Attribute { COLOR = 1, NORMAL = 2, TEXTURE = 4, SECONDARY = 8, FOG = 16, ED
 
 void give(const Vertex& vertex, int attributes);
 // Sets fixed current values, as array draws leave them undefined.
-void giveUsual(int attributes);
+void resetCurrentValues(int attributes);
 // `first` is an address, or an offset into the buffer object that is bound.
-void giveArrays(std::uintptr_t first, int attributes);
+void setVertexArrays(std::uintptr_t first, int attributes);
 // Is a list being compiled? No other list can be created then, and some calls are not recorded.
 bool withinList();
 

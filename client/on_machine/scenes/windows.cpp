@@ -47,7 +47,7 @@ Step partnersDrawing(Dice& dice) {
             const GLXContext context = glXGetCurrentContext();
             glXMakeCurrent(display, window, partner);
             glPushAttrib(GL_ALL_ATTRIB_BITS);
-            loadPlace();
+            loadSceneOffset();
             if (textured) glBindTexture(GL_TEXTURE_2D, name), glEnable(GL_TEXTURE_2D);
             listed ? glCallList(name) : shape.draw();
             glPopAttrib();

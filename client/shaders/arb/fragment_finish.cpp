@@ -8,7 +8,7 @@ namespace {
 std::uint32_t share(std::vector<ProgramBinding>& table, ProgramBinding binding, int limit, const char* message) {
   const auto found = std::ranges::find_if(table, [&](const ProgramBinding& b) { return b.sameValue(binding); });
   if (found != table.end()) return found->slot;
-  if (static_cast<int>(table.size()) >= limit) throw RefusedText{message};
+  if (static_cast<int>(table.size()) >= limit) throw ParseError{message};
   binding.slot = static_cast<std::uint32_t>(table.size());
   table.push_back(binding);
   return binding.slot;
@@ -18,8 +18,7 @@ std::uint32_t share(std::vector<ProgramBinding>& table, ProgramBinding binding, 
 void assignRegister(const ArbProgramLimits& limits, bool fog, ParseSymbol& symbol, ParsedFragmentProgram& parsed) {
   switch (symbol.binding.file) {
     case FILE_TEMPORARY:
-      if (static_cast<int>(parsed.temporaryCount) >= limits.temporaries - fog)
-        throw RefusedText{"too many temporaries"};
+      if (static_cast<int>(parsed.temporaryCount) >= limits.temporaries - fog) throw ParseError{"too many temporaries"};
       symbol.binding.slot = parsed.temporaryCount++;
       return;
     case FILE_ATTRIBUTE:
@@ -37,7 +36,7 @@ void assignRegister(const ArbProgramLimits& limits, bool fog, ParseSymbol& symbo
     case FILE_OUTPUT:
       return;
     default:
-      throw RefusedText{"internal error"};
+      throw ParseError{"internal error"};
   }
 }
 
@@ -63,7 +62,7 @@ void countIndirections(const FragmentParseState& state, ParsedFragmentProgram& p
       parsed.usesKill |= kill;
       if (!kill) {
         std::uint32_t& target = parsed.unitTarget[instruction.unit];
-        if (target && target != instruction.target) throw RefusedText{"multiple targets on texture context"};
+        if (target && target != instruction.target) throw ParseError{"multiple targets on texture context"};
         target = instruction.target;
       }
     } else {
@@ -73,7 +72,7 @@ void countIndirections(const FragmentParseState& state, ParsedFragmentProgram& p
     add(written, instruction.destination);
   }
   if (parsed.texIndirections > static_cast<std::uint32_t>(state.program.texIndirections))
-    throw RefusedText{"too many indirections"};
+    throw ParseError{"too many indirections"};
 }
 
 void noteInput(ParsedFragmentProgram& parsed, const ProgramBinding& attribute) {
@@ -142,8 +141,8 @@ void writeInstruction(const ParseInstruction& from, ParsedFragmentProgram& parse
 void __glFPFinishProgram(FragmentParseState& state, ParsedFragmentProgram& parsed) {
   const auto& options = state.options;
   const int fogOptions = options[OPTION_FOG_EXP] + options[OPTION_FOG_EXP2] + options[OPTION_FOG_LINEAR];
-  if (fogOptions > 1) throw RefusedText{"more than one fog option"};
-  if (options[OPTION_FASTEST] && options[OPTION_NICEST]) throw RefusedText{"more than one precision hint option"};
+  if (fogOptions > 1) throw ParseError{"more than one fog option"};
+  if (options[OPTION_FASTEST] && options[OPTION_NICEST]) throw ParseError{"more than one precision hint option"};
   const bool fog = fogOptions;
   for (ParseSymbol& symbol : state.variables) assignRegister(state.program, fog, symbol, parsed);
   for (ParseSymbol& symbol : state.anonymous) assignRegister(state.program, fog, symbol, parsed);
@@ -153,9 +152,9 @@ void __glFPFinishProgram(FragmentParseState& state, ParsedFragmentProgram& parse
                               : options[OPTION_FOG_LINEAR] ? 2
                                                            : 0;
   const int alu = static_cast<int>(state.aluCount), total = alu + static_cast<int>(state.texCount);
-  if (total > state.program.instructions) throw RefusedText{"too many total instructions"};
-  if (alu > state.program.aluInstructions - fogInstructions) throw RefusedText{"too many ALU instructions"};
-  if (total > state.program.instructions - fogInstructions) throw RefusedText{"too many total instructions"};
+  if (total > state.program.instructions) throw ParseError{"too many total instructions"};
+  if (alu > state.program.aluInstructions - fogInstructions) throw ParseError{"too many ALU instructions"};
+  if (total > state.program.instructions - fogInstructions) throw ParseError{"too many total instructions"};
   countIndirections(state, parsed);
 
   parsed.drawBuffers = options[OPTION_DRAW_BUFFERS];

@@ -130,10 +130,10 @@ void FragmentLexer::readNumber() {
     integer = false;
     cursor++;
     if (at(cursor) == '+' || at(cursor) == '-') cursor++;
-    if (!isDigit(at(cursor))) throw RefusedText{"Invalid scientific notation."};
+    if (!isDigit(at(cursor))) throw ParseError{"Invalid scientific notation."};
     digits();
   }
-  if (isLetter(at(cursor))) throw RefusedText{"invalid suffix on number"};
+  if (isLetter(at(cursor))) throw ParseError{"invalid suffix on number"};
   number = decimalValue(word());
   const bool fits = number <= 2147483647;
   value = fits ? static_cast<std::int32_t>(number) : 2147483647;
@@ -159,7 +159,7 @@ void __glFPNextToken(FragmentLexer& lexer) {
   }
   constexpr std::string_view marks = ",;[]{}+-=";  // in the order of their tokens
   const std::size_t mark = marks.find(c);
-  if (c != '.' && mark == marks.npos) throw RefusedText{"invalid character"};
+  if (c != '.' && mark == marks.npos) throw ParseError{"invalid character"};
   lexer.cursor++;
   lexer.token = c == '.' ? std::uint32_t{TOKEN_DOT} : TOKEN_COMMA + static_cast<std::uint32_t>(mark);
 }

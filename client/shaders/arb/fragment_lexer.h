@@ -66,7 +66,7 @@ enum FragmentKeyword : std::int32_t {
 };
 
 // Thrown at the first error in a text.
-struct RefusedText {
+struct ParseError {
   const char* message;
 };
 
@@ -84,4 +84,4 @@ struct FragmentLexer {
   void readNumber();
 };
 
-void __glFPNextToken(FragmentLexer& lexer);  // throws RefusedText
+void __glFPNextToken(FragmentLexer& lexer);  // throws ParseError

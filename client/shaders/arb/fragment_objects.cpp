@@ -59,7 +59,7 @@ void storeParameter(ContextRecord* ctx, ProgramParameter* parameter, const Progr
   changeProgramState(ctx);
 }
 // Another context may have set local parameters of the bound program: then all parameters must be updated.
-void followLocalParameters(ContextRecord* ctx) {
+void updateLocalParameters(ContextRecord* ctx) {
   if (ctx->arbPrograms.currentFragment->setter.replacedBy(ctx)) changeProgramState(ctx);
 }
 ProgramParameter* envParameter(ContextRecord* ctx, GLuint index) {
@@ -150,7 +150,7 @@ void __glBindFragmentProgramObject(ContextRecord* ctx, ProgramEntry* entry) {
   // Only for the current context: another one frees its retired programs in its own thread.
   if (ctx == currentContext()) freeRetired(ctx);
   const bool other = replaceBound(ctx, ctx->arbPrograms.currentFragment, entry);
-  followLocalParameters(ctx);
+  updateLocalParameters(ctx);
   if (!other) return;
   __glSetupFragmentProgramDerivedState(ctx);
   ctx->arbPrograms.programChanged = true;
@@ -160,7 +160,7 @@ void __glSetFragmentProgramEnvParameter(ContextRecord* ctx, GLuint index, const 
   storeParameter(ctx, envParameter(ctx, index), value);
 }
 void __glSetFragmentProgramLocalParameter(ContextRecord* ctx, GLuint index, const ProgramParameter& value) {
-  followLocalParameters(ctx);
+  updateLocalParameters(ctx);
   storeParameter(ctx, localParameter(ctx, index), value);
 }
 const ProgramParameter* __glGetFragmentProgramEnvParameter(ContextRecord* ctx, GLuint index) {

@@ -39,5 +39,5 @@ struct FragmentParseState {
   std::vector<std::array<float, 4>> constants{};
 };
 
-// Allocates registers, checks the limits and fills `parsed`. Throws RefusedText.
+// Allocates registers, checks the limits and fills `parsed`. Throws ParseError.
 void __glFPFinishProgram(FragmentParseState& state, ParsedFragmentProgram& parsed);

@@ -44,7 +44,7 @@ class FragmentParser {
   }
 
  private:
-  [[noreturn]] static void refuse(const char* message) { throw RefusedText{message}; }
+  [[noreturn]] static void refuse(const char* message) { throw ParseError{message}; }
   void next() { __glFPNextToken(lexer_); }
   bool is(std::uint32_t token) const { return lexer_.token == token; }
   bool isWord(FragmentKeyword word) const { return is(TOKEN_IDENTIFIER) && lexer_.value == word; }
@@ -631,7 +631,7 @@ ProgramTextReport __glParseFragmentProgram(std::string_view text, const ArbProgr
     FragmentParser(lexer, state, report).parse();
     __glFPFinishProgram(state, parsed);
     parsed.valid = true;
-  } catch (const RefusedText& refused) {
+  } catch (const ParseError& refused) {
     parsed = {};
     report = {static_cast<std::int32_t>(lexer.start), lexer.line, refused.message};
   }

@@ -23,7 +23,7 @@ ProgramEntry* current(const ContextRecord* ctx, GLenum target) {
   return target == GL_FRAGMENT_PROGRAM_ARB ? ctx->arbPrograms.currentFragment : ctx->arbPrograms.currentVertex;
 }
 
-void tellOthers(ContextRecord* ctx, ContextUpdate update, const ProgramEntry* entry) {
+void notifyContexts(ContextRecord* ctx, ContextUpdate update, const ProgramEntry* entry) {
   if (ctx->misc.sharing) __glZOXUpdateContexts(ctx, update, reinterpret_cast<std::uintptr_t>(entry));
 }
 
@@ -175,7 +175,7 @@ void deleteProgram(ContextRecord* ctx, GLuint name) {
   const bool fragment = entry->target == GL_FRAGMENT_PROGRAM_ARB;
   if (current(ctx, entry->target) == entry) bindProgram(ctx, fragment ? table->defaultFragment : table->defaultVertex);
   if (fragment) __glFreeFragmentProgramObject(ctx, entry->fragment.get());
-  tellOthers(ctx, fragment ? FRAGMENT_PROGRAM_DELETED : VERTEX_PROGRAM_DELETED, entry);
+  notifyContexts(ctx, fragment ? FRAGMENT_PROGRAM_DELETED : VERTEX_PROGRAM_DELETED, entry);
   releaseProgram(ctx, entry);
 }
 

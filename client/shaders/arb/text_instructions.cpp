@@ -16,7 +16,7 @@ constexpr std::uint32_t sourceCount(std::uint32_t opcode) {
   return opcode >= PP_BRA && opcode <= PP_RET ? 0 : 1;
 }
 
-bool wantsScalars(const PPParser& parser, std::uint32_t opcode) {
+bool takesScalars(const PPParser& parser, std::uint32_t opcode) {
   return (opcode >= PP_RCP && opcode <= PP_COS) || opcode == PP_POW || (opcode == PP_ARL && !parser.version2);
 }
 
@@ -54,7 +54,7 @@ std::uint32_t source(PPParser& parser, std::uint32_t opcode, std::uint32_t numbe
   if (opcode >= PP_TEX && opcode <= PP_TXB && number) return PPParserParseTextureSourceVar(parser);
   if (opcode == PP_ARA) return REGISTER(PPParserParseAddressSourceVar(parser));
   const std::uint32_t word = PPParserParseSwizzleSourceVar(parser, scalar);
-  if (!scalar && wantsScalars(parser, opcode)) throw PP_ERROR_NOT_SCALAR;
+  if (!scalar && takesScalars(parser, opcode)) throw PP_ERROR_NOT_SCALAR;
   return word;
 }
 

@@ -82,7 +82,7 @@ PPParserIdentifier& declare(PPParser& parser, PPFile file, std::uint32_t base) {
 }
 
 // True: another name follows.
-bool listGoesOn(PPParser& parser) {
+bool moreNamesFollow(PPParser& parser) {
   if (take(parser, ";")) return false;
   expect(parser, ",", PP_ERROR_NO_COMMA);
   return true;
@@ -131,7 +131,7 @@ void PPParserParseAddressDeclaration(PPParser& parser) {
   const std::int64_t first = scope.addressRegisters;
   // Register numbers have one bit. If there are too many registers, an error follows at the end of the declaration.
   do declare(parser, PP_FILE_ADDRESS, static_cast<std::uint32_t>(scope.addressRegisters++) & 1);
-  while (listGoesOn(parser));
+  while (moreNamesFollow(parser));
   if (scope.addressRegisters > parser.limits.addressRegisters) throw PP_ERROR_ADDRESS_LIMIT;
   for (std::int64_t i = first; i < scope.addressRegisters; i++)
     PPStreamAddAddressUsage(*scope.stream, static_cast<std::uint32_t>(i));
@@ -149,7 +149,7 @@ void PPParserParseTempDeclaration(PPParser& parser) {
       identifier.size = PPParserParseArray(parser);
     }
     scope.temporaries += identifier.size;
-  } while (listGoesOn(parser));
+  } while (moreNamesFollow(parser));
   if (scope.temporaries > parser.limits.temporaries) throw PP_ERROR_TEMPORARY_LIMIT;
   for (std::int64_t i = first; i < scope.temporaries; i++)
     PPStreamAddTempUsage(*scope.stream, static_cast<std::uint32_t>(i));

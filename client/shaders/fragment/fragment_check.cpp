@@ -51,8 +51,8 @@ void checkTranslation(ContextRecord* ctx, const char* whose, const ProgramPrivat
   now->scan.reservedSlots = record.scan.reservedSlots;
   now->scan.vertexSets = record.scan.vertexSets;
   now->scan.ignoreBoundTextures = record.scan.ignoreBoundTextures;
-  now->copies = copiesOf(ctx);
-  takeTextures(ctx, *now);
+  now->copies = replicateMaskOf(ctx);
+  copyTextureState(ctx, *now);
   const auto layout = [&](FragmentLayout which) {
     translateLayout(ctx, *now, now->shader, shader.quiskFormat, which == LAYOUT_STIPPLED);
     compare.layout(shader.layout[which], now->shader.layout[which]);

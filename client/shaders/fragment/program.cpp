@@ -82,7 +82,7 @@ void destroy(ContextRecord* ctx, ProgramPrivateData* record) {
 }
 
 // Copies a program, but not its translation. Null: out of memory.
-ProgramPrivateData* sameProgram(ContextRecord* ctx, const ProgramPrivateData& record) {
+ProgramPrivateData* cloneProgram(ContextRecord* ctx, const ProgramPrivateData& record) {
   auto* const same = static_cast<ProgramPrivateData*>(ctx->imports.calloc(1, sizeof(ProgramPrivateData)));
   if (!same) return nullptr;
   for (const std::uint32_t token : record.stream.program()) ilAppend(same->stream, ctx, token);
@@ -124,7 +124,7 @@ std::uint32_t targetOption(const ContextRecord* ctx) {
                                                                                          : 0;
 }
 
-std::uint32_t copiesOf(const ContextRecord* ctx) {
+std::uint32_t replicateMaskOf(const ContextRecord* ctx) {
   return targetOption(ctx) ? (1u << ctx->chipContext.extraTargets) - 1 : 0;
 }
 
@@ -155,14 +155,14 @@ FSResult translatePlain(ContextRecord* ctx, ProgramPrivateData& record) {
   __TavikClearUSProgram(ctx, &record.shader);  // both layouts
   record.shader.stippledFor = 0;
   record.loaded = record.recompile = false;
-  record.copies = copiesOf(ctx);
+  record.copies = replicateMaskOf(ctx);
   record.options = (record.options & ~std::uint32_t{FS_REPLICATE}) | targetOption(ctx);
   const FSResult result = translateLayout(ctx, record, record.shader, ctx->chipContext.flags & CHIP_QUISK, false);
   record.native = countNative(record, record.shader.layout[LAYOUT_PLAIN]);
   return result;
 }
 
-SampledTexture sampledBy(const ContextRecord* ctx, unsigned unit) {
+SampledTexture sampledTextureOf(const ContextRecord* ctx, unsigned unit) {
   const TextureObject* const texture = ctx->texture.unit[unit].current;
   if (!texture) return {};
   const auto target = static_cast<std::uint8_t>(texture->targetIndex);
@@ -178,34 +178,34 @@ SampledTexture sampledBy(const ContextRecord* ctx, unsigned unit) {
                                                          : DEPTH_AS_ALPHA};
 }
 
-void takeTextures(const ContextRecord* ctx, ProgramPrivateData& record) {
+void copyTextureState(const ContextRecord* ctx, ProgramPrivateData& record) {
   for (unsigned unit = 0; unit < fragmentSamplers && !record.scan.ignoreBoundTextures; ++unit)
-    record.scan.texture[unit] = sampledBy(ctx, unit);
+    record.scan.texture[unit] = sampledTextureOf(ctx, unit);
 }
 
 bool isUpToDate(const ContextRecord* ctx, const ProgramPrivateData& record) {
-  if (record.recompile || record.copies != copiesOf(ctx)) return false;
+  if (record.recompile || record.copies != replicateMaskOf(ctx)) return false;
   for (unsigned unit = 0; unit < fragmentSamplers && !record.scan.ignoreBoundTextures; ++unit) {
     const FSSampler& sampler = record.scan.sampler[unit];
     if (!sampler.declared) continue;
     SampledTexture made = record.scan.texture[unit];
-    const SampledTexture now = sampledBy(ctx, unit);
+    const SampledTexture now = sampledTextureOf(ctx, unit);
     if (!sampler.openTarget) made.target = now.target;
     if (made != now) return false;
   }
   return true;
 }
 
-void followState(ContextRecord* ctx, ProgramPrivateData*& slot) {
+void updateTranslation(ContextRecord* ctx, ProgramPrivateData*& slot) {
   if (isUpToDate(ctx, *slot)) return;
   ProgramPrivateData* const before = slot;
-  if (ProgramPrivateData* const other = before->other ? before->other : sameProgram(ctx, *before)) {
+  if (ProgramPrivateData* const other = before->other ? before->other : cloneProgram(ctx, *before)) {
     before->other = nullptr;
     other->other = before;
     slot = other;
   }
   if (isUpToDate(ctx, *slot)) return;
-  takeTextures(ctx, *slot);
+  copyTextureState(ctx, *slot);
   translatePlain(ctx, *slot);
 }
 
@@ -233,7 +233,7 @@ int __TavikCompileILProgram(ContextRecord* ctx, void* program, ProgramPrivateDat
 int __TavikActivateILProgram(ContextRecord* ctx, ProgramPrivateData* record) {
   PixelShaderState* state = ctx->chipContext.pixelShader;
   if (!record || !state) return 0;
-  if (record->copies != copiesOf(ctx)) translatePlain(ctx, *record);
+  if (record->copies != replicateMaskOf(ctx)) translatePlain(ctx, *record);
   CompiledPixelShader* shader = &record->shader;
   CompiledLayout& layout = shader->layout[state->stippled];
   if (!layout.aluCount || (state->stippled && !isStippledFor(ctx, *shader))) {

@@ -42,8 +42,8 @@ struct ProgramPrivateData {
 // Options for ProgramPrivateData::options: fog mode, and copying of the first colour output to others.
 std::uint32_t fogOption(GLenum mode);
 std::uint32_t targetOption(const ContextRecord* ctx);
-std::uint32_t copiesOf(const ContextRecord* ctx);  // value of ProgramPrivateData::copies
-std::uint32_t programOptions(ContextRecord* ctx);  // for the ARB program in use
+std::uint32_t replicateMaskOf(const ContextRecord* ctx);  // value of ProgramPrivateData::copies
+std::uint32_t programOptions(ContextRecord* ctx);         // for the ARB program in use
 // Translates the record's tokens into one layout of `shader`. Without a context: for a drawable.
 FSResult translateLayout(ContextRecord* ctx, ProgramPrivateData& record, CompiledPixelShader& shader, bool quisk,
                          bool stippled);
@@ -51,14 +51,14 @@ FSResult translateLayout(ContextRecord* ctx, ProgramPrivateData& record, Compile
 // stippled layout is translated when a draw needs it.
 FSResult translatePlain(ContextRecord* ctx, ProgramPrivateData& record);
 
-SampledTexture sampledBy(const ContextRecord* ctx, unsigned unit);
+SampledTexture sampledTextureOf(const ContextRecord* ctx, unsigned unit);
 // Copies the state of the current textures into the record, for the next translation.
-void takeTextures(const ContextRecord* ctx, ProgramPrivateData& record);
+void copyTextureState(const ContextRecord* ctx, ProgramPrivateData& record);
 // Does the translation match the current textures and draw buffers?
 bool isUpToDate(const ContextRecord* ctx, const ProgramPrivateData& record);
 // Replaces `slot` by a translation for the current state. The previous one is kept, because programs alternate between
 // a shadow map and an ordinary texture, or between two comparison functions.
-void followState(ContextRecord* ctx, ProgramPrivateData*& slot);
+void updateTranslation(ContextRecord* ctx, ProgramPrivateData*& slot);
 // Loads constants that depend on GL state: viewport (for the window position), fog, sizes of rectangle textures.
 void loadStateConstants(ContextRecord* ctx, const ProgramPrivateData* record);
 // Was the stippled layout translated for the texture unit that the stipple emulation uses now?

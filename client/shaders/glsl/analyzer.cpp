@@ -204,7 +204,7 @@ bool TZOXAnalyzer::isCounter(TIntermNode* node) const {
   return symbol && symbol->getId() == loopVariable;
 }
 
-bool TZOXAnalyzer::leavesCounterAlone(TIntermNode* node) const {
+bool TZOXAnalyzer::preservesCounter(TIntermNode* node) const {
   if (node->getAsBranchNode() || isCounter(written(node))) return false;
   if (isCall(node)) {
     if (loopVariableIsGlobal) return false;
@@ -214,7 +214,7 @@ bool TZOXAnalyzer::leavesCounterAlone(TIntermNode* node) const {
       if (isCounter(call->getSequence()[i]) && (qualifier == EvqOut || qualifier == EvqInOut)) return false;
     }
   }
-  return !anyChild(node, [&](TIntermNode* child) { return !leavesCounterAlone(child); });
+  return !anyChild(node, [&](TIntermNode* child) { return !preservesCounter(child); });
 }
 
 bool TZOXAnalyzer::LoopCanBeUnrolled(TIntermNode* before, TIntermLoop* loop, int* start, int* count, int* step) {
@@ -245,7 +245,7 @@ bool TZOXAnalyzer::LoopCanBeUnrolled(TIntermNode* before, TIntermLoop* loop, int
     return false;
   TIntermNode* const body = loop->getBody();
   loopSize = body && *count ? *count * unrolledSize(body, nullptr) : 0;
-  return loopSize <= maxUnrolled && (!body || leavesCounterAlone(body));
+  return loopSize <= maxUnrolled && (!body || preservesCounter(body));
 }
 
 }  // namespace glsl

@@ -20,7 +20,7 @@ class TZOXAnalyzer {
 
  private:
   void findReturns(TIntermNode* node, bool isLast);
-  bool leavesCounterAlone(TIntermNode* node) const;
+  bool preservesCounter(TIntermNode* node) const;
   bool isCounter(TIntermNode* node) const;
 
   bool earlyReturn = false;

@@ -12,7 +12,7 @@ constexpr std::uint32_t loopPasses = 65535;  // maximum number of iterations of 
 constexpr std::int32_t registerNumbers = 0x10000;
 constexpr std::int32_t maxTemporaries = 1 << 20;  // before register allocation
 // Temporaries that the interpreter always has. Others exist only if the program names them.
-constexpr std::int32_t standingTemporaries = 64;
+constexpr std::int32_t interpreterTemporaries = 64;
 
 class Writer {
  public:
@@ -73,7 +73,7 @@ class Writer {
 };
 
 // Does the move copy a register to itself? Register allocation can leave such moves behind.
-bool isNothing(const LinkedInstruction& i) {
+bool isSelfMove(const LinkedInstruction& i) {
   const LinkedOperand &to = i.destination, &from = i.sources[0];
   if (i.opcode() != IL_MOV || !to.isTemporary() || !from.isTemporary() || to.number != from.number || to.address >= 0 ||
       from.address >= 0 || to.modifier & ilSaturate || from.modifier >> 16)
@@ -134,7 +134,7 @@ int generateFinalCode(const LinkedStage& stage, ShLanguage language, StageCode& 
   };
   shorten(code);
   language == SH_FRAGMENT ? placeFragmentLiterals(code) : void(CollapseInlineConstants(code));
-  numberTemporaries(code);
+  allocateTemporaries(code);
   const int constants = code.firstConstant + static_cast<int>(code.constants.size());
   if (code.temporaries > registerNumbers || constants > registerNumbers) return refuse(tooManyRegisters);
 
@@ -145,12 +145,12 @@ int generateFinalCode(const LinkedStage& stage, ShLanguage language, StageCode& 
     writer.define(IL_REG_CONST, code.firstConstant + static_cast<std::int32_t>(i), code.constants[i].values);
   if (code.hasLoops()) writer.define(IL_REG_INT, 0, {loopPasses, 0, 1, 0});
   writer.declare(stage.declarations);
-  if (!code.rows.empty() && code.temporaries > standingTemporaries)
+  if (!code.rows.empty() && code.temporaries > interpreterTemporaries)
     writer.instruction({.token = IL_MOV,
                         .destination = {IL_REG_TEMP, code.temporaries - 1, ilWriteAll},
                         .sources = {{.modifier = ilReplicate(IL_0)}}});
   for (const LinkedInstruction& instruction : code.code)
-    if (!isNothing(instruction)) writer.instruction(instruction);
+    if (!isSelfMove(instruction)) writer.instruction(instruction);
   writer.word(IL_END);
   return stageCode.size() <= maxTokens ? constants : refuse(tooLong);
 }

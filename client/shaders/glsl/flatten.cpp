@@ -28,7 +28,7 @@ void need(Needs& needs, const StageCode& stage, const LinkedOperand& source) {
 
 // Returns for every branch, by the index of the instruction that starts it, what is live if it is not taken. Replaces
 // dead instructions by IL_NOP.
-std::vector<Needs> neededElsewhere(StageCode& stage) {
+std::vector<Needs> findLiveComponents(StageCode& stage) {
   struct Block {
     Needs after, other;
   };
@@ -77,7 +77,7 @@ class Flattener {
   Flattener(StageCode& stage, ShLanguage language)
       : stage_(stage),
         select_(ilOpcodeToken(IL_SELECT, IL_GT | (language == SH_FRAGMENT ? half : 0))),
-        elsewhere_(neededElsewhere(stage)),
+        elsewhere_(findLiveComponents(stage)),
         from_(std::move(stage.code)) {}
 
   void run() {
@@ -133,15 +133,16 @@ class Flattener {
   // Testing a boolean is free with the reference 0.0 in vertex programs, and with 0.5 in fragment programs.
   static constexpr std::uint32_t half = 1 << 6;
 
-  LinkedOperand truthOf(const LinkedInstruction& test) {
+  LinkedOperand booleanOf(const LinkedInstruction& test) {
     const std::uint32_t relation = ilControlOf(test.token) & 7;
-    if (test.asksTruth && relation == IL_LE) return combine(IL_SUB, {.modifier = ilReplicate(IL_1)}, test.sources[0]);
-    if (test.asksTruth && relation == IL_GT) return combine(IL_MOV, test.sources[0], {});
+    if (test.testsBoolean && relation == IL_LE)
+      return combine(IL_SUB, {.modifier = ilReplicate(IL_1)}, test.sources[0]);
+    if (test.testsBoolean && relation == IL_GT) return combine(IL_MOV, test.sources[0], {});
     return combine(ilOpcodeToken(IL_SET, relation), test.sources[0], test.sources[1]);
   }
 
   void open(const LinkedInstruction& test, const Needs& elsewhere) {
-    const LinkedOperand holds = truthOf(test);
+    const LinkedOperand holds = booleanOf(test);
     const LinkedOperand outer =
         blocks_.empty() ? LinkedOperand{.modifier = ilReplicate(IL_1)} : blocks_.back().condition;
     const LinkedOperand condition = blocks_.empty() ? holds : combine(IL_MUL, holds, outer);
@@ -251,9 +252,9 @@ std::size_t needsOf(const StageCode& stage) {
 
 }  // namespace
 
-void dropUnneeded(StageCode& stage) {
+void eliminateDeadCode(StageCode& stage) {
   if (needsOf(stage) > maxNeeds) return;
-  neededElsewhere(stage);
+  findLiveComponents(stage);
   const std::vector<LinkedInstruction> code = std::exchange(stage.code, {});
   BlockWriter writer(stage.code);
   for (const LinkedInstruction& instruction : code) writer.write(instruction);

@@ -22,7 +22,7 @@ constexpr Order orders[] = {{IL_0, IL_0, IL_0}, {IL_1, IL_1, IL_1}, {0, 1, 2}, {
 // The values that a source must read, by component.
 struct Wish {
   std::array<std::optional<std::uint32_t>, 4> values;
-  bool mayTurnSigns = true;
+  bool mayNegate = true;
   unsigned lanes() const {
     return static_cast<unsigned>(std::ranges::count_if(values, [](const auto& value) { return value.has_value(); }));
   }
@@ -78,14 +78,14 @@ class Registers {
     std::optional<Fit> best;
     for (const Order& order : orders)
       for (const bool negated : {false, true}) {
-        if (negated && !wish.mayTurnSigns) continue;
+        if (negated && !wish.mayNegate) continue;
         Fit fit = {from, 0, 0};
         bool fits = true;
         for (unsigned lane = 0; lane < 3; ++lane) {
           if (wish.values[lane]) fits = fits && put(fit.after, order[lane], *wish.values[lane], negated, fit);
           fit.modifier |= (order[lane] | (negated ? 8u : 0u)) << 4 * lane;
         }
-        if (!fits || !putAlpha(wish.values[3], wish.mayTurnSigns, fit)) continue;
+        if (!fits || !putAlpha(wish.values[3], wish.mayNegate, fit)) continue;
         if (!best || fit.added < best->added) best = fit;
       }
     return best;
@@ -126,12 +126,12 @@ std::optional<Wish> wishOf(const StageCode& stage, const LinkedInstruction& i, c
   const std::uint32_t read =
       __TavikFSIsComponentWise(i.opcode()) && i.parts().destinations ? componentsWritten(i.destination.modifier) : 15;
   // The source keeps its other modifiers. They are applied before negation, so signs must not change if there are any.
-  Wish wish = {.values = {}, .mayTurnSigns = !(source.modifier & arithmetic)};
+  Wish wish = {.values = {}, .mayNegate = !(source.modifier & arithmetic)};
   for (unsigned lane = 0; lane < 4; ++lane) {
     if (!(read >> lane & 1)) continue;
     const std::uint32_t select = ilSelectOf(source.modifier, lane);
     const std::uint32_t value = select <= IL_W ? values[select] : select == IL_1 ? one : 0;
-    const bool negated = ilNegated(source.modifier, lane) && wish.mayTurnSigns;
+    const bool negated = ilNegated(source.modifier, lane) && wish.mayNegate;
     wish.values[lane] = negated ? value ^ sign : value;
   }
   if (inRegister) return wish;
@@ -161,7 +161,7 @@ void placeFragmentLiterals(StageCode& stage) {
   Registers registers;
   for (const Use& use : uses) {
     const Reading reading = registers.place(use.wish);
-    const std::uint32_t kept = use.wish.mayTurnSigns ? 0 : use.source->modifier & (arithmetic | ilNegateAll);
+    const std::uint32_t kept = use.wish.mayNegate ? 0 : use.source->modifier & (arithmetic | ilNegateAll);
     use.source->type = IL_REG_CONST;
     use.source->number = stage.firstConstant + reading.number;
     use.source->modifier = kept | reading.modifier;

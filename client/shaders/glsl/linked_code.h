@@ -11,7 +11,7 @@ struct LinkedOperand {
   std::int32_t number = -1;  // -1: no register; only 0.0 and 1.0 are read
   std::uint32_t modifier = 0;
   std::int32_t address = -1;  // component of the address register that is added to `number`; -1: none
-  std::int32_t value = -1;    // used by numberTemporaries: index of the value that the register holds here
+  std::int32_t value = -1;    // used by allocateTemporaries: index of the value that the register holds here
 
   bool isTemporary() const { return type == IL_REG_TEMP && number >= 0; }
 };
@@ -20,7 +20,7 @@ struct LinkedInstruction {
   std::uint32_t token = 0;
   LinkedOperand destination;
   LinkedOperand sources[3];
-  bool asksTruth = false;  // IL_IFC: compares a boolean, 0.0 or 1.0, with 0.0
+  bool testsBoolean = false;  // IL_IFC: compares a boolean, 0.0 or 1.0, with 0.0
 
   std::uint32_t opcode() const { return ilOpcodeOf(token); }
   const ILFormParts& parts() const { return ilFormParts[static_cast<unsigned>(ilForm(opcode()))]; }
@@ -95,7 +95,7 @@ void placeVaryings(LinkedStage& vertex, StageCode& vertexCode, LinkedStage& frag
 // Moves uniforms to their final registers, without unused elements at the end of arrays.
 void moveUniforms(StageCode& stage, SymbolMap& uniforms);
 // Eliminates dead code and empty blocks. Must not be called if there are loops.
-void dropUnneeded(StageCode& stage);
+void eliminateDeadCode(StageCode& stage);
 // Replaces conditional blocks by selections between old and new values, because the chip has no branches. Does nothing
 // if there are loops.
 void flatten(StageCode& stage, ShLanguage language);
@@ -106,6 +106,6 @@ std::size_t CollapseInlineConstants(StageCode& stage);
 // Places literals for the chip's fragment stage, which supports few swizzles.
 void placeFragmentLiterals(StageCode& stage);
 // Register allocation: temporaries that are not live at the same time share registers.
-void numberTemporaries(StageCode& stage);
+void allocateTemporaries(StageCode& stage);
 
 }  // namespace glsl

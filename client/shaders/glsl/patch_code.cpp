@@ -154,14 +154,14 @@ class Patcher {
       for (LinkedOperand& source : linked.read()) patchSource(f, source);
       if (opcode == IL_TEX || opcode == IL_TEXLOD)
         linked.token = (linked.token & 0xFF00FFFF) | (sampler(function, linked.token >> 16 & 0xFF) & 0xFF) << 16;
-      if (takesTest(linked)) continue;
-      linked.asksTruth = opcode == IL_IFC && linked.sources[1].modifier == ilReplicate(IL_0);
+      if (mergeTest(linked)) continue;
+      linked.testsBoolean = opcode == IL_IFC && linked.sources[1].modifier == ilReplicate(IL_0);
       result_.code.push_back(linked);
     }
   }
 
   // Merges a comparison with the block that tests its result. Nothing else reads the result.
-  bool takesTest(const LinkedInstruction& block) {
+  bool mergeTest(const LinkedInstruction& block) {
     if (block.token != ilOpcodeToken(IL_IFC, IL_GT) || block.sources[1].modifier != ilReplicate(IL_0) ||
         block.sources[0].modifier != ilReplicate(IL_X) || result_.code.empty())
       return false;

@@ -9,7 +9,7 @@ namespace glsl {
 
 namespace {
 
-constexpr std::int32_t mostElements = 16;  // in registers; code for larger arrays would fill the program memory
+constexpr std::int32_t maxElementRegisters = 16;  // in registers; code for larger arrays would fill the program memory
 
 constexpr std::uint32_t atLeastZero = ilOpcodeToken(IL_SELECT, IL_GE);
 constexpr std::uint32_t belowHalf = ilOpcodeToken(IL_SELECT, IL_LT | 1u << 6);
@@ -51,7 +51,7 @@ class Selector {
         if (const std::int32_t first = uniform.GetRegId(); first <= o.number && first >= row.first)
           row = {first, std::min(uniform.GetPackedRegisterUsed(), stage_.firstConstant - first)};
     }
-    if (row.count < 1 || row.count > mostElements || o.number >= row.first + row.count) return {};
+    if (row.count < 1 || row.count > maxElementRegisters || o.number >= row.first + row.count) return {};
     return row;
   }
 

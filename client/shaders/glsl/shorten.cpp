@@ -28,11 +28,11 @@ class Shortener {
   explicit Shortener(StageCode& stage) : stage_(stage), count_(static_cast<std::size_t>(stage.temporaries)) {}
 
   void run() {
-    joinNeighbours();
-    readThroughCopies();
-    dropUnread();
+    mergeConsecutive();
+    propagateCopies();
+    eliminateDeadWrites();
     writeOutputsDirectly();
-    joinNeighbours();
+    mergeConsecutive();
   }
 
  private:
@@ -44,7 +44,7 @@ class Shortener {
     std::uint32_t block = 0;    // basic block that contains it
   };
 
-  void readThroughCopies() {
+  void propagateCopies() {
     std::vector<std::array<Copy, 4>> copies(count_);
     std::vector<std::uint32_t> versions(count_);
     const std::vector<std::int32_t> reads = countReads();
@@ -120,7 +120,7 @@ class Shortener {
 
   // ---- Dead code ----
 
-  void dropUnread() {
+  void eliminateDeadWrites() {
     // Live components of a register. Only valid in `block`: elsewhere a register is live if it is read anywhere.
     struct Need {
       std::uint32_t components = 0, block = 0;
@@ -197,19 +197,19 @@ class Shortener {
            !(i.sources[0].modifier & arithmetic);
   }
   // Is it a move without swizzle and negation?
-  static bool keepsPlaces(const LinkedInstruction& i) {
+  static bool isIdentityMove(const LinkedInstruction& i) {
     const std::uint32_t modifier = i.sources[0].modifier, written = componentsWritten(i.destination.modifier);
     for (unsigned c = 0; c < 4; ++c)
       if (written >> c & 1 && (ilSelectOf(modifier, c) != c || ilNegated(modifier, c))) return false;
     return isPlainMove(i);
   }
   bool isOutputMove(const LinkedInstruction& i) const {
-    return !i.destination.isTemporary() && stage_.isPlain(i.sources[0]) && keepsPlaces(i);
+    return !i.destination.isTemporary() && stage_.isPlain(i.sources[0]) && isIdentityMove(i);
   }
 
   // ---- Consecutive instructions ----
 
-  void joinNeighbours() {
+  void mergeConsecutive() {
     std::vector<std::int32_t> reads = countReads();  // remaining reads
     // With control flow, remaining reads cannot be counted, because a loop repeats earlier ones.
     const bool isStraight = std::ranges::none_of(stage_.code, &LinkedInstruction::isFlow);
@@ -220,19 +220,19 @@ class Shortener {
       if (isStraight)
         for (const LinkedOperand& source : i.read())
           if (source.isTemporary()) --reads[index(source)];
-      if (last && ((isLastRead && takesTarget(*last, i)) || takesMove(*last, i))) continue;
+      if (last && ((isLastRead && forwardDestination(*last, i)) || mergeMoves(*last, i))) continue;
       stage_.code[kept++] = i;
     }
     stage_.code.resize(kept);
   }
 
   // Lets `last` write to the destination of `move`, if it computes the value that `move` copies.
-  bool takesTarget(LinkedInstruction& last, const LinkedInstruction& move) const {
+  bool forwardDestination(LinkedInstruction& last, const LinkedInstruction& move) const {
     if (!stage_.isPlain(move.destination) || !isPlainMove(move) || !last.parts().destinations ||
         !sameRegister(last.destination, move.sources[0]))
       return false;
-    if (!keepsPlaces(move)) {
-      if (!movesPlaces(last, move)) return false;
+    if (!isIdentityMove(move)) {
+      if (!swizzleResult(last, move)) return false;
     } else if (componentsWritten(move.destination.modifier) & ~componentsWritten(last.destination.modifier)) {
       return false;
     }
@@ -242,7 +242,7 @@ class Shortener {
   }
 
   // For a move with a swizzle: lets `last` compute the components in their new places, if it computes each separately.
-  static bool movesPlaces(LinkedInstruction& last, const LinkedInstruction& move) {
+  static bool swizzleResult(LinkedInstruction& last, const LinkedInstruction& move) {
     if (!__TavikFSIsComponentWise(last.opcode())) return false;
     const std::uint32_t written = componentsWritten(move.destination.modifier), modifier = move.sources[0].modifier,
                         made = componentsWritten(last.destination.modifier);
@@ -262,7 +262,7 @@ class Shortener {
   }
 
   // Merges two moves to different components of a register, if they read the same register; 0.0 and 1.0 fit any.
-  static bool takesMove(LinkedInstruction& last, const LinkedInstruction& move) {
+  static bool mergeMoves(LinkedInstruction& last, const LinkedInstruction& move) {
     LinkedOperand& from = last.sources[0];
     const LinkedOperand& other = move.sources[0];
     if (!isPlainMove(last) || !isPlainMove(move) || !sameRegister(last.destination, move.destination) ||

@@ -17,7 +17,7 @@ constexpr std::string_view offeredExtensions[] = {"GL_ARB_texture_rectangle"};
 constexpr std::string_view ordinaryNames[] = {
     "active", "case", "common", "filter", "partition", "samplerCubeArray", "samplerCubeArrayShadow"};
 // Suffix of names that are changed for the front end; originalNames removes it.
-constexpr std::string_view disguise = "_zox110";
+constexpr std::string_view renamedSuffix = "_zox110";
 
 // The front end rejects names of 1024 characters, so longer names than this are replaced by `longName` and a number.
 constexpr std::size_t longestName = 1000;
@@ -118,20 +118,20 @@ void allowCommonForms(std::span<const SourceToken> tokens, std::size_t i, const 
 }
 
 // Returns the suffix that keeps the front end from giving the token the meaning of a later version; usually empty.
-std::string_view endingOf(std::span<const SourceToken> tokens, std::size_t i, bool inDirective) {
+std::string_view suffixFor(std::span<const SourceToken> tokens, std::size_t i, bool inDirective) {
   const SourceToken& token = tokens[i];
   const std::string_view text = token.text;
   const auto isOneOf = [=](const auto& names) { return std::ranges::find(names, text) != std::end(names); };
   if (!token.isName) return {};
   // The front end defines macros for extensions that this compiler does not offer, so their names are changed.
-  if (inDirective && text.starts_with("GL_") && !isOneOf(offeredExtensions)) return disguise;
+  if (inDirective && text.starts_with("GL_") && !isOneOf(offeredExtensions)) return renamedSuffix;
   // The front end would take a member of this name for the .length() method; before a parenthesis it is the function.
   if (text == "length" && !inDirective) {
     do ++i;
     while (i < tokens.size() && tokens[i].text.empty());
-    return i < tokens.size() && tokens[i].text == "(" ? std::string_view() : disguise;
+    return i < tokens.size() && tokens[i].text == "(" ? std::string_view() : renamedSuffix;
   }
-  return isOneOf(ordinaryNames) ? disguise : std::string_view();
+  return isOneOf(ordinaryNames) ? renamedSuffix : std::string_view();
 }
 
 }  // namespace
@@ -174,13 +174,13 @@ SourceFault prepareSource(std::vector<std::string>& strings) {
     if (token.isName && token.text.size() > longestName) {
       copyTo(offsetOf(token.text));
       const auto known = std::ranges::find(longNames, token.text);
-      string->append(longName).append(std::to_string(known - longNames.begin())).append(disguise);
+      string->append(longName).append(std::to_string(known - longNames.begin())).append(renamedSuffix);
       if (known == longNames.end()) longNames.emplace_back(token.text);
       copied += token.text.size();
       for (; *end < copied; ++end) ++string;
       continue;
     }
-    const std::string_view ending = endingOf(tokens, i, inDirective);
+    const std::string_view ending = suffixFor(tokens, i, inDirective);
     if (ending.empty()) continue;
     copyTo(offsetOf(token.text) + token.text.size());
     string->append(ending);
@@ -193,8 +193,8 @@ SourceFault prepareSource(std::vector<std::string>& strings) {
 }
 
 std::string originalNames(std::string text) {
-  for (std::size_t at = text.find(disguise); at != std::string::npos; at = text.find(disguise, at)) {
-    text.erase(at, disguise.size());
+  for (std::size_t at = text.find(renamedSuffix); at != std::string::npos; at = text.find(renamedSuffix, at)) {
+    text.erase(at, renamedSuffix.size());
     const std::size_t start = text.rfind(longName, at);
     if (start == std::string::npos) continue;
     std::size_t number = 0;

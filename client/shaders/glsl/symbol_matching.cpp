@@ -10,7 +10,7 @@ namespace {
 constexpr const char* twoStages = " is defined with 2 different types in vertex and fragment shaders.\n";
 
 // Gives both stages the larger declaration of an array, and all elements that either of them uses.
-void adoptLarger(Symbol& a, Symbol& b) {
+void mergeDeclarations(Symbol& a, Symbol& b) {
   if (a.GetType().count > b.GetType().count)
     b.SetType(a.GetType());
   else
@@ -62,7 +62,7 @@ bool TZOXLinker::CheckUniformMatch(SymbolMap& vertex, SymbolMap& fragment) {
     Symbol* const f = findSymbol(fragment, name);
     if (!f) continue;
     if (v.matches(*f)) {
-      adoptLarger(v, *f);
+      mergeDeclarations(v, *f);
       continue;
     }
     infoSink.info += "Symbol " + name + twoStages;
@@ -108,7 +108,7 @@ bool TZOXLinker::CheckVaryingMatch(SymbolMap& vertex, SymbolMap& fragment, const
       infoSink.info += "Symbol " + name + twoStages;
       matches = false;
     } else {
-      adoptLarger(*v, *f);
+      mergeDeclarations(*v, *f);
       v->SetILID(static_cast<std::uint32_t>(free));
     }
     f->SetILID(static_cast<std::uint32_t>(free));

@@ -37,7 +37,7 @@ class Values {
         name(source, at);
       }
     }
-    if (!isStraight) stretchOverLoops();
+    if (!isStraight) extendOverLoops();
     return std::move(values_);
   }
 
@@ -57,7 +57,7 @@ class Values {
   }
 
   // A value that is used in a loop can be live in the next iteration, so its range is extended to the whole loop.
-  void stretchOverLoops() {
+  void extendOverLoops() {
     struct Loop {
       std::int32_t start, end;
     };
@@ -111,7 +111,7 @@ class RegisterFile {
 
 }  // namespace
 
-void numberTemporaries(StageCode& stage) {
+void allocateTemporaries(StageCode& stage) {
   std::vector<Value> values = Values(stage).find();
   std::vector<Value*> order;
   for (Value& value : values) order.push_back(&value);

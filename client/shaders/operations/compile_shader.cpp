@@ -189,7 +189,7 @@ class ShaderWriter {
 
   // Clears a register before the first write to only some of its components: unwritten ones read as 0, but the chip
   // would return what another fragment has left there. Register 0 is cleared at the start.
-  void clearRest(std::uint32_t destination, std::uint32_t mask) {
+  void clearUnwritten(std::uint32_t destination, std::uint32_t mask) {
     const bool hasRest = mask != (maskColor | maskAlpha) && destination && destination < scratch;
     if (hasRest && !(written_ >> destination & 1))
       emit(IL_MOV, {temporary(destination), ilSource(IL_REG_CONST, 0, ilReplicate(IL_0))});
@@ -197,7 +197,7 @@ class ShaderWriter {
 
   // Moves the delayed colour result to its destination.
   void __glZOXFSEmitScratchMove(std::uint32_t destination, std::uint32_t mask) {
-    clearRest(destination, mask);
+    clearUnwritten(destination, mask);
     emit(IL_MOV, {temporary(destination, ilWriteMask(mask)), ilSource(IL_REG_TEMP, scratch)});
     written_ |= 1u << destination;
   }
@@ -214,7 +214,7 @@ class ShaderWriter {
     const OperationRow row = rowOf(operation.op);
     ILOperand sources[3];
     for (int i = 0; i < row.count; ++i) sources[i] = __glZOXFSEmitSource(operation.arguments[row.order[i]]);
-    clearRest(destination, mask);
+    clearUnwritten(destination, mask);
     ilAppend(stream_, ctx_, ilOpcodeToken(row.opcode, row.control));
     __glZOXFSEmitDestination(operation, destination, mask);
     for (int i = 0; i < row.count; ++i) ilEmitOperand(stream_, ctx_, sources[i]);
@@ -287,7 +287,7 @@ extern "C" void __glZOXFSCompileCurrentShader(ContextRecord* ctx) {
     translate(ctx, shader.definition, colorSum, record);
   }
   if (!drawsWithFragmentShader(ctx)) return;
-  followState(ctx, record);
+  updateTranslation(ctx, record);
   loadConstants(ctx, *state.table, record);
   ctx->chip.il.activateFragment(ctx, record);
   if (ILVirtualMachine* machine = ctx->soft.il.fragment; machine && machine->tokens != record->stream.tokens)

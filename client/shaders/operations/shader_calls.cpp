@@ -21,7 +21,7 @@ ContextRecord* contextOutsideDefinition() {
   return nullptr;
 }
 
-void tellOthers(ContextRecord* ctx, ContextUpdate update, const FragmentShaderProgram* shader) {
+void notifyContexts(ContextRecord* ctx, ContextUpdate update, const FragmentShaderProgram* shader) {
   if (ctx->misc.sharing) __glZOXUpdateContexts(ctx, update, reinterpret_cast<std::uintptr_t>(shader));
 }
 
@@ -96,7 +96,7 @@ void __glim_DeleteFragmentShaderZOX(GLuint name) {
   FragmentShaderProgram* const shader = found->second;
   if (state.bound == shader) bindFragmentShader(ctx, state.table->standard);
   state.table->shaders.erase(found);
-  tellOthers(ctx, FRAGMENT_SHADER_DELETED, shader);
+  notifyContexts(ctx, FRAGMENT_SHADER_DELETED, shader);
   releaseFragmentShader(ctx, shader);
 }
 
@@ -108,7 +108,7 @@ void __glim_BeginFragmentShaderZOX() {
   if (!state.draft) return __glSetError(GL_OUT_OF_MEMORY);
   state.operationInPass = false;
   const SharedObjects shared(ctx);
-  followFragmentShader(ctx);
+  fragmentShaderChanged(ctx);
 }
 
 void __glim_EndFragmentShaderZOX() {
@@ -125,9 +125,9 @@ void __glim_EndFragmentShaderZOX() {
   state.bound->definition = std::move(*draft);
   retireCompiled(*state.table, *state.bound);
   freeRetiredShaders(ctx);
-  followFragmentShader(ctx);
+  fragmentShaderChanged(ctx);
   if (ctx->chip.fragment.compileFragmentShader) ctx->chip.fragment.compileFragmentShader(ctx);
-  tellOthers(ctx, UPDATE_FRAGMENT_SHADER, state.bound);
+  notifyContexts(ctx, UPDATE_FRAGMENT_SHADER, state.bound);
 }
 
 void __glim_SetFragmentShaderConstantZOX(GLuint name, const GLfloat* value) {

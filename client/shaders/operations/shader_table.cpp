@@ -87,7 +87,7 @@ void releaseFragmentShader(ContextRecord* ctx, FragmentShaderProgram* shader) {
 
 bool drawsWithFragmentShader(const ContextRecord* ctx) { return fragmentStage(ctx) == FragmentStage::operations; }
 
-void followFragmentShader(ContextRecord* ctx) {
+void fragmentShaderChanged(ContextRecord* ctx) {
   ComputeTextureNeeds(ctx);
   updateFragmentShaderInputs(ctx);
   if (!drawsWithFragmentShader(ctx)) return;
@@ -99,7 +99,7 @@ void followFragmentShader(ContextRecord* ctx) {
 void bindFragmentShader(ContextRecord* ctx, FragmentShaderProgram* shader) {
   ++shader->references;
   releaseFragmentShader(ctx, std::exchange(ctx->fragmentPrograms.shader.bound, shader));
-  followFragmentShader(ctx);
+  fragmentShaderChanged(ctx);
 }
 
 extern "C" {
@@ -149,7 +149,7 @@ void __glShareFragmentShaders(ContextRecord* ctx, ContextRecord* other) {
   if (ctx->fragmentPrograms.shader.table == other->fragmentPrograms.shader.table) return;
   leaveTable(ctx);
   enterTable(ctx, other->fragmentPrograms.shader.table);
-  followFragmentShader(ctx);
+  fragmentShaderChanged(ctx);
 }
 
 void __glZOXFSRecompileShaders(ContextRecord* ctx) {
@@ -173,5 +173,5 @@ const SharedChanges fragmentShaderChanges = {
       if (type == FRAGMENT_SHADER_DELETED)
         bindFragmentShader(ctx, state.table->standard);
       else
-        followFragmentShader(ctx);
+        fragmentShaderChanged(ctx);
     }};

@@ -81,7 +81,7 @@ const ProgramPrivateData* fragmentTranslation(ContextRecord* ctx) {
   if (fragmentStage(ctx) == FragmentStage::arb) return arbTranslation(ctx);
   GLSLChipProgramData* const data = currentData(ctx);
   if (fragmentStage(ctx) != FragmentStage::glsl || !data || !data->fragment) return nullptr;
-  followState(ctx, data->fragment);
+  updateTranslation(ctx, data->fragment);
   return data->fragment;
 }
 
@@ -121,7 +121,7 @@ void refreshProgramInUse(ContextRecord* ctx) {
   if (!currentData(ctx)) return;
   const SharedObjects shared(ctx);
   GLSLProgramObject& program = *ctx->glsl.currentProgram;
-  if (ctx->glsl.generation != program.generation) followNewLink(ctx);
+  if (ctx->glsl.generation != program.generation) updateAfterLink(ctx);
   GLSLChipProgramData* const data = currentData(ctx);
   if (!data) return;
   __TavikGLSLApplySamplerUnits(ctx, program, *data);
@@ -221,7 +221,7 @@ int __TavikGLSLFSCompileCurrentShader(ContextRecord* ctx) {
   const SharedObjects shared(ctx);
   GLSLProgramObject& program = *ctx->glsl.currentProgram;
   __TavikGLSLApplySamplerUnits(ctx, program, *data);
-  if (data->fragment) followState(ctx, data->fragment);
+  if (data->fragment) updateTranslation(ctx, data->fragment);
   takeValues(ctx, program, *data, SH_FRAGMENT);
   // The interpreter needs the program too, for draws that fall back to software.
   if (ILVirtualMachine* const machine = ctx->soft.il.fragment; machine && data->fragment) {

@@ -99,7 +99,7 @@ struct GLSLProgramObject {
   // Result of the last link. After a failure, contexts that use the program continue with the previous `link`.
   bool linked = false, valid = false;
   std::string infoLog;
-  std::size_t verdictLength = 0;  // length of the validation result at the end of the log
+  std::size_t validationLength = 0;  // length of the validation result at the end of the log
   int useCount = 0;
   std::vector<GLSLShaderObject*> shaders[2];  // by ShLanguage, in the order of attaching
   std::vector<AttributeBinding> bindings;     // for the next link
@@ -149,7 +149,7 @@ void copyText(std::string_view text, GLsizei room, GLsizei* length, GLcharARB* o
 // Interface for queries; empty after a failed link.
 const GLSLLinkInterface& linkedInterface(const GLSLProgramObject& program);
 // Updates the context after the program in use has been relinked, possibly by another context.
-void followNewLink(ContextRecord* ctx);
+void updateAfterLink(ContextRecord* ctx);
 
 extern "C" {
 GLuint __glslCreateShaderObject(ContextRecord* ctx, ShLanguage language);  // 0: too many objects

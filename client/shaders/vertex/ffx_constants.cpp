@@ -69,7 +69,7 @@ void addTextures(const FfxVertexState& state, SlotWriter& slots) {
   }
 }
 
-bool ofMaterial(const FfxVertexState& state, std::uint32_t face, FfxProperty property) {
+bool isConstantMaterial(const FfxVertexState& state, std::uint32_t face, FfxProperty property) {
   return state.sources[face][property] >= FFX_FRONT_MATERIAL;
 }
 
@@ -79,7 +79,7 @@ void addLightColor(const FfxVertexState& state, SlotWriter& slots, std::uint32_t
                    std::uint32_t productKind, std::uint32_t colorKind) {
   bool complete = true;
   for (std::uint32_t face = 0; face < (state.twoSide ? 2u : 1u); ++face) {
-    if (state.arrays && ofMaterial(state, face, property))
+    if (state.arrays && isConstantMaterial(state, face, property))
       slots.add(productKind, 2 * light + face);
     else
       complete = false;
@@ -109,11 +109,12 @@ void addLighting(const FfxVertexState& state, SlotWriter& slots) {
     summed |= state.lights[light].ambient == FFX_SUMMED;
   }
   for (std::uint32_t face = 0; face < (state.twoSide ? 2u : 1u) && state.arrays; ++face) {
-    const bool emission = ofMaterial(state, face, FFX_EMISSION), ambient = ofMaterial(state, face, FFX_AMBIENT);
+    const bool emission = isConstantMaterial(state, face, FFX_EMISSION),
+               ambient = isConstantMaterial(state, face, FFX_AMBIENT);
     if (emission) slots.add(FFX_K_EMISSION, face);
     if (ambient) slots.add(FFX_K_AMBIENT, face);
-    if (ofMaterial(state, face, FFX_DIFFUSE)) slots.add(FFX_K_DIFFUSE, face);
-    if (ofMaterial(state, face, FFX_SPECULAR)) slots.add(FFX_K_SPECULAR, face);
+    if (isConstantMaterial(state, face, FFX_DIFFUSE)) slots.add(FFX_K_DIFFUSE, face);
+    if (isConstantMaterial(state, face, FFX_SPECULAR)) slots.add(FFX_K_SPECULAR, face);
     if (emission || ambient) slots.add(FFX_K_SCENE, face);
     if (state.sources[face][FFX_SHININESS] > 1) slots.add(FFX_K_SHININESS, face);
   }

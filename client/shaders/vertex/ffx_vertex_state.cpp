@@ -108,7 +108,7 @@ void takeNormals(const ContextRecord* ctx, FfxVertexState& state) {
   state.transformsNormal = texgen || (state.lighting && !derived.objectSpace);
 }
 
-void takeTextures(const ContextRecord* ctx, FfxVertexState& state) {
+void copyTextureState(const ContextRecord* ctx, FfxVertexState& state) {
   const FfxState& derived = ctx->vertexPrograms.ffx;
   const bool programmed = fragmentStageProgrammed(ctx);
   for (int i = 0; i < derived.activeUnitCount; ++i) {
@@ -145,7 +145,7 @@ FfxVertexState vertexStateOf(const ContextRecord* ctx) {
   if (flags[ENABLE_LIGHTING]) takeLighting(ctx, state);
   state.copiesSecondary = readsSecondaryColor(flags);
   takeNormals(ctx, state);
-  takeTextures(ctx, state);
+  copyTextureState(ctx, state);
   if (ctx->chipContext.path.emulationMode == EMULATION_POINTS) {
     state.points = true;
     state.pointSizes = ctx->chipContext.path.pointSizeOutput;

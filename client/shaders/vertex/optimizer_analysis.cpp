@@ -128,8 +128,8 @@ class Analysis {
 
   int run() {
     if (const int error = findProducers()) return error;
-    if (const int error = findNeeded()) return error;
-    joinValues();
+    if (const int error = eliminateDeadCode()) return error;
+    mergeValues();
     return connect() ? PVS_OPT_OK : PVS_OPT_MEMORY;
   }
 
@@ -189,7 +189,7 @@ class Analysis {
   }
 
   // Backward pass: eliminates code that no output depends on, component by component.
-  int findNeeded() {
+  int eliminateDeadCode() {
     std::uint32_t outputs[outputRegisters] = {};
     for (std::uint32_t i = o_.nodeCount; i-- > 0;) {
       Node& n = node(i);
@@ -256,7 +256,7 @@ class Analysis {
     node(std::max(a, b)).value = std::min(a, b);
   }
 
-  void joinValues() {
+  void mergeValues() {
     for (std::uint32_t i = 0; i < o_.nodeCount; ++i) node(i).value = static_cast<std::uint16_t>(i);
     for (std::uint32_t i = 0; i < o_.nodeCount; ++i) {
       const Node& n = node(i);

@@ -100,7 +100,7 @@ class Scheduler {
     return count;
   }
   // Is the value dead after these two instructions? Reads come before writes, so they can reuse its register.
-  bool diesWith(std::uint16_t value, std::uint16_t i, std::uint16_t other) const {
+  bool isDeadAfter(std::uint16_t value, std::uint16_t i, std::uint16_t other) const {
     const Node& v = node(value);
     return !v.writersLeft && v.readsLeft == reads(value, i) + reads(value, other);
   }
@@ -112,7 +112,7 @@ class Scheduler {
       if (reader == none) continue;
       for (unsigned slot = 0; slot < 3; ++slot) {
         const std::uint16_t value = valueRead(node(reader), slot);
-        if (value != none && node(value).alternate == alternate && diesWith(value, i, other))
+        if (value != none && node(value).alternate == alternate && isDeadAfter(value, i, other))
           busy[node(value).place] &= static_cast<std::uint8_t>(~node(value).valueMask);
       }
     }
@@ -142,7 +142,7 @@ class Scheduler {
     const Node& n = node(i);
     std::uint32_t freed = 0, used = 0;
     for (unsigned slot = 0; slot < 3; ++slot)
-      if (const std::uint16_t value = valueRead(n, slot); value != none) freed += diesWith(value, i, none);
+      if (const std::uint16_t value = valueRead(n, slot); value != none) freed += isDeadAfter(value, i, none);
     for (std::uint32_t place = 0; place < budget(); ++place) used += busy_[place] != 0;
     return (n.delay < 9 ? 100 : 0) + 2u * n.depth + (n.position ? 32 : 0) + 2 * freed * used;
   }
@@ -272,7 +272,7 @@ class Scheduler {
 
   int write(std::uint16_t vector, std::uint16_t scalar) {
     if (written_ == std::min(o_.outputCapacity, maxWritten)) return PVS_OPT_TOO_LONG;
-    if (!findsItsSources(vector) || (scalar != none && !findsItsSources(scalar))) return PVS_OPT_OVERWRITTEN;
+    if (!sourcesAreIntact(vector) || (scalar != none && !sourcesAreIntact(scalar))) return PVS_OPT_OVERWRITTEN;
     std::uint32_t words[3], scalarWords[3];
     fillSources(vector, words);
     if (scalar != none) fillSources(scalar, scalarWords);
@@ -351,7 +351,7 @@ class Scheduler {
   }
 
   // Check: do the registers still hold the values that the instruction reads?
-  bool findsItsSources(std::uint16_t i) const {
+  bool sourcesAreIntact(std::uint16_t i) const {
     const Node& n = node(i);
     for (unsigned slot = 0; slot < 3; ++slot) {
       const std::uint16_t value = valueRead(n, slot);

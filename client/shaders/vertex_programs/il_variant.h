@@ -64,7 +64,7 @@ struct ILVertexShaderVariant {
   std::vector<ShaderVariable> variables;  // for the software transform
   ProgramCounts counts;
   std::unique_ptr<EngineProgram> engine;
-  ILVertexShaderVariant* withoutFogFactor = nullptr;  // see forProcessor; null: not created yet
+  ILVertexShaderVariant* withoutFogFactor = nullptr;  // see softwareVariant; null: not created yet
 };
 
 struct ILVSVariantCache {
@@ -87,12 +87,12 @@ ILVertexShaderVariant* variantInUse(ContextRecord* ctx);
 ILVSVariantCache& variantCache(const ContextRecord* ctx, VertexShaderObject& object);
 // The variant that validation has selected, without checking the state again: for each vertex, and for other code that
 // runs after validation. All variants of a shader have the same inputs and counts.
-ILVertexShaderVariant* settledVariant(ContextRecord* ctx);
+ILVertexShaderVariant* validatedVariant(ContextRecord* ctx);
 // The variant for the software transform, which computes the fog factor itself and needs the fog coordinate from the
 // program. The caller holds the lock.
-ILVertexShaderVariant* forProcessor(ContextRecord* ctx, ILVertexShaderVariant* variant);
+ILVertexShaderVariant* softwareVariant(ContextRecord* ctx, ILVertexShaderVariant* variant);
 // The last used variant of the current shader; null: none.
-ILVertexShaderVariant* knownVariant(ContextRecord* ctx);
+ILVertexShaderVariant* lastVariant(ContextRecord* ctx);
 // Updates the values of the constants. True: some have not been sent to the chip.
 bool __TavikTCLVSLoadBoundConstants(ContextRecord* ctx, ILVertexShaderVariant& variant);
 // State groups that a parameter of an ARB program depends on.

@@ -134,7 +134,7 @@ Program* programOf(ContextRecord* ctx, VertexShaderObject& object) try {
 }
 
 Program* programInUse(ContextRecord* ctx) {
-  followSharedShader(ctx);
+  updateSharedShader(ctx);
   return programOf(ctx, *ctx->vertexPrograms.current);
 }
 

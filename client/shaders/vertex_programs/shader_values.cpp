@@ -37,25 +37,25 @@ void transpose(float (&m)[16]) {
 }
 
 // A matrix that is a variant is stored row by row, because each row is an input of the vertex engine.
-bool liesByRows(const VertexShaderSymbol& symbol) {
+bool isStoredByRows(const VertexShaderSymbol& symbol) {
   return symbol.storage == GL_VARIANT_EXT && symbol.dataType == GL_MATRIX_EXT;
 }
 
 void store(VertexShaderSymbol& symbol, GLenum type, const void* address) {
   converters[type - GL_BYTE](address, {symbol.value, static_cast<std::size_t>(symbol.components())}, symbol.normalized);
-  if (liesByRows(symbol)) transpose(symbol.value);
+  if (isStoredByRows(symbol)) transpose(symbol.value);
 }
 
 using Setter = VertexShaderSetter VertexShaderHooks::*;
-void tellChip(ContextRecord* ctx, VertexShaderSymbol& symbol, Setter scalar, Setter vector, Setter matrix) {
+void notifyChip(ContextRecord* ctx, VertexShaderSymbol& symbol, Setter scalar, Setter vector, Setter matrix) {
   const Setter setter = symbol.dataType == GL_SCALAR_EXT ? scalar : symbol.dataType == GL_VECTOR_EXT ? vector : matrix;
   if (const auto set = ctx->chip.vertexShader.*setter) set(ctx, ctx->vertexPrograms.current, &symbol);
 }
 
 void setConstant(ContextRecord* ctx, VertexShaderSymbol& symbol, GLenum type, const void* address) {
   store(symbol, type, address);
-  tellChip(ctx, symbol, &VertexShaderHooks::setConstantScalar, &VertexShaderHooks::setConstantVector,
-           &VertexShaderHooks::setConstantMatrix);
+  notifyChip(ctx, symbol, &VertexShaderHooks::setConstantScalar, &VertexShaderHooks::setConstantVector,
+             &VertexShaderHooks::setConstantMatrix);
 }
 
 void __glSetVariantValue(GLuint id, GLenum type, const void* address) {
@@ -68,8 +68,8 @@ void __glSetVariantValue(GLuint id, GLenum type, const void* address) {
   if (symbol->bound)
     return __glSetCurrentVertexAttrib(symbol->index, symbol->value[0], symbol->value[1], symbol->value[2],
                                       symbol->value[3]);
-  tellChip(ctx, *symbol, &VertexShaderHooks::setVariantScalar, &VertexShaderHooks::setVariantVector,
-           &VertexShaderHooks::setVariantMatrix);
+  notifyChip(ctx, *symbol, &VertexShaderHooks::setVariantScalar, &VertexShaderHooks::setVariantVector,
+             &VertexShaderHooks::setVariantMatrix);
 }
 
 // ---- Queries: for symbols that the bound shader uses ----------------------------------------------------------------
@@ -109,7 +109,7 @@ void query(const QueryNames& names, GLuint id, GLenum name, Value* data) {
   if (name == names.value) {
     float state[16], value[16];
     std::copy_n(symbolValue(ctx, *symbol, state), symbol->components(), value);
-    if (liesByRows(*symbol)) transpose(value);
+    if (isStoredByRows(*symbol)) transpose(value);
     for (int i = 0; i < symbol->components(); ++i) answer(value[i], data[i]);
     return;
   }

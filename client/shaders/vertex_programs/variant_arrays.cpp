@@ -8,7 +8,7 @@
 #include "client/context/vertex/array_formats.h"
 #include "client/context/vertex/array_setup.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/shaders/vertex_programs/kept_variants.h"
+#include "client/shaders/vertex_programs/preserve_variants.h"
 #include "client/shaders/vertex_programs/shader_types.h"
 
 namespace {
@@ -98,7 +98,7 @@ void __glGetVariantArrayObject(GLuint id, GLenum name, Value* data) {
 
 }  // namespace
 
-KeepVariants::KeepVariants(ContextRecord* ctx) : ctx_(ctx) {
+PreserveVariants::PreserveVariants(ContextRecord* ctx) : ctx_(ctx) {
   if (!ctx->vertex.arrays.variantMask) return;
   const SharedObjects shared(ctx);
   for (const auto& [id, array] : shaderState(ctx).arrays) {
@@ -107,7 +107,7 @@ KeepVariants::KeepVariants(ContextRecord* ctx) : ctx_(ctx) {
   }
 }
 
-KeepVariants::~KeepVariants() {
+PreserveVariants::~PreserveVariants() {
   if (saved_.empty()) return;
   const SharedObjects shared(ctx_);
   for (const auto& [symbol, value] : saved_) std::ranges::copy(value, symbol->value);

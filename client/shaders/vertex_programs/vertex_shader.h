@@ -246,10 +246,10 @@ void __glVertexShaderGenericOptimizeProgram(ContextRecord* ctx, VertexShaderObje
 // --- Current shader ---
 
 // Updates everything that depends on the current shader: the ARB program's if those are enabled, else the bound one.
-void followCurrentShader(ContextRecord* ctx);
+void updateCurrentShader(ContextRecord* ctx);
 // The same for validation: marks nothing dirty unless another context has changed the shader, or validation would never
 // end.
-void followSharedShader(ContextRecord* ctx);
+void updateSharedShader(ContextRecord* ctx);
 void markVertexShader(ContextRecord* ctx, std::uint32_t parts);
 // Compiles the object after a new definition, and makes other contexts recompile it.
 void finishDefinition(ContextRecord* ctx, VertexShaderObject& object);

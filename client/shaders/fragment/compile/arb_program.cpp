@@ -336,7 +336,7 @@ const ProgramPrivateData* arbTranslation(ContextRecord* ctx) {
   FragmentProgramObject& object = fragmentProgramInUse(ctx);
   ProgramPrivateData*& slot = compiledFor(ctx, object);
   if (!slot && !compile(ctx, object, slot, false)) return nullptr;
-  followState(ctx, slot);
+  updateTranslation(ctx, slot);
   return slot;
 }
 
@@ -459,7 +459,7 @@ int __glZOXFPCompileCurrentProgram(ContextRecord* ctx, int force) {
   ctx->arbPrograms.programChanged = false;
   // The interpreter has one set of constants, that of the program used for drawing. Other programs must not change it.
   if (fragmentStage(ctx) != FragmentStage::arb) return 1;
-  followState(ctx, slot);
+  updateTranslation(ctx, slot);
   loadParameters(ctx, object.parsed, slot);
   if (slot->native.underLimits) ctx->chip.il.activateFragment(ctx, slot);
   if (ILVirtualMachine* machine = ctx->soft.il.fragment; machine && machine->tokens != slot->stream.tokens)

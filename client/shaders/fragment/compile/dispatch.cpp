@@ -13,7 +13,7 @@ FSResult prepareSource(const FSTranslation& t, unsigned index, std::uint8_t chan
                        FSOperation& operation) {
   const bool isMatrix = fsMatrixSource(t.scan.opcode) == static_cast<int>(index);
   FSSource source = t.scan.source[index];
-  const bool readable = fsMakeReadable(source, channels, fsTurnsSources(t.scan.opcode));
+  const bool readable = fsMakeReadable(source, channels, fsSwizzlesSources(t.scan.opcode));
   FSOperand& operand = operation.source[index];
   for (unsigned row = 0; row < (isMatrix ? 4 : 1); ++row) {
     std::uint16_t reg = __TavikFSSourceRegister(t.scan, index, row);

@@ -68,7 +68,7 @@ class Schedule {
 
 }  // namespace
 
-void gatherSamples(NeutralInstruction* program) {
+void reduceIndirections(NeutralInstruction* program) {
   tavikPSOptRenameRegsNeutral(program, false);  // reused registers would restrict the order
   tavikPSOptUpdateStats(program);
   struct Placed {

@@ -87,7 +87,7 @@ bool ILMPProgram::OutputLinear(std::vector<std::uint32_t>& tokens) {
   return WriteILStream(tokens);
 }
 
-bool ilmpStraightProgram(const std::uint32_t* tokens, ILMPProgram& out) {
+bool ilmpLinearProgram(const std::uint32_t* tokens, ILMPProgram& out) {
   ILMPProgram program, linear;
   if (!program.ParseILStream({tokens, std::size_t{UINT32_MAX}})) return false;
   if (!std::ranges::any_of(program.instructions, &ILMPInstruction::NonLinearInstruction))
@@ -101,7 +101,7 @@ bool ilmpStraightProgram(const std::uint32_t* tokens, ILMPProgram& out) {
 std::uint32_t* MPLineariseILStream(const std::uint32_t* tokens, std::uint32_t* count) {
   ILMPProgram program;
   std::vector<std::uint32_t> written;
-  if (!ilmpStraightProgram(tokens, program) || !program.OutputLinear(written)) return nullptr;
+  if (!ilmpLinearProgram(tokens, program) || !program.OutputLinear(written)) return nullptr;
   void* result = std::malloc(written.size() * sizeof(std::uint32_t));
   if (!result) return nullptr;
   std::memcpy(result, written.data(), written.size() * sizeof(std::uint32_t));

@@ -259,7 +259,7 @@ struct Parser {
 
 namespace pair_text {
 
-consteval void noteNeeds(PairSequence& sequence, const Pair& pair) {
+consteval void collectNeeds(PairSequence& sequence, const Pair& pair) {
   const auto note = [&](PairBase base, std::uint8_t index) {
     if (base == PairBase::Scratch) sequence.scratch |= static_cast<std::uint8_t>(1 << index);
     if (base == PairBase::Derived) sequence.derived |= static_cast<std::uint16_t>(1 << index);
@@ -279,7 +279,7 @@ consteval PairSequence pairs(std::string_view text) {
   PairSequence result;
   for (parser.skipSpace(); !parser.rest.empty(); parser.skipSpace()) {
     const Pair pair = parser.pair();
-    pair_text::noteNeeds(result, pair);
+    pair_text::collectNeeds(result, pair);
     result.pairs[result.count++] = pair;
     parser.skipSpace();
     if (!parser.rest.empty()) parser.require(parser.accept(";"));

@@ -368,7 +368,7 @@ void countTemporaries(FSScanState& scan) {
   std::uint32_t count = 0;
   for (unsigned i = 0; i < scan.sourceCount; ++i) {
     FSSource source = scan.source[i];
-    if (!fsMakeReadable(source, 15, fsTurnsSources(scan.opcode)))
+    if (!fsMakeReadable(source, 15, fsSwizzlesSources(scan.opcode)))
       count += fsMatrixSource(scan.opcode) == static_cast<int>(i) ? 4 : 1;
   }
   scan.expansionTemporaries = std::max(scan.expansionTemporaries, count);
@@ -480,7 +480,7 @@ int fsMatrixSource(std::uint32_t opcode) {
   return opcode == IL_DET || opcode == IL_TRANSPOSE ? 0 : opcode == IL_MMUL ? 1 : -1;
 }
 
-bool fsTurnsSources(std::uint32_t opcode) { return opcode == IL_CRS || opcode == IL_DET; }
+bool fsSwizzlesSources(std::uint32_t opcode) { return opcode == IL_CRS || opcode == IL_DET; }
 
 const TextureObject* fsBoundTexture(const FSScanState& scan, unsigned sampler) {
   return scan.context && !scan.ignoreBoundTextures ? scan.context->texture.unit[sampler].current : nullptr;
@@ -529,7 +529,7 @@ bool fsCoordinateIsDirect(const FSScanState& scan, bool exact) {
          __TavikFSHasPlainNegates(bias, true) && !bias.divide;
 }
 
-bool fsMakeReadable(FSSource& source, std::uint8_t channels, bool isTurned) {
+bool fsMakeReadable(FSSource& source, std::uint8_t channels, bool isSwizzled) {
   if (source.invert || source.bias || source.twice || source.sign || source.divide) return false;
   // Swizzles that the chip supports for RGB. One must match in the requested channels; the others may read anything.
   constexpr std::uint8_t orders[][3] = {{0, 1, 2}, {1, 2, 0}, {2, 0, 1}, {3, 2, 1}, {0, 0, 0},
@@ -540,7 +540,7 @@ bool fsMakeReadable(FSSource& source, std::uint8_t channels, bool isTurned) {
     return true;
   };
   const auto* order = std::ranges::find_if(orders, fits);
-  if (order == std::end(orders) || (isTurned && (*order)[0] == 3 && (*order)[1] == 2)) return false;
+  if (order == std::end(orders) || (isSwizzled && (*order)[0] == 3 && (*order)[1] == 2)) return false;
   const bool sign = channels & 7 && source.negate[std::countr_zero(channels)];
   for (unsigned i = 0; i < 3; ++i)
     if (!(channels >> i & 1)) source.negate[i] = sign;

@@ -30,10 +30,10 @@ bool fsIsProjected(const FSScanState& scan);  // does the texture unit divide by
 // Can the texture unit read the coordinate directly from its register?
 bool fsCoordinateIsDirect(const FSScanState& scan, bool exact);
 // Does the expansion of the instruction swizzle its sources once more?
-bool fsTurnsSources(std::uint32_t opcode);
+bool fsSwizzlesSources(std::uint32_t opcode);
 // Can an ALU pair read these channels of the source directly? If so, the source's other channels get a swizzle that the
-// chip supports. `isTurned`: the expansion swizzles the source once more, which is not supported for w, z, y.
-bool fsMakeReadable(FSSource& source, std::uint8_t channels, bool isTurned = false);
+// chip supports. `isSwizzled`: the expansion swizzles the source once more, which is not supported for w, z, y.
+bool fsMakeReadable(FSSource& source, std::uint8_t channels, bool isSwizzled = false);
 
 // The texture bound to the unit; null for internal shaders, which have their own.
 const TextureObject* fsBoundTexture(const FSScanState& scan, unsigned sampler);

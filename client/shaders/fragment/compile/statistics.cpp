@@ -114,7 +114,7 @@ std::uint32_t tavikPSOptUpdateStats(NeutralInstruction* program) {
   return 0;
 }
 
-std::uint32_t brokenLimit(const NeutralHeader& program, const ProgramLimits& limits) {
+std::uint32_t exceededLimit(const NeutralHeader& program, const ProgramLimits& limits) {
   if (program.indirections > limits.indirections) return PSOPT_INDIRECTIONS;
   if (program.inputCount > limits.inputs) return PSOPT_INPUTS;
   if (program.texCount > limits.texInstructions) return PSOPT_TEXTURE_INSTRUCTIONS;

@@ -189,7 +189,7 @@ FSResult packQuisk(NeutralInstruction* program, CompiledLayout& layout) {
 FSResult packTavik(NeutralInstruction* program, CompiledLayout& layout, bool ferron) {
   const NeutralHeader& stats = program->header;
   if (!ferron)
-    if (const std::uint32_t code = brokenLimit(stats, tavikLimits)) return resultOf(code);
+    if (const std::uint32_t code = exceededLimit(stats, tavikLimits)) return resultOf(code);
   TavikMicrocodeRecord& t = layout.tavik;
   t.texture = allocate<std::uint32_t>(stats.texCount);
   bool complete = t.texture;
@@ -232,7 +232,7 @@ class Translator {
     if (!program) return FS_NO_MEMORY;
     __TavikFSInitNeutralProgram(t_.work, program.get());
     const std::uint32_t first = t_.work.next;
-    if (alternative && declinedElsewhere()) return FS_UNSUPPORTED;
+    if (alternative && secondCompilerFails()) return FS_UNSUPPORTED;
     const bool isOurs = t_.work.next == first;  // the second compiler has written nothing
     KnownConstants known = {};
     if (isOurs) {
@@ -246,7 +246,7 @@ class Translator {
     const bool ferron = !context || context->chipContext.flags & (CHIP_FERRON | CHIP_QUISK);
     const ProgramLimits& limits = isQuisk() ? quiskLimits : ferron ? ferronLimits : tavikLimits;
     if (isOurs) {
-      if (program->header.indirections > limits.indirections) gatherSamples(program.get());
+      if (program->header.indirections > limits.indirections) reduceIndirections(program.get());
       optimise(t_.scan.context, optimiserFlags(), program, known, limits);
     }
     dropWithoutEffect(program.get());
@@ -279,7 +279,7 @@ class Translator {
     if (t_.work.fogMode) scan.derivedNeeded |= 1 << DERIVED_FOG_COLOUR | 1 << DERIVED_FOG_PARAMETERS;
   }
 
-  bool declinedElsewhere() const {
+  bool secondCompilerFails() const {
     ContextRecord* context = t_.scan.context;
     PixelShaderState* state = context ? context->chipContext.pixelShader : nullptr;
     void* given = request_.alternativeHandle;

@@ -25,7 +25,7 @@ struct FfxPixelProgram {
 
   std::uint32_t texel(int i) const { return static_cast<std::uint32_t>(i); }
   std::uint32_t result(int i) const { return static_cast<std::uint32_t>(ffxPixelUnits + i); }
-  std::uint32_t movedCoordinate(int i) const { return static_cast<std::uint32_t>(2 * ffxPixelUnits + i); }
+  std::uint32_t displacedCoordinate(int i) const { return static_cast<std::uint32_t>(2 * ffxPixelUnits + i); }
   ILOperand incoming(std::uint32_t modifier = ilIdentitySelect) const {
     return previous < 0 ? ilSource(IL_REG_COLOR, 0, modifier) : ilSource(IL_REG_TEMP, result(previous), modifier);
   }

@@ -40,7 +40,7 @@ void __glZOXFFAddDclInstructions(FfxPixelProgram& p) {
 void __glZOXILAddBumpMap(FfxPixelProgram& p, int unit) {
   const int target = p.unit(unit).bumpTarget - GL_TEXTURE0;
   if (!p.unit(target).textured) return;
-  const std::uint32_t moved = p.movedCoordinate(target);
+  const std::uint32_t moved = p.displacedCoordinate(target);
   const ILOperand offset = ilSource(IL_REG_TEMP, p.texel(unit));
   const auto matrix = [unit](std::uint32_t modifier = ilIdentitySelect) {
     return ilSource(IL_REG_CONST, bumpMatrixConstant + static_cast<std::uint32_t>(unit), modifier);
@@ -71,7 +71,7 @@ void __glZOXFFProgramShaderInput(FfxPixelProgram& p) {
     if (!p.unit(unit).textured || p.isBumpMap(unit)) continue;
     ILOperand at = coordinate(unit, projected);
     if (moved >> unit & 1)
-      at = ilSource(IL_REG_TEMP, p.movedCoordinate(unit), projected);
+      at = ilSource(IL_REG_TEMP, p.displacedCoordinate(unit), projected);
     else if (p.unit(unit).missesCoordinate)
       at = ilSource(IL_REG_CONST, missingCoordinateConstant, projected);
     const ILOperand texel = ilDestination(IL_REG_TEMP, p.texel(unit));

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr std::int32_t mostTapComponents = 28;  // two per tap; the first set is the image's own coordinate
+constexpr std::int32_t maxTapComponents = 28;  // two per tap; the first set is the image's own coordinate
 
 ZOXImagingState* imaging(const ContextRecord* ctx) {
   return static_cast<ZOXImagingState*>(ctx->pixel.imagingShaderRecord);
@@ -35,7 +35,7 @@ void describeVertices(const ImagingShaderRecord& record, ImagingBackEnd& to) {
   std::uint32_t coordinates = 4;
   if (record.key.kernelKind() >= 2) {
     const std::int32_t taps = record.isChunk ? record.chunkTaps : record.taps() - 1;
-    std::int32_t components = std::min(2 * taps, mostTapComponents);
+    std::int32_t components = std::min(2 * taps, maxTapComponents);
     for (int set = 1; components > 0; ++set, components -= 4)
       coordinates |= static_cast<std::uint32_t>(std::min(components, 4)) << 3 * set;
   }

@@ -133,7 +133,7 @@ void ILMPInstruction::Write(std::vector<std::uint32_t>& tokens) const {
 void ILMPInstruction::UpdateDistinctChildren() {
   childCount = 0;
   const auto add = [this](std::int32_t child) {
-    if (child != ilmpNobody && std::find(children, children + childCount, child) == children + childCount)
+    if (child != ilmpNone && std::find(children, children + childCount, child) == children + childCount)
       children[childCount++] = child;
   };
   add(previousWriter);

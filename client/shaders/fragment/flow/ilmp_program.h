@@ -49,10 +49,10 @@ struct ILMPDestination : ILOperand {
   std::uint32_t GetWriteMask() const;  // mask of the written components; bit 0 is x
 };
 
-inline constexpr std::int32_t ilmpNobody = -1;
+inline constexpr std::int32_t ilmpNone = -1;
 
 struct ILMPSource : ILOperand {
-  std::int32_t producer = ilmpNobody;  // for splitting into passes: index of the instruction that wrote the value
+  std::int32_t producer = ilmpNone;  // for splitting into passes: index of the instruction that wrote the value
 
   using ILOperand::operator=;
   void Link(std::span<ILMPInstruction> program, std::int32_t by, std::int32_t reader);
@@ -68,10 +68,10 @@ struct ILMPInstruction {
   std::uint32_t literal[4] = {};
 
   // Dependency graph, for splitting into passes
-  std::int32_t previousWriter = ilmpNobody;  // last write to the same register, if some of its components stay
-  std::int32_t children[4] = {};             // instructions whose results it needs, without duplicates
+  std::int32_t previousWriter = ilmpNone;  // last write to the same register, if some of its components stay
+  std::int32_t children[4] = {};           // instructions whose results it needs, without duplicates
   std::uint16_t childCount = 0, references = 0;
-  std::int32_t lastReader = ilmpNobody;
+  std::int32_t lastReader = ilmpNone;
 
   void addReader(std::int32_t reader);  // each reader counts once
 
@@ -147,4 +147,4 @@ struct ILMPProgram {
 };
 
 // Runs all steps except OutputLinear. The caller must have checked that the program ends with IL_END.
-bool ilmpStraightProgram(const std::uint32_t* tokens, ILMPProgram& out);
+bool ilmpLinearProgram(const std::uint32_t* tokens, ILMPProgram& out);

@@ -7,10 +7,10 @@
 #include <tuple>
 #include <utility>
 
+#include "client/shaders/fragment/microcode/microcode_image.h"
 #include "client/shaders/fragment/optimiser/passes.h"
 #include "client/shaders/fragment/optimiser/pso2.h"
 #include "client/shaders/fragment/optimiser/tester.h"
-#include "client/shaders/fragment/words/microcode_image.h"
 
 namespace {
 
@@ -97,7 +97,7 @@ NeutralInstruction* chooseProgram(std::uint32_t flags, const PSOptContext& conte
   const auto worth = [&](NeutralInstruction* program) {
     tavikPSOptUpdateStats(program);
     const NeutralHeader& stats = program->header;
-    return std::tuple(brokenLimit(stats, limits) != 0, stats.cost, stats.maxTemp, stats.indirections);
+    return std::tuple(exceededLimit(stats, limits) != 0, stats.cost, stats.maxTemp, stats.indirections);
   };
   return worth(second) <= worth(classic) ? second : classic;
 }

@@ -372,7 +372,7 @@ class TranslatedProgram : public RecordRunner {
         .options = options,
         .replicateMask = 5,
         .microcodeFormat = generation == chip::Generation::quisk ? FS_FORMAT_QUISK : FS_FORMAT_TAVIK};
-    if (context) takeTextures(context, *record_);
+    if (context) copyTextureState(context, *record_);
     result = __TranslateILtoTavikFS(context, &record_->scan, &record_->work, &request, &record_->shader, alternative);
   }
   ~TranslatedProgram() {

@@ -9,9 +9,9 @@
 #include <sstream>
 #include <vector>
 
+#include "client/shaders/fragment/microcode/image_format.h"
 #include "client/shaders/fragment/optimiser/optimiser_lockstep.h"
 #include "client/shaders/fragment/optimiser/pso2.h"
-#include "client/shaders/fragment/words/image_format.h"
 #include "client/shaders/il/text.h"
 #include "client/testing/test_context.h"
 

@@ -36,9 +36,9 @@ class Values {
   // Returns whether the record has changed.
   bool visit(DependRecord& record) {
     bool changed = false;
-    if (record.recordKind == DEPEND_TEXTURE) changed = readOriginal(record);
+    if (record.recordKind == DEPEND_TEXTURE) changed = readCopySource(record);
     if (record.recordKind == DEPEND_ALU) {
-      changed |= readOriginals(record);
+      changed |= readCopySources(record);
       changed |= readNumbers(record);
       changed |= readFactors(record);
       if (changed) refreshDepend(record);
@@ -78,7 +78,7 @@ class Values {
     return common.value_or(Fact{});
   }
 
-  bool readOriginal(DependRecord& texture) const {
+  bool readCopySource(DependRecord& texture) const {
     std::uint16_t& reg = texture.sourceReg[0];
     if (reg & neutralConstant) return false;
     const Fact fact = factOfAll(reg, texture.half[0].rgbSetReads[0]);
@@ -87,7 +87,7 @@ class Values {
     return true;
   }
 
-  bool readOriginals(DependRecord& record) const {
+  bool readCopySources(DependRecord& record) const {
     bool changed = false;
     for (unsigned i = 0; i < 6; ++i) {
       const unsigned reads = slotReads(record, i);

@@ -43,7 +43,7 @@ struct Half {
   std::uint16_t dest;
   std::uint8_t mask, outputs, target;
   std::uint8_t stage;  // scale and clamp
-  bool takesOther;
+  bool usesOtherHalf;
   PSO2Instruction* instruction = nullptr;
 
   bool writes() const { return mask || outputs; }
@@ -74,7 +74,7 @@ PSO2Instruction* compute(PSO2Context* context, const Operation& operation) {
 }
 
 // Splits DP4 into DP3 and MAD. The scheduler combines them again if possible.
-PSO2Instruction* addFourth(PSO2Context* context, const NeutralAlu& pair, PSO2Instruction* three) {
+PSO2Instruction* splitDp4(PSO2Context* context, const NeutralAlu& pair, PSO2Instruction* three) {
   three->opcode = PSO2_DP3;
   pso2SetWriteMask(*three, 1);
   PSO2Instruction* four = PSO2GetNewInstruction(context);
@@ -112,7 +112,7 @@ PSO2Instruction* computeRgb(PSO2Context* context, const NeutralAlu& pair, bool t
   if (!PSO2LookupSources(context, i, pair.rgbSrc, pair.alphaSrc, operation.operands, wanted, pair.rgbPresub,
                          pair.alphaPresub))
     return nullptr;
-  return pair.rgbOp == NEUTRAL_RGB_DP4 ? addFourth(context, pair, i) : i;
+  return pair.rgbOp == NEUTRAL_RGB_DP4 ? splitDp4(context, pair, i) : i;
 }
 
 PSO2Instruction* computeAlpha(PSO2Context* context, const NeutralAlu& pair) {
@@ -172,8 +172,8 @@ bool tavikImportALUPair(PSO2Context* context, const NeutralAlu& pair) {
        static_cast<std::uint8_t>((pair.alphaOut ? 8 : 0) | (pair.depthOut ? pso2Depth : 0)), pair.alphaTarget,
        outputStage(pair.alphaScale, pair.alphaClamp), pair.alphaOp == NEUTRAL_ALPHA_DP}};
   for (unsigned h = 0; h < 2; ++h) {
-    const bool own = halves[h].writes() && !halves[h].takesOther,
-               other = halves[h ^ 1].writes() && halves[h ^ 1].takesOther;
+    const bool own = halves[h].writes() && !halves[h].usesOtherHalf,
+               other = halves[h ^ 1].writes() && halves[h ^ 1].usesOtherHalf;
     if (!own && !other) continue;
     PSO2Instruction* result = h ? computeAlpha(context, pair) : computeRgb(context, pair, other);
     // The result of DP4 belongs to the alpha half, others to the half that computes them.

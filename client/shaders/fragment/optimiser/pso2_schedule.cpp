@@ -204,10 +204,10 @@ class Scheduler {
     for (unsigned slot = 0; slot < 4; ++slot) {
       if (!pso2Has(i, slot)) continue;
       i.constantRef[slot] = i.source[slot]->reg;
-      const int channel = numberIn(i, slot);
+      const int channel = scalarChannel(i, slot);
       if (channel < 0) continue;
       if (!isPso2Texture(i))
-        readNumber(i, slot);
+        readScalar(i, slot);
       else if (pso2ChannelsOf(i.select[0]) != 1u << channel)
         return fail(0x80003);
     }
@@ -215,24 +215,24 @@ class Scheduler {
     return (!PSO2ISrcp(&i) || preparePresub(i)) && (!isPso2Alu(i) || spreadInputs(i));
   }
   // Makes operands that read the slot read the channel of its scalar.
-  static void readNumber(PSO2Instruction& i, unsigned slot) {
+  static void readScalar(PSO2Instruction& i, unsigned slot) {
     i.constantRef[slot] = i.source[slot]->reg;
     for (std::uint32_t& select : i.select)
       if (pso2SlotOf(select) == static_cast<int>(slot))
-        select = (select & ~pso2ReadMask) | pso2Replicate(static_cast<unsigned>(numberIn(i, slot)));
+        select = (select & ~pso2ReadMask) | pso2Replicate(static_cast<unsigned>(scalarChannel(i, slot)));
   }
 
   // Channel of a source that is a scalar; -1: it is a vector.
-  static int numberIn(const PSO2Instruction& i, unsigned slot) {
+  static int scalarChannel(const PSO2Instruction& i, unsigned slot) {
     return pso2Has(i, slot) && i.source[slot]->target & pso2Packed
                ? std::countr_zero(unsigned{pso2Channels(*i.source[slot])})
                : -1;
   }
   // Places a move of that scalar to another channel, and makes the instruction read the result.
-  bool moveNumber(PSO2Instruction& i, unsigned slot, unsigned channel) {
+  bool moveScalar(PSO2Instruction& i, unsigned slot, unsigned channel) {
     PSO2Instruction* move = PSO2GetNewInstruction(&c_);
     if (!move) return false;
-    pso2MakeMove(*move, pso2Replicate(static_cast<unsigned>(numberIn(i, slot))));
+    pso2MakeMove(*move, pso2Replicate(static_cast<unsigned>(scalarChannel(i, slot))));
     pso2SetSource(*move, 0, i.source[slot]);
     move->constantRef[0] = i.source[slot]->reg;
     pso2SetWriteMask(*move, 1u << channel);
@@ -246,15 +246,15 @@ class Scheduler {
   // The presubtract unit works channel by channel, so a scalar must be in the channel of the other input.
   bool alignPresubInputs(PSO2Instruction& i) {
     if (!PSO2ISrcpSrcinput(&i, 1)) return true;
-    const int a = numberIn(i, 0), b = numberIn(i, 1);
+    const int a = scalarChannel(i, 0), b = scalarChannel(i, 1);
     if (a == b) return true;
     int wanted = a < 0 ? b : a;
     if (a < 0 || b < 0)  // the operands determine which channel of the vector that is
       for (unsigned s = 0; s < 3; ++s)
         if (PSO2ISrcpOperand(&i, s)) wanted = std::countr_zero(pso2ChannelsOf(i.select[s]));
     for (const unsigned slot : {0u, 1u})
-      if (const int channel = numberIn(i, slot); channel >= 0 && channel != wanted)
-        if (!moveNumber(i, slot, static_cast<unsigned>(wanted))) return false;
+      if (const int channel = scalarChannel(i, slot); channel >= 0 && channel != wanted)
+        if (!moveScalar(i, slot, static_cast<unsigned>(wanted))) return false;
     return true;
   }
 
@@ -263,10 +263,10 @@ class Scheduler {
     std::uint16_t ports[2][3];
     for (unsigned slot = 0; slot < 4; ++slot) {
       if (PSO2IAllocateSources(&i, nullptr, ports[0], ports[1])) return true;
-      const int channel = numberIn(i, slot);
+      const int channel = scalarChannel(i, slot);
       if (channel < 0 || PSO2ISrcpSrcinput(&i, slot)) continue;
-      if (!moveNumber(i, slot, channel == 3 ? 0 : 3)) return false;
-      readNumber(i, slot);
+      if (!moveScalar(i, slot, channel == 3 ? 0 : 3)) return false;
+      readScalar(i, slot);
     }
     return true;
   }
@@ -557,7 +557,7 @@ class Scheduler {
 
   // If a gather only rotates x, y and z of one register, returns that order, which operands support; otherwise
   // PSO2_XYZ.
-  static std::uint32_t turnOf(const Entry (&entries)[4]) {
+  static std::uint32_t rotationOf(const Entry (&entries)[4]) {
     const std::uint32_t turn = entries[0].channel;
     if (!turn || turn > 2 || entries[3].used || isNeutralConstant(entries[0].reg)) return PSO2_XYZ;
     for (unsigned k = 0; k < 3; ++k)
@@ -566,7 +566,7 @@ class Scheduler {
   }
 
   // Makes all readers of the gather rotate it themselves. False: one of them cannot.
-  static bool readersTurn(const PSO2Instruction& gather, std::uint32_t turn) {
+  static bool rotateInReaders(const PSO2Instruction& gather, std::uint32_t turn) {
     bool can = true;
     const auto forReads = [&](auto visit) {
       forSuccessors(gather, [&](PSO2Instruction& reader) {
@@ -603,8 +603,8 @@ class Scheduler {
     }
     if (inPlace)
       return giveRegister(gather, first ? first->reg : static_cast<std::uint16_t>(c_.nextVectorRegister++), 0);
-    const std::uint32_t turn = turnOf(entries);
-    if (turn && readersTurn(gather, turn)) return giveRegister(gather, first->reg, 0);
+    const std::uint32_t turn = rotationOf(entries);
+    if (turn && rotateInReaders(gather, turn)) return giveRegister(gather, first->reg, 0);
 
     const auto reg = static_cast<std::uint16_t>(entries[3].used ? c_.nextInputRegister++ : c_.nextVectorRegister++);
     unsigned done = 0;

@@ -22,7 +22,7 @@ void readPresub(PSO2Instruction& i, unsigned operand, std::uint32_t read, Neutra
 }
 
 // Moves the addend of a sum to the last operand, so that a factor applies only to the other term.
-void putLast(PSO2Instruction& sum, unsigned addend) {
+void moveAddendLast(PSO2Instruction& sum, unsigned addend) {
   std::swap(sum.select[addend], sum.select[2]);
   std::swap(sum.modifier[addend], sum.modifier[2]);
 }
@@ -111,7 +111,7 @@ void PSO2ApplyAddFold(PSO2Context*, const PSO2TemplateMatch& m) {
   const std::uint8_t modifier = v0.modifier[product];
   PSO2IClearSelInput(&v0, product);
   PSO2IClearSelInput(&v0, one);
-  putLast(v0, addend);
+  moveAddendLast(v0, addend);
   for (unsigned factor = 0; factor < 2; ++factor) {
     PSO2ICopySelInput(&v1, factor, &v0, factor);
     readThrough(v0.select[factor], read);
@@ -167,7 +167,7 @@ void PSO2ApplyBlendPresubtract(PSO2Context*, const PSO2TemplateMatch& m) {
 void PSO2ApplyDotProductScale(PSO2Context*, const PSO2TemplateMatch& m) {
   pso2SetShift(*m.bound[0], 1);
   const auto& [dot, one, addend] = m.order[2];
-  putLast(*m.bound[2], addend);
+  moveAddendLast(*m.bound[2], addend);
   m.bound[2]->select[one] = pso2Half;
   pso2SetShift(*m.bound[1], 0);  // a move now, which the next round removes
 }

@@ -3,8 +3,8 @@
 #include <span>
 
 #include "client/context/shaders/microcode.h"
+#include "client/shaders/fragment/microcode/word_format.h"
 #include "client/shaders/fragment/optimiser/psopt.h"
-#include "client/shaders/fragment/words/word_format.h"
 
 namespace {
 
@@ -166,7 +166,7 @@ const NeutralInstruction* writeInterpolators(const NeutralInstruction* program, 
 std::uint32_t tavikPSOptTavikPacker(NeutralInstruction* program, InterpolatorBlock* inputs,
                                     TavikMicrocodeRecord* code) {
   tavikPSOptUpdateStats(program);
-  if (const std::uint32_t broken = brokenLimit(program->header, tavikLimits)) return broken;
+  if (const std::uint32_t broken = exceededLimit(program->header, tavikLimits)) return broken;
   WriteTavikMicrocode(program, inputs, code);
   return 0;
 }
@@ -174,7 +174,7 @@ std::uint32_t tavikPSOptTavikPacker(NeutralInstruction* program, InterpolatorBlo
 std::uint32_t tavikPSOptFerronPacker(NeutralInstruction* program, InterpolatorBlock* inputs,
                                      TavikMicrocodeRecord* code) {
   tavikPSOptUpdateStats(program);
-  if (const std::uint32_t broken = brokenLimit(program->header, ferronLimits)) return broken;
+  if (const std::uint32_t broken = exceededLimit(program->header, ferronLimits)) return broken;
   moveInputsDown(program);
   WriteTavikMicrocode(program, inputs, code);
   return 0;

@@ -18,17 +18,17 @@
 namespace chip {
 
 template <class Item>
-class ForOthers {
+class StreamedList {
   static_assert(std::is_trivially_copyable_v<Item> && sizeof(Item) % 4 == 0);
 
  public:
-  ForOthers() = default;
-  ForOthers(ForOthers&& other) noexcept { swap(other); }
-  ForOthers& operator=(ForOthers&& other) noexcept {
+  StreamedList() = default;
+  StreamedList(StreamedList&& other) noexcept { swap(other); }
+  StreamedList& operator=(StreamedList&& other) noexcept {
     swap(other);
     return *this;
   }
-  ~ForOthers() { std::free(items); }
+  ~StreamedList() { std::free(items); }
 
   void push_back(const Item& item) { append(&item, 1); }
   void append(const Item* from, std::size_t number) {
@@ -37,7 +37,7 @@ class ForOthers {
     count += number;
   }
   void clear() { count = 0; }
-  void swap(ForOthers& other) noexcept {
+  void swap(StreamedList& other) noexcept {
     std::swap(items, other.items);
     std::swap(count, other.count);
     std::swap(room, other.room);

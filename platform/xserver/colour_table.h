@@ -8,17 +8,17 @@
 
 namespace xserver {
 
-struct NumberedColors {
+struct ColourTable {
   // Throws BadMatch if the driver's screen has no visual of this class (PseudoColor, GrayScale). `all`: the client owns
   // every cell.
-  NumberedColors(int visualClass, bool all);
-  ~NumberedColors();
-  NumberedColors(const NumberedColors&) = delete;
+  ColourTable(int visualClass, bool all);
+  ~ColourTable();
+  ColourTable(const ColourTable&) = delete;
 
   static constexpr int size = 256, owned = -1;
   void store(int pixel, const XColor& color, uint8_t parts = X_DO_RED | X_DO_GREEN | X_DO_BLUE);
-  int findShared(const XColor& color);  // a read-only cell; throws BadAlloc if none is free
-  int takeOwn();
+  int findReadOnlyCell(const XColor& color);  // a read-only cell; throws BadAlloc if none is free
+  int allocateCell();
   void release(int pixel);
   void releaseAll();
 

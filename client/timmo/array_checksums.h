@@ -86,16 +86,16 @@ std::pair<std::int64_t, std::int64_t> rangeOf(const Type* list, GLsizei count) {
 
 // Checksum of a part of a draw, with up to partVertices vertices.
 template <std::uint32_t format>
-std::uint32_t partWord(const TimmoElements<format>& elements, GLsizei done, GLsizei part, FromFirst index) {
+std::uint32_t partChecksum(const TimmoElements<format>& elements, GLsizei done, GLsizei part, FromFirst index) {
   const std::uint64_t hash = hashElements(1, elements, part, FromFirst{index.first + done});
-  return callWord(static_cast<std::uint32_t>(hash >> 32));
+  return callChecksum(static_cast<std::uint32_t>(hash >> 32));
 }
 
 // Indices mostly refer to neighbouring elements, several times each. The whole range is then hashed once, sequentially,
 // including elements that are not used. Reading those is safe if the range is no longer than a page: it touches at most
 // two pages, and both have an element that is used.
 template <std::uint32_t format, class Type>
-std::uint32_t partWord(const TimmoElements<format>& elements, GLsizei done, GLsizei part, FromList<Type> index) {
+std::uint32_t partChecksum(const TimmoElements<format>& elements, GLsizei done, GLsizei part, FromList<Type> index) {
   constexpr std::int64_t page = 4096;
   const FromList<Type> from{index.list + done};
   const auto [low, high] = rangeOf(from.list, part);
@@ -107,5 +107,5 @@ std::uint32_t partWord(const TimmoElements<format>& elements, GLsizei done, GLsi
   } else {
     hash = hashElements(hash, elements, part, from);
   }
-  return callWord(static_cast<std::uint32_t>(hash >> 32));
+  return callChecksum(static_cast<std::uint32_t>(hash >> 32));
 }

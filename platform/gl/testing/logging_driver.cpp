@@ -1,7 +1,5 @@
 // A driver that draws nothing and logs the GL library's calls. It has the file name of the real one, which the X server
 // reports.
-#include "platform/gl/testing/noting_driver.h"
-
 #include <cstdarg>
 #include <cstdio>
 #include <map>
@@ -9,6 +7,7 @@
 #include "abi/gl_library.h"
 #include "abi/glapi.h"
 #include "abi/pbuffer_hooks.h"
+#include "platform/gl/testing/logging_driver.h"
 
 namespace {
 

@@ -14,11 +14,11 @@
 
 #include "client/core/gl_zox.h"
 
-class Storm {
+class RandomCalls {
  public:
   // `memory`: also functions that take pointers, compile lists or draw from arrays. Their pointers lead into memory of
   // this object, and their other arguments are small, as GL accesses as much memory as these say.
-  Storm(unsigned seed, std::vector<GLenum> names, bool memory = false)
+  RandomCalls(unsigned seed, std::vector<GLenum> names, bool memory = false)
       : random_(seed), names_(std::move(names)), memory_(memory) {
     if (!memory) return;
     for (char*& place : places_)
@@ -31,14 +31,14 @@ class Storm {
       std::memcpy(places_[INDICES] + at, &index, 4);
     }
   }
-  ~Storm() {
+  ~RandomCalls() {
     for (char* const place : places_)
       if (place) munmap(place, placeSize);
   }
-  Storm(const Storm&) = delete;
-  Storm& operator=(const Storm&) = delete;
+  RandomCalls(const RandomCalls&) = delete;
+  RandomCalls& operator=(const RandomCalls&) = delete;
 
-  void blow(int calls);
+  void makeCalls(int calls);
 
  private:
   enum Place { VALUES, INDICES, ANSWERS, PLACES };
@@ -52,8 +52,8 @@ class Storm {
     // Pointers to strings or to index arrays: random ones cannot be valid.
     static constexpr bool takesPointersToPointers =
         (std::is_pointer_v<std::remove_cv_t<std::remove_pointer_t<Arguments>>> || ...);
-    static void run(Storm& storm, void (*function)()) {
-      reinterpret_cast<Result (*)(Arguments...)>(function)(storm.value<Arguments>()...);
+    static void run(RandomCalls& caller, void (*function)()) {
+      reinterpret_cast<Result (*)(Arguments...)>(function)(caller.value<Arguments>()...);
     }
   };
 

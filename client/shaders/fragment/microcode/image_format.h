@@ -1,7 +1,7 @@
 // Differences between the two formats of program images, except the fields within their words.
 #pragma once
 
-#include "client/shaders/fragment/words/microcode_image.h"
+#include "client/shaders/fragment/microcode/microcode_image.h"
 
 struct ImageLevel {
   std::uint32_t firstPair, pairs, firstTexture, textures;

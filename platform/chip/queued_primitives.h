@@ -8,23 +8,23 @@
 #include <vector>
 
 #include "platform/chip/chip.h"
-#include "platform/chip/for_others.h"
+#include "platform/chip/streamed_list.h"
 
 namespace chip {
 
 struct VertexSetup;
 
 // A complete primitive. The elements of its VertexSetup point into `rows`. The lists are swapped for recycled ones.
-struct WholePrimitive {
+struct CompletePrimitive {
   std::uint32_t code, count;
-  ForOthers<std::array<float, 4>>& rows;
+  StreamedList<std::array<float, 4>>& rows;
   std::vector<std::uint8_t>* edges = nullptr;  // null: all edge flags are 1
 };
-void drawLater(Chip& chip, VertexSetup& setup, WholePrimitive primitive);
+void queuePrimitive(Chip& chip, VertexSetup& setup, CompletePrimitive primitive);
 // Draws all queued primitives. Must be called before any other draw, and before access to memory that they write.
-void drawLate(Chip& chip);
-bool lateDrawsWait(const Chip& chip);
+void drawQueued(Chip& chip);
+bool hasQueuedPrimitives(const Chip& chip);
 // Can queued primitives write to these bytes?
-bool lateDrawsReach(const Chip& chip, std::uint64_t address, std::uint64_t size);
+bool queuedPrimitivesWrite(const Chip& chip, std::uint64_t address, std::uint64_t size);
 
 }  // namespace chip

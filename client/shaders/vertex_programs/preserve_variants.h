@@ -9,12 +9,12 @@
 struct ContextRecord;
 struct VertexShaderSymbol;
 
-class KeepVariants {
+class PreserveVariants {
  public:
-  explicit KeepVariants(ContextRecord* ctx);
-  ~KeepVariants();
-  KeepVariants(const KeepVariants&) = delete;
-  KeepVariants& operator=(const KeepVariants&) = delete;
+  explicit PreserveVariants(ContextRecord* ctx);
+  ~PreserveVariants();
+  PreserveVariants(const PreserveVariants&) = delete;
+  PreserveVariants& operator=(const PreserveVariants&) = delete;
 
  private:
   ContextRecord* ctx_;

@@ -217,7 +217,7 @@ std::uint32_t tavikPSOptQuiskPacker(NeutralInstruction* program, InterpolatorBlo
                                     QuiskMicrocodeRecord* code) {
   tavikPSOptUpdateStats(program);
   NeutralHeader& header = program->header;
-  if (const std::uint32_t broken = brokenLimit(header, quiskLimits)) return broken;
+  if (const std::uint32_t broken = exceededLimit(header, quiskLimits)) return broken;
   tavikPSOptUpdateShaderMarkup(program, 1);
   writeInterpolators(program, inputs, inputWord);
 

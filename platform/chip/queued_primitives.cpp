@@ -1,4 +1,4 @@
-#include "platform/chip/late_draws.h"
+#include "platform/chip/queued_primitives.h"
 
 #include <algorithm>
 #include <utility>
@@ -13,26 +13,26 @@ namespace {
 
 // Can rows that were prepared for one draw be used for the next? Inputs that are not written keep their initial values,
 // so both must write the same ones.
-bool sameRows(const LateDraw& a, const LateDraw& b) {
+bool sameRows(const QueuedPrimitive& a, const QueuedPrimitive& b) {
   const VertexJob &one = a.setup.job, &other = b.setup.job;
   return one.program == other.program && a.constants == b.constants && one.constants.first == other.constants.first &&
          std::equal(one.elements.begin(), one.elements.end(), other.elements.begin(), other.elements.end(),
                     [](const Element& x, const Element& y) { return x.to == y.to && x.written == y.written; });
 }
 
-void draw(const LateDraw& late, VertexRoom& room, Row* rows, PrimitiveBatch& to) {
-  room.reset(late.count, late.setup.job.outputs.values);
-  shadeVertices(late.setup.job, rows, 0, late.count, room);
-  Assembly assembly{.code = late.code, .vertices = &room, .count = late.count};
+void draw(const QueuedPrimitive& queued, VertexStorage& room, Row* rows, PrimitiveBatch& to) {
+  room.reset(queued.count, queued.setup.job.outputs.values);
+  shadeVertices(queued.setup.job, rows, 0, queued.count, room);
+  Assembly assembly{.code = queued.code, .vertices = &room, .count = queued.count};
   const std::uint32_t elements = elementCount(assembly);
-  const View& view = late.setup.job.view;
-  const std::vector<double> runs = patternRuns(assembly, late.shapes, late.setup.format, view, 0, elements);
-  assemble(assembly, late.shapes, late.setup.format, view, 0, elements, runs.empty() ? nullptr : runs.data(), to);
+  const View& view = queued.setup.job.view;
+  const std::vector<double> runs = patternRuns(assembly, queued.shapes, queued.setup.format, view, 0, elements);
+  assemble(assembly, queued.shapes, queued.setup.format, view, 0, elements, runs.empty() ? nullptr : runs.data(), to);
 }
 
 }  // namespace
 
-void drawLater(Chip& chip, VertexSetup& setup, WholePrimitive primitive) {
+void queuePrimitive(Chip& chip, VertexSetup& setup, CompletePrimitive primitive) {
   VertexState& vertex = *chip.vertex;
   const SetupState shapes = readSetup(chip, setup.format);
   std::shared_ptr<const DrawState> pixels = currentDrawState(chip);
@@ -40,27 +40,27 @@ void drawLater(Chip& chip, VertexSetup& setup, WholePrimitive primitive) {
 
   if (!vertex.sharedConstants) vertex.sharedConstants = std::make_shared<const ConstantMemory>(vertex.constants);
   setup.job.constants.memory = *vertex.sharedConstants;
-  if (vertex.late.size() == vertex.lateCount) vertex.late.emplace_back();
-  LateDraw& late = vertex.late[vertex.lateCount++];
-  late.pixels = std::move(pixels);
-  late.constants = vertex.sharedConstants;
-  late.shapes = shapes;
-  late.setup = std::move(setup);
-  late.code = primitive.code;
-  late.count = primitive.count;
+  if (vertex.queued.size() == vertex.queuedCount) vertex.queued.emplace_back();
+  QueuedPrimitive& queued = vertex.queued[vertex.queuedCount++];
+  queued.pixels = std::move(pixels);
+  queued.constants = vertex.sharedConstants;
+  queued.shapes = shapes;
+  queued.setup = std::move(setup);
+  queued.code = primitive.code;
+  queued.count = primitive.count;
   // The job's elements point into these lists.
-  late.rows.swap(primitive.rows);
-  if (primitive.edges) late.edges.swap(*primitive.edges);
-  vertex.lateVertices += late.count;
+  queued.rows.swap(primitive.rows);
+  if (primitive.edges) queued.edges.swap(*primitive.edges);
+  vertex.lateVertices += queued.count;
   constexpr std::uint32_t enoughVertices = 1 << 16, enoughDraws = 1 << 11;
-  if (vertex.lateVertices >= enoughVertices || vertex.lateCount >= enoughDraws) drawLate(chip);
+  if (vertex.queuedVertices >= enoughVertices || vertex.queuedCount >= enoughDraws) drawQueued(chip);
 }
 
-void drawLate(Chip& chip) {
+void drawQueued(Chip& chip) {
   VertexState& vertex = *chip.vertex;
-  if (vertex.lateCount == 0) return;
-  const std::span<LateDraw> draws(vertex.late.data(), std::exchange(vertex.lateCount, 0));
-  vertex.lateVertices = 0;
+  if (vertex.queuedCount == 0) return;
+  const std::span<QueuedPrimitive> draws(vertex.queued.data(), std::exchange(vertex.queuedCount, 0));
+  vertex.queuedVertices = 0;
 
   constexpr std::uint32_t fewest = 512;  // minimum number of vertices in a worker's group
   std::vector<std::uint32_t> ends;
@@ -75,22 +75,22 @@ void drawLate(Chip& chip) {
   chip.workers.forEach(static_cast<std::uint32_t>(ends.size()), [&](std::uint32_t group, unsigned worker) {
     VertexState::WorkerRows& own = vertex.workerRows[worker];
     own.preparedFor = 0;
-    const LateDraw* before = nullptr;
+    const QueuedPrimitive* before = nullptr;
     PrimitiveBatch* batch = nullptr;  // shared by draws with equal state
     for (std::uint32_t i = group ? ends[group - 1] : 0; i < ends[group]; ++i) {
-      const LateDraw& late = draws[i];
-      const VertexJob& job = late.setup.job;
-      if (!before || !sameRows(*before, late)) {
+      const QueuedPrimitive& queued = draws[i];
+      const VertexJob& job = queued.setup.job;
+      if (!before || !sameRows(*before, queued)) {
         if (own.rows.size() < job.program->rows()) own.rows.resize(job.program->rows());
         prepareRows(*job.program, job.constants, own.rows);
       }
-      if (!before || before->pixels != late.pixels || before->shapes.grid != late.shapes.grid ||
-          before->shapes.components != late.shapes.components) {
+      if (!before || before->pixels != queued.pixels || before->shapes.grid != queued.shapes.grid ||
+          before->shapes.components != queued.shapes.components) {
         batches[i] = takeBatch();
         batch = batches[i].get();
       }
-      before = &late;
-      draw(late, own.room, own.rows.data(), *batch);
+      before = &queued;
+      draw(queued, own.room, own.rows.data(), *batch);
     }
   });
 
@@ -107,13 +107,13 @@ void drawLate(Chip& chip) {
   chip.command->ended = ended;
 }
 
-bool lateDrawsWait(const Chip& chip) { return chip.vertex->lateCount != 0; }
+bool hasQueuedPrimitives(const Chip& chip) { return chip.vertex->queuedCount != 0; }
 
-bool lateDrawsReach(const Chip& chip, std::uint64_t address, std::uint64_t size) {
+bool queuedPrimitivesWrite(const Chip& chip, std::uint64_t address, std::uint64_t size) {
   const VertexState& vertex = *chip.vertex;
   const DrawState* before = nullptr;
-  for (std::uint32_t i = 0; i < vertex.lateCount; ++i) {
-    const DrawState* state = vertex.late[i].pixels.get();
+  for (std::uint32_t i = 0; i < vertex.queuedCount; ++i) {
+    const DrawState* state = vertex.queued[i].pixels.get();
     if (std::exchange(before, state) != state && mayWriteTo(*state, address, size)) return true;
   }
   return false;

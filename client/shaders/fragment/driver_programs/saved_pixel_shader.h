@@ -7,9 +7,9 @@
 #include "client/context/context.h"
 #include "client/context/shaders/pixel_shader.h"
 
-class ShaderKeeper {
+class SavedPixelShader {
  public:
-  explicit ShaderKeeper(ContextRecord* ctx)
+  explicit SavedPixelShader(ContextRecord* ctx)
       : ctx_(ctx),
         state_(*ctx->chipContext.pixelShader),
         current_(state_.current),
@@ -17,7 +17,7 @@ class ShaderKeeper {
         record_(state_.record),
         stippled_(std::exchange(state_.stippled, false)),
         softwareRaster_(std::exchange(ctx->path.softwareRaster, false)) {}
-  ~ShaderKeeper() {
+  ~SavedPixelShader() {
     state_.current = current_;
     state_.currentProgram = currentProgram_;
     state_.record = record_;
@@ -26,8 +26,8 @@ class ShaderKeeper {
     sendPixelShader(ctx_, HW_PIXEL_ALL);
     ctx_->path.softwareRaster = softwareRaster_;
   }
-  ShaderKeeper(const ShaderKeeper&) = delete;
-  ShaderKeeper& operator=(const ShaderKeeper&) = delete;
+  SavedPixelShader(const SavedPixelShader&) = delete;
+  SavedPixelShader& operator=(const SavedPixelShader&) = delete;
 
  private:
   ContextRecord* ctx_;

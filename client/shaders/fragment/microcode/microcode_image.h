@@ -2,8 +2,8 @@
 // has twice the capacity; small programs can be converted from it to the first one.
 #pragma once
 
+#include "client/shaders/fragment/microcode/word_format.h"
 #include "client/shaders/fragment/optimiser/psopt.h"
-#include "client/shaders/fragment/words/word_format.h"
 
 // `configuration`: bits 0-2: number of levels - 1, bit 3: the first level has texture instructions. The last level
 // always uses the last level word.

@@ -1,10 +1,10 @@
 // In a file of its own, as the compiler needs long for a separate call of each GL function.
-#include "client/on_machine/storm.h"
+#include "client/on_machine/random_calls.h"
 
-void Storm::blow(int calls) {
-  static const std::vector<void (*)(Storm&, std::size_t)> table = {
+void RandomCalls::makeCalls(int calls) {
+  static const std::vector<void (*)(RandomCalls&, std::size_t)> table = {
 #define GL_ENTRY(slot, name, result, parameters, ...) \
-  [](Storm& storm, std::size_t row) { storm.call<result parameters>(#name, "gl" #name, row); },
+  [](RandomCalls& caller, std::size_t row) { caller.call<result parameters>(#name, "gl" #name, row); },
 #include "client/core/gl_entries.def"
 #undef GL_ENTRY
   };

@@ -51,7 +51,7 @@ void queuePrimitive(Chip& chip, VertexSetup& setup, CompletePrimitive primitive)
   // The job's elements point into these lists.
   queued.rows.swap(primitive.rows);
   if (primitive.edges) queued.edges.swap(*primitive.edges);
-  vertex.lateVertices += queued.count;
+  vertex.queuedVertices += queued.count;
   constexpr std::uint32_t enoughVertices = 1 << 16, enoughDraws = 1 << 11;
   if (vertex.queuedVertices >= enoughVertices || vertex.queuedCount >= enoughDraws) drawQueued(chip);
 }

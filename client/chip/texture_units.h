@@ -5,7 +5,7 @@
 
 // Keeps the texture's memory until the chip has executed the current command buffer, even if the texture is deleted or
 // evicted before.
-void noteTextureUse(ContextRecord* ctx, const TextureObject* texture);
+void recordTextureUse(ContextRecord* ctx, const TextureObject* texture);
 
 extern "C" {
 void __TavikUpdateTextureState(ContextRecord* ctx);

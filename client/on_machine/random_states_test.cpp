@@ -192,7 +192,7 @@ Picture draw(unsigned seed, std::string& names) {
   return picture;
 }
 
-TEST(RoadsOfRandomStates, AllPathsDrawTheSame) {
+TEST(PathsOfRandomStates, AllPathsDrawTheSame) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   const Window window = program.createWindow(size, size);
   constexpr std::pair<const char*, const char*> roads[] = {

@@ -52,7 +52,7 @@ extern "C" {
 
 int __TavikReadPixelsScratchBlit(ContextRecord* ctx, int x, int y, int width, int height, GLenum format, void* pixels) {
   followWindow(ctx);
-  followReadWindow(ctx);
+  updateReadWindow(ctx);
   const WindowPlaces places = placesOf(ctx);
   const GLDrawable* drawable = readWindow(ctx).drawable;
   const ColorBufferRecord* record = ctx->procs.readBufferRecord;

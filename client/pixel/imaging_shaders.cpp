@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int mostShaders = 50;
+constexpr int maxCachedShaders = 50;
 constexpr std::uint32_t notForColors =
     IMAGING_INDEX | IMAGING_STENCIL | IMAGING_SHIFT_OFFSET | IMAGING_DEPTH_SCALE_BIAS;
 constexpr std::uint32_t needsShader = IMAGING_COLOR_TABLE | IMAGING_CONVOLUTION | IMAGING_POST_CONVOLUTION_SCALE_BIAS |
@@ -390,7 +390,7 @@ int __glCheckForARBImagingOperations(ContextRecord* ctx, GLenum format) {
   }
   for (const FailedImagingKey* failure = state->failures; failure; failure = failure->next)
     if (failure->key == key) return 0;
-  if (state->shaderCount >= mostShaders) __glEvictImagingShaders(*state, false);
+  if (state->shaderCount >= maxCachedShaders) __glEvictImagingShaders(*state, false);
   ImagingShaderRecord* record = __glBuildImagingShader(*state, key);
   if (!record) return 0;
   record->operations = all;

@@ -4,7 +4,7 @@
 #include <memory>
 #include <utility>
 
-#include "client/chip/buffers/surface_words.h"
+#include "client/chip/buffers/surface_registers.h"
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/register_fields.h"
@@ -95,7 +95,7 @@ bool drawIntoMemory(ContextRecord* ctx, const BltSurface& source, std::uint32_t 
     for (int left = all.x0; left < all.x1; left += partSize) {
       const SurfaceRectangle part{left, top, std::min(left + partSize, all.x1), std::min(top + rowsAtOnce, all.y1)};
       BltSurface picture = source;
-      if (!cutSurface(picture, part)) return false;
+      if (!cropSurface(picture, part)) return false;
       const int line = upwards ? all.y1 - 1 - top : top - all.y0;
       const std::uint32_t first = to + std::uint32_t(line * rowBytes) + std::uint32_t(left - all.x0) * pixelBytes;
       if (!drawRows(ctx, {picture, picture.rectangle.y0, picture.rectangle.y1, first, upwards ? -rowBytes : rowBytes}))

@@ -95,7 +95,7 @@ void __glim_CopyPixels(GLint x, GLint y, GLsizei width, GLsizei height, GLenum t
   else if (type != GL_COLOR)
     return __glSetError(GL_INVALID_ENUM);
   if (!hasBufferFor(ctx, format) || !__glCurrentFragmentProgramValid(ctx)) return __glSetError(GL_INVALID_OPERATION);
-  followReadWindow(ctx);
+  updateReadWindow(ctx);
   if (isRendering(ctx, __glFeedbackCopyPixels)) ctx->procs.copyPixels(ctx, x, y, width, height, format);
 }
 
@@ -104,7 +104,7 @@ void __glim_ReadPixels(GLint x, GLint y, GLsizei width, GLsizei height, GLenum f
   if (width < 0 || height < 0) return __glSetError(GL_INVALID_VALUE);
   if (!hasBufferFor(ctx, format)) return __glSetError(GL_INVALID_OPERATION);
   if (!contextOutsideBegin() || !readWindow(ctx).drawable) return;
-  followReadWindow(ctx);
+  updateReadWindow(ctx);
   if (liesOutside(readWindow(ctx), x, y, width, height)) return;
   if (validateFirst(ctx)) return ctx->dispatch.immediateDispatch.ReadPixels(x, y, width, height, format, type, pixels);
   if (!__glCheckReadPixelArgs(ctx, width, height, format, type)) return;

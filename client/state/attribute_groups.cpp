@@ -141,7 +141,7 @@ void restoreFog(ContextRecord* ctx, const AttribState& saved) {
   markDirty(ctx, DIRTY_FOG);
 }
 
-void restoreHints(ContextRecord* ctx, const AttribState& saved) { takeHints(ctx, saved.hints); }
+void restoreHints(ContextRecord* ctx, const AttribState& saved) { restoreHintState(ctx, saved.hints); }
 
 void restoreLighting(ContextRecord* ctx, const AttribState& saved) {
   LightingAttribs& lighting = ctx->attribs.lighting;
@@ -277,7 +277,7 @@ void saveGroups(ContextRecord* ctx, GLbitfield mask, AttribState& saved) {
 void restoreGroups(ContextRecord* ctx, GLbitfield mask, const AttribState& saved) {
   for (const Group& group : groups) {
     if (!(mask & group.bit)) continue;
-    takeFlags(ctx, saved.enables.flags, group.flags);
+    restoreEnableFlags(ctx, saved.enables.flags, group.flags);
     group.restore(ctx, saved);
   }
   markDirty(ctx, DIRTY_PROCS);

@@ -22,7 +22,7 @@ static void spinUntil(Condition condition) {
 
 // A thread that draws without a pause would take the lock again before the waiting threads see it free, above all on a
 // busy computer.
-static void letOthersGoFirst(const BuffersLockWord& word) {
+static void yieldToWaiters(const BuffersLockWord& word) {
   if (!(word.load(std::memory_order_relaxed) & waiting)) return;
   using Clock = std::chrono::steady_clock;
   const Clock::time_point end = Clock::now() + std::chrono::milliseconds(50);
@@ -32,7 +32,7 @@ static void letOthersGoFirst(const BuffersLockWord& word) {
 SharedBuffersLock::SharedBuffersLock(ContextRecord* ctx) : ctx_(ctx), word_(lockWord(ctx)) {
   ctx->objects.bufferLocks++;
   if (!word_) return;
-  letOthersGoFirst(*word_);
+  yieldToWaiters(*word_);
   const auto take = [this](std::uint32_t bits) { return !(word_->fetch_or(bits, std::memory_order_acquire) & writer); };
   if (!take(writer)) spinUntil([take] { return take(writer | waiting); });
   spinUntil([this] { return (word_->load(std::memory_order_acquire) & ~waiting) == writer; });  // wait for the readers

@@ -67,7 +67,7 @@ constexpr std::uint64_t enableFlagsOf(GLbitfield groups) {
 }
 
 // Sets the flags in `which` to those of `asked`, for glPopAttrib.
-void takeFlags(ContextRecord* ctx, EnableFlags asked, std::uint64_t which);
+void restoreEnableFlags(ContextRecord* ctx, EnableFlags asked, std::uint64_t which);
 void markDelayedCapabilities(ContextRecord* ctx);    // at validation
 void setOcclusionTest(ContextRecord* ctx, bool on);  // begins or ends a query
 

@@ -26,12 +26,12 @@ float sampledLineWidth(const ContextRecord* ctx);  // not rounded to whole pixel
 // How points and lines are drawn if their fragments read the window position: across a wide point or line, the chip
 // gives all fragments the position of its centre. So the CPU converts wide ones to quads, which the chip draws, and
 // rasterises those that need the coverage texture. Other primitives are drawn as usual.
-enum class PlaceRoad : std::uint8_t { chip, quadrangles, processor };
-PlaceRoad placeRoad(const ContextRecord* ctx, GLenum primitive);
+enum class CoveragePath : std::uint8_t { chip, quads, cpu };
+CoveragePath coveragePath(const ContextRecord* ctx, GLenum primitive);
 // Called before a draw checks whether validation is needed, since its primitive may have to be drawn in another of
 // these ways than the last one.
 void choosePrimitive(ContextRecord* ctx, GLenum primitive);
 
 // Does each smooth point have a size of its own? Then the coverage texture has an image for each size. Code that passes
 // such a size to the chip adds a pixel for the smooth edge.
-bool pointsHaveAllSizes(const ContextRecord* ctx);
+bool pointSizesDiffer(const ContextRecord* ctx);

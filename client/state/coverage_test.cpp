@@ -10,32 +10,32 @@
 namespace {
 
 // Software rasterisation is so slow that only draws that need it may use it.
-TEST(PlaceRoad, UsesTheCpuOnlyWhereNecessary) {
-  using enum PlaceRoad;
+TEST(CoveragePath, UsesTheCpuOnlyWhereNecessary) {
+  using enum CoveragePath;
   TestContext test;
   test->options.smoothLineEmulation = true;
-  const auto roads = [&] {
-    return std::vector{placeRoad(test.get(), GL_POINTS), placeRoad(test.get(), GL_LINE_STRIP),
-                       placeRoad(test.get(), GL_QUADS)};
+  const auto paths = [&] {
+    return std::vector{coveragePath(test.get(), GL_POINTS), coveragePath(test.get(), GL_LINE_STRIP),
+                       coveragePath(test.get(), GL_QUADS)};
   };
   glLineWidth(4);
   glEnable(GL_POINT_SMOOTH);
-  EXPECT_EQ(roads(), (std::vector{chip, chip, chip}));
+  EXPECT_EQ(paths(), (std::vector{chip, chip, chip}));
   test->attribs.enables.flags.set(ENABLE_POSITION_THROUGH_TEX_COORD, true);
-  EXPECT_EQ(roads(), (std::vector{processor, quadrangles, chip}));
+  EXPECT_EQ(paths(), (std::vector{cpu, quads, chip}));
   glPolygonMode(GL_BACK, GL_LINE);
-  EXPECT_EQ(roads(), (std::vector{processor, quadrangles, quadrangles}));
+  EXPECT_EQ(paths(), (std::vector{cpu, quads, quads}));
   glPolygonMode(GL_FRONT, GL_POINT);
-  EXPECT_EQ(roads(), (std::vector{processor, quadrangles, processor}));
+  EXPECT_EQ(paths(), (std::vector{cpu, quads, cpu}));
   glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
   glDisable(GL_POINT_SMOOTH);
   glLineStipple(1, 0x0F0F);
   glEnable(GL_LINE_STIPPLE);
-  EXPECT_EQ(roads(), (std::vector{chip, processor, chip}));
+  EXPECT_EQ(paths(), (std::vector{chip, cpu, chip}));
   glLineWidth(1);
-  EXPECT_EQ(roads(), (std::vector{chip, chip, chip}));
+  EXPECT_EQ(paths(), (std::vector{chip, chip, chip}));
   glEnable(GL_LINE_SMOOTH);
-  EXPECT_EQ(roads(), (std::vector{chip, processor, chip}));
+  EXPECT_EQ(paths(), (std::vector{chip, cpu, chip}));
 }
 
 }  // namespace

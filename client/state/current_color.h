@@ -10,7 +10,7 @@ inline void followCurrentColor(ContextRecord* ctx) {
 }
 
 // Called before the material is read: applies the current colour to it.
-inline void settleMaterial(ContextRecord* ctx) {
+inline void applyColorToMaterial(ContextRecord* ctx) {
   if (!ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL]) return;
   followCurrentColor(ctx);
   ++ctx->glsl.stateRevision;

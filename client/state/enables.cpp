@@ -246,12 +246,12 @@ void setOcclusionTest(ContextRecord* ctx, bool on) {
   markDirty(ctx, DIRTY_PROCS);
 }
 
-void takeFlags(ContextRecord* ctx, EnableFlags asked, std::uint64_t which) {
+void restoreEnableFlags(ContextRecord* ctx, EnableFlags asked, std::uint64_t which) {
   EnableFlags& flags = ctx->attribs.enables.flags;
   const std::uint64_t changed = (flags.bits ^ asked.bits) & which;
   if (!changed) return;
   // A material that stops following the current colour keeps the last one.
-  if (changed >> ENABLE_COLOR_MATERIAL & 1) settleMaterial(ctx);
+  if (changed >> ENABLE_COLOR_MATERIAL & 1) applyColorToMaterial(ctx);
   flags.bits ^= changed;
   noteEnabled(ctx->misc.enables, flags.bits & changed);
   for (std::uint64_t left = changed; left; left &= left - 1) mark(ctx, capabilityRows[std::countr_zero(left)].marks);

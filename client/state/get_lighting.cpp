@@ -57,7 +57,7 @@ void getLight(GLenum name, GLenum pname, int resultType, void* params) {
 void getMaterial(GLenum face, GLenum pname, int resultType, void* params) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
-  settleMaterial(ctx);
+  applyColorToMaterial(ctx);
   const LightingAttribs& lighting = ctx->attribs.lighting;
   const MaterialRecord& material = face == GL_BACK ? lighting.back : lighting.front;
   QueryAnswer answer = QueryAnswer::none();

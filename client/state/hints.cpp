@@ -32,7 +32,7 @@ void take(ContextRecord* ctx, const HintRow& row, GLenum mode) {
 
 }  // namespace
 
-void takeHints(ContextRecord* ctx, const HintAttribs& saved) {
+void restoreHintState(ContextRecord* ctx, const HintAttribs& saved) {
   for (const HintRow& row : hints)
     if (ctx->attribs.hints.*row.word != saved.*row.word) take(ctx, row, saved.*row.word);
 }

@@ -3,4 +3,4 @@
 
 #include "client/context/context.h"
 
-void takeHints(ContextRecord* ctx, const HintAttribs& hints);
+void restoreHintState(ContextRecord* ctx, const HintAttribs& hints);

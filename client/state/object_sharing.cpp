@@ -9,7 +9,7 @@
 
 // A memory barrier in all threads of the process: afterwards, each sees what the others have stored. Registers with
 // each call, because a forked child has to register again.
-static void meetAllThreads() {
+static void synchronizeThreads() {
   if (!syscall(SYS_membarrier, MEMBARRIER_CMD_REGISTER_PRIVATE_EXPEDITED, 0, 0) &&
       !syscall(SYS_membarrier, MEMBARRIER_CMD_PRIVATE_EXPEDITED, 0, 0))
     return;
@@ -19,7 +19,7 @@ static void meetAllThreads() {
 void ObjectSharing::share() {
   if (*this) return;
   __atomic_store_n(&wanted_, true, __ATOMIC_SEQ_CST);
-  meetAllThreads();
+  synchronizeThreads();
   while (__atomic_load_n(&looks_, __ATOMIC_ACQUIRE)) std::this_thread::yield();
   __atomic_store_n(&shared_, true, __ATOMIC_SEQ_CST);
 }

@@ -72,7 +72,7 @@ template <int size>
 void addColorSumAndFog(StageWriter<size>& writer, const ContextRecord* ctx) {
   if (sumsColors(ctx) && !ctx->fragmentPrograms.softwareShader) writer.add(__glColorSumSpan);
   // Always added: the stage itself checks whether fog applies.
-  if (fogsEachFragment(ctx))
+  if (hasFragmentFog(ctx))
     writer.add(__glFogSpanSlow, __glFogStippledSpanSlow);
   else
     writer.add(__glFogSpan, __glFogStippledSpan);

@@ -14,7 +14,7 @@ namespace {
 
 // Values that depend on the state and nothing else.
 struct Derived {
-  bool processorTransforms, processorDraws;
+  bool softwareTransform, softwareRaster;
   RegisterShadow registers;
   std::uint64_t constantsInUse;
   std::uint32_t vertexFormat;
@@ -22,8 +22,8 @@ struct Derived {
   VertexCacheProcs vertexProcs;
 
   explicit Derived(const ContextRecord* ctx)
-      : processorTransforms(ctx->path.softwareTransform),
-        processorDraws(ctx->path.softwareRaster),
+      : softwareTransform(ctx->path.softwareTransform),
+        softwareRaster(ctx->path.softwareRaster),
         registers(ctx->chipContext.shadow),
         constantsInUse(ctx->chipContext.pixelShader ? ctx->chipContext.pixelShader->constantsInUse : 0),
         vertexFormat(ctx->chipContext.vertexFormat),
@@ -65,14 +65,14 @@ std::optional<Difference> differentRegister(const Derived& before, const Derived
 }
 
 std::optional<Difference> difference(const Derived& before, const Derived& after) {
-  if (before.processorTransforms != after.processorTransforms)
-    return Difference{"software transform", before.processorTransforms, after.processorTransforms};
-  if (before.processorDraws != after.processorDraws)
-    return Difference{"software rasterisation", before.processorDraws, after.processorDraws};
+  if (before.softwareTransform != after.softwareTransform)
+    return Difference{"software transform", before.softwareTransform, after.softwareTransform};
+  if (before.softwareRaster != after.softwareRaster)
+    return Difference{"software rasterisation", before.softwareRaster, after.softwareRaster};
   std::optional<Difference> found;
-  if (before.processorTransforms) found = differentSlot("vertex procedure ", before.vertexProcs, after.vertexProcs);
+  if (before.softwareTransform) found = differentSlot("vertex procedure ", before.vertexProcs, after.vertexProcs);
   if (found) return found;
-  if (before.processorDraws) return differentSlot("procedure ", before.procs, after.procs);
+  if (before.softwareRaster) return differentSlot("procedure ", before.procs, after.procs);
   if (before.vertexFormat != after.vertexFormat)
     return Difference{"the vertex format", before.vertexFormat, after.vertexFormat};
   return differentRegister(before, after);

@@ -123,7 +123,7 @@ static void emitChanges(ContextRecord* ctx) {
 static void runGroupsForChip(ContextRecord* ctx) {
   loadVertexProgram(ctx);
   runGroups(ctx);
-  followFixedFragments(ctx);
+  updateFixedFragments(ctx);
   if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
   emitChanges(ctx);
 }
@@ -242,7 +242,7 @@ void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
   auto& delayed = dirty.delayedEnables;
   const EnableFlags enabled = ctx->attribs.enables.flags;
   // Programs read the material, which glColor does not update while no program is in use.
-  if (anyStageProgrammed(ctx)) settleMaterial(ctx);
+  if (anyStageProgrammed(ctx)) applyColorToMaterial(ctx);
 
   markDelayedCapabilities(ctx);
   // Blending and the alpha test determine whether the chip can draw pixels with more than 32 bits.

@@ -20,7 +20,7 @@ class ClippedLine {
   template <bool user>
   bool clipTo(const float plane[4]) {
     float distance[2];
-    const auto point = user ? pointToCut(ctx_) : &SoftwareVertex::clip;
+    const auto point = user ? pointToClip(ctx_) : &SoftwareVertex::clip;
     for (int i = 0; i < 2; ++i) distance[i] = planeDistance(plane, ends[i]->*point);
     if (distance[0] < 0 && distance[1] < 0) return false;
     for (int i = 0; i < 2; ++i) {

@@ -53,13 +53,13 @@ SoftwareVertex* cut(ContextRecord* ctx, SoftwareVertex* outside, SoftwareVertex*
 
 // Filled polygons need the same depths as those that the chip clips. So they are clipped at the chip's guard band, far
 // outside of the window, and the new vertices are not moved.
-bool cutsLikeChip(const ContextRecord* ctx) {
+bool clipsLikeChip(const ContextRecord* ctx) {
   return ctx->misc.renderMode == GL_RENDER && !ctx->attribs.polygon.drawsOutlines();
 }
 
 // Size of the guard band at a plane of the view volume; 1: the view volume itself.
 float guardBand(const ContextRecord* ctx, int plane) {
-  if (plane > 3 || !cutsLikeChip(ctx)) return 1;
+  if (plane > 3 || !clipsLikeChip(ctx)) return 1;
   const std::uint32_t word = ctx->chipContext.shadow[plane < 2 ? REG_GUARD_BAND + 8 : REG_GUARD_BAND];
   return std::max(std::bit_cast<float>(word), 1.0f);
 }
@@ -68,7 +68,7 @@ float guardBand(const ContextRecord* ctx, int plane) {
 template <bool user>
 bool clipToPlane(ContextRecord* ctx, VertexList& list, const float plane[4]) {
   const VertexList in = list;
-  const auto point = user ? pointToCut(ctx) : &SoftwareVertex::clip;
+  const auto point = user ? pointToClip(ctx) : &SoftwareVertex::clip;
   const auto distance = [=](const SoftwareVertex* v) { return planeDistance(plane, v->*point); };
   list.count = 0;
   int added = 0;
@@ -83,7 +83,7 @@ bool clipToPlane(ContextRecord* ctx, VertexList& list, const float plane[4]) {
       const std::uint32_t flags = cutFlags(previous, isInside);
       SoftwareVertex* const corner = isInside ? cut<user>(ctx, previous, vertex, before, here, flags)
                                               : cut<user>(ctx, vertex, previous, here, before, flags);
-      if (!user && !cutsLikeChip(ctx)) placeInPlane(plane, corner->clip);
+      if (!user && !clipsLikeChip(ctx)) placeInPlane(plane, corner->clip);
       list.vertices[list.count++] = corner;
     }
     if (isInside) list.vertices[list.count++] = vertex;
@@ -145,7 +145,7 @@ void moveToGrid(ContextRecord* ctx, SoftwareVertex* corner, SoftwareVertex* cons
 // Rounding must not move a vertex out of the viewport.
 void placeInWindow(const ContextRecord* ctx, SoftwareVertex* vertex) {
   setWindow(ctx, vertex);
-  if (cutsLikeChip(ctx)) return;
+  if (clipsLikeChip(ctx)) return;
   const ViewportAttribs& viewport = ctx->attribs.viewport;
   for (int i = 0; i < 2; ++i) {
     const float reach = std::fabs(viewport.scale[i]), low = viewport.center[i] - reach,
@@ -212,7 +212,7 @@ void __glDoPolygonClip(ContextRecord* ctx, SoftwareVertex** vertices, int count,
     if (ctx->procs.needs.vertex & VERTEX_WINDOW) {
       for (int i = 0; i < list.count; ++i) placeInWindow(ctx, list.vertices[i]);
       const TransformState& transform = ctx->vertex.transform;
-      if (ctx->path.softwareRaster && count == 3 && cutsLikeChip(ctx))
+      if (ctx->path.softwareRaster && count == 3 && clipsLikeChip(ctx))
         for (SoftwareVertex* cut = transform.clipVertices; cut != transform.clipCursor; ++cut)
           moveToGrid(ctx, cut, vertices);
       const ClippedArea area(ctx, list);

@@ -88,7 +88,7 @@ void __glFogFragmentSlow(ContextRecord* ctx, ColorBufferRecord* buffer, Fragment
 
 void __glFogPoint(ContextRecord* ctx, const SoftwareVertex* vertex, FragmentRecord* fragment, float distance) {
   ColorBufferRecord* const buffer = ctx->procs.drawBufferRecord[0];
-  if (fogsEachFragment(ctx) || !(vertex->flags & VERTEX_FOG))
+  if (hasFragmentFog(ctx) || !(vertex->flags & VERTEX_FOG))
     return ctx->procs.fogFragment(ctx, buffer, fragment, distance);
   if (!fogMode(ctx)) return;
   const Fog fog(ctx, buffer);
@@ -105,7 +105,7 @@ float __glFogVertexLinear(ContextRecord* ctx, SoftwareVertex* vertex) { return _
 float __glGetFogValue(ContextRecord* ctx, const SoftwareVertex* vertex, int distanceWanted) {
   // With per-fragment fog, `fog` is the vertex's distance. For vertices that clipping has added, the eye position would
   // give another one.
-  return distanceWanted && !fogsEachFragment(ctx) ? fogDistance(ctx, *vertex) : vertex->fog;
+  return distanceWanted && !hasFragmentFog(ctx) ? fogDistance(ctx, *vertex) : vertex->fog;
 }
 
 }  // extern "C"

@@ -45,7 +45,7 @@ JoinedRows::JoinedRows(ContextRecord* ctx) : ctx_(ctx), span_(ctx->soft.span) {
   const std::uint32_t units = texturedUnits(procs.raster);
   if (units & (units - 1) || buffers[1] || buffers[2] || buffers[3] || procs.span.runSpan != __glProcessSpan) return;
   unit_ = units ? std::countr_zero(units) : -1;
-  if (units && !texturesRowsTogether(ctx, unit_)) return;
+  if (units && !supportsTextureRows(ctx, unit_)) return;
   const auto* const stages = procs.span.stages;
   const int count = procs.span.stageCount;
   const auto find = [=](StageProc stage) {

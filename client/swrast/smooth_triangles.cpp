@@ -186,7 +186,7 @@ class SmoothTriangle {
       __glMultiTextureSpan(ctx_);
       if (sumsColors(ctx_)) __glColorSumSpan(ctx_);
     }
-    (fogsEachFragment(ctx_) ? __glFogSpanSlow : __glFogSpan)(ctx_);
+    (hasFragmentFog(ctx_) ? __glFogSpanSlow : __glFogSpan)(ctx_);
     return true;
   }
 

@@ -10,7 +10,7 @@ int square(int v) { return v * v; }
 constexpr int thresholdBeyond(int distance) { return distance / 4 * 4 + 4; }
 
 // Lower bound of the threshold: texels can only join earlier ones, and all but `wanted` texels must do so.
-int leastDistance(const TexelDistances& distances, int wanted) {
+int minJoinDistance(const TexelDistances& distances, int wanted) {
   std::array<int, 15> nearest;
   for (std::size_t i = 1; i < 16; i++) nearest[i - 1] = *std::min_element(&distances[i][0], &distances[i][i]);
   const auto last = nearest.begin() + 15 - wanted;
@@ -29,7 +29,7 @@ TexelDistances distancesOf(const TexelBlock& block) {
   return distances;
 }
 
-ColorClusters joinNearer(const TexelDistances& distances, int threshold) {
+ColorClusters clusterByDistance(const TexelDistances& distances, int threshold) {
   ColorClusters clusters{{}, 16, INT_MAX};
   for (int i = 0; i < 16; i++) clusters.label[std::size_t(i)] = i;
   for (int i = 0; i < 16; i++) {
@@ -52,7 +52,7 @@ ColorClusters joinNearer(const TexelDistances& distances, int threshold) {
 
 ColorClusters clusterColors(const TexelBlock& block, int wanted) {
   const TexelDistances distances = distancesOf(block);
-  ColorClusters clusters = joinNearer(distances, thresholdBeyond(leastDistance(distances, wanted)));
-  while (clusters.count > wanted) clusters = joinNearer(distances, thresholdBeyond(clusters.nextDistance));
+  ColorClusters clusters = clusterByDistance(distances, thresholdBeyond(minJoinDistance(distances, wanted)));
+  while (clusters.count > wanted) clusters = clusterByDistance(distances, thresholdBeyond(clusters.nextDistance));
   return clusters;
 }

@@ -18,6 +18,6 @@ struct ColorClusters {
 
 TexelDistances distancesOf(const TexelBlock& block);
 // Each texel joins the cluster whose first texel is nearest, if the distance is below `threshold`.
-ColorClusters joinNearer(const TexelDistances& distances, int threshold);
+ColorClusters clusterByDistance(const TexelDistances& distances, int threshold);
 // Uses the smallest multiple of 4 as threshold that gives at most `wanted` clusters.
 ColorClusters clusterColors(const TexelBlock& block, int wanted);

@@ -10,7 +10,8 @@ namespace {
 ColorClusters clusterSlowly(const TexelBlock& block, int wanted) {
   const TexelDistances distances = distancesOf(block);
   for (int threshold = 0;; threshold += 4)
-    if (const ColorClusters clusters = joinNearer(distances, threshold); clusters.count <= wanted) return clusters;
+    if (const ColorClusters clusters = clusterByDistance(distances, threshold); clusters.count <= wanted)
+      return clusters;
 }
 
 TEST(ColorClusters, UseTheSmallestSufficientThreshold) {

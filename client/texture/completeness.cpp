@@ -34,7 +34,7 @@ extern "C" {
 
 int __glIsTextureConsistent(ContextRecord* ctx, TextureObject* texture) {
   const TexParameters& p = texture->parameters;
-  forgetCompleteness(texture);
+  resetCompleteness(texture);
   if (p.baseLevel >= ctx->limits.textureLevels || p.maxLevel < p.baseLevel) return 0;
   const TextureLevel& base = texture->levels[p.baseLevel];
   if (!hasSize(base)) return 0;
@@ -45,7 +45,7 @@ int __glIsTextureConsistent(ContextRecord* ctx, TextureObject* texture) {
 
 int __glIsCubeMapTextureConsistent(ContextRecord* ctx, TextureObject* texture) {
   const int level = texture->parameters.baseLevel;
-  forgetCompleteness(texture);
+  resetCompleteness(texture);
   if (level >= ctx->limits.textureLevels) return 0;
   const TextureLevel& first = texture->faces[1][level];
   if (!hasSize(first) || first.width != first.height || first.innerDepth != 1) return 0;
@@ -58,7 +58,7 @@ int __glIsCubeMapTextureConsistent(ContextRecord* ctx, TextureObject* texture) {
                __glIsTextureConsistent(ctx, texture);
     mipmaps = mipmaps && texture->mipmapComplete;
   }
-  if (!complete) forgetCompleteness(texture);
+  if (!complete) resetCompleteness(texture);
   texture->mipmapComplete = complete && mipmaps;
   return complete;
 }

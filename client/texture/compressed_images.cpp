@@ -175,7 +175,7 @@ void __glim_GetCompressedTexImageARB(GLenum target, GLint level, void* image) {
   TextureObject* texture;
   if (const GLenum error = findTexture(ctx, target, level, &texture)) return __glSetError(error);
   if (!texture) return;
-  makePendingLevels(ctx, texture, level);
+  generatePendingLevels(ctx, texture, level);
   const TextureLevel& from = texture->faces[faceOf(target)][level];
   if (!from.image) return;
   if (!from.format->compressed() || texture->forceCompressed) return __glSetError(GL_INVALID_OPERATION);

@@ -5,7 +5,7 @@
 #include "client/state/stages.h"
 
 // True: in the vertex stage. False: in the fragment program, or the texture is not a rectangle.
-inline bool vertexStageScales(const ContextRecord* ctx, int unit) {
+inline bool vertexStageNormalises(const ContextRecord* ctx, int unit) {
   if (fragmentStageProgrammed(ctx)) return false;
   const TextureObject* texture = ctx->texture.unit[unit].current;
   return texture && texture->targetIndex == TEXTURE_RECTANGLE;

@@ -25,7 +25,7 @@ ContextRecord* contextForCopy() {
   if (!ctx) return nullptr;
   if (std::exchange(ctx->dirty.validateNeeded, 0)) ctx->procs.validate(ctx);
   preparePixelTransfer(ctx);
-  followReadWindow(ctx);  // no lock may be held
+  updateReadWindow(ctx);  // no lock may be held
   return ctx;
 }
 
@@ -59,7 +59,7 @@ Copied copyRectangle(ContextRecord* ctx, TextureObject* texture, int index, cons
                         : texture->dimension == 2 && chip.copyTexSubImage2D &&
                               chip.copyTexSubImage2D(ctx, texture, index, x, y, fromX, fromY, info.width, info.height);
   if (done) return Copied::byChip;
-  bringHome(ctx, texture);
+  readBackTexture(ctx, texture);
   const HeldWindow window(ctx, [ctx] { ctx->procs.syncGPU(ctx); });
   if (!findPixels()) return Copied::nothing;  // the window may have been resized meanwhile
   __glReadTexImage(ctx, &info, texture, index);
@@ -106,7 +106,7 @@ void* levelFor(ContextRecord* ctx, TextureObject* texture, const ImageCall& call
   if (call.dimension == 2 && level.image && level.width == call.width && level.height == height &&
       level.border == call.border && level.internalFormat == static_cast<GLenum>(call.internalFormat))
     return level.image;
-  bringHome(ctx, texture);
+  readBackTexture(ctx, texture);
   return texture->createLevel(ctx, texture, call.level, call.internalFormat, call.width, height, flat, call.border,
                               call.dimension);
 }

@@ -127,7 +127,7 @@ struct Sources {
 };
 
 // Applies an operand to red, green and blue of an argument.
-void takeColor(const float* scale, GLenum operand, const Color& from, Color& argument) {
+void applyOperand(const float* scale, GLenum operand, const Color& from, Color& argument) {
   for (int i = 0; i < 3; i++) {
     const float alpha = from.c[3] / scale[3] * scale[i];
     argument.c[i] = operand == GL_SRC_COLOR             ? from.c[i]
@@ -182,7 +182,7 @@ void evaluateCombiner(const float* scale, const TexEnvRecord& env, const Sources
   for (int i = 0; i < 3; i++) {
     Color rgb, alpha;
     if (!sources.find(env.sourceRGB[i], rgb) || !sources.find(env.sourceAlpha[i], alpha)) return;
-    takeColor(scale, env.operandRGB[i], rgb, argument[i]);
+    applyOperand(scale, env.operandRGB[i], rgb, argument[i]);
     argument[i].c[3] = env.operandAlpha[i] == GL_SRC_ALPHA ? alpha.c[3] : scale[3] - alpha.c[3];
   }
   const auto& [a, b, c] = argument;

@@ -54,7 +54,7 @@ TextureObject* findTexture(ContextRecord* ctx, const ImageCall& call, bool proxi
 GLenum checkSize(int size, int border) { return size < 0 || (size > 0 && size < 2 * border) ? GL_INVALID_VALUE : 0; }
 
 // Compressed pixels cannot be converted to another format.
-bool isForeignBlock(const ImageCall& call) {
+bool convertsCompressedPixels(const ImageCall& call) {
   return between(call.format, GL_RGB_S3TC, GL_RGBA4_S3TC) && static_cast<GLenum>(call.internalFormat) != call.format;
 }
 
@@ -67,7 +67,7 @@ GLenum checkImageValues(ContextRecord* ctx, const ImageCall& call) {
   for (int i = 0; i < call.dimension; i++)
     if (const GLenum error = checkSize(sizes[i], call.border)) return error;
   if (exceedsLimits(ctx, call)) return GL_INVALID_VALUE;
-  if (isForeignBlock(call)) return GL_INVALID_OPERATION;
+  if (convertsCompressedPixels(call)) return GL_INVALID_OPERATION;
   if (!isRectangleTarget(call.target)) return 0;
   if (call.format == GL_COLOR_INDEX) return GL_INVALID_ENUM;
   return call.level || call.border ? GL_INVALID_VALUE : 0;

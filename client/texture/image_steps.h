@@ -10,7 +10,7 @@ inline const TextureLevel& changedImage(const TextureObject* texture, int face, 
 }
 
 // Returns the texture to change; a pbuffer that is bound in its place is released first. Texels that only the chip has
-// are read back to system memory. `byChip`: this is left to the caller (bringHome), as the chip may change them.
+// are read back to system memory. `byChip`: this is left to the caller (readBackTexture), as the chip may change them.
 TextureObject* beginChange(ContextRecord* ctx, TextureObject* texture, int level, bool byChip = false);
 
 // Same before a complete level is specified. Records the requested formats.
@@ -31,4 +31,4 @@ void noteAverageColor(ContextRecord* ctx, TextureObject* texture, int level, boo
 void analyseImage(ContextRecord* ctx, TextureObject* texture, int level);
 
 // Small cube maps are often used to normalise vectors. Stores a copy of their texels with more bits per component.
-void keepNormals(ContextRecord* ctx, TextureObject* texture, int level, int face);
+void storeNormalCopies(ContextRecord* ctx, TextureObject* texture, int level, int face);

@@ -10,11 +10,11 @@
 #include "client/context/texture/texture_marks.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/texture/compressor.h"
-#include "client/texture/fill_aside.h"
 #include "client/texture/image_checks.h"
 #include "client/texture/image_steps.h"
 #include "client/texture/listed_images.h"
 #include "client/texture/texel_copies.h"
+#include "client/texture/unlocked_fill.h"
 
 namespace {
 
@@ -26,7 +26,7 @@ struct Pixels {
 
 void unpackInto(ContextRecord* ctx, TextureObject* texture, const ImageCall& call, const Pixels& pixels) {
   if (!pixels.data) return;
-  fillAside(ctx, texture, call.level, [&](TextureObject* to) {
+  fillUnlocked(ctx, texture, call.level, [&](TextureObject* to) {
     PixelSpanInfo info{};
     __glInitTexSourceUnpack(ctx, &info, call.width, call.height, call.depth, call.format, call.type, pixels.data,
                             pixels.packed);
@@ -69,7 +69,7 @@ void plainImage(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
 }
 
 // An image that cannot be compressed makes all levels of the texture uncompressed, including later ones.
-void settleCompression(ContextRecord* ctx, TextureObject* texture, ImageCall& call, bool& compressible) {
+void adaptCompression(ContextRecord* ctx, TextureObject* texture, ImageCall& call, bool& compressible) {
   const std::uint32_t bit = 1u << call.level;
   if (compressible && texture->uncompressibleLevels & ~bit) {
     compressible = false;
@@ -121,7 +121,7 @@ bool compressedImage(ContextRecord* ctx, TextureObject* texture, const ImageCall
                      const Pixels& pixels, int quality) {
   const bool created = createLevel(ctx, texture, call, size, pixels) && texture->levels[call.level].image;
   if (pixels.data && created)
-    fillAside(ctx, texture, call.level, [&](TextureObject* to) {
+    fillUnlocked(ctx, texture, call.level, [&](TextureObject* to) {
       __glTextureUnpackAndCompress(ctx, to, call.level, call.width, call.height, 1, call.internalFormat, call.format,
                                    call.type, pixels.data, to->levels[call.level].image, quality,
                                    pixels.packed ? PixelSource::list : PixelSource::application);
@@ -134,7 +134,7 @@ void defineImage2D(ContextRecord* ctx, TextureObject* texture, ImageCall call, c
   const int face = faceOf(call.target);
   const CurrentFace current(texture, face);
   if (texture->levels[call.level].image) restoreUncompressed(ctx, texture);
-  settleCompression(ctx, texture, call, compressible);
+  adaptCompression(ctx, texture, call, compressible);
 
   const GLint wanted = call.internalFormat;
   const ForcedCompression forced = forcedCompression(ctx, texture, call, pixels, compressible);
@@ -150,7 +150,7 @@ void defineImage2D(ContextRecord* ctx, TextureObject* texture, ImageCall call, c
     if (createLevel(ctx, texture, call, size, pixels)) unpackInto(ctx, texture, call, pixels);
   }
   analyseImage(ctx, texture, call.level);
-  keepNormals(ctx, texture, call.level, face);
+  storeNormalCopies(ctx, texture, call.level, face);
 }
 
 void image2D(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {

@@ -116,7 +116,7 @@ void __glCalcMultiTexture(ContextRecord* ctx, SoftwareVertex* vertex) {
     std::copy_n(coordinates, 4, before);
     matrix.xf4(coordinates, before, &matrix);
   }
-  if (!vertexStageScales(ctx, unit)) return;
+  if (!vertexStageNormalises(ctx, unit)) return;
   const TextureLevel& base = ctx->texture.unit[unit].current->levels[0];
   coordinates[S] /= base.innerWidthF;
   coordinates[T] /= base.innerHeightF;

@@ -95,7 +95,7 @@ const TexelFormat* formatOf(TexelFormatId id, GLenum storage = 0) {
 }
 
 // Conditions for the choice between formats with the same base format.
-struct Wish {
+struct FormatRequest {
   const ContextRecord* ctx;
   GLenum type, format;
   bool prefer32Bit;
@@ -126,20 +126,24 @@ struct Wish {
   }
 };
 
-TexelFormatId chooseRGB(const Wish& wish) { return wish.packed() || wish.small() ? TEXEL_RGB565 : wish.rgb8(); }
-TexelFormatId chooseRGBA(const Wish& wish) {
-  if (wish.oneBitAlpha()) return TEXEL_ARGB1555;
-  return wish.packed() || wish.small() ? TEXEL_ARGB4444 : wish.rgba8();
+TexelFormatId chooseRGB(const FormatRequest& request) {
+  return request.packed() || request.small() ? TEXEL_RGB565 : request.rgb8();
 }
-TexelFormatId chooseDepth(const Wish& wish) { return wish.ctx->entry.buffers.depth.bits == 16 ? TEXEL_Z16 : TEXEL_Z32; }
+TexelFormatId chooseRGBA(const FormatRequest& request) {
+  if (request.oneBitAlpha()) return TEXEL_ARGB1555;
+  return request.packed() || request.small() ? TEXEL_ARGB4444 : request.rgba8();
+}
+TexelFormatId chooseDepth(const FormatRequest& request) {
+  return request.ctx->entry.buffers.depth.bits == 16 ? TEXEL_Z16 : TEXEL_Z32;
+}
 
 constexpr int none = -1;
 
 // A TexelFormatId, or none.
-int chooseFormat(const Wish& wish, GLint internalFormat, GLenum* base) {
+int chooseFormat(const FormatRequest& request, GLint internalFormat, GLenum* base) {
   const auto narrow = [&](GLenum baseFormat, TexelFormatId id, TexelFormatId narrowId) {
     *base = baseFormat;
-    return wish.orNarrow(id, narrowId);
+    return request.orNarrow(id, narrowId);
   };
   const auto always = [&](GLenum baseFormat, TexelFormatId id) {
     *base = baseFormat;
@@ -189,7 +193,8 @@ int chooseFormat(const Wish& wish, GLint internalFormat, GLenum* base) {
     case GL_LUMINANCE_ALPHA16F_ARB:
       return narrow(GL_LUMINANCE_ALPHA, TEXEL_LA16F, TEXEL_LA8);
     case GL_COMPRESSED_LUMINANCE_ALPHA_NOLT_ZOX:
-      return always(GL_LUMINANCE_ALPHA, wish.blocks() && wish.ctx->texture.twoChannelFormat ? TEXEL_NOLT : TEXEL_LA8);
+      return always(GL_LUMINANCE_ALPHA,
+                    request.blocks() && request.ctx->texture.twoChannelFormat ? TEXEL_NOLT : TEXEL_LA8);
 
     case GL_INTENSITY:
     case GL_INTENSITY4:
@@ -206,70 +211,70 @@ int chooseFormat(const Wish& wish, GLint internalFormat, GLenum* base) {
 
     case 3:
     case GL_RGB:
-      return always(GL_RGB, chooseRGB(wish));
+      return always(GL_RGB, chooseRGB(request));
     case GL_R3_G3_B2:
     case GL_RGB4:
     case GL_RGB5:
       return always(GL_RGB, TEXEL_RGB565);
     case GL_RGB8:
-      return always(GL_RGB, wish.rgb8());
+      return always(GL_RGB, request.rgb8());
     case GL_RGB10:
-      return narrow(GL_RGB, TEXEL_ARGB2101010, wish.plainRgb8());
+      return narrow(GL_RGB, TEXEL_ARGB2101010, request.plainRgb8());
     case GL_RGB12:
     case GL_RGB16:
-      return always(GL_RGB, wish.ordered(TEXEL_BGRX16, TEXEL_RGBX16, wish.plainRgb8()));
+      return always(GL_RGB, request.ordered(TEXEL_BGRX16, TEXEL_RGBX16, request.plainRgb8()));
     case GL_BGR:
       return always(GL_RGB, TEXEL_BGRX8);
     case GL_RGB32F_ARB:
-      return always(GL_RGB, wish.ordered(TEXEL_BGRX32F, TEXEL_RGBX32F, wish.plainRgb8()));
+      return always(GL_RGB, request.ordered(TEXEL_BGRX32F, TEXEL_RGBX32F, request.plainRgb8()));
     case GL_RGB16F_ARB:
-      return always(GL_RGB, wish.ordered(TEXEL_BGRX16F, TEXEL_RGBX16F, wish.plainRgb8()));
+      return always(GL_RGB, request.ordered(TEXEL_BGRX16F, TEXEL_RGBX16F, request.plainRgb8()));
     case GL_RGB_S3TC:
     case GL_RGB4_S3TC:
       return always(GL_RGB, TEXEL_DXT1);
     case GL_COMPRESSED_RGB_S3TC_DXT1_EXT:
     case GL_COMPRESSED_RGB:
-      return always(GL_RGB, wish.blocks() ? TEXEL_DXT1 : chooseRGB(wish));
+      return always(GL_RGB, request.blocks() ? TEXEL_DXT1 : chooseRGB(request));
 
     case 4:
     case GL_RGBA:
-      return always(GL_RGBA, chooseRGBA(wish));
+      return always(GL_RGBA, chooseRGBA(request));
     case GL_RGBA2:
     case GL_RGBA4:
       return always(GL_RGBA, TEXEL_ARGB4444);
     case GL_RGB5_A1:
       return always(GL_RGBA, TEXEL_ARGB1555);
     case GL_RGBA8:
-      return always(GL_RGBA, wish.rgba8());
+      return always(GL_RGBA, request.rgba8());
     case GL_RGB10_A2:
-      return narrow(GL_RGBA, TEXEL_ARGB2101010, wish.plainRgba8());
+      return narrow(GL_RGBA, TEXEL_ARGB2101010, request.plainRgba8());
     case GL_RGBA12:
     case GL_RGBA16:
-      return always(GL_RGBA, wish.ordered(TEXEL_BGRA16, TEXEL_RGBA16, wish.plainRgba8()));
+      return always(GL_RGBA, request.ordered(TEXEL_BGRA16, TEXEL_RGBA16, request.plainRgba8()));
     case GL_BGRA:
       return always(GL_RGBA, TEXEL_BGRA8);
     case GL_RGBA32F_ARB:
-      return always(GL_RGBA, wish.ordered(TEXEL_BGRA32F, TEXEL_RGBA32F, wish.plainRgba8()));
+      return always(GL_RGBA, request.ordered(TEXEL_BGRA32F, TEXEL_RGBA32F, request.plainRgba8()));
     case GL_RGBA16F_ARB:
-      return always(GL_RGBA, wish.ordered(TEXEL_BGRA16F, TEXEL_RGBA16F, wish.plainRgba8()));
+      return always(GL_RGBA, request.ordered(TEXEL_BGRA16F, TEXEL_RGBA16F, request.plainRgba8()));
     case GL_RGBA_S3TC:
       return always(GL_RGBA, TEXEL_DXT5);
     case GL_RGBA4_S3TC:
       return always(GL_RGBA, TEXEL_DXT3);
     case GL_COMPRESSED_RGBA_S3TC_DXT1_EXT:
-      return always(GL_RGBA, wish.blocks() ? TEXEL_DXT1 : chooseRGBA(wish));
+      return always(GL_RGBA, request.blocks() ? TEXEL_DXT1 : chooseRGBA(request));
     case GL_COMPRESSED_RGBA_S3TC_DXT3_EXT:
-      return always(GL_RGBA, wish.blocks() ? TEXEL_DXT3 : chooseRGBA(wish));
+      return always(GL_RGBA, request.blocks() ? TEXEL_DXT3 : chooseRGBA(request));
     case GL_COMPRESSED_RGBA_S3TC_DXT5_EXT:
     case GL_COMPRESSED_RGBA:
-      return always(GL_RGBA, wish.blocks() ? TEXEL_DXT5 : chooseRGBA(wish));
+      return always(GL_RGBA, request.blocks() ? TEXEL_DXT5 : chooseRGBA(request));
 
     case GL_DEPTH_COMPONENT:
     case GL_DEPTH_COMPONENT16:
       return always(GL_DEPTH_COMPONENT, TEXEL_Z16);
     case GL_DEPTH_COMPONENT24:
     case GL_DEPTH_COMPONENT32:
-      return always(GL_DEPTH_COMPONENT, chooseDepth(wish));
+      return always(GL_DEPTH_COMPONENT, chooseDepth(request));
     case GL_DUDV_ZOX:
     case GL_DU8DV8_ZOX:
       return always(GL_DUDV_ZOX, TEXEL_DUDV8);

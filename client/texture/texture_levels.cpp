@@ -88,7 +88,7 @@ void* describeLevel(ContextRecord* ctx, TextureObject* texture, int index, GLint
   return nullptr;
 }
 
-void marksOfSampling(ContextRecord* ctx, const TextureObject* texture) {
+void markSamplingUnits(ContextRecord* ctx, const TextureObject* texture) {
   for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++)
     if (ctx->texture.unit[unit].current == texture) markUnitParameters(ctx, unit);
 }
@@ -140,7 +140,7 @@ void restoreUncompressed(ContextRecord* ctx, TextureObject* texture) {
   }
   texture->forceCompressed = false;
   ctx->texture.manager.removeResident(ctx, texture);
-  marksOfSampling(ctx, texture);
+  markSamplingUnits(ctx, texture);
 }
 
 bool decompressLevels(ContextRecord* ctx, TextureObject* texture, int except, GLint internalFormat) {
@@ -167,7 +167,7 @@ bool decompressLevels(ContextRecord* ctx, TextureObject* texture, int except, GL
     }
   }
   ctx->imports.free(texels);
-  if (texels) marksOfSampling(ctx, texture);
+  if (texels) markSamplingUnits(ctx, texture);
   return done;
 }
 
@@ -204,7 +204,7 @@ void* __glTextureCreateLevel(ContextRecord* ctx, TextureObject* texture, int ind
 
   freeImages(ctx, level);
   level = {.internalFormat = 1, .fetch = nop};
-  forgetCompleteness(texture);
+  resetCompleteness(texture);
   texture->levelCount = __glFloorLog2(static_cast<std::uint32_t>(largest)) + 1;
   void* image = ctx->imports.realloc(nullptr, sizeOf(format, width, height, depth));
   void* savedImage =

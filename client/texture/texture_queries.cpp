@@ -120,13 +120,13 @@ float* decompressed(ContextRecord* ctx, const TextureLevel& level) {
 }
 
 // Must the stored alpha be ignored? A texture without alpha is opaque, whatever its fourth channel contains.
-bool hidesAlpha(const TextureLevel& level, GLenum wanted) {
+bool ignoresStoredAlpha(const TextureLevel& level, GLenum wanted) {
   return level.baseFormat == GL_RGB && wanted != GL_RGB && wanted != GL_BGR && wanted != GL_RED && wanted != GL_GREEN &&
          wanted != GL_BLUE && wanted != GL_LUMINANCE;
 }
 
 // Replaces the source by a copy without alpha. Null: GL error raised.
-float* takeColors(ContextRecord* ctx, PixelSpanInfo& info) {
+float* copyWithoutAlpha(ContextRecord* ctx, PixelSpanInfo& info) {
   const std::size_t rows = std::size_t(info.height) * std::size_t(info.depth);
   auto* colors = static_cast<float*>(ctx->imports.malloc(std::size_t(info.width) * rows * 3 * sizeof(float)));
   if (!colors) return __glSetError(GL_OUT_OF_MEMORY), nullptr;
@@ -167,8 +167,8 @@ void __glim_GetTexImage(GLenum target, GLint index, GLenum format, GLenum type, 
   TextureObject* texture = findTexture(ctx, target, index);
   if (!texture) return;
   if (const GLenum error = checkRequest(target, index, format, type)) return __glSetError(error);
-  bringHome(ctx, texture);
-  makePendingLevels(ctx, texture, index);  // no draw may have needed them yet
+  readBackTexture(ctx, texture);
+  generatePendingLevels(ctx, texture, index);  // no draw may have needed them yet
   const CurrentFace current(texture, faceOf(target));
   const TextureLevel& level = texture->levels[index];
   if (!level.image) return;
@@ -189,8 +189,8 @@ void __glim_GetTexImage(GLenum target, GLint index, GLenum format, GLenum type, 
     info.src.type = GL_FLOAT;
     info.src.image = reinterpret_cast<const std::uint8_t*>(texels);
   }
-  float* const colors = hidesAlpha(level, format) ? takeColors(ctx, info) : nullptr;
-  if (colors || !hidesAlpha(level, format)) {
+  float* const colors = ignoresStoredAlpha(level, format) ? copyWithoutAlpha(ctx, info) : nullptr;
+  if (colors || !ignoresStoredAlpha(level, format)) {
     __glInitPacker(ctx, &info);
     __glInitUnpacker(ctx, &info);
     __glGenericPickGetTexture(ctx, texture, &info, 0);  // no second pixel transfer

@@ -74,7 +74,7 @@ bool findPair(ContextRecord* ctx, const float* place, float size, int texels, GL
 }
 
 // Returns a bit mask of points that read texels outside the level, and sets the indices of these texels to 0.
-std::uint32_t keepInside(Axis& axis, int texels, bool both, int count) {
+std::uint32_t maskOutsideTexels(Axis& axis, int texels, bool both, int count) {
   std::uint32_t outside = 0;
   for (int i = 0; i < count; ++i)
     for (int* const index : {&axis.first[i], both ? &axis.second[i] : &axis.first[i]}) {
@@ -249,9 +249,9 @@ bool sampleRow(ContextRecord* ctx, TextureObject* texture, const TextureLevel& l
   Axis x, y;
   std::uint32_t outside = 0;
   if (!find(ctx, s, level.innerWidthF, level.innerWidth, p.wrapS, count, x))
-    outside = keepInside(x, level.innerWidth, linear, count);
+    outside = maskOutsideTexels(x, level.innerWidth, linear, count);
   if (!find(ctx, t, level.innerHeightF, level.innerHeight, p.wrapT, count, y))
-    outside |= keepInside(y, level.innerHeight, linear, count);
+    outside |= maskOutsideTexels(y, level.innerHeight, linear, count);
   static const bool wide = __builtin_cpu_supports("avx2");
   const RowProc sample = !linear ? procs.nearest : wide ? procs.linearWide : procs.linear;
   sample(static_cast<const std::uint8_t*>(level.image), std::ptrdiff_t{level.width} * procs.texelBytes, x, y, count,

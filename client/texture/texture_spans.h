@@ -15,4 +15,4 @@ struct RowsBox {
 void textureRows(ContextRecord* ctx, int unit, const RowsBox& box, const float (*coordinates)[4], int count,
                  const float (*in)[4], float (*out)[4]);
 // Does the unit support textureRows?
-bool texturesRowsTogether(ContextRecord* ctx, int unit);
+bool supportsTextureRows(ContextRecord* ctx, int unit);

@@ -26,8 +26,8 @@ DispatchTable* enter(ContextRecord* ctx, GLenum mode, Entry DispatchTable::*slot
     __TavikTCLSendTIMMOBuffer(ctx);  // before the state that validation writes
     return timmo.stateAllows ? FEED_STREAMS : FEED_INLINE;
   };
-  const auto goesOn = [&] { return ctx->dispatch.immediateDispatch.*slot == self; };
-  if (ctx->dirty.validateNeeded && !validateDraw(ctx, mode, feed, goesOn)) return nullptr;
+  const auto mayContinue = [&] { return ctx->dispatch.immediateDispatch.*slot == self; };
+  if (ctx->dirty.validateNeeded && !validateDraw(ctx, mode, feed, mayContinue)) return nullptr;
   // Recorded polygons have no edge flags.
   const bool edges = ctx->chipContext.path.polygonNotFilled && !ctx->attribs.current.edgeFlag;
   if (!timmo.stateAllows || !timmo.inputs.count || edges || ctx->misc.renderMode != GL_RENDER) return nullptr;

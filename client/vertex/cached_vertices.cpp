@@ -21,19 +21,19 @@ namespace {
 enum class Transform { fixed, blended, programmed };
 
 // Are these the corners of PN triangles? The other stages, and vertex programs, then run for the tessellated vertices.
-bool isCurved(ContextRecord* ctx, const VertexCacheRecord* cache) {
+bool isTessellated(ContextRecord* ctx, const VertexCacheRecord* cache) {
   return cache->primitive >= GL_TRIANGLES && cache->primitive <= GL_TRIANGLE_FAN && curvesTriangles(ctx);
 }
 
 void runStages(ContextRecord* ctx, VertexCacheRecord* cache) {
   const VertexStageProc* stages =
-      isCurved(ctx, cache) ? __glValidateVCacheEyeOnlyProcs : ctx->vertex.cacheProcs.validate;
+      isTessellated(ctx, cache) ? __glValidateVCacheEyeOnlyProcs : ctx->vertex.cacheProcs.validate;
   stages[cache->sizeMask & 7](ctx, cache);
 }
 
 void drawProgrammed(ContextRecord* ctx, VertexCacheRecord* cache) {
   const VertexCacheProcs& procs = ctx->vertex.cacheProcs;
-  if (isCurved(ctx, cache)) return procs.draw[cache->primitive](ctx, cache);
+  if (isTessellated(ctx, cache)) return procs.draw[cache->primitive](ctx, cache);
   __glVertexShaderTransform(ctx, cache);
   if (cache->clipAnd & VERTEX_CLIP_CODES) return;
   (cache->clipOr & VERTEX_CLIP_CODES ? procs.drawClipped : procs.draw)[cache->primitive](ctx, cache);

@@ -24,8 +24,8 @@ bool planesStayInEyeSpace(ContextRecord* ctx) {
   return !projection->matrix.invertible;
 }
 
-void findPointToCut(ContextRecord* ctx, SoftwareVertex* vertex) {
-  if (!clipPlanesInEffect(ctx) || pointToCut(ctx) == &SoftwareVertex::clip) return;
+void findPointToClip(ContextRecord* ctx, SoftwareVertex* vertex) {
+  if (!clipPlanesInEffect(ctx) || pointToClip(ctx) == &SoftwareVertex::clip) return;
   const TransformState& transform = ctx->vertex.transform;
   float(&point)[4] = vertex->eye;  // gl_ClipVertex, or nothing
   const bool given =
@@ -47,7 +47,7 @@ void findPointToCut(ContextRecord* ctx, SoftwareVertex* vertex) {
 
 std::uint32_t userPlaneCodes(const ContextRecord* ctx, const SoftwareVertex* vertex) {
   const std::uint32_t enabled = ctx->attribs.enables.clipPlaneEnables;
-  const auto& point = vertex->*pointToCut(ctx);
+  const auto& point = vertex->*pointToClip(ctx);
   std::uint32_t codes = 0;
   for (int i = 0; i < maxClipPlanes; ++i) {
     const float* const plane = ctx->attribs.transform.clipClipPlanes[i];

@@ -15,12 +15,12 @@ bool planesStayInEyeSpace(ContextRecord* ctx);
 // The point that user planes clip. The CPU clips in clip space, in the chip's order of operations: two passes must
 // match even if the chip transforms one and the CPU the other. GLSL programs can specify another point (gl_ClipVertex).
 // That one, and the vertex itself if the planes stay in eye space, is in `eye`.
-inline auto pointToCut(const ContextRecord* ctx) {
+inline auto pointToClip(const ContextRecord* ctx) {
   const bool inClipSpace = vertexStage(ctx) != VertexStage::glsl && ctx->vertex.transform.projection->matrix.invertible;
   return inClipSpace ? &SoftwareVertex::clip : &SoftwareVertex::eye;
 }
 // Called after a vertex program: updates `eye` if user planes apply to it.
-void findPointToCut(ContextRecord* ctx, SoftwareVertex* vertex);
+void findPointToClip(ContextRecord* ctx, SoftwareVertex* vertex);
 
 // Outcodes of a vertex for the user planes.
 std::uint32_t userPlaneCodes(const ContextRecord* ctx, const SoftwareVertex* vertex);

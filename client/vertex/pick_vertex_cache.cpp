@@ -123,7 +123,7 @@ void __glVertexShaderPickVcacheProcs(ContextRecord* ctx) { pick(ctx, programmedE
 
 void __glPickVCacheFogProc(ContextRecord* ctx) {
   VertexStageProc& fog = ctx->vertex.cacheProcs.fog;
-  const bool copy = fogsEachFragment(ctx);
+  const bool copy = hasFragmentFog(ctx);
   const GLenum mode = ctx->attribs.fog.mode;
   const auto byMode = [mode](VertexStageProc linear, VertexStageProc exp, VertexStageProc exp2) {
     return mode == GL_LINEAR ? linear : mode == GL_EXP ? exp : exp2;

@@ -66,7 +66,7 @@ bool transform(ContextRecord* ctx, SoftwareVertex* vertex, const float* v) {
                  : __glMultiModelXForm4MVP)(ctx, vertex->clip, v);
   vertex->flags = VERTEX_CLIP | std::uint32_t{size - 1} << VERTEX_SIZE_SHIFT;
   std::copy_n(ctx->attribs.current.weight, 4, vertex->weights);
-  if (pointToCut(ctx) == &SoftwareVertex::eye) completeVertex(ctx, vertex, VERTEX_EYE);
+  if (pointToClip(ctx) == &SoftwareVertex::eye) completeVertex(ctx, vertex, VERTEX_EYE);
   return clip(ctx, vertex);
 }
 

@@ -180,7 +180,7 @@ void allocateScreenBuffers() {
   card.depth = surfaceOf(block.depthBuffer, "the depth buffer's map");
 }
 
-Word processorFeatures() {
+Word cpuFeatures() {
   Word features = 0;
   if (__builtin_cpu_supports("mmx")) features |= 1;
   if (__builtin_cpu_supports("sse")) features |= 4;
@@ -204,7 +204,7 @@ void describeCard() {
   block.registerHandle = card.registerHandle;
   block.registerSize = registerBytes;
   block.QS_ID = caps.dwTarnex_ID;
-  block.cpuFlags = processorFeatures();
+  block.cpuFlags = cpuFeatures();
   block.ChipRev = card.pciExpress ? 2 : 1;
   block.memoryClock = block.engineClock = 30000;
   block.memoryBusWidth = 256;

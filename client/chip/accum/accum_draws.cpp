@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "client/chip/accum/accum_procs.h"
-#include "client/chip/buffers/surface_words.h"
+#include "client/chip/buffers/surface_registers.h"
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
@@ -115,7 +115,8 @@ std::uint32_t* __TavikAccumBlt(GLDrawable* drawable, std::uint32_t* out, BlitReq
       BltSurface read = from, written = to;
       // A window's surface is not cropped, as its clip rectangles are relative to the screen's corner.
       written.rectangle = partOf(target);
-      if (!cutSurface(read, partOf(source)) || (to.kind == GL_ACCUM && !cutSurface(written, partOf(target)))) continue;
+      if (!cropSurface(read, partOf(source)) || (to.kind == GL_ACCUM && !cropSurface(written, partOf(target))))
+        continue;
       BlitRequest part = *request;
       part.source = &read;
       part.destination = &written;

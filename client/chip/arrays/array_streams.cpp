@@ -107,7 +107,7 @@ std::uint32_t vertexRoom(const ContextRecord* ctx) {
   return dwords > taken ? dwords - taken : 0;
 }
 
-int drawGathered(ContextRecord* ctx, GLenum mode, const void* indices, GLenum type, std::uint32_t count) {
+int drawCopiedElements(ContextRecord* ctx, GLenum mode, const void* indices, GLenum type, std::uint32_t count) {
   AosStreamState& state = ctx->chipContext.arrays;
   state.first = 0;
   state.range = count;

@@ -30,7 +30,7 @@ void inParts(ContextRecord* ctx, std::uint32_t header, std::uint32_t perVertex, 
 GLsizei sharedVertices(const ContextRecord* ctx, GLenum mode) {
   static constexpr GLsizei byMode[10] = {0, 0, wholeOnly, 1, 0, 2, wholeOnly, 0, 2, wholeOnly};
   // Only glBegin's path can continue a stipple pattern in another packet.
-  return mode == GL_LINE_STRIP && patternRuns(ctx) ? wholeOnly : byMode[mode];
+  return mode == GL_LINE_STRIP && linesAreStippled(ctx) ? wholeOnly : byMode[mode];
 }
 
 extern "C" {

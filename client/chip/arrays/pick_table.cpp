@@ -48,7 +48,7 @@ void install(ContextRecord* ctx) {
 }
 
 // Does the state need the entries for unfilled polygons and PN triangles?
-bool drawsSlowly(const ContextRecord* ctx) {
+bool needsSlowDraws(const ContextRecord* ctx) {
   return ctx->chipContext.path.pnTessellation || ctx->chipContext.path.polygonNotFilled;
 }
 
@@ -106,7 +106,7 @@ void pickBegin(ContextRecord* ctx, DispatchTable& table) {
 }
 
 void pickDraws(ContextRecord* ctx, DispatchTable& table) {
-  const bool slow = drawsSlowly(ctx);
+  const bool slow = needsSlowDraws(ctx);
   table.DrawElements = slow              ? __glim_TavikTCLDrawElements_Slow
                        : onFastPath(ctx) ? __glim_TavikTCLDrawElementsFastPathDoom3
                                          : __glim_TavikTCLDrawElements;
@@ -128,7 +128,7 @@ void pickDraws(ContextRecord* ctx, DispatchTable& table) {
 }
 
 // Tells the frame recorder whether it supports the current state.
-void noteRecordableState(ContextRecord* ctx, bool chipDraws) {
+void updateRecordability(ContextRecord* ctx, bool chipDraws) {
   if (!ctx->timmo) return;
   TimmoState& timmo = *ctx->timmo;
   const TransformPath& path = ctx->chipContext.path;
@@ -144,9 +144,9 @@ InstalledEntries entriesNeeded(const ContextRecord* ctx) {
   return {.vertices = path.vertexCacheMode ? VertexEntries::buffered
                       : path.meshMode      ? VertexEntries::bufferedStreams
                                            : VertexEntries::chip,
-          .draws = drawsSlowly(ctx)  ? DrawEntries::slow
-                   : onFastPath(ctx) ? DrawEntries::fastPath
-                                     : DrawEntries::chip,
+          .draws = needsSlowDraws(ctx) ? DrawEntries::slow
+                   : onFastPath(ctx)   ? DrawEntries::fastPath
+                                       : DrawEntries::chip,
           .records = records(ctx),
           .materialColors = !buffers && colorsAreMaterial(ctx),
           .fastPath = buffers ? ctx->dispatch.immediateDispatch.installed.fastPath : needsFastEntries(ctx),
@@ -230,7 +230,7 @@ void __TavikTCLResetProcTable(ContextRecord* ctx) {
 void __TavikTCLPickProcs(ContextRecord* ctx) {
   TransformPath& path = ctx->chipContext.path;
   const bool chipDraws = !ctx->path.softwareTransform && !ctx->path.softwareRaster;
-  noteRecordableState(ctx, chipDraws);
+  updateRecordability(ctx, chipDraws);
   installListDraws(ctx, chipDraws);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
   path.meshMode &= ctx->chipContext.gathered != nullptr;

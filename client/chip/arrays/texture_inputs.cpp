@@ -59,7 +59,7 @@ extern "C" void __TavikTCLComputeTextureState(ContextRecord* ctx) {
     const bool active = unit < units && (programmable ? read >> unit & 1 : (enables & TEXTURE_ENABLE_TARGETS) != 0);
     if (!active) continue;
     const bool matrix =
-        ctx->vertex.transform.texture[unit]->matrix.type != MATRIX_IDENTITY || vertexStageScales(ctx, unit);
+        ctx->vertex.transform.texture[unit]->matrix.type != MATRIX_IDENTITY || vertexStageNormalises(ctx, unit);
     state.textureMatrices |= static_cast<std::uint8_t>(matrix << unit);
     state.textureModes[unit] = deriveGeneration(ctx, unit, enables);
     state.activeUnits[state.activeUnitCount++] = static_cast<std::uint8_t>(unit);

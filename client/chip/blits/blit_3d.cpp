@@ -242,7 +242,7 @@ std::uint32_t* __TavikTiledBltSplit(GLDrawable* drawable, std::uint32_t* out, co
       const int partWidth = std::min(mostX, width - x), partHeight = std::min(mostY, height - y);
       BltSurface part = from, destination = to;
       const int left = std::min(source.x0, source.x1) + x, top = std::min(source.y0, source.y1) + y;
-      if (!cutSurface(part, {left, top, left + partWidth, top + partHeight})) continue;
+      if (!cropSurface(part, {left, top, left + partWidth, top + partHeight})) continue;
       destination.rectangle = {place(target.x0, target.x1, x, width), place(target.y0, target.y1, y, height),
                                place(target.x0, target.x1, x + partWidth, width),
                                place(target.y0, target.y1, y + partHeight, height)};
@@ -301,7 +301,7 @@ bool __TavikBltSurfacesOverlap(const BltSurface& a, const BltSurface& b) {
   return a.chipAddress == b.chipAddress && p.x0 < q.x1 && q.x0 < p.x1 && p.y0 < q.y1 && q.y0 < p.y1;
 }
 
-bool cutSurface(BltSurface& surface, const SurfaceRectangle& part) {
+bool cropSurface(BltSurface& surface, const SurfaceRectangle& part) {
   if (!surface.pitchPixels) return false;
   const std::uint32_t bytes = surface.pitch / surface.pitchPixels;
   std::uint32_t alignX = 1, alignY = 1;

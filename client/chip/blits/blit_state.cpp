@@ -1,7 +1,7 @@
 // Emits all state that a copy depends on, whatever the chip's state was before.
 #include <algorithm>
 
-#include "client/chip/buffers/surface_words.h"
+#include "client/chip/buffers/surface_registers.h"
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/register_fields.h"

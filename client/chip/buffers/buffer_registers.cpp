@@ -1,6 +1,6 @@
 // Registers for the drawable's buffers: computed when the buffers change, and emitted into every new command buffer.
 // They are recorded as relocations, so that a submission can insert the buffers that are current then.
-#include "client/chip/buffers/surface_words.h"
+#include "client/chip/buffers/surface_registers.h"
 #include "client/chip/geometry/geometry_state.h"
 #include "client/chip/registers/register_rows.h"
 #include "client/context/context.h"
@@ -20,15 +20,15 @@ std::uint32_t outputOf(const DrawBuf& buffer) {
   return targetFormats[buffer.format].output | (buffer.format == FORMAT_INDEX_8 ? takesRed : 0);
 }
 
-std::uint32_t* writeNoted(ContextRecord* ctx, std::uint32_t* out, std::uint32_t address, const std::uint32_t* values,
-                          std::uint32_t count, std::uint32_t kind) {
+std::uint32_t* writeRecorded(ContextRecord* ctx, std::uint32_t* out, std::uint32_t address, const std::uint32_t* values,
+                             std::uint32_t count, std::uint32_t kind) {
   recordWord(ctx, out + 1, PumpKind{kind}, values[0]);
   return writeRegisters(out, address, values, count);
 }
 
-std::uint32_t* writeNoted(ContextRecord* ctx, std::uint32_t* out, std::uint32_t address, std::uint32_t count,
-                          PumpKind kind) {
-  return writeNoted(ctx, out, address, &ctx->chipContext.shadow.at(address), count, kind);
+std::uint32_t* writeRecorded(ContextRecord* ctx, std::uint32_t* out, std::uint32_t address, std::uint32_t count,
+                             PumpKind kind) {
+  return writeRecorded(ctx, out, address, &ctx->chipContext.shadow.at(address), count, kind);
 }
 
 const DrawBuf* depthSurface(const GLDrawable& drawable) {
@@ -145,29 +145,29 @@ void __TavikUpdateBufferState(ContextRecord* ctx) {
 
 std::uint32_t* __TavikWriteColorOffsetRegisters(ContextRecord* ctx, std::uint32_t* out, const std::uint32_t* values,
                                                 std::uint32_t count, std::uint32_t kind) {
-  return writeNoted(ctx, out, REG_COLOR_OFFSET, values, count, kind);
+  return writeRecorded(ctx, out, REG_COLOR_OFFSET, values, count, kind);
 }
 
 std::uint32_t* __TavikWriteColorPitchRegisters(ContextRecord* ctx, std::uint32_t* out, const std::uint32_t* values,
                                                std::uint32_t count) {
-  return writeNoted(ctx, out, REG_COLOR_PITCH, values, count, PUMP_COLOR_PITCH);
+  return writeRecorded(ctx, out, REG_COLOR_PITCH, values, count, PUMP_COLOR_PITCH);
 }
 
 std::uint32_t* __TavikWriteDepthOffsetRegisters(ContextRecord* ctx, std::uint32_t* out, std::uint32_t value,
                                                 std::uint32_t kind) {
-  return writeNoted(ctx, out, REG_DEPTH_OFFSET, &value, 1, kind);
+  return writeRecorded(ctx, out, REG_DEPTH_OFFSET, &value, 1, kind);
 }
 
 std::uint32_t* __TavikWriteDepthPitchRegisters(ContextRecord* ctx, std::uint32_t* out, std::uint32_t value) {
-  return writeNoted(ctx, out, REG_DEPTH_PITCH, &value, 1, PUMP_DEPTH_PITCH);
+  return writeRecorded(ctx, out, REG_DEPTH_PITCH, &value, 1, PUMP_DEPTH_PITCH);
 }
 
 std::uint32_t* __FerronWriteCbMemAddrRegisters(ContextRecord* ctx, std::uint32_t* out, const std::uint32_t values[7]) {
-  return writeNoted(ctx, out, REG_COLOR_MAPPING, values, 7, PUMP_COLOR_MAPPING);
+  return writeRecorded(ctx, out, REG_COLOR_MAPPING, values, 7, PUMP_COLOR_MAPPING);
 }
 
 std::uint32_t* __FerronWriteZbMemAddrRegisters(ContextRecord* ctx, std::uint32_t* out, const std::uint32_t values[7]) {
-  return writeNoted(ctx, out, REG_DEPTH_MAPPING, values, 7, PUMP_DEPTH_MAPPING);
+  return writeRecorded(ctx, out, REG_DEPTH_MAPPING, values, 7, PUMP_DEPTH_MAPPING);
 }
 
 void __TavikLoadDrawableCMM(ContextRecord* ctx) {
@@ -176,7 +176,7 @@ void __TavikLoadDrawableCMM(ContextRecord* ctx) {
   PacketWriter out(ctx, 4 * 5 + 6 * 2 + 4 * 2 + 3 * 2 + 2 * 8);
   if (!out) return;
   const auto row = [&](std::uint32_t address, std::uint32_t count, PumpKind kind) {
-    out.at(writeNoted(ctx, out.position(), address, count, kind));
+    out.at(writeRecorded(ctx, out.position(), address, count, kind));
   };
   out.at(__TavikWriteColorOffsetRegisters(ctx, out.position(), &shadow[REG_COLOR_OFFSET], colorTargets,
                                           PUMP_COLOR_OFFSET));

@@ -9,7 +9,7 @@ namespace {
 
 // Reserves space after hardEnd: for immediate-mode entries, which check the space only after they have written, for the
 // padding that closes a primitive, and for the results of running queries.
-void keepTail(ChipContext& chip) {
+void reserveTail(ChipContext& chip) {
   constexpr std::uint32_t overrun = 88, counts = 192;
   if (chip.commands.hardEnd) chip.commands.hardEnd -= overrun + counts + 2 * chip.primitivePadCount;
 }
@@ -20,7 +20,7 @@ void renew(ContextRecord* ctx) {
   VertexBuffer& vertices = chip.commands.vertices;
   IndirectBuffer* next = claimBuffer(qs);
   if (!next) {
-    const LockedWait noOtherBuffer;
+    const LockedWait lockedWait;  // no other buffer is free
     waitUntilCompleted(qs->connection, chip.commands.lastSubmitted);
     vertices.write = vertices.begin;
     return;
@@ -46,13 +46,13 @@ void __TavikReserveBufferTail(ContextRecord* ctx) {
   vertices.largestSize = 0x40000;
   vertices.wantedSize = 0x4000;
   ctx->imports.allocVertexBuffer(ctx);
-  keepTail(ctx->chipContext);
+  reserveTail(ctx->chipContext);
 }
 
 void __TavikRenewVertexBuffer(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
   const VertexBuffer& vertices = chip.commands.vertices;
-  keepTail(chip);  // in the new command buffer, even if the vertices are kept
+  reserveTail(chip);  // in the new command buffer, even if the vertices are kept
   if (vertices.keep) return;
   if (vertices.write != vertices.begin || vertices.invalid || vertices.size != vertices.wantedSize) renew(ctx);
 }

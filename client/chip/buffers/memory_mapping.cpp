@@ -55,7 +55,7 @@ struct Ferron {
 };
 
 // Can this surface be mapped at all? Colour buffers must be micro tiled.
-bool isWanted(const GLDrawable& drawable, const DrawBuf& buffer, std::uint32_t usage) {
+bool canBeMapped(const GLDrawable& drawable, const DrawBuf& buffer, std::uint32_t usage) {
   constexpr std::uint32_t mappingAllowed = 0x10;  // one more bit than TileFlags has
   const AsicInfo& asic = __glDevice->asic;
   const bool color = (usage == 1 || usage == 4) && buffer.tileFlags & TILE_MICRO && drawable.options.hierarchicalZ;
@@ -178,7 +178,7 @@ void __FerronMemoryMappingCreateParams(GLDrawable* drawable, DrawBuf* buffer, st
                                        std::uint32_t* enable, std::uint32_t* alignment, std::uint32_t* size,
                                        std::uint32_t mode) {
   MappedLayout layout{};
-  *enable = isWanted(*drawable, *buffer, usage) && analyse(*drawable, mode, &layout);
+  *enable = canBeMapped(*drawable, *buffer, usage) && analyse(*drawable, mode, &layout);
   if (!*enable) layout = {};
   buffer->mapping = layout.words;
   *alignment = layout.alignment;

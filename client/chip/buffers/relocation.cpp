@@ -4,7 +4,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "client/chip/buffers/surface_words.h"
+#include "client/chip/buffers/surface_registers.h"
 #include "client/context/chip/packets.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
@@ -75,7 +75,7 @@ struct Relocation {
   }
 
   // Clips only at the line between both GPUs: the target may be larger than the drawable.
-  void cutScissorToGpu(std::uint32_t* corners, const SurfaceRectangle& part) const {
+  void clipScissorToGpu(std::uint32_t* corners, const SurfaceRectangle& part) const {
     const std::int32_t bias = drawable.chip.bias();
     Corner topLeft = unpack(corners[0]), bottomRight = unpack(corners[1]);
     if (part.x0 > 0) topLeft.x = std::max(topLeft.x, part.x0 + bias);
@@ -91,7 +91,7 @@ struct Relocation {
     const bool perGpu = word[0] >> 30 == 3;
     std::uint32_t* corners = word + (perGpu ? 2 : 1);
     for (int gpu = 0; gpu < 1 + perGpu; ++gpu) {
-      if (perGpu) cutScissorToGpu(corners + 4 * gpu, drawable.chip.twoGpu.rectangle[gpu]);
+      if (perGpu) clipScissorToGpu(corners + 4 * gpu, drawable.chip.twoGpu.rectangle[gpu]);
       moveScissorCorners(corners + 4 * gpu);
     }
     if (swap) std::memcpy(record.saved, corners, sizeof record.saved);

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "client/chip/buffers/surface_words.h"
+#include "client/chip/buffers/surface_registers.h"
 #include "client/chip/clears/depth_masks.h"
 #include "client/chip/clears/override_rendering.h"
 #include "client/context/chip/hook_routines.h"
@@ -31,20 +31,20 @@ SurfaceRectangle clearedPart(const ContextRecord* ctx) {
   return {clip.x0 - x, clip.y0 - y, clip.x1 - x, clip.y1 - y};
 }
 
-struct Wish {
+struct ClearRequest {
   bool depth, stencil;
 };
 
-Wish wishOf(const ContextRecord* ctx, GLbitfield mask) {
+ClearRequest clearRequestOf(const ContextRecord* ctx, GLbitfield mask) {
   const GLModes& modes = *ctx->entry.draw->modes;
   return {mask & GL_DEPTH_BUFFER_BIT && modes.depthSize > 0 && ctx->attribs.depth.depthFlags & DEPTH_WRITES,
           mask & GL_STENCIL_BUFFER_BIT && modes.stencilSize > 0 && ctx->attribs.stencil.writeMask[0]};
 }
 
-std::uint32_t overrideFlags(const ContextRecord* ctx, Wish wish) {
+std::uint32_t overrideFlags(const ContextRecord* ctx, ClearRequest request) {
   std::uint32_t flags = 0;
-  if (wish.depth) flags |= OVERRIDE_DEPTH;
-  if (wish.stencil) flags |= OVERRIDE_STENCIL;
+  if (request.depth) flags |= OVERRIDE_DEPTH;
+  if (request.stencil) flags |= OVERRIDE_STENCIL;
   if (!isPrivate(ctx, ctx->entry.draw->depth)) flags |= OVERRIDE_IN_SCREEN;
   return flags;
 }
@@ -66,7 +66,7 @@ std::uint32_t* writeHiZClear(ContextRecord* ctx, std::uint32_t* out, const DrawB
 constexpr std::uint32_t hiZClearRoom = 6;
 
 // The hierarchical Z value that rejects no fragment which the current depth test could pass.
-std::uint32_t coarseLimit(const ContextRecord* ctx) {
+std::uint32_t hiZLimit(const ContextRecord* ctx) {
   const GLenum function = ctx->attribs.depth.func;
   if (function == GL_ALWAYS) return ctx->chipContext.shadow[REG_HIZ_CONTROL] & 2 ? 0 : ~0u;
   return function == GL_GREATER || function == GL_NOTEQUAL || function == GL_GEQUAL ? 0 : ~0u;
@@ -79,26 +79,26 @@ std::uint32_t clearWordOf(ContextRecord* ctx, const DrawBuf* depth) {
   return value << 8 | (packed ? static_cast<std::uint32_t>(ctx->attribs.stencil.clear) & 0xFF : 0);
 }
 
-std::uint32_t coarseDepthOf(ContextRecord* ctx) {
+std::uint32_t hiZClearValue(ContextRecord* ctx) {
   const std::int32_t bits = ctx->entry.draw->modes->depthSize;
   return (__TavikCalcHWDepthClearValue(ctx) >> (bits - 8) & 0xFF) * 0x01010101;
 }
 
 // Depth and stencil share a dword, so a fast clear of either changes both.
-bool clearsByMask(const ContextRecord* ctx, const DrawBuf* depth, Wish wish) {
+bool clearsByMask(const ContextRecord* ctx, const DrawBuf* depth, ClearRequest request) {
   const ChipDrawable& chip = ctx->entry.draw->chip;
-  if (!depth || !wish.depth || !chip.depthCompressible || !chip.fastClears || !isPrivate(ctx, depth) ||
+  if (!depth || !request.depth || !chip.depthCompressible || !chip.fastClears || !isPrivate(ctx, depth) ||
       !hasDepthMask(ctx))
     return false;
   if (ctx->entry.draw->modes->stencilSize <= 0 || !depth->stencilUsed) return true;
-  return wish.stencil && (ctx->attribs.stencil.writeMask[0] & 0xFF) == 0xFF;
+  return request.stencil && (ctx->attribs.stencil.writeMask[0] & 0xFF) == 0xFF;
 }
 
 void __TavikDrawZStencilClear(ContextRecord* ctx, GLbitfield mask) {
-  const Wish wish = wishOf(ctx, mask);
+  const ClearRequest request = clearRequestOf(ctx, mask);
   const SurfaceRectangle part = clearedPart(ctx);
-  if ((!wish.depth && !wish.stencil) || part.x0 >= part.x1 || part.y0 >= part.y1) return;
-  drawRectangles(ctx, {overrideFlags(ctx, wish), part, {part}, static_cast<float>(ctx->attribs.depth.clear)});
+  if ((!request.depth && !request.stencil) || part.x0 >= part.x1 || part.y0 >= part.y1) return;
+  drawRectangles(ctx, {overrideFlags(ctx, request), part, {part}, static_cast<float>(ctx->attribs.depth.clear)});
 }
 
 // Fast-clears the whole drawable. If the mask memory is too small for it, the last rows are drawn.
@@ -116,7 +116,7 @@ void __TavikFastZStencilClear(ContextRecord* ctx, bool hiZ, bool stencil) {
   out.word(operationHeader(OP_DEPTH_MASK_FILL, 3));
   recordWord(ctx, out.position(), PUMP_DEPTH_MASK_OFFSET);
   out.word(depth->mask.chipOffset).word(bytes / maskRow / chip.pipeCount).word(0);
-  if (hiZ) out.at(writeHiZClear(ctx, out.position(), depth, coarseDepthOf(ctx)));
+  if (hiZ) out.at(writeHiZClear(ctx, out.position(), depth, hiZClearValue(ctx)));
   depth->clearWord = chip.shadow[REG_DEPTH_CLEAR] = clearWordOf(ctx, depth);
   depth->mask.state = MASK_READY;
   out.reg(REG_DEPTH_CLEAR, depth->clearWord);
@@ -167,7 +167,7 @@ void __TavikPartialFastZStencilClear(ContextRecord* ctx, bool hiZ, GLbitfield ma
                            pitch * (static_cast<std::uint32_t>(inside.y0) / maskRow);
     for (std::uint32_t row = 0; row < rows; ++row, offset += pitch * doubled)
       out.word(operationHeader(OP_DEPTH_MASK_FILL, 3)).word(offset).word(units).word(0);
-    if (hiZ) out.at(writeHiZClear(ctx, out.position(), depth, coarseLimit(ctx)));
+    if (hiZ) out.at(writeHiZClear(ctx, out.position(), depth, hiZLimit(ctx)));
   } else {
     return;
   }
@@ -176,7 +176,7 @@ void __TavikPartialFastZStencilClear(ContextRecord* ctx, bool hiZ, GLbitfield ma
                                     {inside.x1, inside.y0, part.x1, part.y1},
                                     {inside.x0, inside.y1, inside.x1, part.y1}};
   if (std::ranges::any_of(edges, [](const SurfaceRectangle& edge) { return edge.x0 < edge.x1 && edge.y0 < edge.y1; }))
-    drawRectangles(ctx, {overrideFlags(ctx, wishOf(ctx, mask)),
+    drawRectangles(ctx, {overrideFlags(ctx, clearRequestOf(ctx, mask)),
                          part,
                          {edges[0], edges[1], edges[2], edges[3]},
                          static_cast<float>(ctx->attribs.depth.clear)});
@@ -194,17 +194,17 @@ bool __TavikPellixClearAllowed(const ContextRecord* ctx) {
 extern "C" void __TavikClearZStencilBuffers(ContextRecord* ctx, GLbitfield mask) {
   ChipContext& chip = ctx->chipContext;
   const GLDrawable* drawable = ctx->entry.draw;
-  const Wish wish = wishOf(ctx, mask);
+  const ClearRequest request = clearRequestOf(ctx, mask);
   const SurfaceRectangle part = clearedPart(ctx);
   const bool whole = part.x0 <= 0 && part.y0 <= 0 && part.x1 >= drawable->width && part.y1 >= drawable->height;
   __TavikAbortZFillPassBatching(ctx);
   pauseQueries(ctx);
-  if (wish.depth) chip.zFill.depthCleared = true;
-  if (clearsByMask(ctx, drawable->depth, wish)) {
+  if (request.depth) chip.zFill.depthCleared = true;
+  if (clearsByMask(ctx, drawable->depth, request)) {
     const bool hiZ = __TavikPellixClearAllowed(ctx);
     if (!whole || !hiZ) chip.hiZDisabled = true;
     if (whole)
-      __TavikFastZStencilClear(ctx, hiZ, wish.stencil);
+      __TavikFastZStencilClear(ctx, hiZ, request.stencil);
     else
       __TavikPartialFastZStencilClear(ctx, hiZ, mask);
   } else {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "client/chip/buffers/surface_words.h"
+#include "client/chip/buffers/surface_registers.h"
 #include "client/chip/geometry/geometry_state.h"
 #include "client/chip/registers/register_rows.h"
 #include "client/context/chip/pixel_shader_state.h"

@@ -40,7 +40,7 @@ void __TavikUpdateFogState(ContextRecord* ctx) {
     setVertexFog(shadow, false);
     routeFog(ctx, -1);
   } else {
-    const int set = fogsEachFragment(ctx) ? __TavikDetermineFogCoordinateIndex(ctx) : -1;
+    const int set = hasFragmentFog(ctx) ? __TavikDetermineFogCoordinateIndex(ctx) : -1;
     setVertexFog(shadow, set < 0);
     routeFog(ctx, set);
     for (std::uint32_t i = 0; i < 3; i++) {

@@ -73,10 +73,10 @@ std::uint32_t __TavikSumOcclusionResults(ContextRecord* ctx, const OcclusionReco
 }
 
 // Waits for the results of everything that has been submitted. A result that is still missing then never arrives.
-void awaitResults(ContextRecord* ctx, const OcclusionRecord& query) {
+void waitForResults(ContextRecord* ctx, const OcclusionRecord& query) {
   if (!ctx->entry.qs) return;
   DRMConnection* connection = ctx->entry.qs->connection;
-  const LockedWait thatTheQueryHasRoom;  // a submission may need space for its counts
+  const LockedWait lockedWait;  // a submission may need space for its counts
   DeviceWait wait(connection->fd);
   while (!__TavikOcclusionResultsReady(ctx, query)) {
     Stamp completed;
@@ -88,7 +88,7 @@ void awaitResults(ContextRecord* ctx, const OcclusionRecord& query) {
 
 // Adds up the results to make space for new records. The query's commands must all be submitted.
 void __TavikFoldOcclusionResults(ContextRecord* ctx, OcclusionRecord& query) {
-  awaitResults(ctx, query);
+  waitForResults(ctx, query);
   query.carried = __TavikSumOcclusionResults(ctx, query);
   query.records = 0;
 }
@@ -241,7 +241,7 @@ std::uint32_t __TavikGetOcclusionQuery(ContextRecord* ctx, QueryRecord* query) {
   if (!record) return ~0u;
   if (!__TavikOcclusionResultsReady(ctx, *record)) {
     __glZOXSubmitBM(ctx);
-    awaitResults(ctx, *record);
+    waitForResults(ctx, *record);
   }
   const std::uint32_t pixels = __TavikSumOcclusionResults(ctx, *record);
   const GLDrawable* drawable = ctx->entry.draw;
@@ -255,7 +255,7 @@ void __TavikFreeOcclusionQuery(ContextRecord* ctx, QueryRecord* query) {
     stop(ctx, record);
     if (!__TavikOcclusionResultsReady(ctx, *record)) {
       __glZOXSubmitBM(ctx);
-      awaitResults(ctx, *record);
+      waitForResults(ctx, *record);
     }
     __ZOXFreeOcclusionQueryStore(ctx, &ctx->chipContext.occlusion, record->chunk, static_cast<int>(record->slot));
   }

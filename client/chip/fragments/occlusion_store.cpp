@@ -28,7 +28,7 @@ OcclusionChunk* __ZOXNewOcclusionQueryStoreChunk(ContextRecord* ctx, OcclusionQu
   return nullptr;
 }
 
-int takeSlot(OcclusionChunk* chunk) {
+int allocateSlot(OcclusionChunk* chunk) {
   if (!chunk) return -1;
   for (std::uint32_t slot = 0; slot < chunk->slotCount;) {
     std::uint32_t& word = chunk->used[slot / 32];
@@ -54,8 +54,8 @@ bool freeChunk(ContextRecord* ctx, OcclusionChunk* chunk) {
 extern "C" {
 
 int __ZOXAllocateOcclusionQueryStore(ContextRecord* ctx, OcclusionQueryStore* store, OcclusionRecord* query) {
-  int slot = takeSlot(store->last);
-  if (slot < 0) slot = takeSlot(__ZOXNewOcclusionQueryStoreChunk(ctx, store));
+  int slot = allocateSlot(store->last);
+  if (slot < 0) slot = allocateSlot(__ZOXNewOcclusionQueryStoreChunk(ctx, store));
   if (slot >= 0) query->chunk = store->last;
   return slot;
 }

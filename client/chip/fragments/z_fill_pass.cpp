@@ -43,7 +43,7 @@ bool isEligible(const ContextRecord* ctx) {
 
 // Is the draw opaque? What is visible through a translucent surface must not be missing because of something that is
 // drawn later, between the two.
-bool hidesWhatIsBehind(const ContextRecord* ctx) {
+bool isOpaque(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   for (const EnableFlag flag :
        {ENABLE_BLEND, ENABLE_COLOR_LOGIC_OP, ENABLE_SAMPLE_COVERAGE, ENABLE_SAMPLE_ALPHA_TO_COVERAGE})
@@ -52,7 +52,7 @@ bool hidesWhatIsBehind(const ContextRecord* ctx) {
 }
 
 // Copies, clears and other draws that were not recorded would be executed twice.
-bool allIsNoted(const ZFillPassList& list, const CommandBuffer& commands) {
+bool allDrawsRecorded(const ZFillPassList& list, const CommandBuffer& commands) {
   const std::uint32_t* at = commands.begin;
   for (const ZFillPassList::Entry& entry : std::span(list.entries, list.count)) {
     if (entry.kind < ZFILL_UPLOAD) continue;
@@ -154,7 +154,7 @@ void __TavikZFillPassCheckIfBatchable(ContextRecord* ctx) {
   };
   if (!isEligible(ctx)) return wait(0);
   const bool writes = shadow[REG_DEPTH_CONTROL] & depthWrites;
-  if (writes && !hidesWhatIsBehind(ctx)) return wait(1);
+  if (writes && !isOpaque(ctx)) return wait(1);
   if (shadow.hwDirty & HW_TARGET_FORMATS) __TavikAbortZFillPassBatching(ctx);  // a pre-pass has one set of targets
   if (enabled[ENABLE_ALPHA_TEST]) {
     list.depthWritePass = true;
@@ -187,7 +187,7 @@ std::uint32_t* __TavikZFillPassSendColorMask(ContextRecord* ctx, std::uint32_t* 
 
 int __TavikWillDoZFillPass(ContextRecord* ctx) {
   const ZFillPassList& list = ctx->chipContext.zFill;
-  return list.batching && list.depthDraws && list.cost && allIsNoted(list, ctx->chipContext.commands);
+  return list.batching && list.depthDraws && list.cost && allDrawsRecorded(list, ctx->chipContext.commands);
 }
 
 // The copy is as long as the buffer.

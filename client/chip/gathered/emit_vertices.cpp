@@ -76,7 +76,7 @@ std::uint32_t* writeExtras(std::uint32_t* out, const TCLVertexCache& cache, std:
 }
 
 // Consecutive triangles of one glBegin are merged into one primitive.
-bool goesOn(const ContextRecord* ctx) {
+bool continuesPrevious(const ContextRecord* ctx) {
   const TCLVertexCache& cache = *ctx->chipContext.gathered;
   return cache.primitive == GL_TRIANGLES && cache.runEnd && cache.runEnd == ctx->chipContext.commands.write;
 }
@@ -91,7 +91,7 @@ void emit(ContextRecord* ctx) {
   std::uint32_t most = cache.count;  // vertices that fit into an empty command buffer
   for (std::uint32_t done = 0; done < cache.count;) {
     const std::uint32_t part = std::min(cache.count - done, most);
-    const std::uint32_t* const run = goesOn(ctx) ? cache.runEnd : nullptr;
+    const std::uint32_t* const run = continuesPrevious(ctx) ? cache.runEnd : nullptr;
     DrawWriter draw(ctx, FEED_INLINE, part * perVertex + frame);
     if (!draw) {
       // Only triangle lists get that long, and they may be split.

@@ -8,9 +8,9 @@
 
 struct PatchVertices;
 
-constexpr std::uint32_t gatheredMost = 72;  // a multiple of 2, 3 and 4: lists are split between two primitives
-constexpr std::uint32_t gatheredSlots = gatheredMost + 1;  // the last one holds the first vertex of a split line loop
-constexpr std::uint32_t patchSlots = 48;                   // the finest patch has 45 vertices
+constexpr std::uint32_t maxGathered = 72;  // a multiple of 2, 3 and 4: lists are split between two primitives
+constexpr std::uint32_t gatheredSlots = maxGathered + 1;  // the last one holds the first vertex of a split line loop
+constexpr std::uint32_t patchSlots = 48;                  // the finest patch has 45 vertices
 constexpr std::uint32_t patchIndices = 192;
 
 // One array for each attribute: first the vectors, then the scalars.

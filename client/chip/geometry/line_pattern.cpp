@@ -12,10 +12,10 @@
 
 namespace {
 
-float pixelsOfPattern(const ContextRecord* ctx) { return 16 * static_cast<float>(ctx->attribs.line.stippleRepeat); }
+float patternLength(const ContextRecord* ctx) { return 16 * static_cast<float>(ctx->attribs.line.stippleRepeat); }
 
 // Clips a line in clip space to the view volume; `from` to `to` is the visible part. False: nothing is visible.
-bool cutToView(const float (&a)[4], const float (&b)[4], float& from, float& to) {
+bool clipToView(const float (&a)[4], const float (&b)[4], float& from, float& to) {
   from = 0, to = 1;
   for (int axis = 0; axis < 3; ++axis)
     for (const float side : {-1.0f, 1.0f}) {
@@ -29,28 +29,28 @@ bool cutToView(const float (&a)[4], const float (&b)[4], float& from, float& to)
 
 }  // namespace
 
-bool patternRuns(const ContextRecord* ctx) {
+bool linesAreStippled(const ContextRecord* ctx) {
   const StippleRecord* const record = stippleInForce(ctx);
   return record && record->needs.stippledLines;
 }
 
 // Slightly after the pattern's start. Otherwise the pixels of a line that begins at a pixel's centre would fall exactly
 // between two bits.
-float patternBegin(const ContextRecord* ctx) { return 1 / (32 * pixelsOfPattern(ctx)); }
+float patternBegin(const ContextRecord* ctx) { return 1 / (32 * patternLength(ctx)); }
 
 // Rounded to the sub-pixel grid, as on the chip: the differences of many short lines would add up.
-float patternTaken(const ContextRecord* ctx, const float* a, const float* b) {
+float patternAdvance(const ContextRecord* ctx, const float* a, const float* b) {
   const auto grid = static_cast<float>(ctx->entry.draw->chip.subpixelGrid);
   const auto reach = [&](int axis) {
     return std::fabs(std::floor(b[axis] * grid + 0.5f) - std::floor(a[axis] * grid + 0.5f));
   };
   const bool rectangles = (ctx->chipContext.shadow[REG_LINE_CONTROL] >> 16 & 3) == 3;
   const float steps = rectangles ? std::hypot(reach(0), reach(1)) : std::max(reach(0), reach(1));
-  return steps / (grid * pixelsOfPattern(ctx));
+  return steps / (grid * patternLength(ctx));
 }
 
-void PatternRun::add(const float (&clip)[4]) {
-  if (float from, to; std::exchange(started_, true) && cutToView(last_, clip, from, to)) {
+void PatternAdvance::add(const float (&clip)[4]) {
+  if (float from, to; std::exchange(started_, true) && clipToView(last_, clip, from, to)) {
     const ViewportAttribs& viewport = ctx_->attribs.viewport;
     const auto along = [&](float part, int axis) { return last_[axis] + part * (clip[axis] - last_[axis]); };
     const auto window = [&](float part) {
@@ -59,7 +59,7 @@ void PatternRun::add(const float (&clip)[4]) {
       };
       return std::array{at(0), at(1)};
     };
-    taken_ += patternTaken(ctx_, window(from).data(), window(to).data());
+    taken_ += patternAdvance(ctx_, window(from).data(), window(to).data());
     taken_ -= std::floor(taken_);
   }
   std::copy_n(clip, 4, last_);

@@ -6,16 +6,16 @@
 
 #include "client/core/forward.h"
 
-bool patternRuns(const ContextRecord* ctx);  // lines are drawn stippled
+bool linesAreStippled(const ContextRecord* ctx);
 
 // Fractions of the pattern's length: where a new line starts, and how far one advances between two window positions.
 float patternBegin(const ContextRecord* ctx);
-float patternTaken(const ContextRecord* ctx, const float* a, const float* b);
+float patternAdvance(const ContextRecord* ctx, const float* a, const float* b);
 
 // Pattern advance along a line strip through these clip-space positions. Only lines inside the view volume count.
-class PatternRun {
+class PatternAdvance {
  public:
-  explicit PatternRun(ContextRecord* ctx) : ctx_(ctx) {}
+  explicit PatternAdvance(ContextRecord* ctx) : ctx_(ctx) {}
   void add(const float (&clip)[4]);
   float taken() const { return taken_; }
 

@@ -20,7 +20,7 @@ struct GuardBand {
 
 // Is clipping visible? Outlines and corners appear along the clip edge, a stipple pattern restarts there, and a wide
 // line ends.
-bool cutsShow(const ContextRecord* ctx) {
+bool clippingIsVisible(const ContextRecord* ctx) {
   return ctx->attribs.polygon.drawsOutlines() || coverageOf(ctx).stippledLines || ctx->attribs.line.width > 1;
 }
 
@@ -34,7 +34,8 @@ GuardBand guardBandOf(const ContextRecord* ctx) {
   const bool ownBuffer = color && color->surface && color->surface->windowSized;
   const bool covers = viewport.x <= 0 && viewport.y <= 0 && viewport.x + viewport.width >= drawable.width &&
                       viewport.y + viewport.height >= drawable.height;
-  if (!ownBuffer || !covers || width == 0 || height == 0 || drawable.chip.isWiderThanItsSurface() || cutsShow(ctx))
+  if (!ownBuffer || !covers || width == 0 || height == 0 || drawable.chip.isWiderThanItsSurface() ||
+      clippingIsVisible(ctx))
     return {};
   const bool fine = drawable.chip.subpixelGrid == 16;
   const float far = fine ? 3007 : 4020, near = fine ? 1087 : 1439;

@@ -45,7 +45,7 @@ float* WrittenVertices::attributeAt(std::uint32_t address) {
 }
 
 bool WrittenVertices::take(const std::uint32_t* packet) {
-  const auto words = static_cast<std::size_t>(behind(packet) - packet - 1);
+  const auto words = static_cast<std::size_t>(nextPacket(packet) - packet - 1);
   if (isPosition(*packet)) {
     float place[4] = {0, 0, 0, 1};
     std::memcpy(place, packet + 1, words * sizeof(float));

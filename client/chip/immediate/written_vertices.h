@@ -10,7 +10,7 @@ inline bool isPosition(std::uint32_t word) {
   return word == positionHeader(2) || word == positionHeader(3) || word == positionHeader(4);
 }
 template <class Word>
-Word* behind(Word* packet) {
+Word* nextPacket(Word* packet) {
   return *packet == packetFiller ? packet + 1 : packet + (*packet >> 16 & 0x3FFF) + 2;
 }
 

@@ -11,9 +11,9 @@
 namespace {
 
 // Replaces the application's arrays by the block while the emitter is selected and reads them.
-class LentArrays {
+class BlockArrays {
  public:
-  LentArrays(ContextRecord* ctx, const PackedVertexBlock& block)
+  BlockArrays(ContextRecord* ctx, const PackedVertexBlock& block)
       : arrays_(ctx->vertex.arrays),
         state_(ctx->chipContext.arrays),
         enableMask_(arrays_.enableMask),
@@ -29,7 +29,7 @@ class LentArrays {
     lend(3, block, ARRAY_TEX_COORD, LAYOUT_COORDINATES);
     __TavikTCLPickFastFormat(ctx);
   }
-  ~LentArrays() {
+  ~BlockArrays() {
     for (const Kept& kept : kept_) {
       VertexArrayDescriptor& array = arrays_.arrays[kept.array];
       array.address = kept.address;
@@ -43,8 +43,8 @@ class LentArrays {
     state_.elementForm = elementForm_;
     state_.usesBuffers = usesBuffers_;
   }
-  LentArrays(const LentArrays&) = delete;
-  LentArrays& operator=(const LentArrays&) = delete;
+  BlockArrays(const BlockArrays&) = delete;
+  BlockArrays& operator=(const BlockArrays&) = delete;
 
   // Makes this vertex element 0.
   void startAt(std::uint32_t vertex) {
@@ -107,7 +107,7 @@ bool drawListInline(ContextRecord* ctx, const PackedVertexBlock& block, std::uin
     if (block.primitive(i).mode != mode) return false;
   if (ctx->path.bufferDataWritten && !ctx->dirty.inBeginEnd) __glZOXSubmitBM(ctx);
   if (!prepareListDraw(ctx, FEED_INLINE, mode)) return false;
-  LentArrays arrays(ctx, block);
+  BlockArrays arrays(ctx, block);
   const std::uint32_t format = ctx->chipContext.arrays.format;
   if (format == noVertexFormat) return false;
   loadVertexFeed(ctx, FEED_INLINE);

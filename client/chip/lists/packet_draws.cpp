@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::uint32_t longestInner = 0x7FFFFF;  // dwords
 
-std::uint32_t* behind(std::uint32_t* packet) { return packet + (packet[0] >> 16 & 0x3FFF) + 2; }
+std::uint32_t* nextPacket(std::uint32_t* packet) { return packet + (packet[0] >> 16 & 0x3FFF) + 2; }
 
 bool drawPackets(ContextRecord* ctx, const PackedVertexBlock& block, GLenum mode, std::uint32_t first,
                  std::uint32_t count);
@@ -33,7 +33,7 @@ extern "C" {
 // Returns the last packet that starts at or before `limit`. Data can look like headers, so the packets are walked from
 // the start.
 std::uint32_t* __TavikTCLFindPacketBoundary(std::uint32_t* start, const std::uint32_t* limit) {
-  while (behind(start) <= limit) start = behind(start);
+  while (nextPacket(start) <= limit) start = nextPacket(start);
   return start;
 }
 

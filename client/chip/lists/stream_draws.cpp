@@ -150,7 +150,7 @@ class LoadedBlock {
 };
 
 // Can several primitives of this mode be merged into one draw? Triangle strips can while their joins are not visible.
-bool drawsTogether(const ContextRecord* ctx, GLenum mode) {
+bool canMergeDraws(const ContextRecord* ctx, GLenum mode) {
   switch (mode) {
     case GL_POINTS:
     case GL_LINES:
@@ -197,7 +197,7 @@ void drawSeveral(ContextRecord* ctx, const PackedVertexBlock& block, std::uint32
     if (!drawn || !loaded.prepare(mode)) {
       loaded.leave();
       if (!drawListInline(ctx, block, first, next - first)) replayList(ctx, block, first, next - first);
-    } else if (drawsTogether(ctx, mode)) {
+    } else if (canMergeDraws(ctx, mode)) {
       const ChipPrimitive start = primitive(first), last = primitive(next - 1);
       __TavikTCLDrawListPrimitive(ctx, mode, start.first, last.first + last.count - start.first);
     } else {

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr std::uint32_t engineInputs = 16, engineConstants = 256, mostStreams = 5;
+constexpr std::uint32_t engineInputs = 16, engineConstants = 256, maxPatchStreams = 5;
 constexpr std::uint32_t prologueTemporaries = 11;
 
 enum Corner : std::uint32_t { FIRST, SECOND, THIRD };
@@ -240,7 +240,7 @@ void __TavikTCLCreateHosPrePendProgram(ContextRecord* ctx, HosShaderControl* rec
   record->prologueLength = 1 + 3 * streams + 3 + (cubic || quadratic ? 12 : 0) + (cubic ? 5 : 0) + (quadratic ? 12 : 0);
   record->prologueConstants = static_cast<std::uint32_t>(surface.vertexCount) * record->stride;
   record->samples = sampleTable(ctx, *record, surface);
-  if (streams > mostStreams || 3 * streams + 1 > engineInputs || !record->samples ||
+  if (streams > maxPatchStreams || 3 * streams + 1 > engineInputs || !record->samples ||
       record->prologueLength + record->programCount > ffxInstructionLimit ||
       record->prologueConstants + record->programConstants > engineConstants)
     return;

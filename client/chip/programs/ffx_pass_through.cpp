@@ -38,7 +38,7 @@ FfxVertexState stateOf(const Vertex& vertex) {
 constexpr int primaryColor = 3, secondaryColor = 4;
 
 // Inputs are numbered in the order of the vertex's parts.
-std::uint32_t takeInputs(FfxProgram* program, const Vertex& vertex) {
+std::uint32_t numberInputs(FfxProgram* program, const Vertex& vertex) {
   std::int32_t next = 0;
   const auto take = [&](int which) { program->inputs[which] = next++; };
   take(FFX_IN_POSITION);
@@ -71,7 +71,7 @@ FfxProgram* ffxBuildPassthroughProgram(ContextRecord* ctx, const Vertex& vertex,
                                        std::uint32_t& outputCount) {
   FfxProgram* program = FFX_StartProgram(ctx, FFX_HARDWARE, stateOf(vertex));
   if (!program) return nullptr;
-  inputCount = takeInputs(program, vertex);
+  inputCount = numberInputs(program, vertex);
   std::int32_t next = 0;
   const auto add = [&](int which) { program->outputs[which] = next++; };
   add(FFX_OUT_POSITION);
@@ -91,7 +91,7 @@ FfxProgram* ffxILBuildPassthroughProgram(ContextRecord* ctx, const Vertex& verte
                                          std::uint32_t& outputCount) {
   FfxProgram* program = FFX_StartProgram(ctx, FFX_LANGUAGE, stateOf(vertex));
   if (!program) return nullptr;
-  inputCount = takeInputs(program, vertex);
+  inputCount = numberInputs(program, vertex);
   ctx->chip.ffx.setupOutputMap(ctx, program, 0, &outputCount);
   copyAll(program, vertex);
   if (vertex.parts & WITH_FOG) FFX_CopyFog(program);

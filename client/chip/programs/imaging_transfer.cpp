@@ -22,10 +22,10 @@ namespace {
 
 constexpr std::uint32_t REG_CLIP_RULE = 0x43D0, REG_CONSTANT_FOG = 0x4BC4;
 constexpr std::uint32_t everyClip = 0xFFFFFFFF;
-constexpr std::int32_t mostTapPairs = 14;
+constexpr std::int32_t maxTapPairs = 14;
 constexpr std::uint32_t surfacePool = 14;
 constexpr std::uint32_t bit16OfOutput = 0x8000;
-constexpr std::uint32_t stateRoom = 420, shaderRoom = 1700, rectangleRoom = 30 + 8 * mostTapPairs;
+constexpr std::uint32_t stateRoom = 420, shaderRoom = 1700, rectangleRoom = 30 + 8 * maxTapPairs;
 
 ZOXImagingState& imagingOf(const ContextRecord* ctx) {
   return *static_cast<ZOXImagingState*>(ctx->pixel.imagingShaderRecord);
@@ -86,7 +86,7 @@ void endChain(ContextRecord* ctx, ImagingShaderRecord& chain) {
 }
 
 // Swaps surfaces, so that the next pass reads what the last one has written.
-void turnSurfaces(ImagingShaderRecord& chain, const ImagingShaderRecord& pass) {
+void swapSurfaces(ImagingShaderRecord& chain, const ImagingShaderRecord& pass) {
   std::swap(chain.output, addsToSum(pass) ? chain.partialSum : chain.input);
 }
 
@@ -197,7 +197,7 @@ void setUpStreams(PacketWriter& out, std::uint32_t tapComponents) {
 std::int32_t tapPairs(const ImagingShaderRecord& record) {
   if (!hasKernel(record)) return 0;
   // A filter without weights has no taps at all.
-  return std::clamp(record.isChunk ? record.chunkTaps : record.taps() - 1, 0, mostTapPairs);
+  return std::clamp(record.isChunk ? record.chunkTaps : record.taps() - 1, 0, maxTapPairs);
 }
 
 // Without it, the chip would write beyond the end of a surface's rows.
@@ -462,7 +462,7 @@ void __TavikImaging_ProcessMultiPassShaders(ContextRecord* ctx, std::uint32_t fl
   for (ImagingShaderRecord* pass = state.current->next; pass; pass = pass->next) {
     ++chain->pass;
     state.current = pass;
-    turnSurfaces(*chain, *pass);
+    swapSurfaces(*chain, *pass);
     __glZOXSubmitBM(ctx);
     if (!__TavikImaging_SetupState(ctx, request, flags & ~IMAGING_FIRST_PASS, nullptr)) return;
     const ImagingRectangle rectangle = chain->passes->compiled->rectangle;

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr std::size_t mostShaders = 1025;
+constexpr std::size_t maxCachedShaders = 1025;
 void forget(PixelShaderState& state, const CompiledPixelShader* shader) {
   if (state.storeOwner == shader) state.storeOwner = nullptr;
   if (state.constantsOwner == shader) state.constantsOwner = nullptr;
@@ -54,7 +54,7 @@ int __TavikCheckToSeeIfUSProgExists(ContextRecord* ctx) {
     return state.current->owner != nullptr;  // the default shader is not compiled at first
   }
   try {
-    if (cache.shaders.size() >= mostShaders) {
+    if (cache.shaders.size() >= maxCachedShaders) {
       __TavikDeleteAllUSProgs(ctx);
       __TavikPixelShaderInitialize(ctx);
     }

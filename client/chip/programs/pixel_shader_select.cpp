@@ -71,7 +71,7 @@ void __TavikPixelShaderInitialize(ContextRecord* ctx) {
 
 void __TavikPixelShaderDestroy(ContextRecord* ctx) { delete std::exchange(ctx->chipContext.pixelShader, nullptr); }
 
-void followFixedFragments(ContextRecord* ctx) {
+void updateFixedFragments(ContextRecord* ctx) {
   const PixelShaderState* state = ctx->chipContext.pixelShader;
   if (!state || ctx->path.softwareRaster || fragmentStageProgrammed(ctx)) return;
   // All other shaders, the driver's own too, belong to a program's record.

@@ -20,7 +20,7 @@ bool hasPages(const ContextRecord* ctx) { return ctx->chipContext.flags & CHIP_F
 bool isQuisk(const ContextRecord* ctx) { return ctx->chipContext.flags & CHIP_QUISK; }
 
 // Without `puntSW`, nothing updates the flag.
-bool processorDraws(const ContextRecord* ctx) { return ctx->path.softwareRaster && ctx->chip.puntSW; }
+bool usesSoftwareRaster(const ContextRecord* ctx) { return ctx->path.softwareRaster && ctx->chip.puntSW; }
 
 // Is it larger than the store? Such a program is loaded completely each time, and overwrites everything that was there.
 bool fillsStore(const CompiledLayout& layout) {
@@ -52,7 +52,7 @@ void writeStore(ContextRecord* ctx, std::uint32_t pair, std::uint32_t pairs, std
   if (textures) out.regs(REG_PROGRAM_TEXTURE + 4 * texture, store.texture + texture, textures);
 }
 
-void writeWhole(ContextRecord* ctx, CompiledPixelShader* shader, const CompiledLayout& layout) {
+void writeLargeProgram(ContextRecord* ctx, CompiledPixelShader* shader, const CompiledLayout& layout) {
   const std::uint32_t pairs = layout.aluCount, textures = layout.texCount;
   PacketWriter out(ctx, 5 * pairs + 6 * (pairs / 64) + textures + 2 * (textures / 32) + 308);
   if (out) out.at(__TavikLoadILProgramVL(ctx, shader, hasPages(ctx)));
@@ -127,7 +127,7 @@ void __TavikPlaceUSProgram(ContextRecord* ctx, CompiledPixelShader* shader) {
   state.storeOwner = shader;
   // The register shadow's values were for another position.
   layout.configurationLoaded = layout.output.routingLoaded = shader->constantsCopied = false;
-  if (large) return writeWhole(ctx, shader, layout);
+  if (large) return writeLargeProgram(ctx, shader, layout);
 
   store.inUse = true;
   const std::uint32_t pair = store.pairsUsed, texture = store.texturesUsed;
@@ -196,7 +196,7 @@ void __TavikLoadCachedPSProgToHwRegs(ContextRecord* ctx, std::uint32_t hwDirty) 
   ChipContext& chip = ctx->chipContext;
   if (!chip.pixelShader || isQuisk(ctx)) return;
   chip.shadow[REG_PROGRAM] &= 15;
-  if (processorDraws(ctx)) return;
+  if (usesSoftwareRaster(ctx)) return;
   if (chip.zFill.batching && chip.zFill.count + 4 > zFillEntries) __glZOXSubmitBM(ctx);
   PacketWriter out(ctx, registerRoom);
   if (!out) return;
@@ -232,5 +232,5 @@ void unLoadAllUSprogs(ContextRecord* ctx) {
 void sendPixelShader(ContextRecord* ctx, std::uint32_t groups) {
   std::uint32_t& dirty = ctx->chipContext.shadow.hwDirty;
   if (const std::uint32_t waiting = (dirty | groups) & HW_PIXEL_ALL) __TavikLoadCachedPSProgToHwRegs(ctx, waiting);
-  if (!processorDraws(ctx)) dirty &= ~HW_PIXEL_ALL;
+  if (!usesSoftwareRaster(ctx)) dirty &= ~HW_PIXEL_ALL;
 }

@@ -125,7 +125,7 @@ bool isLoaded(const ContextRecord* ctx, const ILVertexShaderVariant& variant) {
 
 // Copies the new value to the table from which the next draw sends what has changed, and returns its slots. None: that
 // draw must update the constants itself.
-ConstantSpan takeValue(ContextRecord* ctx, const VertexShaderSymbol& symbol) {
+ConstantSpan updateConstant(ContextRecord* ctx, const VertexShaderSymbol& symbol) {
   ConstantSpan span;
   if (!vertexShaderInUse(ctx) || ctx->path.softwareTransform) return span;
   ILVertexShaderVariant* const variant = lastVariant(ctx);
@@ -144,7 +144,7 @@ ConstantSpan takeValue(ContextRecord* ctx, const VertexShaderSymbol& symbol) {
 }
 
 void sendWithNextDraw(ContextRecord* ctx, const VertexShaderSymbol& symbol) {
-  if (const ConstantSpan span = takeValue(ctx, symbol)) {
+  if (const ConstantSpan span = updateConstant(ctx, symbol)) {
     ConstantSpan& unsent = lastVariant(ctx)->unsent;
     unsent.add(span.first);
     unsent.add(span.end - 1);
@@ -202,7 +202,7 @@ void __TavikTCLVSSetConstantMatrixFast(ContextRecord* ctx, VertexShaderObject*, 
 }
 // Vectors are what applications change most often, and such a change alone needs no validation.
 void __TavikTCLVSSetConstantVectorFast(ContextRecord* ctx, VertexShaderObject*, VertexShaderSymbol* symbol) {
-  if (const ConstantSpan span = takeValue(ctx, *symbol))
+  if (const ConstantSpan span = updateConstant(ctx, *symbol))
     __TavikTCLVSWriteConstants(ctx, *lastVariant(ctx), span);
   else if (vertexShaderInUse(ctx))
     markVertexShader(ctx, VERTEX_PROGRAM_CONSTANTS);

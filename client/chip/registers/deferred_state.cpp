@@ -11,7 +11,7 @@ namespace {
 constexpr std::uint32_t colorBytes = registerHeader(0x249C), colorFloats3 = registerHeader(0x2460, 3),
                         colorFloats4 = registerHeader(0x2460, 4);
 
-void takeColor(float color[4], const std::uint32_t* packet) {
+void readColorPacket(float color[4], const std::uint32_t* packet) {
   const std::uint32_t header = packet[0];
   if (header == colorBytes) {
     for (int i = 0; i < 4; i++) color[i] = static_cast<float>(packet[1] >> 8 * i & 0xFF) * 0.003921569f;
@@ -21,7 +21,7 @@ void takeColor(float color[4], const std::uint32_t* packet) {
   }
 }
 
-void takeTexCoord(float coord[4], const std::uint32_t* packet, std::uint32_t unit) {
+void readTexCoordPacket(float coord[4], const std::uint32_t* packet, std::uint32_t unit) {
   for (std::uint32_t count = 2; count <= 4; count++) {
     if (packet[0] != registerHeader(0x23A0 + 16 * unit, count)) continue;
     coord[2] = 0;
@@ -34,12 +34,12 @@ void takeTexCoord(float coord[4], const std::uint32_t* packet, std::uint32_t uni
 
 extern "C" int __TavikUpdateDeferredState(ContextRecord* ctx) {
   CurrentAttributes& current = ctx->attribs.current;
-  if (current.lastColorPacket) takeColor(current.color, current.lastColorPacket);
+  if (current.lastColorPacket) readColorPacket(current.color, current.lastColorPacket);
   if (current.lastNormalPacket) std::memcpy(current.streamNormal[0], current.lastNormalPacket + 1, 12);
   current.lastColorPacket = current.lastNormalPacket = nullptr;
   for (std::uint32_t unit = 0; unit < std::size(current.lastTexCoordPacket); unit++) {
     const std::uint32_t* packet = std::exchange(current.lastTexCoordPacket[unit], nullptr);
-    if (packet && unit < maxTextureCoords) takeTexCoord(current.texCoord[unit], packet, unit);
+    if (packet && unit < maxTextureCoords) readTexCoordPacket(current.texCoord[unit], packet, unit);
   }
   return 16;
 }

@@ -1,5 +1,5 @@
 // Resolves a multisampled buffer: draws the average of each pixel's samples into a buffer without samples.
-#include "client/chip/buffers/surface_words.h"
+#include "client/chip/buffers/surface_registers.h"
 #include "client/chip/samples/samples.h"
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/packets.h"

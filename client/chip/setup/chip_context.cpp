@@ -18,7 +18,7 @@
 
 namespace {
 
-void takeStencilAndDepth(ContextRecord* ctx, const GLModes& modes) {
+void installDepthProcs(ContextRecord* ctx, const GLModes& modes) {
   BufferRecords& buffers = ctx->entry.buffers;
   if (modes.stencilSize > 0) {
     buffers.stencil.fetch = __TavikStencilFetch;
@@ -31,7 +31,7 @@ void takeStencilAndDepth(ContextRecord* ctx, const GLModes& modes) {
   buffers.depth.store = shallow ? __TavikDepthStoreALWAYS16 : __TavikDepthStoreALWAYS;
 }
 
-void takeAccum(ContextRecord* ctx, const GLModes& modes) {
+void installAccumProcs(ContextRecord* ctx, const GLModes& modes) {
   if (modes.accumBits() <= 0 || ctx->options.softwareRendering) return;
   AccumBufferRecord& accum = ctx->entry.buffers.accum;
   accum.pick = __TavikAccumPick;
@@ -85,8 +85,8 @@ void __TavikMakeCurrent(ContextRecord* ctx) {
   ctx->limits.drawBuffers = drawable->multisampleMode ? 1 : 4;
   pickDispatch(ctx);
   if (drawable->update) drawable->update(drawable, ctx);
-  takeStencilAndDepth(ctx, modes);
-  takeAccum(ctx, modes);
+  installDepthProcs(ctx, modes);
+  installAccumProcs(ctx, modes);
   ctx->path.applicationFastPath = drawable->options.fastPath && ctx->options.hardwareTransform;
   markDirty(ctx);
   __TavikWriteZeroRegisters(ctx, REG_TEXTURE_CACHE >> 2, 1);

@@ -63,7 +63,7 @@ void installVertexHooks(const Options& options, ChipHookTable& chip) {
 
 // Without a vertex engine, the CPU runs the application's vertex programs. New values stay in their symbols until a
 // vertex or a batch uses them.
-void installProcessorHooks(ChipHookTable& chip) {
+void installSoftwareHooks(ChipHookTable& chip) {
   chip.vertexShader = {.initShaderState = __glZOXTCLVSInitShaderState,
                        .freeShaderState = __glZOXTCLVSFreeShaderState,
                        .initShaderProgram = __glZOXTCLVSInitShaderProgram,
@@ -136,7 +136,7 @@ void installHooks(ContextRecord* ctx) {
   if (options.hardwareTransform)
     installVertexHooks(options, chip);
   else
-    installProcessorHooks(chip);
+    installSoftwareHooks(chip);
   installListDraws(ctx, options.hardwareTransform);
 }
 
@@ -181,7 +181,7 @@ void setLimits(ContextRecord* ctx) {
   glsl.maxCombinedTextureImageUnits = 16;
 }
 
-void takeOptions(ContextRecord* ctx) {
+void applyOptions(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
   if (chip.flags & CHIP_QUISK) ctx->options.zFillPass = ctx->options.texCachePartitioning = false;
   chip.texCachePartitioning = ctx->options.texCachePartitioning;
@@ -240,7 +240,7 @@ void __TavikInitContext(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
   const bool quisk = chip.flags & CHIP_QUISK;
   chip.rsBlockRegister = quisk ? REG_RASTER_BLOCK_QUISK : REG_RASTER_BLOCK;
-  takeOptions(ctx);
+  applyOptions(ctx);
   __TavikInitContextTracking(ctx);
   installHooks(ctx);
   installPickers(ctx);

@@ -131,7 +131,7 @@ int copyRegion(ContextRecord* ctx, TextureObject* texture, int index, const Copy
     return 0;
   const bool made = makesLevels && makeLevels(ctx, texture, texture->levels, index);
   noteChipDrew(ctx, texture, face, index, made ? base + texture->levelsOnChip - 1 : index);
-  noteTextureUse(ctx, texture);
+  recordTextureUse(ctx, texture);
   return 1;
 }
 
@@ -150,7 +150,7 @@ int __TavikGenerateMipMaps(ContextRecord* ctx, TextureObject* texture, TextureLe
   bool made = true;
   for (int face = firstFace(texture); face < texture->faceCount && made; ++face)
     made = !isOutdated(texture, face) || makeLevels(ctx, texture, texture->faces[face], first);
-  noteTextureUse(ctx, texture);
+  recordTextureUse(ctx, texture);
   return made;
 }
 

@@ -80,7 +80,7 @@ bool describes(RegisterShadow& shadow, int unit, const TextureChipState& chip) {
 // Registers must not refer to memory that is no longer the texture's: other contexts may have given the texture new
 // images, which need not be visible here before it is bound again. Returns the units whose textures are not on the
 // chip. They stay disabled, so that the chip reads nothing, and dirty for the next validation.
-std::uint32_t followTextures(ContextRecord* ctx, std::uint32_t units) {
+std::uint32_t refreshTextureUnits(ContextRecord* ctx, std::uint32_t units) {
   std::uint32_t missing = 0;
   for (std::uint32_t left = units; left; left &= left - 1) {
     const int unit = std::countr_zero(left);
@@ -133,7 +133,7 @@ ProgramPrivateData* programInUse(const ContextRecord* ctx) {
 
 }  // namespace
 
-void noteTextureUse(ContextRecord* ctx, const TextureObject* texture) {
+void recordTextureUse(ContextRecord* ctx, const TextureObject* texture) {
   TimeStampTracker* tracker = ctx->chipContext.commands.tracker;
   if (!tracker || !texture || !texture->surface) return;
   // No other process changes the list while the texture is bound, so the usual case needs no lock.
@@ -188,7 +188,7 @@ void __TavikCheckForTexCachePartitioning(ContextRecord* ctx) {
 void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t mask) {
   const SharedObjects shared(ctx);
   RegisterShadow& shadow = ctx->chipContext.shadow;
-  const std::uint32_t missing = followTextures(ctx, (mask | shadow.texDirty) & shadow.texEnable);
+  const std::uint32_t missing = refreshTextureUnits(ctx, (mask | shadow.texDirty) & shadow.texEnable);
   mask = keepWithinSlots(shadow, mask);
   const std::uint32_t enabled = shadow.texEnable & ~missing, units = mask & enabled, base = shadow.texRegBase;
   shadow.texDirty = (shadow.texDirty & ~mask) | missing;
@@ -207,7 +207,7 @@ void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t mask) {
     }
   }
   for (std::uint32_t left = units; left; left &= left - 1)
-    noteTextureUse(ctx, sampledTexture(ctx, std::countr_zero(left)));
+    recordTextureUse(ctx, sampledTexture(ctx, std::countr_zero(left)));
   PacketWriter out(ctx, 4);
   if (!out) return;
   // A program that discards fragments runs only with an enabled slot. Without textures, that is one for a unit which

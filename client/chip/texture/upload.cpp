@@ -40,13 +40,13 @@ bool finishUpload(ContextRecord* ctx) {
   return true;
 }
 
-constexpr std::uint32_t headerDwords = 16, mostDataDwords = 16384;
+constexpr std::uint32_t headerDwords = 16, maxDataDwords = 16384;
 
 // As many rows as fit into the command buffer, in groups of 16 if they are short.
 int rowsThatFit(ContextRecord* ctx, std::uint32_t rowBytes, int left) {
   const auto count = [&] {
     const auto free = std::uint32_t(
-        std::min<std::size_t>(ctx->chipContext.commands.roomLeft(), mostDataDwords + headerDwords + packetHookRoom));
+        std::min<std::size_t>(ctx->chipContext.commands.roomLeft(), maxDataDwords + headerDwords + packetHookRoom));
     const std::uint32_t header = headerDwords + packetHookRoom;
     int rows = free > header ? int((free - header) * 4 / rowBytes) : 0;
     if (rowBytes < 64 && rows < left) rows &= ~15;
@@ -186,10 +186,10 @@ bool drawLockedStrip(ContextRecord* ctx, const StripOfRows& strip, BltSurface& t
   return true;
 }
 
-constexpr std::uint32_t seenByProcessor = 3;  // any memory that the CPU can access
+constexpr std::uint32_t cpuVisiblePool = 3;  // any memory that the CPU can access
 
 bool drawCopiedStrip(ContextRecord* ctx, const StripOfRows& strip, BltSurface& to) {
-  TemporarySurface copy(ctx, seenByProcessor, strip.width, strip.height,
+  TemporarySurface copy(ctx, cpuVisiblePool, strip.width, strip.height,
                         {to.glFormat, to.glType, int(strip.texelBytes), to.format});
   std::uint8_t* const rows = copy ? copy.map() : nullptr;
   if (!rows) return false;
@@ -210,7 +210,7 @@ bool copyHiddenLevel(ContextRecord* ctx, TextureObject* texture, const TextureLe
     from.chipAddress = __TavikCalcMipLayerOffset(ctx, texture, &level, slice);
     for (int done = 0; done < level.height;) {
       const int rows = std::min(most, level.height - done);
-      TemporarySurface copy(ctx, seenByProcessor, level.width, rows,
+      TemporarySurface copy(ctx, cpuVisiblePool, level.width, rows,
                             {from.glFormat, from.glType, level.texelBytes, from.format});
       if (!copy) {
         if (most == 1) return false;
@@ -287,7 +287,7 @@ int __TavikLoadTexture(ContextRecord* ctx, TextureObject* texture, TextureLevel*
     return __TavikLoadTextureDirect(ctx, texture, level, &upload);
   const auto load = upload.pitch > std::uint32_t{widestBlit} ? __TavikLoadTextureStaged : __TavikLoadTextureHostBlt;
   const int loaded = load(ctx, texture, level, &upload);
-  noteTextureUse(ctx, texture);
+  recordTextureUse(ctx, texture);
   return loaded || (reachable && __TavikLoadTextureDirect(ctx, texture, level, &upload));
 }
 

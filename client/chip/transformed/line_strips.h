@@ -20,7 +20,7 @@ bool drawLineStrip(ContextRecord* ctx, int count, bool goesOn, auto vertex, auto
     return true;
   }
   LineRecord& line = ctx->soft.line;
-  const bool patterned = patternRuns(ctx);
+  const bool patterned = linesAreStippled(ctx);
   if (patterned) startPattern(line);
   const float start = patterned ? line.patternStart : 0;
   const auto writeStart = [ctx](float at) {
@@ -37,7 +37,7 @@ bool drawLineStrip(ContextRecord* ctx, int count, bool goesOn, auto vertex, auto
   if (!patterned || !goesOn) return true;
   for (int i = 0; i < count; ++i) {
     completeVertex(ctx, vertex(i), VERTEX_WINDOW);
-    if (i) line.patternStart += patternTaken(ctx, vertex(i - 1)->window, vertex(i)->window);
+    if (i) line.patternStart += patternAdvance(ctx, vertex(i - 1)->window, vertex(i)->window);
   }
   line.patternStart -= std::floor(line.patternStart);
   return true;

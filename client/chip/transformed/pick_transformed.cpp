@@ -34,7 +34,7 @@ void useInterpreter(ContextRecord* ctx, bool on) {
 }
 
 // Switches to the software rasteriser. Compressed depths and colours are first expanded, so that the CPU can read them.
-void takeOver(ContextRecord* ctx) {
+void enterSoftwareRaster(ContextRecord* ctx) {
   ctx->dirty.set(DIRTY_PROCS);  // all drawing routines change, not only those of dirty groups
   if (PixelShaderState* const pixel = ctx->chipContext.pixelShader) pixel->current = nullptr;
   if (ctx->chip.disableZHierarchy) ctx->chip.disableZHierarchy(ctx);
@@ -57,20 +57,20 @@ void takeOver(ContextRecord* ctx) {
 
 // --- The parts of a vertex ---
 
-bool secondaryWanted(const ContextRecord* ctx) {
+bool needsSecondaryColor(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const bool lit = enabled[ENABLE_LIGHTING] && !vertexStageProgrammed(ctx);
   return lit ? ctx->attribs.lighting.separateSpecular : readsSecondaryColor(enabled) || ctx->glsl.readsSecondaryColor;
 }
 
-bool fogWanted(const ContextRecord* ctx) {
+bool needsFog(const ContextRecord* ctx) {
   // The alpha of a program's secondary colour is sent in place of the fog (finish_shaded.cpp).
-  const bool alpha = vertexStageProgrammed(ctx) && fragmentStageReplaced(ctx) && secondaryWanted(ctx);
+  const bool alpha = vertexStageProgrammed(ctx) && fragmentStageReplaced(ctx) && needsSecondaryColor(ctx);
   return alpha || ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] || varyingRouting(ctx).fogInSecondary();
 }
 
 // Texture sets that the fragment stage reads, including that of the fog if it is computed for each fragment.
-std::uint32_t setsWanted(ContextRecord* ctx) {
+std::uint32_t neededSets(ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   std::uint32_t sets = fragmentTextureSets(ctx);
   if (fragmentStageProgrammed(ctx)) {
@@ -84,7 +84,7 @@ std::uint32_t setsWanted(ContextRecord* ctx) {
     if (routing.fog && !routing.fogInSecondary()) sets |= 1u << routing.fogSet;
     return sets;
   }
-  if (enabled[ENABLE_FOG_IN_EFFECT] && fogsEachFragment(ctx))
+  if (enabled[ENABLE_FOG_IN_EFFECT] && hasFragmentFog(ctx))
     if (const int set = __TavikDetermineFogCoordinateIndex(ctx); set >= 0) sets |= 1u << set;
   return sets;
 }
@@ -100,17 +100,17 @@ int positionSet(const ContextRecord* ctx) {
 void pickForm(ContextRecord* ctx) {
   VertexCacheRecord& cache = ctx->vertex.cache;
   VertexNeeds& needs = ctx->procs.needs;
-  std::uint32_t form = secondaryWanted(ctx) ? LOAD_SECONDARY : 0u;
+  std::uint32_t form = needsSecondaryColor(ctx) ? LOAD_SECONDARY : 0u;
   if (pointSizesVary(ctx)) {
     form |= LOAD_POINT_SIZE;
     if (!vertexStageProgrammed(ctx)) needs.vertex |= VERTEX_POINT_SIZE;
   }
-  if (fogWanted(ctx)) form |= LOAD_FOG | LOAD_SECONDARY;
+  if (needsFog(ctx)) form |= LOAD_FOG | LOAD_SECONDARY;
   if (colorsHaveTwoSides(ctx)) {
     form |= LOAD_BACK | LOAD_SECONDARY;
     needs.vertex |= needs.face[0] | needs.face[1];
   }
-  const std::uint32_t sets = setsWanted(ctx);
+  const std::uint32_t sets = neededSets(ctx);
   const int position = positionSet(ctx);
   cache.loaderSetCount = 0;
   for (int set = 0; set < maxTextureCoords; ++set)
@@ -155,7 +155,7 @@ void __TavikPuntSW(ContextRecord* ctx) {
   software = chooseFallbacks(ctx).softwareRaster;
   useInterpreter(ctx, software && fragmentStageProgrammed(ctx) && ctx->soft.il.fragment);
   if (software == before || ctx->options.softwareRendering) return;
-  if (software) return takeOver(ctx);
+  if (software) return enterSoftwareRaster(ctx);
   __glMarkAllStateDirty(ctx);
   ctx->chipContext.shadow.hwDirty = ~0u;
 }

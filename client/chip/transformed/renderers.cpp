@@ -41,9 +41,9 @@ float offsetInClipSpace(ContextRecord* ctx, SoftwareVertex* const (&corners)[3])
 
 // The chip offsets filled polygons, but not lines and points made from them: adds the offset to the vertices' z. This
 // is clamped to the view volume, as the chip would clip what is outside.
-class OffsetPlaces {
+class OffsetVertices {
  public:
-  OffsetPlaces(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c)
+  OffsetVertices(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c)
       : vertices_{a, b, c}, saved_{a->clip[2], b->clip[2], c->clip[2]} {
     const float offset = offsetInClipSpace(ctx, vertices_);
     for (SoftwareVertex* vertex : vertices_) {
@@ -51,11 +51,11 @@ class OffsetPlaces {
       vertex->clip[2] = std::clamp(vertex->clip[2] + offset * vertex->clip[3], -end, end);
     }
   }
-  ~OffsetPlaces() {
+  ~OffsetVertices() {
     for (int i = 0; i < 3; ++i) vertices_[i]->clip[2] = saved_[i];
   }
-  OffsetPlaces(const OffsetPlaces&) = delete;
-  OffsetPlaces& operator=(const OffsetPlaces&) = delete;
+  OffsetVertices(const OffsetVertices&) = delete;
+  OffsetVertices& operator=(const OffsetVertices&) = delete;
 
  private:
   SoftwareVertex* vertices_[3];
@@ -92,14 +92,14 @@ class OffsetPositions {
 
 // Turns clipping off for clipped triangles: rounding may leave a corner outside of its plane, where the chip would clip
 // again.
-class CutAlready {
+class ClippingDisabled {
  public:
-  explicit CutAlready(ContextRecord* ctx) : ctx_(ctx), saved_(ctx->chipContext.shadow[REG_CLIP_CONTROL]) {
+  explicit ClippingDisabled(ContextRecord* ctx) : ctx_(ctx), saved_(ctx->chipContext.shadow[REG_CLIP_CONTROL]) {
     set(saved_ | CLIP_NOTHING_NOR_POINTS);
   }
-  ~CutAlready() { set(saved_); }
-  CutAlready(const CutAlready&) = delete;
-  CutAlready& operator=(const CutAlready&) = delete;
+  ~ClippingDisabled() { set(saved_); }
+  ClippingDisabled(const ClippingDisabled&) = delete;
+  ClippingDisabled& operator=(const ClippingDisabled&) = delete;
 
  private:
   // Changes the shadow too, as a new buffer may start between the triangles.
@@ -146,7 +146,7 @@ void __TavikClipTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* 
                                    VERTEX_OUTSIDE_TOP | VERTEX_OUTSIDE_NEAR | VERTEX_OUTSIDE_FAR;
   if (!(codes & VERTEX_CLIP_CODES & ~volume) && !fragmentsReadPolygonOffset(ctx))
     return ctx->procs.renderTriangle(ctx, a, b, c, 0);
-  const CutAlready cut(ctx);
+  const ClippingDisabled noClipping(ctx);
   __glClipTriangle(ctx, a, b, c, codes);
 }
 
@@ -159,7 +159,7 @@ void __TavikFillTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* 
 void __TavikRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
   prepareForPolygon(ctx);
   SoftwareVertex* const corners[] = {a, b, c, a};
-  if (patternRuns(ctx)) {  // around the polygon, whose other edges may belong to other triangles
+  if (linesAreStippled(ctx)) {  // around the polygon, whose other edges may belong to other triangles
     for (int first = 0, end; first < 3; first = end + 1) {
       for (end = first; end < 3 && corners[end]->flags & VERTEX_EDGE;) ++end;
       if (end == first) continue;
@@ -202,12 +202,12 @@ void __TavikFillOffsetTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVe
 }
 
 void __TavikRenderOffsetLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
-  const OffsetPlaces offset(ctx, a, b, c);
+  const OffsetVertices offset(ctx, a, b, c);
   __TavikRenderLineTriangle(ctx, a, b, c);
 }
 
 void __TavikRenderOffsetPointTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
-  const OffsetPlaces offset(ctx, a, b, c);
+  const OffsetVertices offset(ctx, a, b, c);
   __TavikRenderPointTriangle(ctx, a, b, c);
 }
 

@@ -5,7 +5,7 @@
 #include "client/context/context.h"
 #include "client/context/texture/texel_format.h"
 
-inline void forgetCompleteness(TextureObject* texture) { texture->baseComplete = texture->mipmapComplete = false; }
+inline void resetCompleteness(TextureObject* texture) { texture->baseComplete = texture->mipmapComplete = false; }
 
 constexpr bool isDepthFormat(GLenum internalFormat) {
   return internalFormat == GL_DEPTH_COMPONENT ||

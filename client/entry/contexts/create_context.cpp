@@ -25,11 +25,11 @@ extern const GlslMatrixSetter __glslZOXUniformFloatMatrixTable[];
 
 namespace {
 
-enum ProcessorFeature : std::uint32_t {
-  PROCESSOR_BASE = 0x1,
-  PROCESSOR_3DNOW = 0x2,
-  PROCESSOR_SSE = 0x4,
-  PROCESSOR_SSE2 = 0x10,
+enum CpuFeature : std::uint32_t {
+  CPU_BASE = 0x1,
+  CPU_3DNOW = 0x2,
+  CPU_SSE = 0x4,
+  CPU_SSE2 = 0x10,
 };
 
 ContextRecord* allocate(const ContextImports& imports) {
@@ -61,10 +61,10 @@ bool allocateInterpreters(ContextRecord* ctx) {
 }
 
 std::uint32_t allowedFeatures(std::uint32_t features, const Options& options) {
-  if (!options.allowSSE2) features &= ~std::uint32_t{PROCESSOR_SSE2};
-  if (!options.allowSSE) features &= ~std::uint32_t{PROCESSOR_SSE | PROCESSOR_SSE2};
-  if (!options.allow3DNow) features &= ~std::uint32_t{PROCESSOR_3DNOW};
-  if (!options.allowBaseFeature) features &= ~std::uint32_t{PROCESSOR_BASE};
+  if (!options.allowSSE2) features &= ~std::uint32_t{CPU_SSE2};
+  if (!options.allowSSE) features &= ~std::uint32_t{CPU_SSE | CPU_SSE2};
+  if (!options.allow3DNow) features &= ~std::uint32_t{CPU_3DNOW};
+  if (!options.allowBaseFeature) features &= ~std::uint32_t{CPU_BASE};
   return features;
 }
 
@@ -87,7 +87,7 @@ bool initialise(ContextRecord* ctx, const GLModes& modes) {
   ctx->limits.viewportWidth = ctx->limits.viewportHeight = 4096;
   LoadEnvironment(ctx);
   const ScreenPrivate* screen = ctx->imports.node->util->screen->driverPrivate();
-  ctx->misc.processorFeatures = allowedFeatures(static_cast<std::uint32_t>(screen->ddx->cpuFlags), ctx->options);
+  ctx->misc.cpuFeatures = allowedFeatures(static_cast<std::uint32_t>(screen->ddx->cpuFlags), ctx->options);
   __glZOXTCLHosControlInit(ctx);
   ctx->chipContext.commands.submissionEnabled = true;
   __TavikChipSpecificSettings(ctx);

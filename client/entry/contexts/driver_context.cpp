@@ -137,7 +137,7 @@ int tnxX11UnbindContext(DRIUtilContext*) {
 
 int tnxX11CreateContext(_XDisplay*, const DRIModes* modes, DRIUtilContext* util, DRIContextNode* shared) {
   const ProcessLockGuard lock;
-  const TurnMutex::Hurry hurry;
+  const TurnMutex::Priority priority;
   auto* node = new (std::nothrow) DRIContextNode{};
   if (!node) return 0;
   node->util = util;
@@ -161,7 +161,7 @@ int tnxX11CreateContext(_XDisplay*, const DRIModes* modes, DRIUtilContext* util,
 
 void tnxX11DestroyContext(DRIUtilContext* util) {
   const ProcessLockGuard lock;
-  const TurnMutex::Hurry hurry;
+  const TurnMutex::Priority priority;
   DRIContextNode* node = util->node;
   if (!node) return;
   if (currentNode() == node) {

@@ -192,7 +192,7 @@ void __glZOXAppendOptsToRendererString(ContextRecord* ctx) {
                                             " Itanium2 (Montecito)"};
   static constexpr const char* amd64[] = {
       "", " AMD64 (UNKNOWN)", " AMD64 (UNKNOWN1)", " AMD64 (UNKNOWN2)", " AMD64 (UNKNOWN3)", " AMD64 (Opteron)"};
-  const std::uint32_t features = ctx->misc.processorFeatures;
+  const std::uint32_t features = ctx->misc.cpuFeatures;
   const std::uint32_t itaniumModel = features >> 8 & 15, amd64Model = features >> 12 & 15;
   if (features & 0x20) {
     if (itaniumModel < std::size(itanium)) append(itanium[itaniumModel]);

@@ -11,7 +11,7 @@ TEST(RendererString, EndsWithTheCpuOnWorkstationBoards) {
   TestContext test;
   const auto suffix = [&test](std::uint32_t features) {
     test->misc.renderer[0] = 0;
-    test->misc.processorFeatures = features;
+    test->misc.cpuFeatures = features;
     __glZOXAppendOptsToRendererString(test.get());
     return std::string(test->misc.renderer);
   };

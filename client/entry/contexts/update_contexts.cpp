@@ -10,7 +10,7 @@
 #include "client/entry/screens/screen.h"
 
 // A replaced table that several contexts may still be reading.
-struct LeftMemory {
+struct RetiredTable {
   void* memory;
   int readers;
 };
@@ -20,7 +20,7 @@ struct PostedUpdate {
   const SharedChanges* changes;
   ContextUpdate type;
   std::uintptr_t argument;
-  LeftMemory* left;  // null: none
+  RetiredTable* retired;  // null: none
 };
 
 namespace {
@@ -72,10 +72,10 @@ const SharedChanges* changesOf(std::uint32_t type) {
   }
 }
 
-void release(LeftMemory* left) {
-  if (!left || --left->readers) return;
-  tnxx11Free(left->memory);
-  delete left;
+void release(RetiredTable* retired) {
+  if (!retired || --retired->readers) return;
+  tnxx11Free(retired->memory);
+  delete retired;
 }
 
 // A context that is current gets one update for all deleted names of a type. With one for each name, the queue of an
@@ -89,7 +89,7 @@ void post(DRIContextNode* node, PostedUpdate update) {
   auto* posted = new PostedUpdate(update);
   (node->posted ? node->newestPosted->next : node->posted) = posted;
   node->newestPosted = posted;
-  if (update.left) update.left->readers++;
+  if (update.retired) update.retired->readers++;
   node->hasPosted = true;
 }
 
@@ -100,7 +100,7 @@ void takePostedUpdates(DRIContextNode* node) {
   while (PostedUpdate* update = node->posted) {
     node->posted = update->next;
     update->changes->follow(node->context, update->type, update->argument);
-    release(update->left);
+    release(update->retired);
     delete update;
   }
   node->hasPosted = false;
@@ -111,16 +111,17 @@ extern "C" {
 void __glZOXUpdateContexts(ContextRecord* ctx, std::uint32_t type, std::uintptr_t argument) {
   const SharedChanges* changes = changesOf(type);
   if (!changes || !ctx->imports.node) return;
-  LeftMemory* left = type & tableMoves && argument ? new LeftMemory{reinterpret_cast<void*>(argument), 1} : nullptr;
+  RetiredTable* retired =
+      type & tableMoves && argument ? new RetiredTable{reinterpret_cast<void*>(argument), 1} : nullptr;
   const HardwareLockGuard lock(ctx);
-  const PostedUpdate update{nullptr, changes, static_cast<ContextUpdate>(type), argument, left};
+  const PostedUpdate update{nullptr, changes, static_cast<ContextUpdate>(type), argument, retired};
   for (DRIContextNode* node = ctx->imports.node->util->screen->driverPrivate()->contexts; node;
        node = node->nextOfScreen) {
     if (node->context == ctx || !node->everBound || !changes->concerns(node->context, ctx)) continue;
     post(node, update);
     if (!node->bound) takePostedUpdates(node);
   }
-  release(left);
+  release(retired);
 }
 
 void ForceValidate(ContextRecord* ctx) {

@@ -180,7 +180,7 @@ int allocateOnDemand(GLDrawable* drawable, ContextRecord* ctx, DrawBuf* buffer, 
 
 }  // namespace
 
-void awaitOldMemory(const DrawablePrivate* drawable) {
+void waitForOldBuffers(const DrawablePrivate* drawable) {
   const GLDrawable& gl = drawable->gl;
   if (!gl.bufferMask || (gl.width == drawable->width && gl.height == drawable->height)) return;
   DRMConnection* connection = drawable->screen->connection;

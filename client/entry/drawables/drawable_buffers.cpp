@@ -30,66 +30,67 @@ class BufferSetup {
   }
 
  private:
-  void ofScreen(DrawBuf* buffer, ScreenBuffer which, bool multisampled = false) {
+  void useScreenBuffer(DrawBuf* buffer, ScreenBuffer which, bool multisampled = false) {
     CMMSurface surface;
     tnxX11GetScreenBufferDesc(window_.screen, which, &surface);
     tnxX11InitScreenColorBuf(&gl_, buffer, &surface, {multisampled, false});
   }
-  void ofItsOwn(DrawBuf* buffer, bool multisampled) {
+  void usePrivateBuffer(DrawBuf* buffer, bool multisampled) {
     const std::uint32_t bytes = window_.pbuffer ? static_cast<std::uint32_t>(modes_.colorBits + 7) / 8
                                                 : window_.screen->ddx->frontBuffer.bpp / 8;
     tnxX11InitPrivateColorBuf(&gl_, buffer, bytes == 3 ? 4 : bytes, multisampled);
   }
 
   void indexColors() {
-    ofScreen(gl_.front, SCREEN_FRONT_OVERLAY);
+    useScreenBuffer(gl_.front, SCREEN_FRONT_OVERLAY);
     gl_.displayFront = gl_.front;
-    ofScreen(&gl_.overlayDisplay, SCREEN_OVERLAY_DISPLAY);
-    if (modes_.doubleBuffer) ofScreen(gl_.back, SCREEN_BACK_OVERLAY);
+    useScreenBuffer(&gl_.overlayDisplay, SCREEN_OVERLAY_DISPLAY);
+    if (modes_.doubleBuffer) useScreenBuffer(gl_.back, SCREEN_BACK_OVERLAY);
   }
 
   // The displayed buffers of a drawable that renders to other ones.
   void displays() {
-    ofScreen(gl_.displayFront = &window_.displayFront, SCREEN_FRONT);
-    if (stereo_ || modes_.stereo == 2) ofScreen(gl_.displayFrontRight = &window_.displayFrontRight, SCREEN_FRONT_RIGHT);
+    useScreenBuffer(gl_.displayFront = &window_.displayFront, SCREEN_FRONT);
+    if (stereo_ || modes_.stereo == 2)
+      useScreenBuffer(gl_.displayFrontRight = &window_.displayFrontRight, SCREEN_FRONT_RIGHT);
   }
 
   void plainColors() {
     if (own_) {
-      ofItsOwn(gl_.front, false);
-      if (stereo_) ofItsOwn(gl_.frontRight, false);
+      usePrivateBuffer(gl_.front, false);
+      if (stereo_) usePrivateBuffer(gl_.frontRight, false);
       displays();
     } else {
-      ofScreen(gl_.displayFront = gl_.front, SCREEN_FRONT);
-      if (modes_.stereo) ofScreen(gl_.displayFrontRight = gl_.frontRight, SCREEN_FRONT_RIGHT);
+      useScreenBuffer(gl_.displayFront = gl_.front, SCREEN_FRONT);
+      if (modes_.stereo) useScreenBuffer(gl_.displayFrontRight = gl_.frontRight, SCREEN_FRONT_RIGHT);
     }
     if (!modes_.doubleBuffer) return;
-    own_ ? ofItsOwn(gl_.back, false) : ofScreen(gl_.back, SCREEN_BACK);
-    if (stereo_) own_ ? ofItsOwn(gl_.backRight, false) : ofScreen(gl_.backRight, SCREEN_BACK_RIGHT);
+    own_ ? usePrivateBuffer(gl_.back, false) : useScreenBuffer(gl_.back, SCREEN_BACK);
+    if (stereo_) own_ ? usePrivateBuffer(gl_.backRight, false) : useScreenBuffer(gl_.backRight, SCREEN_BACK_RIGHT);
   }
 
   void multisampledColors() {
     const auto samples = [this](DrawBuf* buffer) {
-      own_ ? ofItsOwn(buffer, true) : ofScreen(buffer, SCREEN_MULTISAMPLE_COLOR, true);
+      own_ ? usePrivateBuffer(buffer, true) : useScreenBuffer(buffer, SCREEN_MULTISAMPLE_COLOR, true);
     };
     samples(gl_.front);
     if (stereo_) samples(gl_.frontRight);
-    own_ ? ofItsOwn(gl_.resolve, false) : ofScreen(gl_.resolve, SCREEN_MULTISAMPLE_RESOLVE);
+    own_ ? usePrivateBuffer(gl_.resolve, false) : useScreenBuffer(gl_.resolve, SCREEN_MULTISAMPLE_RESOLVE);
     displays();
     if (!modes_.doubleBuffer) return;
     samples(gl_.back);
     if (stereo_) samples(gl_.backRight);
     if (own_) return;
-    ofScreen(gl_.displayBack = &window_.displayBack, SCREEN_BACK);
-    if (stereo_) ofScreen(gl_.displayBackRight = &window_.displayBackRight, SCREEN_BACK_RIGHT);
+    useScreenBuffer(gl_.displayBack = &window_.displayBack, SCREEN_BACK);
+    if (stereo_) useScreenBuffer(gl_.displayBackRight = &window_.displayBackRight, SCREEN_BACK_RIGHT);
   }
 
   void pbufferColors(const Pbuffer& pbuffer) {
-    if (multisampled_) ofItsOwn(gl_.front, true);
+    if (multisampled_) usePrivateBuffer(gl_.front, true);
     tnxX11InitScreenColorBuf(&gl_, multisampled_ ? gl_.resolve : gl_.front, &pbuffer.color, {false, true});
     if (!modes_.doubleBuffer) return;
     if (multisampled_ || !pbuffer.back.handle)
-      ofItsOwn(gl_.back, multisampled_);
+      usePrivateBuffer(gl_.back, multisampled_);
     else
       tnxX11InitScreenColorBuf(&gl_, gl_.back, &pbuffer.back, {false, true});
   }

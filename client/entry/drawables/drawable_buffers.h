@@ -44,6 +44,6 @@ void attachDepthMasks(GLDrawable* drawable, DrawBuf* buffer, CMMSurface* record,
 void freeMasks(GLDrawable* drawable, CMMSurface* record);
 // Waits until the chip no longer draws to memory that a resize will free. Called before the hardware lock is taken for
 // it.
-void awaitOldMemory(const DrawablePrivate* drawable);
+void waitForOldBuffers(const DrawablePrivate* drawable);
 // Makes the stencil buffer use the memory of its depth buffer.
 void shareWithStencil(DrawBuf* depth);

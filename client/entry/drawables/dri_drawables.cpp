@@ -68,7 +68,7 @@ void setDestroyed(DRIUtilDrawable* drawable, bool destroyed) {
   drawable->destroyed = destroyed;
 }
 
-void takeApart(DRIUtilDrawable* drawable, bool windowIsThere) {
+void freeDrawableRecords(DRIUtilDrawable* drawable, bool windowIsThere) {
   DRIUtilScreen* screen = drawable->screen;
   setDestroyed(drawable, false);
   removeFromTable(drawable);
@@ -84,7 +84,7 @@ void takeApart(DRIUtilDrawable* drawable, bool windowIsThere) {
 
 // Windows are destroyed without notice, and querying each of them is slow: this is only done when their number has
 // doubled since the last time.
-void forgetWindowsInTime(DRIUtilScreen* screen) {
+void collectGoneWindows(DRIUtilScreen* screen) {
   if (allDrawables(screen->drawables).size() < std::max(screen->drawablesAtLastLook * 2, std::size_t{16})) return;
   destroyDrawablesOfGoneWindows(screen);
   screen->drawablesAtLastLook = allDrawables(screen->drawables).size();
@@ -110,7 +110,7 @@ DRIUtilDrawable* findOrMakeDrawable(DRIUtilScreen* screen, unsigned long id, uns
     if (!isLeftOver) return setDestroyed(known, false), known;
     destroyDrawable(known);
   }
-  forgetWindowsInTime(screen);
+  collectGoneWindows(screen);
   auto* record = new (std::nothrow) DriDrawableRecord{};
   if (!record) return nullptr;
   DRIUtilDrawable* drawable = __driUtilNewDrawable(screen->display, screen->number, id, 0, visualId, record);
@@ -128,7 +128,7 @@ void destroyDrawable(DRIUtilDrawable* drawable) {
   }
   DRIUtilScreen* screen = drawable->screen;
   screen->routines.destroyBuffer(drawable);
-  takeApart(drawable, windowExists(screen->display, drawable->drawable));
+  freeDrawableRecords(drawable, windowExists(screen->display, drawable->drawable));
 }
 
 void destroyDrawablesOfGoneWindows(DRIUtilScreen* screen) { __driUtilCollectDrawables(screen->drawables); }

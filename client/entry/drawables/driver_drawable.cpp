@@ -95,7 +95,7 @@ Awaited swap(DRIUtilDrawable* utilDrawable, ContextRecord* ctx) {
     tnxX11DRMUnlockScreen(screen);
   }
   countFrame();
-  const Stamp before = takeStep(utilDrawable->swaps, shown);
+  const Stamp before = recordStep(utilDrawable->swaps, shown);
   // Software rendering waits for this swap: else the CPU would change the image before the chip has copied it.
   return {connection, node && ctx->options.softwareRendering ? shown : before};
 }

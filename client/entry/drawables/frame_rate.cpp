@@ -21,7 +21,7 @@ struct FrameRate {
   unsigned long megahertz;
 } tnxX11FpsState;
 
-unsigned long processorClock() {
+unsigned long cpuClock() {
   std::FILE* file = std::fopen("/proc/cpuinfo", "r");
   if (!file) return 0;
   unsigned long clock = 0;
@@ -46,7 +46,7 @@ extern "C" std::uint64_t __tnx_rdtsc() {
 
 void armFrameRate() {
   if (!std::getenv("LIBGL_FPS")) return;
-  tnxX11FpsState.megahertz = processorClock();
+  tnxX11FpsState.megahertz = cpuClock();
   std::fprintf(stderr, "\rmirvo: %luMHz\n", tnxX11FpsState.megahertz);
   tnxX11FpsState.state = tnxX11FpsState.megahertz ? Counting::armed : Counting::off;
 }

@@ -103,7 +103,7 @@ GLboolean exists(GLuint name) {
 }
 
 template <class Object>
-void letGo(ContextRecord* ctx) {
+void releaseNames(ContextRecord* ctx) {
   FramebufferObjectState& state = ctx->entry.framebuffers;
   Object*& bound = state.*Kind<Object>::bound;
   Object* const previous = std::exchange(bound, &(state.*Kind<Object>::none));
@@ -144,8 +144,8 @@ int __glFramebufferObjectInit(ContextRecord* ctx) {
 
 void __glFreeFramebufferObjectState(ContextRecord* ctx) {
   const SharedObjects lock(ctx);
-  letGo<Framebuffer>(ctx);
-  letGo<Renderbuffer>(ctx);
+  releaseNames<Framebuffer>(ctx);
+  releaseNames<Renderbuffer>(ctx);
 }
 
 void __glShareFramebufferObject(ContextRecord* ctx, ContextRecord* other) {

@@ -52,7 +52,7 @@ bool isOfReadWindow(const ContextRecord* ctx, const DrawBuf* buffer) {
          (drawable->aux && buffer >= drawable->aux && buffer < drawable->aux + maxAuxBuffers);
 }
 
-void followReadWindow(ContextRecord* ctx) {
+void updateReadWindow(ContextRecord* ctx) {
   GLDrawable* const drawable = ctx->entry.read;
   if (!drawable || drawable == ctx->entry.draw) return;
   drawable->lock(drawable, ctx);

@@ -69,7 +69,7 @@ bool saveThroughStaging(ContextRecord* ctx, SurfaceManager* manager, std::uint32
 }
 
 // Slow, but needs no entries in the chip's page table, which may be as full as its memory.
-bool saveByProcessor(ContextRecord* ctx, ManagedSurface* surface, void* out, std::uint32_t size) {
+bool saveByCpu(ContextRecord* ctx, ManagedSurface* surface, void* out, std::uint32_t size) {
   void* address = nullptr;
   if (!ctx->imports.mapSurface(ctx, surface, &address, 1) || !address) return false;
   std::memcpy(out, address, size);
@@ -86,5 +86,5 @@ bool saveContents(ContextRecord* ctx, ManagedSurface* surface, void* out, std::u
   const std::uint32_t source = surface->chipAddress;
   return (manager->copy &&
           (saveToPages(ctx, manager, source, out, size) || saveThroughStaging(ctx, manager, source, out, size))) ||
-         saveByProcessor(ctx, surface, out, size);
+         saveByCpu(ctx, surface, out, size);
 }

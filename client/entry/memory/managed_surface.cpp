@@ -113,7 +113,7 @@ int tnxX11AllocateManagedSurface(ContextRecord* ctx, const SurfaceOps* ops, std:
   const auto inVideoMemory = [&] { return allocate(allowHidden, 4) || allocate(allowVisible, 1); };
   if (surface && !inVideoMemory()) {
     awaitMemory(ctx);
-    const LockedWait whileOthersTakeNoMemory;
+    const LockedWait lockedWait;  // other contexts must not take the memory that gets free
     surface = surfaceFor(ctx, manager, ops, size, owner);
     int rule = 0;
     while (surface && !inVideoMemory() && !(freeAbandonedSurfaces(ctx, manager, true) && inVideoMemory()) &&

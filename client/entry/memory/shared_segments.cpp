@@ -90,7 +90,7 @@ Opened openSegment(const SurfaceManager* manager, SharedSegment* segment) {
 }
 
 // Opens a segment that exists already. The process that made it may have died before the segment was complete.
-bool takeFound(SharedSegment* segment) {
+bool openExistingSegment(SharedSegment* segment) {
   struct stat status;
   if (fstat(segment->fd, &status)) return false;
   const auto length = static_cast<std::size_t>(status.st_size);
@@ -103,7 +103,7 @@ bool takeFound(SharedSegment* segment) {
   return true;
 }
 
-bool takeMade(SharedSegment* segment) {
+bool initNewSegment(SharedSegment* segment) {
   for (std::size_t length = segmentLength; length > sizeof(SegmentHeader); length /= 2) {
     if (ftruncate(segment->fd, static_cast<off_t>(length))) {
       std::fprintf(stderr, "TNXTexMgr: ftruncate failed (%s)!!\n", std::strerror(errno));
@@ -173,7 +173,7 @@ int __TNXTexMgrCreateSegment(SurfaceManager* manager) {
   segment->number = number;
   nameSegment(manager, segment);
   const Opened opened = openSegment(manager, segment);
-  if (opened == Opened::failed || !(opened == Opened::made ? takeMade(segment) : takeFound(segment))) {
+  if (opened == Opened::failed || !(opened == Opened::made ? initNewSegment(segment) : openExistingSegment(segment))) {
     forget(segment);
     return 0;
   }
@@ -194,7 +194,7 @@ void __TNXTexMgrOpenSegments(SurfaceManager* manager) {
     missing = found.fd < 0 ? missing + 1 : 0;
     if (found.fd < 0) continue;
     auto* segment = new (std::nothrow) SharedSegment(found);
-    if (segment && takeFound(segment))
+    if (segment && openExistingSegment(segment))
       insert(manager, segment);
     else if (segment)
       forget(segment);

@@ -6,4 +6,4 @@
 // Does the texture have a border, or LOD limits that the chip cannot apply?
 bool limitsLevels(const TextureObject* texture);
 // Does it have these, or any other property that the chip cannot sample?
-bool needsProcessor(ContextRecord* ctx, TextureObject* texture);
+bool needsSoftwareSampling(ContextRecord* ctx, TextureObject* texture);

@@ -94,7 +94,7 @@ int widthOf(const SurfaceRectangle& rectangle) { return rectangle.x1 - rectangle
 int heightOf(const SurfaceRectangle& rectangle) { return rectangle.y1 - rectangle.y0; }
 
 // Is the blit emitted once for each clip rectangle, with source and destination cropped to it?
-bool goesByClip(const BlitRequest& request) {
+bool isSplitByClip(const BlitRequest& request) {
   const SurfaceRectangle &from = request.source->rectangle, &to = request.destination->rectangle;
   return request.flags & (BLIT_RESOLVE | BLIT_BY_CLIP) && widthOf(from) == widthOf(to) &&
          heightOf(from) == heightOf(to) && !__TavikBltSurfacesOverlap(*request.source, *request.destination);
@@ -135,7 +135,7 @@ int __GLZOXBlt(GLDrawable* drawable, BlitWriter writer, BlitRequest* request) {
   BltSurface scratch{};
   bool done = list.makeRoom(bytesFor(drawable, *request));
   if (done && request->flags & BLIT_SYNC) list.write = waitForBlank(drawable, list.write);
-  if (done && clipCount > 0 && goesByClip(*request)) {
+  if (done && clipCount > 0 && isSplitByClip(*request)) {
     done = copyByClip(drawable, writer, request, list);
     list.submit(-1, nullptr);
   } else if (done) {

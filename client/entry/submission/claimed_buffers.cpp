@@ -67,7 +67,7 @@ IndirectBuffer* makeOwn(QSConnection* qs) {
 IndirectBuffer* claimBuffer(QSConnection* qs) {
   constexpr unsigned mostUnread = 4;
   if (!qs->clientId) return nullptr;
-  const LockedWait noOtherBuffer;
+  const LockedWait lockedWait;  // no other buffer is free
   for (DeviceWait wait(qs->connection->fd);; wait.round()) {
     if (IndirectBuffer* const buffer = claimReadBuffer(qs->connection, qs->clientId)) return buffer;
     unsigned unread;

@@ -22,13 +22,13 @@ struct DriverRing {
   void write(std::uint32_t reg, std::uint32_t value) { connection.registers[reg / 4] = value; }
   bool skipsIdle() { return connection.skipIdle; }
   bool wait() {
-    const LockedWait whoWritesHasTheLock;
+    const LockedWait lockedWait;  // only the holder of the lock may write to the ring
     waiting.round();
     return true;
   }
 };
 
-struct ImpatientRing : DriverRing {
+struct NonBlockingRing : DriverRing {
   using DriverRing::DriverRing;
   static bool wait() { return false; }
 };
@@ -144,7 +144,7 @@ IndirectBuffer* tarnex_DRMPoll(DRMConnection* connection, std::uint32_t client) 
 }
 
 IndirectBuffer* claimReadBuffer(DRMConnection* connection, std::uint32_t client) {
-  ImpatientRing ring(connection);
+  NonBlockingRing ring(connection);
   return ringClaimBuffer(ring, client);
 }
 
@@ -168,7 +168,7 @@ void waitUntilCompleted(DRMConnection* connection, Stamp stamp) {
 }
 
 void waitInsideCall(DRMConnection* connection, Stamp stamp) {
-  const LockedWait thatTheObjectsStay;
+  const LockedWait lockedWait;  // the objects must not be deleted meanwhile
   waitUntilCompleted(connection, stamp);
 }
 

@@ -25,7 +25,7 @@ int thisThread() {
 }
 
 // 1: the kernel had to be called, since another client holds the lock word or held it last.
-int takeWord(ScreenPrivate* screen, std::uint32_t id) {
+int acquireLockWord(ScreenPrivate* screen, std::uint32_t id) {
   volatile std::uint32_t* word = &screen->util->sarea->hardwareLock;
   std::uint32_t expected = id;
   if (__atomic_compare_exchange_n(word, &expected, id | hardwareLockHeld, false, __ATOMIC_ACQUIRE, __ATOMIC_RELAXED))
@@ -82,7 +82,7 @@ void awaitMapping(const DrawablePrivate* drawable) {
 
 int follow(DrawablePrivate* drawable) {
   const int asked = tnxX11ValidateDrawable(drawable);
-  if (asked) awaitOldMemory(drawable);
+  if (asked) waitForOldBuffers(drawable);
   return asked;
 }
 
@@ -130,16 +130,16 @@ int tnxX11HWLock(ScreenPrivate* screen, std::uint32_t id, DrawablePrivate* drawa
   lock.mutex.lock();
   int kernelCalls = 0;
   if (!drawable) {
-    kernelCalls = takeWord(screen, id);
+    kernelCalls = acquireLockWord(screen, id);
   } else {
     awaitMapping(drawable);
     int asked = follow(drawable);
-    kernelCalls = takeWord(screen, id);
+    kernelCalls = acquireLockWord(screen, id);
     // The server may have moved the window in between; it cannot while the word is held.
     while (drawable->stamp && !isUpToDate(drawable)) {
       releaseWord(screen, id);
       asked |= follow(drawable);
-      kernelCalls |= takeWord(screen, id);
+      kernelCalls |= acquireLockWord(screen, id);
     }
     noteLock(lock, id);
     if (asked) tnxX11UpdateDrawable(drawable);

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-Stamp takeStep(Pace& pace, Stamp step) {
+Stamp recordStep(Pace& pace, Stamp step) {
   // Milliseconds. With less, the chip runs out of work while a thread wakes up; with more, other programs wait long.
   constexpr double ahead = 20;
   constexpr double pause = 100;  // longer intervals count as this: the program was idle

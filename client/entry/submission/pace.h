@@ -15,4 +15,4 @@ struct Pace {
 };
 
 // Records a step. Returns the earlier one that the chip must complete before the next step; 0: none.
-Stamp takeStep(Pace& pace, Stamp step);
+Stamp recordStep(Pace& pace, Stamp step);

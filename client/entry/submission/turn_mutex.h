@@ -1,5 +1,5 @@
 // A fair mutex for threads that release it only to take it again at once, like those that draw. A plain one would
-// starve the others, and creating a context takes it many times. Threads with a Hurry object go before later ones.
+// starve the others, and creating a context takes it many times. Threads with a Priority object go before later ones.
 #pragma once
 
 #include <atomic>
@@ -9,23 +9,23 @@
 class TurnMutex {
  public:
   // Gives the calling thread priority while it exists.
-  class Hurry {
+  class Priority {
    public:
-    Hurry() { ++hurries; }
-    ~Hurry() { --hurries; }
-    Hurry(const Hurry&) = delete;
-    Hurry& operator=(const Hurry&) = delete;
+    Priority() { ++priorities; }
+    ~Priority() { --priorities; }
+    Priority(const Priority&) = delete;
+    Priority& operator=(const Priority&) = delete;
   };
 
   void lock() {
-    if (!hurries) {
-      if (const std::uint32_t others = hurried_) hurried_.wait(others);
+    if (!priorities) {
+      if (const std::uint32_t others = prioritised_) prioritised_.wait(others);
       return lockInTurn();
     }
-    ++hurried_;
+    ++prioritised_;
     lockInTurn();
-    --hurried_;
-    hurried_.notify_all();
+    --prioritised_;
+    prioritised_.notify_all();
   }
   void unlock() { mutex_.unlock(); }
 
@@ -39,7 +39,7 @@ class TurnMutex {
   }
 
  private:
-  inline static thread_local int hurries;
+  inline static thread_local int priorities;
 
   void lockInTurn() {
     if (mutex_.try_lock()) return;
@@ -52,5 +52,5 @@ class TurnMutex {
 
   std::mutex mutex_;
   std::atomic<std::uint32_t> waiting_ = 0, turns_ = 0;  // waiting threads; threads that have got it after a wait
-  std::atomic<std::uint32_t> hurried_ = 0;              // waiting threads with priority
+  std::atomic<std::uint32_t> prioritised_ = 0;          // waiting threads with priority
 };

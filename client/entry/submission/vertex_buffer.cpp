@@ -9,7 +9,7 @@ static std::size_t roomLeft(const VertexBuffer& vertices) {
 }
 
 // Requests a larger buffer for the next time, up to the largest size.
-static void askForMore(VertexBuffer& vertices, std::uint32_t bytes) {
+static void requestLargerBuffer(VertexBuffer& vertices, std::uint32_t bytes) {
   constexpr std::uint32_t step = 16384;
   if (vertices.wantedSize < bytes)
     vertices.wantedSize = bytes >= vertices.largestSize ? vertices.largestSize : (bytes + step - 1) / step * step;
@@ -52,7 +52,7 @@ std::uint32_t __glZOXTCLGetSpaceImmediate(ContextRecord* ctx, std::uint32_t comm
   const bool fits = commands.roomLeft() >= commandDwords;
   while (reinterpret_cast<std::uintptr_t>(vertices.write) % 64 && vertices.write < vertices.end) *vertices.write++ = 0;
   if (roomLeft(vertices) < vertexDwords) {
-    askForMore(vertices, vertexDwords * 4);
+    requestLargerBuffer(vertices, vertexDwords * 4);
     __glZOXSubmitBM(ctx);
   } else if (!fits) {
     __glZOXSubmitBM(ctx);

@@ -23,7 +23,7 @@ VertexFollows followedBy(const ContextRecord* ctx) {
   const EnableFlags& flags = ctx->attribs.enables.flags;
   const bool linked = fragmentStage(ctx) == FragmentStage::glsl;
   return {.pointSize = flags[ENABLE_VERTEX_PROGRAM_POINT_SIZE],
-          .softPoints = pointsHaveAllSizes(ctx),
+          .softPoints = pointSizesDiffer(ctx),
           .backColors = flags[ENABLE_VERTEX_PROGRAM_TWO_SIDE],
           .routing = linked ? VaryingRouting{} : varyingRouting(ctx)};
 }

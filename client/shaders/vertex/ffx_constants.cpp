@@ -230,7 +230,7 @@ Vector value(ContextRecord* ctx, std::uint32_t kind, std::uint32_t argument) {
     }
     case FFX_K_POINT_CLAMP:
       if (attribs.enables.flags[ENABLE_POINT_SMOOTH])
-        return {{attribs.point.effectiveMin, attribs.point.effectiveMax, pointsHaveAllSizes(ctx) ? 1.0f : 0, 0}};
+        return {{attribs.point.effectiveMin, attribs.point.effectiveMax, pointSizesDiffer(ctx) ? 1.0f : 0, 0}};
       return {{static_cast<float>(attribs.point.aliasedMin), static_cast<float>(attribs.point.aliasedMax), 0, 0}};
     case FFX_K_RESCALE:
       return replicated(ffxRescaleFactor(ctx));
@@ -281,7 +281,7 @@ void fogFactors(const FogAttribs& fog, float factors[4]) {
 
 void textureScale(ContextRecord* ctx, std::uint32_t unit, float scale[2]) {
   scale[0] = scale[1] = 1;
-  if (!vertexStageScales(ctx, static_cast<int>(unit))) return;
+  if (!vertexStageNormalises(ctx, static_cast<int>(unit))) return;
   const SharedObjects shared(ctx);
   const TextureLevel* const level = ctx->texture.unit[unit].current->levels;
   if (level && level->width > 0) scale[0] = 1 / static_cast<float>(level->width);

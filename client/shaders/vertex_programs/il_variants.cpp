@@ -22,7 +22,7 @@ namespace {
 std::uint32_t rectangleUnits(const ContextRecord* ctx) {
   std::uint32_t units = 0;
   for (int unit = 0; unit < std::min(ctx->limits.textureCoords, 8); ++unit)
-    if (vertexStageScales(ctx, unit)) units |= 1u << unit;
+    if (vertexStageNormalises(ctx, unit)) units |= 1u << unit;
   return units;
 }
 
@@ -216,7 +216,7 @@ std::uint32_t ILVSBuildKey(const ContextRecord* ctx, const VertexShaderObject& o
   std::uint32_t key = 0;
   const bool sizes = !object.fromProgram || flags[ENABLE_VERTEX_PROGRAM_POINT_SIZE];
   if (object.writes(SHADER_OUT_POINT_SIZE) && sizes) key |= VARIANT_KEY_POINT_SIZE;
-  if (key && !ctx->path.softwareTransform && pointsHaveAllSizes(ctx)) key |= VARIANT_KEY_SOFT_POINTS;
+  if (key && !ctx->path.softwareTransform && pointSizesDiffer(ctx)) key |= VARIANT_KEY_SOFT_POINTS;
   const bool back = object.writes(SHADER_OUT_BACK_COLOR) || object.writes(SHADER_OUT_BACK_SECONDARY);
   if (back && flags[ENABLE_VERTEX_PROGRAM_TWO_SIDE]) key |= VARIANT_KEY_BACK_COLORS;
 

@@ -170,7 +170,7 @@ std::vector<Result> run(const char* software, unsigned first, unsigned count) {
   return results;
 }
 
-TEST(ImagingRoads, HardwareMatchesSoftware) {
+TEST(ImagingPaths, HardwareMatchesSoftware) {
   unsigned first = 1, count = 150;
   if (const char* chosen = std::getenv("IMAGING_ROADS")) std::sscanf(chosen, "%u,%u", &first, &count);
   const std::vector<Result> chip = run("0", first, count), processor = run("1", first, count);

@@ -1,4 +1,4 @@
-#include "client/chip/buffers/surface_words.h"
+#include "client/chip/buffers/surface_registers.h"
 
 namespace {
 

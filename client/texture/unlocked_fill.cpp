@@ -1,9 +1,9 @@
-#include "client/texture/fill_aside.h"
+#include "client/texture/unlocked_fill.h"
 
 #include <algorithm>
 #include <utility>
 
-AsideLevel::AsideLevel(ContextRecord* context, const TextureObject* texture, int level, std::size_t bytes)
+PrivateLevel::PrivateLevel(ContextRecord* context, const TextureObject* texture, int level, std::size_t bytes)
     : ctx(context), index(level), copy(*texture) {
   std::copy_n(texture->levels, ctx->limits.textureLevels, levels);
   copy.levels = levels;
@@ -11,19 +11,19 @@ AsideLevel::AsideLevel(ContextRecord* context, const TextureObject* texture, int
   levels[index].savedImage = nullptr;
 }
 
-AsideLevel::~AsideLevel() {
+PrivateLevel::~PrivateLevel() {
   ctx->imports.free(levels[index].image);
   ctx->imports.free(levels[index].savedImage);
 }
 
-void AsideLevel::cutTo(const TexelRegion& region) {
+void PrivateLevel::cropTo(const TexelRegion& region) {
   level().width = region.width;
   level().height = region.height;
   level().depth = region.depth;
   level().border = 0;
 }
 
-void takeOver(TextureLevel& level, const TextureLevel& before, TextureLevel& filled) {
+void swapFilledImages(TextureLevel& level, const TextureLevel& before, TextureLevel& filled) {
   if (level.image != before.image || level.imageSize != before.imageSize || level.format != before.format ||
       level.width != before.width || level.height != before.height || level.border != before.border)
     return;

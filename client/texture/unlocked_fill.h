@@ -19,7 +19,7 @@ class ChangePause {
   struct End {
     ~End() {
       texture->levels = levels;
-      bringHome(ctx, texture);
+      readBackTexture(ctx, texture);
     }
     ContextRecord* ctx;
     TextureObject* texture;
@@ -29,17 +29,17 @@ class ChangePause {
   LockPause pause_;
 };
 
-constexpr std::size_t quicklyDone = 16384;  // bytes; smaller images are converted without a pause
+constexpr std::size_t minUnlockedBytes = 16384;  // bytes; smaller images are converted without a pause
 
 // Private copy of the texture object. One of its levels has its own memory.
-struct AsideLevel {
-  AsideLevel(ContextRecord* ctx, const TextureObject* texture, int index, std::size_t bytes);
-  ~AsideLevel();
-  AsideLevel(const AsideLevel&) = delete;
-  AsideLevel& operator=(const AsideLevel&) = delete;
+struct PrivateLevel {
+  PrivateLevel(ContextRecord* ctx, const TextureObject* texture, int index, std::size_t bytes);
+  ~PrivateLevel();
+  PrivateLevel(const PrivateLevel&) = delete;
+  PrivateLevel& operator=(const PrivateLevel&) = delete;
   explicit operator bool() const { return level().image; }
   TextureLevel& level() const { return copy.levels[index]; }
-  void cutTo(const TexelRegion& region);
+  void cropTo(const TexelRegion& region);
 
   ContextRecord* ctx;
   int index;
@@ -49,15 +49,15 @@ struct AsideLevel {
 
 // Swaps the images of `level` and `filled`, unless another context has replaced the level since `before`. The caller
 // frees the images that `filled` has afterwards.
-void takeOver(TextureLevel& level, const TextureLevel& before, TextureLevel& filled);
+void swapFilledImages(TextureLevel& level, const TextureLevel& before, TextureLevel& filled);
 
 // Calls fill(texture), which writes all texels of a new level. For large levels of shared textures, it writes to
 // private memory during a pause.
 template <class Fill>
-void fillAside(ContextRecord* ctx, TextureObject* texture, int index, Fill fill) {
+void fillUnlocked(ContextRecord* ctx, TextureObject* texture, int index, Fill fill) {
   const TextureLevel before = texture->levels[index];
-  if (!ctx->misc.sharing || !before.image || before.imageSize < quicklyDone) return fill(texture);
-  AsideLevel aside(ctx, texture, index, before.imageSize);
+  if (!ctx->misc.sharing || !before.image || before.imageSize < minUnlockedBytes) return fill(texture);
+  PrivateLevel aside(ctx, texture, index, before.imageSize);
   if (before.savedImage) aside.level().savedImage = ctx->imports.malloc(before.savedImageSize);
   if (!aside || !aside.level().savedImage != !before.savedImage) return fill(texture);
   {
@@ -65,5 +65,5 @@ void fillAside(ContextRecord* ctx, TextureObject* texture, int index, Fill fill)
     fill(&aside.copy);
   }
   texture->compression = aside.copy.compression;
-  takeOver(texture->levels[index], before, aside.level());
+  swapFilledImages(texture->levels[index], before, aside.level());
 }

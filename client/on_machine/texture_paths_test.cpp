@@ -278,9 +278,9 @@ Case randomTexture(unsigned seed) {
   return made;
 }
 
-class TextureRoads : public testing::Test {
+class TexturePaths : public testing::Test {
  protected:
-  TextureRoads() {
+  TexturePaths() {
     for (int i = 0; i < 2; ++i) contexts[i] = program.createContext("lnx_SoftwareRendering", i ? "1" : "0");
   }
   const Program program{{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8}};
@@ -349,13 +349,13 @@ class TextureRoads : public testing::Test {
   }
 };
 
-unsigned asked(const char* name, unsigned usual) {
+unsigned environmentNumber(const char* name, unsigned usual) {
   const char* value = std::getenv(name);
   return value ? static_cast<unsigned>(std::strtoul(value, nullptr, 10)) : usual;
 }
 
-TEST_F(TextureRoads, HardwareMatchesSoftware) {
-  const unsigned first = asked("TEXTURE", 1), count = asked("TEXTURES", 150);
+TEST_F(TexturePaths, HardwareMatchesSoftware) {
+  const unsigned first = environmentNumber("TEXTURE", 1), count = environmentNumber("TEXTURES", 150);
   for (unsigned seed = first; seed != first + count; ++seed) {
     Case made = randomTexture(seed);
     if (difference(made).empty()) continue;

@@ -1236,7 +1236,7 @@ int differences(const Picture& a, const Picture& b) {
   return count;
 }
 
-TEST(Roads, AllPathsDrawTheSame) {
+TEST(Paths, AllPathsDrawTheSame) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   const Window window = program.createWindow(size, size);
   constexpr std::pair<const char*, const char*> roads[] = {
@@ -1263,7 +1263,7 @@ TEST(Roads, AllPathsDrawTheSame) {
 }
 
 // The CPU transforms from the first draw on, and the chip must not run the vertex program once more.
-TEST(Roads, FirstDrawTransformsOnce) {
+TEST(Paths, FirstDrawTransformsOnce) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER});
   const Window window = program.createWindow(size, size);
   const GLXContext owner = program.createContext(), fresh = program.createContext(owner);

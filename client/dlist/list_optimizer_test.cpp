@@ -258,8 +258,8 @@ void randomPrimitive(Random& random, float x) {
 
 // Removes incomplete elements, which packed primitives omit.
 std::vector<Element> whole(std::vector<Element> elements) {
-  constexpr std::size_t least[] = {1, 2, 2, 2, 3, 3, 3, 4, 4, 3};
-  std::erase_if(elements, [&](const Element& element) { return element.vertices.size() < least[element.mode]; });
+  constexpr std::size_t minimum[] = {1, 2, 2, 2, 3, 3, 3, 4, 4, 3};
+  std::erase_if(elements, [&](const Element& element) { return element.vertices.size() < minimum[element.mode]; });
   for (Element& element : elements)
     if (element.mode == GL_QUAD_STRIP) element.vertices.resize(element.vertices.size() & ~std::size_t{1});
   return elements;

@@ -78,13 +78,13 @@ class ListOutput {
 
 constexpr std::uint64_t maxListBytes = 0x7FFFFFFF;
 
-// pass(output) writes the new list, of at most `most` bytes, and returns whether it is worth keeping. If memory runs
+// pass(output) writes the new list, of at most `maximum` bytes, and returns whether it is worth keeping. If memory runs
 // out, the list stays unchanged, and no error is raised.
 template <class Pass>
-void rewriteWithin(ContextRecord* ctx, DisplayList* list, std::uint64_t most, Pass pass) {
-  if (most > maxListBytes) return;
+void rewriteWithin(ContextRecord* ctx, DisplayList* list, std::uint64_t maximum, Pass pass) {
+  if (maximum > maxListBytes) return;
   const GLenum error = ctx->misc.error;
-  DisplayListBlock* const block = __glNewItem(ctx, static_cast<std::uint32_t>(most));
+  DisplayListBlock* const block = __glNewItem(ctx, static_cast<std::uint32_t>(maximum));
   ctx->misc.error = error;
   if (!block) return;
   DlHeap* const heap = ctx->lists.space->heap;

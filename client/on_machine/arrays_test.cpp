@@ -44,11 +44,11 @@ struct Component {
     }
   }
   // The value that stands for 1, and whether the type is a signed integer.
-  double most() const { return type == GL_FLOAT || type == GL_DOUBLE ? 1 : std::exp2(8 * bytes - isSigned()) - 1; }
+  double maximum() const { return type == GL_FLOAT || type == GL_DOUBLE ? 1 : std::exp2(8 * bytes - isSigned()) - 1; }
   bool isSigned() const { return type == GL_BYTE || type == GL_SHORT || type == GL_INT; }
   float normalised(double value) const {
     if (type == GL_FLOAT || type == GL_DOUBLE) return static_cast<float>(value);
-    return static_cast<float>(isSigned() ? (2 * value + 1) / (2 * most() + 1) : value / most());
+    return static_cast<float>(isSigned() ? (2 * value + 1) / (2 * maximum() + 1) : value / maximum());
   }
 };
 constexpr Component components[] = {{GL_FLOAT, 4}, {GL_DOUBLE, 8},        {GL_SHORT, 2},          {GL_INT, 4},
@@ -66,14 +66,14 @@ struct Array {
   const void* pointer() const { return buffer ? reinterpret_cast<const void*>(std::intptr_t{offset}) : &bytes[offset]; }
 };
 
-int upTo(Random& random, int most) { return static_cast<int>(random() % static_cast<unsigned>(most + 1)); }
+int upTo(Random& random, int maximum) { return static_cast<int>(random() % static_cast<unsigned>(maximum + 1)); }
 
 Array makeArray(Random& random, Kind kind, int count, bool usual, bool inBuffer) {
-  constexpr int types[kinds] = {4, 5, 8, 8, 4, 4, 2}, least[kinds] = {2, 3, 3, 3, 1, 1, 1},
-                most[kinds] = {4, 3, 4, 3, 4, 4, 1};
+  constexpr int types[kinds] = {4, 5, 8, 8, 4, 4, 2}, minimum[kinds] = {2, 3, 3, 3, 1, 1, 1},
+                maximum[kinds] = {4, 3, 4, 3, 4, 4, 1};
   Array array;
   array.component = components[upTo(random, types[kind] - 1)];
-  array.size = least[kind] + upTo(random, most[kind] - least[kind]);
+  array.size = minimum[kind] + upTo(random, maximum[kind] - minimum[kind]);
   if (usual) {  // formats with specialised emitters
     array.component = components[kind == color && random() % 2 ? 5 : kind == position && random() % 4 == 0];
     array.size = kind == coordinates ? 2 : kind == color ? array.component.bytes == 1 ? 4 : array.size : 3;
@@ -95,8 +95,8 @@ Array makeArray(Random& random, Kind kind, int count, bool usual, bool inBuffer)
       else if (kind == fog)
         given = upTo(random, 4);
       else
-        given = std::floor(component.most() * upTo(random, 255) / 255 * (component.most() > 1 ? 1 : 64)) /
-                (component.most() > 1 ? 1 : 64);
+        given = std::floor(component.maximum() * upTo(random, 255) / 255 * (component.maximum() > 1 ? 1 : 64)) /
+                (component.maximum() > 1 ? 1 : 64);
       component.write(&array.bytes[static_cast<std::size_t>(array.offset + i * array.stride + c * component.bytes)],
                       given);
       value[static_cast<std::size_t>(c)] = kind == normal || kind == color || kind == secondary
@@ -163,9 +163,9 @@ Picture pictureOf(const auto& draw) {
 }
 
 int difference(const Picture& a, const Picture& b) {
-  int most = 0;
-  for (std::size_t i = 0; i < a.size(); ++i) most = std::max(most, std::abs(a[i] - b[i]));
-  return most;
+  int maximum = 0;
+  for (std::size_t i = 0; i < a.size(); ++i) maximum = std::max(maximum, std::abs(a[i] - b[i]));
+  return maximum;
 }
 
 class Arrays : public Fragments {
@@ -478,21 +478,21 @@ TEST_F(Arrays, MayHaveSeparateIndices) {
 // Draws that exceed a command buffer or a draw packet are split without visible seams, in each mode.
 TEST_F(Arrays, DrawAnyNumberOfVertices) {
   Random random(5);
-  constexpr int most = 70001;
+  constexpr int maximum = 70001;
   struct Vertex {
     GLfloat position[3];
     GLubyte color[4];
     GLshort flat[2];
   };
-  std::vector<Vertex> vertices(most);
-  std::vector<GLuint> indices(most);
-  for (int i = 0; i < most; ++i) {
+  std::vector<Vertex> vertices(maximum);
+  std::vector<GLuint> indices(maximum);
+  for (int i = 0; i < maximum; ++i) {
     // Small primitives all over the window: consecutive vertices are close to each other.
     const int x = i / 7 % size, y = i / 7 / size % size;
     vertices[i] = {{GLfloat(x + upTo(random, 5)), GLfloat(y + upTo(random, 5)), 0}, {}, {}};
     for (GLubyte& channel : vertices[i].color) channel = GLubyte(random());
     for (int c = 0; c < 2; ++c) vertices[i].flat[c] = GLshort(vertices[i].position[c]);
-    indices[i] = GLuint(std::min(most - 1, i + upTo(random, 30)));
+    indices[i] = GLuint(std::min(maximum - 1, i + upTo(random, 30)));
   }
   std::vector<GLushort> shorts(indices.size());
   for (std::size_t i = 0; i < shorts.size(); ++i) shorts[i] = GLushort(indices[i]);
@@ -507,7 +507,7 @@ TEST_F(Arrays, DrawAnyNumberOfVertices) {
   for (GLenum mode = GL_POINTS; mode <= GL_POLYGON; ++mode) {
     for (int layout = 0; layout < layouts; ++layout) {
       if ((mode + GLenum(layout)) % 2) continue;
-      const int count = mode == GL_TRIANGLE_STRIP && layout == inBuffer ? most : 6001;
+      const int count = mode == GL_TRIANGLE_STRIP && layout == inBuffer ? maximum : 6001;
       const char* const base = layout == inBuffer ? nullptr : reinterpret_cast<const char*>(vertices.data());
       glBindBufferARB(GL_ARRAY_BUFFER, layout == inBuffer ? buffer : 0);
       if (layout == others)
@@ -536,7 +536,7 @@ TEST_F(Arrays, DrawAnyNumberOfVertices) {
                            pictureOf([&] { glDrawElements(mode, count, GL_UNSIGNED_INT, indices.data()); })),
                 2)
           << text << ", indices";
-      if (count == most) {  // split into parts: the CPU reads the indices from the buffer
+      if (count == maximum) {  // split into parts: the CPU reads the indices from the buffer
         GLuint elements;
         glGenBuffersARB(1, &elements);
         glBindBufferARB(GL_ELEMENT_ARRAY_BUFFER, elements);
@@ -589,7 +589,7 @@ TEST_F(Arrays, SeeBufferChangesOfAnotherContext) {
 // Draws read nothing outside of their buffers, whatever they ask for: vertices and indices there are left out.
 TEST_F(Arrays, AreNeverReadOutsideTheirBuffers) {
   const GLfloat positions[] = {0, 0, size, 0, 0, size, size, size};
-  const GLushort wild[] = {0, 1, 2, 65535}, most[] = {0, 1, 2, 3};
+  const GLushort wild[] = {0, 1, 2, 65535}, maximum[] = {0, 1, 2, 3};
   GLuint buffers[3];
   glGenBuffersARB(3, buffers);
   glBindBufferARB(GL_ARRAY_BUFFER, buffers[0]);
@@ -608,10 +608,10 @@ TEST_F(Arrays, AreNeverReadOutsideTheirBuffers) {
   EXPECT_EQ(drawn([&] { glDrawElements(GL_TRIANGLE_STRIP, 4, GL_UNSIGNED_SHORT, wild); }), yellow);
   // Indices from a buffer in each kind of memory, up to its end and beyond.
   for (const GLenum target : {GL_ELEMENT_ARRAY_BUFFER, GL_ARRAY_BUFFER}) {
-    for (const GLushort* const indices : {wild, most}) {
+    for (const GLushort* const indices : {wild, maximum}) {
       const GLuint name = buffers[target == GL_ARRAY_BUFFER ? 1 : 2];
       glBindBufferARB(target, name);
-      glBufferDataARB(target, sizeof most, indices, GL_STATIC_DRAW);
+      glBufferDataARB(target, sizeof maximum, indices, GL_STATIC_DRAW);
       glBindBufferARB(GL_ELEMENT_ARRAY_BUFFER, name);
       EXPECT_EQ(drawn([] { glDrawElements(GL_TRIANGLE_STRIP, 4, GL_UNSIGNED_SHORT, nullptr); }), yellow);
       EXPECT_EQ(drawn([] { glDrawElements(GL_POINTS, 2, GL_UNSIGNED_SHORT, reinterpret_cast<const void*>(6)); }),

@@ -182,7 +182,7 @@ std::vector<GLuint> clearedAtRandom(const char* marks) {
   glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
   glStencilOp(GL_KEEP, GL_KEEP, GL_INCR);
   std::mt19937 random(7);
-  const auto upTo = [&](int most) { return static_cast<int>(random() % static_cast<unsigned>(most + 1)); };
+  const auto upTo = [&](int maximum) { return static_cast<int>(random() % static_cast<unsigned>(maximum + 1)); };
   std::vector<GLuint> seen, pixels(width * height);
   for (int step = 0; step < 400; ++step) {
     const GLbitfield buffers = GL_DEPTH_BUFFER_BIT | (upTo(1) ? GL_STENCIL_BUFFER_BIT : 0u);

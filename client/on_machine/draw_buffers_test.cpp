@@ -70,9 +70,9 @@ TEST_P(DrawBuffers, FrontAndBackAreWrittenTogether) {
 
 // Each output of a program goes into its own draw buffer. Clears and fixed function write to all of them.
 TEST_P(DrawBuffers, ReceiveOneProgramOutputEach) {
-  GLint most = 0;
-  glGetIntegerv(GL_MAX_DRAW_BUFFERS_ARB, &most);
-  ASSERT_EQ(most, 4);
+  GLint maximum = 0;
+  glGetIntegerv(GL_MAX_DRAW_BUFFERS_ARB, &maximum);
+  ASSERT_EQ(maximum, 4);
   constexpr char text[] =
       "!!ARBfp1.0\nOPTION ZOX_draw_buffers;\nMOV result.color[0], {0.2, 0, 0, 1};\n"
       "MOV result.color[1], {0, 0.4, 0, 1};\nMOV result.color[2], {0, 0, 0.6, 1};\nEND\n";

@@ -248,7 +248,7 @@ TEST_F(FirstDraws, MatchTheModel) {
     return given ? std::atoi(given) : otherwise;
   };
   std::mt19937 random(static_cast<unsigned>(setting("SEED", 1)));
-  const auto number = [&](float least) { return std::uniform_real_distribution<float>(least, 1.5f)(random); };
+  const auto number = [&](float minimum) { return std::uniform_real_distribution<float>(minimum, 1.5f)(random); };
   glBindProgramARB(GL_VERTEX_PROGRAM_ARB, 1);
   glBindProgramARB(GL_FRAGMENT_PROGRAM_ARB, 2);
   glBindFragmentShaderZOX(glGenFragmentShadersZOX(1));

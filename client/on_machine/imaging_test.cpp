@@ -131,9 +131,9 @@ TEST_F(Imaging, ConvolvesMinifiedImages) {
   glDisable(GL_CONVOLUTION_2D);
   std::vector<GLubyte> read(small * small);
   glReadPixels(left, low, small, small, GL_RED, GL_UNSIGNED_BYTE, read.data());
-  const auto [least, most] = std::ranges::minmax(read);
-  EXPECT_NEAR(least, 191, 2);
-  EXPECT_NEAR(most, 191, 2);
+  const auto [minimum, maximum] = std::ranges::minmax(read);
+  EXPECT_NEAR(minimum, 191, 2);
+  EXPECT_NEAR(maximum, 191, 2);
 }
 
 // Also for maps that no draw has used yet, and while another context draws.

@@ -13,7 +13,7 @@ namespace {
 class Scene {
  public:
   explicit Scene(unsigned seed) : random_(seed) {}
-  int upTo(int most) { return static_cast<int>(random_() % static_cast<unsigned>(most + 1)); }
+  int upTo(int maximum) { return static_cast<int>(random_() % static_cast<unsigned>(maximum + 1)); }
   bool oneOf(int cases) { return upTo(cases - 1) == 0; }
   float around(float half) { return half * (static_cast<float>(upTo(64)) / 32 - 1); }
 

@@ -14,7 +14,7 @@
 namespace {
 
 using Random = std::mt19937;
-int upTo(Random& random, int most) { return static_cast<int>(random() % static_cast<unsigned>(most + 1)); }
+int upTo(Random& random, int maximum) { return static_cast<int>(random() % static_cast<unsigned>(maximum + 1)); }
 float part(Random& random) { return static_cast<float>(upTo(random, 16)) / 16; }
 
 void setColor(Random& random, bool alpha) {

@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr int most = 200, areaWidth = 600, areaHeight = 450;
+constexpr int maximum = 200, areaWidth = 600, areaHeight = 450;
 constexpr unsigned long grey = 0x404040;
 
 struct WindowMover {
@@ -29,8 +29,9 @@ struct WindowMover {
     std::mt19937 chance(3);
     const auto below = [&](int limit) { return int(chance() % unsigned(limit)); };
     while (!over_) {
-      XMoveWindow(display_, window_, below(areaWidth - most), below(areaHeight - most));
-      if (!below(3)) XResizeWindow(display_, window_, unsigned(20 + below(most - 20)), unsigned(20 + below(most - 20)));
+      XMoveWindow(display_, window_, below(areaWidth - maximum), below(areaHeight - maximum));
+      if (!below(3))
+        XResizeWindow(display_, window_, unsigned(20 + below(maximum - 20)), unsigned(20 + below(maximum - 20)));
       XSync(display_, False);
       usleep(4000);  // a mouse does not report more often
     }
@@ -46,7 +47,7 @@ class Calls {
   void next() {
     constexpr GLenum colors[] = {GL_RGBA, GL_BGRA, GL_RGB, GL_COLOR_INDEX}, all[] = {GL_COLOR, GL_DEPTH, GL_STENCIL},
                      read[] = {GL_RGBA, GL_BGRA, GL_RGB, GL_DEPTH_COMPONENT, GL_STENCIL_INDEX};
-    const int x = below(most), y = below(most), width = 1 + below(most - x), height = 1 + below(most - y);
+    const int x = below(maximum), y = below(maximum), width = 1 + below(maximum - x), height = 1 + below(maximum - y);
     glWindowPos2i(x, y);
     switch (below(8)) {
       case 0:
@@ -55,7 +56,7 @@ class Calls {
       case 2:
         return glBitmap(width, height, 0, 0, 0, 0, image_.data());
       case 3:
-        return glCopyPixels(below(most / 2), below(most / 2), width, height, all[below(3)]);
+        return glCopyPixels(below(maximum / 2), below(maximum / 2), width, height, all[below(3)]);
       case 4:
         return glReadPixels(x, y, width, height, read[below(5)], GL_UNSIGNED_BYTE, found_.data());
       case 5:
@@ -65,7 +66,7 @@ class Calls {
       default:
         // The software rasteriser uses the window's position for each primitive.
         glBegin(GL_TRIANGLES);
-        for (int i = 0; i < 12; ++i) glColor3ub(255, 255, GLubyte(20 * i)), glVertex2i(below(most), below(most));
+        for (int i = 0; i < 12; ++i) glColor3ub(255, 255, GLubyte(20 * i)), glVertex2i(below(maximum), below(maximum));
         glEnd();
     }
   }
@@ -73,7 +74,7 @@ class Calls {
  private:
   int below(int limit) { return int(chance_() % unsigned(limit)); }
   std::mt19937 chance_{5};
-  std::vector<GLubyte> image_ = std::vector<GLubyte>(most * most * 4, 200), found_ = image_;
+  std::vector<GLubyte> image_ = std::vector<GLubyte>(maximum * maximum * 4, 200), found_ = image_;
 };
 
 class MovingWindows : public testing::TestWithParam<const char*> {
@@ -90,9 +91,9 @@ TEST_P(MovingWindows, LeaveNoPixelsBehind) {
   const Window below = XCreateWindow(others.display, DefaultRootWindow(others.display), 0, 0, areaWidth, areaHeight, 0,
                                      CopyFromParent, InputOutput, nullptr, CWBackPixel, &attributes);
   XMapWindow(others.display, below), XSync(others.display, False);
-  const Window window = program.createWindow(most, most);
+  const Window window = program.createWindow(maximum, maximum);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
-  glMatrixMode(GL_PROJECTION), glOrtho(0, most, 0, most, -1, 1);
+  glMatrixMode(GL_PROJECTION), glOrtho(0, maximum, 0, maximum, -1, 1);
   glDrawBuffer(GL_FRONT), glReadBuffer(GL_FRONT);
   {
     const WindowMover hand(others.display, window);

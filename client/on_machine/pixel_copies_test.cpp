@@ -99,10 +99,10 @@ TEST(PixelCopies, HardwareMatchesSoftware) {
   for (std::size_t k = 0; k < std::size(copies); ++k) {
     const Picture &chip = byChip[k + 1], &processor = byProcessor[k + 1];
     EXPECT_TRUE(chip.colors == processor.colors) << copies[k].name;
-    float most = 0;
+    float maximum = 0;
     for (std::size_t i = 0; i < chip.depths.size(); ++i)
-      most = std::max(most, std::fabs(chip.depths[i] - processor.depths[i]));
-    EXPECT_LT(most, 1e-6f) << copies[k].name;  // the software path copies floats
+      maximum = std::max(maximum, std::fabs(chip.depths[i] - processor.depths[i]));
+    EXPECT_LT(maximum, 1e-6f) << copies[k].name;  // the software path copies floats
     EXPECT_FALSE(processor == byProcessor[0]) << copies[k].name;
   }
 }

@@ -19,7 +19,7 @@ namespace {
 
 using Random = std::mt19937;
 
-int upTo(Random& random, int most) { return static_cast<int>(random() % static_cast<unsigned>(most + 1)); }
+int upTo(Random& random, int maximum) { return static_cast<int>(random() % static_cast<unsigned>(maximum + 1)); }
 
 void color(Random& random, int kind) {
   const auto part = [&] { return static_cast<float>(upTo(random, 8)) / 8; };
@@ -43,10 +43,10 @@ void vertex(Random& random) {
 }
 
 // One primitive of any kind, with attributes before it and in it.
-void primitive(Random& random, int most) {
+void primitive(Random& random, int maximum) {
   const int kind = upTo(random, 4);
   if (random() % 2) color(random, kind);
-  const int count = upTo(random, most);
+  const int count = upTo(random, maximum);
   const bool colored = random() % 2;
   const int other = random() % 16 ? -1 : upTo(random, count);  // index of a call that recordings do not support
   glBegin(GLenum(upTo(random, GL_POLYGON)));
@@ -118,13 +118,13 @@ void stateChange(Random& random) {
   }
 }
 
-void scene(unsigned seed, int primitives, int most) {
+void scene(unsigned seed, int primitives, int maximum) {
   Random random(seed);
   glPushAttrib(GL_ALL_ATTRIB_BITS);
   glPushMatrix();
   glColor3f(1, 1, 1);
   for (int i = 0; i < primitives; i++) {
-    random() % 4 ? primitive(random, most) : arrays(random);
+    random() % 4 ? primitive(random, maximum) : arrays(random);
     if (random() % 4 == 0) stateChange(random);
   }
   glPopMatrix();

@@ -81,14 +81,14 @@ inline int texelAt(const Sampler& sampler, const std::vector<double>& at) {
   const double x = at[0], y = at[1], z = at[2];
   std::array<double, 3> lengths = {std::abs(x), std::abs(y), std::abs(z)};
   const std::size_t axis = std::size_t(std::ranges::max_element(lengths) - lengths.begin());
-  const double most = lengths[axis];
+  const double maximum = lengths[axis];
   std::ranges::sort(lengths);
-  if (!(most > 0.01) || !std::isfinite(most) || lengths[1] > (1 - margin) * most) return -1;
+  if (!(maximum > 0.01) || !std::isfinite(maximum) || lengths[1] > (1 - margin) * maximum) return -1;
   number = int(axis) * 2 + (at[axis] < 0);
   const double s[] = {-z, z, x, x, x, -x}, t[] = {-y, -y, z, -z, -y, -y};
   const std::size_t face = std::size_t(number);
-  add((t[face] / most + 1) / 2);
-  add((s[face] / most + 1) / 2);
+  add((t[face] / maximum + 1) / 2);
+  add((s[face] / maximum + 1) / 2);
   return number;
 }
 

@@ -75,8 +75,8 @@ inline const std::vector<Operation>& operations() {
   const auto notEqual = each([](double a, double b) { return a != b; });
   const Work same = [](const Arguments& from) { return std::vector<double>{double(from[0] == from[1])}; };
   const Work different = [](const Arguments& from) { return std::vector<double>{double(from[0] != from[1])}; };
-  const auto least = each([](double a, double b) { return std::min(a, b); });
-  const auto most = each([](double a, double b) { return std::max(a, b); });
+  const auto minimum = each([](double a, double b) { return std::min(a, b); });
+  const auto maximum = each([](double a, double b) { return std::max(a, b); });
   const auto limited =
       each([](double a, double b, double c) { return b > c ? undefined : std::min(std::max(a, b), c); });
   const auto mixed = each([](double a, double b, double c) { return a * (1 - c) + b * c; });
@@ -133,8 +133,8 @@ inline const std::vector<Operation>& operations() {
       {"($0 != $1)", "cbb", different, compared},
       {"($0 == $1)", "cmm", same, compared},
       {"($0 != $1)", "cmm", different, compared},
-      {"($0 && $1)", "ccc", least, exact},
-      {"($0 || $1)", "ccc", most, exact},
+      {"($0 && $1)", "ccc", minimum, exact},
+      {"($0 || $1)", "ccc", maximum, exact},
       {"($0 ^^ $1)", "ccc", different, compared},
       {"(!$0)", "cc", each([](double a) { return a == 0; }), exact},
       {"lessThan($0, $1)", "bff", less, exact, 2},
@@ -181,10 +181,10 @@ inline const std::vector<Operation>& operations() {
       {"fract($0)", "ff", each([](double a) { return a - std::floor(a); }), {.exact = true, .wraps = true}},
       {"mod($0, $1)", "fff", rest, {.wraps = true}, 1, " +"},
       {"mod($0, $1)", "ffs", rest, {.wraps = true}, 1, " +"},
-      {"min($0, $1)", "fff", least, exact},
-      {"min($0, $1)", "ffs", least, exact},
-      {"max($0, $1)", "fff", most, exact},
-      {"max($0, $1)", "ffs", most, exact},
+      {"min($0, $1)", "fff", minimum, exact},
+      {"min($0, $1)", "ffs", minimum, exact},
+      {"max($0, $1)", "fff", maximum, exact},
+      {"max($0, $1)", "ffs", maximum, exact},
       {"clamp($0, $1, $2)", "ffff", limited, exact},
       {"clamp($0, $1, $2)", "ffss", limited, exact},
       {"mix($0, $1, $2)", "ffff", mixed},

@@ -212,7 +212,7 @@ class Pictures : public testing::Test {
     for (const Variable& varying : model.varyings)
       for (int i = 0; i < varying.type.rows * varying.type.columns * std::max(varying.type.length, 1); ++i) {
         Number number;
-        double most = 0;
+        double maximum = 0;
         const bool isFlat = flat && varying.read;
         for (std::size_t corner = isFlat ? 2 : 0; corner < 3; ++corner) {
           const bool hasNoBack = back && varying.read && varying.back < 0;
@@ -221,9 +221,9 @@ class Pictures : public testing::Test {
           if (varying.read) there.value = std::clamp(there.value, 0.0, 1.0);
           number.value += isFlat ? there.value : there.value * share[corner] / sum;
           number.error = std::max(number.error, there.error);
-          most = std::max(most, std::abs(there.value));
+          maximum = std::max(maximum, std::abs(there.value));
         }
-        number.error += most * 0x1p-12 + (varying.read ? 3e-3 : 0);
+        number.error += maximum * 0x1p-12 + (varying.read ? 3e-3 : 0);
         model.memory[std::size_t(varying.at + i)] = number;
       }
   }

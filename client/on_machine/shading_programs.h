@@ -181,8 +181,8 @@ class Program : public Model {
     return chance(2) ? indexOfCall(limit) : clampToIndex(expression(floats()), limit);
   }
   Piece clampToIndex(const Piece& from, int limit) {
-    const std::string most = std::to_string(limit - 1) + ".5";
-    return make(ints(), "int(clamp($0, 0.0, " + most + "))", {from}, [limit](const Node& node) {
+    const std::string maximum = std::to_string(limit - 1) + ".5";
+    return make(ints(), "int(clamp($0, 0.0, " + maximum + "))", {from}, [limit](const Node& node) {
       const Number from = shading::run(node.parts[0])[0];
       const auto cut = [limit](double value) { return std::trunc(std::clamp(value, 0.0, limit - 0.5)); };
       if (cut(from.value - from.error) != cut(from.value + from.error)) throw Unsure{};
@@ -529,22 +529,22 @@ class Program : public Model {
       memory = here;
       return value;
     };
-    Value least, most;
+    Value minimum, maximum;
     for (const int x : {-1, 0})
       for (int y = -up; y <= 0; ++y) {
         const Value from = at(x, y), to = at(x + right, y + up);
         for (std::size_t i = 0; i < from.size(); ++i) {
           const double difference = to[i].value - from[i].value, error = to[i].error + from[i].error;
-          if (least.size() == i) least.push_back({difference - error}), most.push_back({difference + error});
-          least[i].value = std::min(least[i].value, difference - error);
-          most[i].value = std::max(most[i].value, difference + error);
+          if (minimum.size() == i) minimum.push_back({difference - error}), maximum.push_back({difference + error});
+          minimum[i].value = std::min(minimum[i].value, difference - error);
+          maximum[i].value = std::max(maximum[i].value, difference + error);
         }
       }
-    for (std::size_t i = 0; i < least.size(); ++i) {
-      const double error = (most[i].value - least[i].value) / 2;
-      least[i] = std::isfinite(error) ? Number{least[i].value + error, error} : unknown;
+    for (std::size_t i = 0; i < minimum.size(); ++i) {
+      const double error = (maximum[i].value - minimum[i].value) / 2;
+      minimum[i] = std::isfinite(error) ? Number{minimum[i].value + error, error} : unknown;
     }
-    return least;
+    return minimum;
   }
   // A derivative, scaled up to be visible.
   Piece derivative(const Type& type, const std::vector<Variable>& inputs) {
@@ -722,16 +722,16 @@ class Program : public Model {
   }
   Piece loop(bool unknown = false) {
     const std::size_t visible = scope_.size();
-    const int most = 1 + chance(4), kind = chance(5);
+    const int maximum = 1 + chance(4), kind = chance(5);
     const bool computed = !unknown && chance(8) == 0;
-    const Piece count = unknown    ? clampToIndex(expression(floats()), most + 1)
-                        : computed ? index(most + 1)
-                                   : make(ints(), std::to_string(most), {}, [most](const Node&) {
-                                       return Value{{double(most), 0}};
+    const Piece count = unknown    ? clampToIndex(expression(floats()), maximum + 1)
+                        : computed ? index(maximum + 1)
+                                   : make(ints(), std::to_string(maximum), {}, [maximum](const Node&) {
+                                       return Value{{double(maximum), 0}};
                                      });
     count->fixed = true;
     const Variable counter =
-        place({.name = newName("i"), .type = ints(), .writable = false, .below = most + (kind > 1)});
+        place({.name = newName("i"), .type = ints(), .writable = false, .below = maximum + (kind > 1)});
     scope_.push_back(counter);
     ++loops_;
     const Piece body = block(1 + chance(3));

@@ -74,12 +74,12 @@ inline Value compute(const Work& work, const std::vector<Value>& from, const Acc
   const auto errorOf = [&](std::size_t i, std::size_t j) {
     return from[i][j].error + (accuracy.exact ? 0 : std::abs(from[i][j].value) * precision) + accuracy.aside;
   };
-  std::vector<double> most(middle.size());
+  std::vector<double> maximum(middle.size());
   const auto move = [&](bool isFinite) {
     const std::vector<double> moved = work(arguments);
-    for (std::size_t k = 0; k < most.size(); ++k) {
+    for (std::size_t k = 0; k < maximum.size(); ++k) {
       const double way = std::abs(moved[k] - middle[k]) * (accuracy.wraps ? 4 : 1);
-      most[k] = std::isfinite(way) && (way == 0 || isFinite) ? std::max(most[k], way) : INFINITY;
+      maximum[k] = std::isfinite(way) && (way == 0 || isFinite) ? std::max(maximum[k], way) : INFINITY;
     }
   };
   bool allFinite = true;
@@ -89,22 +89,22 @@ inline Value compute(const Work& work, const std::vector<Value>& from, const Acc
       if (error == 0) continue;
       const bool isFinite = std::isfinite(error);
       allFinite = allFinite && isFinite;
-      std::ranges::fill(most, 0);
+      std::ranges::fill(maximum, 0);
       for (const double side : {-error, error, isFinite ? -0.4 * error : -0.7, isFinite ? 0.4 * error : 0.7}) {
         arguments[i][j] = value + side;
         move(isFinite);
       }
       arguments[i][j] = value;
-      for (std::size_t k = 0; k < most.size(); ++k) result[k].error += most[k];
+      for (std::size_t k = 0; k < maximum.size(); ++k) result[k].error += maximum[k];
     }
-  std::ranges::fill(most, 0);
+  std::ranges::fill(maximum, 0);
   for (unsigned upwards = 0; allFinite && from.size() < 4 && upwards < 1u << from.size(); ++upwards) {
     for (std::size_t i = 0; i < from.size(); ++i)
       for (std::size_t j = 0; j < from[i].size(); ++j)
         arguments[i][j] = from[i][j].value + (upwards >> i & 1 ? errorOf(i, j) : -errorOf(i, j));
     move(true);
   }
-  for (std::size_t k = 0; k < most.size(); ++k) result[k].error = std::max(result[k].error, most[k]);
+  for (std::size_t k = 0; k < maximum.size(); ++k) result[k].error = std::max(result[k].error, maximum[k]);
   return result;
 }
 

@@ -114,10 +114,10 @@ class RandomCaller {
     glDisable(GL_FRAGMENT_PROGRAM_ARB);
   }
   void fill(GLenum target) {
-    constexpr GLsizeiptrARB most = 40000;
-    const auto bytes = static_cast<GLsizeiptrARB>(below(4) ? most : below(most));
+    constexpr GLsizeiptrARB maximum = 40000;
+    const auto bytes = static_cast<GLsizeiptrARB>(below(4) ? maximum : below(maximum));
     gl_.bindBuffer(target, name());
-    const std::vector<char> content(most, static_cast<char>(below(4)));  // as indices 0, 257, 514 or 771
+    const std::vector<char> content(maximum, static_cast<char>(below(4)));  // as indices 0, 257, 514 or 771
     gl_.bufferData(target, bytes, below(5) ? content.data() : nullptr, GL_STATIC_DRAW_ARB);
   }
   // Draws from buffers that other threads may shorten, replace or delete.

@@ -116,9 +116,9 @@ TEST(TextureCopies, HardwareMatchesSoftware) {
     const Case& c = cases[k];
     const Texels &chip = byChip[k], &processor = byProcessor[k];
     // Averages are rounded at each level.
-    const float most = c.mipmaps ? 2.1f / 255 : 0.001f;
+    const float maximum = c.mipmaps ? 2.1f / 255 : 0.001f;
     const auto [a, b] =
-        std::ranges::mismatch(chip, processor, [=](float x, float y) { return std::fabs(x - y) <= most; });
+        std::ranges::mismatch(chip, processor, [=](float x, float y) { return std::fabs(x - y) <= maximum; });
     EXPECT_EQ(a, chip.end()) << c.name << " at " << a - chip.begin() << ": " << *a << " and " << *b;
     EXPECT_NE(std::ranges::count(chip, chip[0]), std::ptrdiff_t(chip.size())) << c.name;
   }

@@ -15,9 +15,9 @@ constexpr Color red{255, 0, 0, 255}, green{0, 255, 0, 255}, blue{0, 0, 255, 255}
 
 // The largest difference of a channel.
 int distance(const Color& a, const Color& b) {
-  int most = 0;
-  for (int i = 0; i < 4; ++i) most = std::max(most, std::abs(a[i] - b[i]));
-  return most;
+  int maximum = 0;
+  for (int i = 0; i < 4; ++i) maximum = std::max(maximum, std::abs(a[i] - b[i]));
+  return maximum;
 }
 
 class Textures : public testing::Test {

@@ -700,7 +700,7 @@ TEST_P(VertexShaders, ComputeEveryOperation) {
   };
   const GLuint a = invariant(GL_VECTOR_EXT, {0.2f, 0.4f, 0.6f, 1}), b = invariant(GL_VECTOR_EXT, {0.6f, 0.2f, 0, 0.2f});
   const GLuint wide = invariant(GL_VECTOR_EXT, {-0.4f, 1.6f, 2.4f, 0}), half = invariant(GL_SCALAR_EXT, {0.5f});
-  const GLuint two = invariant(GL_SCALAR_EXT, {2}), least = invariant(GL_SCALAR_EXT, {-0.2f});
+  const GLuint two = invariant(GL_SCALAR_EXT, {2}), minimum = invariant(GL_SCALAR_EXT, {-0.2f});
   const GLuint turned = invariant(GL_MATRIX_EXT, {0, 1, 0, 0, 0, 0, 1, 0, 1, 0, 0, 0, 0, 0, 0, 1});
   const GLuint row = symbol(GL_INVARIANT_EXT, GL_VECTOR_EXT, 3);
   for (GLuint i = 0; i < 3; ++i) {
@@ -717,7 +717,7 @@ TEST_P(VertexShaders, ComputeEveryOperation) {
                {GL_OP_DOT3_EXT, {a, b}, {51, 51, 51}},
                {GL_OP_DOT4_EXT, {a, b}, {102, 102, 102}},
                {GL_OP_MUL_EXT, {a, half}, {26, 51, 77}},
-               {GL_OP_ADD_EXT, {least, a}, {0, 51, 102}},
+               {GL_OP_ADD_EXT, {minimum, a}, {0, 51, 102}},
                {GL_OP_MADD_EXT, {a, half, b}, {179, 102, 77}},
                {GL_OP_FRAC_EXT, {wide}, {153, 153, 102}},
                {GL_OP_MAX_EXT, {a, b}, {153, 102, 153}},
@@ -725,10 +725,10 @@ TEST_P(VertexShaders, ComputeEveryOperation) {
                {GL_OP_SET_GE_EXT, {a, b}, {0, 255, 255}},
                {GL_OP_SET_LT_EXT, {a, b}, {255, 0, 0}},
                {GL_OP_CLAMP_EXT, {wide, b, two}, {153, 255, 255}},
-               {GL_OP_CLAMP_EXT, {wide, least, half}, {0, 128, 128}},
+               {GL_OP_CLAMP_EXT, {wide, minimum, half}, {0, 128, 128}},
                {GL_OP_FLOOR_EXT, {wide}, {0, 255, 255}},
                {GL_OP_ROUND_EXT, {a}, {0, 0, 255}},
-               {GL_OP_EXP_BASE_2_EXT, {least}, {222, 222, 222}, true},
+               {GL_OP_EXP_BASE_2_EXT, {minimum}, {222, 222, 222}, true},
                {GL_OP_LOG_BASE_2_EXT, {two}, {255, 255, 255}, true},
                {GL_OP_POWER_EXT, {half, two}, {64, 64, 64}, true},
                {GL_OP_RECIP_EXT, {two}, {128, 128, 128}, true},

@@ -82,11 +82,11 @@ constexpr Colors depth{GL_DEPTH_COMPONENT, GL_RED, 1, 1};
 
 template <class From>
 void depthRow(const std::uint8_t* in, std::uint8_t* out, int pixels) {
-  constexpr double most = std::numeric_limits<From>::max();
+  constexpr double maximum = std::numeric_limits<From>::max();
   for (int i = 0; i < pixels; ++i, in += sizeof(From), out += sizeof(float)) {
     From value;
     std::memcpy(&value, in, sizeof value);
-    const auto share = static_cast<float>(value / most);
+    const auto share = static_cast<float>(value / maximum);
     std::memcpy(out, &share, sizeof share);
   }
 }

@@ -197,9 +197,9 @@ bool takeStages(ZOXImagingState& state, ImagingShaderRecord& pass, ImagingShader
 }
 
 int tapsAtOnce(const ZOXImagingState& state, const ImagingShaderKey& kernel, bool isLastStage) {
-  const int most = std::max(state.capabilities.tapsPerPass, 1), taps = kernel.kernelWidth() * kernel.kernelHeight();
-  if (!isLastStage) return most;
-  const int passes = (taps + most - 1) / most;
+  const int maximum = std::max(state.capabilities.tapsPerPass, 1), taps = kernel.kernelWidth() * kernel.kernelHeight();
+  if (!isLastStage) return maximum;
+  const int passes = (taps + maximum - 1) / maximum;
   return (taps + passes - 1) / passes;
 }
 

@@ -95,8 +95,8 @@ const FactorRow* rowOf(GLenum factor) {
 constexpr auto add = [](float s, float d) { return s + d; };
 constexpr auto subtract = [](float s, float d) { return s - d; };
 constexpr auto reverseSubtract = [](float s, float d) { return d - s; };
-constexpr auto least = [](float s, float d) { return std::min(s, d); };
-constexpr auto most = [](float s, float d) { return std::max(s, d); };
+constexpr auto minimum = [](float s, float d) { return std::min(s, d); };
+constexpr auto maximum = [](float s, float d) { return std::max(s, d); };
 
 template <auto combine, int first, int end>
 void equation(ContextRecord*, const float (*source)[4], const float (*destination)[4], float (*__restrict result)[4],
@@ -105,13 +105,13 @@ void equation(ContextRecord*, const float (*source)[4], const float (*destinatio
     for (int c = first; c < end; ++c) result[i][c] = combine(source[i][c], destination[i][c]);
 }
 
-constexpr BlendEquationProc __glBlendEquationAdd = equation<add, 0, 4>, __glBlendEquationMin = equation<least, 0, 4>,
-                            __glBlendEquationMax = equation<most, 0, 4>,
+constexpr BlendEquationProc __glBlendEquationAdd = equation<add, 0, 4>, __glBlendEquationMin = equation<minimum, 0, 4>,
+                            __glBlendEquationMax = equation<maximum, 0, 4>,
                             __glBlendEquationSubtract = equation<subtract, 0, 4>,
                             __glBlendEquationReverseSubtract = equation<reverseSubtract, 0, 4>,
                             __glBlendAlphaEquationAdd = equation<add, 3, 4>,
-                            __glBlendAlphaEquationMin = equation<least, 3, 4>,
-                            __glBlendAlphaEquationMax = equation<most, 3, 4>,
+                            __glBlendAlphaEquationMin = equation<minimum, 3, 4>,
+                            __glBlendAlphaEquationMax = equation<maximum, 3, 4>,
                             __glBlendAlphaEquationSubtract = equation<subtract, 3, 4>,
                             __glBlendAlphaEquationReverseSubtract = equation<reverseSubtract, 3, 4>;
 

@@ -11,9 +11,9 @@ constexpr int depthFraction = 24;
 
 // Converts to fixed point; NaN becomes 0. The limit is far beyond the depth of any fragment, but low enough that the
 // steps of a span cannot overflow.
-inline std::int64_t wideDepth(double depth, double most = 0x1p38) {
+inline std::int64_t wideDepth(double depth, double maximum = 0x1p38) {
   constexpr double one = 1 << depthFraction;
-  return depth == depth ? static_cast<std::int64_t>(std::clamp(depth, -most, most) * one) : 0;
+  return depth == depth ? static_cast<std::int64_t>(std::clamp(depth, -maximum, maximum) * one) : 0;
 }
 inline std::int64_t depthStep(double step) {
   constexpr double half = 0.5 / (1 << depthFraction);

@@ -80,7 +80,7 @@ void testDepthRows(const DepthBufferRecord* record, DepthRow* rows, int rowCount
   const bool shares = record->bits == 24;
   const int place = shares && bits == DepthBits::upper ? 8 : 0, shift = depthShift(record->bits);
   const std::uint32_t depthMask = shares ? 0xFFFFFFu << place : ~0u;
-  const std::int64_t most = record->scale;
+  const std::int64_t maximum = record->scale;
   constexpr int toHalf = 32 - depthFraction;
   const WordRows<func, writes> words(depthMask, shift - place, static_cast<std::uint64_t>(step) << toHalf);
   for (DepthRow* row = rows; row < rows + rowCount; ++row) {
@@ -88,7 +88,7 @@ void testDepthRows(const DepthBufferRecord* record, DepthRow* rows, int rowCount
     std::int64_t z = row->z;
     const std::int64_t last = z + (count - 1) * step;
     // The usual row has no discarded fragments, and its depths need no clamping.
-    if (~row->mask >> (32 - count) == 0 && std::min(z, last) >= 0 && std::max(z, last) >> depthFraction <= most) {
+    if (~row->mask >> (32 - count) == 0 && std::min(z, last) >= 0 && std::max(z, last) >> depthFraction <= maximum) {
       if constexpr (sizeof(Word) == 4)
         row->mask = words.test(row->pixels, count, row->room, static_cast<std::uint64_t>(z) << toHalf);
       else
@@ -104,7 +104,7 @@ void testDepthRows(const DepthBufferRecord* record, DepthRow* rows, int rowCount
             testWords<Word, func, writes>(
                 row->pixels + std::size_t(i) * sizeof(Word), depthMask, place, 1,
                 [=](int) {
-                  return static_cast<std::uint32_t>(std::clamp(z >> depthFraction, std::int64_t{0}, most)) >> shift;
+                  return static_cast<std::uint32_t>(std::clamp(z >> depthFraction, std::int64_t{0}, maximum)) >> shift;
                 }) >>
             i;
     row->mask = passed;

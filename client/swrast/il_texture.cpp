@@ -242,9 +242,9 @@ ILValue __glILSampleTexture(ILVirtualMachine* m, const ILStep& step, unsigned un
   const ILSampler& sampler = m->samplers[unit];
 
   const TexParameters& parameters = texture->parameters;
-  const double most = context->limits.textureLodBias;
+  const double maximum = context->limits.textureLodBias;
   const double bias = how.bias + context->attribs.texture.unit[unit].env.lodBias + parameters.lodBias;
-  double level = bias < -most ? -most : bias > most ? most : bias;
+  double level = bias < -maximum ? -maximum : bias > maximum ? maximum : bias;
   if (!how.explicitLevel && m->fragmentMode)
     level += __glILLogBase(__glILRho(m, step, texture, sampler), 2, IL_ZERO_LARGE);
   if (!(level >= parameters.minLod))  // NaN: the minimum

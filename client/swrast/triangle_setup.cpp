@@ -106,13 +106,13 @@ Interpolants::Interpolants(ContextRecord* ctx, SoftwareVertex* const (&from)[3])
 void Interpolants::setUpDepths(SpanRecord& span, const Corner (&corners)[3], double grid, const EntryState& entry) {
   const auto& [a, b, c] = corners;
   const double area = areaOf(a, b, c), scale = area != 0 ? grid / area : 0;
-  const double most = entry.buffers.depth.scale;
-  const double d1 = b.z * most - a.z * most, d2 = c.z * most - a.z * most;
+  const double maximum = entry.buffers.depth.scale;
+  const double d1 = b.z * maximum - a.z * maximum, d2 = c.z * maximum - a.z * maximum;
   zXStep_ = d1 * ((c.y - a.y) * scale) + d2 * ((a.y - b.y) * scale);
   zYStep_ = d1 * ((a.x - c.x) * scale) + d2 * ((b.x - a.x) * scale);
   const double column = std::floor(a.x / grid) + 0.5, row = std::floor(a.y / grid) + 0.5;
-  const double margin = most * 0x1p-44;  // rounding errors must not take a depth below its integer value
-  z_ = a.z * most + zXStep_ * (column - a.x / grid) + zYStep_ * (row - a.y / grid) + margin;
+  const double margin = maximum * 0x1p-44;  // rounding errors must not take a depth below its integer value
+  z_ = a.z * maximum + zXStep_ * (column - a.x / grid) + zYStep_ * (row - a.y / grid) + margin;
   zPlace_[0] = column + entry.originX;
   zPlace_[1] = row + entry.originY;
   span.zXStep = depthStep(zXStep_);

@@ -58,7 +58,7 @@ class Interpolants {
   // Moves the start values to the right by `pixels`.
   void advance(int pixels) const;
 
-  static constexpr int most = sizeof(FragmentValues) / sizeof(float[4]);
+  static constexpr int maximum = sizeof(FragmentValues) / sizeof(float[4]);
   const Interpolant* begin() const { return values_; }
   const Interpolant* end() const { return values_ + count_; }
 
@@ -80,8 +80,8 @@ class Interpolants {
   __m128 w_[3];  // 1/w, the same in all lanes
   double z_ = 0, zPlace_[2] = {}, zXStep_ = 0, zYStep_ = 0;
   int count_ = 0;
-  Interpolant values_[most];
-  __m128 rowSteps_[most][2];  // without and with a carry
+  Interpolant values_[maximum];
+  __m128 rowSteps_[maximum][2];  // without and with a carry
 };
 
 // Restores the start values after a row that changes them: the next row continues from there.
@@ -100,7 +100,7 @@ class SpanStart {
 
  private:
   const Interpolants& values_;
-  __m128 starts_[Interpolants::most];
+  __m128 starts_[Interpolants::maximum];
 };
 
 // Edges as they are stepped from row to row: integer pixels and a 31-bit fraction.

@@ -268,9 +268,9 @@ struct SourcePixels {
 
 void DXTCCompressAlphaBlock(const BlockValues& values, std::uint8_t out[8]) {
   const auto [low, high] = std::minmax_element(values.begin(), values.end());
-  const int least = *low, most = *high;
-  const bool six = (least == 0) != (most == 255);  // such blocks have codes for 0 and 255
-  const int first = six ? least : most, second = six ? most : least;
+  const int minimum = *low, maximum = *high;
+  const bool six = (minimum == 0) != (maximum == 255);  // such blocks have codes for 0 and 255
+  const int first = six ? minimum : maximum, second = six ? maximum : minimum;
   int palette[8] = {first, second};
   if (six) {
     for (int k = 2; k < 6; k++) palette[k] = ((6 - k) * first + (k - 1) * second) / 5;

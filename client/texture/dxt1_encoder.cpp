@@ -94,12 +94,12 @@ Color between(const Color& a, const Color& b, int partsA, int partsB) {
 
 std::pair<Color, Color> farthest(const std::vector<Color>& colors) {
   std::pair<Color, Color> ends{colors[0], colors[0]};
-  int most = 0;
+  int maximum = 0;
   for (std::size_t i = 0; i < colors.size(); i++)
     for (std::size_t j = i + 1; j < colors.size(); j++) {
       const Color &a = colors[i], &b = colors[j];
       const int apart = std::abs(a.r - b.r) + std::abs(a.g - b.g) + std::abs(a.b - b.b);
-      if (apart > most) most = apart, ends = {a, b};
+      if (apart > maximum) maximum = apart, ends = {a, b};
     }
   return ends;
 }

@@ -66,8 +66,8 @@ struct Packed {
     std::memcpy(&word, texel, sizeof word);
     constexpr Field fields[] = {red, green, blue, alpha};
     for (int i = 0; i < 4; i++) {
-      const std::uint32_t most = (1u << fields[i].width) - 1;
-      if (most) c[i] = static_cast<float>(word >> fields[i].shift & most) * (1 / static_cast<float>(most));
+      const std::uint32_t maximum = (1u << fields[i].width) - 1;
+      if (maximum) c[i] = static_cast<float>(word >> fields[i].shift & maximum) * (1 / static_cast<float>(maximum));
     }
   }
 };

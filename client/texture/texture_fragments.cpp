@@ -109,8 +109,8 @@ int bumpUnitOfActive(const ContextRecord* ctx) {
 }
 
 float lodBiasOf(const ContextRecord* ctx, const TextureObject* texture, int unit) {
-  const float most = ctx->limits.textureLodBias;
-  return std::clamp(texture->parameters.lodBias + ctx->attribs.texture.unit[unit].env.lodBias, -most, most);
+  const float maximum = ctx->limits.textureLodBias;
+  return std::clamp(texture->parameters.lodBias + ctx->attribs.texture.unit[unit].env.lodBias, -maximum, maximum);
 }
 
 void sampleUnit(ContextRecord* ctx, int unit, float texel[4]) {

@@ -17,6 +17,6 @@ inline float lodOf(float rho) {
   return rho == 0 ? largest : std::log2(rho);
 }
 float lodBiasOf(const ContextRecord* ctx, const TextureObject* texture, int unit);
-inline float clampLod(float lambda, float least, float most) {
-  return !(lambda >= least) ? least : lambda > most ? most : lambda;  // NaN gives the minimum
+inline float clampLod(float lambda, float minimum, float maximum) {
+  return !(lambda >= minimum) ? minimum : lambda > maximum ? maximum : lambda;  // NaN gives the minimum
 }

@@ -92,8 +92,8 @@ bool isMagnified(const TextureLevel& base, __m128 start, __m128 xStep, __m128 yS
   const auto lastOf = [](__m128 four) { return _mm_cvtss_f32(_mm_shuffle_ps(four, four, _MM_SHUFFLE(3, 3, 3, 3))); };
   const __m128 end = start + _mm_set1_ps(static_cast<float>(length - 1)) * xStep;
   const float stepQ = lastOf(xStep), rowQ = lastOf(yStep), first = lastOf(start), last = lastOf(end);
-  const float least = std::min(first, last), turn = std::max(std::fabs(stepQ), std::fabs(rowQ));
-  if (!(least > 2 * turn)) return false;
+  const float minimum = std::min(first, last), turn = std::max(std::fabs(stepQ), std::fabs(rowQ));
+  if (!(minimum > 2 * turn)) return false;
   // Lanes: s and t at the first fragment, s and t at the last one.
   const __m128 size = _mm_setr_ps(base.innerWidthF, base.innerHeightF, base.innerWidthF, base.innerHeightF);
   const __m128 place = _mm_movelh_ps(start, end), q = _mm_setr_ps(first, first, last, last);
@@ -104,11 +104,11 @@ bool isMagnified(const TextureLevel& base, __m128 start, __m128 xStep, __m128 yS
   const __m128 x = change(xStep, stepQ), y = change(yStep, rowQ);
   const __m128 squares =
       _mm_add_ps(_mm_shuffle_ps(x, y, _MM_SHUFFLE(2, 0, 2, 0)), _mm_shuffle_ps(x, y, _MM_SHUFFLE(3, 1, 3, 1)));
-  const float below = least * least - turn * turn;
+  const float below = minimum * minimum - turn * turn;
   // Coordinates far from the origin are not precise enough.
   const __m128 far = _mm_mul_ps(_mm_andnot_ps(_mm_set1_ps(-0.0f), place), size);
   return !_mm_movemask_ps(_mm_or_ps(_mm_cmpnlt_ps(squares, _mm_set1_ps(0.98f * below * below)),
-                                    _mm_cmpnlt_ps(far, _mm_set1_ps(8192 * least))));
+                                    _mm_cmpnlt_ps(far, _mm_set1_ps(8192 * minimum))));
 }
 
 // Converts rho to an LOD. Magnified fragments need no logarithm, as their filter ignores the LOD.

@@ -72,7 +72,7 @@ TEST_F(Spans, MatchSingleFragments) {
   glTexParameterfv(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, border);
   std::mt19937 random(5);
   const auto any = [&random](const auto& values) { return values[random() % std::size(values)]; };
-  const auto upTo = [&random](float most) { return most * static_cast<float>(random() % 4096) / 4096; };
+  const auto upTo = [&random](float maximum) { return maximum * static_cast<float>(random() % 4096) / 4096; };
   for (const GLint format : formats) {
     images(format);
     for (int i = 0; i < 150; ++i) {

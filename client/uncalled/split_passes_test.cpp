@@ -75,7 +75,7 @@ const std::string head = "fragment|dcl#1ff g0|dcl#1ff g1|dcl#1ff g2|";
 TEST_F(Passes, HaveTheSameOutputsAsTheProgram) {
   std::mt19937 random(21);
   const auto below = [&](unsigned n) { return std::to_string(random() % n); };
-  unsigned most = 0;
+  unsigned maximum = 0;
   for (int run = 0; run < 60; ++run) {
     std::string text = head + "mov r0, g0|mov r1, g1|mov r2, g2|mov r3, c0|";
     for (int i = 0; i < 12; ++i) {
@@ -87,11 +87,11 @@ TEST_F(Passes, HaveTheSameOutputsAsTheProgram) {
     const FragmentResult expected = interpret(context.get(), program, inputs);
     MPPassList* list = split(program, {4});
     if (!list) continue;  // partly written registers can make a part too long to split
-    most = std::max(most, static_cast<unsigned>(list->passCount));
+    maximum = std::max(maximum, static_cast<unsigned>(list->passCount));
     EXPECT_EQ(difference(expected, this->run(*list), 1e-4), "") << text;
     MPFreePassInstructions(list);
   }
-  EXPECT_GE(most, 3u);
+  EXPECT_GE(maximum, 3u);
 }
 
 TEST_F(Passes, AreAsFewAsPossible) {

@@ -148,9 +148,9 @@ struct SharedElements {
 // False: too few elements are shared, or out of memory.
 template <class Index>
 bool findShared(const Index* indices, GLsizei count, SharedElements& found) try {
-  const auto [least, most] = std::minmax_element(indices, indices + count);
-  const std::uint32_t first = *least, range = *most - first;
-  if (range >= maxSharedVertices || range >= static_cast<std::uint32_t>(count) || *most > INT32_MAX) return false;
+  const auto [minimum, maximum] = std::minmax_element(indices, indices + count);
+  const std::uint32_t first = *minimum, range = *maximum - first;
+  if (range >= maxSharedVertices || range >= static_cast<std::uint32_t>(count) || *maximum > INT32_MAX) return false;
   std::vector<std::int32_t> placeOf(range + 1, -1);
   found.places.reserve(static_cast<std::size_t>(count));
   for (GLsizei i = 0; i < count; ++i) {

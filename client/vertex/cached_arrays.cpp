@@ -114,15 +114,15 @@ template <class Index>
 bool drawIndexed(ContextRecord* ctx, GLenum mode, GLsizei count, const Index* indices) {
   if (!takesRanges(ctx) || ctx->attribs.polygon.drawsOutlines())
     return false;  // a vertex has the edge flag of only one edge
-  const auto [least, most] = std::minmax_element(indices, indices + count);
-  const std::uint32_t first = *least, range = *most - first;
-  if (range >= maxSharedVertices || range >= static_cast<std::uint32_t>(count) || *most > INT32_MAX) return false;
+  const auto [minimum, maximum] = std::minmax_element(indices, indices + count);
+  const std::uint32_t first = *minimum, range = *maximum - first;
+  if (range >= maxSharedVertices || range >= static_cast<std::uint32_t>(count) || *maximum > INT32_MAX) return false;
   const std::unique_ptr<std::uint32_t[]> places(new (std::nothrow) std::uint32_t[static_cast<std::size_t>(count)]);
   VertexCacheRecord& cache = ctx->vertex.arrays.arrayCache;
   if (!places || !__glAllocVertexCache(ctx, &cache, range + 1)) return false;
   std::transform(indices, indices + count, places.get(), [first](Index i) { return i - first; });
 
-  return drawRange(ctx, mode, static_cast<GLint>(first), static_cast<GLint>(*most), [&] {
+  return drawRange(ctx, mode, static_cast<GLint>(first), static_cast<GLint>(*maximum), [&] {
     cache.primitive = mode;
     cache.base = cache.start = 0;
     cache.total = static_cast<int>(range + 1);

@@ -76,7 +76,7 @@ void readAdjustments(XScreen* screen, MolenTVState& tv) {
   for (const TvAdjustment& one : {tvHSize, tvVSize, tvHPosition, tvVPosition, tvHStart, tvColour}) {
     int& value = tv.*one.value = 0;
     if (!xf86GetOptValInteger(screen->options, one.option, &value)) continue;
-    value = std::clamp(value, one.least, one.most);
+    value = std::clamp(value, one.minimum, one.maximum);
     xf86DrvMsg(screen->index, X_CONFIG, "TV %s: %d\n", one.name + std::strlen("TV"), value);
   }
 }

@@ -8,7 +8,7 @@ struct TvAdjustment {
   int option;
   const char* name;
   int MolenTVState::*value;
-  int least, most;
+  int minimum, maximum;
 };
 constexpr TvAdjustment tvHSize = {OPTION_TV_H_SIZE_ADJ, "TVHSizeAdj", &MolenTVState::tvHSizeAdj, -30, 30},
                        tvVSize = {OPTION_TV_V_SIZE_ADJ, "TVVSizeAdj", &MolenTVState::tvVSizeAdj, -6, 6},

@@ -9,12 +9,12 @@ int SetClk(const TvClockRequest* request, TvClockResult* result) {
   constexpr std::int64_t nothingYet = 1'000'000, alike = 100;  // Hz
   const TvClockRequest& r = *request;
   const bool strict = r.gen3Rules && r.encoder == 3;
-  std::int64_t least = r.fixedPost > 0 ? r.fixedPost : r.vcoMin / r.target + 1;
-  std::int64_t most = r.fixedPost > 0 ? r.fixedPost : r.vcoMax / r.target;
-  least = std::max<std::int64_t>(least, 1);
-  most = strict ? 12 : std::min<std::int64_t>(most, r.maxPost);
+  std::int64_t minimum = r.fixedPost > 0 ? r.fixedPost : r.vcoMin / r.target + 1;
+  std::int64_t maximum = r.fixedPost > 0 ? r.fixedPost : r.vcoMax / r.target;
+  minimum = std::max<std::int64_t>(minimum, 1);
+  maximum = strict ? 12 : std::min<std::int64_t>(maximum, r.maxPost);
   TvClockResult best = {.n = 0, .m = 0, .p = 0, .error = nothingYet, .vco = nothingYet};
-  for (std::int64_t p = least; p <= most; p++) {
+  for (std::int64_t p = minimum; p <= maximum; p++) {
     if (strict && (p == 5 || p == 7)) continue;
     for (std::int64_t m = 4; m <= r.ref / r.minCompare; m++) {
       const std::int64_t nMax = strict ? r.target / 400000 : r.vcoMax * m / (r.mult * r.ref);

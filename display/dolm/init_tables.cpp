@@ -6,12 +6,12 @@ constexpr std::uint32_t regMemoryStatus = 0x150;
 constexpr std::uint32_t mobilePause = 5000;
 
 // After an earlier timeout it polls only a few times.
-std::uint32_t waitForMemory(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t most,
+std::uint32_t waitForMemory(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t maximum,
                             std::uint32_t pause) {
   constexpr std::uint32_t few = 100;
   const DolmRegisters io(context, registers);
   const std::uint32_t idle = io.has(CAP_TAVIK_MEMORY) && !io.has(CAP_INTEGRATED) ? 0x10 : 4;
-  const std::uint32_t looks = context->flags & FLAG_NO_STATUS ? few : most;
+  const std::uint32_t looks = context->flags & FLAG_NO_STATUS ? few : maximum;
   for (std::uint32_t look = 0; look < looks; look++) {
     if (io.read(regMemoryStatus) & idle) return 1;
     io.wait(pause);

@@ -96,8 +96,8 @@ std::uint8_t* QUARZ_GetTablePointer(DolmContext* context, std::uint32_t list, st
     const std::uint32_t offset = list == QUARZ_HEADER ? header : tableOffset(bios, header, list, index);
     const std::uint32_t size = bios.half(offset);
     const bool inside = offset + size <= std::min(context->asic.romSize, biosLargestImage);
-    const std::uint32_t least = list == QUARZ_HEADER ? quarzHeaderSize : commonHeader;
-    return offset && inside && size >= least ? context->asic.image + offset : nullptr;
+    const std::uint32_t minimum = list == QUARZ_HEADER ? quarzHeaderSize : commonHeader;
+    return offset && inside && size >= minimum ? context->asic.image + offset : nullptr;
   }
   const BiosReader bios(context);
   const std::uint32_t header = bios.half(BIOS_HEADER);

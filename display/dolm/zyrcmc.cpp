@@ -337,10 +337,10 @@ std::uint32_t TavikQuarz_ulNoBiosMemoryConfigAndSize(DolmContext* context, volat
 }
 
 std::uint32_t ReadAsicConfigMemsize(DolmContext* context, volatile std::uint32_t* registers) {
-  constexpr std::uint32_t least = 8 * mebibyte;
+  constexpr std::uint32_t minimum = 8 * mebibyte;
   const DolmRegisters io(context, registers);
   const std::uint32_t size = io.read(regMemorySize) & sizeMask(io);
-  return size ? size : least;
+  return size ? size : minimum;
 }
 
 std::uint32_t SorvandolmVidMemSizeUpdate(DolmContext* context, std::uint32_t size) {

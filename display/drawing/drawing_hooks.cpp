@@ -162,10 +162,10 @@ namespace {
 // Writes many rectangles to the ring at once: starting the chip costs more than drawing one.
 template <auto setUp>
 void fillSolidRects(XScreen* screen, int colour, int rop, unsigned planes, int count, const XBox* boxes) {
-  constexpr int most = 256;  // at a time
+  constexpr int maximum = 256;  // at a time
   setUp(screen, colour, rop, planes);
   for (const XBox *box = boxes, *end = boxes + count; box != end;) {
-    const int part = std::min(most, static_cast<int>(end - box));
+    const int part = std::min(maximum, static_cast<int>(end - box));
     RingWrites out(screen, 2 * static_cast<std::uint32_t>(part));
     for (const XBox* last = box + part; box != last; box++) {
       out(blit::targetCorner, pair(box->y1, box->x1));

@@ -22,10 +22,10 @@ struct Format {
 };
 
 void add(std::vector<Format>& formats, const Format& format) {
-  constexpr std::size_t most = 1024;
+  constexpr std::size_t maximum = 1024;
   const bool known = std::ranges::any_of(
       formats, [&](const Format& one) { return one.code == format.code && one.depth == format.depth; });
-  if (!known && formats.size() < most) formats.push_back(format);
+  if (!known && formats.size() < maximum) formats.push_back(format);
 }
 
 void addVisual(std::vector<Format>& formats, const XVisual& visual, int bitsPerPixel) {

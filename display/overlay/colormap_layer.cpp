@@ -102,7 +102,7 @@ void refreshPalette(const CMapScreenRecord* layer, const XColormap* map, const s
 
 void refreshTrueColour(const CMapScreenRecord* layer, const XColormap* map) {
   const XVisual* visual = map->visual;
-  const Channels most(visual);
+  const Channels upper(visual);
   CMapColormapRecord* record = recordOf(map);
   const auto level = [&](std::uint32_t value, std::uint32_t maximum) -> const XColor& {
     return layer->gamma[maximum ? value * static_cast<std::uint32_t>(layer->top()) / maximum : 0];
@@ -112,31 +112,31 @@ void refreshTrueColour(const CMapScreenRecord* layer, const XColormap* map) {
     const auto pixel = static_cast<std::uint32_t>(i);
     XColor& colour = record->colours[i];
     if (large) {
-      if (pixel <= most.red) colour.red = level(pixel, most.red).red;
-      if (pixel <= most.green) colour.green = level(pixel, most.green).green;
-      if (pixel <= most.blue) colour.blue = level(pixel, most.blue).blue;
+      if (pixel <= upper.red) colour.red = level(pixel, upper.red).red;
+      if (pixel <= upper.green) colour.green = level(pixel, upper.green).green;
+      if (pixel <= upper.blue) colour.blue = level(pixel, upper.blue).blue;
     } else {
-      colour = {level(pixel >> visual->redOffset & most.red, most.red).red,
-                level(pixel >> visual->greenOffset & most.green, most.green).green,
-                level(pixel >> visual->blueOffset & most.blue, most.blue).blue};
+      colour = {level(pixel >> visual->redOffset & upper.red, upper.red).red,
+                level(pixel >> visual->greenOffset & upper.green, upper.green).green,
+                level(pixel >> visual->blueOffset & upper.blue, upper.blue).blue};
     }
   }
 }
 
 void refreshDirectColour(const CMapScreenRecord* layer, const XColormap* map, const std::vector<int>& indices) {
   const XVisual* visual = map->visual;
-  const Channels most(visual);
+  const Channels upper(visual);
   const int shift = 16 - layer->significantBits;
   const bool large = isLarge(layer, visual);
   for (const int index : indices) {
     const auto pixel = static_cast<std::uint32_t>(index);
     XColor& colour = recordOf(map)->colours[index];
     const auto place = [&](int offset, std::uint32_t maximum) { return large ? pixel : pixel >> offset & maximum; };
-    if (const std::uint32_t at = place(visual->redOffset, most.red); at <= most.red)
+    if (const std::uint32_t at = place(visual->redOffset, upper.red); at <= upper.red)
       colour.red = layer->gamma[map->red[at].colour.red >> shift].red;
-    if (const std::uint32_t at = place(visual->greenOffset, most.green); at <= most.green)
+    if (const std::uint32_t at = place(visual->greenOffset, upper.green); at <= upper.green)
       colour.green = layer->gamma[map->green[at].colour.green >> shift].green;
-    if (const std::uint32_t at = place(visual->blueOffset, most.blue); at <= most.blue)
+    if (const std::uint32_t at = place(visual->blueOffset, upper.blue); at <= upper.blue)
       colour.blue = layer->gamma[map->blue[at].colour.blue >> shift].blue;
   }
 }

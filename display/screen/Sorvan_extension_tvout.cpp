@@ -24,7 +24,7 @@ int adjust(XClient* client, std::initializer_list<const TvAdjustment*> adjustmen
   int values[3], count = 0;
   for (const TvAdjustment* one : adjustments) {
     const int value = static_cast<int>(requestWord(client, 8 + 4 * static_cast<std::uint32_t>(count)));
-    if (value < one->least || value > one->most) return Reply(client).put(8, outOfRange).send();
+    if (value < one->minimum || value > one->maximum) return Reply(client).put(8, outOfRange).send();
     values[count++] = value;
   }
   const int* value = values;

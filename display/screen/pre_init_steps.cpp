@@ -80,11 +80,11 @@ int findServerModes(XScreen* screen) {
 
 void limitOverlap(XScreen* screen, int size) {
   MolenScreenPrivate* record = screenRecord(screen);
-  const unsigned long most = static_cast<unsigned long>(size) / 2;
-  if (record->ScreenOverlap <= most) return;
-  record->ScreenOverlap = most;
+  const unsigned long maximum = static_cast<unsigned long>(size) / 2;
+  if (record->ScreenOverlap <= maximum) return;
+  record->ScreenOverlap = maximum;
   xf86DrvMsg(screen->index, X_WARNING, "Screen Overlap exceeds limitation, value adjusted to %ld\n",
-             static_cast<long>(most));
+             static_cast<long>(maximum));
 }
 
 void layOutDesktop(XScreen* screen) {

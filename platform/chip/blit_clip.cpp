@@ -41,19 +41,19 @@ std::vector<Rectangle> windowParts(const Chip& chip, const Rectangle& area) {
   std::sort(rows.begin(), rows.end());
   std::vector<Rectangle> parts;
   for (std::size_t row = 0; row + 1 < rows.size(); ++row) {
-    bool goesOn = false;
+    bool lastVisible = false;
     for (std::size_t column = 0; column + 1 < columns.size(); ++column) {
       const Rectangle cell{columns[column], rows[row], columns[column + 1], rows[row + 1]};
       if (cell.empty()) continue;
       unsigned way = 0;
       for (unsigned i = 0; i < 4; ++i) way |= !overlap(cell, windows[i]).empty() << i;
       const bool visible = rule >> way & 1;
-      if (visible && goesOn) {
+      if (visible && lastVisible) {
         parts.back().right = cell.right;
       } else if (visible) {
         parts.push_back(cell);
       }
-      goesOn = visible;
+      lastVisible = visible;
     }
   }
   return parts;

@@ -82,7 +82,7 @@ void runPacket(Chip& chip, std::uint32_t header, std::span<const std::uint32_t> 
     const Decoder::Packet& packet = chip.decoder.packet(opcode);
     if (header & 0xFF) return chip.refuse("a type-3 header with low bits set", opcode);
     if (!packet.handler) return chip.refuse("an unknown opcode", opcode);
-    if (payload.size() < packet.fewest || payload.size() > packet.most)
+    if (payload.size() < packet.fewest || payload.size() > packet.maximum)
       return chip.refuse("a packet of the wrong length for its opcode", opcode);
     packet.handler(chip, payload);
   }

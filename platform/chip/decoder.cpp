@@ -11,9 +11,9 @@ void Decoder::onWrite(std::uint32_t first, std::uint32_t last, RegisterHandler h
   }
 }
 
-void Decoder::onPacket(std::uint8_t opcode, std::uint32_t fewest, std::uint32_t most, PacketHandler handler) {
+void Decoder::onPacket(std::uint8_t opcode, std::uint32_t fewest, std::uint32_t maximum, PacketHandler handler) {
   assert(!packets[opcode].handler && "two units want the same opcode");
-  packets[opcode] = {handler, fewest, most};
+  packets[opcode] = {handler, fewest, maximum};
 }
 
 }  // namespace chip

@@ -25,13 +25,13 @@ class Decoder {
  public:
   struct Packet {
     PacketHandler handler;
-    std::uint32_t fewest, most;  // payload dwords; other lengths are refused before the call
+    std::uint32_t fewest, maximum;  // payload dwords; other lengths are refused before the call
   };
 
   void onWrite(std::uint32_t address, RegisterHandler handler) { onWrite(address, address, handler); }
   void onWrite(std::uint32_t first, std::uint32_t last, RegisterHandler handler);  // both inclusive
   void onPort(std::uint32_t address, PortHandler handler) { ports.push_back({address, handler}); }
-  void onPacket(std::uint8_t opcode, std::uint32_t fewest, std::uint32_t most, PacketHandler handler);
+  void onPacket(std::uint8_t opcode, std::uint32_t fewest, std::uint32_t maximum, PacketHandler handler);
 
   RegisterHandler handler(std::uint32_t address) const { return registers[address / 4]; }
   PortHandler port(std::uint32_t address) const {

@@ -16,11 +16,11 @@ int constantRow(std::uint32_t index) { return rows::constants + int(index) * 4; 
 
 using Step = FragmentStep;
 constexpr Step::Operation colourOperations[16] = {Step::multiplyAdd,  Step::dot3,     Step::dot4,       Step::dot2,
-                                                  Step::least,        Step::most,     Step::none,       Step::aboveHalf,
+                                                  Step::minimum,      Step::maximum,  Step::none,       Step::aboveHalf,
                                                   Step::notBelowZero, Step::fraction, Step::alphaResult};
 constexpr Step::Operation alphaOperations[16] = {
-    Step::multiplyAdd,  Step::dotOfColour, Step::least, Step::most,      Step::none,       Step::aboveHalf,
-    Step::notBelowZero, Step::fraction,    Step::power, Step::logarithm, Step::reciprocal, Step::reciprocalRoot};
+    Step::multiplyAdd,  Step::dotOfColour, Step::minimum, Step::maximum,   Step::none,       Step::aboveHalf,
+    Step::notBelowZero, Step::fraction,    Step::power,   Step::logarithm, Step::reciprocal, Step::reciprocalRoot};
 
 // --- Tavik and Ferron ---
 

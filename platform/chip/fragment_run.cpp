@@ -59,9 +59,9 @@ void compute(FragmentStep::Operation operation, unsigned blocks, const Rows& a, 
   switch (operation) {
     case FragmentStep::multiplyAdd:
       return make([&](std::size_t i, Lanes& value) { value = a[i] * b[i] + c[i]; });
-    case FragmentStep::least:
+    case FragmentStep::minimum:
       return make([&](std::size_t i, Lanes& value) { minOf(value, a[i], b[i]); });
-    case FragmentStep::most:
+    case FragmentStep::maximum:
       return make([&](std::size_t i, Lanes& value) { maxOf(value, a[i], b[i]); });
     case FragmentStep::aboveHalf:
       return make([&](std::size_t i, Lanes& value) { value = c[i] > 0.5f ? a[i] : b[i]; });

@@ -115,11 +115,11 @@ constexpr int colourIndex[4] = {3, 0, 1, 2};
 template <unsigned count>
 void packRounded(const PixelFormat& format, unsigned blocks, const ColourRows& colour, PixelWords* words) {
   const Row* from[count];
-  float most[count];
+  float maximum[count];
   int shift[count];
   for (unsigned i = 0; i < count; ++i) {
     from[i] = colour[colourIndex[format.channel[i]]].data();
-    most[i] = static_cast<float>((1 << format.parts[i].width) - 1);
+    maximum[i] = static_cast<float>((1 << format.parts[i].width) - 1);
     shift[i] = format.parts[i].shift;
   }
   for (std::size_t block = 0; block < blocks; ++block) {
@@ -127,7 +127,7 @@ void packRounded(const PixelFormat& format, unsigned blocks, const ColourRows& c
     for (unsigned i = 0; i < count; ++i) {
       Lanes value = from[i][block].lanes;
       limit(value, 0, 1);
-      word |= __builtin_convertvector(value * most[i] + 0.5f, IntLanes) << shift[i];
+      word |= __builtin_convertvector(value * maximum[i] + 0.5f, IntLanes) << shift[i];
     }
     words[block].word[0] = word;
   }
@@ -170,11 +170,11 @@ void packPixels(const PixelFormat& format, unsigned blocks, const ColourRows& co
       }
     };
     const auto addFixed = [&](auto thresholdOf) {
-      addParts([thresholdOf, most = static_cast<float>((1 << part.width) - 1)](const Lanes& value, std::size_t i,
-                                                                               IntLanes& made) {
+      addParts([thresholdOf, maximum = static_cast<float>((1 << part.width) - 1)](const Lanes& value, std::size_t i,
+                                                                                  IntLanes& made) {
         Lanes limited = value;
         limit(limited, 0, 1);
-        made = __builtin_convertvector(limited * most + thresholdOf(i), IntLanes);
+        made = __builtin_convertvector(limited * maximum + thresholdOf(i), IntLanes);
       });
     };
     if (part.kind == Component::unsignedPart && thresholds)
@@ -183,9 +183,9 @@ void packPixels(const PixelFormat& format, unsigned blocks, const ColourRows& co
       addFixed([](std::size_t) { return 0.5f; });
     else if (part.kind == Component::signedPart)
       addParts([width = part.width](const Lanes& value, std::size_t, IntLanes& made) {
-        const auto most = static_cast<float>(std::max((1 << (width - 1)) - 1, 1));
+        const auto maximum = static_cast<float>(std::max((1 << (width - 1)) - 1, 1));
         Lanes limited = value > -1.0f ? value : value <= -1.0f ? Lanes{} - 1.0f : Lanes{};
-        limited = (limited < 1.0f ? limited : Lanes{} + 1.0f) * most;
+        limited = (limited < 1.0f ? limited : Lanes{} + 1.0f) * maximum;
         limited += limited < 0.0f ? Lanes{} - 0.5f : Lanes{} + 0.5f;
         made = __builtin_convertvector(limited, IntLanes) & ((1 << width) - 1);
       });

@@ -46,13 +46,13 @@ class PixelMaps {
     for (const Entry& entry : entries)
       if (entry.tiling == layout.tiling && entry.pitch == layout.pitch && entry.pixelBytes == pixelBytes)
         return entry.map;
-    if (entries.size() == most) entries.erase(entries.begin());
+    if (entries.size() == maximum) entries.erase(entries.begin());
     entries.push_back({layout.tiling, layout.pitch, pixelBytes, std::make_shared<PixelMap>(layout, pixelBytes)});
     return entries.back().map;
   }
 
  private:
-  static constexpr std::size_t most = 128;
+  static constexpr std::size_t maximum = 128;
   struct Entry {
     Tiling tiling;
     std::uint32_t pitch;

@@ -220,7 +220,8 @@ bool isSampledByPending(const PixelState& pixel, std::uint64_t address, std::uin
 // Can a draw share a pass with the pending ones? It need not write to all of their buffers: clears share a pass with
 // the draws that follow. It cannot use the same memory with another layout, sample what pending draws write, or write
 // what they sample.
-bool goesOn(const PixelState& pixel, const DrawState& state, const std::array<std::uint64_t, Targets::count>& reach) {
+bool canSharePass(const PixelState& pixel, const DrawState& state,
+                  const std::array<std::uint64_t, Targets::count>& reach) {
   for (unsigned i = 0; i < Targets::count; ++i) {
     const Target &target = state.targets.at(i), &pending = pixel.pendingTargets.at(i);
     if (!target) continue;
@@ -333,7 +334,8 @@ void drawBatch(Chip& chip, BatchPointer batch) {
   }
 
   constexpr std::size_t enough = 1 << 17;
-  if (!pixel.pending.empty() && (pixel.pendingPrimitives > enough || !goesOn(pixel, *state, reach))) finishPixels(chip);
+  if (!pixel.pending.empty() && (pixel.pendingPrimitives > enough || !canSharePass(pixel, *state, reach)))
+    finishPixels(chip);
   for (unsigned i = 0; i < Targets::count; ++i)
     if (targets.at(i)) pixel.pendingTargets.at(i) = targets.at(i);
   pixel.pendingPrimitives += batch->primitives.size();

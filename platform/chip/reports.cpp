@@ -14,9 +14,9 @@ std::string describe(const Report& report) {
 
 void Reports::add(Report report) {
   if (listener) listener(report);
-  constexpr std::size_t most = 1000;
+  constexpr std::size_t maximum = 1000;
   const std::lock_guard hold(mutex);
-  if (kept.size() < most) kept.push_back(std::move(report));
+  if (kept.size() < maximum) kept.push_back(std::move(report));
 }
 
 std::vector<Report> Reports::take() {

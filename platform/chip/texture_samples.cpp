@@ -81,8 +81,8 @@ void decode(const Component& part, const IntLanes* words, Lanes& value) {
   } else if (part.kind == Component::unsignedPart) {
     shareOf(value, (word >> part.shift) & ((1 << part.width) - 1), part.width);
   } else {
-    const float most = static_cast<float>(std::max((1 << (part.width - 1)) - 1, 1));
-    value = __builtin_convertvector((word << (32 - part.shift - part.width)) >> (32 - part.width), Lanes) / most;
+    const float maximum = static_cast<float>(std::max((1 << (part.width - 1)) - 1, 1));
+    value = __builtin_convertvector((word << (32 - part.shift - part.width)) >> (32 - part.width), Lanes) / maximum;
     value = value > -1.0f ? value : Lanes{} - 1.0f;
   }
 }

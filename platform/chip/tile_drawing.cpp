@@ -453,7 +453,7 @@ LANES_INLINE void TileDrawing::wait(Covered covered) {
   if (!ready) waiting.places[waiting.run++] = static_cast<std::uint8_t>(place);
   ready = uniform;
   waiting.pieces[waiting.count++] = {covered, primitive, call->chips, static_cast<std::uint8_t>(waiting.run - 1)};
-  if (waiting.count == WaitingBlocks::most || (waiting.run == maxBlocks && !ready)) finish();
+  if (waiting.count == WaitingBlocks::maximum || (waiting.run == maxBlocks && !ready)) finish();
 }
 
 // Interpolates the program's inputs for the new blocks of the run, which all belong to the current shape.

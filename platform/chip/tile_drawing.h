@@ -41,7 +41,7 @@ class Covered {
 // Covered blocks, collected until the program runs for all of them. A shape of uniform colour needs only one block of
 // that run.
 struct WaitingBlocks {
-  static constexpr unsigned most = 64;
+  static constexpr unsigned maximum = 64;
   unsigned count = 0, run = 0;  // run: blocks that the program runs for
   struct Piece {
     Covered covered;
@@ -49,7 +49,7 @@ struct WaitingBlocks {
     std::uint8_t chips;  // chips of a pair that count it, a bit each
     std::uint8_t block;  // block of the run that has its colour
   };
-  std::array<Piece, most> pieces;
+  std::array<Piece, maximum> pieces;
   std::array<std::uint8_t, maxBlocks> places;  // indices of the run's blocks in the tile
   BlockRow fog;                                // fog amounts of the run's blocks
   std::uint64_t taken[2] = {};                 // a bit for each block of the tile that is waiting

@@ -93,8 +93,8 @@ void drawIndexed(Chip& chip, DrawControl control, const std::byte* data) {
       places[i] = index;
     }
   }
-  const auto [least, most] = std::minmax_element(places.begin(), places.end());
-  const std::uint32_t first = *least, last = *most;
+  const auto [minimum, maximum] = std::minmax_element(places.begin(), places.end());
+  const std::uint32_t first = *minimum, last = *maximum;
   VertexSetup setup;
   std::vector<MemoryView> views;
   if (!readVertexSetup(chip, setup) || !bindStreams(chip, first, last, setup.job, views)) return;

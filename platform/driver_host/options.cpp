@@ -89,10 +89,10 @@ std::size_t distance(const std::string& a, const std::string& b) {
 
 std::string nearest(const XOption* table, const std::string& name) {
   std::string found;
-  std::size_t least = name.size() / 3 + 1;
+  std::size_t minimum = name.size() / 3 + 1;
   for (const XOption* option = table; option->name; option++)
-    if (const std::size_t letters = distance(name, normalisedName(option->name)); letters < least)
-      least = letters, found = option->name;
+    if (const std::size_t letters = distance(name, normalisedName(option->name)); letters < minimum)
+      minimum = letters, found = option->name;
   return found;
 }
 

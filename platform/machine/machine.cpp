@@ -36,8 +36,8 @@ std::string readFile(const std::string& path) {
 }
 
 std::string lastLines(const std::string& text) {
-  constexpr std::size_t most = 2000;
-  return text.size() > most ? text.substr(text.size() - most) : text;
+  constexpr std::size_t maximum = 2000;
+  return text.size() > maximum ? text.substr(text.size() - maximum) : text;
 }
 
 bool aliveOrNotOurs(pid_t process) { return kill(process, 0) == 0 || errno != ESRCH; }

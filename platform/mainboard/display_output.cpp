@@ -65,7 +65,7 @@ class Scaler {
     if (format() == HALF_WORDS) {
       std::uint16_t pixel;
       std::memcpy(&pixel, line + std::size_t{2} * x, 2);
-      const auto wide = [](std::uint32_t value, std::uint32_t most) { return value * 255 / most; };
+      const auto wide = [](std::uint32_t value, std::uint32_t maximum) { return value * 255 / maximum; };
       return wide(pixel >> 11, 31) << 16 | wide(pixel >> 5 & 63, 63) << 8 | wide(pixel & 31, 31);
     }
     // Two pixels share their chroma.

@@ -80,7 +80,7 @@ void EdidDisplay::clockRose(bool data) {
   if (bits < 8)
     byte = byte << 1 | data;
   else if (state == SENDING)
-    goesOn = !data;
+    acknowledged = !data;
   bits++;
 }
 
@@ -91,7 +91,7 @@ void EdidDisplay::clockFell() {
     if (bits == 9) {
       bits = 0;
       place++;
-      if (!goesOn) state = IDLE;
+      if (!acknowledged) state = IDLE;
     }
     pulls = state == SENDING && bits < 8 && pullsBit();
     return;

@@ -27,5 +27,5 @@ class EdidDisplay {
   State state = IDLE;
   int bits = 0;  // of this byte, with the acknowledge bit
   std::uint32_t byte = 0, place = 0;
-  bool lastClock = true, lastData = true, pulls = false, goesOn = false;
+  bool lastClock = true, lastData = true, pulls = false, acknowledged = false;
 };

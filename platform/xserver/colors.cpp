@@ -21,8 +21,8 @@ uint32_t place(uint16_t value, uint32_t mask) {
 }
 
 uint16_t spread(uint32_t pixel, uint32_t mask) {
-  uint32_t most = mask >> std::countr_zero(mask);
-  return uint16_t(((pixel & mask) >> std::countr_zero(mask)) * 65535u / most);
+  uint32_t maximum = mask >> std::countr_zero(mask);
+  return uint16_t(((pixel & mask) >> std::countr_zero(mask)) * 65535u / maximum);
 }
 
 xrgb split(const Visual& visual, uint32_t pixel) {

@@ -85,9 +85,9 @@ void onQueryBestSize(const Request& request) {
   check(wire.c_class <= StippleShape, BadValue, wire.c_class);
   check(findOrNull<Window>(wire.drawable) || findOrNull<Pixmap>(wire.drawable), BadDrawable, wire.drawable);
   xQueryBestSizeReply answer{};
-  uint16_t most = wire.c_class == CursorShape ? maxCursorSize : maximumExtent;
-  answer.width = std::min(wire.width, most);
-  answer.height = std::min(wire.height, most);
+  uint16_t maximum = wire.c_class == CursorShape ? maxCursorSize : maximumExtent;
+  answer.width = std::min(wire.width, maximum);
+  answer.height = std::min(wire.height, maximum);
   reply(request, answer);
 }
 

@@ -216,11 +216,11 @@ TEST_P(Direct, LocksOfKilledOrStoppedClientsAreReleased) {
       client.window(0, 0, 10, 10);
       client.ring->lock();
       client.ring->sarea->drawableLock = client.ring->client;
-      static volatile bool goesOn = false;
-      ::signal(SIGCONT, [](int) { goesOn = true; });
+      static volatile bool continued = false;
+      ::signal(SIGCONT, [](int) { continued = true; });
       Victim self{getpid(), hasChild ? fork() : 0};
       if (self.child || !hasChild) (void)!write(ready[1], &self, sizeof self);
-      while (!goesOn) usleep(100);
+      while (!continued) usleep(100);
       client.ring->unlock();  // the kernel continues a stopped client until it has released the lock
       for (;;) pause();
     }

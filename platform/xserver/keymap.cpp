@@ -130,13 +130,13 @@ void onChangeKeyboardMapping(const Request& request) {
 }
 
 void onGetModifierMapping(const Request& request) {
-  size_t most = 0;
-  for (const auto& keys : keymap.modifiers) most = std::max(most, keys.size());
-  std::vector<uint8_t> rows(most * modifierCount);
+  size_t maximum = 0;
+  for (const auto& keys : keymap.modifiers) maximum = std::max(maximum, keys.size());
+  std::vector<uint8_t> rows(maximum * modifierCount);
   for (int i = 0; i < modifierCount; ++i)
-    std::copy(keymap.modifiers[i].begin(), keymap.modifiers[i].end(), rows.begin() + long(i * most));
+    std::copy(keymap.modifiers[i].begin(), keymap.modifiers[i].end(), rows.begin() + long(i * maximum));
   xGetModifierMappingReply answer{};
-  answer.numKeyPerModifier = uint8_t(most);
+  answer.numKeyPerModifier = uint8_t(maximum);
   reply(request, answer, rows);
 }
 

@@ -76,10 +76,10 @@ void describe(R& answer) {
   answer.nFontProps = uint16_t(fontProperties().size());
 }
 
-std::vector<const char*> matchingFonts(std::string_view pattern, size_t most) {
+std::vector<const char*> matchingFonts(std::string_view pattern, size_t maximum) {
   std::vector<const char*> found;
   for (const char* name : fontNames)
-    if (found.size() < most && matches(pattern, name)) found.push_back(name);
+    if (found.size() < maximum && matches(pattern, name)) found.push_back(name);
   return found;
 }
 

@@ -17,9 +17,9 @@ void inParts(ContextRecord* ctx, std::uint32_t header, std::uint32_t perVertex, 
   for (GLsizei done = 0; count - done > overlap;) {
     if (done) __glZOXSubmitBM(ctx);
     const std::size_t room = commands.roomLeft();
-    const std::size_t most = room > header ? (room - header) / perVertex / partVertices * partVertices : 0;
-    if (most <= static_cast<std::size_t>(overlap)) return;  // no command buffer left
-    const GLsizei part = static_cast<GLsizei>(std::min<std::size_t>(most, static_cast<std::size_t>(count - done)));
+    const std::size_t maximum = room > header ? (room - header) / perVertex / partVertices * partVertices : 0;
+    if (maximum <= static_cast<std::size_t>(overlap)) return;  // no command buffer left
+    const GLsizei part = static_cast<GLsizei>(std::min<std::size_t>(maximum, static_cast<std::size_t>(count - done)));
     draw(done, part);
     done += part - overlap;
   }

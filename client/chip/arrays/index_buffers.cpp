@@ -27,12 +27,12 @@ IndexRange rangeIn(ContextRecord* ctx, ObjectBuffer* buffer, std::uint64_t offse
 IndexRange __TavikTCLGetIndexRange(const void* indices, GLenum type, GLsizei count) {
   IndexRange range{};
   withIndices(type, indices, [&](const auto* index) {
-    auto least = index[0], most = index[0];
+    auto minimum = index[0], maximum = index[0];
     for (GLsizei i = 1; i < count; ++i) {
-      least = std::min(least, index[i]);
-      most = std::max(most, index[i]);
+      minimum = std::min(minimum, index[i]);
+      maximum = std::max(maximum, index[i]);
     }
-    range = {least, most};
+    range = {minimum, maximum};
   });
   return range;
 }
@@ -50,12 +50,12 @@ bool drawIndexBuffer(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type
   AosStreamState& state = ctx->chipContext.arrays;
   const std::uint64_t vertices = std::uint64_t{last} + 1;
   if (state.copiedDwords && (first || vertices * state.copiedDwords > vertexRoom(ctx))) return false;
-  const GLsizei overlap = sharedVertices(ctx, mode), most = longestDraw;
+  const GLsizei overlap = sharedVertices(ctx, mode), maximum = longestDraw;
   if (count > 65535 && overlap == wholeOnly) return false;
   state.first = 0;
   state.range = static_cast<std::uint32_t>(vertices);
   for (GLsizei done = 0;;) {
-    const GLsizei part = count <= 65535 ? count : std::min(count - done, most);
+    const GLsizei part = count <= 65535 ? count : std::min(count - done, maximum);
     __TavikTCLProcessIndexBufferPrimitive(ctx, mode, static_cast<std::uint32_t>(part), type, buffer,
                                           static_cast<std::uint32_t>(offset + static_cast<std::uint64_t>(done) * size));
     if (part == count - done) return true;

@@ -117,9 +117,9 @@ void __glim_TavikDrawElementsTNX(GLenum mode, GLsizei count, const GLuint* verte
   const std::uint32_t code = __TavikTCLprimToHwTable[mode];
   for (GLsizei done = 0; count - done > std::max(overlap, 0) || !done;) {
     const std::size_t room = commands.roomLeft();
-    const std::size_t most = room > frame ? (room - frame) / perVertex / partVertices * partVertices : 0;
+    const std::size_t maximum = room > frame ? (room - frame) / perVertex / partVertices * partVertices : 0;
     const auto part = static_cast<GLsizei>(
-        overlap == wholeOnly ? std::size_t(count) : std::min(most, static_cast<std::size_t>(count - done)));
+        overlap == wholeOnly ? std::size_t(count) : std::min(maximum, static_cast<std::size_t>(count - done)));
     if (part <= std::max(overlap, 0) && part < count) return;  // no command buffer left
     {
       DrawWriter draw(ctx, FEED_INLINE, std::uint64_t{perVertex} * static_cast<std::uint32_t>(part) + frame);

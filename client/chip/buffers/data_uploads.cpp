@@ -175,12 +175,12 @@ void __TavikFlush2DEngine(ContextRecord* ctx) {
 }
 
 void __TavikHwMemCopyHostData(ContextRecord* ctx, std::uint32_t destination, const void* source, std::uint32_t dwords) {
-  constexpr std::uint32_t most = 1024;
+  constexpr std::uint32_t maximum = 1024;
   writeFlush(ctx, WAIT_2D_CLEAN);
   startOwnBuffer(ctx);
   const auto* data = static_cast<const std::uint8_t*>(source);
   while (dwords) {
-    const std::uint32_t count = std::min(dwords, most);
+    const std::uint32_t count = std::min(dwords, maximum);
     PacketWriter out(ctx, hostDwords + count + packetHookRoom);
     if (!out) return;
     out.at(announce(ctx, out.position(), 12, 0, 0, 0, 3));

@@ -103,8 +103,9 @@ void __TavikColorTableDestroy(ContextRecord* ctx, ColorTableRecord* table) {
 
 // Each map starts at an address that a texture can have.
 void __TavikPixelMapAllocate(ContextRecord* ctx) {
-  constexpr std::int32_t mapCount = 10, least = 256, floatsToPlace = 8;
-  const std::int32_t capacity = (std::max(largestMap(ctx), least) + floatsToPlace - 1) / floatsToPlace * floatsToPlace;
+  constexpr std::int32_t mapCount = 10, minimum = 256, floatsToPlace = 8;
+  const std::int32_t capacity =
+      (std::max(largestMap(ctx), minimum) + floatsToPlace - 1) / floatsToPlace * floatsToPlace;
   allocate(ctx, ctx->chipContext.pixelMaps, mapMemory, capacity, 4 * capacity * mapCount);
 }
 

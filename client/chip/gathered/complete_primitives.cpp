@@ -3,9 +3,9 @@
 
 namespace {
 
-template <std::uint32_t least, std::uint32_t step>
+template <std::uint32_t minimum, std::uint32_t step>
 std::uint8_t fix(TCLVertexCache* cache) {
-  if (cache->count < least) return 0;
+  if (cache->count < minimum) return 0;
   cache->count -= cache->count % step;
   return 1;
 }
@@ -25,12 +25,12 @@ std::uint8_t fix(TCLVertexCache* cache) {
   TRIMMER(Polygon, 3, 1)
 
 extern "C" {
-#define TRIMMER(name, least, step) \
-  std::uint8_t __glZOXTCLFix##name(TCLVertexCache* cache) { return fix<least, step>(cache); }
+#define TRIMMER(name, minimum, step) \
+  std::uint8_t __glZOXTCLFix##name(TCLVertexCache* cache) { return fix<minimum, step>(cache); }
 TRIMMERS(TRIMMER)
 #undef TRIMMER
 
-#define TRIMMER(name, least, step) __glZOXTCLFix##name,
+#define TRIMMER(name, minimum, step) __glZOXTCLFix##name,
 std::uint8_t (*const __glFixPrimVertexCountTable[10])(TCLVertexCache* cache) = {TRIMMERS(TRIMMER)};
 #undef TRIMMER
 }

@@ -88,16 +88,16 @@ void emit(ContextRecord* ctx) {
   TCLVertexCache& cache = *chip.gathered;
   const std::uint32_t perVertex = sent.dwords + (cache.extras ? extraDwords : 0), closing = closingDwords(ctx),
                       frame = 2 + closing;
-  std::uint32_t most = cache.count;  // vertices that fit into an empty command buffer
+  std::uint32_t maximum = cache.count;  // vertices that fit into an empty command buffer
   for (std::uint32_t done = 0; done < cache.count;) {
-    const std::uint32_t part = std::min(cache.count - done, most);
+    const std::uint32_t part = std::min(cache.count - done, maximum);
     const std::uint32_t* const run = continuesPrevious(ctx) ? cache.runEnd : nullptr;
     DrawWriter draw(ctx, FEED_INLINE, part * perVertex + frame);
     if (!draw) {
       // Only triangle lists get that long, and they may be split.
       const std::size_t room = chip.commands.roomLeft();
-      most = room > frame ? static_cast<std::uint32_t>(room - frame) / perVertex / 3 * 3 : 0;
-      if (!most || cache.primitive != GL_TRIANGLES) return;
+      maximum = room > frame ? static_cast<std::uint32_t>(room - frame) / perVertex / 3 * 3 : 0;
+      if (!maximum || cache.primitive != GL_TRIANGLES) return;
       continue;
     }
     std::uint32_t* out = draw.position();

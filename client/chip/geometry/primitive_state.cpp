@@ -93,13 +93,13 @@ void __TavikUpdatePointState(ContextRecord* ctx) {
   const std::uint32_t half = smooth ? static_cast<std::uint32_t>(emulation->needs.pointHalf)
                                     : halfOf(ctx, varies ? static_cast<int>(point.size + 0.5f) : point.aliasedSize);
   shadow[REG_POINT_SIZE] = half | half << 16;
-  int least = point.aliasedMin, most = point.aliasedMax;
+  int minimum = point.aliasedMin, maximum = point.aliasedMax;
   if (enabled[ENABLE_POINT_SMOOTH]) {
     const bool grown = !varies || (emulation && emulation->needs.pointsOfAllSizes);
-    least = static_cast<int>(point.effectiveMin) + grown;
-    most = static_cast<int>(point.effectiveMax) + grown;
+    minimum = static_cast<int>(point.effectiveMin) + grown;
+    maximum = static_cast<int>(point.effectiveMax) + grown;
   }
-  shadow[REG_POINT_LIMITS] = (halfOf(ctx, least) & 0xFFFF) | halfOf(ctx, most) << 16;
+  shadow[REG_POINT_LIMITS] = (halfOf(ctx, minimum) & 0xFFFF) | halfOf(ctx, maximum) << 16;
   shadow[REG_CLIP_CONTROL] &= ~CLIP_POINTS;
   const bool lowerLeft = sprite && point.spriteOrigin == GL_LOWER_LEFT;
   std::array<float, 4> coordinates = {0, lowerLeft ? 1.0f : 0.0f, 1, lowerLeft ? 0.0f : 1.0f};

@@ -149,8 +149,8 @@ void __TavikTCLConfigureVAP_CNTL(ContextRecord* ctx, std::uint32_t inputs, std::
   const bool quisk = chip.flags & CHIP_QUISK;
   const std::uint32_t slots = quisk ? 128 : 72, limit = quisk ? 6 : 5;
   const auto fitting = [slots](std::uint32_t vectors) { return vectors ? slots / vectors : slots; };
-  const std::uint32_t most = chip.flags & CHIP_SELVO ? 8 : 10;
-  const std::uint32_t batch = std::min(std::min<std::uint32_t>(fitting(inputs), fitting(outputs)), most);
+  const std::uint32_t maximum = chip.flags & CHIP_SELVO ? 8 : 10;
+  const std::uint32_t batch = std::min(std::min<std::uint32_t>(fitting(inputs), fitting(outputs)), maximum);
   const std::uint32_t second = temporaries ? std::min(fitting(temporaries), limit) : limit;
   if (chip.shadow.change(REG_VAP_CONTROL, 0xFF, batch | second << 4)) chip.vertexControlDirty = true;
   if (!chip.vertexControlDirty) return;

@@ -186,9 +186,9 @@ StippleRecord* __TavikAAStippleCreateRecord(ContextRecord* ctx, const StippleNee
   slice(needs.points, GL_POINT, 4 * needs.pointHalf, 4 * needs.pointHalf);
   slice(needs.lines(), GL_LINE, 4 * needs.lineHalf, 16);
   slice(needs.polygons, GL_FILL, 32, 32);
-  const auto sizeOf = [ctx](int least) {
+  const auto sizeOf = [ctx](int minimum) {
     return static_cast<int>(
-        std::min(std::bit_ceil(static_cast<unsigned>(least)), static_cast<unsigned>(ctx->limits.textureSize)));
+        std::min(std::bit_ceil(static_cast<unsigned>(minimum)), static_cast<unsigned>(ctx->limits.textureSize)));
   };
   auto* record = new StippleRecord{
       .needs = needs, .origin = origin, .width = sizeOf(width), .height = sizeOf(height), .depth = slices > 1 ? 4 : 1};

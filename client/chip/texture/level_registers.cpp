@@ -160,7 +160,8 @@ void __TavikUpdateMipLevels(TextureObject* texture) {
   int top = std::min(texture->levelCount - 1, texture->parameters.maxLevel);
   if (top < base) base = top = 0;
   // The maximum level of detail limits the levels that the chip gets.
-  if (const float most = texture->parameters.maxLod; most >= 0 && most < float(top - base)) top = base + int(most);
+  if (const float maximum = texture->parameters.maxLod; maximum >= 0 && maximum < float(top - base))
+    top = base + int(maximum);
   std::uint32_t& size = chip.levelFormat0[base];
   size = (size & ~levelCountBits) | std::uint32_t(top - base) << levelCountShift;
   chip.format0 = size;

@@ -56,8 +56,8 @@ inline void appendWord(TimmoState& timmo, std::uint32_t word) {
   appendSlot(timmo);
 }
 inline void resetBox(BoxRecord* box) {
-  constexpr float most = std::numeric_limits<float>::max();
-  *box = {{most, most, most}, {-most, -most, -most}, 0, 0, nullptr};
+  constexpr float maximum = std::numeric_limits<float>::max();
+  *box = {{maximum, maximum, maximum}, {-maximum, -maximum, -maximum}, 0, 0, nullptr};
 }
 inline void widenBox(BoxRecord* box, float x, float y, float z) {
   const float point[] = {x, y, z};

@@ -126,7 +126,7 @@ void insert(SurfaceManager* manager, SharedSegment* segment) {
 
 void* carve(SharedSegment* segment, std::uint32_t size) {
   Block* block = blockAt(segment, linkTo(segment, firstBlock));
-  for (std::size_t most = segment->length / sizeof(Block); block && most; --most) {
+  for (std::size_t maximum = segment->length / sizeof(Block); block && maximum; --maximum) {
     if (block->size >= size + sizeof(Block)) {
       block->size -= size + static_cast<std::uint32_t>(sizeof(Block));
       auto* made = reinterpret_cast<Block*>(reinterpret_cast<std::uint8_t*>(block + 1) + block->size);
@@ -224,7 +224,7 @@ void __TNXTexMgrSHMfree(SurfaceManager* manager, void* payload) {
 
   Block* before = blockAt(segment, linkTo(segment, firstBlock));
   Block* after = nullptr;
-  for (std::size_t most = segment->length / sizeof(Block); before && most; --most) {
+  for (std::size_t maximum = segment->length / sizeof(Block); before && maximum; --maximum) {
     after = blockAt(segment, before->next);
     if (!after || after > freed) break;
     before = after;

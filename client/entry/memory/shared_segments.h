@@ -38,7 +38,7 @@ template <class Visit>
 void eachSurface(const SurfaceManager* manager, Visit visit) {
   for (SharedSegment* segment = manager->segments; segment; segment = segment->next) {
     std::uint32_t link = headerOf(segment).oldest;
-    for (std::size_t most = segment->length / sizeof(ManagedSurface); most; --most) {
+    for (std::size_t maximum = segment->length / sizeof(ManagedSurface); maximum; --maximum) {
       auto* surface = follow<ManagedSurface>(segment, link);
       if (!surface) break;
       link = surface->newer;

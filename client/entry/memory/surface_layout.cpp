@@ -45,13 +45,13 @@ const std::uint32_t g_ulCMMPixelFormatToBPP[64] = {
 std::uint32_t tnxX11AlignedSurfaceSize(std::uint32_t width, std::uint32_t height, std::uint32_t bits,
                                        std::uint32_t pitchAlignment, std::uint32_t heightAlignment,
                                        std::uint32_t* pitch, std::uint32_t* alignedHeight) {
-  constexpr std::uint64_t most = std::numeric_limits<std::uint32_t>::max();
+  constexpr std::uint64_t maximum = std::numeric_limits<std::uint32_t>::max();
   const std::uint64_t row = roundUp(std::uint64_t{width} * (bits == 15 ? 16 : bits) / 8, std::max(pitchAlignment, 1u));
   const std::uint64_t rows = roundUp(height, std::max(heightAlignment, 1u));
   *pitch = static_cast<std::uint32_t>(row);
   *alignedHeight = static_cast<std::uint32_t>(rows);
   // Overflow: returns the maximum, which no allocation can satisfy.
-  return row > most || rows > most || row * rows > most ? most : static_cast<std::uint32_t>(row * rows);
+  return row > maximum || rows > maximum || row * rows > maximum ? maximum : static_cast<std::uint32_t>(row * rows);
 }
 
 std::uint32_t tnxX11PitchAlignment(std::uint32_t usage, std::uint32_t tilingMode) {

@@ -100,17 +100,17 @@ TEST_F(Textures, UploadDistantChangesSeparately) {
 
 TEST_F(Textures, NeedSoftwareForLodLimitsThatTheChipLacks) {
   const struct {
-    float least, most;
+    float minimum, maximum;
     bool mipmaps, limited;
   } cases[] = {{-1000, 1000, true, false}, {0, 2, true, false},     {0, 6, true, false},
                {0, 1.5f, true, true},      {0, 1.5f, false, false}, {0, 0.5f, false, true},
                {0.5f, 6, true, true},      {0, 20.5f, true, false}, {std::nanf(""), 6, true, true}};
-  for (const auto& [least, most, mipmaps, limited] : cases) {
+  for (const auto& [minimum, maximum, mipmaps, limited] : cases) {
     TextureObject* texture = create(TEXTURE_2D, 64, 64, mipmaps ? 7 : 1);
     texture->parameters.maxLevel = 1000;
-    texture->parameters.minLod = least;
-    texture->parameters.maxLod = most;
-    EXPECT_EQ(limitsLevels(texture), limited) << least << ' ' << most << ' ' << mipmaps;
+    texture->parameters.minLod = minimum;
+    texture->parameters.maxLod = maximum;
+    EXPECT_EQ(limitsLevels(texture), limited) << minimum << ' ' << maximum << ' ' << mipmaps;
     free(texture);
   }
 }

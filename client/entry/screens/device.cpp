@@ -21,8 +21,8 @@ static DeviceRecord device = {.lookupTextureFormat = __glLookupTextureFormat,
                               .bankChannelSettings = __glZOXGetBankChannelSettings,
                               .lockCapable = 1};
 
-static std::uint32_t tuned(OptionName name, int least, int most) {
-  return static_cast<std::uint32_t>(std::clamp(readOption(name), least, most));
+static std::uint32_t tuned(OptionName name, int minimum, int maximum) {
+  return static_cast<std::uint32_t>(std::clamp(readOption(name), minimum, maximum));
 }
 
 extern "C" {

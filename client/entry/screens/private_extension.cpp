@@ -77,9 +77,9 @@ bool roundTrip(Display* display, const XExtCodes* extension, std::uint8_t minor,
 template <class Element>
 bool readArray(Display* display, std::uint32_t count, std::uint32_t length, Element** array) {
   static_assert(sizeof(Element) == 8);
-  constexpr std::uint32_t most = 1 << 20;
+  constexpr std::uint32_t maximum = 1 << 20;
   *array = nullptr;
-  if (count > most || length != count * 2) {
+  if (count > maximum || length != count * 2) {
     _XEatDataWords(display, length);
     return false;
   }

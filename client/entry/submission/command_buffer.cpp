@@ -221,9 +221,9 @@ void __glZOXInitIndirectBuffer(ContextRecord* ctx) {
     commands.loadingContext = true;
     ctx->chip.loadContext(ctx);
     commands.loadingContext = false;
-    constexpr std::ptrdiff_t kept = 64, most = 16382;
+    constexpr std::ptrdiff_t kept = 64, maximum = 16382;
     const std::ptrdiff_t left = commands.hardEnd - commands.write - kept;
-    commands.room = static_cast<std::uint32_t>(2 * std::clamp<std::ptrdiff_t>(left, 0, most));
+    commands.room = static_cast<std::uint32_t>(2 * std::clamp<std::ptrdiff_t>(left, 0, maximum));
   }
   markStart(ctx);
 }

@@ -22,13 +22,13 @@ Clock::duration waitFor(Clock::duration chip) {
 }
 
 TEST(DeviceWaits, AreShortAgainSoonAfterLongOnes) {
-  Clock::duration least = milliseconds(100);
+  Clock::duration minimum = milliseconds(100);
   for (int tries = 0; tries < 3; ++tries) {
     for (int i = 0; i < 4; ++i) waitFor(milliseconds(10));
     waitFor({});  // starts with a long sleep, as the last waits were long
-    least = std::min(least, waitFor({}));
+    minimum = std::min(minimum, waitFor({}));
   }
-  EXPECT_LT(least, milliseconds(2));
+  EXPECT_LT(minimum, milliseconds(2));
 }
 
 // Fails if the checked build does not enable the self-checks.

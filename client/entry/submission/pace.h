@@ -6,9 +6,9 @@
 
 // The latest steps of one kind: a window's swaps, or a context's submissions.
 struct Pace {
-  static constexpr unsigned most = 32;
+  static constexpr unsigned maximum = 32;
 
-  Stamp steps[most];  // ring buffer
+  Stamp steps[maximum];  // ring buffer
   unsigned turn;
   double latest;  // time of the latest step, in milliseconds
   double usual;   // average milliseconds between two steps

@@ -58,8 +58,8 @@ constexpr ArrayKind arrayKinds[] = {
 
 // Returns the number's size in bytes.
 int writeNumber(GLubyte* at, GLenum type, double value, bool fraction) {
-  const auto write = [&]<class T>(T, double most) {
-    const T number = static_cast<T>(fraction ? value * most : std::is_integral_v<T> ? std::round(value) : value);
+  const auto write = [&]<class T>(T, double maximum) {
+    const T number = static_cast<T>(fraction ? value * maximum : std::is_integral_v<T> ? std::round(value) : value);
     std::memcpy(at, &number, sizeof number);
     return int(sizeof number);
   };

@@ -10,13 +10,13 @@ namespace {
 // Minimum and maximum of a channel at a pixel and up to `around` pixels beside it.
 template <class T>
 std::pair<float, float> rangeAround(const std::vector<T>& plane, int channels, int channel, int x, int y, int around) {
-  float least = INFINITY, most = -INFINITY;
+  float minimum = INFINITY, maximum = -INFINITY;
   for (int v = std::max(y - around, 0); v <= std::min(y + around, size - 1); ++v)
     for (int u = std::max(x - around, 0); u <= std::min(x + around, size - 1); ++u) {
       const auto value = static_cast<float>(plane[static_cast<std::size_t>((v * size + u) * channels + channel)]);
-      least = std::min(least, value), most = std::max(most, value);
+      minimum = std::min(minimum, value), maximum = std::max(maximum, value);
     }
-  return {least, most};
+  return {minimum, maximum};
 }
 
 constexpr float colorTolerance = 6, depthTolerance = 3e-3f;
@@ -25,11 +25,11 @@ constexpr float colorTolerance = 6, depthTolerance = 3e-3f;
 // a grid, which moves steep gradients by a fraction of a pixel.
 bool fits(const Picture& one, const Picture& other, int x, int y, int reach) {
   const auto between = [&](auto Picture::*plane, int channels, int channel, float tolerance, float part) {
-    const auto [least, most] = rangeAround(other.*plane, channels, channel, x, y, reach);
+    const auto [minimum, maximum] = rangeAround(other.*plane, channels, channel, x, y, reach);
     const auto [low, high] = rangeAround(other.*plane, channels, channel, x, y, 1);
     const auto value = static_cast<float>((one.*plane)[static_cast<std::size_t>((y * size + x) * channels + channel)]);
     const float allowed = tolerance + part * (high - low);
-    return value + allowed >= least && value <= most + allowed;
+    return value + allowed >= minimum && value <= maximum + allowed;
   };
   constexpr float moved = 0.1f;
   for (int channel = 0; channel < 4; ++channel)
@@ -42,8 +42,8 @@ std::size_t countEdges(const Picture& picture) {
   std::size_t count = 0;
   for (int at = 0; at < size * size; ++at) {
     const auto changes = [&](const auto& plane, int channels, int channel, float tolerance) {
-      const auto [least, most] = rangeAround(plane, channels, channel, at % size, at / size, 1);
-      return most - least > 2 * tolerance;
+      const auto [minimum, maximum] = rangeAround(plane, channels, channel, at % size, at / size, 1);
+      return maximum - minimum > 2 * tolerance;
     };
     bool edge = changes(picture.depth, 1, 0, depthTolerance) || changes(picture.stencil, 1, 0, 0);
     for (int channel = 0; channel < 4 && !edge; ++channel) edge = changes(picture.color, 4, channel, colorTolerance);

@@ -54,19 +54,19 @@ bool share(std::vector<std::size_t> varyings, const std::vector<int>& widths, un
   if (varyings.size() > registers)
     std::ranges::stable_sort(varyings, std::greater(), [&](std::size_t varying) { return widths[varying]; });
   for (const std::size_t varying : varyings) {
-    const auto most = std::ranges::min_element(taken);
+    const auto maximum = std::ranges::min_element(taken);
     const int width = widths[varying];
-    if (most == taken.end() || *most + width > 4) return false;
+    if (maximum == taken.end() || *maximum + width > 4) return false;
     Place& place = places[varying];
-    place.number = static_cast<std::int32_t>(most - taken.begin());
+    place.number = static_cast<std::int32_t>(maximum - taken.begin());
     // The chip's fragment stage can read .wz directly, but not .zw.
-    const bool backwards = *most && width == 2;
+    const bool backwards = *maximum && width == 2;
     for (int c = 0; c < 4; ++c) {
       const int component = std::min(c, width - 1);
       place.component[static_cast<std::size_t>(c)] =
-          static_cast<std::uint8_t>(backwards ? 3 - component : *most + component);
+          static_cast<std::uint8_t>(backwards ? 3 - component : *maximum + component);
     }
-    *most += width;
+    *maximum += width;
   }
   return true;
 }

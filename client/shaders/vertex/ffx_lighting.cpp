@@ -88,7 +88,7 @@ struct LightColors {
 
 int checkLight(const FfxWriter& w, int light, const LightColors& colors) {
   if (light < 0 || light >= lightCount) return FFX_BAD_INDEX;
-  const auto outside = [](int mode, FfxLightColor most) { return mode < 0 || mode > static_cast<int>(most); };
+  const auto outside = [](int mode, FfxLightColor maximum) { return mode < 0 || mode > static_cast<int>(maximum); };
   if (outside(colors.ambient, FFX_SUMMED) || outside(colors.diffuse, FFX_COLORED) ||
       outside(colors.specular, FFX_COLORED))
     return FFX_BAD_COUNT;

@@ -33,13 +33,13 @@ FSResult prepareSource(const FSTranslation& t, unsigned index, std::uint8_t chan
 
 // Largest subset of the channels that one pair can read from all sources.
 std::uint8_t readableTogether(const FSScanState& scan, std::uint8_t channels) {
-  std::uint8_t most = 0;
+  std::uint8_t maximum = 0;
   for (std::uint8_t part = 1; part < 16; ++part) {
-    if (part & ~channels || std::popcount(part) <= std::popcount(most)) continue;
+    if (part & ~channels || std::popcount(part) <= std::popcount(maximum)) continue;
     const auto isReadable = [&](FSSource source) { return fsMakeReadable(source, part, false); };
-    if (std::all_of(scan.source, scan.source + scan.sourceCount, isReadable)) most = part;
+    if (std::all_of(scan.source, scan.source + scan.sourceCount, isReadable)) maximum = part;
   }
-  return most;
+  return maximum;
 }
 
 // Channels to compute first if one pair cannot read all components with their swizzles. A second operation for the rest

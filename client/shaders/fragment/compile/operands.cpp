@@ -15,7 +15,7 @@ Part largestPart(const FSOperand& from, std::uint8_t wanted) {
   constexpr std::uint8_t orders[][3] = {{0, 1, 2}, {1, 2, 0}, {2, 0, 1}, {3, 2, 1}, {0, 0, 0},
                                         {1, 1, 1}, {2, 2, 2}, {3, 3, 3}, {4, 4, 4}, {5, 5, 5}};
   Part best = {static_cast<std::uint8_t>(wanted & 8), from};
-  unsigned most = 0;
+  unsigned maximum = 0;
   for (const auto& order : orders) {
     for (const bool negate : {false, true}) {
       unsigned count = 0;
@@ -25,8 +25,8 @@ Part largestPart(const FSOperand& from, std::uint8_t wanted) {
         channels |= static_cast<std::uint8_t>(1 << i);
         ++count;
       }
-      if (count <= most) continue;
-      most = count;
+      if (count <= maximum) continue;
+      maximum = count;
       best.channels = channels;
       std::copy_n(order, 3, best.operand.select);
       std::fill_n(best.operand.negate, 3, negate);

@@ -11,6 +11,9 @@ void deliver(Window& window, const xEvent& event, uint32_t mask);
 // the event's first field to the window on which it was selected.
 void notify(Window& window, xEvent event);
 
+// Sends PropertyNotify. `state`: PropertyNewValue or PropertyDelete.
+void notifyProperty(Window& window, uint32_t atom, uint8_t state);
+
 // The client that has selected a redirection (SubstructureRedirect, ResizeRedirect), usually the window manager. Null:
 // none except `asking`.
 Client* redirector(const Window& window, uint32_t mask, const Client* asking);

@@ -10,7 +10,9 @@ namespace {
 
 constexpr size_t largestProperty = 64u << 20;
 
-void tell(Window& window, uint32_t atom, uint8_t state) {
+}  // namespace
+
+void notifyProperty(Window& window, uint32_t atom, uint8_t state) {
   xEvent event = makeEvent(PropertyNotify);
   event.u.property.window = window.id;
   event.u.property.atom = atom;
@@ -18,8 +20,6 @@ void tell(Window& window, uint32_t atom, uint8_t state) {
   event.u.property.state = state;
   deliver(window, event, PropertyChangeMask);
 }
-
-}  // namespace
 
 void onChangeProperty(const Request& request) {
   auto& wire = request.as<xChangePropertyReq>();
@@ -42,14 +42,14 @@ void onChangeProperty(const Request& request) {
     property.data.insert(wire.mode == PropModePrepend ? property.data.begin() : property.data.end(), data.begin(),
                          data.end());
   }
-  tell(*window, wire.property, PropertyNewValue);
+  notifyProperty(*window, wire.property, PropertyNewValue);
 }
 
 void onDeleteProperty(const Request& request) {
   auto& wire = request.as<xDeletePropertyReq>();
   auto window = find<Window>(wire.window);
   checkAtom(wire.property);
-  if (window->properties.erase(wire.property)) tell(*window, wire.property, PropertyDelete);
+  if (window->properties.erase(wire.property)) notifyProperty(*window, wire.property, PropertyDelete);
 }
 
 void onGetProperty(const Request& request) {
@@ -76,7 +76,7 @@ void onGetProperty(const Request& request) {
   reply(request, answer, std::span(property.data).subspan(start, length));
   if (wire.c_delete && !answer.bytesAfter) {
     window->properties.erase(found);
-    tell(*window, wire.property, PropertyDelete);
+    notifyProperty(*window, wire.property, PropertyDelete);
   }
 }
 
@@ -106,7 +106,7 @@ void onRotateProperties(const Request& request) {
   for (int i = 0; i < count; ++i) {
     uint32_t target = atoms[size_t((i + by) % count)];
     window->properties[target] = values[size_t(i)];
-    tell(*window, target, PropertyNewValue);
+    notifyProperty(*window, target, PropertyNewValue);
   }
 }
 

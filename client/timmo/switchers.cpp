@@ -14,19 +14,17 @@ bool mayEnter(const ContextRecord* ctx) {
 }
 
 // Validates state, and installs the dispatch table for recording or replay. Null: the call is not recorded. Validation
-// may also have replaced the routine in the slot.
-template <class Entry>
-DispatchTable* enter(ContextRecord* ctx, GLenum mode, Entry DispatchTable::*slot, Entry self, bool canRecord,
-                     bool canReplay) {
+// may also have installed other entry points.
+DispatchTable* enter(ContextRecord* ctx, GLenum mode) {
   if (!mayEnter(ctx) || mode > GL_POLYGON) return nullptr;
   choosePrimitive(ctx, mode);
   TimmoState& timmo = *ctx->timmo;
-  if (!(timmo.mode == TIMMO_REPLAY ? canReplay : canRecord)) return nullptr;
   const auto feed = [&] {
     __TavikTCLSendTIMMOBuffer(ctx);  // before the state that validation writes
     return timmo.stateAllows ? FEED_STREAMS : FEED_INLINE;
   };
-  const auto mayContinue = [&] { return ctx->dispatch.immediateDispatch.*slot == self; };
+  const InstalledEntries& installed = ctx->dispatch.immediateDispatch.installed;
+  const auto mayContinue = [&] { return installed.records && installed.vertices == VertexEntries::chip; };
   if (ctx->dirty.validateNeeded && !validateDraw(ctx, mode, feed, mayContinue)) return nullptr;
   // Recorded polygons have no edge flags.
   const bool edges = ctx->chipContext.path.polygonNotFilled && !ctx->attribs.current.edgeFlag;
@@ -46,25 +44,21 @@ void __glZOXBeginNonTIMMO(ContextRecord* ctx, GLenum mode) {
   (table.installed.records ? table.beginNonTIMMO : table.Begin)(mode);
 }
 
-#define ENTER(name)                                                                                                   \
-  enter(ctx, mode, &DispatchTable::name, __glim_TavikTCL##name##TIMMO, __glim_TavikTCL##name##InsertTIMMO != nullptr, \
-        __glim_TavikTCL##name##CompareTIMMO != nullptr)
-
 void __glim_TavikTCLBeginTIMMO(GLenum mode) {
   ContextRecord* ctx = currentContext();
-  DispatchTable* table = ENTER(Begin);
+  DispatchTable* table = enter(ctx, mode);
   table ? table->Begin(mode) : __glZOXBeginNonTIMMO(ctx, mode);
 }
 
 void __glim_TavikTCLDrawArraysTIMMO(GLenum mode, GLint first, GLsizei count) {
   ContextRecord* ctx = currentContext();
-  DispatchTable* table = ENTER(DrawArrays);
+  DispatchTable* table = enter(ctx, mode);
   (table ? table->DrawArrays : ctx->dispatch.immediateDispatch.drawArraysNonTIMMO)(mode, first, count);
 }
 
 void __glim_TavikTCLDrawElementsTIMMO(GLenum mode, GLsizei count, GLenum type, const void* indices) {
   ContextRecord* ctx = currentContext();
-  const DispatchTable* table = ENTER(DrawElements);
+  const DispatchTable* table = enter(ctx, mode);
   (table ? table->DrawElements : ctx->dispatch.immediateDispatch.drawElementsNonTIMMO)(mode, count, type, indices);
 }
 

@@ -76,7 +76,7 @@ DrawMethod methodOf(const ContextRecord* ctx, GLenum mode, bool elementBuffer) {
                                                                                              : DrawMethod::patches;
   }
   // While vertices are buffered until glEnd, the chip lacks the current attributes that an emitter relies on.
-  const bool streams = elementBuffer || ctx->chipContext.path.gathersVertices();
+  const bool streams = elementBuffer || ctx->chipContext.path.buffersVertices();
   return ctx->chipContext.arrays.format == noVertexFormat || streams ? DrawMethod::streams : DrawMethod::emitter;
 }
 

@@ -2,7 +2,7 @@
 // is left. entriesNeeded says which ones the state needs.
 #include "client/chip/arrays/fast_path.h"
 #include "client/chip/arrays/format_emitters.h"
-#include "client/chip/gathered/gathered_vertices.h"
+#include "client/chip/buffered/buffered_vertices.h"
 #include "client/chip/immediate/entries.h"
 #include "client/chip/lists/list_draws.h"
 #include "client/context/chip/chip_context.h"
@@ -83,7 +83,7 @@ void installMaterialColors(DispatchTable& table) {
 
 // Vertices are buffered until glEnd, with current values that the CPU keeps. What may change between them is stored
 // with each vertex.
-void installGatheringEntries(DispatchTable& table) {
+void installBufferingEntries(DispatchTable& table) {
 #define NAME(name) table.name = __glim_TavikTCLVcache##name;
 #define FORM(form) NAME(Vertex##form)
   VERTEX_FORMS(FORM)
@@ -140,7 +140,7 @@ void updateRecordability(ContextRecord* ctx, bool chipDraws) {
 // The entry points that the state needs.
 InstalledEntries entriesNeeded(const ContextRecord* ctx) {
   const TransformPath& path = ctx->chipContext.path;
-  const bool buffers = path.gathersVertices();
+  const bool buffers = path.buffersVertices();
   return {.vertices = path.vertexCacheMode ? VertexEntries::buffered
                       : path.meshMode      ? VertexEntries::bufferedStreams
                                            : VertexEntries::chip,
@@ -167,14 +167,14 @@ extern "C" {
 
 void __TavikTCLPickProcTableForVcache(ContextRecord* ctx) {
   const TransformPath& path = ctx->chipContext.path;
-  if (!path.gathersVertices()) return __TavikTCLPickProcTable(ctx);
+  if (!path.buffersVertices()) return __TavikTCLPickProcTable(ctx);
   __TavikInitHardwareStateMachineTCL(ctx);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
   const VertexEntries before = table.installed.vertices;
   const bool buffers = before == VertexEntries::buffered || before == VertexEntries::bufferedStreams;
   if (table.pickState == 1 && buffers) return install(ctx);
   installGenericEntries(ctx);
-  installGatheringEntries(table);
+  installBufferingEntries(table);
   table.Begin = table.beginNonTIMMO =
       path.vertexCacheMode ? __glim_TavikTCLVcacheBegin : __glim_TavikTCLVcacheMeshBegin;
   table.End = path.vertexCacheMode ? __glim_TavikTCLVcacheEnd : __glim_TavikTCLVcacheMeshEnd;
@@ -233,10 +233,10 @@ void __TavikTCLPickProcs(ContextRecord* ctx) {
   updateRecordability(ctx, chipDraws);
   installListDraws(ctx, chipDraws);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
-  path.meshMode &= ctx->chipContext.gathered != nullptr;
+  path.meshMode &= ctx->chipContext.buffered != nullptr;
   const InstalledEntries needed = entriesNeeded(ctx);
-  if (path.gathersVertices()) {
-    pickGatheredProcs(ctx);
+  if (path.buffersVertices()) {
+    pickBufferedProcs(ctx);
     if (table.installed == needed) return;
     table.pickState = 4;
     return __TavikTCLPickProcTableForVcache(ctx);

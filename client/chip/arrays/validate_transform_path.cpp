@@ -1,8 +1,8 @@
 // Validation on the hardware path (called by state/validate.cpp): updates matrices, program keys, formats and registers
 // for the dirty groups. Switches to other entry points or to the software transform if the state needs them.
 #include "client/chip/arrays/vertex_layout.h"
+#include "client/chip/buffered/buffered_vertices.h"
 #include "client/chip/fallbacks.h"
-#include "client/chip/gathered/gathered_vertices.h"
 #include "client/chip/immediate/entries.h"
 #include "client/chip/programs/aa_stipple.h"
 #include "client/context/chip/chip_context.h"
@@ -98,7 +98,7 @@ bool updateTessellation(ContextRecord* ctx) {
   TransformPath& path = ctx->chipContext.path;
   bool on = curvesTriangles(ctx);
   if (on) __glZOXTCLInitHosVertexCache(ctx);
-  on &= ctx->chipContext.gathered && ctx->chipContext.gathered->patch;
+  on &= ctx->chipContext.buffered && ctx->chipContext.buffered->patch;
   path.pnTessellation = on;
   if (on == path.vertexCacheMode) return false;
   path.vertexCacheMode = on;
@@ -114,7 +114,7 @@ bool updateTessellation(ContextRecord* ctx) {
 
 void pickFogProc(ContextRecord* ctx) {
   ctx->chip.writeFogCoord =
-      ctx->chipContext.path.gathersVertices() ? __TavikTCLVcacheStoreFogCoord : __TavikTCLWriteFogCoord;
+      ctx->chipContext.path.buffersVertices() ? __TavikTCLVcacheStoreFogCoord : __TavikTCLWriteFogCoord;
 }
 
 // --- Textures ---

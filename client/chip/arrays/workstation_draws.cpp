@@ -22,7 +22,7 @@ constexpr auto positionsAlone = static_cast<PacketOpcode>(0x2D), normalsToo = st
 // False: the generic routine must draw.
 bool prepare(ContextRecord* ctx, GLenum mode) {
   if (!validateDraw(ctx, mode, FEED_INLINE, [ctx] { return !ctx->path.softwareTransform; })) return false;
-  if (ctx->path.softwareTransform || ctx->chipContext.path.gathersVertices()) return false;
+  if (ctx->path.softwareTransform || ctx->chipContext.path.buffersVertices()) return false;
   loadVertexFeed(ctx, FEED_INLINE);
   prepareEmulation(ctx, mode);
   return true;

@@ -57,7 +57,7 @@ TYPES(WRAPPERS, 4)
 
 void __TavikTCLILVSPickProcs(ContextRecord* ctx) {
   VertexShaderState& state = shaderState(ctx);
-  if (ctx->chipContext.path.gathersVertices() || state.foreignLatches == state.entriesFor) return;
+  if (ctx->chipContext.path.buffersVertices() || state.foreignLatches == state.entriesFor) return;
   state.entriesFor = state.foreignLatches;
   // Values that are still in packets would later overwrite those that some entries only store from now on.
   __TavikUpdateDeferredState(ctx);

@@ -1,5 +1,5 @@
 // Rounds vertex counts down to complete primitives: the rest draws nothing.
-#include "client/chip/gathered/gathered_vertices.h"
+#include "client/chip/buffered/buffered_vertices.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <bit>
 #include <cmath>
 
-#include "client/chip/gathered/gathered_vertices.h"
+#include "client/chip/buffered/buffered_vertices.h"
 #include "client/context/context.h"
 
 namespace {
@@ -28,8 +28,8 @@ struct Patch {
 
   Patch(const TCLVertexCache& cache, const std::uint32_t (&vertex)[3]) {
     for (int i = 0; i < 3; ++i) {
-      corner[i] = pointAt(cache.own.vectors[GATHERED_POSITION][vertex[i]]);
-      normal[i] = pointAt(cache.own.vectors[GATHERED_NORMAL][vertex[i]]);
+      corner[i] = pointAt(cache.own.vectors[BUFFERED_POSITION][vertex[i]]);
+      normal[i] = pointAt(cache.own.vectors[BUFFERED_NORMAL][vertex[i]]);
     }
     if constexpr (!cubic && !quadratic) return;
     for (int i = 0; i < 3; ++i) edge[i] = corner[(i + 1) % 3] - corner[i];
@@ -59,34 +59,34 @@ struct Patch {
 
 void blend(const TCLVertexCache& cache, int array, const std::uint32_t (&vertex)[3], const float (&weight)[3],
            std::uint32_t sample) {
-  if (array < GATHERED_VECTOR_COUNT) {
+  if (array < BUFFERED_VECTOR_COUNT) {
     const auto& from = cache.own.vectors[array];
     const float *a = from[vertex[0]], *b = from[vertex[1]], *c = from[vertex[2]];
     float* const to = cache.patch->vectors[array][sample];
     for (int i = 0; i < 4; ++i) to[i] = weight[0] * a[i] + weight[1] * b[i] + weight[2] * c[i];
   } else {
-    const auto& from = cache.own.scalars[array - GATHERED_VECTOR_COUNT];
-    cache.patch->scalars[array - GATHERED_VECTOR_COUNT][sample] =
+    const auto& from = cache.own.scalars[array - BUFFERED_VECTOR_COUNT];
+    cache.patch->scalars[array - BUFFERED_VECTOR_COUNT][sample] =
         weight[0] * from[vertex[0]] + weight[1] * from[vertex[1]] + weight[2] * from[vertex[2]];
   }
 }
 
 constexpr std::uint64_t bit(int array) { return std::uint64_t{1} << array; }
-constexpr std::uint64_t ownWay = bit(GATHERED_POSITION) | bit(GATHERED_NORMAL) | bit(GATHERED_EDGE);
-constexpr std::uint64_t material = 0x3FFull << GATHERED_MATERIAL;  // with the shininess of both faces
+constexpr std::uint64_t ownWay = bit(BUFFERED_POSITION) | bit(BUFFERED_NORMAL) | bit(BUFFERED_EDGE);
+constexpr std::uint64_t material = 0x3FFull << BUFFERED_MATERIAL;  // with the shininess of both faces
 
 // Swaps the tessellated patch in for the cache's own vertices while it is drawn.
 class PatchInPlace {
  public:
   PatchInPlace(TCLVertexCache& cache, const HosControl& surface)
       : cache_(cache), primitive_(cache.primitive), count_(cache.count) {
-    for (int i = 0; i < GATHERED_ARRAY_COUNT; ++i) cache.arrays[i] = (*cache.patch)[i];
+    for (int i = 0; i < BUFFERED_ARRAY_COUNT; ++i) cache.arrays[i] = (*cache.patch)[i];
     cache.order = surface.currentIndexList;
     cache.count = static_cast<std::uint32_t>(surface.indexCount);
     cache.primitive = GL_TRIANGLES;
   }
   ~PatchInPlace() {
-    for (int i = 0; i < GATHERED_ARRAY_COUNT; ++i) cache_.arrays[i] = cache_.own[i];
+    for (int i = 0; i < BUFFERED_ARRAY_COUNT; ++i) cache_.arrays[i] = cache_.own[i];
     cache_.order = cache_.inOrder;
     cache_.count = count_;
     cache_.primitive = primitive_;
@@ -101,7 +101,7 @@ class PatchInPlace {
 };
 
 void drawAsIs(ContextRecord* ctx) {
-  const TCLVertexCache& cache = *ctx->chipContext.gathered;
+  const TCLVertexCache& cache = *ctx->chipContext.buffered;
   cache.drawPatches[cache.primitive](ctx);
 }
 
@@ -110,18 +110,18 @@ enum Walk { Tri, TriStrip, TriFan };
 // Without normals, only the colour and the first two coordinate sets are interpolated.
 template <bool cubic, bool quadratic, bool normals, Walk walk>
 void subdivide(ContextRecord* ctx) {
-  TCLVertexCache& cache = *ctx->chipContext.gathered;
+  TCLVertexCache& cache = *ctx->chipContext.buffered;
   const HosControl& surface = ctx->vertex.curved;
   // After running out of memory, the weights may still be those of other modes.
   const bool fits = surface.posModeIndex == cubic && (!normals || (surface.normalModeIndex != 0) == quadratic);
   if (!surface.currentGrid || !cache.patch || !fits) return drawAsIs(ctx);
   const std::uint32_t triangles = walk == Tri ? cache.count / 3 : cache.count - 2;
   const std::uint64_t blended =
-      (normals ? cache.read : bit(GATHERED_COLOR) | bit(GATHERED_TEX_COORD) | bit(GATHERED_TEX_COORD + 1)) & ~ownWay;
+      (normals ? cache.read : bit(BUFFERED_COLOR) | bit(BUFFERED_TEX_COORD) | bit(BUFFERED_TEX_COORD + 1)) & ~ownWay;
   const std::uint64_t arrays = blended | (cache.extras & EXTRA_MATERIAL ? material : 0);
   const int stride = 4 * surface.stride();
   const PatchInPlace place(cache, surface);
-  std::fill_n((*cache.patch)[GATHERED_EDGE], patchSlots, ctx->attribs.current.edgeFlag ? 1.0f : 0.0f);
+  std::fill_n((*cache.patch)[BUFFERED_EDGE], patchSlots, ctx->attribs.current.edgeFlag ? 1.0f : 0.0f);
   for (std::uint32_t t = 0; t < triangles; ++t) {
     const std::uint32_t odd = t % 2;
     const std::uint32_t vertex[3] = {walk == Tri        ? 3 * t
@@ -135,10 +135,10 @@ void subdivide(ContextRecord* ctx) {
     const float* sample = surface.currentGrid;
     for (std::uint32_t i = 0; i < static_cast<std::uint32_t>(surface.vertexCount); ++i, sample += stride) {
       const float weight[3] = {sample[cubic ? 3 : 0], sample[cubic ? 7 : 1], sample[cubic ? 11 : 2]};
-      float* const position = cache.patch->vectors[GATHERED_POSITION][i];
+      float* const position = cache.patch->vectors[BUFFERED_POSITION][i];
       store(position, patch.positionAt(sample, weight));
       position[3] = 1;
-      if constexpr (normals) store(cache.patch->vectors[GATHERED_NORMAL][i], patch.normalAt(sample, weight));
+      if constexpr (normals) store(cache.patch->vectors[BUFFERED_NORMAL][i], patch.normalAt(sample, weight));
       for (std::uint64_t left = arrays; left; left &= left - 1) blend(cache, std::countr_zero(left), vertex, weight, i);
     }
     cache.drawPatches[GL_TRIANGLES](ctx);

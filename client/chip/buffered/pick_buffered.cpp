@@ -1,5 +1,5 @@
 // Selects how buffered vertices are stored and drawn in the current state: which attributes, and by which routines.
-#include "client/chip/gathered/gathered_vertices.h"
+#include "client/chip/buffered/buffered_vertices.h"
 #include "client/context/chip/array_streams.h"
 #include "client/context/context.h"
 #include "client/context/shaders/program_inputs.h"
@@ -33,10 +33,10 @@ struct Needs {
   }
 
   std::uint64_t read() const {
-    return (color ? bit(GATHERED_COLOR) : 0) | (secondary ? bit(GATHERED_SECONDARY) : 0) |
-           std::uint64_t{units} << GATHERED_TEX_COORD | (blending ? bit(GATHERED_WEIGHTS) : 0) |
-           (streams ? bit(GATHERED_STREAM_POSITION) | bit(GATHERED_STREAM_NORMAL) : 0) |
-           (fog ? bit(GATHERED_FOG_COORD) : 0);
+    return (color ? bit(BUFFERED_COLOR) : 0) | (secondary ? bit(BUFFERED_SECONDARY) : 0) |
+           std::uint64_t{units} << BUFFERED_TEX_COORD | (blending ? bit(BUFFERED_WEIGHTS) : 0) |
+           (streams ? bit(BUFFERED_STREAM_POSITION) | bit(BUFFERED_STREAM_NORMAL) : 0) |
+           (fog ? bit(BUFFERED_FOG_COORD) : 0);
   }
 
   // PN triangles get their shape from the normals, whether or not the state reads these otherwise.
@@ -65,17 +65,17 @@ std::uint8_t programCoordinates(ContextRecord* ctx) {
 
 }  // namespace
 
-void pickGatheredProcs(ContextRecord* ctx) {
+void pickBufferedProcs(ContextRecord* ctx) {
   const TransformPath& path = ctx->chipContext.path;
-  TCLVertexCache& cache = *ctx->chipContext.gathered;
+  TCLVertexCache& cache = *ctx->chipContext.buffered;
   const PNTriangleState& surface = ctx->vertex.pnTriangles;
   const bool programmed = vertexStageProgrammed(ctx);
   const Needs needs(ctx);
   cache.read = needs.read();
   if (programmed) {
     cache.texCoordSets = programCoordinates(ctx);
-    cache.read = bit(GATHERED_COLOR) | bit(GATHERED_SECONDARY) | bit(GATHERED_FOG_COORD) |
-                 std::uint64_t{cache.texCoordSets} << GATHERED_TEX_COORD;
+    cache.read = bit(BUFFERED_COLOR) | bit(BUFFERED_SECONDARY) | bit(BUFFERED_FOG_COORD) |
+                 std::uint64_t{cache.texCoordSets} << BUFFERED_TEX_COORD;
   }
   cache.saveVertex = programmed ? __glZOXTCLSaveGLSLBoundState : needs.saveVertex(path.pnTessellation);
   cache.savePlain = cache.saveVertex;
@@ -88,7 +88,7 @@ void pickGatheredProcs(ContextRecord* ctx) {
   cache.drawStreams = nullptr;
   cache.endPrimitive = cache.drawPatches = TavikVcacheEndPrimTable[programmed ? programRow : needs.row()];
   if (!path.pnTessellation) return;
-  constexpr std::uint64_t fast = bit(GATHERED_COLOR) | bit(GATHERED_TEX_COORD) | bit(GATHERED_TEX_COORD + 1);
+  constexpr std::uint64_t fast = bit(BUFFERED_COLOR) | bit(BUFFERED_TEX_COORD) | bit(BUFFERED_TEX_COORD + 1);
   const bool slow = programmed || needs.normals || cache.read & ~fast;
   cache.endPrimitive =
       __glZOXTCLSwPNTriangleSubdivideProcs[(surface.pointMode & 1) + 2 * (surface.normalMode & 1) + 4 * slow];

@@ -3,7 +3,7 @@
 #include <numeric>
 #include <utility>
 
-#include "client/chip/gathered/gathered_vertices.h"
+#include "client/chip/buffered/buffered_vertices.h"
 #include "client/context/context.h"
 
 extern "C" {
@@ -11,21 +11,21 @@ extern "C" {
 void __TavikTCLInitVertexCache(ContextRecord* ctx) {
   void* const memory = ctx->imports.malloc(sizeof(TCLVertexCache));
   if (!memory) return;
-  TCLVertexCache& cache = *(ctx->chipContext.gathered = new (memory) TCLVertexCache());
-  for (int i = 0; i < GATHERED_ARRAY_COUNT; ++i) cache.arrays[i] = cache.own[i];
+  TCLVertexCache& cache = *(ctx->chipContext.buffered = new (memory) TCLVertexCache());
+  for (int i = 0; i < BUFFERED_ARRAY_COUNT; ++i) cache.arrays[i] = cache.own[i];
   std::iota(std::begin(cache.inOrder), std::end(cache.inOrder), 0u);
   cache.order = cache.inOrder;
 }
 
 // If memory runs out, the patch stays null and PN triangles are drawn without tessellation.
 void __glZOXTCLInitHosVertexCache(ContextRecord* ctx) {
-  TCLVertexCache* const cache = ctx->chipContext.gathered;
+  TCLVertexCache* const cache = ctx->chipContext.buffered;
   if (cache && !cache->patch)
     cache->patch = static_cast<HosVertexCache*>(ctx->imports.calloc(1, sizeof(HosVertexCache)));
 }
 
 void __glZOXTCLFreeVertexCache(ContextRecord* ctx) {
-  TCLVertexCache* const cache = std::exchange(ctx->chipContext.gathered, nullptr);
+  TCLVertexCache* const cache = std::exchange(ctx->chipContext.buffered, nullptr);
   if (!cache) return;
   ctx->imports.free(cache->patch);
   ctx->imports.free(cache);

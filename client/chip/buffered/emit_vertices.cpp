@@ -3,8 +3,8 @@
 #include <array>
 #include <utility>
 
+#include "client/chip/buffered/buffered_vertices.h"
 #include "client/chip/draw_writer.h"
-#include "client/chip/gathered/gathered_vertices.h"
 #include "client/chip/immediate/entries.h"
 #include "client/context/chip/primitives.h"
 
@@ -39,26 +39,26 @@ constexpr Packets packetsOf(int row) {
   const int kind = program ? 1 : row / 4 % 4;
   const bool color = kind != 2, secondary = kind == 1, normal = kind != 0;
   const auto addNormals = [&] {
-    if (normal) sent.add(REG_NORMAL, GATHERED_NORMAL, 3);
+    if (normal) sent.add(REG_NORMAL, BUFFERED_NORMAL, 3);
   };
   const auto addStreams = [&] {
-    if (normal && secondary) sent.add(REG_STREAM_NORMAL, GATHERED_STREAM_NORMAL, 3);
-    sent.add(REG_STREAM_POSITION, GATHERED_STREAM_POSITION, 4);
-    if (normal && !secondary) sent.add(REG_STREAM_NORMAL, GATHERED_STREAM_NORMAL, 3);
+    if (normal && secondary) sent.add(REG_STREAM_NORMAL, BUFFERED_STREAM_NORMAL, 3);
+    sent.add(REG_STREAM_POSITION, BUFFERED_STREAM_POSITION, 4);
+    if (normal && !secondary) sent.add(REG_STREAM_NORMAL, BUFFERED_STREAM_NORMAL, 3);
   };
   if (more)
-    for (std::uint32_t i = 0; i < 4; ++i) sent.add(REG_WEIGHT + 4 * i, GATHERED_WEIGHTS, 1, i);
+    for (std::uint32_t i = 0; i < 4; ++i) sent.add(REG_WEIGHT + 4 * i, BUFFERED_WEIGHTS, 1, i);
   if (more && !secondary) addStreams();
   if (!program) addNormals();
   if (more && secondary) addStreams();
-  if (color) sent.add(REG_COLOR, GATHERED_COLOR, 4);
-  if (secondary) sent.add(REG_SECONDARY_COLOR, GATHERED_SECONDARY, 3);
+  if (color) sent.add(REG_COLOR, BUFFERED_COLOR, 4);
+  if (secondary) sent.add(REG_SECONDARY_COLOR, BUFFERED_SECONDARY, 3);
   if (program) addNormals();
   constexpr std::uint32_t sets[] = {0, 1, 2, maxTextureCoords};
   for (std::uint32_t set = 0; set < (program ? maxTextureCoords : sets[row % 4]); ++set)
-    sent.add(REG_TEX_COORD + 16 * set, GATHERED_TEX_COORD + static_cast<int>(set), 4);
-  if (more || program) sent.add(REG_FOG_COORD, GATHERED_FOG_COORD, 1);
-  sent.add(REG_POSITION, GATHERED_POSITION, 4);  // completes the vertex
+    sent.add(REG_TEX_COORD + 16 * set, BUFFERED_TEX_COORD + static_cast<int>(set), 4);
+  if (more || program) sent.add(REG_FOG_COORD, BUFFERED_FOG_COORD, 1);
+  sent.add(REG_POSITION, BUFFERED_POSITION, 4);  // completes the vertex
   return sent;
 }
 
@@ -67,17 +67,17 @@ constexpr std::uint32_t extraDwords = 33 + 3 + 2;
 std::uint32_t* writeExtras(std::uint32_t* out, const TCLVertexCache& cache, std::uint32_t vertex) {
   if (cache.extras & EXTRA_MATERIAL) {
     *out++ = registerHeader(REG_MATERIAL, 32);
-    for (int i = 0; i < 8; ++i, out += 4) std::memcpy(out, cache.arrays[GATHERED_MATERIAL + i] + 4 * vertex, 16);
+    for (int i = 0; i < 8; ++i, out += 4) std::memcpy(out, cache.arrays[BUFFERED_MATERIAL + i] + 4 * vertex, 16);
     *out++ = registerHeader(REG_SHININESS, 2);
-    for (int i = 0; i < 2; ++i) std::memcpy(out++, cache.arrays[GATHERED_SHININESS + i] + vertex, 4);
+    for (int i = 0; i < 2; ++i) std::memcpy(out++, cache.arrays[BUFFERED_SHININESS + i] + vertex, 4);
   }
-  if (cache.extras & EXTRA_EDGE) out = writeRegister(out, REG_EDGE_FLAG, cache.arrays[GATHERED_EDGE][vertex] != 0);
+  if (cache.extras & EXTRA_EDGE) out = writeRegister(out, REG_EDGE_FLAG, cache.arrays[BUFFERED_EDGE][vertex] != 0);
   return out;
 }
 
 // Consecutive triangles of one glBegin are merged into one primitive.
 bool continuesPrevious(const ContextRecord* ctx) {
-  const TCLVertexCache& cache = *ctx->chipContext.gathered;
+  const TCLVertexCache& cache = *ctx->chipContext.buffered;
   return cache.primitive == GL_TRIANGLES && cache.runEnd && cache.runEnd == ctx->chipContext.commands.write;
 }
 
@@ -85,7 +85,7 @@ template <int row>
 void emit(ContextRecord* ctx) {
   static constexpr Packets sent = packetsOf(row);
   ChipContext& chip = ctx->chipContext;
-  TCLVertexCache& cache = *chip.gathered;
+  TCLVertexCache& cache = *chip.buffered;
   const std::uint32_t perVertex = sent.dwords + (cache.extras ? extraDwords : 0), closing = closingDwords(ctx),
                       frame = 2 + closing;
   std::uint32_t maximum = cache.count;  // vertices that fit into an empty command buffer

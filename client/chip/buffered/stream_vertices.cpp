@@ -1,50 +1,50 @@
 // Sends buffered vertices as streams, which the chip fetches.
 #include "client/chip/arrays/stream_packets.h"
+#include "client/chip/buffered/buffered_vertices.h"
 #include "client/chip/draw_writer.h"
-#include "client/chip/gathered/gathered_vertices.h"
 #include "client/context/chip/primitives.h"
 
 namespace {
 
-struct GatheredStream {
+struct BufferedStream {
   const float* data;
   std::uint32_t floats, count;  // count: 1 for a value that all vertices share, else one for each
 };
 
 // The buffered array for a client array's attribute; -1: none, all vertices have the current value.
-int gatheredArrayOf(int array) {
+int bufferedArrayOf(int array) {
   if (array >= ARRAY_TEX_COORD && array < ARRAY_TEX_COORD + maxTextureCoords)
-    return GATHERED_TEX_COORD + array - ARRAY_TEX_COORD;
+    return BUFFERED_TEX_COORD + array - ARRAY_TEX_COORD;
   switch (array) {
     case ARRAY_VERTEX:
-      return GATHERED_POSITION;
+      return BUFFERED_POSITION;
     case ARRAY_VERTEX + 1:
-      return GATHERED_STREAM_POSITION;
+      return BUFFERED_STREAM_POSITION;
     case ARRAY_NORMAL:
-      return GATHERED_NORMAL;
+      return BUFFERED_NORMAL;
     case ARRAY_NORMAL + 1:
-      return GATHERED_STREAM_NORMAL;
+      return BUFFERED_STREAM_NORMAL;
     case ARRAY_COLOR:
-      return GATHERED_COLOR;
+      return BUFFERED_COLOR;
     case ARRAY_SECONDARY_COLOR:
-      return GATHERED_SECONDARY;
+      return BUFFERED_SECONDARY;
     case ARRAY_WEIGHT:
-      return GATHERED_WEIGHTS;
+      return BUFFERED_WEIGHTS;
     case ARRAY_FOG_COORD:
-      return GATHERED_FOG_COORD;
+      return BUFFERED_FOG_COORD;
     default:
       return -1;
   }
 }
 
-GatheredStream streamOf(const ContextRecord* ctx, const VertexStream& stream) {
-  const TCLVertexCache& cache = *ctx->chipContext.gathered;
-  const int array = gatheredArrayOf(static_cast<int>(stream.array - ctx->vertex.arrays.arrays));
+BufferedStream streamOf(const ContextRecord* ctx, const VertexStream& stream) {
+  const TCLVertexCache& cache = *ctx->chipContext.buffered;
+  const int array = bufferedArrayOf(static_cast<int>(stream.array - ctx->vertex.arrays.arrays));
   if (array < 0) return {stream.current, stream.currentSize, 1};
   return {cache.arrays[array], stream.currentSize, cache.count};
 }
 
-std::uint32_t* copyElements(std::uint32_t* out, const GatheredStream& from, std::uint32_t step) {
+std::uint32_t* copyElements(std::uint32_t* out, const BufferedStream& from, std::uint32_t step) {
   for (std::uint32_t i = 0; i < from.count; ++i, out += from.floats)
     std::memcpy(out, from.data + i * step, 4 * std::size_t{from.floats});
   return out;
@@ -56,10 +56,10 @@ extern "C" {
 
 void __TavikEndPrimMeshNative(ContextRecord* ctx) {
   const AosStreamState& state = ctx->chipContext.arrays;
-  TCLVertexCache& cache = *ctx->chipContext.gathered;
+  TCLVertexCache& cache = *ctx->chipContext.buffered;
   cache.streamDwords = 0;
   for (const VertexStream& stream : std::span(state.streams, state.count)) {
-    const GatheredStream from = streamOf(ctx, stream);
+    const BufferedStream from = streamOf(ctx, stream);
     cache.streamDwords += from.floats * from.count;
   }
 }
@@ -67,7 +67,7 @@ void __TavikEndPrimMeshNative(ContextRecord* ctx) {
 void __TavikTCLProcessNativePrimitive(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
   const AosStreamState& state = chip.arrays;
-  const TCLVertexCache& cache = *chip.gathered;
+  const TCLVertexCache& cache = *chip.buffered;
   if (!state.count) return;
   std::uint16_t control[maxStreams + 1], swizzle[maxStreams + 1];
   for (std::uint32_t i = 0; i < state.count; ++i) {
@@ -84,7 +84,7 @@ void __TavikTCLProcessNativePrimitive(ContextRecord* ctx) {
   VertexData data(ctx);
   StreamBlock block;
   for (std::uint32_t i = 0; i < state.count; ++i) {
-    const GatheredStream from = streamOf(ctx, state.streams[i]);
+    const BufferedStream from = streamOf(ctx, state.streams[i]);
     const bool single = from.floats == 1;
     block.set(i, from.floats, from.count == 1 ? 0 : from.floats, data.address());
     data.advance(copyElements(data.write(), from, single ? 1 : 4));

@@ -8,44 +8,44 @@
 
 struct PatchVertices;
 
-constexpr std::uint32_t maxGathered = 72;  // a multiple of 2, 3 and 4: lists are split between two primitives
-constexpr std::uint32_t gatheredSlots = maxGathered + 1;  // the last one holds the first vertex of a split line loop
+constexpr std::uint32_t maxBuffered = 72;  // a multiple of 2, 3 and 4: lists are split between two primitives
+constexpr std::uint32_t bufferedSlots = maxBuffered + 1;  // the last one holds the first vertex of a split line loop
 constexpr std::uint32_t patchSlots = 48;                  // the finest patch has 45 vertices
 constexpr std::uint32_t patchIndices = 192;
 
 // One array for each attribute: first the vectors, then the scalars.
-enum GatheredArray : int {
-  GATHERED_POSITION,
-  GATHERED_COLOR,
-  GATHERED_SECONDARY,
-  GATHERED_NORMAL,
-  GATHERED_TEX_COORD,
-  GATHERED_WEIGHTS = GATHERED_TEX_COORD + 16,
-  GATHERED_STREAM_POSITION,
-  GATHERED_STREAM_NORMAL,
-  GATHERED_MATERIAL,  // emission, ambient, diffuse and specular colour of the front, then of the back
-  GATHERED_SHININESS = GATHERED_MATERIAL + 8,  // front, back
-  GATHERED_FOG_COORD = GATHERED_SHININESS + 2,
-  GATHERED_EDGE,
-  GATHERED_ARRAY_COUNT,
-  GATHERED_VECTOR_COUNT = GATHERED_SHININESS
+enum BufferedArray : int {
+  BUFFERED_POSITION,
+  BUFFERED_COLOR,
+  BUFFERED_SECONDARY,
+  BUFFERED_NORMAL,
+  BUFFERED_TEX_COORD,
+  BUFFERED_WEIGHTS = BUFFERED_TEX_COORD + 16,
+  BUFFERED_STREAM_POSITION,
+  BUFFERED_STREAM_NORMAL,
+  BUFFERED_MATERIAL,  // emission, ambient, diffuse and specular colour of the front, then of the back
+  BUFFERED_SHININESS = BUFFERED_MATERIAL + 8,  // front, back
+  BUFFERED_FOG_COORD = BUFFERED_SHININESS + 2,
+  BUFFERED_EDGE,
+  BUFFERED_ARRAY_COUNT,
+  BUFFERED_VECTOR_COUNT = BUFFERED_SHININESS
 };
 
-constexpr std::uint32_t elementFloats(int array) { return array < GATHERED_VECTOR_COUNT ? 4 : 1; }
+constexpr std::uint32_t elementFloats(int array) { return array < BUFFERED_VECTOR_COUNT ? 4 : 1; }
 
 template <std::uint32_t slots>
 struct AttributeArrays {
-  float vectors[GATHERED_VECTOR_COUNT][slots][4];
-  float scalars[GATHERED_ARRAY_COUNT - GATHERED_VECTOR_COUNT][slots];
+  float vectors[BUFFERED_VECTOR_COUNT][slots][4];
+  float scalars[BUFFERED_ARRAY_COUNT - BUFFERED_VECTOR_COUNT][slots];
 
   float* operator[](int array) {
-    return array < GATHERED_VECTOR_COUNT ? vectors[array][0] : scalars[array - GATHERED_VECTOR_COUNT];
+    return array < BUFFERED_VECTOR_COUNT ? vectors[array][0] : scalars[array - BUFFERED_VECTOR_COUNT];
   }
 };
 using HosVertexCache = AttributeArrays<patchSlots>;
 
 // Attributes that are stored for each vertex only once a program has changed them inside a primitive.
-enum GatheredExtra : std::uint32_t { EXTRA_MATERIAL = 1, EXTRA_EDGE = 2 };
+enum BufferedExtra : std::uint32_t { EXTRA_MATERIAL = 1, EXTRA_EDGE = 2 };
 
 enum class LoopClosing : std::uint8_t { none, saveFirst, firstSaved };
 
@@ -61,7 +61,7 @@ struct TCLVertexCache {
 
   // The vertices to draw: the i-th one is vertex order[i] of these arrays. They are the cache's own, except while a
   // tessellated patch is drawn.
-  float* arrays[GATHERED_ARRAY_COUNT];
+  float* arrays[BUFFERED_ARRAY_COUNT];
   const std::uint32_t* order;
 
   SaveVertexProc saveVertex = nop, savePlain = nop, saveWithMaterial = nop;
@@ -72,12 +72,12 @@ struct TCLVertexCache {
 
   const std::uint32_t* runEnd;  // end of the last triangles, where the next ones continue
   HosVertexCache* patch;        // null until PN triangles are first enabled
-  AttributeArrays<gatheredSlots> own;
+  AttributeArrays<bufferedSlots> own;
   std::uint32_t inOrder[patchIndices];
 };
 
 // Selects the routines that store and draw the vertices in the current state.
-void pickGatheredProcs(ContextRecord* ctx);
+void pickBufferedProcs(ContextRecord* ctx);
 
 extern "C" {
 void __TavikTCLInitVertexCache(ContextRecord* ctx);

@@ -1,5 +1,5 @@
 // Packets of buffered primitives: which vertices the chip gets, and in which order.
-#include "client/chip/gathered/gathered_vertices.h"
+#include "client/chip/buffered/buffered_vertices.h"
 
 #include <algorithm>
 #include <numeric>
@@ -45,16 +45,16 @@ std::vector<int> joined(std::vector<int> a, const std::vector<int>& b) {
   return a;
 }
 
-struct Gathered : testing::Test {
-  Gathered() {
-    TCLVertexCache& cache = *context->chipContext.gathered;
+struct Buffered : testing::Test {
+  Buffered() {
+    TCLVertexCache& cache = *context->chipContext.buffered;
     cache.saveVertex = __glZOXTCLSaveProcTable[1];
     cache.endPrimitive = TavikVcacheEndPrimTable[0];
   }
   // Draws as after a glBegin that has validated.
   std::vector<Primitive> draw(GLenum mode, int vertices) {
     CommandBuffer& commands = context->chipContext.commands;
-    TCLVertexCache& cache = *context->chipContext.gathered;
+    TCLVertexCache& cache = *context->chipContext.buffered;
     commands.write = commands.begin;
     cache.primitive = mode;
     cache.count = 0;
@@ -67,7 +67,7 @@ struct Gathered : testing::Test {
   DrawingContext context;
 };
 
-TEST_F(Gathered, SplitsPrimitivesWhenTheCacheIsFull) {
+TEST_F(Buffered, SplitsPrimitivesWhenTheCacheIsFull) {
   using List = std::vector<Primitive>;
   EXPECT_EQ(draw(GL_TRIANGLES, 2), List{});
   EXPECT_EQ(draw(GL_TRIANGLES, 7), (List{{4, count(0, 5)}}));
@@ -80,10 +80,10 @@ TEST_F(Gathered, SplitsPrimitivesWhenTheCacheIsFull) {
   EXPECT_EQ(draw(GL_POLYGON, 73), (List{{15, count(0, 71)}, {15, {0, 71, 72}}}));
 }
 
-TEST_F(Gathered, EmitsTheAttributesOfEachRow) {
+TEST_F(Buffered, EmitsTheAttributesOfEachRow) {
   constexpr std::uint32_t dwords[33] = {10, 15, 20, 50, 18, 23, 28, 58, 9,  14, 19, 49, 14, 19, 24, 54, 25,
                                         30, 35, 65, 37, 42, 47, 77, 28, 33, 38, 68, 33, 38, 43, 73, 60};
-  TCLVertexCache& cache = *context->chipContext.gathered;
+  TCLVertexCache& cache = *context->chipContext.buffered;
   CommandBuffer& commands = context->chipContext.commands;
   cache.primitive = GL_TRIANGLES;
   cache.count = 3;
@@ -96,8 +96,8 @@ TEST_F(Gathered, EmitsTheAttributesOfEachRow) {
   }
 }
 
-TEST_F(Gathered, SavesTheSelectedAttributes) {
-  TCLVertexCache& cache = *context->chipContext.gathered;
+TEST_F(Buffered, SavesTheSelectedAttributes) {
+  TCLVertexCache& cache = *context->chipContext.buffered;
   CurrentAttributes& current = context->attribs.current;
   for (int unit = 0; unit < 4; ++unit) current.texCoord[unit][0] = 10.0f + static_cast<float>(unit);
   current.fogCoord = -2.5f;
@@ -106,27 +106,27 @@ TEST_F(Gathered, SavesTheSelectedAttributes) {
   context->vertexPrograms.ffx.activeUnits[0] = 0, context->vertexPrograms.ffx.activeUnits[1] = 2;
   cache.count = 5;
   __glZOXTCLSaveProcTable[72](context.get(), &current);
-  EXPECT_EQ(cache.own.vectors[GATHERED_TEX_COORD][5][0], 10);
-  EXPECT_EQ(cache.own.vectors[GATHERED_TEX_COORD + 1][5][0], 0);
-  EXPECT_EQ(cache.own.vectors[GATHERED_TEX_COORD + 2][5][0], 12);
-  EXPECT_EQ(cache.own.vectors[GATHERED_COLOR][5][0], 1);
-  EXPECT_EQ((*cache.arrays[GATHERED_FOG_COORD]), 0);
-  EXPECT_EQ(cache.arrays[GATHERED_FOG_COORD][5], -2.5f);
+  EXPECT_EQ(cache.own.vectors[BUFFERED_TEX_COORD][5][0], 10);
+  EXPECT_EQ(cache.own.vectors[BUFFERED_TEX_COORD + 1][5][0], 0);
+  EXPECT_EQ(cache.own.vectors[BUFFERED_TEX_COORD + 2][5][0], 12);
+  EXPECT_EQ(cache.own.vectors[BUFFERED_COLOR][5][0], 1);
+  EXPECT_EQ((*cache.arrays[BUFFERED_FOG_COORD]), 0);
+  EXPECT_EQ(cache.arrays[BUFFERED_FOG_COORD][5], -2.5f);
   for (const int unused : {0, 12, 24, 36, 48, 60, 75}) EXPECT_EQ(__glZOXTCLSaveProcTable[unused], nullptr);
   __glim_TavikTCLVcacheVertex2s(1, 2);
-  EXPECT_EQ(std::vector(cache.own.vectors[GATHERED_POSITION][5], cache.own.vectors[GATHERED_POSITION][6]),
+  EXPECT_EQ(std::vector(cache.own.vectors[BUFFERED_POSITION][5], cache.own.vectors[BUFFERED_POSITION][6]),
             (std::vector<float>{1, 2, 0, 1}));
 }
 
 // There is one stream for each attribute that the current state reads, with an element for every vertex.
-TEST_F(Gathered, DrawsFromStreams) {
+TEST_F(Buffered, DrawsFromStreams) {
   std::vector<std::uint32_t> room(1024);
   VertexBuffer& buffer = context->chipContext.commands.vertices;
   buffer = {.begin = room.data(), .end = room.data() + room.size(), .write = room.data(), .chipAddress = 0x300000};
   context->vertex.arrays.enableMask = 0;
   __TavikTCLPickVertexArrayProcs(context.get());
   ASSERT_EQ(context->chipContext.arrays.count, 2u);
-  TCLVertexCache& cache = *context->chipContext.gathered;
+  TCLVertexCache& cache = *context->chipContext.buffered;
   cache.endPrimitive = TavikVcacheMeshEndPrimTable;
   cache.drawStreams = TavikVcacheMeshDrawTable;
   draw(GL_TRIANGLES, 4);

@@ -2,7 +2,7 @@
 // once for a state.
 #include <cstring>
 
-#include "client/chip/gathered/gathered_vertices.h"
+#include "client/chip/buffered/buffered_vertices.h"
 #include "client/context/context.h"
 
 namespace {
@@ -33,36 +33,36 @@ class Slot {
 
 template <unsigned saved>
 inline void save(ContextRecord* ctx, const CurrentAttributes* current) {
-  const Slot slot(*ctx->chipContext.gathered);
-  if constexpr (saved & SAVE_COLOR) slot.put(GATHERED_COLOR, current->color);
-  if constexpr (saved & SAVE_SECONDARY) slot.put(GATHERED_SECONDARY, current->secondaryColor);
-  if constexpr (saved & SAVE_NORMAL) slot.put(GATHERED_NORMAL, current->streamNormal[0], 3);
-  if constexpr (saved & SAVE_COORDINATES) slot.put(GATHERED_TEX_COORD, current->texCoord[0]);
+  const Slot slot(*ctx->chipContext.buffered);
+  if constexpr (saved & SAVE_COLOR) slot.put(BUFFERED_COLOR, current->color);
+  if constexpr (saved & SAVE_SECONDARY) slot.put(BUFFERED_SECONDARY, current->secondaryColor);
+  if constexpr (saved & SAVE_NORMAL) slot.put(BUFFERED_NORMAL, current->streamNormal[0], 3);
+  if constexpr (saved & SAVE_COORDINATES) slot.put(BUFFERED_TEX_COORD, current->texCoord[0]);
   if constexpr (saved & SAVE_ALL_COORDINATES) {
     const FfxState& units = ctx->vertexPrograms.ffx;
     for (int i = 0; i < units.activeUnitCount; ++i)
-      slot.put(GATHERED_TEX_COORD + units.activeUnits[i], current->texCoord[units.activeUnits[i]]);
+      slot.put(BUFFERED_TEX_COORD + units.activeUnits[i], current->texCoord[units.activeUnits[i]]);
   }
-  if constexpr (saved & SAVE_WEIGHTS) slot.put(GATHERED_WEIGHTS, current->weight);
-  if constexpr (saved & SAVE_STREAMS) slot.put(GATHERED_STREAM_POSITION, current->streamPosition[1]);
+  if constexpr (saved & SAVE_WEIGHTS) slot.put(BUFFERED_WEIGHTS, current->weight);
+  if constexpr (saved & SAVE_STREAMS) slot.put(BUFFERED_STREAM_POSITION, current->streamPosition[1]);
   if constexpr ((saved & SAVE_STREAMS) && (saved & SAVE_NORMAL))
-    slot.put(GATHERED_STREAM_NORMAL, current->streamNormal[1], 3);
+    slot.put(BUFFERED_STREAM_NORMAL, current->streamNormal[1], 3);
   if constexpr (saved & SAVE_FOG) ctx->chip.writeFogCoord(ctx, current->fogCoord);
 }
 
 // Material and edge flag. Few states need them, so they are added to whatever else is saved.
 void saveExtras(ContextRecord* ctx, int faces) {
-  TCLVertexCache& cache = *ctx->chipContext.gathered;
+  TCLVertexCache& cache = *ctx->chipContext.buffered;
   const Slot slot(cache);
   const LightingAttribs& lighting = ctx->attribs.lighting;
   const MaterialRecord* const materials[] = {&lighting.front, &lighting.back};
   for (int face = 0; face < faces; ++face) {
     const MaterialRecord& material = *materials[face];
     const float* const colors[] = {material.emission, material.ambient, material.diffuse, material.specular};
-    for (int i = 0; i < 4; ++i) slot.put(GATHERED_MATERIAL + 4 * face + i, colors[i]);
-    slot.put(GATHERED_SHININESS + face, &material.shininess, 1);
+    for (int i = 0; i < 4; ++i) slot.put(BUFFERED_MATERIAL + 4 * face + i, colors[i]);
+    slot.put(BUFFERED_SHININESS + face, &material.shininess, 1);
   }
-  cache.arrays[GATHERED_EDGE][cache.count] = ctx->attribs.current.edgeFlag ? 1 : 0;
+  cache.arrays[BUFFERED_EDGE][cache.count] = ctx->attribs.current.edgeFlag ? 1 : 0;
 }
 
 }  // namespace
@@ -108,26 +108,26 @@ SAVE_ROUTINES(SAVE)
 #undef SAVE
 
 void __glZOXTCLSaveGLSLBoundState(ContextRecord* ctx, const CurrentAttributes* current) {
-  const TCLVertexCache& cache = *ctx->chipContext.gathered;
+  const TCLVertexCache& cache = *ctx->chipContext.buffered;
   save<SAVE_COLOR | SAVE_SECONDARY | SAVE_NORMAL>(ctx, current);
-  const Slot slot(*ctx->chipContext.gathered);
-  slot.put(GATHERED_FOG_COORD, &current->fogCoord, 1);
+  const Slot slot(*ctx->chipContext.buffered);
+  slot.put(BUFFERED_FOG_COORD, &current->fogCoord, 1);
   for (int set = 0; set < maxTextureCoords; ++set)
-    if (cache.texCoordSets >> set & 1) slot.put(GATHERED_TEX_COORD + set, current->texCoord[set]);
+    if (cache.texCoordSets >> set & 1) slot.put(BUFFERED_TEX_COORD + set, current->texCoord[set]);
 }
 
 void __glZOXTCLSaveMaterials(ContextRecord* ctx, const CurrentAttributes* current) {
-  ctx->chipContext.gathered->savePlain(ctx, current);
+  ctx->chipContext.buffered->savePlain(ctx, current);
   saveExtras(ctx, 1);
 }
 void __glZOXTCLSaveMaterials2SL(ContextRecord* ctx, const CurrentAttributes* current) {
-  ctx->chipContext.gathered->savePlain(ctx, current);
+  ctx->chipContext.buffered->savePlain(ctx, current);
   saveExtras(ctx, 2);
 }
 
 void __TavikTCLVcacheStoreFogCoord(ContextRecord* ctx, float coordinate) {
-  TCLVertexCache& cache = *ctx->chipContext.gathered;
-  cache.arrays[GATHERED_FOG_COORD][cache.count] = coordinate;
+  TCLVertexCache& cache = *ctx->chipContext.buffered;
+  cache.arrays[BUFFERED_FOG_COORD][cache.count] = coordinate;
 }
 
 const SaveVertexProc __glZOXTCLSaveMaterialsProcTable[2] = {__glZOXTCLSaveMaterials, __glZOXTCLSaveMaterials2SL};

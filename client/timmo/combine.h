@@ -11,8 +11,8 @@ bool collectAttribute(ContextRecord* ctx, const TimmoCall& call, std::uint32_t w
 std::uint32_t* collectVertex(ContextRecord* ctx, std::uint32_t flag, std::uint32_t word, std::uint32_t place);
 
 template <std::size_t size>
-inline bool gather(ContextRecord* ctx, const std::array<float, size>& position, std::uint32_t word,
-                   std::uint32_t place) {
+inline bool collectPosition(ContextRecord* ctx, const std::array<float, size>& position, std::uint32_t word,
+                            std::uint32_t place) {
   std::uint32_t* const vertex = collectVertex(ctx, positionFlag(size), word, place);
   if (vertex) writeVertex(vertex, position, ctx->timmo->primAttribs, ctx->attribs.current);
   return vertex;

@@ -161,7 +161,7 @@ bool collectElement(ContextRecord* ctx, GLint index, std::uint32_t word) {
   const auto fits = [&](const TimmoCall& call) { return fitsRecorded(*ctx->timmo, call); };
   if (!elements.eachAttribute(index, fits)) return drawOutside(ctx), false;
   elements.eachAttribute(index, [&](const TimmoCall& call) { return call.makeCurrent(ctx->attribs.current), true; });
-  return gather(ctx, elements.position(index), word, pointerChecksum(elements.place(index)));
+  return collectPosition(ctx, elements.position(index), word, pointerChecksum(elements.place(index)));
 }
 
 template <std::uint32_t format>

@@ -25,7 +25,8 @@ inline bool matchAttribute(ContextRecord* ctx, const TimmoCall& call, std::uint3
 template <std::size_t size>
 inline bool matchVertex(ContextRecord* ctx, const std::array<float, size>& position, std::uint32_t word,
                         std::uint32_t place) {
-  return !ctx->timmo->openPrimitive || match(ctx, word, place, [&] { return gather(ctx, position, word, place); });
+  return !ctx->timmo->openPrimitive ||
+         match(ctx, word, place, [&] { return collectPosition(ctx, position, word, place); });
 }
 
 // Fast path: nearly all calls are in a primitive and match at once. Everything else is in separate routines, so that

@@ -64,7 +64,7 @@ void getParameter(GLenum target, GLuint index, Value* params) {
 }
 
 template <class Value>
-ProgramParameter gathered(Value x, Value y, Value z, Value w) {
+ProgramParameter parameterOf(Value x, Value y, Value z, Value w) {
   return {static_cast<float>(x), static_cast<float>(y), static_cast<float>(z), static_cast<float>(w)};
 }
 
@@ -250,13 +250,13 @@ GLboolean __glim_IsProgramARB(GLuint program) {
     setParameter<set>(target, index, {x, y, z, w});                                            \
   }                                                                                            \
   void set4d(GLenum target, GLuint index, GLdouble x, GLdouble y, GLdouble z, GLdouble w) {    \
-    setParameter<set>(target, index, gathered(x, y, z, w));                                    \
+    setParameter<set>(target, index, parameterOf(x, y, z, w));                                 \
   }                                                                                            \
   void set4fv(GLenum target, GLuint index, const GLfloat* v) {                                 \
     setParameter<set>(target, index, {v[0], v[1], v[2], v[3]});                                \
   }                                                                                            \
   void set4dv(GLenum target, GLuint index, const GLdouble* v) {                                \
-    setParameter<set>(target, index, gathered(v[0], v[1], v[2], v[3]));                        \
+    setParameter<set>(target, index, parameterOf(v[0], v[1], v[2], v[3]));                     \
   }                                                                                            \
   void getfv(GLenum target, GLuint index, GLfloat* v) { getParameter<set>(target, index, v); } \
   void getdv(GLenum target, GLuint index, GLdouble* v) { getParameter<set>(target, index, v); }

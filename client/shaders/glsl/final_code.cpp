@@ -106,7 +106,7 @@ void discardInLoops(StageCode& stage) {
 
 }  // namespace
 
-bool gatherCode(const LinkedStage& stage, ShLanguage language, StageCode& code, TInfoSink& sink) {
+bool generateInstructions(const LinkedStage& stage, ShLanguage language, StageCode& code, TInfoSink& sink) {
   const bool fits = stage.temporariesEnd <= maxTemporaries;
   if (!fits || !patchCode(stage, code)) {
     sink.info += fits ? tooLong : tooManyRegisters;

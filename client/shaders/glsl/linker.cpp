@@ -85,7 +85,7 @@ bool TZOXLinker::generateStages(std::array<LinkedStage, 2>& stages, const Symbol
     numberRegisters(stage, attributes);
     declareSamplers(stage, records[language]);
     writeFrame(stage);
-    if (!gatherCode(stage, language, code[language], infoSink)) return false;
+    if (!generateInstructions(stage, language, code[language], infoSink)) return false;
     findUsedElements(code[language], stage.uniforms);
   }
   placeVaryings(stages[SH_VERTEX], code[SH_VERTEX], stages[SH_FRAGMENT], code[SH_FRAGMENT]);

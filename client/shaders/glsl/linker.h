@@ -97,7 +97,7 @@ void WriteDummyFragmentOutput(Tokens& code);
 
 // Generates the stage's instructions, with calls inlined and, where possible, without loops and branches. False: error,
 // with a message.
-bool gatherCode(const LinkedStage& stage, ShLanguage language, StageCode& code, TInfoSink& sink);
+bool generateInstructions(const LinkedStage& stage, ShLanguage language, StageCode& code, TInfoSink& sink);
 // Writes the stage's program. Returns the number of its constant registers, including uniforms; -1: error, with a
 // message.
 int generateFinalCode(const LinkedStage& stage, ShLanguage language, StageCode& code,

@@ -2,7 +2,7 @@
 #include "abi/ddx_parameter_block.h"
 #include "abi/dri_protocol.h"
 #include "abi/drm_connection.h"
-#include "abi/gl_library.h"
+#include "abi/gl_library_records.h"
 #include "abi/glapi.h"
 #include "abi/ioctl_numbers.h"
 #include "abi/memory_kinds.h"

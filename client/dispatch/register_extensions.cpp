@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <string>
 
-#include "abi/gl_library.h"
+#include "abi/gl_library_records.h"
 #include "client/context/current_context.h"
 #include "client/context/dispatch/dispatch_table.h"
 #include "client/dispatch/entry_points.h"

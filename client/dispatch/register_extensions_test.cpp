@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "abi/gl_library.h"
+#include "abi/gl_library_records.h"
 #include "client/context/current_context.h"
 #include "client/context/dispatch/dispatch_table.h"
 

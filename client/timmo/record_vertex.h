@@ -1,7 +1,7 @@
 // Adds vertices to the open primitive of a recording.
 #pragma once
 
-#include "client/timmo/calls.h"
+#include "client/timmo/recorded_calls.h"
 
 // Can the primitive's vertices hold the value of this call? Components that they lack must be 0, or 1 for the fourth.
 bool fitsRecorded(const TimmoState& timmo, const TimmoCall& call);

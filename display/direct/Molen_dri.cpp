@@ -8,7 +8,7 @@
 #include "client/entry/submission/drm_ring.h"
 #include "client/entry/submission/kernel_interface.h"
 #include "display/direct/dri_windows.h"
-#include "display/registers.h"
+#include "display/display_registers.h"
 #include "xf86dri.h"
 
 namespace {

@@ -9,7 +9,7 @@
 #include "client/entry/submission/drm_ring.h"
 #include "client/entry/submission/kernel_interface.h"
 #include "display/direct/Molen_dri.h"
-#include "display/registers.h"
+#include "display/display_registers.h"
 #include "display/screen/families.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include <cstring>
 #include <string>
 
+#include "display/display_registers.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 
 MolenCrtcState gCRTC1, gCRTC2;
 

@@ -1,10 +1,10 @@
 // Detects the displays of an integrated chipset, whose boards can connect a DDC line to any pins.
 #include <vector>
 
+#include "display/display_registers.h"
 #include "display/displays/detection.h"
 #include "display/dolm/vbios.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 
 namespace {
 

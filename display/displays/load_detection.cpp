@@ -2,9 +2,9 @@
 // registers are restored afterwards.
 #include <vector>
 
+#include "display/display_registers.h"
 #include "display/modes/Molen_dolm.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 #include "display/screen/families.h"
 
 namespace {

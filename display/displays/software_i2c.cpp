@@ -3,9 +3,9 @@
 #include <cstring>
 #include <vector>
 
+#include "display/display_registers.h"
 #include "display/displays/detection.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 
 std::uint32_t SW_I2C_A_REG, SW_I2C_EN_REG, SW_I2C_Y_REG;
 std::uint32_t SW_I2C_SCL_A, SW_I2C_SCL_EN_OUT, SW_I2C_SCL_Y, SW_I2C_SDA_A, SW_I2C_SDA_EN_OUT, SW_I2C_SDA_Y;

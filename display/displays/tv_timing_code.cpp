@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "display/display_registers.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 
 extern "C" {
 TvCode ct_box;

@@ -4,8 +4,8 @@
 
 #include "abi/ring.h"
 #include "client/entry/submission/kernel_interface.h"
+#include "display/display_registers.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 #include "display/screen/bounded_wait.h"
 #include "display/screen/families.h"
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <iterator>
 
+#include "display/display_registers.h"
 #include "display/drawing/untiled_access.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 #include "xf86cursor.h"
 
 extern "C" {

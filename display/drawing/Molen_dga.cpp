@@ -2,8 +2,8 @@
 #include <cstring>
 
 #include "abi/ring.h"
+#include "display/display_registers.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 #include "display/screen/bounded_wait.h"
 #include "xf86xaa.h"
 

@@ -2,8 +2,8 @@
 #include <iterator>
 
 #include "abi/blit_registers.h"
+#include "display/display_registers.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 #include "display/screen/families.h"
 
 namespace {

@@ -6,8 +6,8 @@
 #include "abi/ring.h"
 #include "client/entry/submission/drm_ring.h"
 #include "client/entry/submission/kernel_interface.h"
+#include "display/display_registers.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 
 // Reserves dwords in the command ring. Null: the ring is not running.
 inline std::uint32_t* reserveCommands(DRMConnection* connection, std::uint32_t dwords) {

@@ -2,7 +2,7 @@
 // buffers.
 #pragma once
 
-#include "display/registers.h"
+#include "display/display_registers.h"
 
 class UntiledAccess {
  public:

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "display/display_registers.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 #include "display/screen/bounded_wait.h"
 #include "display/screen/families.h"
 

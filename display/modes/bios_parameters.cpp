@@ -1,10 +1,10 @@
 #include <algorithm>
 #include <cstring>
 
+#include "display/display_registers.h"
 #include "display/dolm/dolmsteps.h"
 #include "display/modes/Molen_dolm.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 #include "display/screen/chosen.h"
 #include "display/screen/options.h"
 

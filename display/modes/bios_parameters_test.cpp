@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "display/display_registers.h"
 #include "display/dolm/vbios.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 #include "display/screen/options.h"
 #include "display/testing/board.h"
 

@@ -3,8 +3,8 @@
 
 #include <cmath>
 
+#include "display/display_registers.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Computes the registers for a mode.
+#include "display/display_registers.h"
 #include "display/modes/pixel_clock.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 #include "display/screen/families.h"
 
 namespace {

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "display/display_registers.h"
 #include "display/modes/pixel_clock.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 #include "display/testing/board.h"
 
 namespace {

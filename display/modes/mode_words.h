@@ -1,8 +1,8 @@
 // Tables of registers and their fields in the record of a mode, to read or write them in a loop.
 #pragma once
 
+#include "display/display_registers.h"
 #include "display/modes/mode_regs.h"
-#include "display/registers.h"
 
 struct ModeWord {
   std::uint32_t offset;  // offset of a register, or number of a PLL register

@@ -1,7 +1,7 @@
 // Colour tables of the controllers. They share one port; register 0x7C selects the table.
+#include "display/display_registers.h"
 #include "display/modes/gamma.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // Screen blanking, and power management of the displays.
+#include "display/display_registers.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "abi/hw_caps.h"
 #include "abi/ioctl_records.h"
 #include "abi/word.h"
-#include "display/testing/machine.h"
+#include "display/testing/test_mainboard.h"
 
 class KernelDouble {
  public:

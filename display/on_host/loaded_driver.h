@@ -2,7 +2,7 @@
 #pragma once
 
 #include "display/screen/screen_record.h"
-#include "display/testing/machine.h"
+#include "display/testing/test_mainboard.h"
 #include "platform/driver_host/driver_host.h"
 
 class LoadedDriver {

@@ -2,9 +2,9 @@
 #include <cstdio>
 
 #include "abi/ring_control_block.h"
+#include "display/display_registers.h"
 #include "display/modes/gamma.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 #include "display/screen/extension_requests.h"
 
 namespace {

@@ -4,9 +4,9 @@
 #include <cstring>
 #include <iterator>
 
+#include "display/display_registers.h"
 #include "display/displays/tv_adjustments.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 #include "display/screen/extension_requests.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "display/display_registers.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "display/display_registers.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 #include "display/screen/chosen.h"
 
 namespace {

@@ -4,9 +4,9 @@
 #include <cstdlib>
 
 #include "client/entry/submission/kernel_interface.h"
+#include "display/display_registers.h"
 #include "display/modes/gamma.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 #include "display/screen/chosen.h"
 #include "display/screen/life.h"
 

@@ -3,8 +3,8 @@
 
 #include "abi/blit_registers.h"
 #include "client/entry/submission/kernel_interface.h"
+#include "display/display_registers.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 #include "display/screen/chosen.h"
 #include "display/screen/families.h"
 #include "display/screen/life.h"

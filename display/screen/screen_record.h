@@ -62,7 +62,7 @@ struct MolenScreenPrivate {
   std::uint32_t FbLocation;          // of the X frame buffer, in the chip's address space
   unsigned long BIOSAddr;            // first the card's own ROM, then the BIOS image in use
   unsigned long configuredBIOSAddr;  // from the configuration file; 0: not set
-  volatile std::uint32_t* MMIO;      // accessed only through ScreenRegisters (registers.h)
+  volatile std::uint32_t* MMIO;      // accessed only through ScreenRegisters (display_registers.h)
   std::uint8_t* FB;
   std::uint8_t* VBIOS;  // 64 KiB
   std::uint32_t BusCntl;

@@ -1,7 +1,7 @@
 // Sets and switches modes while the server runs, and leaves and re-enters its virtual terminal.
 #include "client/entry/submission/kernel_interface.h"
+#include "display/display_registers.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 #include "display/screen/families.h"
 #include "display/screen/life.h"
 #include "xf86cursor.h"

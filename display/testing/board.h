@@ -3,7 +3,7 @@
 
 #include "display/modes/Molen_dolm.h"
 #include "display/pieces.h"
-#include "display/testing/machine.h"
+#include "display/testing/test_mainboard.h"
 #include "platform/driver_host/driver_host.h"
 
 // The driver's option table, filled in by a test.

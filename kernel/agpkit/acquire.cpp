@@ -1,5 +1,5 @@
 // Acquires the AGP bridge from the system and releases it.
-#include "kernel/agpkit/entries.h"
+#include "kernel/agpkit/memory_entries.h"
 #include "kernel/device_life.h"
 #include "kernel/ioctl_handlers.h"
 #include "kernel/messages.h"

@@ -1,5 +1,5 @@
 #include "kernel/agp_memory.h"
-#include "kernel/agpkit/entries.h"
+#include "kernel/agpkit/memory_entries.h"
 #include "kernel/messages.h"
 #include "kernel/module.h"
 #include "kernel/user_record.h"

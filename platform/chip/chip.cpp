@@ -9,7 +9,7 @@
 #include "platform/chip/bus_windows.h"
 #include "platform/chip/command_state.h"
 #include "platform/chip/units.h"
-#include "platform/chip/vertex_state.h"
+#include "platform/chip/vertex_unit_state.h"
 
 namespace chip {
 

@@ -13,9 +13,9 @@
 
 #include "platform/chip/bell.h"
 #include "platform/chip/decoder.h"
-#include "platform/chip/memory.h"
-#include "platform/chip/primitives.h"
-#include "platform/chip/registers.h"
+#include "platform/chip/gpu_memory.h"
+#include "platform/chip/primitive_batch.h"
+#include "platform/chip/register_aperture.h"
 #include "platform/chip/reports.h"
 #include "platform/chip/second_chip.h"
 #include "platform/chip/workers.h"
@@ -38,8 +38,8 @@ bool isKnown(std::uint16_t deviceId);  // false: the constructor of Chip throws
 struct CommandState;  // command_state.h
 struct WindowState;   // bus_windows.h
 struct BlitState;     // blit_state.h
-struct VertexState;   // vertex_state.h
-struct PixelState;    // pixel_state.h
+struct VertexState;   // vertex_unit_state.h
+struct PixelState;    // pixel_unit_state.h
 
 class Chip {
  public:

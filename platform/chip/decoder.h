@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "platform/chip/registers.h"
+#include "platform/chip/register_aperture.h"
 
 namespace chip {
 

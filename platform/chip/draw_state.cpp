@@ -3,7 +3,7 @@
 #include <string>
 
 #include "platform/chip/chip.h"
-#include "platform/chip/pixel_state.h"
+#include "platform/chip/pixel_unit_state.h"
 #include "platform/chip/surface_ranges.h"
 
 namespace chip {

@@ -4,10 +4,10 @@
 #include <memory>
 #include <utility>
 
-#include "platform/chip/blending.h"
-#include "platform/chip/depth_stencil.h"
-#include "platform/chip/fragment_program.h"
-#include "platform/chip/primitives.h"
+#include "platform/chip/blend_lanes.h"
+#include "platform/chip/depth_stencil_lanes.h"
+#include "platform/chip/fragment_steps.h"
+#include "platform/chip/primitive_batch.h"
 #include "platform/chip/target.h"
 #include "platform/chip/texture.h"
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/chip/fragment_program.h"
+#include "platform/chip/fragment_steps.h"
 
 namespace chip {
 

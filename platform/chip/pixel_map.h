@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "platform/chip/lanes.h"
-#include "platform/chip/surface.h"
+#include "platform/chip/surface_layout.h"
 
 namespace chip {
 

@@ -2,7 +2,7 @@
 #include <string>
 
 #include "platform/chip/chip.h"
-#include "platform/chip/pixel_state.h"
+#include "platform/chip/pixel_unit_state.h"
 #include "platform/chip/queued_primitives.h"
 #include "platform/chip/units.h"
 

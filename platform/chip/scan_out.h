@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "platform/chip/memory.h"
-#include "platform/chip/registers.h"
+#include "platform/chip/gpu_memory.h"
+#include "platform/chip/register_aperture.h"
 
 namespace chip {
 

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "platform/chip/registers.h"
+#include "platform/chip/register_aperture.h"
 
 namespace chip {
 

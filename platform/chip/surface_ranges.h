@@ -3,7 +3,7 @@
 // are converted instead: a surface with the tiling of its range is accessed as a linear one.
 #pragma once
 
-#include "platform/chip/registers.h"
+#include "platform/chip/register_aperture.h"
 #include "platform/chip/tiling.h"
 
 namespace chip {

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "platform/chip/components.h"
-#include "platform/chip/fragment_program.h"
+#include "platform/chip/fragment_steps.h"
 #include "platform/chip/pixel_map.h"
 
 namespace chip {

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "platform/chip/held_tile.h"
-#include "platform/chip/pixel_state.h"
+#include "platform/chip/pixel_unit_state.h"
 
 namespace chip {
 

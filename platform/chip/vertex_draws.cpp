@@ -3,7 +3,7 @@
 
 #include "platform/chip/queued_primitives.h"
 #include "platform/chip/units.h"
-#include "platform/chip/vertex_state.h"
+#include "platform/chip/vertex_unit_state.h"
 
 namespace chip {
 

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "platform/chip/units.h"
-#include "platform/chip/vertex_state.h"
+#include "platform/chip/vertex_unit_state.h"
 
 namespace chip {
 

@@ -6,7 +6,7 @@
 
 #include "platform/driver_host/colormaps.h"
 #include "platform/driver_host/monitor_modes.h"
-#include "platform/driver_host/windows.h"
+#include "platform/driver_host/window_clips.h"
 
 DriverHost* DriverHost::current = nullptr;
 

@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "platform/gl/displays.h"
-#include "platform/gl/errors.h"
+#include "platform/gl/glx_errors.h"
 #include "platform/gl/visuals.h"
 
 namespace {

@@ -12,7 +12,7 @@
 #include "client/core/fork_safe_mutex.h"
 #include "platform/gl/displays.h"
 #include "platform/gl/drawables.h"
-#include "platform/gl/errors.h"
+#include "platform/gl/glx_errors.h"
 #include "platform/gl/visuals.h"
 
 struct __GLXcontextRec : GlxContextRecord {  // the driver only knows the base

@@ -13,7 +13,7 @@
 #include <memory>
 #include <thread>
 
-#include "platform/gl/errors.h"
+#include "platform/gl/glx_errors.h"
 #include "platform/gl/testing/logging_driver.h"
 #include "platform/machine/machine.h"
 

@@ -6,7 +6,7 @@
 #include <map>
 #include <vector>
 
-#include "abi/gl_library.h"
+#include "abi/gl_library_records.h"
 #include "abi/pbuffer_hooks.h"
 #include "platform/gl/server_call.h"
 

@@ -14,7 +14,7 @@
 #include "client/core/fork_safe_mutex.h"
 #include "platform/gl/contexts.h"
 #include "platform/gl/displays.h"
-#include "platform/gl/errors.h"
+#include "platform/gl/glx_errors.h"
 #include "platform/gl/pixmaps.h"
 #include "platform/gl/visuals.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/gl/errors.h"
+#include "platform/gl/glx_errors.h"
 
 struct __GLXFBConfigRec;
 

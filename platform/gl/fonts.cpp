@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "platform/gl/errors.h"
+#include "platform/gl/glx_errors.h"
 
 namespace {
 

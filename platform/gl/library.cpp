@@ -11,7 +11,7 @@
 #include "abi/glx_wire.h"
 #include "client/core/gl_zox.h"
 #include "platform/gl/displays.h"
-#include "platform/gl/errors.h"
+#include "platform/gl/glx_errors.h"
 #include "platform/gl/pixmaps.h"
 #include "platform/gl/proc_address.h"
 

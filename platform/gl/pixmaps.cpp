@@ -18,7 +18,7 @@
 #include "abi/dri_wire.h"
 #include "client/core/fork_safe_mutex.h"
 #include "platform/gl/displays.h"
-#include "platform/gl/errors.h"
+#include "platform/gl/glx_errors.h"
 #include "platform/gl/visuals.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <mutex>
 
 #include "kernel/ioctl_handlers.h"
-#include "platform/kernel/errors.h"
+#include "platform/kernel/error_numbers.h"
 #include "platform/kernel/files.h"
 #include "platform/kernel/process.h"
 

@@ -11,15 +11,15 @@
 #include "abi/sarea.h"
 #include "kernel/module.h"
 #include "platform/kernel/bus.h"
-#include "platform/kernel/command_processor.h"
-#include "platform/kernel/errors.h"
+#include "platform/kernel/command_ring.h"
+#include "platform/kernel/error_numbers.h"
 #include "platform/kernel/hardware_lock.h"
 #include "platform/kernel/ids.h"
 #include "platform/kernel/maps.h"
 #include "platform/kernel/page_locks.h"
 #include "platform/kernel/process.h"
 #include "platform/kernel/semaphore.h"
-#include "platform/kernel/textures.h"
+#include "platform/kernel/texture_clients.h"
 
 using namespace machine;
 

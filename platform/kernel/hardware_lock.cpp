@@ -11,8 +11,8 @@
 
 #include "abi/sarea.h"
 #include "kernel/ioctl_handlers.h"
-#include "platform/kernel/command_processor.h"
-#include "platform/kernel/errors.h"
+#include "platform/kernel/command_ring.h"
+#include "platform/kernel/error_numbers.h"
 #include "platform/kernel/process.h"
 
 using namespace machine;

@@ -5,7 +5,7 @@
 #include <mutex>
 
 #include "kernel/ioctl_handlers.h"
-#include "platform/kernel/errors.h"
+#include "platform/kernel/error_numbers.h"
 #include "platform/kernel/hardware_lock.h"
 #include "platform/kernel/process.h"
 

@@ -3,7 +3,7 @@
 #include "kernel/ioctl_handlers.h"
 #include "kernel/module.h"
 #include "platform/kernel/bus.h"
-#include "platform/kernel/errors.h"
+#include "platform/kernel/error_numbers.h"
 #include "platform/kernel/file.h"
 #include "platform/kernel/process.h"
 

@@ -2,10 +2,10 @@
 #include <mutex>
 
 #include "kernel/ioctl_handlers.h"
-#include "platform/kernel/errors.h"
+#include "platform/kernel/error_numbers.h"
 #include "platform/kernel/ids.h"
 #include "platform/kernel/process.h"
-#include "platform/kernel/textures.h"
+#include "platform/kernel/texture_clients.h"
 
 using namespace machine;
 

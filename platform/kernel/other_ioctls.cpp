@@ -3,7 +3,7 @@
 #include <thread>
 
 #include "kernel/ioctl_handlers.h"
-#include "platform/kernel/errors.h"
+#include "platform/kernel/error_numbers.h"
 #include "platform/kernel/file.h"
 #include "platform/kernel/module_options.h"
 #include "platform/kernel/process.h"

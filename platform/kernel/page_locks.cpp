@@ -7,7 +7,7 @@
 
 #include "kernel/ioctl_handlers.h"
 #include "platform/kernel/bus.h"
-#include "platform/kernel/errors.h"
+#include "platform/kernel/error_numbers.h"
 #include "platform/kernel/pcie_memory.h"
 #include "platform/kernel/process.h"
 

@@ -7,8 +7,8 @@
 
 #include "kernel/ioctl_handlers.h"
 #include "platform/kernel/bus.h"
-#include "platform/kernel/card.h"
-#include "platform/kernel/errors.h"
+#include "platform/kernel/error_numbers.h"
+#include "platform/kernel/machine_card.h"
 #include "platform/kernel/maps.h"
 #include "platform/kernel/process.h"
 

@@ -9,7 +9,7 @@
 #include <fstream>
 #include <string>
 
-#include "platform/kernel/errors.h"
+#include "platform/kernel/error_numbers.h"
 
 namespace machine {
 

@@ -10,7 +10,7 @@
 
 #include "kernel/kernel_device.h"
 #include "platform/kernel/bus.h"
-#include "platform/kernel/card.h"
+#include "platform/kernel/machine_card.h"
 
 using namespace machine;
 

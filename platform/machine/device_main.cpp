@@ -11,8 +11,8 @@
 
 #include "platform/chip/chip.h"
 #include "platform/kernel/bus.h"
-#include "platform/kernel/card.h"
-#include "platform/kernel/module.h"
+#include "platform/kernel/machine_card.h"
+#include "platform/kernel/module_loader.h"
 #include "platform/kernel/module_options.h"
 #include "platform/machine/device_server.h"
 

@@ -15,7 +15,7 @@
 #include "platform/kernel/files.h"
 #include "platform/kernel/hardware_lock.h"
 #include "platform/kernel/maps.h"
-#include "platform/kernel/module.h"
+#include "platform/kernel/module_loader.h"
 #include "platform/machine/bus_access.h"
 #include "platform/machine/device_socket.h"
 #include "platform/machine/mailbox.h"

@@ -13,12 +13,12 @@
 #include "platform/xserver/connection.h"
 #include "platform/xserver/direct.h"
 #include "platform/xserver/driver_windows.h"
-#include "platform/xserver/extensions.h"
 #include "platform/xserver/modes.h"
 #include "platform/xserver/paint.h"
 #include "platform/xserver/planes.h"
 #include "platform/xserver/visuals.h"
 #include "platform/xserver/windows.h"
+#include "platform/xserver/x_extensions.h"
 
 namespace xserver {
 namespace {

@@ -3,7 +3,7 @@
 
 #include "abi/dri_wire.h"
 #include "platform/xserver/direct_device.h"
-#include "platform/xserver/extensions.h"
+#include "platform/xserver/x_extensions.h"
 
 namespace xserver {
 namespace {

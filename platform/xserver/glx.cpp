@@ -1,9 +1,9 @@
 // Server side of GLX: visuals and framebuffer configurations. The GL library handles contexts and rendering.
 #include "abi/glx_visual_config.h"
 #include "abi/glx_wire.h"
-#include "platform/xserver/extensions.h"
 #include "platform/xserver/planes.h"
 #include "platform/xserver/visuals.h"
+#include "platform/xserver/x_extensions.h"
 
 #define GLX_GLXEXT_LEGACY
 #include <GL/glx.h>

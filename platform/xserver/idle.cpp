@@ -9,8 +9,8 @@
 
 #include "platform/xserver/connection.h"
 #include "platform/xserver/display.h"
-#include "platform/xserver/extensions.h"
 #include "platform/xserver/requests.h"
+#include "platform/xserver/x_extensions.h"
 
 namespace xserver {
 namespace {

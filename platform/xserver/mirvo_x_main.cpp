@@ -10,7 +10,6 @@
 #include "platform/xserver/connection.h"
 #include "platform/xserver/display.h"
 #include "platform/xserver/driver_windows.h"
-#include "platform/xserver/extensions.h"
 #include "platform/xserver/hardware.h"
 #include "platform/xserver/idle.h"
 #include "platform/xserver/input.h"
@@ -20,6 +19,7 @@
 #include "platform/xserver/script.h"
 #include "platform/xserver/video.h"
 #include "platform/xserver/windows.h"
+#include "platform/xserver/x_extensions.h"
 
 using namespace xserver;
 

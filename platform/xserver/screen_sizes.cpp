@@ -8,9 +8,9 @@
 
 #include "platform/xserver/display.h"
 #include "platform/xserver/events.h"
-#include "platform/xserver/extensions.h"
 #include "platform/xserver/modes.h"
 #include "platform/xserver/records.h"
+#include "platform/xserver/x_extensions.h"
 
 namespace xserver {
 namespace {

@@ -10,9 +10,9 @@
 #include "platform/xserver/atoms.h"
 #include "platform/xserver/connection.h"
 #include "platform/xserver/display.h"
-#include "platform/xserver/extensions.h"
 #include "platform/xserver/paint.h"
 #include "platform/xserver/visuals.h"
+#include "platform/xserver/x_extensions.h"
 
 namespace xserver {
 namespace {

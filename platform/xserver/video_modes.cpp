@@ -6,8 +6,8 @@
 #include <array>
 
 #include "platform/xserver/display.h"
-#include "platform/xserver/extensions.h"
 #include "platform/xserver/modes.h"
+#include "platform/xserver/x_extensions.h"
 
 namespace xserver {
 namespace {

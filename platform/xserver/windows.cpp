@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "platform/xserver/colors.h"
+#include "platform/xserver/colormap_requests.h"
 #include "platform/xserver/direct.h"
 #include "platform/xserver/driver_windows.h"
 #include "platform/xserver/events.h"

@@ -7,7 +7,7 @@
 #include "client/shaders/vertex/engine_registers.h"
 #include "client/shaders/vertex/ffx.h"
 #include "client/shaders/vertex/ffx_cache.h"
-#include "platform/chip/vertex_state.h"
+#include "platform/chip/vertex_unit_state.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "client/shaders/fragment/compile/constants.h"
 #include "client/shaders/fragment/optimiser/optimiser_lockstep.h"
 #include "client/shaders/il/text.h"
-#include "platform/chip/pixel_state.h"
+#include "platform/chip/pixel_unit_state.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include "abi/ddx_parameter_block.h"
 #include "abi/dri_protocol.h"
-#include "abi/gl_library.h"
+#include "abi/gl_library_records.h"
 #include "abi/pbuffer_hooks.h"
 #include "abi/sarea.h"
 #include "client/context/entry/gl_modes.h"

@@ -8,7 +8,7 @@
 #include "client/shaders/fragment/optimiser/optimiser_lockstep.h"
 #include "client/shaders/il/text.h"
 #include "client/testing/test_context.h"
-#include "platform/chip/pixel_state.h"
+#include "platform/chip/pixel_unit_state.h"
 
 namespace {
 

@@ -17,7 +17,7 @@
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex/pvs_core.h"
-#include "platform/chip/vertex_state.h"
+#include "platform/chip/vertex_unit_state.h"
 
 struct LockstepInputs {
   std::array<PvsVector, 8> inputs;

@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <map>
 
-#include "abi/gl_library.h"
+#include "abi/gl_library_records.h"
 #include "abi/glapi.h"
 #include "abi/pbuffer_hooks.h"
 #include "platform/gl/testing/logging_driver.h"

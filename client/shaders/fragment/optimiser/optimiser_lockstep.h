@@ -21,8 +21,8 @@
 #include "client/shaders/fragment/optimiser/tester.h"
 #include "client/shaders/fragment/program.h"
 #include "platform/chip/chip.h"
-#include "platform/chip/fragment_program.h"
-#include "platform/chip/registers.h"
+#include "platform/chip/fragment_steps.h"
+#include "platform/chip/register_aperture.h"
 
 using Vector4 = std::array<float, 4>;
 

@@ -5,13 +5,13 @@
 #include <algorithm>
 
 #include "platform/xserver/direct.h"
-#include "platform/xserver/extensions.h"
 #include "platform/xserver/input.h"
 #include "platform/xserver/requests.h"
 #include "platform/xserver/selections.h"
 #include "platform/xserver/video.h"
 #include "platform/xserver/visuals.h"
 #include "platform/xserver/windows.h"
+#include "platform/xserver/x_extensions.h"
 
 namespace xserver {
 namespace {

@@ -1,4 +1,4 @@
-#include "platform/xserver/extensions.h"
+#include "platform/xserver/x_extensions.h"
 
 #include "platform/xserver/requests.h"
 

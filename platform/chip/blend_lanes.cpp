@@ -1,4 +1,4 @@
-#include "platform/chip/blending.h"
+#include "platform/chip/blend_lanes.h"
 
 #include <algorithm>
 

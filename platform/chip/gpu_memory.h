@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-#include "platform/chip/registers.h"
+#include "platform/chip/register_aperture.h"
 
 namespace chip {
 

@@ -1,4 +1,4 @@
-#include "platform/chip/memory.h"
+#include "platform/chip/gpu_memory.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,4 +1,4 @@
-#include "display/testing/machine.h"
+#include "display/testing/test_mainboard.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 // testDepth gives the same results as testDepthStencil.
-#include "platform/chip/depth_stencil.h"
+#include "platform/chip/depth_stencil_lanes.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "platform/kernel/module.h"
+#include "platform/kernel/module_loader.h"
 
 #include "platform/kernel/bus.h"
 #include "platform/kernel/module_options.h"

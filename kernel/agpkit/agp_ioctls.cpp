@@ -1,6 +1,6 @@
 // The AGP ioctls of the direct-rendering core, and two of this module.
 #include "kernel/agp_memory.h"
-#include "kernel/agpkit/entries.h"
+#include "kernel/agpkit/memory_entries.h"
 #include "kernel/card.h"
 #include "kernel/ioctl_handlers.h"
 #include "kernel/messages.h"

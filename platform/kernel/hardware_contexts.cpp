@@ -6,7 +6,7 @@
 
 #include "kernel/ioctl_handlers.h"
 #include "platform/kernel/bus.h"
-#include "platform/kernel/errors.h"
+#include "platform/kernel/error_numbers.h"
 #include "platform/kernel/ids.h"
 #include "platform/kernel/process.h"
 

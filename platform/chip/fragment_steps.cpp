@@ -1,4 +1,4 @@
-#include "platform/chip/fragment_program.h"
+#include "platform/chip/fragment_steps.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "platform/chip/depth_stencil.h"
+#include "platform/chip/depth_stencil_lanes.h"
 
 namespace chip {
 

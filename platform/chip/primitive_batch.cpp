@@ -1,4 +1,4 @@
-#include "platform/chip/primitives.h"
+#include "platform/chip/primitive_batch.h"
 
 #include <mutex>
 #include <vector>

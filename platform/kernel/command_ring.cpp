@@ -1,4 +1,4 @@
-#include "platform/kernel/command_processor.h"
+#include "platform/kernel/command_ring.h"
 
 #include <algorithm>
 #include <chrono>
@@ -7,8 +7,8 @@
 
 #include "abi/ring.h"
 #include "kernel/ioctl_handlers.h"
-#include "platform/kernel/card.h"
-#include "platform/kernel/errors.h"
+#include "platform/kernel/error_numbers.h"
+#include "platform/kernel/machine_card.h"
 #include "platform/kernel/maps.h"
 #include "platform/kernel/process.h"
 

@@ -1,4 +1,4 @@
-#include "platform/gl/errors.h"
+#include "platform/gl/glx_errors.h"
 
 #include <X11/Xlibint.h>
 #undef min

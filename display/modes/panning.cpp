@@ -1,8 +1,8 @@
 // Selects the part of the desktop that each controller displays.
 #include <algorithm>
 
+#include "display/display_registers.h"
 #include "display/pieces.h"
-#include "display/registers.h"
 #include "display/screen/families.h"
 
 namespace {

@@ -1,5 +1,5 @@
 // The window tree and the windows' clip lists.
-#include "platform/driver_host/windows.h"
+#include "platform/driver_host/window_clips.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "platform/xserver/colors.h"
+#include "platform/xserver/colormap_requests.h"
 
 // Colormap requests. TrueColor colormaps have no cells, as a pixel is its colour. Only colormaps of windows in overlay
 // planes have a colour table.

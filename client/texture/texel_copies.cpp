@@ -81,8 +81,6 @@ void __glInitTexDestPack(ContextRecord* ctx, PixelSpanInfo* info, int width, int
 void __glCopyTexImage(ContextRecord* ctx, PixelSpanInfo* info, TextureObject*, int) { copyTexels(ctx, info, true); }
 
 void __glReadTexImage(ContextRecord* ctx, PixelSpanInfo* info, TextureObject* texture, int) {
-  const GLDrawable* drawable = ctx->entry.draw;
-  (void)drawable;
   __glInitPacker(ctx, info);
   if (isFloat(info->dst.type) && isFloat(info->src.type)) info->clampValues = false;
   __glGenericPickReadImage(ctx, texture, info);

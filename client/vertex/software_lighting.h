@@ -3,8 +3,6 @@
 
 #include "client/context/vertex/derived_lighting.h"
 
-using LightVertexProc = void (*)(ContextRecord* ctx, int face, SoftwareVertex* vertex);
-
 extern "C" {
 SpecularLUT* __glFindSpecLUT(ContextRecord* ctx, float exponent, int* index);
 SpecularLUT* __glCreateSpecLUT(ContextRecord* ctx, float exponent);  // adds a reference; null: out of memory

@@ -97,7 +97,6 @@ class DriverHost {
   struct Entity {
     XPciDevice* pci;
     std::vector<XDevice*> devices;
-    int instances = 0;
     bool sharable = false, primaryDone = false;
     std::vector<void*> privates;
   };
@@ -159,7 +158,6 @@ struct HostScreen {
   std::vector<XColor> ramp;             // see colourRamp
   XPowerSet* setPower = nullptr;
   std::vector<XPictureFormat> formats;
-  bool hasVga = false;
   XCursorLayer* cursor = nullptr;  // registered by the driver, like the next one
   XAccel* accel = nullptr;
   unsigned lineBias = 0;

@@ -9,7 +9,6 @@ namespace {
 
 HostScreen& hostOf(int index) { return *DriverHost::now().screens.at(static_cast<std::size_t>(index)); }
 HostScreen& hostOf(const XServerScreen* screen) { return hostOf(screen->index); }
-HostScreen& hostOf(const XScreen* screen) { return hostOf(screen->index); }
 
 std::vector<XColor> curve(std::size_t size, const float (&exponents)[3]) {
   std::vector<XColor> ramp(size);
@@ -182,8 +181,8 @@ int xf86LargestOffscreen(XServerScreen* screen, int* width, int* height) {
 }
 
 // The machine's card has no VGA state to save.
-int vgaHWGetHWRec(XScreen* screen) { return hostOf(screen).hasVga = true; }
-void vgaHWFreeHWRec(XScreen* screen) { hostOf(screen).hasVga = false; }
+int vgaHWGetHWRec(XScreen*) { return 1; }
+void vgaHWFreeHWRec(XScreen*) {}
 void vgaHWUnlock(XScreen*) {}
 void vgaHWLock(XScreen*) {}
 void vgaHWSave(XScreen*, int) {}

@@ -6,8 +6,6 @@
 #include "client/context/vertex/current.h"
 #include "client/core/forward.h"
 
-struct PatchVertices;
-
 constexpr std::uint32_t maxBuffered = 72;  // a multiple of 2, 3 and 4: lists are split between two primitives
 constexpr std::uint32_t bufferedSlots = maxBuffered + 1;  // the last one holds the first vertex of a split line loop
 constexpr std::uint32_t patchSlots = 48;                  // the finest patch has 45 vertices

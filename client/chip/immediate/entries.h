@@ -6,8 +6,6 @@
 #include "client/context/current_context.h"
 #include "client/core/chip_entries.h"
 
-struct AttributeArray;
-
 extern "C" {
 #define GL_ENTRY(slot, name, result, parameters, arguments, imm, list, record, direct, chip) \
   GL_CHIP_##chip(result __glim_TavikTCL##name parameters;, , , )

@@ -58,9 +58,6 @@ struct CompiledVertexProgram {
 
   // Register values; the comment names the register.
   std::uint32_t inputMask;                         // 0x2184
-  std::uint32_t inputSize;                         // 0x20B4, in dwords
-  std::uint32_t streamPairs[8];                    // 0x2150 + 4i
-  std::uint32_t swizzlePairs[8];                   // 0x21E0 + 4i
   std::uint32_t codeControl0;                      // 0x22D0
   std::uint32_t codeControl1;                      // 0x22D8
   std::uint32_t constantControl;                   // 0x22D4

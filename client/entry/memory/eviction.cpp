@@ -55,7 +55,7 @@ bool saveThroughStaging(ContextRecord* ctx, SurfaceManager* manager, std::uint32
   constexpr int stagingType = 18;
   constexpr std::uint32_t portion = 32768;
   const VmmSurfaceRequest request{.size = portion};
-  VmmSurfaceRecord staging;
+  VmmSurfaceRecord& staging = manager->staging;
   if (ctx->imports.allocSurface(ctx, ctx->entry.draw, stagingType, &request, &staging)) return false;
   const bool done = inPortions(size, portion, [&](std::uint32_t offset, std::uint32_t bytes) {
     Stamp stamp;
@@ -65,6 +65,7 @@ bool saveThroughStaging(ContextRecord* ctx, SurfaceManager* manager, std::uint32
     return true;
   });
   ctx->imports.freeSurface(ctx, ctx->entry.draw, staging.surface, nullptr);
+  staging = {};
   return done;
 }
 

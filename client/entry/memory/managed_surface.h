@@ -80,12 +80,7 @@ struct SurfaceManager {
   SharedSegment* segments;
   PieceBuffers pieceBuffers;
   std::deque<ManagedSurface*> abandoned;  // deleted by their owners while the chip still used the memory
-  struct {
-    std::uint32_t size;  // 0: none
-    void* cpuAddress;
-    std::uint32_t chipAddress;
-    VmmSurface* surface;
-  } staging;  // not used
+  VmmSurfaceRecord staging;               // exists while contents are read back in portions
   CopyWriter copy;
 };
 

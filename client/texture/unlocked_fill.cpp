@@ -29,4 +29,5 @@ void swapFilledImages(TextureLevel& level, const TextureLevel& before, TextureLe
     return;
   std::swap(level.image, filled.image);
   std::swap(level.savedImage, filled.savedImage);
+  level.average = filled.average;
 }

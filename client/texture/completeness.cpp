@@ -1,6 +1,5 @@
 // Texture completeness: a texture can only be sampled if it has all levels that its filter needs.
 #include <algorithm>
-#include <cstdlib>
 
 #include "client/context/texture/current_face.h"
 #include "client/context/texture/texture_levels.h"
@@ -9,23 +8,14 @@ namespace {
 
 int halved(int size) { return std::max(size / 2, 1); }
 
-// Alpha may differ by twice the tolerance.
-bool isClose(const TextureLevel& level, const TextureLevel& larger, int tolerance) {
-  if (!level.average.valid) return false;
-  for (int i = 0; i < 4; i++)
-    if (std::abs(level.average.channel[i] - larger.average.channel[i]) >= (i == 3 ? 2 * tolerance : tolerance))
-      return false;
-  return true;
-}
-
 bool hasSize(const TextureLevel& level) { return level.width && level.height && level.depth; }
 
 // Do all levels after the base level exist, with its format and each with half the size of the previous one?
 bool isChain(const ContextRecord* ctx, TextureObject* texture, int base, int last) {
   const TextureLevel& first = texture->levels[base];
-  int width = first.innerWidth, height = first.innerHeight, depth = first.innerDepth, tolerance = 8;
+  int width = first.innerWidth, height = first.innerHeight, depth = first.innerDepth;
   const int border = first.border;
-  for (int i = base + 1; i <= last && (width > 1 || height > 1 || depth > 1); i++, tolerance *= 2) {
+  for (int i = base + 1; i <= last && (width > 1 || height > 1 || depth > 1); i++) {
     if (i >= ctx->limits.textureLevels) return false;
     const TextureLevel& level = texture->levels[i];
     width = halved(width);
@@ -34,7 +24,6 @@ bool isChain(const ContextRecord* ctx, TextureObject* texture, int base, int las
     if (!hasSize(level) || level.border != border || level.internalFormat != first.internalFormat ||
         level.innerWidth != width || level.innerHeight != height || level.innerDepth != depth)
       return false;
-    texture->averagesClose &= isClose(level, texture->levels[i - 1], tolerance);
   }
   return true;
 }
@@ -49,7 +38,7 @@ int __glIsTextureConsistent(ContextRecord* ctx, TextureObject* texture) {
   if (p.baseLevel >= ctx->limits.textureLevels || p.maxLevel < p.baseLevel) return 0;
   const TextureLevel& base = texture->levels[p.baseLevel];
   if (!hasSize(base)) return 0;
-  texture->averagesClose = texture->baseComplete = true;
+  texture->baseComplete = true;
   if (!p.usesMipmaps()) return 1;
   return texture->mipmapComplete = isChain(ctx, texture, p.baseLevel, p.maxLevel);
 }

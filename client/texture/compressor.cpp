@@ -9,7 +9,6 @@
 
 #include "client/context/pixel/convolved_size.h"
 #include "client/context/texture/texture_levels.h"
-#include "client/texture/average_colors.h"
 #include "client/texture/texel_copies.h"
 
 #pragma GCC diagnostic ignored "-Wpsabi"  // vectors are only used inside this file
@@ -265,19 +264,6 @@ struct SourcePixels {
   }
 };
 
-AverageProc sourceAverageOf(GLenum format, bool alpha) {
-  switch (format) {
-    case GL_RGB:
-      return __glAverageColorRGB8;
-    case GL_BGR:
-      return __glAverageColorBGR8;
-    case GL_BGRA:
-      return alpha ? __glAverageColorBGRA8 : __glAverageColorBGRX8;
-    default:
-      return alpha ? __glAverageColorRGBA8 : __glAverageColorRGBX8;
-  }
-}
-
 }  // namespace
 
 void DXTCCompressAlphaBlock(const BlockValues& values, std::uint8_t out[8]) {
@@ -374,7 +360,6 @@ void __glTextureUnpackAndCompress(ContextRecord* ctx, TextureObject* texture, in
     image.convert(ctx, level.savedFormat->storageFormat, level.savedFormat->storageType, level.savedImage);
   if (isCompressedFormat(format)) {
     std::memcpy(destination, pixels, slice * std::size_t(depth));
-    if (destination == level.image && level.format->averageColor) level.format->averageColor(&level);
     return;
   }
 
@@ -387,13 +372,6 @@ void __glTextureUnpackAndCompress(ContextRecord* ctx, TextureObject* texture, in
     image.convert(ctx, GL_RGBA, GL_UNSIGNED_BYTE, converted);
     from = converted;
     format = GL_RGBA;
-  }
-  if (destination == level.image) {
-    TextureLevel source = level;
-    source.image = const_cast<std::uint8_t*>(from);
-    const bool whole = depth < 2 && storedWidth == level.width && storedHeight == level.height;
-    if (whole) sourceAverageOf(format, alpha || converted)(&source);
-    level.average = whole ? source.average : AverageColor{};
   }
 
   auto* to = static_cast<std::uint8_t*>(destination);

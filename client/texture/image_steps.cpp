@@ -89,7 +89,6 @@ void endImage(ContextRecord* ctx, TextureObject* texture, int level, int face, b
 }
 
 void endRegion(ContextRecord* ctx, TextureObject* texture, int level, int face, const TexelRegion& region) {
-  texture->faces[face][level].average.valid = false;
   const int border = texture->faces[face][level].border;  // GL's offsets exclude it, those of the chip include it
   ctx->texture.manager.updateRegion(ctx, texture, level, face, region.x + border, region.y + border, region.z + border,
                                     region.width, region.height, region.depth);
@@ -104,11 +103,6 @@ void flushGeneratedMipmaps(ContextRecord* ctx, const TextureObject* texture, int
   finishPendingTextures(ctx);
   ctx->dirty.validateNeeded = 0;
   ctx->procs.validate(ctx);
-}
-
-void noteAverageColor(const ContextRecord* ctx, TextureLevel& level) {
-  const bool analysed = ctx->options.analyseTextures || ctx->options.analyseAlpha;
-  if (analysed && level.image && level.format->averageColor) level.format->averageColor(&level);
 }
 
 void analyseImage(ContextRecord* ctx, TextureObject* texture, int level) {

@@ -25,9 +25,6 @@ void endRegion(ContextRecord* ctx, TextureObject* texture, int level, int face, 
 // Generates automatic mipmaps (GL_GENERATE_MIPMAP) before the GL call returns.
 void flushGeneratedMipmaps(ContextRecord* ctx, const TextureObject* texture, int level);
 
-// Computes the average colour of a new level, if the options request an analysis of its contents.
-void noteAverageColor(const ContextRecord* ctx, TextureLevel& level);
-
 // Analyses a new level, if the options allow cheaper filters.
 void analyseImage(ContextRecord* ctx, TextureObject* texture, int level);
 

@@ -148,7 +148,6 @@ void defineImage2D(ContextRecord* ctx, TextureObject* texture, ImageCall call, c
     restoreUncompressed(ctx, texture);
     call.internalFormat = wanted;
     if (createLevel(ctx, texture, call, size, pixels)) unpackInto(ctx, texture, call, pixels);
-    if (pixels.data) noteAverageColor(ctx, texture->levels[call.level]);
   }
   analyseImage(ctx, texture, call.level);
   storeNormalCopies(ctx, texture, call.level, face);

@@ -5,7 +5,6 @@
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/pixel/pixel_span.h"
-#include "client/texture/average_colors.h"
 #include "client/texture/texel_fetch.h"
 
 namespace {
@@ -29,7 +28,6 @@ TexelFormat row(TexelFormatId id, Bits bits, std::int32_t texelBits, GLenum form
           .texelBits = texelBits,
           .storageFormat = format,
           .storageType = type,
-          .averageColor = averageProcOf(id),
           .fetch2D = fetch.flat,
           .fetch2DBorder = fetch.flatBorder,
           .fetch3D = fetch.deep,

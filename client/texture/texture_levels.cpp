@@ -135,7 +135,6 @@ void restoreUncompressed(ContextRecord* ctx, TextureObject* texture) {
     level.imageSize = std::exchange(level.savedImageSize, 0);
     level.internalFormat = level.sourceInternalFormat;
     setFormat(level, std::exchange(level.savedFormat, nullptr), texture->dimension);
-    level.average.valid = false;
     if (i == 0) texture->format = level.format;
     if (ctx->chip.initMipMap) ctx->chip.initMipMap(ctx, texture, &level);
   }

@@ -29,5 +29,4 @@ void swapFilledImages(TextureLevel& level, const TextureLevel& before, TextureLe
     return;
   std::swap(level.image, filled.image);
   std::swap(level.savedImage, filled.savedImage);
-  level.average = filled.average;
 }

@@ -100,8 +100,9 @@ TEST_F(Answers, FeedbackReturnsVisibleVertices) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// Texturing is off meanwhile.
+// Texturing is off meanwhile, so the chip would use the coordinate set for the fog distance.
 TEST_F(Answers, FeedbackReturnsGeneratedCoordinates) {
+  glEnable(GL_FOG);
   constexpr GLenum normalMap = 0x8511;
   glRotatef(90, 0, 0, 1);
   glTexGeni(GL_S, GL_TEXTURE_GEN_MODE, normalMap);

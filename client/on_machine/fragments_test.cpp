@@ -1,4 +1,6 @@
 // Fixed-function fragment processing, from GL calls to the screen.
+#include <string>
+
 #include "client/on_machine/fragments.h"
 
 namespace {
@@ -51,6 +53,40 @@ TEST_F(Fragments, BlendWithFog) {
       const float left = 1 - distance / 4;
       expect(30, 30, {left, 1 - left, (1 - left) / 2}, hint == GL_NICEST ? "for each fragment" : "for each vertex");
     }
+}
+
+// However many texture units are in use, and wherever the distance is interpolated. w: a white texture, i: an incomplete
+// one.
+TEST_F(Fragments, ComputeFogBetweenVertices) {
+  const auto glActiveTexture = find<PFNGLACTIVETEXTUREPROC>("glActiveTexture");
+  const auto glFogCoord = find<PFNGLFOGCOORDFPROC>("glFogCoordf");
+  const GLubyte texel[] = {255, 255, 255, 255};
+  constexpr GLuint white = 1, incomplete = 2;
+  glBindTexture(GL_TEXTURE_2D, white);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  glTexCoord2f(0.9f, 0.9f);
+  glEnable(GL_FOG);  // to black
+  glFogi(GL_FOG_MODE, GL_LINEAR);
+  glFogi(GL_FOG_COORDINATE_SOURCE, GL_FOG_COORDINATE);
+  glFogf(GL_FOG_START, 1);
+  glFogf(GL_FOG_END, 2);
+  for (const std::string units : {"w", "iw", "wwiw", "wwwwwww", "wwwwwwww", "wwwwwwwi", ""}) {
+    for (unsigned i = 0; i < 8; ++i) {
+      glActiveTexture(GL_TEXTURE0 + i);
+      (i < units.size() ? glEnable : glDisable)(GL_TEXTURE_2D);
+      if (i < units.size()) glBindTexture(GL_TEXTURE_2D, units[i] == 'w' ? white : incomplete);
+    }
+    glBegin(GL_QUADS);
+    for (const auto& [x, y] : {std::pair{0, 0}, {size, 0}, {size, size}, {0, size}})
+      glFogCoord(x ? 4 : 0), glVertex2i(x, y);
+    glEnd();
+    show();
+    for (const int x : {8, 20, 28, 40}) {
+      const float left = std::clamp(2 - 4 * (float(x) + 0.5f) / size, 0.0f, 1.0f);
+      expect(x, 30, {left, left, left}, units.c_str());
+    }
+  }
 }
 
 // The sum of the colours is clamped to 1 before the fog is applied.

@@ -379,6 +379,11 @@ TEST_P(VertexPrograms, ReplaceTheFixedVertexStage) {
     EXPECT_NEAR(found[0], rest, 2) << mode;
     EXPECT_NEAR(found[2], 255 - rest, 2) << mode;
   }
+  // The factor is computed from the interpolated coordinate: the fog covers only the right edge.
+  glFogi(GL_FOG_MODE, GL_LINEAR);
+  glFogf(GL_FOG_START, 40);
+  glFogf(GL_FOG_END, 50);
+  EXPECT_EQ(drawnBy("MOV result.color, {1, 0, 0}; MOV result.fogcoord.x, vertex.position.x;"), (Pixel{255, 0, 0}));
 }
 
 TEST_P(VertexPrograms, AreSharedAndSaved) {

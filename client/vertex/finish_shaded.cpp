@@ -30,7 +30,7 @@ void fillSets(ContextRecord* ctx, SoftwareVertex& vertex) {
 extern "C" int __glVertexShaderPostRun(ContextRecord* ctx, SoftwareVertex* vertex) {
   const auto& enabled = ctx->attribs.enables.flags;
   if (!ctx->path.softwareRaster) fillSets(ctx, *vertex);
-  const bool fixed = enabled[ENABLE_FOG] && !fragmentStageReplaced(ctx);
+  const bool fixed = enabled[ENABLE_FOG] && !hasFragmentFog(ctx);
   vertex->fog = fixed ? fogFactor(ctx->attribs.fog, ctx->attribs.fog.mode, vertex->fogCoord) : vertex->fogCoord;
   // The chip gets `fog` in place of the secondary colour's alpha. If fog is passed elsewhere, it must be that alpha.
   if (!ctx->path.softwareRaster && fragmentStageReplaced(ctx) && !varyingRouting(ctx).fogInSecondary())

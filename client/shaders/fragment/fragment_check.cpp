@@ -50,6 +50,7 @@ void checkTranslation(ContextRecord* ctx, const char* whose, const ProgramPrivat
   now->options = options;
   now->scan.reservedSlots = record.scan.reservedSlots;
   now->scan.vertexSets = record.scan.vertexSets;
+  now->scan.fogInput = record.scan.fogInput;
   now->scan.ignoreBoundTextures = record.scan.ignoreBoundTextures;
   now->copies = replicateMaskOf(ctx);
   copyTextureState(ctx, *now);

@@ -93,6 +93,7 @@ ProgramPrivateData* cloneProgram(ContextRecord* ctx, const ProgramPrivateData& r
   same->options = record.options;
   same->scan.reservedSlots = record.scan.reservedSlots;
   same->scan.vertexSets = record.scan.vertexSets;
+  same->scan.fogInput = record.scan.fogInput;
   same->scan.ignoreBoundTextures = record.scan.ignoreBoundTextures;
   same->shader.owner = same;
   same->recompile = true;

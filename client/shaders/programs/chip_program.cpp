@@ -14,6 +14,7 @@
 #include "client/shaders/programs/link_log.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex/vertex_check.h"
+#include "client/state/fog_factor.h"
 #include "client/state/stages.h"
 
 namespace {
@@ -67,9 +68,9 @@ void checkLinkedProgramInUse(ContextRecord* ctx) {
 
 bool vertexStageRunsOnChip(const ContextRecord* ctx) {
   const GLSLChipProgramData* const data = currentData(ctx);
-  // Fixed-function fog would use the fog coordinate that the program writes as a fog factor.
-  const bool fixedFog = ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] && !fragmentStageReplaced(ctx);
-  return data && !data->vertexResult && !fixedFog;
+  // Fog per vertex would use the fog coordinate that the program writes as a fog factor.
+  const bool vertexFog = ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] && !hasFragmentFog(ctx);
+  return data && !data->vertexResult && !vertexFog;
 }
 
 bool fragmentStageRunsOnChip(const ContextRecord* ctx) {

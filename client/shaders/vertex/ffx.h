@@ -104,6 +104,9 @@ struct FfxProgram {
   bool curvedValid;
 };
 
+// Writes the fog distance. FFX_Texture has already written the whole set.
+int ffxReplaceThirdCoordinate(FfxProgram* program, int unit);
+
 extern "C" {
 FfxProgram* FFX_StartProgram(ContextRecord* ctx, std::uint32_t kind, const FfxVertexState& state);
 int FFX_EndProgram(FfxProgram* program);

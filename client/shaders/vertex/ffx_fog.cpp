@@ -84,6 +84,16 @@ int ffxFog(FfxProgram* program) {
   }
 }
 
+int ffxReplaceThirdCoordinate(FfxProgram* program, int unit) {
+  FFX_STEP(program);
+  const int output = FFX_OUT_TEXTURE + unit;
+  if (!w.hasOutput(output)) return FFX_MISSING;
+  FfxSource distance;
+  FFX_TRY(ffxFogDistance(w, distance));
+  passDistance(w, w.output(output, FFX_Z), distance);
+  return FFX_OK;
+}
+
 extern "C" {
 
 int FFX_FogExp(FfxProgram* program) { return exponential(program, false); }

@@ -71,12 +71,13 @@ void light(FfxProgram* program) {
 // Passes the fog coordinate to the fragment stage, if that computes the fog.
 void passFogCoordinate(FfxProgram* program) {
   const FfxVertexState& state = program->state;
-  if (state.fragmentsReadFog && program->kind == FFX_LANGUAGE)
+  if (!state.passesFog) return;
+  if (state.fogInR >= 0)
+    ffxReplaceThirdCoordinate(program, state.fogInR);
+  else if (program->kind == FFX_LANGUAGE)
     FFX_CopyFogCoordInterpolantNoTex(program);
-  else if (state.fragmentsReadFog && !state.routing.fogInSecondary())
+  else if (!state.routing.fogInSecondary())
     FFX_CopyFogCoordInterpolant(program, state.routing.fogSet);
-  else if (state.fogSet >= 0)
-    FFX_CopyFogCoordInterpolant(program, state.fogSet);
 }
 
 }  // namespace

@@ -195,6 +195,7 @@ struct FixedFunction : testing::TestWithParam<bool> {
     __TavikChipSpecificSettings(ctx);
     __TavikInitContext(ctx);
     ctx->chip.adjustPixelShaderInput = nullptr;
+    ctx->attribs.hints.fog = GL_FASTEST;  // the program computes the factor
     texture_.levels = &level_;
     ctx->chip.updateVertexFormat = __TavikTCLUpdateVertexFormat;
     ctx->procs.pickMatrixProcs = __glGenericPickMatrixProcs;

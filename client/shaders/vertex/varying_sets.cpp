@@ -2,6 +2,7 @@
 
 #include "client/context/context.h"
 #include "client/context/shaders/tokens.h"
+#include "client/state/fog_factor.h"
 #include "client/state/stages.h"
 
 VaryingUse varyingUse(std::span<const std::uint32_t> program) {
@@ -70,11 +71,12 @@ VaryingSets assignVaryingSets(const VaryingUse& use, unsigned setCount) {
 }
 
 VaryingRouting varyingRouting(const ContextRecord* ctx) {
-  const EnableFlags& flags = ctx->attribs.enables.flags;
   const bool fog = fragmentsReadFogCoordinate(ctx);
+  const bool fixedFog = ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT];
   const bool position = fragmentsReadPosition(ctx);
-  return {.fog = fog || flags[ENABLE_FOG_IN_EFFECT],
-          .fogSet = fog ? ctx->vertexPrograms.fogSet : std::int8_t{-1},
+  const auto fixedSet = static_cast<std::int8_t>(fixedFog ? ownFogSet(ctx) : -1);
+  return {.fog = fog || fixedFog,
+          .fogSet = fog ? ctx->vertexPrograms.fogSet : fixedSet,
           .position = position,
           .positionSet = ctx->vertexPrograms.positionSet};
 }

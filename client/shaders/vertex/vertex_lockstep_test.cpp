@@ -492,6 +492,7 @@ TEST(VertexTranslator, UsesTheContextsVaryingRouting) {
     EXPECT_EQ(__TranslateILtoTavikVS(context.get(), &header, compiled.get()), VS_OK);
     return runCore(*compiled, inputs)->outputs;
   };
+  context->attribs.hints.fog = GL_FASTEST;
   EXPECT_EQ(run()[3].v[3], 1);  // no fog: alpha is the program's own
   context->attribs.enables.flags.set(ENABLE_FOG_IN_EFFECT, true);
   EXPECT_FLOAT_EQ(run()[3].v[3], 0.7f);

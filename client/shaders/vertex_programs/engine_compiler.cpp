@@ -102,7 +102,7 @@ class Compiler {
     if (back) take(SHADER_OUT_BACK_COLOR, 3), take(SHADER_OUT_BACK_SECONDARY, 4);
     for (int set = 0; set < 8; ++set) {
       const bool position = routing.position && set == routing.positionSet;
-      const bool fogHere = fog && !fogInSecondary_ && set == routing.fogSet;
+      const bool fogHere = routing.fog && set == routing.fogSet;  // 0 if the program does not write it
       if (!position && !fogHere && !writesSet(static_cast<std::uint32_t>(set))) continue;
       program.outputFormat1 |= 4u << 3 * set;
       (position ? positionCopy_ : slots_[fogHere ? SHADER_OUT_FOG : SHADER_OUT_TEXCOORD + set]) = next++;

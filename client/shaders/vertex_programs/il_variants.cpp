@@ -221,7 +221,7 @@ std::uint32_t ILVSBuildKey(const ContextRecord* ctx, const VertexShaderObject& o
   if (back && flags[ENABLE_VERTEX_PROGRAM_TWO_SIDE]) key |= VARIANT_KEY_BACK_COLORS;
 
   const VaryingRouting routing = varyingRouting(ctx);
-  if (fragmentsReadFogCoordinate(ctx)) {
+  if (fragmentsReadFogCoordinate(ctx) || (routing.fog && !routing.fogInSecondary())) {
     key |= VARIANT_KEY_FOG_PASSED | static_cast<std::uint32_t>(routing.fogSet + 1) << variantKeyFogSet;
   } else if (routing.fog) {
     const GLenum mode = ctx->attribs.fog.mode;

@@ -453,6 +453,7 @@ void __TavikFSInitScanState(FSScanState& scan) {
   fresh.reservedSlots = scan.reservedSlots;
   fresh.ignoreBoundTextures = scan.ignoreBoundTextures;
   fresh.vertexSets = scan.vertexSets;
+  fresh.fogInput = scan.fogInput;
   std::ranges::copy(scan.texture, fresh.texture);
   scan = fresh;
 }

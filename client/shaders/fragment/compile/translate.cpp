@@ -58,7 +58,7 @@ void __TavikFSInitNeutralProgram(FSTranslateState& work, NeutralInstruction* pro
 
 FSResult assignInputs(FSScanState& scan, FSTranslateState& work) {
   VaryingUse use = varyingUse({scan.tokens, scan.tokenCount});
-  use.fog |= work.fogMode != 0;
+  use.fog = !scan.fogInput && (use.fog || work.fogMode);
   const VaryingSets sets = assignVaryingSets(linkedVaryings({.named = scan.vertexSets}, use));
   if (!sets.fits) return FS_INPUTS;
   const auto place = [&](std::int8_t set, std::uint16_t& reg) {
@@ -70,7 +70,7 @@ FSResult assignInputs(FSScanState& scan, FSTranslateState& work) {
     work.slotTaken[i] |= use.named >> i & 1;
     place(sets.generic[i], scan.genericRegister[i]);
   }
-  place(sets.fog, scan.fogRegister);
+  place(scan.fogInput ? static_cast<std::int8_t>((scan.fogInput - 1) / 4) : sets.fog, scan.fogRegister);
   place(sets.position, scan.positionRegister);
   scan.windowDepth = use.positionZ;
   return FS_OK;

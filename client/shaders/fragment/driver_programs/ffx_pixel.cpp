@@ -39,6 +39,8 @@ void writeProgram(ContextRecord* ctx, CompiledPixelShader& shader) {
   record->options = optionsOf(ctx, shader.state);
   record->copies = shader.state.copies;
   for (int unit = 0; unit < ffxPixelUnits; ++unit) record->scan.texture[unit] = shader.state.unit[unit].texture;
+  if (shader.state.fogMode)
+    record->scan.fogInput = static_cast<std::uint8_t>(1 + 4 * shader.state.fogSet + shader.state.fogComponent);
   record->scan.reservedSlots = ffxPixelConstants;
   shader.skippedConstants = environmentColors;
 }

@@ -66,6 +66,11 @@ const Source sources[] = {
     {F, "#version 110 es\nvoid main() { }", false, "ERROR: version not supported\n"},
     {V, "\nattribute ivec2 a; void main() { gl_Position = vec4(a, a); }", false,
      "ERROR: 0:0: 'a' : attributes cannot be integers\n" ERRORS(1)},
+    // Notes in disabled text can contain anything, also nested directives.
+    {F,
+     "#if 0\nA 5\" pipe since 08\n#if 1\n#else\n#endif\n#foo 6\"\n#else\nvoid main() { }\n#endif\n#if 0\n9\"\n#elif "
+     "1\nfloat a = b;\n#endif",
+     false, "ERROR: 0:13: 'b' : undeclared identifier \n" ERRORS(1)},
     // Structures with samplers have no value.
     {F, SAMPLERS "S f() { return s; } void main() { gl_FragColor = texture2D(f().t, vec2(0.0)); }", false, NO_VALUE},
     {F, SAMPLERS "void main() { gl_FragColor = texture2D((gl_FrontFacing ? s : u).t, vec2(0.0)); }", false, NO_VALUE},

@@ -111,17 +111,21 @@ TEST_F(Answers, FeedbackReturnsGeneratedCoordinates) {
   glNormal3f(0, -1, 0);
   std::array<GLfloat, 64> values = {};
   glFeedbackBuffer(values.size(), GL_3D_COLOR_TEXTURE, values.data());
-  glRenderMode(GL_FEEDBACK);
-  glBegin(GL_LINES);
-  glVertex2f(0.25f, 0);
-  glVertex2f(1.75f, 0);  // clipped at 1
-  glEnd();
-  EXPECT_EQ(glRenderMode(GL_RENDER), 23);
-  const int first = 1 + 7, second = first + 11;
-  EXPECT_NEAR(values[first], 1, 1e-5f);
-  EXPECT_NEAR(values[first + 1], 0.25f, 1e-5f);
-  EXPECT_NEAR(values[second], 1, 1e-5f);
-  EXPECT_NEAR(values[second + 1], 1, 1e-5f);
+  for (const bool fog : {false, true}) {  // its distance can use a free set of coordinates
+    (fog ? glEnable : glDisable)(GL_FOG);
+    glRenderMode(GL_FEEDBACK);
+    glBegin(GL_LINES);
+    glVertex2f(0.25f, 0);
+    glVertex2f(1.75f, 0);  // clipped at 1
+    glEnd();
+    EXPECT_EQ(glRenderMode(GL_RENDER), 23);
+    const int first = 1 + 7, second = first + 11;
+    EXPECT_NEAR(values[first], 1, 1e-5f) << fog;
+    EXPECT_NEAR(values[first + 1], 0.25f, 1e-5f) << fog;
+    EXPECT_NEAR(values[second], 1, 1e-5f) << fog;
+    EXPECT_NEAR(values[second + 1], 1, 1e-5f) << fog;
+  }
+  glDisable(GL_FOG);
 
   for (const float x : {0.5f, -0.5f}) {
     glRasterPos2f(x, 0);

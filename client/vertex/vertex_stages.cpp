@@ -132,8 +132,10 @@ void fog(ContextRecord* ctx, VertexCacheRecord* cache) {
   }
 }
 
-// Texture coordinate set in which the fragment stage reads the fog distance; -1: none.
+// Texture coordinate set in which the fragment stage reads the fog distance; -1: none. Feedback has no fragments, and
+// returns the coordinates of a set that texturing may leave free.
 int fogSet(ContextRecord* ctx) {
+  if (ctx->misc.renderMode == GL_FEEDBACK) return -1;
   if (const int fixed = ctx->vertexPrograms.fixedFogSet; fixed >= 0) return fixed;
   const SharedObjects shared(ctx);
   const VaryingRouting routing = varyingRouting(ctx);

@@ -1,4 +1,5 @@
 // Draws that return values: selection, feedback and the raster position.
+#define GL_GLEXT_PROTOTYPES
 #include <array>
 #include <cmath>
 
@@ -165,6 +166,23 @@ TEST_F(Answers, RasterPositionIsTransformedAndLit) {
   glRasterPos2f(3, 0);
   glGetBooleanv(GL_CURRENT_RASTER_POSITION_VALID, &valid);
   EXPECT_FALSE(valid);
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+// A bitmap can be drawn in fog that is enabled later.
+TEST_F(Answers, RasterPositionKeepsTheDistanceFromAProgram) {
+  constexpr char text[] =
+      "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color;\n"
+      "MOV result.fogcoord, vertex.position.x;\nEND\n";
+  glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+  glEnable(GL_VERTEX_PROGRAM_ARB);
+  for (const float x : {0.25f, 0.5f}) {
+    GLfloat distance = -1;
+    glRasterPos2f(x, 0);
+    glGetFloatv(GL_CURRENT_RASTER_DISTANCE, &distance);
+    EXPECT_EQ(distance, x);
+    glEnable(GL_FOG);
+  }
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 

@@ -223,6 +223,15 @@ SourceFault prepareSource(std::vector<std::string>& strings) {
   return fault;
 }
 
+int lineOfName(const std::vector<std::string>& strings, std::string_view name) {
+  std::string all;
+  for (const std::string& string : strings) all += string;
+  std::vector<std::string_view> comments;
+  const std::vector<SourceToken> tokens = tokenize(all, comments);
+  const auto found = std::ranges::find(tokens, name, &SourceToken::text);
+  return found == tokens.end() ? 0 : found->line;
+}
+
 std::string originalNames(std::string text) {
   for (std::size_t at = text.find(renamedSuffix); at != std::string::npos; at = text.find(renamedSuffix, at)) {
     text.erase(at, renamedSuffix.size());

@@ -117,6 +117,26 @@ TEST_P(DrawingRules, ImagesShowTheirVeryTexels) {
   EXPECT_EQ(aside.at(9, 40) + aside.at(74, 40), 0);
 }
 
+TEST_P(DrawingRules, SpritesShowTheirVeryTexels) {
+  constexpr int size = 16;
+  std::vector<GLubyte> texels(size * size);
+  for (std::size_t i = 0; i < texels.size(); ++i) texels[i] = GLubyte((i + i / size) % 2 * 255);
+  loadTexture(GL_LUMINANCE8, GL_LUMINANCE, size, texels, GL_LINEAR);
+  countPixels(false);
+  glEnable(GL_POINT_SPRITE_ARB);
+  glTexEnvi(GL_POINT_SPRITE_ARB, GL_COORD_REPLACE_ARB, 1);
+  glPointSize(size);
+  glBegin(GL_POINTS);
+  glVertex2i(30 + size / 2, 5 + size / 2);
+  glEnd();
+  const Picture picture;
+  int worst = 0;
+  for (int x = 0; x < size; ++x)
+    for (int y = 0; y < size; ++y)  // the first row of the texture is at the top
+      worst = std::max(worst, std::abs(picture.at(30 + x, 4 + size - y) - texels[std::size_t(y * size + x)]));
+  EXPECT_LE(worst, 2);
+}
+
 TEST_P(DrawingRules, NoiseInRgbTexturesIsKept) {
   std::vector<GLubyte> texels(64 * 64 * 3);
   unsigned seed = 1;

@@ -1,4 +1,5 @@
 // Draws that return values: selection, feedback and the raster position.
+#define GL_GLEXT_PROTOTYPES
 #include <array>
 #include <cmath>
 
@@ -112,17 +113,21 @@ TEST_F(Answers, FeedbackReturnsGeneratedCoordinates) {
   glNormal3f(0, -1, 0);
   std::array<GLfloat, 64> values = {};
   glFeedbackBuffer(values.size(), GL_3D_COLOR_TEXTURE, values.data());
-  glRenderMode(GL_FEEDBACK);
-  glBegin(GL_LINES);
-  glVertex2f(0.25f, 0);
-  glVertex2f(1.75f, 0);  // clipped at 1
-  glEnd();
-  EXPECT_EQ(glRenderMode(GL_RENDER), 23);
-  const int first = 1 + 7, second = first + 11;
-  EXPECT_NEAR(values[first], 1, 1e-5f);
-  EXPECT_NEAR(values[first + 1], 0.25f, 1e-5f);
-  EXPECT_NEAR(values[second], 1, 1e-5f);
-  EXPECT_NEAR(values[second + 1], 1, 1e-5f);
+  for (const bool fog : {false, true}) {  // its distance can use a free set of coordinates
+    (fog ? glEnable : glDisable)(GL_FOG);
+    glRenderMode(GL_FEEDBACK);
+    glBegin(GL_LINES);
+    glVertex2f(0.25f, 0);
+    glVertex2f(1.75f, 0);  // clipped at 1
+    glEnd();
+    EXPECT_EQ(glRenderMode(GL_RENDER), 23);
+    const int first = 1 + 7, second = first + 11;
+    EXPECT_NEAR(values[first], 1, 1e-5f) << fog;
+    EXPECT_NEAR(values[first + 1], 0.25f, 1e-5f) << fog;
+    EXPECT_NEAR(values[second], 1, 1e-5f) << fog;
+    EXPECT_NEAR(values[second + 1], 1, 1e-5f) << fog;
+  }
+  glDisable(GL_FOG);
 
   for (const float x : {0.5f, -0.5f}) {
     glRasterPos2f(x, 0);
@@ -162,6 +167,23 @@ TEST_F(Answers, RasterPositionIsTransformedAndLit) {
   glRasterPos2f(3, 0);
   glGetBooleanv(GL_CURRENT_RASTER_POSITION_VALID, &valid);
   EXPECT_FALSE(valid);
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+// A bitmap can be drawn in fog that is enabled later.
+TEST_F(Answers, RasterPositionKeepsTheDistanceFromAProgram) {
+  constexpr char text[] =
+      "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color;\n"
+      "MOV result.fogcoord, vertex.position.x;\nEND\n";
+  glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+  glEnable(GL_VERTEX_PROGRAM_ARB);
+  for (const float x : {0.25f, 0.5f}) {
+    GLfloat distance = -1;
+    glRasterPos2f(x, 0);
+    glGetFloatv(GL_CURRENT_RASTER_DISTANCE, &distance);
+    EXPECT_EQ(distance, x);
+    glEnable(GL_FOG);
+  }
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 

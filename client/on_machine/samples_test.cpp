@@ -497,6 +497,23 @@ TEST_P(Samples, ReceiveColorsFromTheCpu) {
   EXPECT_EQ(shown(21, size / 2), (Pixel{0, 0, 255, 0}));
 }
 
+// The CPU adds black, which changes no colour.
+TEST_P(Samples, StaySmoothWhenTheCpuBlends) {
+  const auto picture = [] {
+    std::vector<Pixel> pixels(size * size);
+    glReadPixels(0, 0, size, size, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    return pixels;
+  };
+  draw({{0, 0}, {size, 0}, {0, 23}});
+  const std::vector<Pixel> before = picture();
+  const std::vector<GLubyte> indexes(size * size);
+  glEnable(GL_BLEND);
+  glBlendFunc(GL_ONE, GL_ONE);
+  glWindowPos(0, 0);
+  glDrawPixels(size, size, GL_COLOR_INDEX, GL_UNSIGNED_BYTE, indexes.data());
+  EXPECT_EQ(picture(), before);
+}
+
 // A flag of a fast clear stands for 16 pixels, and each row starts with a new flag.
 TEST_P(Samples, AreClearedInWindowsOfAnyWidth) {
   glClear(GL_STENCIL_BUFFER_BIT);

@@ -189,6 +189,7 @@ TEST_F(ShadingLanguage, SamplesTheUnitOfItsUniform) {
   }
   const GLhandleARB handle =
       link(nullptr, "uniform sampler2D image; void main() { gl_FragColor = texture2D(image, gl_TexCoord[0].xy); }");
+  EXPECT_EQ(glGetUniformLocationARB(handle, ""), -1);
   glUseProgramObjectARB(handle);
   for (GLint unit : {0, 1, 0}) {
     glUniform1iARB(glGetUniformLocationARB(handle, "image"), unit);

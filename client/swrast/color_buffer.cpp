@@ -3,6 +3,7 @@
 
 #include <emmintrin.h>
 
+#include "client/context/chip/color_samples.h"
 #include "client/context/entry/locks.h"
 #include "client/context/swrast/outputs.h"
 #include "client/context/swrast/raster_procs.h"
@@ -20,11 +21,16 @@ void fetchColor(ContextRecord* ctx, ColorBufferRecord* record, int x, int y, flo
     Format::fetch(record, pixelAddress(ctx, record, x, y), color);
 }
 
+bool hasSamples(const ContextRecord* ctx, const ColorBufferRecord* record) {
+  const DrawBuf* const surface = record->surface;
+  return surface->bytesPerPixel == 4 && record->writeMask && surface->multisampled && ctx->entry.draw->multisampled() &&
+         ctx->chip.replicateColorSample;
+}
+
 // Copies the pixel to the other samples of a multisampled buffer.
 void replicate(ContextRecord* ctx, DrawBuf* surface, int x, int y, void* pixel) {
-  GLDrawable* drawable = ctx->entry.draw;
-  if (surface->multisampled && drawable->multisampled() && ctx->chip.replicateColorSample)
-    ctx->chip.replicateColorSample(drawable, surface, x - int(ctx->entry.originX), y - int(ctx->entry.originY), pixel);
+  ctx->chip.replicateColorSample(ctx->entry.draw, surface, x - int(ctx->entry.originX), y - int(ctx->entry.originY),
+                                 pixel);
 }
 
 template <class Format>
@@ -35,6 +41,10 @@ void storeColor(ContextRecord* ctx, FragmentRecord* fragment) {
     auto* record = ctx->procs.drawBufferRecord[i];
     if (!record || !record->surface) continue;
     std::uint8_t* address = pixelAddress(ctx, record, x, y);
+    const bool sampled = hasSamples(ctx, record);
+    // Whatever is combined with the old colour reads only the first sample.
+    if (sampled && (ctx->procs.raster[RASTER_BLEND] || ctx->procs.raster[RASTER_LOGIC_OP] || record->keepMask))
+      averageColorSamples(ctx->entry.draw, x - int(ctx->entry.originX), address);
     const float(*color)[4] = &fragment->outputColour[i];
     float blended[1][4];
     if (ctx->procs.raster[RASTER_BLEND]) {
@@ -42,7 +52,7 @@ void storeColor(ContextRecord* ctx, FragmentRecord* fragment) {
       color = blended;
     }
     Format::store(ctx, record, address, *color, x, y);
-    if (record->surface->bytesPerPixel == 4 && record->writeMask) replicate(ctx, record->surface, x, y, address);
+    if (sampled) replicate(ctx, record->surface, x, y, address);
   }
 }
 

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "client/context/chip/color_samples.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/entry/drawable.h"
 
@@ -38,7 +39,20 @@ void replicateDepth(GLDrawable* drawable, int x, int y, Value* first) {
   if (samples == 6) first[lastOfSix[quad] * step] = first[(lastOfSix[quad] + 4) * step] = *first;
 }
 
+// Distance from a pixel's first sample, in pixels.
+int colorDistance(int sample, int x) { return 16 * sample + (sample & 1 ? (x & 2 ? -4 : 4) : 0); }
+
 }  // namespace
+
+void averageColorSamples(const GLDrawable* drawable, int x, void* pixel) {
+  auto* const first = static_cast<std::uint8_t*>(pixel);
+  const int samples = int(drawable->samples);
+  for (int channel = 0; channel < 4; ++channel) {
+    int sum = samples / 2;
+    for (int sample = 0; sample < samples; ++sample) sum += first[4 * colorDistance(sample, x) + channel];
+    first[channel] = static_cast<std::uint8_t>(sum / samples);
+  }
+}
 
 extern "C" {
 
@@ -62,7 +76,7 @@ int __TavikReplicateColorSample(GLDrawable* drawable, DrawBuf*, int x, int, void
   const int samples = int(drawable->samples);
   int last = 0;
   for (int sample = 1; sample < samples; ++sample) {
-    last = 16 * sample + (sample & 1 ? (x & 2 ? -4 : 4) : 0);
+    last = colorDistance(sample, x);
     first[last] = *first;
   }
   return last;

@@ -6,6 +6,7 @@
 
 #include "client/chip/transformed/line_strips.h"
 #include "client/context/chip/register_fields.h"
+#include "client/context/entry/drawable.h"
 #include "client/state/coverage.h"
 #include "client/state/stages.h"
 
@@ -80,6 +81,8 @@ class Sprite {
     const float size = this->size();
     const bool up = (ctx_->attribs.point.spriteOrigin == GL_LOWER_LEFT) != ctx_->entry.yInverted;
     const bool replaces = ctx_->attribs.enables.flags[ENABLE_POINT_SPRITE];
+    // The chip rounds the moved corners to its own grid. The texture stays where it was.
+    const float moved = 1 / (static_cast<float>(ctx_->entry.draw->chip.subpixelGrid) * size);
     vertex_->clip[2] = saved_.clip[2] / saved_.clip[3] * viewport.scale[2];  // includes a polygon's offset
     for (const auto& [right, top] : {std::pair{0, 0}, {0, 1}, {1, 1}, {1, 0}}) {
       vertex_->clip[0] =
@@ -92,7 +95,7 @@ class Sprite {
       }
       for (int unit = 0; unit < maxTextureCoords; ++unit) {
         if (!replaces || !ctx_->attribs.texture.unit[unit].env.coordReplace || !(read_ >> unit & 1)) continue;
-        const float coordinates[4] = {static_cast<float>(right), static_cast<float>(up ? top : 1 - top), 0, 1};
+        const float coordinates[4] = {static_cast<float>(right) + moved, static_cast<float>(up ? top : 1 - top), 0, 1};
         std::copy_n(coordinates, 4, vertex_->texture[unit]);
       }
       loadVertex(ctx_, vertex_, colors);

@@ -44,7 +44,7 @@ const Source sources[] = {
      true, ""},
     {F, "uniform sampler2DRect r; void main() { gl_FragColor = texture2DRect(r, vec2(1.0)); }", true, ""},
     {V, "void main() { gl_TexCoord[8] = gl_Position = gl_Vertex; }", false,
-     "ERROR: 0:0: 'gl_TexCoord array size' : must be less than or equal to gl_MaxTextureCoords (8)\n" ERRORS(1)},
+     "ERROR: 0:1: 'gl_TexCoord array size' : must be less than or equal to gl_MaxTextureCoords (8)\n" ERRORS(1)},
     // Reserved or different in later versions.
     {F,
      "/* \\\n \\ */ // \\\nstruct common { float active, length; }; uniform float filter[2]; float case(common "
@@ -65,7 +65,12 @@ const Source sources[] = {
      "ERROR: 0:1: '=' :  cannot convert from ' const int' to ' temp float'\n" ERRORS(1)},
     {F, "#version 110 es\nvoid main() { }", false, "ERROR: version not supported\n"},
     {V, "\nattribute ivec2 a; void main() { gl_Position = vec4(a, a); }", false,
-     "ERROR: 0:0: 'a' : attributes cannot be integers\n" ERRORS(1)},
+     "ERROR: 0:2: 'a' : attributes cannot be integers\n" ERRORS(1)},
+    // Notes in disabled text can contain anything, also nested directives.
+    {F,
+     "#if 0\nA 5\" pipe since 08\n#if 1\n#else\n#endif\n#foo 6\"\n#else\nvoid main() { }\n#endif\n#if 0\n9\"\n#elif "
+     "1\nfloat a = b;\n#endif",
+     false, "ERROR: 0:13: 'b' : undeclared identifier \n" ERRORS(1)},
     // Structures with samplers have no value.
     {F, SAMPLERS "S f() { return s; } void main() { gl_FragColor = texture2D(f().t, vec2(0.0)); }", false, NO_VALUE},
     {F, SAMPLERS "void main() { gl_FragColor = texture2D((gl_FrontFacing ? s : u).t, vec2(0.0)); }", false, NO_VALUE},

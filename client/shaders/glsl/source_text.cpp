@@ -98,6 +98,36 @@ bool joinLines(std::string& source) {
   return true;
 }
 
+// Replaces the text after "#if 0" by spaces. The front end tokenizes skipped text too, and reports notes in it that
+// contain a single quotation mark or a number like 08.
+bool clearDisabledText(std::span<const SourceToken> tokens, std::string& source) {
+  const auto at = [&](std::size_t i) { return i < tokens.size() ? tokens[i].text : std::string_view(); };
+  bool found = false;
+  int depth = 0;  // of open conditions in disabled text, including its own
+  for (std::size_t i = 0; i < tokens.size(); ++i) {
+    const SourceToken& token = tokens[i];
+    if (token.startsLine && token.text == "#") {
+      const std::string_view directive = at(i + 1);
+      if (directive.starts_with("if")) {
+        if (!depth && directive == "if" && at(i + 2) == "0" && at(i + 3).empty()) {
+          found = true;
+          depth = 1;
+          i += 3;
+          continue;
+        }
+        depth += depth > 0;
+      } else if (directive == "endif" || (depth == 1 && directive.starts_with("el"))) {
+        depth = std::max(depth - 1, 0);
+        if (!depth) continue;
+      }
+    }
+    if (!depth || token.text.empty()) continue;
+    const auto start = source.begin() + (token.text.data() - source.data());
+    std::fill(start, start + std::ptrdiff_t(token.text.size()), ' ');
+  }
+  return found;
+}
+
 // Rewrites common forms that the front end rejects in this version: 1.0f, and tests whether __VERSION__ is defined.
 // `writable` gives access to a part of the source; all offsets stay the same.
 void allowCommonForms(std::span<const SourceToken> tokens, std::size_t i, const auto& writable) {
@@ -150,6 +180,7 @@ SourceFault prepareSource(std::vector<std::string>& strings) {
   for (const std::string_view comment : comments)
     std::ranges::replace(std::span(all).subspan(offsetOf(comment), comment.size()), '\\', ' ');
   if (joinLines(all)) tokens = tokenize(all, comments);
+  if (clearDisabledText(tokens, all)) tokens = tokenize(all, comments);
   SourceFault fault = findStrayCondition(tokens);
 
   auto string = strings.begin();
@@ -190,6 +221,15 @@ SourceFault prepareSource(std::vector<std::string>& strings) {
   const bool canGrow = all.find("define") != std::string::npos || all.find("struct") != std::string::npos;
   if (!fault.line && (canGrow || all.size() > harmless)) fault = {findTooComplex(tokens), "'' : too complex "};
   return fault;
+}
+
+int lineOfName(const std::vector<std::string>& strings, std::string_view name) {
+  std::string all;
+  for (const std::string& string : strings) all += string;
+  std::vector<std::string_view> comments;
+  const std::vector<SourceToken> tokens = tokenize(all, comments);
+  const auto found = std::ranges::find(tokens, name, &SourceToken::text);
+  return found == tokens.end() ? 0 : found->line;
 }
 
 std::string originalNames(std::string text) {

@@ -21,6 +21,8 @@ struct SourceFault {
 
 // Rewrites the strings, which form one source. If it returns a fault, the front end must not get the source.
 SourceFault prepareSource(std::vector<std::string>& strings);
+// The first line that has the name outside of comments; 0: none.
+int lineOfName(const std::vector<std::string>& strings, std::string_view name);
 // Restores the names that prepareSource has changed, in a name or a message.
 std::string originalNames(std::string text);
 

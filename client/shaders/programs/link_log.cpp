@@ -37,7 +37,7 @@ std::string unsupportedElements(std::span<const std::uint32_t> program) {
     const char* name;
     bool found = false;
   };
-  Element loop = {"a loop whose length depends on inputs"}, index = {"an index that depends on inputs"},
+  Element loop = {"a loop that is long or whose length depends on inputs"}, index = {"an index that depends on inputs"},
           derivative = {"derivatives"}, noise = {"noise"}, facing = {"gl_FrontFacing"},
           lookup = {"texture lookups by vertex"};
   const bool isFragment = program.size() > 1 && ilProgramKind(program[1]);

@@ -163,8 +163,9 @@ int __glslZOXGetUniformLocation(const GLSLProgramObject* program, const char* na
   if (uniform != uniforms.end()) return static_cast<int>(uniform - uniforms.begin());
   const auto& samplers = program->link.samplers;
   // The first element of an array has the array's own name too.
-  const auto sampler = std::ranges::find_if(
-      samplers, [=](const ShSamplerInfo& s) { return std::strcmp(s.name, name) == 0 || arrayOf(s) == name; });
+  const auto sampler = std::ranges::find_if(samplers, [=](const ShSamplerInfo& s) {
+    return std::strcmp(s.name, name) == 0 || (*name && arrayOf(s) == name);
+  });
   return sampler == samplers.end() ? -1 : static_cast<int>(uniforms.size() + std::size_t(sampler - samplers.begin()));
 }
 

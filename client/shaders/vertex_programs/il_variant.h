@@ -89,7 +89,7 @@ ILVSVariantCache& variantCache(const ContextRecord* ctx, VertexShaderObject& obj
 // runs after validation. All variants of a shader have the same inputs and counts.
 ILVertexShaderVariant* validatedVariant(ContextRecord* ctx);
 // The variant for the software transform, which computes the fog factor itself and needs the fog coordinate from the
-// program. The caller holds the lock.
+// program; the raster position keeps that even without fog. The caller holds the lock.
 ILVertexShaderVariant* softwareVariant(ContextRecord* ctx, ILVertexShaderVariant* variant);
 // The last used variant of the current shader; null: none.
 ILVertexShaderVariant* lastVariant(ContextRecord* ctx);

@@ -248,9 +248,9 @@ ILVertexShaderVariant* validatedVariant(ContextRecord* ctx) {
 }
 
 ILVertexShaderVariant* softwareVariant(ContextRecord* ctx, ILVertexShaderVariant* variant) try {
-  if (!variant || !(variant->key & VARIANT_KEY_FOG_MODE)) return variant;
+  VertexShaderObject& object = *ctx->vertexPrograms.current;
+  if (!variant || variant->key & VARIANT_KEY_FOG_PASSED || !object.writes(SHADER_OUT_FOG)) return variant;
   if (!variant->withoutFogFactor) {
-    VertexShaderObject& object = *ctx->vertexPrograms.current;
     const std::uint32_t key = (variant->key & ~VARIANT_KEY_FOG_MODE) | VARIANT_KEY_FOG_PASSED;
     variant->withoutFogFactor = withKey(ctx, object, variantCache(ctx, object), key);
   }

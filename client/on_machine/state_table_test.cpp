@@ -354,7 +354,11 @@ std::vector<Variable> makeTable() {
     {NAME(GL_ZOOM_X), PLAIN, {1}, [] { glPixelZoom(2, -3); }, {2}, GL_PIXEL_MODE_BIT},
     {NAME(GL_ZOOM_Y), PLAIN, {1}, {}, {-3}, GL_PIXEL_MODE_BIT},
 
-    // Evaluators, hints, lists
+    // Evaluators, hints, lists, feedback
+    {NAME(GL_FEEDBACK_BUFFER_TYPE), PLAIN, {GL_2D}, [] {
+       static GLfloat buffer;
+       glFeedbackBuffer(1, GL_3D, &buffer);
+     }, {GL_3D}, none},
     toggle(NAME(GL_AUTO_NORMAL), GL_EVAL_BIT),
     toggle(NAME(GL_MAP1_VERTEX_3), GL_EVAL_BIT),
     toggle(NAME(GL_MAP2_NORMAL), GL_EVAL_BIT),

@@ -5,6 +5,7 @@
 #include <GL/glext.h>
 
 #include <cstring>
+#include <limits>
 #include <random>
 
 #include "client/on_machine/fragments.h"
@@ -625,6 +626,13 @@ TEST_F(Arrays, AreNeverReadOutsideTheirBuffers) {
   EXPECT_EQ(drawn([] { glDrawArrays(GL_TRIANGLES, 0, 3); }), yellow);
   EXPECT_EQ(drawn([] { glDrawArrays(GL_TRIANGLES, 0, 3000); }), yellow);
   EXPECT_EQ(drawn([] { glDrawArrays(GL_TRIANGLES, 1 << 30, 3); }), nothing);
+  // Offsets before the buffer, where the first element is missing, and near the largest one.
+  for (const GLintptrARB offset : {GLintptrARB{-8}, std::numeric_limits<GLintptrARB>::max() - 8}) {
+    glVertexPointer(2, GL_FLOAT, 0, reinterpret_cast<const void*>(offset));
+    EXPECT_EQ(drawn([] { glDrawArrays(GL_TRIANGLES, 0, 3); }), nothing) << offset;
+    EXPECT_EQ(drawn([] { glDrawArrays(GL_TRIANGLES, 1, 3); }), offset < 0 ? yellow : nothing) << offset;
+  }
+  glVertexPointer(2, GL_FLOAT, 0, nullptr);
   EXPECT_EQ(drawn([&] { glDrawElements(GL_TRIANGLE_STRIP, 4, GL_UNSIGNED_SHORT, wild); }), yellow);
   // Indices from a buffer in each kind of memory, up to its end and beyond.
   for (const GLenum target : {GL_ELEMENT_ARRAY_BUFFER, GL_ARRAY_BUFFER}) {

@@ -32,8 +32,10 @@ std::int64_t endOf(const ObjectBuffer* buffer) { return static_cast<std::int64_t
 const std::uint8_t* arrayBytes(const VertexArrayDescriptor& array, std::int64_t offset, std::int64_t count) {
   if (!array.address) return nullptr;
   if (array.buffer && array.buffer->name) {
-    const std::int64_t start = static_cast<std::int64_t>(array.bufferOffset) + offset;
-    if (start < 0 || start + count > endOf(array.buffer)) return nullptr;
+    // Unsigned, so that offsets of any size cannot overflow: a start before the buffer is beyond its end.
+    const std::uint64_t start = array.bufferOffset + static_cast<std::uint64_t>(offset);
+    const auto bytes = static_cast<std::uint64_t>(count), end = static_cast<std::uint64_t>(endOf(array.buffer));
+    if (bytes > end || start > end - bytes) return nullptr;
   }
   return static_cast<const std::uint8_t*>(array.address) + offset;
 }

@@ -5,6 +5,7 @@
 #include <GL/glext.h>
 
 #include <cstring>
+#include <limits>
 #include <random>
 
 #include "client/on_machine/fragments.h"
@@ -382,6 +383,26 @@ TEST_F(Arrays, RejectCountsBeyondTheElementArray) {
   glDisableClientState(GL_VERTEX_ARRAY);
 }
 
+// The software transform restores the current colour after a draw, and GL_COLOR_MATERIAL must follow it.
+TEST_F(Arrays, KeepTheMaterialAtTheCurrentColor) {
+  const GLfloat positions[] = {0, 0, 8, 0, 8, 8, 0, 8}, red[] = {1, 0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0};
+  glXMakeCurrent(program.display, window, program.createContext("lnx_SoftwareRendering", "1"));
+  for (const GLenum capability : {GL_LIGHTING, GL_LIGHT0, GL_COLOR_MATERIAL}) glEnable(capability);
+  glVertexPointer(2, GL_FLOAT, 0, positions);
+  glColorPointer(3, GL_FLOAT, 0, red);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glEnableClientState(GL_COLOR_ARRAY);
+  for (const GLenum list : {0, GL_COMPILE, GL_COMPILE_AND_EXECUTE}) {
+    glColor3f(0, 1, 0);
+    if (list) glNewList(1, list);
+    glDrawArrays(GL_QUADS, 0, 4);
+    if (list) glEndList();
+    const Picture drawn = pictureOf([] { glRectf(-1, -1, 1, 1); });
+    EXPECT_GT(drawn[1], 200) << "list mode " << list;
+    EXPECT_LT(drawn[0], 20) << "list mode " << list;
+  }
+}
+
 TEST_F(Arrays, SupplyVertexBlendWeights) {
   const GLfloat positions[] = {0, 0, 40, 0, 40, 40, 0, 40}, weights[] = {0, 0.25f, 0.5f, 1};
   glEnable(GL_VERTEX_BLEND_ARB);
@@ -605,6 +626,13 @@ TEST_F(Arrays, AreNeverReadOutsideTheirBuffers) {
   EXPECT_EQ(drawn([] { glDrawArrays(GL_TRIANGLES, 0, 3); }), yellow);
   EXPECT_EQ(drawn([] { glDrawArrays(GL_TRIANGLES, 0, 3000); }), yellow);
   EXPECT_EQ(drawn([] { glDrawArrays(GL_TRIANGLES, 1 << 30, 3); }), nothing);
+  // Offsets before the buffer, where the first element is missing, and near the largest one.
+  for (const GLintptrARB offset : {GLintptrARB{-8}, std::numeric_limits<GLintptrARB>::max() - 8}) {
+    glVertexPointer(2, GL_FLOAT, 0, reinterpret_cast<const void*>(offset));
+    EXPECT_EQ(drawn([] { glDrawArrays(GL_TRIANGLES, 0, 3); }), nothing) << offset;
+    EXPECT_EQ(drawn([] { glDrawArrays(GL_TRIANGLES, 1, 3); }), offset < 0 ? yellow : nothing) << offset;
+  }
+  glVertexPointer(2, GL_FLOAT, 0, nullptr);
   EXPECT_EQ(drawn([&] { glDrawElements(GL_TRIANGLE_STRIP, 4, GL_UNSIGNED_SHORT, wild); }), yellow);
   // Indices from a buffer in each kind of memory, up to its end and beyond.
   for (const GLenum target : {GL_ELEMENT_ARRAY_BUFFER, GL_ARRAY_BUFFER}) {

@@ -221,6 +221,8 @@ std::vector<Variable> makeTable() {
     {NAME(GL_POINT_DISTANCE_ATTENUATION), PLAIN, {1, 0, 0},
         floats([](auto v) { glPointParameterfv(GL_POINT_DISTANCE_ATTENUATION, v); },
         {.5, .25, 2}), {.5, .25, 2}, GL_POINT_BIT},
+    {"GL_POINT_SPRITE GL_COORD_REPLACE", GL_COORD_REPLACE, PLAIN, {0}, [] { glTexEnvi(GL_POINT_SPRITE,
+        GL_COORD_REPLACE, 1); }, {1}, GL_POINT_BIT, none, GL_POINT_SPRITE},
     toggle(NAME(GL_LINE_SMOOTH), GL_LINE_BIT),
     toggle(NAME(GL_LINE_STIPPLE), GL_LINE_BIT),
     {NAME(GL_LINE_WIDTH), PLAIN, {1}, [] { glLineWidth(2.25); }, {2.25}, GL_LINE_BIT},
@@ -352,7 +354,11 @@ std::vector<Variable> makeTable() {
     {NAME(GL_ZOOM_X), PLAIN, {1}, [] { glPixelZoom(2, -3); }, {2}, GL_PIXEL_MODE_BIT},
     {NAME(GL_ZOOM_Y), PLAIN, {1}, {}, {-3}, GL_PIXEL_MODE_BIT},
 
-    // Evaluators, hints, lists
+    // Evaluators, hints, lists, feedback
+    {NAME(GL_FEEDBACK_BUFFER_TYPE), PLAIN, {GL_2D}, [] {
+       static GLfloat buffer;
+       glFeedbackBuffer(1, GL_3D, &buffer);
+     }, {GL_3D}, none},
     toggle(NAME(GL_AUTO_NORMAL), GL_EVAL_BIT),
     toggle(NAME(GL_MAP1_VERTEX_3), GL_EVAL_BIT),
     toggle(NAME(GL_MAP2_NORMAL), GL_EVAL_BIT),

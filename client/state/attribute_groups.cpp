@@ -4,6 +4,7 @@
 
 #include "client/context/context.h"
 #include "client/context/current_context.h"
+#include "client/context/texture/texture_marks.h"
 #include "client/context/vertex/matrix_stacks.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/capabilities.h"
@@ -169,6 +170,9 @@ void restorePixelMode(ContextRecord* ctx, const AttribState& saved) {
 }
 
 void restorePoint(ContextRecord* ctx, const AttribState& saved) {
+  const int otherSprites = ctx->attribs.point.spriteUnits ^ saved.point.spriteUnits;
+  for (int unit = 0; unit < textureUnitSlots; unit++)
+    if (otherSprites >> unit & 1 && unitTextures(ctx, unit)) markUnitParameters(ctx, unit);
   ctx->attribs.point = saved.point;
   markDirty(ctx, DIRTY_POINT);
 }

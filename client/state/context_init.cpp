@@ -117,6 +117,7 @@ void __glSoftResetContext(ContextRecord* ctx) {
     std::ranges::copy(misc.enables.texturePushRecord, enables.texturePushRecord);
   misc.enables = enables;
   ctx->vertex.pnTriangles = PNTriangleState();
+  ctx->vertex.feedback.type = GL_2D;
   ctx->vertex.transform.vertexUnitMask = 1;
   resetAreas(ctx);
 }

@@ -77,7 +77,7 @@ void getTexEnv(GLenum target, GLenum pname, int resultType, void* params) {
   if (target == GL_TEXTURE_FILTER_CONTROL && pname == GL_TEXTURE_LOD_BIAS)
     answer = Answer::real(env.lodBias);
   else if (target == GL_POINT_SPRITE && pname == GL_COORD_REPLACE)
-    answer = Answer::boolean(env.coordReplace);
+    answer = Answer::boolean(ctx->attribs.point.replacesCoordinates(ctx->attribs.texture.activeUnit));
   else if (target == GL_TEXTURE_ENV)
     answer = texEnv(env, pname);
   if (answer.count)

@@ -23,7 +23,7 @@ static VertexProc choosePoint(const ContextRecord* ctx) {
   int kind = ALIASED;
   if (enabled[ENABLE_POINT_SPRITE]) {
     for (int unit = 0; unit < ctx->limits.textureCoords; unit++)
-      if (ctx->attribs.texture.unit[unit].env.coordReplace) kind = SPRITE;
+      if (ctx->attribs.point.replacesCoordinates(unit)) kind = SPRITE;
   } else if (enabled[ENABLE_POINT_SMOOTH]) {
     kind = ctx->misc.visual.colorIndexMode > 0 ? SMOOTH_INDEX : SMOOTH_RGB;
   }

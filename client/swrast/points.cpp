@@ -43,7 +43,7 @@ class Point {
     std::copy_n(secondary_, 4, fragment_.secondaryColour);
     if (program_) {
       for (int unit = 0; spriteCoordinates && unit < ctx_->limits.textureCoords; ++unit) {
-        if (!ctx_->attribs.texture.unit[unit].env.coordReplace) continue;
+        if (!ctx_->attribs.point.replacesCoordinates(unit)) continue;
         const float whole[] = {spriteCoordinates[0], spriteCoordinates[1], 0, 1};
         std::copy_n(whole, 4, fragment_.texture[unit]);
       }
@@ -52,7 +52,7 @@ class Point {
     SpanRecord& span = ctx_->soft.span;  // a combiner may read the textures of all units
     span.textured = {0, color_, secondary_};
     for (int unit = 0; unit < ctx_->limits.textureImageUnits; ++unit) {
-      const bool replaced = spriteCoordinates && ctx_->attribs.texture.unit[unit].env.coordReplace;
+      const bool replaced = spriteCoordinates && ctx_->attribs.point.replacesCoordinates(unit);
       const float* const v = vertex_->texture[std::min(unit, maxTextureCoords - 1)];
       for (int c = 0; c < 4; ++c) {
         span.start.texture[unit][c] = !replaced ? v[c] : c < 2 ? spriteCoordinates[c] : static_cast<float>(c == 3);
@@ -70,7 +70,7 @@ class Point {
       TextureObject* const texture = ctx_->texture.unit[unit].current;
       if (texture && texture->targetIndex == TEXTURE_CUBE_MAP) __glSetCubeMapCoords(texture, s, t, r, &s, &t);
       float rho = 1;  // texels across a pixel
-      if (texture && spriteSize && ctx_->attribs.texture.unit[unit].env.coordReplace) {
+      if (texture && spriteSize && ctx_->attribs.point.replacesCoordinates(unit)) {
         const TextureLevel& base = texture->levels[texture->parameters.clampedBaseLevel];
         rho = std::max(base.innerWidthF, base.innerHeightF) / static_cast<float>(spriteSize);
       }

@@ -121,7 +121,10 @@ GLenum setParameter(ContextRecord* ctx, TexEnvRecord& env, GLenum target, GLenum
     return 0;
   }
   if (target == GL_POINT_SPRITE && pname == GL_COORD_REPLACE) {
-    env.coordReplace = value.integer != 0;
+    // Belongs to GL_POINT_BIT, unlike the rest of the environment.
+    std::uint16_t& units = ctx->attribs.point.spriteUnits;
+    const int unit = 1 << ctx->attribs.texture.activeUnit;
+    units = static_cast<std::uint16_t>(value.integer ? units | unit : units & ~unit);
     markDirty(ctx, DIRTY_POINT, DIRTY_PROCS);  // points need other procedures
     return 0;
   }

@@ -12,7 +12,7 @@ constexpr int corners[4][2] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
 void replaceCoordinates(const ContextRecord* ctx, SoftwareVertex* vertex, const int (&corner)[2]) {
   if (!ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]) return;
   for (int unit = 0; unit < ctx->limits.textureCoords; ++unit) {
-    if (!ctx->attribs.texture.unit[unit].env.coordReplace) continue;
+    if (!ctx->attribs.point.replacesCoordinates(unit)) continue;
     vertex->texture[unit][0] = static_cast<float>(corner[0]);
     vertex->texture[unit][1] = static_cast<float>(corner[1]);
     vertex->texture[unit][2] = 0;

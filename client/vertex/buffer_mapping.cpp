@@ -27,15 +27,22 @@ const std::uint8_t* mapForReading(ContextRecord* ctx, ObjectBuffer* buffer) {
 
 std::int64_t endOf(const ObjectBuffer* buffer) { return static_cast<std::int64_t>(buffer->size); }
 
+// Element 0 can lie outside of the buffer, where an offset may wrap around. Elements are checked when they are read.
+const std::uint8_t* atOffset(const void* start, std::uintptr_t offset) {
+  return reinterpret_cast<const std::uint8_t*>(reinterpret_cast<std::uintptr_t>(start) + offset);
+}
+
 }  // namespace
 
 const std::uint8_t* arrayBytes(const VertexArrayDescriptor& array, std::int64_t offset, std::int64_t count) {
   if (!array.address) return nullptr;
   if (array.buffer && array.buffer->name) {
-    const std::int64_t start = static_cast<std::int64_t>(array.bufferOffset) + offset;
-    if (start < 0 || start + count > endOf(array.buffer)) return nullptr;
+    // Unsigned, so that offsets of any size cannot overflow: a start before the buffer is beyond its end.
+    const std::uint64_t start = array.bufferOffset + static_cast<std::uint64_t>(offset);
+    const auto bytes = static_cast<std::uint64_t>(count), end = static_cast<std::uint64_t>(endOf(array.buffer));
+    if (bytes > end || start > end - bytes) return nullptr;
   }
-  return static_cast<const std::uint8_t*>(array.address) + offset;
+  return atOffset(array.address, static_cast<std::uintptr_t>(offset));
 }
 
 const std::uint8_t* arrayElement(const VertexArrayDescriptor& array, GLint i) {
@@ -79,13 +86,13 @@ void __glSetupVertexBufferObjectPointer(ContextRecord* ctx, VertexArrayDescripto
                         static_cast<std::uint32_t>(array->bufferOffset);
   }
   if (buffer->storage.systemCopy && (!buffer->storage.video || ctx->options.keepSystemCopy))
-    array->address = buffer->storage.systemCopy + buffer->dataOffset + array->bufferOffset;
+    array->address = atOffset(buffer->storage.systemCopy + buffer->dataOffset, array->bufferOffset);
 }
 
 const void* __glMapVertexBufferObject(ContextRecord* ctx, VertexArrayDescriptor* array) {
   if (!array->buffer || !array->buffer->name) return array->address;
   const std::uint8_t* const data = mapForReading(ctx, array->buffer);
-  array->address = data ? data + array->bufferOffset : nullptr;
+  array->address = data ? atOffset(data, array->bufferOffset) : nullptr;
   return array->address;
 }
 

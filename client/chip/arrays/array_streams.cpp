@@ -90,7 +90,8 @@ bool resolveStreams(ContextRecord* ctx, std::uint32_t last) {
       __glSetupVertexBufferObjectPointer(ctx, &array, array.buffer);
       const std::uint64_t start = array.bufferOffset + std::uint64_t{last} * static_cast<std::uint32_t>(array.stride);
       const auto size = static_cast<std::uint64_t>(array.buffer->size);
-      if (start + elementSize(array) > size) return false;
+      // An offset before the buffer is a very large one.
+      if (array.bufferOffset > size || start + elementSize(array) > size) return false;
       const bool asItIs = stream.copy != clampingCopy(array.type, std::min(array.size, 4));
       stream.inPlace = asItIs && array.directFetch && array.gpuAddress &&
                        array.stride <= static_cast<int>(4 * longestStride) && start + 4 * stream.dwords <= size;

@@ -301,7 +301,7 @@ void __TavikAAStipplePointSpriteRouting(ContextRecord* ctx, int type) {
   const std::uint32_t read = sprites ? fragmentTextureSets(ctx) : 0;
   std::uint32_t made = 0, codes = 0;
   for (int unit = 0; unit < sets && sprites && type == GL_POINTS; ++unit) {
-    if (!ctx->attribs.texture.unit[unit].env.coordReplace || !(read >> unit & 1)) continue;
+    if (!ctx->attribs.point.replacesCoordinates(unit) || !(read >> unit & 1)) continue;
     made |= 1u << unit;
     codes |= 1u << 2 * unit;
   }

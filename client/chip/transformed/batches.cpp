@@ -94,7 +94,7 @@ class Sprite {
         for (int i = 0; i < 2; ++i) position[i] = vertex_->clip[i] / viewport.scale[i] * saved_.clip[3];
       }
       for (int unit = 0; unit < maxTextureCoords; ++unit) {
-        if (!replaces || !ctx_->attribs.texture.unit[unit].env.coordReplace || !(read_ >> unit & 1)) continue;
+        if (!replaces || !ctx_->attribs.point.replacesCoordinates(unit) || !(read_ >> unit & 1)) continue;
         const float coordinates[4] = {static_cast<float>(right) + moved, static_cast<float>(up ? top : 1 - top), 0, 1};
         std::copy_n(coordinates, 4, vertex_->texture[unit]);
       }

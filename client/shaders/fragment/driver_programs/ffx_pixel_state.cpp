@@ -12,9 +12,9 @@
 namespace {
 
 // Does the vertex stage leave the unit's coordinate unwritten, without point sprites that generate it?
-bool missesCoordinate(const ContextRecord* ctx, int unit, const TexEnvRecord& env) {
+bool missesCoordinate(const ContextRecord* ctx, int unit) {
   const std::uint8_t* const written = ctx->vertexPrograms.texCoordsWritten;
-  const bool sprites = ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] && env.coordReplace;
+  const bool sprites = ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] && ctx->attribs.point.replacesCoordinates(unit);
   return written && !written[unit] && !sprites;
 }
 
@@ -53,7 +53,7 @@ FfxPixelState stateOf(const ContextRecord* ctx) {
     unit.texture = sampledTextureOf(ctx, static_cast<unsigned>(i));
     unit.format = static_cast<std::uint16_t>(sampledFormat(*texture));
     unit.mode = static_cast<std::uint16_t>(env.mode);
-    unit.missesCoordinate = missesCoordinate(ctx, i, env);
+    unit.missesCoordinate = missesCoordinate(ctx, i);
     if (env.mode == GL_COMBINE) takeCombiner(env, unit);
   }
   if (fogPerFragment(ctx)) {

@@ -282,4 +282,29 @@ TEST(Contexts, ThreadsShareADisplayAndObjects) {
   EXPECT_EQ(good, 40);
 }
 
+// The handler belongs to the whole process. If two threads replaced it for a moment, it could be lost.
+TEST(Contexts, ThreadsKeepTheErrorHandler) {
+  XInitThreads();
+  static std::atomic<int> errors;
+  errors = 0;
+  const auto before = XSetErrorHandler([](Display*, XErrorEvent*) { return ++errors; });
+  constexpr int threads = 4, windows = 30;
+  std::vector<std::thread> all;
+  for (int i = 0; i < threads; ++i)
+    all.emplace_back([] {
+      const Program program;
+      const GLXContext context = program.createContext();
+      for (int j = 0; j < windows; ++j) {
+        const Window window = program.createWindow(9, 9);
+        XMapWindow(program.display, 0x12345678);  // one error
+        EXPECT_TRUE(glXMakeCurrent(program.display, window, context));
+        glXMakeCurrent(program.display, None, nullptr);
+        XDestroyWindow(program.display, window);
+      }
+    });
+  for (std::thread& thread : all) thread.join();
+  XSetErrorHandler(before);
+  EXPECT_EQ(errors, threads * windows);
+}
+
 }  // namespace

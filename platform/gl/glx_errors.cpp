@@ -6,8 +6,10 @@
 
 #include "platform/gl/displays.h"
 
+static thread_local int quietCalls;  // number of live objects
+
 static void report(Display* display, int code, GlxCommand command, unsigned long resource) {
-  DisplayRecord* record = findDisplay(display);
+  DisplayRecord* record = quietCalls ? nullptr : findDisplay(display);
   if (!record) return;
   LockDisplay(display);
   xError error{};
@@ -30,12 +32,29 @@ void reportXError(Display* display, int code, GlxCommand command, unsigned long 
   report(display, code, command, resource);
 }
 
-QuietErrors::QuietErrors(Display* display) : display_(display) {
-  XSync(display, False);
-  handler_ = XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
+// Xlib asks its asynchronous handlers about every error before it calls the program's handler. XSetErrorHandler would
+// replace that for all threads and displays of the process.
+struct QuietRequests::Filter {
+  _XAsyncErrorState range{};
+  _XAsyncHandler handler{};
+};
+
+QuietRequests::QuietRequests(Display* display) : display_(display), filter_(new Filter) {
+  XLockDisplay(display);
+  LockDisplay(display);
+  filter_->range.min_sequence_number = display->request + 1;
+  filter_->handler = {display->async_handlers, _XAsyncErrorHandler, reinterpret_cast<XPointer>(&filter_->range)};
+  display->async_handlers = &filter_->handler;
+  UnlockDisplay(display);
 }
 
-QuietErrors::~QuietErrors() {
+QuietRequests::~QuietRequests() {
   XSync(display_, False);
-  XSetErrorHandler(handler_);
+  LockDisplay(display_);
+  DeqAsyncHandler(display_, &filter_->handler);
+  UnlockDisplay(display_);
+  XUnlockDisplay(display_);
 }
+
+QuietCalls::QuietCalls() { ++quietCalls; }
+QuietCalls::~QuietCalls() { --quietCalls; }

@@ -4,6 +4,7 @@
 #include <X11/Xlib.h>
 
 #include <cstdint>
+#include <memory>
 
 enum GlxError {
   GlxBadContext = 0,
@@ -41,16 +42,26 @@ enum GlxCommand : uint8_t {
 void reportGlxError(_XDisplay*, GlxError, GlxCommand, unsigned long resource);
 void reportXError(_XDisplay*, int code, GlxCommand, unsigned long resource);  // core errors, such as BadMatch
 
-// While it lives, X errors do not reach the program, which may have destroyed the drawable already. Errors of the
-// program's own earlier requests still do.
-class QuietErrors {
+// While it lives, errors of this thread's X requests on the display do not reach the program, which may have destroyed
+// the drawable already. Other threads cannot use the display meanwhile, so it must not outlast a few requests.
+class QuietRequests {
  public:
-  explicit QuietErrors(Display*);
-  ~QuietErrors();
-  QuietErrors(const QuietErrors&) = delete;
-  QuietErrors& operator=(const QuietErrors&) = delete;
+  explicit QuietRequests(Display*);
+  ~QuietRequests();
+  QuietRequests(const QuietRequests&) = delete;
+  QuietRequests& operator=(const QuietRequests&) = delete;
 
  private:
+  struct Filter;
   Display* display_;
-  XErrorHandler handler_;
+  std::unique_ptr<Filter> filter_;
+};
+
+// While it lives, GLX functions that this library itself calls in this thread report no errors.
+class QuietCalls {
+ public:
+  QuietCalls();
+  ~QuietCalls();
+  QuietCalls(const QuietCalls&) = delete;
+  QuietCalls& operator=(const QuietCalls&) = delete;
 };

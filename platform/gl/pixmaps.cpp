@@ -56,6 +56,7 @@ bool readPixmap(GlxPixmap& p) {
     uint16_t x, y, width, height;
     uint32_t planes;
   };
+  const QuietRequests quiet(p.display);
   constexpr ServerExtension core{.present = true, .major = X_GetImage};
   ServerCall call(p.display, core, ZPixmap,
                   Request{{}, uint32_t(p.pixmap), 0, 0, uint16_t(p.width), uint16_t(p.height), 0xFFFFFFFF});
@@ -75,6 +76,7 @@ void writePixmap(GlxPixmap& p, int firstRow, int endRow) {
   image.depth = p.depth;
   image.bytes_per_line = 4 * p.width;
   XInitImage(&image);
+  const QuietRequests quiet(p.display);
   const GC gc = XCreateGC(p.display, p.pixmap, 0, nullptr);
   XPutImage(p.display, p.pixmap, gc, &image, 0, firstRow, 0, firstRow, unsigned(p.width), unsigned(endRow - firstRow));
   XFreeGC(p.display, gc);
@@ -125,7 +127,7 @@ void update(GlxPixmap& p) {
   Display* const display = glXGetCurrentDisplay();
   const GLXContext context = glXGetCurrentContext();
   const GLXDrawable draw = glXGetCurrentDrawable(), read = glXGetCurrentReadDrawable();
-  const QuietErrors quiet(p.display);
+  const QuietCalls quiet;
   int screen;
   if (context && glXQueryContext(display, context, GLX_SCREEN, &screen) != Success) return;
   copying = true;
@@ -143,7 +145,7 @@ struct Geometry {
 
 // Depth 0: there is no such pixmap.
 Geometry geometryOf(Display* display, Pixmap pixmap) {
-  const QuietErrors quiet(display);
+  const QuietRequests quiet(display);
   XWindowAttributes window;
   Window root;
   int x, y;

@@ -177,6 +177,7 @@ int main(int count, char** arguments) {
     if (stopped) return 128 + stopped;
     program = machine.start(command);
     if (program < 0) return fail(std::string("no process for the program: ") + strerror(errno));
+    if (stopped) kill(program, stopped);  // the signal came before the process ID was known
     const int result = waitForExit(program);
     program = 0;
 

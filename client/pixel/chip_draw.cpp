@@ -260,29 +260,30 @@ struct Placement {
     down = modes.zoomY < 0;
   }
   Edges columns(int first, int count) const {
-    const auto edge = [this](int source) { return firstAfter(x + zoomX * float(source)); };
+    const auto edge = [this](int source) { return firstAfter(x + double(zoomX) * source); };
     return withCoordinates({edge(first), edge(first + count)}, x, zoomX, first, count, left);
   }
   Edges rows(int first, int count) const {
     const auto edge = [this](int source) {
-      const float line = y + zoomY * float(source);
-      return downwards ? std::floor(line + 0.5f) : firstAfter(line);
+      const double line = y + double(zoomY) * source;
+      return downwards ? float(std::floor(line + 0.5)) : firstAfter(line);
     };
     return withCoordinates({edge(first), edge(first + count)}, y, zoomY, first, count, down);
   }
 
  private:
   // Pixels whose centres are on the line count as right of it, or above it.
-  static float firstAfter(float line) { return std::ceil(line + 0.5f) - 1; }
+  static float firstAfter(double line) { return float(std::ceil(line + 0.5) - 1); }
 
   // Edges are between pixels, so that exactly those pixels are drawn whose centres the image covers. With a fractional
   // zoom they are not the image's own edges, and have other texture coordinates. Centres between two texels take the
   // upper or right one, as GL requires.
   static Edges withCoordinates(Edges edges, float start, float zoom, int first, int count, bool backwards) {
     if (std::trunc(zoom) == zoom) return edges;
-    constexpr float nudge = 1.0f / 256;
-    const auto coordinate = [=](float pixel) {
-      return ((pixel - start) / zoom - float(first) + (backwards ? -nudge : nudge)) / float(count);
+    // A fraction of a texel and of a pixel, but more than the error of a float coordinate.
+    const double nudge = std::max(1 / (1024 * std::max(1.0, std::fabs(double(zoom)))), count * 0x1p-22);
+    const auto coordinate = [=](double pixel) {
+      return float(((pixel - start) / zoom - first + (backwards ? -nudge : nudge)) / count);
     };
     edges.c0 = coordinate(edges.p0);
     edges.c1 = coordinate(edges.p1);

@@ -173,37 +173,42 @@ TEST_F(Pixels, AreDrawnAtTheRasterPosition) {
 }
 
 // A pixel centre on the border between two pixels of the image belongs to the right or upper one, on the hardware path
-// as on the software path, which draws images from lists.
+// as on the software path, which draws images with swapped bytes.
 TEST_F(Pixels, AreZoomedOntoPixelCentres) {
-  constexpr int size = 13;
-  std::vector<Color> image;
-  for (int i = 0; i < size * size; ++i)
-    image.push_back({std::uint8_t(10 + 15 * (i % size)), std::uint8_t(10 + 15 * (i / size)), 7, 255});
-  const auto sourceOf = [](int pixel, float start, float zoom) {
-    const float place = (float(pixel) + 0.5f - start) / zoom;
+  const auto sourceOf = [](int pixel, double start, double zoom) {
+    const double place = (pixel + 0.5 - start) / zoom;
     return int(zoom > 0 ? std::floor(place) : std::ceil(place) - 1);
   };
-  glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
-  for (const float start : {30.0f, 30.5f})
-    for (const float zoom : {0.5f, -0.5f, 1.0f, -1.0f, 0.25f, 0.75f, 1.5f, -1.5f, 2.0f, 2.5f})
-      for (const bool listed : {false, true}) {
-        glClear(GL_COLOR_BUFFER_BIT);
-        glPixelZoom(zoom, zoom);
-        glWindowPos2f(start, start);
-        if (listed) glNewList(1, GL_COMPILE);
-        glDrawPixels(size, size, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
-        if (listed) glEndList(), glCallList(1);
-        std::vector<Color> all(width * height);
-        glReadPixels(0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, all.data());
-        int wrong = 0;
-        for (int y = 0; y < height; ++y)
-          for (int x = 0; x < width; ++x) {
-            const int column = sourceOf(x, start, zoom), row = sourceOf(y, start, zoom);
-            const bool covered = column >= 0 && column < size && row >= 0 && row < size;
-            wrong += all[y * width + x] != (covered ? image[row * size + column] : Color{0, 0, 0, 255});
-          }
-        EXPECT_EQ(wrong, 0) << zoom << " at " << start << (listed ? ", listed" : "");
+  const auto expectPlaces = [&](int columns, int rows, float start, float zoom, bool software) {
+    std::vector<Color> image;
+    for (int y = 0; y < rows; ++y)
+      for (int x = 0; x < columns; ++x)
+        image.push_back({std::uint8_t(x), std::uint8_t(y), std::uint8_t(1 + x / 256 + y / 256 * 16), 255});
+    glClear(GL_COLOR_BUFFER_BIT);
+    glPixelZoom(zoom, zoom);
+    glWindowPos2f(start, start);
+    glPixelStorei(GL_UNPACK_SWAP_BYTES, software);
+    glDrawPixels(columns, rows, GL_RGBA, GL_UNSIGNED_BYTE, image.data());
+    std::vector<Color> all(width * height);
+    glReadPixels(0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, all.data());
+    int wrong = 0;
+    for (int y = 0; y < height; ++y)
+      for (int x = 0; x < width; ++x) {
+        const int column = sourceOf(x, start, zoom), row = sourceOf(y, start, zoom);
+        const bool covered = column >= 0 && column < columns && row >= 0 && row < rows;
+        wrong += all[y * width + x] != (covered ? image[row * columns + column] : Color{0, 0, 0, 255});
       }
+    EXPECT_EQ(wrong, 0) << columns << " by " << rows << ", " << zoom << " at " << start
+                        << (software ? ", software" : "");
+  };
+  for (const bool software : {false, true}) {
+    for (const float start : {30.0f, 30.5f})
+      for (const float zoom : {0.5f, -0.5f, 1.0f, -1.0f, 0.25f, 0.75f, 1.5f, -1.5f, 2.0f, 2.5f})
+        expectPlaces(13, 13, start, zoom, software);
+    expectPlaces(4, 4, 0.03125f, 15.5f, software);  // borders just after pixel centres
+    expectPlaces(360, 360, 0.0625f, 0.13f, software);
+    expectPlaces(360, 360, 47.8125f, -0.13f, software);
+  }
 }
 
 TEST_F(Pixels, AreCopiedWithOverlap) {

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <limits>
 #include <optional>
+#include <type_traits>
 
 #include "client/chip/fragments/pixel_state.h"
 #include "client/context/chip/blit_source.h"
@@ -40,7 +41,7 @@ struct Elements {
   bool packed;  // one element is a whole pixel
   std::uint32_t opaque;
 };
-constexpr Elements elements[] = {{GL_BYTE, GL_BYTE, 1, 1, false, 0x7F},
+constexpr Elements elements[] = {{GL_BYTE, GL_SHORT, 1, 2, false, 0x7FFF},
                                  {GL_UNSIGNED_BYTE, GL_UNSIGNED_BYTE, 1, 1, false, 0xFF},
                                  {GL_SHORT, GL_SHORT, 2, 2, false, 0x7FFF},
                                  {GL_UNSIGNED_SHORT, GL_UNSIGNED_SHORT, 2, 2, false, 0xFFFF},
@@ -91,14 +92,24 @@ void depthRow(const std::uint8_t* in, std::uint8_t* out, int pixels) {
   }
 }
 
+// Keeps the high half of integers that are too wide. The chip would read a signed byte as c / 127, but GL's value is
+// (2c + 1) / 255, which a signed short can hold.
+template <class From, class To>
+To uploadedValue(From value) {
+  if constexpr (std::is_same_v<From, std::int8_t>)
+    return To(std::lround((2 * value + 1) * (32767 / 255.0)));
+  else
+    return To(value >> 8 * (sizeof(From) - sizeof(To)));
+}
+
 // Adds an alpha channel to pixels of three channels.
 template <class From, class To>
 void __TavikExpandRGB(const std::uint8_t* in, std::uint8_t* out, int pixels, std::uint32_t opaque) {
-  constexpr int shift = 8 * (sizeof(From) - sizeof(To));
   for (int i = 0; i < pixels; ++i) {
     From from[3];
     std::memcpy(from, in + std::ptrdiff_t{i} * std::ptrdiff_t{sizeof from}, sizeof from);
-    const To to[4] = {To(from[0] >> shift), To(from[1] >> shift), To(from[2] >> shift), To(opaque)};
+    const To to[4] = {uploadedValue<From, To>(from[0]), uploadedValue<From, To>(from[1]),
+                      uploadedValue<From, To>(from[2]), To(opaque)};
     std::memcpy(out + std::ptrdiff_t{i} * std::ptrdiff_t{sizeof to}, to, sizeof to);
   }
 }
@@ -106,12 +117,11 @@ void __TavikExpandRGB(const std::uint8_t* in, std::uint8_t* out, int pixels, std
 template <class From, class To>
 void convertRow(const std::uint8_t* in, std::uint8_t* out, int pixels, const Colors& color, std::uint32_t opaque) {
   if (color.components != color.uploadedComponents) return __TavikExpandRGB<From, To>(in, out, pixels, opaque);
-  constexpr int shift = 8 * (sizeof(From) - sizeof(To));
   for (std::ptrdiff_t i = 0; i < std::ptrdiff_t{pixels} * color.components; ++i) {
     From value;
     std::memcpy(&value, in + i * std::ptrdiff_t{sizeof value}, sizeof value);
-    const To high = static_cast<To>(value >> shift);
-    std::memcpy(out + i * std::ptrdiff_t{sizeof high}, &high, sizeof high);
+    const To uploaded = uploadedValue<From, To>(value);
+    std::memcpy(out + i * std::ptrdiff_t{sizeof uploaded}, &uploaded, sizeof uploaded);
   }
 }
 
@@ -138,6 +148,8 @@ struct Image {
       depthRow<std::uint16_t>(in, out, pixels);
     else if (isDepth() && element.type == GL_UNSIGNED_INT)
       depthRow<std::uint32_t>(in, out, pixels);
+    else if (element.type == GL_BYTE)
+      convertRow<std::int8_t, std::int16_t>(in, out, pixels, color, element.opaque);
     else if (pixelBytes() == uploadedPixelBytes())
       std::memcpy(out, in, std::size_t(pixels * pixelBytes()));
     else if (element.bytes != element.uploadedBytes)
@@ -260,29 +272,30 @@ struct Placement {
     down = modes.zoomY < 0;
   }
   Edges columns(int first, int count) const {
-    const auto edge = [this](int source) { return firstAfter(x + zoomX * float(source)); };
+    const auto edge = [this](int source) { return firstAfter(x + double(zoomX) * source); };
     return withCoordinates({edge(first), edge(first + count)}, x, zoomX, first, count, left);
   }
   Edges rows(int first, int count) const {
     const auto edge = [this](int source) {
-      const float line = y + zoomY * float(source);
-      return downwards ? std::floor(line + 0.5f) : firstAfter(line);
+      const double line = y + double(zoomY) * source;
+      return downwards ? float(std::floor(line + 0.5)) : firstAfter(line);
     };
     return withCoordinates({edge(first), edge(first + count)}, y, zoomY, first, count, down);
   }
 
  private:
   // Pixels whose centres are on the line count as right of it, or above it.
-  static float firstAfter(float line) { return std::ceil(line + 0.5f) - 1; }
+  static float firstAfter(double line) { return float(std::ceil(line + 0.5) - 1); }
 
   // Edges are between pixels, so that exactly those pixels are drawn whose centres the image covers. With a fractional
   // zoom they are not the image's own edges, and have other texture coordinates. Centres between two texels take the
   // upper or right one, as GL requires.
   static Edges withCoordinates(Edges edges, float start, float zoom, int first, int count, bool backwards) {
     if (std::trunc(zoom) == zoom) return edges;
-    constexpr float nudge = 1.0f / 256;
-    const auto coordinate = [=](float pixel) {
-      return ((pixel - start) / zoom - float(first) + (backwards ? -nudge : nudge)) / float(count);
+    // A fraction of a texel and of a pixel, but more than the error of a float coordinate.
+    const double nudge = std::max(1 / (1024 * std::max(1.0, std::fabs(double(zoom)))), count * 0x1p-22);
+    const auto coordinate = [=](double pixel) {
+      return float(((pixel - start) / zoom - first + (backwards ? -nudge : nudge)) / count);
     };
     edges.c0 = coordinate(edges.p0);
     edges.c1 = coordinate(edges.p1);

@@ -17,7 +17,8 @@ namespace {
 
 PixelRectangle destinationOf(const ContextRecord* ctx, const PixelSpanInfo* info) {
   const PixelModeAttribs& modes = ctx->attribs.pixel;
-  return drawnFrom(ctx, info->x, info->y, float(info->width) * modes.zoomX, float(info->height) * modes.zoomY);
+  return drawnFrom(ctx, float(info->x), float(info->y), float(info->width) * modes.zoomX,
+                   float(info->height) * modes.zoomY);
 }
 
 void copyRows(ContextRecord* ctx, PixelSpanInfo* info) {

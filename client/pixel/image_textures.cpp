@@ -62,7 +62,7 @@ Color textured(ContextRecord* ctx, const Color& color) {
 
 }  // namespace
 
-// Evaluates the texture environments: the results for the two darkest greys give the factors, other colours show
+// Evaluates the texture environments: the results for black and nearly black give the factors, other colours show
 // whether there is more, such as clamping in between or channels that depend on others. Clamping at white is allowed
 // without fog, as the buffer clamps there too.
 std::optional<TextureFactors> textureFactors(ContextRecord* ctx) {
@@ -72,7 +72,7 @@ std::optional<TextureFactors> textureFactors(ContextRecord* ctx) {
   for (const TextureUnitBinding& unit : ctx->texture.unit)
     if (unit.current) readBackTexture(ctx, unit.current);
   constexpr int grays = 16;
-  constexpr float dark = 1.0f / grays;
+  constexpr float dark = 1.0f / 1024;  // so dark that hardly any sum is clamped between black and it
   const Color darkest = textured(ctx, {}), next = textured(ctx, {dark, dark, dark, dark});
   for (unsigned c = 0; c < 4; ++c) factors.scale[c] = (next[c] - darkest[c]) / dark, factors.bias[c] = darkest[c];
   const float limit = ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] ? std::numeric_limits<float>::infinity() : 1;
@@ -84,8 +84,8 @@ std::optional<TextureFactors> textureFactors(ContextRecord* ctx) {
         return false;
     return true;
   };
-  for (int i = 2; i <= grays; ++i) {
-    const float gray = float(i) * dark;
+  for (int i = 1; i <= grays; ++i) {
+    const float gray = float(i) / grays;
     if (!predicts({gray, gray, gray, gray})) return std::nullopt;
   }
   for (unsigned c = 0; c < 4; ++c) {

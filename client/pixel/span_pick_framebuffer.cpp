@@ -1,5 +1,6 @@
 // Selects the procedures that read and write the framebuffer.
 #include "client/context/context.h"
+#include "client/pixel/buffer_scale.h"
 #include "client/pixel/span_framebuffer.h"
 #include "client/pixel/span_modify.h"
 #include "client/pixel/span_pick.h"
@@ -74,6 +75,7 @@ RenderPair pickByteRenderer(SpanPick& pick) {
     case GL_RGB:
     case GL_RGBA: {
       const bool alpha = info->src.format == GL_RGBA;
+      if (pick.modify && scalesToFloats(pick.ctx)) return {};  // the tables hold colours from 0 to 1
       if (pick.modify && !modify.rgbaTablesValid) __glBuildRGBAModifyTables(pick.ctx, &modify);
       if (pick.modify && !modify.rgbaTablesValid) return {};
       lookUp(pick.modify ? modify.rgbaTables : nullptr);

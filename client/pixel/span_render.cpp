@@ -30,10 +30,12 @@ std::uint32_t depthCode(const ContextRecord* ctx, double depth) {
   return std::uint32_t(truncateToInt64(double(ctx->entry.buffers.depth.scale) * depth));
 }
 
+// Without a draw buffer, whose alpha test still decides about depths, colours of fragments run from 0 to 1.
 void setColor(const ContextRecord* ctx, FragmentRecord& fragment, const float color[4]) {
-  std::copy_n(color, 4, fragment.colour);
+  const float* scale = ctx->procs.drawBufferRecord[0] ? ones : inverseBufferScale(ctx);
+  for (int c = 0; c < 4; ++c) fragment.colour[c] = color[c] * scale[c];
   for (int i = 0; i < 4; ++i)
-    if (hasOutput(ctx, i)) std::copy_n(color, 4, fragment.outputColour[i]);
+    if (hasOutput(ctx, i)) std::copy_n(fragment.colour, 4, fragment.outputColour[i]);
 }
 
 // `setGroup(fragment, i)` sets the values that depend on the group.

@@ -7,6 +7,7 @@
 #include "client/context/context.h"
 #include "client/context/pixel/convolved_size.h"
 #include "client/context/state/errors.h"
+#include "client/pixel/buffer_scale.h"
 #include "client/pixel/pixel_rectangles.h"
 #include "client/pixel/span_pick.h"
 
@@ -78,6 +79,7 @@ void drawWholeImage(ContextRecord* ctx, int width, int height, GLenum format, GL
   colors.describe(info.dst);
   __glInitUnpacker(ctx, &info);
   __glInitPacker(ctx, &info);
+  info.clampValues = !scalesToFloats(ctx);
   __glGenericPickCopyImage(ctx, &info, 1);
   if (!endsInSink(ctx->pixel)) drawTransferred(ctx, shown.width, shown.height, colors.pixels());
 }

@@ -40,11 +40,10 @@ void drawRows(ContextRecord* ctx, PixelSpanInfo* info, NextRow nextRow) {
   const std::vector<std::int32_t> pixelArray = distributeColumns(ctx, info);
   SpanRows rows(ctx, info, shrinksColumns(info) ? info->columns : info->width);
   if (!rows) return;
-  float y = info->y;
+  const double first = info->y;
   for (int i = 0; i < info->height; ++i) {
-    info->y = y;
-    y += info->zoomY;
-    const bool shows = int(y) != info->startRow;
+    info->y = first + i * double(info->zoomY);
+    const bool shows = int(info->y + info->zoomY) != info->startRow;
     rows.newRow();
     const void* row = nextRow(rows, shows);
     if (shows) info->renderProc(ctx, info, rows.run(row));

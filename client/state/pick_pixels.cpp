@@ -84,19 +84,18 @@ static float mapValue(const PixelMap& map, float value) {
   return map.values[!(place > 0) ? 0 : place >= static_cast<float>(last) ? last : static_cast<int>(place)];
 }
 
-// Values for components that an image lacks: opaque black after the transfer. Stages of the imaging subset do not
-// clamp.
+// Values for components that an image lacks: opaque black after the transfer. The span procedures clamp them like all
+// others, if the buffer or the next stage requires it.
 static void findDefaultColor(ContextRecord* ctx) {
   const PixelModeAttribs& modes = ctx->attribs.pixel;
   PixelModifyState& modify = ctx->pixel.modify;
-  const bool clamps = !(ctx->pixel.imagingOperations & IMAGING_SUBSET);
   for (int channel = 0; channel < 4; channel++) {
     float& color = modify.defaultColor[channel];
     color = channel == 3 ? 1.0f : 0.0f;
     if (!modify.modifyRGBA) continue;
     color = color * modes.scale[channel] + modes.bias[channel];
     const PixelMap& map = ctx->pixel.maps[GL_PIXEL_MAP_R_TO_R - GL_PIXEL_MAP_I_TO_I + channel];
-    color = modes.mapColor && map.values ? mapValue(map, color) : clamps ? std::clamp(color, 0.0f, 1.0f) : color;
+    if (modes.mapColor && map.values) color = mapValue(map, color);
   }
 }
 

@@ -173,7 +173,7 @@ TEST_F(Picking, PixelTransferSelectsItsOperations) {
   __glGenericPickPixelProcs(ctx.get());
   EXPECT_EQ(pixel.imagingOperations,
             IMAGING_INDEX | IMAGING_SHIFT_OFFSET | IMAGING_SCALE_BIAS | IMAGING_DEPTH_SCALE_BIAS);
-  EXPECT_EQ(pixel.modify.defaultColor[0], 1);
+  EXPECT_EQ(pixel.modify.defaultColor[0], 2);
   EXPECT_EQ(pixel.modify.defaultColor[3], 0.5f);
 
   // The imaging subset counts even if no transfer mode was ever set.

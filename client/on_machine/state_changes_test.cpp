@@ -506,6 +506,18 @@ TEST_F(StateChanges, TakeEffectWhenACapabilityIsOnAgain) {
   }
 }
 
+// The fog factor moves to another coordinate set, although fog is on at both draws.
+TEST_F(StateChanges, FogFollowsChangesThatWereMadeWithoutIt) {
+  for (const std::string_view change : {"GL_TEXTURE_1D", "GL_TEXTURE_CUBE_MAP", "GL_VERTEX_SHADER_EXT"}) {
+    std::size_t wrong;
+    EXPECT_EQ(run({step("GL_FOG", 0), step("GL_FOG", 0, Step::NOT_DRAWN), step(change, 0, Step::NOT_DRAWN),
+                   step("GL_FOG", 0)},
+                  &wrong),
+              0)
+        << change;
+  }
+}
+
 TEST_F(StateChanges, TakeEffectInOtherStateGroups) {
   using Named = std::vector<std::pair<std::string_view, unsigned>>;
   const Named sequences[] = {// The chip draws outlines, but no stippled polygons while a shader reads all coordinate

@@ -289,6 +289,22 @@ TEST_F(Stipples, PolygonStippleAppliesToTexturedPolygons) {
   expect(5, 3, {0, 0, 0}, "hole");
 }
 
+// Front faces are drawn as large smooth points, so the emulation's texture has a pattern of that size.
+TEST_F(Stipples, PolygonStippleWorksBesideLargePoints) {
+  std::array<GLubyte, 128> pattern;
+  std::ranges::fill(pattern, GLubyte{0xF0});
+  glPolygonStipple(pattern.data());
+  glEnable(GL_POLYGON_STIPPLE);
+  glEnable(GL_POINT_SMOOTH);
+  glPointSize(20);
+  glPolygonMode(GL_FRONT, GL_POINT);
+  glFrontFace(GL_CW);  // the quad shows its back
+  quad();
+  show();
+  EXPECT_EQ(coverage(), size * size / 2);
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
 // Points, lines and polygons need different rasteriser state, which has to change with the primitive.
 TEST_F(Stipples, AlternateWithOtherPrimitives) {
   constexpr std::uint8_t texels[] = {255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 255, 255, 255, 255};

@@ -2,15 +2,14 @@
 // high.
 #include <algorithm>
 #include <memory>
-#include <utility>
 
 #include "client/chip/buffers/surface_registers.h"
 #include "client/context/chip/blit_3d.h"
+#include "client/context/chip/own_submission.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
 #include "client/context/context.h"
-#include "client/context/entry/command_buffer.h"
 #include "client/context/entry/pixel_window.h"
 #include "client/context/entry/vmm_surface.h"
 #include "client/context/pixel/chip_surfaces.h"
@@ -105,17 +104,10 @@ bool drawIntoMemory(ContextRecord* ctx, const BltSurface& source, std::uint32_t 
 }
 
 bool draw(ContextRecord* ctx, const BltSurface& source, std::uint32_t to, std::int32_t rowBytes, bool upwards) {
-  __glZOXSubmitBM(ctx);
-  bool& noClip = ctx->chipContext.commands.noClip;
-  const bool saved = std::exchange(noClip, true);
-  bool drawn;
-  {
-    const SavedPixelShader keeper(ctx);
-    drawn = drawIntoMemory(ctx, source, to, rowBytes, upwards);
-    if (PacketWriter out(ctx, 4); out) out.reg(REG_COLOR_CACHE, 10).reg(REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN);
-  }
-  __glZOXSubmitBM(ctx);  // the next buffer begins with the complete state
-  noClip = saved;
+  const OwnSubmission submission(ctx, Clipping::none);  // at its end, the next buffer begins with the complete state
+  const SavedPixelShader keeper(ctx);
+  const bool drawn = drawIntoMemory(ctx, source, to, rowBytes, upwards);
+  if (PacketWriter out(ctx, 4); out) out.reg(REG_COLOR_CACHE, 10).reg(REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN);
   return drawn;
 }
 

@@ -184,7 +184,7 @@ void __glGenericUpdateObjectBuffer(ContextRecord* ctx, ObjectBuffer* buffer, con
   if (!VideoMemoryLock(ctx, buffer)) {
     __glMakeObjectBufferResident(ctx, buffer);
     // Whether the data can go through the command stream depends on the path that draws.
-    if (!buffer->systemOnly && std::exchange(ctx->dirty.validateNeeded, 0)) ctx->procs.validate(ctx);
+    if (!buffer->systemOnly) validateIfNeeded(ctx);
   }
   const VideoMemoryLock video(ctx, buffer);
   storage.videoStale = storage.copyStale = true;

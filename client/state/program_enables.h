@@ -11,6 +11,9 @@ void setFragmentShader(ContextRecord* ctx, bool on);
 // Fog applies if it is enabled and no fragment program or GLSL fragment shader is in use. Updates ENABLE_FOG_IN_EFFECT,
 // and returns whether it has changed.
 bool updateFogInEffect(ContextRecord* ctx);
+// Textures and programs determine which coordinate set passes the fog factor to the fragments. Called after they have
+// been switched on or off.
+void markFogRoute(ContextRecord* ctx);
 // Called after another fragment shader was bound or defined.
 void updateFragmentShaderInputs(ContextRecord* ctx);
 

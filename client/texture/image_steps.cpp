@@ -101,8 +101,7 @@ void flushGeneratedMipmaps(ContextRecord* ctx, const TextureObject* texture, int
       !ctx->dirty.validateNeeded)
     return;
   finishPendingTextures(ctx);
-  ctx->dirty.validateNeeded = 0;
-  ctx->procs.validate(ctx);
+  validateIfNeeded(ctx);
 }
 
 void analyseImage(ContextRecord* ctx, TextureObject* texture, int level) {

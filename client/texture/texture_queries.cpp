@@ -1,5 +1,4 @@
 // Queries of texture level parameters and images.
-#include <utility>
 
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
@@ -161,7 +160,7 @@ void __glim_GetTexLevelParameteriv(GLenum target, GLint level, GLenum pname, GLi
 void __glim_GetTexImage(GLenum target, GLint index, GLenum format, GLenum type, void* pixels) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
-  if (std::exchange(ctx->dirty.validateNeeded, 0)) ctx->procs.validate(ctx);
+  validateIfNeeded(ctx);
   preparePixelTransfer(ctx);
   const SharedObjects shared(ctx);
   TextureObject* texture = findTexture(ctx, target, index);

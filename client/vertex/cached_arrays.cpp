@@ -124,16 +124,15 @@ bool drawIndexed(ContextRecord* ctx, GLenum mode, GLsizei count, const Index* in
 
   return drawRange(ctx, mode, static_cast<GLint>(first), static_cast<GLint>(*maximum), [&] {
     cache.primitive = mode;
-    cache.base = cache.start = 0;
+    cache.base = ctx->vertex.arrays.lockFirst;  // which the indexed draws subtract, but these indices start at 0
+    cache.start = 0;
     cache.total = static_cast<int>(range + 1);
     cache.sizeMask = cache.batchFlags = 0;
     cache.clipOr = cache.userClipOr = 0;
     cache.clipAnd = cache.userClipAnd = ~0u;
     append(ctx, &cache, 0, static_cast<GLint>(first), cache.total);
     const SharedObjects shared(ctx);
-    const std::int32_t locked = std::exchange(ctx->vertex.arrays.lockFirst, 0);  // here the indices start at 0
     drawTransformed(ctx, &cache, count, places.get());
-    ctx->vertex.arrays.lockFirst = locked;
   });
 }
 

@@ -68,9 +68,7 @@ void begin(GLenum mode) {
   if (transform != Transform::programmed && ctx->path.bufferDataWritten) __glZOXSubmitBM(ctx);
   if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
   choosePrimitive(ctx, mode);
-  if (ctx->dirty.validateNeeded) {
-    ctx->dirty.validateNeeded = 0;
-    ctx->procs.validate(ctx);
+  if (validateIfNeeded(ctx)) {
     checkProgramsInUse(ctx);
     checkValidation(ctx, mode, prepareEmulation);
     // Validation can have installed other procedures for the current colours.

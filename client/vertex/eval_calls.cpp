@@ -25,10 +25,7 @@ float vAt(const ContextRecord* ctx, std::int64_t j) {
 ContextRecord* beginMesh() {
   ContextRecord* const ctx = contextOutsideBegin();
   if (!ctx) return nullptr;
-  if (ctx->dirty.validateNeeded) {
-    ctx->dirty.validateNeeded = 0;
-    ctx->procs.validate(ctx);
-  }
+  validateIfNeeded(ctx);
   return ctx;
 }
 

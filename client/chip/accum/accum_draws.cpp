@@ -1,12 +1,12 @@
 // The accumulation buffer on the chip: each operation draws one rectangle, with the images that it combines as
 // textures. Pixels have four signed 16-bit components, of which the largest value stands for 1.
 #include <algorithm>
-#include <utility>
 
 #include "client/chip/accum/accum_procs.h"
 #include "client/chip/buffers/surface_registers.h"
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/hook_routines.h"
+#include "client/context/chip/own_submission.h"
 #include "client/context/chip/packets.h"
 #include "client/context/context.h"
 #include "client/context/entry/pixel_window.h"
@@ -135,20 +135,14 @@ void draw(ContextRecord* ctx, const Operation& operation, const float (&value)[4
   BlitRequest request{.source = &read, .destination = &written};
   request.flags = operation.flags | BLIT_OWN_SHADER | BLIT_UPRIGHT;
 
-  __glZOXSubmitBM(ctx);
   // The accumulation buffer belongs to this window alone, so clip rectangles are not needed.
-  bool& noClip = ctx->chipContext.commands.noClip;
-  const bool saved = std::exchange(noClip, noClip || written.kind == GL_ACCUM);
-  {
-    const SavedPixelShader keeper(ctx);
-    if (activate(ctx, operation, value))
-      if (PacketWriter out(ctx, stateRoom + partRoom * std::uint32_t(partsOf(target))); out) {
-        writeState(ctx, out, operation, written);
-        out.at(__TavikAccumBlt(to.drawable, out.position(), &request));
-      }
-  }
-  __glZOXSubmitBM(ctx);
-  noClip = saved;
+  const OwnSubmission submission(ctx, written.kind == GL_ACCUM ? Clipping::none : Clipping::window);
+  const SavedPixelShader keeper(ctx);
+  if (!activate(ctx, operation, value)) return;
+  PacketWriter out(ctx, stateRoom + partRoom * std::uint32_t(partsOf(target)));
+  if (!out) return;
+  writeState(ctx, out, operation, written);
+  out.at(__TavikAccumBlt(to.drawable, out.position(), &request));
 }
 
 void draw(ContextRecord* ctx, const Operation& operation, float value, const Side& from, const Side& to) {

@@ -7,6 +7,7 @@
 #include "client/chip/buffers/tiled_address.h"
 #include "client/chip/samples/samples.h"
 #include "client/context/chip/hook_routines.h"
+#include "client/context/chip/own_submission.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
@@ -287,12 +288,8 @@ int __TavikZblt(GLDrawable* drawable, BlitRequest* request) { return __GLZOXBlt(
 
 // Submits the copy before it returns. It is not clipped to the visible parts of the window.
 int __TavikColorBlt3DSync(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* request) {
-  bool& noClip = ctx->chipContext.commands.noClip;
-  __glZOXSubmitBM(ctx);
-  const bool saved = std::exchange(noClip, true);
-  const int done = drawCopyInWindow(ctx, drawable, request);
-  noClip = saved;
-  return done;
+  const OwnSubmission submission(ctx, Clipping::none);
+  return drawCopyInWindow(ctx, drawable, request);
 }
 }
 
@@ -320,34 +317,25 @@ bool cropSurface(BltSurface& surface, const SurfaceRectangle& part) {
 }
 
 bool drawCopyInWindow(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* request) {
-  __glZOXSubmitBM(ctx);
+  const OwnSubmission submission(ctx, Clipping::window);
   const int parts = (widthOf(request->source->rectangle) / (largestTexture / 2) + 1) *
                     (heightOf(request->source->rectangle) / (largestTexture / 2) + 1);
-  if (PacketWriter out(ctx, 320 * std::uint32_t(parts)); out) {
-    out.at(startCopies(out.position(), request->flags));
-    out.at(isLarge(drawable, *request->source)
-               ? __TavikTiledBltSplit(drawable, out.position(), request, request->flags | BLIT_NO_REJECT)
-               : __TavikHWBltFunc(drawable, out.position(), request));
-    out.reg(REG_COLOR_CACHE, 3).reg(REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN);
-  } else {
-    return false;
-  }
-  __glZOXSubmitBM(ctx);
+  PacketWriter out(ctx, 320 * std::uint32_t(parts));
+  if (!out) return false;
+  out.at(startCopies(out.position(), request->flags));
+  out.at(isLarge(drawable, *request->source)
+             ? __TavikTiledBltSplit(drawable, out.position(), request, request->flags | BLIT_NO_REJECT)
+             : __TavikHWBltFunc(drawable, out.position(), request));
+  out.reg(REG_COLOR_CACHE, 3).reg(REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN);
   return true;
 }
 
 bool drawCopies(ContextRecord* ctx, GLDrawable* drawable, std::span<BlitRequest> requests) {
   if (requests.empty()) return true;
-  __glZOXSubmitBM(ctx);
-  bool& noClip = ctx->chipContext.commands.noClip;
-  const bool saved = std::exchange(noClip, true);
-  bool done = false;
-  if (PacketWriter out(ctx, 320 * std::uint32_t(requests.size())); out) {
-    out.at(startCopies(out.position()));
-    for (BlitRequest& request : requests) out.at(__TavikHWBltFunc(drawable, out.position(), &request));
-    done = true;
-  }
-  __glZOXSubmitBM(ctx);
-  noClip = saved;
-  return done;
+  const OwnSubmission submission(ctx, Clipping::none);
+  PacketWriter out(ctx, 320 * std::uint32_t(requests.size()));
+  if (!out) return false;
+  out.at(startCopies(out.position()));
+  for (BlitRequest& request : requests) out.at(__TavikHWBltFunc(drawable, out.position(), &request));
+  return true;
 }

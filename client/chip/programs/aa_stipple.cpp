@@ -29,6 +29,9 @@ namespace {
 constexpr std::uint32_t linearOnScreen = 0x10;        // bit of REG_RASTER_SELECT
 constexpr std::uint32_t generatedSets = 0xFFFF0000;   // bits of REG_POINT_VERTEX_CONTROL, two for each set
 constexpr std::uint32_t maxTextureBytes = 16u << 20;  // limit for all records of a context
+// Each command buffer uploads the polygon pattern as a whole (uploadWindowPattern). The other slices can be larger than
+// its 32 by 32 texels: those of polygons that are drawn as points.
+constexpr int maxPatternTexels = 0x8000;
 constexpr int sets = 8;
 
 enum Slices : int { POINT_SLICE, LINE_SLICE, POLYGON_SLICE, SLICE_COUNT = 4 };
@@ -197,7 +200,8 @@ StippleRecord* __TavikAAStippleCreateRecord(ContextRecord* ctx, const StippleNee
     record->width = record->height = pointLevelTexels * std::bit_ceil(static_cast<unsigned>(needs.pointSize));
   if (pointsHaveOwnTexture(needs) && !needs.lines() && !needs.polygons) record->depth = 1;
   __TavikAAStippleSetModes(*record);
-  record->texture = __TavikAAStippleCreateTexture(ctx, *record);
+  const bool patternFits = !needs.polygons || record->width * record->height <= maxPatternTexels;
+  if (patternFits) record->texture = __TavikAAStippleCreateTexture(ctx, *record);
   if (record->texture) return record;
   releaseRecord(ctx, record);
   return nullptr;

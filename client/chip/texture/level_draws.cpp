@@ -10,6 +10,7 @@
 #include "client/chip/texture_units.h"
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/hook_routines.h"
+#include "client/context/chip/own_submission.h"
 #include "client/context/context.h"
 #include "client/context/entry/locks.h"
 #include "client/context/entry/pixel_window.h"
@@ -65,13 +66,8 @@ void placeCopy(const GLDrawable* drawable, const DrawBuf* buffer, const CopyRegi
 bool drawCopy(ContextRecord* ctx, BlitRequest& request, bool transfers) {
   GLDrawable* drawable = drawWindow(ctx).drawable;
   if (!transfers) return ctx->chip.colorBlt3DSync(ctx, drawable, &request);
-  __glZOXSubmitBM(ctx);
-  bool& noClip = ctx->chipContext.commands.noClip;
-  const bool saved = std::exchange(noClip, true);
-  const int done = __TavikImaging_HWBltFunc(ctx, IMAGING_PLAIN_OUTPUT, &request);
-  __glZOXSubmitBM(ctx);
-  noClip = saved;
-  return done;
+  const OwnSubmission submission(ctx, Clipping::none);
+  return __TavikImaging_HWBltFunc(ctx, IMAGING_PLAIN_OUTPUT, &request);
 }
 
 bool __TavikCopyTexImageBlt(ContextRecord* ctx, DrawBuf* buffer, TextureObject* texture, const TextureLevel& level,

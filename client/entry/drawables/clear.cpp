@@ -95,9 +95,7 @@ void __glim_Clear(GLbitfield mask) {
   if (mask & GL_ACCUM_BUFFER_BIT) allocateAccum(ctx);
   if (drawable->width == 0 || drawable->height == 0) return;
   ctx->chipContext.path.emulationMode = 0;  // the next primitive selects its program again
-  if (ctx->dirty.validateNeeded) {
-    ctx->dirty.validateNeeded = 0;
-    ctx->procs.validate(ctx);
+  if (validateIfNeeded(ctx)) {
     if (continues) noteCleared(ctx);
     return ctx->dispatch.immediateDispatch.Clear(mask);  // validation may have selected another routine
   }

@@ -38,10 +38,7 @@ int __glZOXUpdateViewportRange(ContextRecord* ctx) {
   markDirty(ctx, DIRTY_PROCS);
   // The software transform continues an open primitive with new procedures. On the hardware path its vertices are in
   // the command buffer already: no registers may be emitted between them, and the entry points must stay.
-  if (ctx->dirty.inBeginEnd && !ctx->chipContext.path.active) {
-    ctx->dirty.validateNeeded = 0;
-    ctx->procs.validate(ctx);
-  }
+  if (ctx->dirty.inBeginEnd && !ctx->chipContext.path.active) validateIfNeeded(ctx);
   return inside;
 }
 

@@ -36,7 +36,7 @@ inline int sharedFogSet(const ContextRecord* ctx) {
   for (int unit = 0; unit < std::min(ctx->limits.textureCoords, 8); unit++) {
     const TextureObject* const texture = ctx->texture.unit[unit].current;
     if (texture && texture->targetIndex == TEXTURE_2D && texture->parameters.compareMode == GL_NONE &&
-        !ctx->attribs.texture.unit[unit].env.coordReplace)
+        !ctx->attribs.point.replacesCoordinates(unit))
       return unit;
   }
   return -1;

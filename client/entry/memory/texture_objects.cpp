@@ -9,6 +9,7 @@
 #include "client/context/texture/current_face.h"
 #include "client/context/texture/newest_texels.h"
 #include "client/context/texture/texel_format.h"
+#include "client/context/texture/texture_levels.h"
 #include "client/context/texture/texture_targets.h"
 #include "client/entry/memory/managed_surface.h"
 #include "client/entry/screens/screen.h"
@@ -38,6 +39,7 @@ void* createManagedLevel(ContextRecord* ctx, TextureObject* texture, int index, 
   level.compressed = level.format->compressed();
   level.upload = ctx->chip.loadTexture;
   if (ctx->chip.initMipMap) ctx->chip.initMipMap(ctx, texture, &level);
+  if (index != texture->parameters.clampedBaseLevel || texture->faceCount > 1) noteBaseLevel(ctx, texture);
   return image;
 }
 

@@ -132,9 +132,9 @@ const std::string fragmentTexts[] = {
     "!!ARBfp1.0\nTEMP a;\nTEX a, fragment.texcoord[1], texture[0], RECT;\n"
     "MAD a, fragment.position, {0.03, 0.03, 1, 0}, a;\nFRC result.color, a;\nMOV result.color.w, 0.7;\nEND\n"};
 
-// Bound to the first unit by a change.
-constexpr GLuint depthTexture = 90;
-constexpr GLuint otherVertexProgram = 90, otherFragmentProgram = 91;
+// Names of objects that changes bind.
+constexpr GLuint depthTexture = 90, otherVertexProgram = 90, otherFragmentProgram = 91;
+
 void setImage(GLenum format, GLsizei width) {
   GLubyte texels[256];
   for (int i = 0; i < 256; ++i) texels[i] = static_cast<GLubyte>(i * 41);

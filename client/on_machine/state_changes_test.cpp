@@ -56,7 +56,8 @@ void drawOne(GLenum mode, int first, int count, bool fromArrays) {
   glEnd();
 }
 
-// `kind` selects the first primitive after a change and where its vertices come from, as each takes another path.
+// `kind` selects the first primitive after a change and where its vertices come from, as each takes another path. From
+// 8 on, an image or a bitmap follows.
 void drawScene(unsigned kind) {
   glColor4fv(vertices[0].color);  // which the material may copy
   for (unsigned i = 0; i < 4; ++i) switch ((i + kind) % 4) {

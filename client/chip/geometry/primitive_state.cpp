@@ -47,7 +47,7 @@ void __TavikUpdatePolygonState(ContextRecord* ctx) {
 }
 
 void __TavikUpdatePolygonOffsetState(ContextRecord* ctx) {
-  __TavikComputeViewportRegs(ctx);
+  __TavikComputeViewportRegs(ctx);  // the guard band depends on outlines and on the lines' width and pattern
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const PolygonAttribs& polygon = ctx->attribs.polygon;
   std::uint32_t enables = 0;

@@ -141,9 +141,11 @@ extern "C" void __glZOXUpdatePushAttribForTextureBit(ContextRecord* ctx, int uni
   const SharedObjects shared(ctx);
   const AttribStacks& stacks = ctx->misc.stacks;
   const bool environment = target == TEXTURE_ENVIRONMENT || !ctx->misc.enables.texturePushRecord[unit];
-  for (AttributeStackEntry** entry = stacks.base; entry != stacks.top; entry++) {
-    TextureUnitState& saved = (*entry)->saved.texture.unit[unit];
+  const auto complete = [&](AttributeStackEntry& entry) {
+    TextureUnitState& saved = entry.saved.texture.unit[unit];
     if (environment) saveEnvironment(ctx->attribs.texture.unit[unit], saved);
     if (target != TEXTURE_ENVIRONMENT) saveTexture(ctx, unit, target, saved);
-  }
+  };
+  for (AttributeStackEntry** entry = stacks.base; entry != stacks.top; entry++) complete(**entry);
+  for (InheritedState* entry = inheritedBy(ctx); entry; entry = entry->next) complete(*entry);
 }

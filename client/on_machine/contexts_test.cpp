@@ -89,6 +89,47 @@ TEST(Contexts, CopiedStateDrawsTheSame) {
   EXPECT_EQ(pictures[1], pictures[0]);
 }
 
+TEST(Contexts, CopyOfSeveralGroupsOneByOne) {
+  const Program program;
+  const Window window = program.createWindow(16, 16);
+  const GLXContext source = program.createContext(), copy = program.createContext(), second = program.createContext();
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, source));
+  glEnable(GL_LIGHTING), glEnable(GL_LIGHT3);
+  glXCopyContext(program.display, source, copy, GL_LIGHTING_BIT);
+  glDisable(GL_LIGHTING), glDisable(GL_LIGHT3);
+  glClearColor(1, 0, 0, 0);
+  glXCopyContext(program.display, source, copy, GL_COLOR_BUFFER_BIT);
+  glXCopyContext(program.display, copy, second, GL_ALL_ATTRIB_BITS);  // neither has been current yet
+  for (const GLXContext context : {copy, second}) {
+    ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
+    EXPECT_TRUE(glIsEnabled(GL_LIGHTING) && glIsEnabled(GL_LIGHT3)) << (context == copy);
+    GLfloat color[4];
+    glGetFloatv(GL_COLOR_CLEAR_VALUE, color);
+    EXPECT_EQ(color[0], 1) << (context == copy);
+  }
+}
+
+TEST(Contexts, CopyOfANewContextResetsAnother) {
+  const Program program;
+  const Window window = program.createWindow(16, 16);
+  const GLXContext context = program.createContext();
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
+  glDepthFunc(GL_ALWAYS);
+  glXMakeCurrent(program.display, None, nullptr);
+  glXCopyContext(program.display, program.createContext(), context, GL_ALL_ATTRIB_BITS);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
+  const std::pair<GLenum, GLint> expected[] = {
+      {GL_DEPTH_FUNC, GL_LESS}, {GL_DRAW_BUFFER, GL_BACK}, {GL_READ_BUFFER, GL_BACK}};
+  for (const auto& [name, value] : expected) {
+    GLint found = 0;
+    glGetIntegerv(name, &found);
+    EXPECT_EQ(found, value) << name;
+  }
+  GLint box[4];
+  glGetIntegerv(GL_VIEWPORT, box);
+  EXPECT_EQ(box[2], 16);
+}
+
 TEST(Contexts, WindowOfAnotherVisualIsRejected) {
   const Program plain({GLX_RGBA, GLX_DOUBLEBUFFER}), single({GLX_RGBA, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   const Window window = plain.createWindow(10, 10);

@@ -15,3 +15,10 @@ void saveTextures(ContextRecord* ctx, AttribState& saved);
 void restoreTextures(ContextRecord* ctx, const AttribState& saved);
 void recordTheSameTextures(ContextRecord* a, ContextRecord* b);
 void restoreTextureEnables(ContextRecord* ctx, const AttribState& saved);
+
+// An entry of AttribStacks::inherited: state copied from another context before this one had a drawable. The oldest
+// copy comes first.
+struct InheritedState : AttributeStackEntry {
+  InheritedState* next;
+};
+InheritedState* inheritedBy(const ContextRecord* ctx);

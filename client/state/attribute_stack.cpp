@@ -5,6 +5,50 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/state/attribute_groups.h"
 
+namespace {
+
+bool hadDrawable(const ContextRecord* ctx) { return ctx->misc.makeCurrentFlags & CONTEXT_SET_UP; }
+
+// Null: out of memory.
+InheritedState* newCopy(ContextRecord* source, GLbitfield mask) {
+  auto* copy = static_cast<InheritedState*>(source->imports.calloc(1, sizeof(InheritedState)));
+  if (copy)
+    copy->mask = mask;
+  else
+    __glSetError(GL_OUT_OF_MEMORY);
+  return copy;
+}
+
+// Applies a copy of the source's state, and frees it. All state is reset when a context gets its first drawable, so
+// until then the copy is only kept.
+void give(ContextRecord* destination, ContextRecord* source, InheritedState* copy) {
+  if (!hadDrawable(destination)) {
+    InheritedState* last = nullptr;
+    for (InheritedState* older = inheritedBy(destination); older; older = older->next) {
+      older->mask &= ~copy->mask;
+      last = older;
+    }
+    if (last)
+      last->next = copy;
+    else
+      destination->misc.stacks.inherited = copy;
+    return;
+  }
+  // The viewport can only be applied to a drawable.
+  GLDrawable*& drawable = destination->entry.draw;
+  GLDrawable* const own = drawable;
+  if (!own) drawable = source->entry.draw;
+  restoreGroups(destination, copy->mask, copy->saved);
+  drawable = own;
+  source->imports.free(copy);
+}
+
+}  // namespace
+
+InheritedState* inheritedBy(const ContextRecord* ctx) {
+  return static_cast<InheritedState*>(ctx->misc.stacks.inherited);
+}
+
 extern "C" {
 
 void __glim_PushAttrib(GLbitfield mask) {
@@ -40,45 +84,44 @@ void __glim_PopAttrib() {
 }
 
 int __glCopyContext(ContextRecord* destination, ContextRecord* source, GLbitfield mask) {
-  // All state is reset when a context gets its first drawable, so the copy is not applied before that.
-  const bool waits =
-      source->misc.makeCurrentFlags & CONTEXT_SET_UP && !(destination->misc.makeCurrentFlags & CONTEXT_SET_UP);
-  AttributeStackEntry* copy = waits ? destination->misc.stacks.inherited : nullptr;
-  if (!copy) copy = static_cast<AttributeStackEntry*>(source->imports.calloc(1, sizeof(AttributeStackEntry)));
-  if (!copy) {
-    __glSetError(GL_OUT_OF_MEMORY);
-    return 0;
-  }
+  if (destination == source) return 1;
   if (!destination->exports.copy) destination->exports.copy = source->exports.copy;
   if (mask & GL_TEXTURE_BIT) recordTheSameTextures(destination, source);
   mask &= ~GL_MULTISAMPLE_BIT;
-  saveGroups(source, mask, copy->saved);
-  copy->mask |= mask;
-  if (waits) {
-    destination->misc.stacks.inherited = copy;
-    return 1;
+  const bool isNew = !hadDrawable(source);
+  InheritedState* const copy = newCopy(source, isNew ? mask & ~(GL_VIEWPORT_BIT | GL_SCISSOR_BIT) : mask);
+  if (!copy) return 0;
+  saveGroups(source, copy->mask, copy->saved);
+  if (isNew) {
+    // The source has initial values and what it has inherited itself. Its buffers depend on a drawable that it lacks.
+    const GLenum buffer = destination->misc.visual.doubleBuffered ? GL_BACK : GL_FRONT;
+    copy->saved.colorBuffer.requestedDrawBuffers[0] = buffer;
+    copy->saved.pixel.readBuffer = copy->saved.pixel.readBufferRequested = buffer;
   }
-
-  // The viewport can only be applied to a drawable.
-  GLDrawable*& drawable = destination->entry.draw;
-  GLDrawable* const own = drawable;
-  if (!own) drawable = source->entry.draw;
-  restoreGroups(destination, mask, copy->saved);
-  drawable = own;
-  source->imports.free(copy);
+  const bool isKept = !hadDrawable(destination);
+  give(destination, source, copy);
+  if (isNew && isKept) copy->mask = 0;  // the destination's first drawable will set initial values
+  for (const InheritedState* from = inheritedBy(source); from; from = from->next) {
+    InheritedState* const again = newCopy(source, from->mask & mask);
+    if (!again) return 0;
+    again->saved = from->saved;
+    give(destination, source, again);
+  }
   return 1;
 }
 
 void __glTakeInheritedState(ContextRecord* ctx) {
-  AttributeStackEntry* const copy = std::exchange(ctx->misc.stacks.inherited, nullptr);
-  if (!copy) return;
-  restoreGroups(ctx, copy->mask, copy->saved);
-  ctx->imports.free(copy);
+  InheritedState* copy = inheritedBy(ctx);
+  ctx->misc.stacks.inherited = nullptr;
+  while (copy) {
+    restoreGroups(ctx, copy->mask, copy->saved);
+    ctx->imports.free(std::exchange(copy, copy->next));
+  }
 }
 
 void __icd_glFreeAttributeState(ContextRecord* ctx) {
   AttribStacks& stacks = ctx->misc.stacks;
-  ctx->imports.free(stacks.inherited);
+  for (InheritedState* copy = inheritedBy(ctx); copy;) ctx->imports.free(std::exchange(copy, copy->next));
   stacks.inherited = nullptr;
   if (!stacks.base) return;
   for (int i = 0; i < ctx->limits.attribStack; i++) ctx->imports.free(stacks.base[i]);

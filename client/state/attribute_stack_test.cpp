@@ -191,6 +191,7 @@ TEST_F(AttributeStack, CopiesIntoAnotherContext) {
   WholeContext other;
   setState(false);
   ctx.makeCurrent();
+  for (ContextRecord* context : {other.get(), ctx.get()}) context->misc.makeCurrentFlags |= CONTEXT_SET_UP;
   EXPECT_TRUE(__glCopyContext(other.get(), ctx.get(), GL_ALL_ATTRIB_BITS & ~GL_FOG_BIT & ~GL_ENABLE_BIT));
   EXPECT_EQ(other->attribs.depth.func, GLenum(GL_GEQUAL));
   EXPECT_EQ(other->attribs.colorBuffer.requestedDrawBuffers[0], GLenum(GL_FRONT));

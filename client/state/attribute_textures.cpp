@@ -146,12 +146,14 @@ extern "C" void __glZOXUpdatePushAttribForTextureBit(ContextRecord* ctx, int uni
   const auto& records = ctx->misc.enables.texturePushRecord;
   const bool environment = target == TEXTURE_ENVIRONMENT || !records[unit],
              recordedByOther = std::ranges::any_of(records, [=](std::uint32_t record) { return record >> target & 1; });
-  for (AttributeStackEntry** entry = stacks.base; entry != stacks.top; entry++) {
-    TextureAttribs& saved = (*entry)->saved.texture;
+  const auto complete = [&](AttributeStackEntry& entry) {
+    TextureAttribs& saved = entry.saved.texture;
     if (environment) saveEnvironment(ctx->attribs.texture.unit[unit], saved.unit[unit]);
-    if (target == TEXTURE_ENVIRONMENT) continue;
+    if (target == TEXTURE_ENVIRONMENT) return;
     // The unit still has the default texture, which may have changed through another unit since glPushAttrib.
     if (!recordedByOther) save(ctx->texture.defaults[target], saved.defaults[target]);
     saved.unit[unit].targets[target] = saved.defaults[target];
-  }
+  };
+  for (AttributeStackEntry** entry = stacks.base; entry != stacks.top; entry++) complete(**entry);
+  for (InheritedState* entry = inheritedBy(ctx); entry; entry = entry->next) complete(*entry);
 }

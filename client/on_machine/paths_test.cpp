@@ -277,6 +277,23 @@ const State states[] = {
        glFogf(GL_FOG_END, 3);
        triangle();
      }},
+    {"fog with a texture after a unit whose texture is incomplete",
+     [] {
+       glEnable(GL_TEXTURE_2D);  // it has no image
+       glActiveTexture(GL_TEXTURE1);
+       glBindTexture(GL_TEXTURE_2D, 1);
+       constexpr GLubyte grey[] = {200, 200, 200, 255};
+       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+       glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, grey);
+       glEnable(GL_TEXTURE_2D);
+       constexpr float color[] = {0.2f, 0.9f, 0.4f, 1};
+       glEnable(GL_FOG);
+       glFogfv(GL_FOG_COLOR, color);
+       glFogi(GL_FOG_MODE, GL_LINEAR);
+       glFogf(GL_FOG_END, 3);
+       perspective();
+       triangle();
+     }},
     {"fog at a program's coordinates, which go beyond both ends",
      [] {
        static constexpr char text[] =

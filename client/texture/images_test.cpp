@@ -237,6 +237,13 @@ TEST_F(Images, ConsistOfCompleteBlocks) {
   EXPECT_EQ(ctx.error(), GLenum{GL_INVALID_ENUM});
 }
 
+TEST_F(Images, ReportTheInternalFormatOfEachLevel) {
+  const GLint requested[] = {GL_RGBA8, GL_COMPRESSED_RGB, GL_LUMINANCE}, reported[] = {GL_RGBA8, DXT1, GL_LUMINANCE};
+  for (int i = 0; i < 3; i++)
+    glTexImage2D(GL_TEXTURE_2D, i, requested[i], 16 >> i, 16 >> i, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
+  for (int i = 0; i < 3; i++) EXPECT_EQ(parameter(GL_TEXTURE_INTERNAL_FORMAT, i), reported[i]) << i;
+}
+
 // One image of unsuitable size makes all levels uncompressed.
 TEST_F(Images, AreAllCompressedOrNone) {
   const std::vector<std::uint8_t> grey(64 * 64 * 4, 128);

@@ -40,10 +40,10 @@ int depthOf(const TextureObject* texture, const TextureLevel& level) {
 }
 
 GLint internalFormatOf(const TextureObject* texture, const TextureLevel& level) {
-  const GLenum wanted = texture->internalFormat;
-  const bool generic = wanted >= GL_COMPRESSED_ALPHA && wanted <= GL_COMPRESSED_RGBA;
   if (!level.format) return static_cast<GLint>(level.internalFormat);
-  if (!generic) return static_cast<GLint>(texture->forceCompressed ? wanted : level.internalFormat);
+  const GLenum wanted = texture->forceCompressed ? level.sourceInternalFormat : level.internalFormat;
+  const bool generic = wanted >= GL_COMPRESSED_ALPHA && wanted <= GL_COMPRESSED_RGBA;
+  if (!generic) return static_cast<GLint>(wanted);
   return static_cast<GLint>(level.compressed ? level.format->storageFormat : level.baseFormat);
 }
 

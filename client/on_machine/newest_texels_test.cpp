@@ -250,6 +250,43 @@ TEST_P(NewestTexels, LevelsBeyondASmallerBaseLevelStay) {
   }
 }
 
+// GL keeps images of any size after the last level of a mipmap. They have no place in chip memory.
+TEST_P(NewestTexels, ImagesBeyondTheMipmapLeaveOtherTextures) {
+  set(GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
+  for (int level = 0; level < 3; level++)
+    glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, 4 >> level, 4 >> level, 0, GL_RGBA, GL_UNSIGNED_BYTE, grey.data());
+  glTexImage2D(GL_TEXTURE_2D, 3, GL_RGBA8, side, side, 0, GL_RGBA, GL_UNSIGNED_BYTE, grey.data());
+  draw();
+  const GLuint neighbours[] = {1, 2, 3, 4};
+  for (const GLuint name : neighbours) {
+    glBindTexture(GL_TEXTURE_2D, name);
+    set(GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+    image(0, grey);
+    draw();
+  }
+  glBindTexture(GL_TEXTURE_2D, 0);
+  change(0, 0, side, side, 3);
+  EXPECT_EQ(shown(side, 9, 9), before);
+  for (const GLuint name : neighbours) {
+    glBindTexture(GL_TEXTURE_2D, name);
+    for (int place = 0; place < side; place += 4) EXPECT_EQ(shown(side, place, place), before) << name;
+  }
+}
+
+// With a higher base level, a program can replace the largest image by a tiny one to save memory.
+TEST_P(NewestTexels, ImagesBeforeTheBaseLevelHaveNoEffect) {
+  set(GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+  for (int level = 0; level < 7; level++) image(level, level & 1 ? light : grey, GL_LUMINANCE8);
+  for (const bool replacedFirst : {false, true}) {
+    SCOPED_TRACE(replacedFirst);
+    if (!replacedFirst) set(GL_TEXTURE_BASE_LEVEL, 1);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_ALPHA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, grey.data());
+    if (replacedFirst) set(GL_TEXTURE_BASE_LEVEL, 1);
+    for (int level = 1; level < 7; level++) EXPECT_EQ(shownLevel(level), level & 1 ? after : before) << level;
+    set(GL_TEXTURE_BASE_LEVEL, 0);
+  }
+}
+
 // Parameters that are set while the texture shows a pbuffer stay in effect afterwards. Pending levels of the texture's
 // own image are generated with the previous parameters.
 TEST_P(NewestTexels, LevelsStayWhileAPbufferCoversTheTexture) {

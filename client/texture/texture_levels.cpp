@@ -95,6 +95,15 @@ void markSamplingUnits(ContextRecord* ctx, const TextureObject* texture) {
 
 }  // namespace
 
+void noteBaseLevel(ContextRecord* ctx, TextureObject* texture) {
+  const int index = texture->parameters.clampedBaseLevel;
+  TextureLevel* const levels = texture->faces[firstFace(texture)];
+  if (!levels[index].image || texture->complete) return;
+  texture->levelCount = mipmapEnd(levels, index);
+  texture->format = levels[index].format;
+  if (ctx->chip.initMipMap) ctx->chip.initMipMap(ctx, texture, &levels[index]);
+}
+
 GLint uncompressedFormat(GLint internalFormat) {
   switch (internalFormat) {
     case GL_RGB_S3TC:
@@ -135,9 +144,9 @@ void restoreUncompressed(ContextRecord* ctx, TextureObject* texture) {
     level.imageSize = std::exchange(level.savedImageSize, 0);
     level.internalFormat = level.sourceInternalFormat;
     setFormat(level, std::exchange(level.savedFormat, nullptr), texture->dimension);
-    if (i == 0) texture->format = level.format;
     if (ctx->chip.initMipMap) ctx->chip.initMipMap(ctx, texture, &level);
   }
+  noteBaseLevel(ctx, texture);
   texture->forceCompressed = false;
   ctx->texture.manager.removeResident(ctx, texture);
   markSamplingUnits(ctx, texture);
@@ -205,7 +214,6 @@ void* __glTextureCreateLevel(ContextRecord* ctx, TextureObject* texture, int ind
   freeImages(ctx, level);
   level = {.internalFormat = 1, .fetch = nop};
   resetCompleteness(texture);
-  texture->levelCount = __glFloorLog2(static_cast<std::uint32_t>(largest)) + 1;
   void* image = ctx->imports.realloc(nullptr, sizeOf(format, width, height, depth));
   void* savedImage =
       savedFormat ? ctx->imports.realloc(nullptr, plainSize(savedFormat, width, height, depth)) : nullptr;
@@ -227,6 +235,7 @@ void* __glTextureCreateLevel(ContextRecord* ctx, TextureObject* texture, int ind
   level.baseFormat = baseFormat;
   setFormat(level, format, dimension);
   texture->format = format;
+  texture->levelCount = mipmapEnd(texture->levels, index);
   const std::uint32_t bit = 1u << index;
   texture->uncompressibleLevels = isCompressible(width, height, border) ? texture->uncompressibleLevels & ~bit
                                                                         : texture->uncompressibleLevels | bit;

@@ -7,6 +7,10 @@
 
 inline void resetCompleteness(TextureObject* texture) { texture->baseComplete = texture->mipmapComplete = false; }
 
+// Updates what follows the base level: number of levels, format, and the chip's state for the whole texture. Called
+// after any level has got another image, and after another level has become the base level.
+void noteBaseLevel(ContextRecord* ctx, TextureObject* texture);
+
 constexpr bool isDepthFormat(GLenum internalFormat) {
   return internalFormat == GL_DEPTH_COMPONENT ||
          (internalFormat >= GL_DEPTH_COMPONENT16 && internalFormat <= GL_DEPTH_COMPONENT32);

@@ -9,6 +9,7 @@
 #include "client/context/texture/current_face.h"
 #include "client/context/texture/newest_texels.h"
 #include "client/context/texture/texel_format.h"
+#include "client/context/texture/texture_levels.h"
 #include "client/context/texture/texture_targets.h"
 #include "client/entry/memory/managed_surface.h"
 #include "client/entry/screens/screen.h"
@@ -27,7 +28,9 @@ int levelsFor(int index, int width, int height, int depth, int border) {
 void* createManagedLevel(ContextRecord* ctx, TextureObject* texture, int index, GLint internalFormat, int width,
                          int height, int depth, int border, int dimension) {
   // Generated levels beyond those of a smaller image stay as they are, also those that are still pending.
-  if (levelsFor(index, width, height, depth, border) < texture->levelCount) generatePendingLevels(ctx, texture);
+  if (levelsFor(index, width, height, depth, border) <
+      mipmapEnd(texture->levels, texture->parameters.clampedBaseLevel))
+    generatePendingLevels(ctx, texture);
   if (!ctx->options.softwareRendering) ctx->texture.manager.removeResident(ctx, texture);
   void* image = __glTextureCreateLevel(ctx, texture, index, internalFormat, width, height, depth, border, dimension);
   TextureLevel& level = texture->levels[index];
@@ -38,6 +41,7 @@ void* createManagedLevel(ContextRecord* ctx, TextureObject* texture, int index, 
   level.compressed = level.format->compressed();
   level.upload = ctx->chip.loadTexture;
   if (ctx->chip.initMipMap) ctx->chip.initMipMap(ctx, texture, &level);
+  if (index != texture->parameters.clampedBaseLevel || texture->faceCount > 1) noteBaseLevel(ctx, texture);
   return image;
 }
 

@@ -167,6 +167,24 @@ TEST_F(AttributeStack, SavesTexturesAtTheirFirstUse) {
   EXPECT_EQ(texture.parameters.minFilter, GLenum(GL_LINEAR));
 }
 
+// All units start with the same default texture, so that it can change through one before the first use of another.
+TEST_F(AttributeStack, RestoresTheDefaultTextureForUnitsUsedLater) {
+  for (const GLuint bound : {0u, 5u}) {
+    glActiveTextureARB(GL_TEXTURE1);
+    glBindTexture(GL_TEXTURE_2D, bound);
+    glPushAttrib(GL_TEXTURE_BIT);
+    glBindTexture(GL_TEXTURE_2D, 0);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+    glActiveTextureARB(bound ? GL_TEXTURE3 : GL_TEXTURE0);
+    glEnable(GL_TEXTURE_2D);
+    glPopAttrib();
+    glBindTexture(GL_TEXTURE_2D, 0);
+    GLint filter = 0;
+    glGetTexParameteriv(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, &filter);
+    EXPECT_EQ(filter, GL_NEAREST_MIPMAP_LINEAR) << "texture " << bound << " was bound";
+  }
+}
+
 TEST_F(AttributeStack, CopiesIntoAnotherContext) {
   setState(true);
   glDisable(GL_FOG);

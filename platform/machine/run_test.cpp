@@ -159,7 +159,15 @@ TEST_F(Run, KeepsItsLibrariesForASetGroupIdProgram) {
   EXPECT_EQ(machine::waitForExit(start({program, "LD_LIBRARY_PATH"})), 0);
 }
 
+// The thread sanitizer holds signals back while ./run waits for its program.
+#ifdef __SANITIZE_THREAD__
+constexpr bool signalsComeLate = true;
+#else
+constexpr bool signalsComeLate = false;
+#endif
+
 TEST_F(Run, RemovesAllFilesWhenItIsStopped) {
+  if (signalsComeLate) GTEST_SKIP();
   const std::string started = place / "started";
   for (const int signal : {SIGTERM, SIGINT, SIGKILL}) {
     files::remove(started);
@@ -174,6 +182,7 @@ TEST_F(Run, RemovesAllFilesWhenItIsStopped) {
 }
 
 TEST_F(Run, SecondSignalKillsAHungProgram) {
+  if (signalsComeLate) GTEST_SKIP();
   const std::string started = place / "started", caught = place / "caught";
   const pid_t process =
       start({"sh", "-c", "trap 'touch " + caught + "' TERM; touch " + started + "; while :; do sleep 0.01; done"});

@@ -40,7 +40,8 @@ void writeProgram(ContextRecord* ctx, CompiledPixelShader& shader) {
   record->copies = shader.state.copies;
   for (int unit = 0; unit < ffxPixelUnits; ++unit) record->scan.texture[unit] = shader.state.unit[unit].texture;
   record->scan.reservedSlots = ffxPixelConstants;
-  // The translator uses the first free set for fog. Units with incomplete textures are not sampled, but not free either.
+  // The translator uses the first free set for fog. Units with incomplete textures are not sampled, but not free
+  // either.
   record->scan.vertexSets = static_cast<std::uint8_t>((1u << shader.state.fogSet) - 1);
   shader.skippedConstants = environmentColors;
 }

@@ -87,7 +87,8 @@ void saveTextures(ContextRecord* ctx, AttribState& saved) {
     saveEnvironment(texture.unit[unit], savedUnit);
     forEachTarget(record, [&](int target) { save(ctx->texture.unit[unit].bound[target], savedUnit.targets[target]); });
   }
-  forEachTarget(recordedByAny, [&](int target) { save(ctx->texture.defaults[target], saved.texture.defaults[target]); });
+  forEachTarget(recordedByAny,
+                [&](int target) { save(ctx->texture.defaults[target], saved.texture.defaults[target]); });
 }
 
 void recordTheSameTextures(ContextRecord* a, ContextRecord* b) {

@@ -28,8 +28,7 @@ int levelsFor(int index, int width, int height, int depth, int border) {
 void* createManagedLevel(ContextRecord* ctx, TextureObject* texture, int index, GLint internalFormat, int width,
                          int height, int depth, int border, int dimension) {
   // Generated levels beyond those of a smaller image stay as they are, also those that are still pending.
-  if (levelsFor(index, width, height, depth, border) <
-      mipmapEnd(texture->levels, texture->parameters.clampedBaseLevel))
+  if (levelsFor(index, width, height, depth, border) < mipmapEnd(texture->levels, texture->parameters.clampedBaseLevel))
     generatePendingLevels(ctx, texture);
   if (!ctx->options.softwareRendering) ctx->texture.manager.removeResident(ctx, texture);
   void* image = __glTextureCreateLevel(ctx, texture, index, internalFormat, width, height, depth, border, dimension);

@@ -139,6 +139,16 @@ TEST_F(Images, SupportProxies) {
   EXPECT_EQ(ctx.error(), GLenum{GL_INVALID_ENUM});
 }
 
+TEST_F(Images, AreReadFromOneFace) {
+  std::uint8_t texel[4] = {};
+  for (const auto& [target, error] : {std::pair{GL_TEXTURE_CUBE_MAP_POSITIVE_Y, GL_NO_ERROR},
+                                      {GL_TEXTURE_CUBE_MAP, GL_INVALID_ENUM},
+                                      {GL_PROXY_TEXTURE_2D, GL_INVALID_ENUM}}) {
+    glGetTexImage(static_cast<GLenum>(target), 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
+    EXPECT_EQ(ctx.error(), static_cast<GLenum>(error)) << std::hex << target;
+  }
+}
+
 TEST_F(Images, CanBeUpdatedInPart) {
   const std::vector<std::uint8_t> zeros(4 * 4 * 4 * 2), ones(64, 1);
   std::vector<std::uint8_t> read(zeros.size());

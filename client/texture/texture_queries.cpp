@@ -97,7 +97,8 @@ void getLevelParameter(GLenum target, int level, GLenum pname, int resultType, v
 }
 
 GLenum checkRequest(GLenum target, int level, GLenum format, GLenum type) {
-  if (textureTargets[targetIndexOf(target)].proxy) return GL_INVALID_ENUM;
+  // Cube maps are read face by face.
+  if (target == GL_TEXTURE_CUBE_MAP || textureTargets[targetIndexOf(target)].proxy) return GL_INVALID_ENUM;
   const bool known = isColorFormatOfGL(format) || format == GL_DUDV_ZOX || format == GL_DEPTH_COMPONENT;
   if (!known) return GL_INVALID_ENUM;
   if (const GLenum error = checkPixelType(format, type)) return error;

@@ -252,6 +252,14 @@ TEST_F(StateChanges, FallbacksApplyToEveryPrimitive) {
   }
 }
 
+// The faces have different stencil operations, which the chip does not support for the points and lines of polygons.
+TEST_F(StateChanges, StencilTestOfPolygonModesAppliesAtOnce) {
+  for (const char* const mode : {"points of polygons", "lines of polygons"}) {
+    std::size_t wrong;
+    EXPECT_EQ(run({step(mode, 14), step("GL_STENCIL_TEST", 10)}, &wrong), 0) << mode;
+  }
+}
+
 // A new program validates most state again, but not the clip planes.
 TEST_F(StateChanges, ProjectionMovesClipPlanesWithANewProgram) {
   std::size_t wrong;

@@ -85,8 +85,4 @@ extern "C" void __TavikILProgramPixelShader(ContextRecord* ctx, int stippled) {
   if (ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 0);
   __TavikAdjustPixelShaderConstants(ctx);
   __TavikLoadDerivedConstants(ctx);
-  ILVirtualMachine* machine = ctx->soft.il.fragment;
-  const ILTokenStream& stream = shader->owner->stream;
-  if (machine && machine->tokens != stream.tokens && !fragmentStageProgrammed(ctx))
-    __glBindILProgram(machine, stream.program());
 }

@@ -137,7 +137,6 @@ class Analysis {
     return found & settings.passes & ~refused_;
   }
   std::uint32_t primitives() const { return primitives_; }
-  std::uint32_t vertices() const { return vertices_; }
 
  private:
   void begin(const ListRecord& record) {
@@ -180,5 +179,4 @@ extern "C" void __glDlistOptAnalyseList(ContextRecord* ctx, DisplayList* list, L
   for (ListRecords at(list->first); !at.atEnd(); at.next()) found.take(at.record());
   analysis->passes = found.passes(ctx->lists.optimizer);
   analysis->primitives = found.primitives();
-  analysis->vertices = found.vertices();
 }

@@ -22,7 +22,6 @@ enum ListPass : std::uint32_t {
 struct ListAnalysis {
   std::uint32_t passes;  // those that are worth running
   std::uint32_t primitives;
-  std::uint32_t vertices;
   std::uint32_t packed;  // vertex blocks; counted by the passes
 };
 

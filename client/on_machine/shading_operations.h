@@ -13,7 +13,7 @@ struct Operation {
   const char *form, *signature;
   Work work;
   Accuracy accuracy = {};
-  int leastRows = 1;
+  int minRows = 1;
   const char* domain = "";  // of each argument: + above zero, 1 from -1 to 1
 };
 

@@ -329,7 +329,7 @@ TEST_P(Samples, ReachTheFrontBufferFromEveryCall) {
        }},
       {"glCallList", [](float) { glCallList(list); }},
       {"glDrawPixels", [](float) { glDrawPixels(size, size, GL_RGBA, GL_UNSIGNED_BYTE, image.data()); }},
-      {"glDrawPixels by the processor",
+      {"glDrawPixels by the CPU",
        [](float) {
          glEnable(GL_COLOR_LOGIC_OP);
          glDrawPixels(size, size, GL_RGBA, GL_UNSIGNED_BYTE, image.data());

@@ -539,7 +539,7 @@ TEST_F(StateChanges, TakeEffectInOtherStateGroups) {
                               {"lines of polygons", 1}},
                              // The chip has this texture, but now the software rasteriser samples it.
                              {{"another texture", 6},
-                              {"a texture for the processor", 6},
+                              {"a texture for the CPU", 6},
                               {"another texture", 6},
                               {"GL_TEXTURE_2D", 6},
                               {"another texture", 2}},

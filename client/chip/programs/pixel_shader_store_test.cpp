@@ -51,7 +51,7 @@ class PixelShaderStore : public testing::TestWithParam<std::uint32_t> {
   float red() const {
     const chip::FragmentProgram program =
         chip::decodeFragmentProgram(context.chip.registers, context.chip.pixel->programs, context.chip.generation);
-    EXPECT_EQ(program.complaint, "");
+    EXPECT_EQ(program.error, "");
     const auto file = std::make_unique<chip::FragmentFile>();
     const auto outputs = std::make_unique<chip::FragmentOutputs>();
     chip::loadConstants(program, context.chip.pixel->programs.constants, *file);

@@ -13,7 +13,7 @@
 
 namespace chip {
 
-struct Bell {
+struct Doorbell {
   std::atomic<std::uint32_t> rings{0}, sleeps{0};
   std::atomic<std::uint32_t> suffices{0};  // 1: ringing is enough; 0: call the kernel module instead
 

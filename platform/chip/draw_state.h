@@ -15,15 +15,6 @@ namespace chip {
 
 class Chip;
 
-struct ScreenRect {
-  std::int32_t left, top, right, bottom;  // right and bottom are exclusive
-  bool empty() const { return left >= right || top >= bottom; }
-  bool contains(std::int32_t x, std::int32_t y) const { return x >= left && x < right && y >= top && y < bottom; }
-};
-inline ScreenRect common(const ScreenRect& a, const ScreenRect& b) {
-  return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right), std::min(a.bottom, b.bottom)};
-}
-
 constexpr ScreenRect noBounds = {surfaceLimit, surfaceLimit, 0, 0};  // empty; to be extended with `around`
 inline ScreenRect around(const ScreenRect& a, const ScreenRect& b) {
   return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right), std::max(a.bottom, b.bottom)};

@@ -119,13 +119,15 @@ using Steps = std::vector<Step>;
 
 class StateChanges : public testing::Test {
  protected:
-  explicit StateChanges(int samples = 0)
-      : program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8,
+  explicit StateChanges(int samples = 0, const char* software = "0")
+      : software(software),
+        program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8,
                  GLX_SAMPLE_BUFFERS, samples > 0, GLX_SAMPLES, samples}) {}
 
+  const char* const software;  // "1": the CPU draws everything
   const Program program;
   const Window window = program.visual ? program.createWindow(size, size) : None;
-  const GLXContext context = window ? program.createContext() : nullptr;
+  const GLXContext context = window ? program.createContext("lnx_SoftwareRendering", software) : nullptr;
   Objects made{};
 
   void SetUp() override {
@@ -495,6 +497,12 @@ struct SampledStateChanges : StateChanges {
   SampledStateChanges() : StateChanges(4) {}
 };
 TEST_F(SampledStateChanges, TakeEffectInTheNextDraw) { changeAtRandom(); }
+
+// The software rasteriser has procedures and tables that draws by the chip leave stale.
+struct SoftwareStateChanges : StateChanges {
+  SoftwareStateChanges() : StateChanges(0, "1") {}
+};
+TEST_F(SoftwareStateChanges, TakeEffectInTheNextDraw) { changeAtRandom(); }
 
 // A capability that is switched off and on again between two draws is unchanged, but other state may have changed
 // meanwhile. STATE_CHANGES=5500 runs all pairs.

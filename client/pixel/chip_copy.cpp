@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "client/context/chip/blit_3d.h"
+#include "client/context/chip/hook_routines.h"
 #include "client/context/context.h"
 #include "client/context/entry/buffer_record.h"
 #include "client/context/entry/command_buffer.h"

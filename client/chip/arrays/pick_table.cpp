@@ -1,9 +1,10 @@
 // Installs the hardware path's entry points in the context's dispatch table, and the generic ones again when the path
 // is left. entriesNeeded says which ones the state needs.
+#include "client/chip/arrays/draw_entries.h"
 #include "client/chip/arrays/fast_path.h"
 #include "client/chip/arrays/format_emitters.h"
+#include "client/chip/buffered/buffered_entries.h"
 #include "client/chip/buffered/buffered_vertices.h"
-#include "client/chip/immediate/entries.h"
 #include "client/chip/lists/list_draws.h"
 #include "client/context/chip/chip_context.h"
 #include "client/context/chip/validation.h"
@@ -13,31 +14,6 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"
 #include "client/state/stages.h"
-
-extern "C" {
-decltype(__glim_DrawElementsTNX) __glim_TavikDrawElementsTNX;
-decltype(__glim_DrawWireTrianglesTNX) __glim_TavikDrawWireTrianglesTNX;
-void __glim_TavikTCLVcacheBegin(GLenum mode);
-void __glim_TavikTCLVcacheEnd();
-void __glim_TavikTCLVcacheMeshBegin(GLenum mode);
-void __glim_TavikTCLVcacheMeshEnd();
-void __glim_TavikTCLVcacheEdgeFlag(GLboolean flag);
-void __glim_TavikTCLVcacheEdgeFlagv(const GLboolean* flag);
-#define FORM(form) std::remove_pointer_t<decltype(DispatchTable::Vertex##form)> __glim_TavikTCLVcacheVertex##form;
-VERTEX_FORMS(FORM)
-#undef FORM
-#define FORM(form) std::remove_pointer_t<decltype(DispatchTable::Material##form)> __glim_TavikTCLVcacheMaterial##form;
-FORM(f)
-FORM(fv)
-FORM(i)
-FORM(iv)
-#undef FORM
-// For unfilled polygons and PN triangles.
-void __glim_TavikTCLDrawArrays_Slow(GLenum mode, GLint first, GLsizei count);
-void __glim_TavikTCLDrawElements_Slow(GLenum mode, GLsizei count, GLenum type, const void* indices);
-void __glim_TavikTCLDrawElementArrayZOX_Slow(GLenum mode, GLsizei count);
-void __glim_TavikTCLDrawRangeElementArrayZOX_Slow(GLenum mode, GLuint start, GLuint end, GLsizei count);
-}
 
 namespace {
 

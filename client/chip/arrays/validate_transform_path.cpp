@@ -6,6 +6,7 @@
 #include "client/chip/immediate/entries.h"
 #include "client/chip/programs/aa_stipple.h"
 #include "client/context/chip/chip_context.h"
+#include "client/context/chip/transform_path.h"
 #include "client/context/chip/validation.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/shaders/ffx_state.h"
@@ -18,11 +19,6 @@
 #include "client/state/stages.h"
 #include "client/state/validation_steps.h"
 #include "client/vertex/vertex_pipeline.h"
-
-extern "C" {
-void __TavikGLSLVertexShaderUpdateVertexFormat(ContextRecord* ctx);
-void __TavikTCLILVSUpdateVertexFormat(ContextRecord* ctx);
-}
 
 namespace {
 

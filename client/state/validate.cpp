@@ -47,7 +47,7 @@ static void enterTransformPath(ContextRecord* ctx) {
   if (ctx->dirty.dirtyTextureUnits || ctx->dirty.groups & DIRTY_TEXTURE_IMAGE) ctx->texture.resident = true;
   if (ctx->chip.puntTCL(ctx)) return;
 
-  ctx->dispatch.baseDispatch->pickState = 4;
+  ctx->dispatch.baseDispatch->pickState = PICK_ENTRIES;
   clearMasks(ctx);
   ctx->chip.pickProcTable(ctx);
   __glZOXDirtyAllHWState(ctx);

@@ -148,7 +148,7 @@ void __TavikTCLPickProcTableForVcache(ContextRecord* ctx) {
   DispatchTable& table = ctx->dispatch.immediateDispatch;
   const VertexEntries before = table.installed.vertices;
   const bool buffers = before == VertexEntries::buffered || before == VertexEntries::bufferedStreams;
-  if (table.pickState == 1 && buffers) return install(ctx);
+  if (table.pickState == PICK_INSTALL && buffers) return install(ctx);
   installGenericEntries(ctx);
   installBufferingEntries(table);
   table.Begin = table.beginNonTIMMO =
@@ -166,7 +166,7 @@ void __TavikTCLPickProcTableForVcache(ContextRecord* ctx) {
 void __TavikTCLPickProcTable(ContextRecord* ctx) {
   __TavikInitHardwareStateMachineTCL(ctx);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
-  if (table.pickState == 1) return install(ctx);
+  if (table.pickState == PICK_INSTALL) return install(ctx);
   installEntries(table, true);
   pickBegin(ctx, table);
   activatePath(ctx);
@@ -214,7 +214,7 @@ void __TavikTCLPickProcs(ContextRecord* ctx) {
   if (path.buffersVertices()) {
     pickBufferedProcs(ctx);
     if (table.installed == needed) return;
-    table.pickState = 4;
+    table.pickState = PICK_ENTRIES;
     return __TavikTCLPickProcTableForVcache(ctx);
   }
   if (table.installed == needed) return;
@@ -225,9 +225,9 @@ void __TavikTCLPickProcs(ContextRecord* ctx) {
     pickBegin(ctx, table);
     pickDraws(ctx, table);
     table.installed = needed;
-    table.pickState |= 1;
+    table.pickState |= PICK_INSTALL;
   } else {
-    table.pickState = 4;
+    table.pickState = PICK_ENTRIES;
   }
   __TavikTCLPickProcTable(ctx);
 }

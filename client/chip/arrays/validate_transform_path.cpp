@@ -99,7 +99,7 @@ bool updateTessellation(ContextRecord* ctx) {
   if (on == path.vertexCacheMode) return false;
   path.vertexCacheMode = on;
   ctx->chip.pickProcTable = on ? __TavikTCLPickProcTableForVcache : __TavikTCLPickProcTable;
-  ctx->dispatch.immediateDispatch.pickState |= 4;
+  ctx->dispatch.immediateDispatch.pickState |= PICK_ENTRIES;
   // The tessellation modes may have been set while this was off, and have not reached the chip.
   if (on)
     queueGroup(ctx, DIRTY_PN_TRIANGLES);
@@ -146,7 +146,7 @@ bool uploadTextures(ContextRecord* ctx) {
 // again.
 void leavePath(ContextRecord* ctx) {
   clearMasks(ctx);
-  ctx->dispatch.immediateDispatch.pickState = 1;
+  ctx->dispatch.immediateDispatch.pickState = PICK_INSTALL;
   __TavikTCLResetProcTable(ctx);
   __glZOXDirtyAllHWState(ctx);
 }

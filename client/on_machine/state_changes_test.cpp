@@ -535,6 +535,18 @@ TEST_F(StateChanges, FogFollowsChangesThatWereMadeWithoutIt) {
   }
 }
 
+// With so many textures, no coordinate set is free for the fog distance: it shares that of a suitable texture.
+TEST_F(StateChanges, FogSharesTheSetOfAnotherTexture) {
+  Steps steps = {step("GL_FOG", 0, Step::DRAWN), step("GL_TEXTURE_2D", 0, Step::DRAWN),
+                 step("textures of other units", 0)};
+  for (const std::string_view change :
+       {"depth texture", "comparison", "depth texture", "depth texture", "depth texture", "sprite coordinates",
+        "sprite coordinates", "GL_TEXTURE_CUBE_MAP", "GL_TEXTURE_CUBE_MAP", "GL_VERTEX_PROGRAM_ARB"})
+    steps.push_back(step(change, 0));
+  std::size_t wrong = 0;
+  EXPECT_EQ(run(steps, &wrong), 0) << describe({steps.begin(), steps.begin() + static_cast<std::ptrdiff_t>(wrong) + 1});
+}
+
 TEST_F(StateChanges, TakeEffectInOtherStateGroups) {
   using Named = std::vector<std::pair<std::string_view, unsigned>>;
   const Named sequences[] = {// The chip draws outlines, but no stippled polygons while a shader reads all coordinate

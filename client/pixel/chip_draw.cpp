@@ -81,13 +81,15 @@ constexpr Elements depthElements[] = {{GL_UNSIGNED_BYTE, GL_FLOAT, 1, 4},
                                       {GL_FLOAT, GL_FLOAT, 4, 4}};
 constexpr Colors depth{GL_DEPTH_COMPONENT, GL_RED, 1, 1};
 
+// The chip truncates depths to 24 bits, as the CPU does with integers of 32.
 template <class From>
 void depthRow(const std::uint8_t* in, std::uint8_t* out, int pixels) {
-  constexpr double maximum = std::numeric_limits<From>::max();
+  constexpr int dropped = sizeof(From) == 4 ? 8 : 0;
+  constexpr auto largest = static_cast<float>(std::numeric_limits<From>::max() >> dropped);
   for (int i = 0; i < pixels; ++i, in += sizeof(From), out += sizeof(float)) {
     From value;
     std::memcpy(&value, in, sizeof value);
-    const auto share = static_cast<float>(value / maximum);
+    const float share = static_cast<float>(static_cast<int>(value >> dropped)) / largest;
     std::memcpy(out, &share, sizeof share);
   }
 }

@@ -59,7 +59,20 @@ Color textured(ContextRecord* ctx, const Color& color) {
   return result;
 }
 
+void readBackTextures(ContextRecord* ctx) {
+  for (const TextureUnitBinding& unit : ctx->texture.unit)
+    if (unit.current) readBackTexture(ctx, unit.current);
+}
+
 }  // namespace
+
+std::array<float, 4> colorOfDepths(ContextRecord* ctx) {
+  const Color color = std::to_array(ctx->attribs.current.rasterPosition.frontColor);
+  if (!imagesAreTextured(ctx)) return color;
+  const SharedObjects shared(ctx);
+  readBackTextures(ctx);
+  return textured(ctx, color);
+}
 
 // Evaluates the texture environments: the results for black and nearly black give the factors, other colours show
 // whether there is more, such as clamping in between or channels that depend on others. Clamping at white is allowed
@@ -68,8 +81,7 @@ std::optional<TextureFactors> textureFactors(ContextRecord* ctx) {
   TextureFactors factors;
   if (!imagesAreTextured(ctx)) return factors;
   const SharedObjects shared(ctx);
-  for (const TextureUnitBinding& unit : ctx->texture.unit)
-    if (unit.current) readBackTexture(ctx, unit.current);
+  readBackTextures(ctx);
   constexpr int grays = 16;
   constexpr float dark = 1.0f / 1024;  // so dark that hardly any sum is clamped between black and it
   const Color darkest = textured(ctx, {}), next = textured(ctx, {dark, dark, dark, dark});

@@ -2,6 +2,7 @@
 // them. Most environments then only scale and bias each channel, which the chip can do as well.
 #pragma once
 
+#include <array>
 #include <optional>
 
 #include "client/core/forward.h"
@@ -9,6 +10,9 @@
 bool imagesAreTextured(const ContextRecord* ctx);
 // Applies all texture units and the colour sum to one pixel.
 void textureImagePixel(ContextRecord* ctx, FragmentRecord& fragment);
+
+// Colour of the fragments of depth images: that of the raster position, textured.
+std::array<float, 4> colorOfDepths(ContextRecord* ctx);
 
 struct TextureFactors {
   float scale[4] = {1, 1, 1, 1};

@@ -112,8 +112,14 @@ void renderDepths(ContextRecord* ctx, PixelSpanInfo* info, const void* in) {
   const float scaled[4] = {color[0] * scale[0], color[1] * scale[1], color[2] * scale[2], color[3] * scale[3]};
   FragmentRecord fragment{};
   setColor(ctx, fragment, scaled);
+  // Like the chip: the product is a float, whose rounding makes up for that of depths which were read before.
+  const DepthBufferRecord& depth = ctx->entry.buffers.depth;
+  const int shift = 32 - depth.bits;
+  const auto largest = float(std::uint64_t{depth.scale} >> shift);
   renderFragments<zoomed>(ctx, info, fragment, [=](FragmentRecord& target, int i) {
-    target.z = std::is_same_v<Element, float> ? depthCode(ctx, double(from[i])) : std::uint32_t(from[i]);
+    target.z = std::is_same_v<Element, float>
+                   ? std::uint32_t(std::uint64_t(truncateToInt64(float(from[i]) * largest)) << shift)
+                   : std::uint32_t(from[i]);
   });
 }
 

@@ -82,6 +82,9 @@ class Images {
     const GLboolean colors = below(3) > 0;
     glColorMask(colors, colors, colors, colors);
     if (!colors) note("no colours");
+    const bool drawn = below(5);
+    glDrawBuffer(drawn ? GL_BACK : GL_NONE);
+    if (!drawn) note("no buffer");
     glColor4f(0.2f * float(below(6)), 0.6f, 0.4f, 0.2f * float(below(6)));
     if (enable(GL_ALPHA_TEST, "alpha test", 6)) glAlphaFunc(GL_GREATER, 0.5f);
     if (enable(GL_BLEND, "blending", 4)) glBlendFunc(GL_SRC_ALPHA, GL_ONE);

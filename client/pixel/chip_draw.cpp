@@ -409,10 +409,10 @@ void __TavikDrawTexRect(ContextRecord* ctx, const Edges& x, const Edges& y, floa
 }
 
 bool __TavikDrawPixelsImage(ContextRecord* ctx, const BltSurface& picture, GLenum format, const SurfaceRectangle& to) {
-  if (!ctx->chipContext.pixelShader || !ctx->procs.drawBufferRecord[0] || picture.width > widestTexture ||
+  const bool depths = format == GL_DEPTH_COMPONENT;
+  if (!ctx->chipContext.pixelShader || (!depths && !ctx->procs.drawBufferRecord[0]) || picture.width > widestTexture ||
       picture.height > widestTexture)
     return false;
-  const bool depths = format == GL_DEPTH_COMPONENT;
   const std::optional<TextureFactors> textures = depths ? TextureFactors{} : factorsOfImages(ctx);
   if (!textures) return false;
   const Colors color{format, format, 4, 4};
@@ -451,8 +451,9 @@ bool mayLeaveRange(GLenum type) { return type == GL_BYTE || type == GL_SHORT || 
 
 Layout layoutOf(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format, GLenum type, std::uint8_t packed) {
   const bool depths = format == GL_DEPTH_COMPONENT;
-  if (width <= 0 || height <= 0 || packed || ctx->pixel.unpack.swapBytes || !ctx->procs.drawBufferRecord[0] ||
-      !ctx->chipContext.pixelShader || ctx->misc.visual.colorIndexMode > 0)
+  if (width <= 0 || height <= 0 || packed || ctx->pixel.unpack.swapBytes ||
+      (!depths && !ctx->procs.drawBufferRecord[0]) || !ctx->chipContext.pixelShader ||
+      ctx->misc.visual.colorIndexMode > 0)
     return {};
   Layout layout{depths ? find(depthElements, &Elements::type, type) : find(elements, &Elements::type, type),
                 depths ? &depth : find(colors, &Colors::format, format)};

@@ -174,10 +174,10 @@ void __TavikDPBasicConstants(ContextRecord* ctx, ProgramPrivateData* shader, boo
   const PixelModeAttribs& modes = ctx->attribs.pixel;
   float values[3][4];
   for (int i = 0; i < 4; ++i) {
-    values[0][i] = modes.scale[depths ? 4 : i] * textures.scale[i];
-    values[1][i] = modes.bias[depths ? 4 : i] * textures.scale[i] + textures.bias[i];
+    values[0][i] = depths ? modes.scale[4] : modes.scale[i] * textures.scale[i];
+    values[1][i] = depths ? modes.bias[4] : modes.bias[i] * textures.scale[i] + textures.bias[i];
+    values[2][i] = textures.bias[i];  // the colour of depths
   }
-  if (depths) std::ranges::copy(colorOfDepths(ctx), values[2]);
   __TavikSetPixelShaderConstant(ctx, shader, transferConstants, transferConstants, values, depths ? 3 : 2, 1);
 }
 
@@ -413,7 +413,7 @@ bool __TavikDrawPixelsImage(ContextRecord* ctx, const BltSurface& picture, GLenu
   if (!ctx->chipContext.pixelShader || (!depths && !ctx->procs.drawBufferRecord[0]) || picture.width > widestTexture ||
       picture.height > widestTexture)
     return false;
-  const std::optional<TextureFactors> textures = depths ? TextureFactors{} : factorsOfImages(ctx);
+  const std::optional<TextureFactors> textures = depths ? factorsOfDepths(ctx) : factorsOfImages(ctx);
   if (!textures) return false;
   const Colors color{format, format, 4, 4};
   const Image image{depths ? depthWords : *find(elements, &Elements::type, GL_UNSIGNED_BYTE),
@@ -459,7 +459,11 @@ Layout layoutOf(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format
                 depths ? &depth : find(colors, &Colors::format, format)};
   // The chip's routines would take a packed GL_BGR for the surface's own order.
   if (!layout.element || !layout.color || (layout.element->packed && format == GL_BGR)) return {};
-  if (depths) return ctx->pixel.imagingOperations & IMAGING_DEPTH_SCALE_BIAS ? Layout{} : layout;
+  if (depths) {
+    if (ctx->pixel.imagingOperations & IMAGING_DEPTH_SCALE_BIAS) return {};
+    layout.textures = factorsOfDepths(ctx);
+    return layout;
+  }
   if (fillsMemoryDirectly(ctx, format, type)) return {};
   const std::optional<TextureFactors> textures = factorsOfImages(ctx);
   if (!textures || (clampsColorsEarly(ctx) && mayLeaveRange(type))) return {};

@@ -2,7 +2,6 @@
 // them. Most environments then only scale and bias each channel, which the chip can do as well.
 #pragma once
 
-#include <array>
 #include <optional>
 
 #include "client/core/forward.h"
@@ -11,13 +10,12 @@ bool imagesAreTextured(const ContextRecord* ctx);
 // Applies all texture units and the colour sum to one pixel.
 void textureImagePixel(ContextRecord* ctx, FragmentRecord& fragment);
 
-// Colour of the fragments of depth images: that of the raster position, textured.
-std::array<float, 4> colorOfDepths(ContextRecord* ctx);
-
 struct TextureFactors {
   float scale[4] = {1, 1, 1, 1};
   float bias[4] = {0, 0, 0, 0};
 };
 
+// Fragments of depth images all have the raster position's colour: with its textures it is the bias.
+TextureFactors factorsOfDepths(ContextRecord* ctx);
 // nullopt: the textures do more than scale and bias colours.
 std::optional<TextureFactors> textureFactors(ContextRecord* ctx);

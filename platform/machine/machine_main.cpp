@@ -160,13 +160,15 @@ int main(int count, char** arguments) {
   action.sa_flags = SA_RESTART | SA_SIGINFO;
   for (const int signal : {SIGINT, SIGTERM, SIGHUP, SIGQUIT}) sigaction(signal, &action, nullptr);
 
-  if (!picture.empty()) {
-    const std::filesystem::path folder = std::filesystem::absolute(picture).parent_path();
-    if (access(folder.c_str(), W_OK))
-      return fail("--picture " + picture + ": no file can be made in " + folder.string());
-  }
-
   try {
+    if (!picture.empty()) {
+      if (std::filesystem::exists(picture) && !std::filesystem::is_regular_file(picture))
+        return fail("--picture " + picture + ": this is not a file that can be replaced");
+      const std::filesystem::path folder = std::filesystem::absolute(picture).parent_path();
+      if (access(folder.c_str(), W_OK))
+        return fail("--picture " + picture + ": no file can be made in " + folder.string());
+    }
+
     Machine machine(settings.machine);
     if (isExample) std::printf("Running the example; %s will show its last picture.\n", picture.c_str());
     std::fflush(stdout);
@@ -188,7 +190,7 @@ int main(int count, char** arguments) {
       if (line.starts_with("chip: ") && ++refused <= 10) std::fprintf(stderr, "%s\n", line.c_str());
     if (refused > 10) std::fprintf(stderr, "chip: ... and %d more\n", refused - 10);
 
-    if (!picture.empty() && !machine.savePicture(picture)) return fail("the picture could not be saved as " + picture);
+    if (!picture.empty()) machine.savePicture(picture);
     return result;
   } catch (const std::runtime_error& error) {
     return fail(error.what());

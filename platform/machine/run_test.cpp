@@ -153,6 +153,20 @@ TEST_F(Run, SavesWhatTheScreenShows) {
   }
 }
 
+// A small file system of the test's own is full.
+TEST_F(Run, KeepsTheOldPictureOnAFullDisk) {
+  const files::path disk = place / "disk", picture = disk / "screen.png";
+  files::create_directory(disk);
+  if (mount("none", disk.c_str(), "tmpfs", 0, "size=4k")) GTEST_SKIP();
+  std::ofstream(picture) << "old";
+  EXPECT_EQ(machine::waitForExit(start({"--picture", picture, programs + "/mirvo-rectangle", "0", "0", "9", "9", "0"})),
+            1);
+  EXPECT_NE(errors().find(picture.string() + ": No space left on device"), std::string::npos) << errors();
+  EXPECT_EQ(files::file_size(picture), 3u);
+  EXPECT_EQ(std::distance(files::directory_iterator(disk), {}), 1);
+  umount(disk.c_str());
+}
+
 TEST_F(Run, RefusesAProgramWithAnotherGlLibrary) {
   EXPECT_EQ(machine::waitForExit(start({programs + "/foreign/program"})), 1);
   EXPECT_NE(errors().find("libGL.so.1"), std::string::npos) << errors();

@@ -11,8 +11,11 @@ constexpr unsigned long grey = 0x404040;
 
 struct Desktop {
   explicit Desktop(std::vector<std::string> options = {}, const std::string& size = "800x600",
-                   const std::string& card = "0x5A41")
-      : board({.card = card, .driverOptions = std::move(options), .screenSize = size}),
+                   const std::string& card = "0x5A41", bool keepLastPicture = false)
+      : board({.card = card,
+               .driverOptions = std::move(options),
+               .screenSize = size,
+               .keepLastPicture = keepLastPicture}),
         display(XOpenDisplay(board.display().c_str())) {
     window = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 500, 400, 0, 0, grey);
     XMapWindow(display, window);
@@ -77,10 +80,10 @@ TEST(XPrograms, ResizeTheScreen) {
 }
 
 // A mode that a settings program has set stays. A full-screen game that is killed cannot restore the old mode, so the
-// server does.
+// server does. The game's last picture still has its own mode.
 TEST(XPrograms, LeaveNoFullScreenModeBehind) {
-  for (const char* card : {"0x4E44", "0x5A41"}) {
-    Desktop desktop({}, "800x600", card);
+  for (const auto& [card, keepsLast] : {std::pair{"0x4E44", false}, {"0x5A41", false}, {"0x4E44", true}}) {
+    Desktop desktop({}, "800x600", card, keepsLast);
     const Window root = DefaultRootWindow(desktop.display);
     int major, event, error;
     ASSERT_TRUE(XQueryExtension(desktop.display, "RANDR", &major, &event, &error));
@@ -94,7 +97,7 @@ TEST(XPrograms, LeaveNoFullScreenModeBehind) {
         ASSERT_EQ(game.error(), 0);
         EXPECT_EQ(desktop.picture().width, 640);
       }
-      EXPECT_EQ(desktop.picture().width, leaves) << card;
+      EXPECT_EQ(desktop.picture().width, keepsLast ? 640 : leaves) << card;
     }
   }
 }

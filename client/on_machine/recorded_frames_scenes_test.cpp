@@ -406,7 +406,7 @@ TEST_F(RecordedScenes, MatchPlainFrames) {
       if (firstWrong(frames) < frames.size()) report(seed, frames);
     }
   }
-  if (HasFailure()) return;  // the reduction has drawn many frames
+  if (HasFailure()) return;        // the reduction has drawn many frames
   EXPECT_GT(replayed, drawn / 5);  // a recording ends when the frames have grown
 }
 

@@ -12,7 +12,7 @@
 
 namespace {
 
-// Commands that set an attribute. Their opcodes are consecutive, and each has one value more than the one before.
+// Commands that set an attribute, with consecutive opcodes. Each has one value more than the one before.
 struct AttributeCommands {
   ListOpcode first;
   std::uint32_t count;
@@ -33,8 +33,8 @@ constexpr AttributeCommands attributeCommands[] = {
     {LIST_VertexAttrib1fvARB, 4, LAYOUT_GENERIC, 1, maxGenericAttribs},
 };
 
-constexpr std::array<std::uint8_t, LIST_OPCODES> commandsOf = [] {
-  std::array<std::uint8_t, LIST_OPCODES> found{};  // 0: none, else index + 1
+constexpr std::array<std::uint8_t, LIST_OPCODES> commandsByOpcode = [] {
+  std::array<std::uint8_t, LIST_OPCODES> found{};  // index + 1; 0: none
   for (std::size_t i = 0; i < std::size(attributeCommands); ++i)
     for (std::uint32_t k = 0; k < attributeCommands[i].count; ++k)
       found[attributeCommands[i].first + k] = static_cast<std::uint8_t>(i + 1);
@@ -49,7 +49,7 @@ struct Command {
 
 inline Command commandOf(const ListRecord& record) {
   constexpr Command other = {-1, 0, nullptr};
-  const std::uint8_t found = commandsOf[record.opcode];
+  const std::uint8_t found = commandsByOpcode[record.opcode];
   if (!found) return other;
   const AttributeCommands& commands = attributeCommands[found - 1];
   const std::uint32_t dwords = commands.dwords + record.opcode - commands.first;

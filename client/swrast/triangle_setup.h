@@ -75,29 +75,21 @@ class Interpolants {
   const Interpolant* end() const { return values_ + count_; }
 
  private:
-  struct Corner {
-    double x, y, z;  // x and y in grid steps, z from 0 to 1
-    SoftwareVertex* vertex;
-  };
-  // Weights for gradients, in the chip's order of operations: a value that is v0, v1 and v2 at the corners changes by
-  // (v1 - v0) * dx1 + (v2 - v0) * dx2 per pixel in x, and likewise in y.
-  struct Slopes {
-    double dx1, dx2, dy1, dy2;
-  };
-  static double areaOf(const Corner (&corners)[3]);
-  static Slopes slopesOf(const Corner (&corners)[3], double grid);
+  struct Corner;
+  struct Slopes;
   // How much the value of each source vertex adds to value / w at the base point, and to its gradients.
   struct Weights {
     double base[3], x[3], y[3];
   };
-  Weights weightsOf(const Corner (&corners)[3], double grid, const EntryState& entry) const;
-  Weights weightsOfWhole(const ContextRecord* ctx, double grid);
+  void setWeights(const Corner (&corners)[3], const Slopes& slopes, double grid, const EntryState& entry);
+  void setWeightsOfWhole(const ContextRecord* ctx, float grid);
 
   static void addTo(float* start, __m128 step) { _mm_storeu_ps(start, _mm_loadu_ps(start) + step); }
   // Sets up the group at `start` from its values at the source vertices.
   void add(SpanRecord& span, float* start, __m128 first, __m128 second, __m128 third);
   void addColors(ContextRecord* ctx);
-  void setUpDepths(SpanRecord& span, const Corner (&corners)[3], double grid, const EntryState& entry);
+  void setUpDepths(SpanRecord& span, const Corner (&corners)[3], const Slopes& slopes, double grid,
+                   const EntryState& entry);
 
   double x_[3], y_[3], area_;
   SoftwareVertex* source_[3];  // vertices that give the values

@@ -35,15 +35,14 @@ struct Slopes {
 
 // How much the value at each corner adds to a plane: to its value at the origin, and to its gradients.
 struct Weights {
-  double value[3], dx[3], dy[3];
+  typedef double Sum __attribute__((vector_size(32)));  // value, dx, dy, unused
+  Sum of[3];
 
   Plane plane(double a, double b, double c) const {
-    const auto sum = [=](const double(&of)[3]) { return static_cast<float>(a * of[0] + b * of[1] + c * of[2]); };
-    return {sum(value), sum(dx), sum(dy)};
+    const Sum sum = a * of[0] + b * of[1] + c * of[2];
+    return {static_cast<float>(sum[0]), static_cast<float>(sum[1]), static_cast<float>(sum[2])};
   }
-  void scale(double a, double b, double c) {
-    for (auto& of : {&value, &dx, &dy}) (*of)[0] *= a, (*of)[1] *= b, (*of)[2] *= c;
-  }
+  void scale(double a, double b, double c) { of[0] *= a, of[1] *= b, of[2] *= c; }
 };
 
 struct Generated {
@@ -106,9 +105,9 @@ class ShapeWriter {
   void finish(const Vertex& a, const Vertex& b, const Vertex& c, const Drawn& drawn, const Slopes& slopes,
               const Generated& generated) {
     const double second = slopes.dx1 * awayX + slopes.dy1 * awayY, third = slopes.dx2 * awayX + slopes.dy2 * awayY;
-    Weights weights = {{1 - second - third, second, third},
-                       {-slopes.dx1 - slopes.dx2, slopes.dx1, slopes.dx2},
-                       {-slopes.dy1 - slopes.dy2, slopes.dy1, slopes.dy2}};
+    Weights weights = {{{1 - second - third, -slopes.dx1 - slopes.dx2, -slopes.dy1 - slopes.dy2},
+                        {second, slopes.dx1, slopes.dy1},
+                        {third, slopes.dx2, slopes.dy2}}};
     setPerspective(a, b, c);
     if (primitive.perspective) weights.scale(a.oneOverW, b.oneOverW, c.oneOverW);
     addPlanes({&a, &b, &c}, drawn, weights, generated);
@@ -125,11 +124,9 @@ class ShapeWriter {
     Weights weights;
     for (unsigned i = 0; i < 3; ++i) {
       const auto &b = at[(i + 1) % 3], &c = at[(i + 2) % 3];
-      weights.dx[i] = b[1] * c[2] - b[2] * c[1];
-      weights.dy[i] = b[2] * c[0] - b[0] * c[2];
-      weights.value[i] = b[0] * c[1] - b[1] * c[0];
+      weights.of[i] = Weights::Sum{b[0] * c[1] - b[1] * c[0], b[1] * c[2] - b[2] * c[1], b[2] * c[0] - b[0] * c[2]};
     }
-    const double volume = at[0][0] * weights.dx[0] + at[0][1] * weights.dy[0] + at[0][2] * weights.value[0];
+    const double volume = at[0][2] * weights.of[0][0] + at[0][0] * weights.of[0][1] + at[0][1] * weights.of[0][2];
     if (volume == 0) return;
     weights.scale(1 / volume, 1 / volume, 1 / volume);
     const auto& [a, b, c] = whole.corners;

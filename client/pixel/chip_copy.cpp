@@ -94,7 +94,7 @@ bool transferInWindow(ContextRecord* ctx, BltSurface& from, BltSurface& to) {
   return done;
 }
 
-// Is the destination still inside the buffer? The window can have become smaller since the image was clipped to it.
+// Is the destination still inside the buffer? The window may have become smaller since the image was clipped to it.
 bool hasRoom(const DrawBuf* buffer, const SurfaceRectangle& to) {
   return !buffer->windowSized || (std::max(to.x0, to.x1) <= buffer->width && std::max(to.y0, to.y1) <= buffer->height);
 }

@@ -1,13 +1,10 @@
 // Polygon clipping: against the view volume and the user planes, one plane at a time. The result is drawn as a fan.
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <utility>
 
 #include "client/context/context.h"
-#include "client/context/entry/drawable.h"
 #include "client/context/swrast/raster_procs.h"
-#include "client/swrast/triangle_setup.h"
 #include "client/swrast/volume_planes.h"
 #include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"

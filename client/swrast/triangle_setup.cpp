@@ -11,13 +11,15 @@ constexpr double oneStep = 2147483648.0;  // of the 31-bit fractions
 // Returns -limit for NaN, which std::clamp would return unchanged.
 double limited(double value, double limit) { return value > -limit ? std::min(value, limit) : -limit; }
 
-}  // namespace
-
+// Snaps a vertex to the chip's subpixel grid, in steps of the grid: a pass in software must give the same depths as one
+// on the chip.
 double gridPlace(const ContextRecord* ctx, const SoftwareVertex* vertex, int axis, float grid) {
   const ViewportAttribs& viewport = ctx->attribs.viewport;
   const float place = vertex->clip[axis] / vertex->clip[3] * viewport.scale[axis] + viewport.centerRelative[axis];
   return std::floor(place * grid + 0.5f);
 }
+
+}  // namespace
 
 void __glSnapXEdge(SpanEdge& edge, double x, double slope) {
   x = limited(x, 3e7);

@@ -18,10 +18,6 @@ inline bool isNearWindow(const SoftwareVertex* vertex) {
   return std::fabs(vertex->window[0]) < farOutside && std::fabs(vertex->window[1]) < farOutside;
 }
 
-// Snaps a vertex to the chip's subpixel grid, in steps of the grid: a pass in software must give the same depths as one
-// on the chip.
-double gridPlace(const ContextRecord* ctx, const SoftwareVertex* vertex, int axis, float grid);
-
 // Four of the values: a group of FragmentValues.
 struct Interpolant {
   float* start;  // first value in the span's record

@@ -205,8 +205,6 @@ void writeOutputs(const ContextRecord* ctx, const Program& program, SoftwareVert
 
 extern "C" {
 
-int __glVertexShaderPostRun(ContextRecord* ctx, SoftwareVertex* vertex);
-
 std::uint8_t __glVertexShaderCompileProgram(ContextRecord* ctx, VertexShaderObject* object) {
   return programOf(ctx, *object) != nullptr;
 }

@@ -37,7 +37,7 @@ inline bool showsCorner(const SoftwareVertex* vertex) {
 }
 
 // While it lives, the vertices have the colours of the visible face (with flat shading, those of the provoking vertex)
-// and all attributes that the state needs.
+// and all attributes that the state needs. For a part of a clipped triangle, these are the vertices of the whole one.
 class FaceColors {
  public:
   FaceColors(ContextRecord* ctx, const TriangleFace& face, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c)

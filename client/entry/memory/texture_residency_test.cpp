@@ -119,7 +119,7 @@ TEST_F(Textures, NeedSoftwareForLodLimitsThatTheChipLacks) {
 TEST_F(Textures, ReleaseTheLockBetweenUploadedLevels) {
   static int turns;
   turns = 0;
-  TextureObject* texture = create(TEXTURE_2D, 512, 256, 3);
+  TextureObject* texture = create(TEXTURE_2D, 1024, 512, 3);
   for (int i = 0; i < 3; i++) {
     TextureLevel& level = texture->levels[i];
     level.innerWidth = level.width, level.innerHeight = level.height, level.innerDepth = level.depth = 1;

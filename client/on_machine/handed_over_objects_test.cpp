@@ -136,28 +136,27 @@ class Texture : public SharedObject {
     }
     note("new name");
     glTexParameteri(target_, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
-    mipmapped_ = generates_ = readByCpu_ = false;
-    setParameters(random);
+    chooseParameters(random);
     newImages(random);
   }
 
   void change(Random& random) override {
     bind();
     const std::size_t face = std::size_t(random.below(int(faces_.size())));
-    const int level = random.below(3) ? 0 : random.below(int(faces_[face].size()));
-    switch (random.below(10)) {
+    const int level = random.below(2) ? 0 : random.below(int(faces_[face].size()));
+    switch (random.below(12)) {
       case 0:
-        return create(random);
+        return random.below(2) ? create(random) : newImages(random);
       case 1:
-        return newImages(random);
-      case 2:
         return copyLevel(random, face);
+      case 2:
       case 3:
+        return copyPart(random, face, level);
       case 4:
-        return setParameters(random);
+        return chooseParameters(random);
       case 5:
       case 6:
-        return copyPart(random, face, level);
+        return changeUnseen(random, face, std::max(level, 1));
       default:
         return newPart(random, face, level);
     }
@@ -165,10 +164,11 @@ class Texture : public SharedObject {
 
   Expected draw(Random& random) override {
     bind();
-    const std::size_t face = std::size_t(random.below(int(faces_.size())));
+    const bool latest = random.below(3);
+    const std::size_t face = latest ? changedFace_ : std::size_t(random.below(int(faces_.size())));
     // The chip's derivatives for a single pixel are those of pixels beside the face.
     const int levels = int(faces_[face].size()) - (faces_.size() > 1);
-    const int level = mipmapped_ ? random.below(levels) : 0;
+    const int level = !mipmapped_ ? 0 : latest ? std::min(changedLevel_, levels - 1) : random.below(levels);
     const Image& texels = faces_[face][std::size_t(level)];
     const int x = random.below(std::max(texels.width - side, 0) + 1),
               y = random.below(std::max(texels.height - side, 0) + 1);
@@ -209,18 +209,32 @@ class Texture : public SharedObject {
     glEnd();
   }
 
-  void setParameters(Random& random) {
-    (random.below(3) ? mipmapped_ : random.below(3) ? generates_ : readByCpu_) ^= true;
-    note("mipmapped, generated, read by the CPU", mipmapped_, generates_, readByCpu_);
-    glTexParameteri(target_, GL_TEXTURE_MIN_FILTER, mipmapped_ ? GL_NEAREST_MIPMAP_NEAREST : GL_NEAREST);
+  void chooseParameters(Random& random) {
+    generates_ = random.below(4) == 0;
+    readByCpu_ = random.below(8) == 0;
+    note("generated, read by the CPU", generates_, readByCpu_);
     glTexParameteri(target_, GL_GENERATE_MIPMAP, generates_);
     // The chip cannot limit the level like this, though it selects the same one here.
     glTexParameterf(target_, GL_TEXTURE_MIN_LOD, readByCpu_ ? 0.25f : -1000);
+    setMipmapped(random.below(2));
+  }
+  void setMipmapped(bool mipmapped) {
+    note("mipmapped", mipmapped);
+    mipmapped_ = mipmapped;
+    glTexParameteri(target_, GL_TEXTURE_MIN_FILTER, mipmapped ? GL_NEAREST_MIPMAP_NEAREST : GL_NEAREST);
+  }
+  // Changes a level while no draw needs it.
+  void changeUnseen(Random& random, std::size_t face, int level) {
+    setMipmapped(false);
+    newPart(random, face, level);
+    draw(random);
+    setMipmapped(true);
   }
 
   void newImages(Random& random) {
-    const int width = 4 << random.below(7),
-              height = random.below(3) || faces_.size() > 1 ? width : 4 << random.below(7);
+    // Those with 256 texels in a row are uploaded level by level.
+    const auto size = [&random] { return random.below(2) ? 256 : 4 << random.below(6); };
+    const int width = size(), height = random.below(3) || faces_.size() > 1 ? width : size();
     note("images", width, height);
     for (std::size_t face = 0; face < faces_.size(); face++) {
       faces_[face].clear();
@@ -276,6 +290,7 @@ class Texture : public SharedObject {
 
   // GL generates all smaller levels when the first one changes.
   void noteChange(std::size_t face, int level) {
+    changedFace_ = face, changedLevel_ = level;
     if (level || !generates_) return;
     std::vector<Image>& levels = faces_[face];
     for (std::size_t i = 1; i < levels.size(); i++)
@@ -297,6 +312,8 @@ class Texture : public SharedObject {
   const GLenum target_;
   GLuint name_ = 0;
   std::vector<std::vector<Image>> faces_;  // each with all its levels
+  std::size_t changedFace_ = 0;
+  int changedLevel_ = 0;
   bool mipmapped_ = false, generates_ = false, readByCpu_ = false;
 };
 

@@ -15,6 +15,7 @@
 #include <random>
 #include <shared_mutex>
 #include <thread>
+#include <utility>
 
 #include "client/on_machine/pbuffer_kinds.h"
 
@@ -387,6 +388,7 @@ class Buffers : public SharedObject {
       const std::unique_lock lock(names_);
       if (buffers_[0]) glDeleteBuffersARB(2, buffers_);
       glGenBuffersARB(2, buffers_);
+      newest_++;
       bind();
     }
     change(random, 0);
@@ -396,7 +398,7 @@ class Buffers : public SharedObject {
   Expected draw(Random& random) override {
     clearWindow();
     const bool indexed = random.below(2);
-    drawSquares(indexed ? int(indices_.size()) : 0);
+    drawSquares(indexed ? int(indices_.size()) : 0, random.below(4) == 0);
     if (!indexed) return pictureOf(squares_);
     Squares selected{};
     for (const GLushort index : indices_) selected[index / 4u] = squares_[index / 4u];
@@ -404,7 +406,7 @@ class Buffers : public SharedObject {
   }
 
  protected:
-  void drawAnything(Random& random) override { drawSquares(random.below(2) * 4); }
+  void drawAnything(Random& random) override { drawSquares(random.below(2) * 4, false); }
 
  private:
   struct Vertex {
@@ -417,21 +419,28 @@ class Buffers : public SharedObject {
     glBindBufferARB(GL_ELEMENT_ARRAY_BUFFER_ARB, buffers_[1]);
   }
 
-  void drawSquares(int indexCount) const {
+  // 0 indices: draws all squares. `readByCpu`: then with glArrayElement.
+  void drawSquares(int indexCount, bool readByCpu) const {
     sample(0);
     bind();
-    glVertexPointer(2, GL_SHORT, sizeof(Vertex), nullptr);
-    glColorPointer(4, GL_UNSIGNED_BYTE, sizeof(Vertex), reinterpret_cast<void*>(offsetof(Vertex, color)));
+    thread_local GLuint pointedAt;  // binding the buffer again is enough, also if it has got new memory
+    if (std::exchange(pointedAt, newest_) != newest_) {
+      glVertexPointer(2, GL_SHORT, sizeof(Vertex), nullptr);
+      glColorPointer(4, GL_UNSIGNED_BYTE, sizeof(Vertex), reinterpret_cast<void*>(offsetof(Vertex, color)));
+    }
     glEnableClientState(GL_VERTEX_ARRAY);
     glEnableClientState(GL_COLOR_ARRAY);
-    if (indexCount)
+    if (indexCount) {
       glDrawElements(GL_QUADS, indexCount, GL_UNSIGNED_SHORT, nullptr);
-    else
+    } else if (readByCpu) {
+      glBegin(GL_QUADS);
+      for (int i = 0; i < 4 * squareCount; i++) glArrayElement(i);
+      glEnd();
+    } else {
       glDrawArrays(GL_QUADS, 0, 4 * squareCount);
+    }
     glDisableClientState(GL_COLOR_ARRAY);
     glDisableClientState(GL_VERTEX_ARRAY);
-    glBindBufferARB(GL_ARRAY_BUFFER_ARB, 0);
-    glBindBufferARB(GL_ELEMENT_ARRAY_BUFFER_ARB, 0);
   }
 
   void change(Random& random, int what) {
@@ -468,6 +477,7 @@ class Buffers : public SharedObject {
   Vertex vertex(int i) const { return {cornerOf(i / 4, i % 4), squares_[std::size_t(i / 4)]}; }
 
   GLuint buffers_[2] = {};
+  GLuint newest_ = 0;  // counts the buffers, whose names may be used again
   Squares squares_{};
   std::vector<GLushort> indices_;
 };

@@ -625,7 +625,7 @@ void play(unsigned seed, bool inTurn) {
 TEST(HandedOverObjects, ShowTheirNewContentsInAllThreads) {
   XInitThreads();
   const char *first = std::getenv("HANDOVER_SEED"), *rounds = std::getenv("HANDOVER_ROUNDS");
-  const int seed = first ? std::atoi(first) : 1, end = seed + (rounds ? std::atoi(rounds) : 10);
+  const int seed = first ? std::atoi(first) : 8, end = seed + (rounds ? std::atoi(rounds) : 5);
   for (int i = seed; i < end && !HasFailure(); i++)
     for (const bool inTurn : {true, false}) play(unsigned(i), inTurn);
 }

@@ -1,16 +1,12 @@
 #include "client/chip/draw_writer.h"
 
+#include "client/chip/arrays/draw_entries.h"
 #include "client/chip/buffers/drawing_context.h"
+#include "client/chip/immediate/entries.h"
 #include "client/context/chip/transform_path.h"
+#include "client/context/chip/z_fill_pass.h"
 #include "client/dispatch/entry_points.h"
 #include "client/dispatch/gl_routines.h"
-
-extern "C" {
-int __TavikWillDoZFillPass(ContextRecord* ctx);
-void __glim_TavikTCLDrawArrays(GLenum mode, GLint first, GLsizei count);
-void __glim_TavikTCLDrawElements(GLenum mode, GLsizei count, GLenum type, const void* indices);
-decltype(__glim_DrawElementsTNX) __glim_TavikDrawElementsTNX;
-}
 
 namespace {
 

@@ -30,4 +30,5 @@ extern "C" {
   result GL_LISTED(list, imm, name) parameters;
 #include "client/core/gl_entries.def"
 #undef GL_ENTRY
+decltype(__glim_Clear) __glim_ClearFastPathDoom3;  // for the application fast path (chip/arrays/fast_path.h)
 }

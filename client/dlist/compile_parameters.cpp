@@ -4,6 +4,7 @@
 
 #include "client/context/dlist/list_commands.h"
 #include "client/dispatch/gl_routines.h"
+#include "client/dlist/execute.h"
 
 namespace {
 

@@ -158,7 +158,7 @@ TEST_F(DrawnPixels, WriteTheDepthBuffer) {
   } images[] = {{GL_FLOAT, floats}, {GL_UNSIGNED_INT, integers}, {GL_UNSIGNED_SHORT, shorts}};
   glEnable(GL_DEPTH_TEST);
   glPixelZoom(5, 3);
-  for (const GLboolean colors : {GL_FALSE, GL_TRUE})  // the hardware writes depths only with colours masked
+  for (const GLboolean colors : {GL_FALSE, GL_TRUE})
     for (const auto& image : images) {
       glColorMask(colors, colors, colors, colors);
       glClearDepth(0.6);

@@ -1,7 +1,7 @@
 // Fixed-function fragment processing, from GL calls to the screen.
-#include <string>
-
 #include "client/on_machine/fragments.h"
+
+#include <string>
 
 namespace {
 
@@ -55,36 +55,49 @@ TEST_F(Fragments, BlendWithFog) {
     }
 }
 
-// However many texture units are in use, and wherever the distance is interpolated. w: a white texture, i: an incomplete
-// one.
+// However many texture units are in use, and wherever the distance is interpolated. w: a white texture, i: an
+// incomplete one, s: a shadow map, -: none. Smooth lines need a coordinate set, too.
 TEST_F(Fragments, ComputeFogBetweenVertices) {
   const auto glActiveTexture = find<PFNGLACTIVETEXTUREPROC>("glActiveTexture");
   const auto glFogCoord = find<PFNGLFOGCOORDFPROC>("glFogCoordf");
-  const GLubyte texel[] = {255, 255, 255, 255};
-  constexpr GLuint white = 1, incomplete = 2;
-  glBindTexture(GL_TEXTURE_2D, white);
+  const GLubyte texel[] = {255, 255, 255, 255}, half = 127;
+  const std::string textures = "-wsi";  // by name
+  glBindTexture(GL_TEXTURE_2D, 1);
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
-  glTexCoord2f(0.9f, 0.9f);
+  glBindTexture(GL_TEXTURE_2D, 2);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT, 1, 1, 0, GL_DEPTH_COMPONENT, GL_UNSIGNED_BYTE, &half);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_R_TO_TEXTURE);
+  glTexCoord3f(0.9f, 0.9f, 0.25f);  // in front of the shadow map's depth
+  glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+  glLineWidth(7);
   glEnable(GL_FOG);  // to black
   glFogi(GL_FOG_MODE, GL_LINEAR);
   glFogi(GL_FOG_COORDINATE_SOURCE, GL_FOG_COORDINATE);
   glFogf(GL_FOG_START, 1);
   glFogf(GL_FOG_END, 2);
-  for (const std::string units : {"w", "iw", "wwiw", "wwwwwww", "wwwwwwww", "wwwwwwwi", ""}) {
-    for (unsigned i = 0; i < 8; ++i) {
-      glActiveTexture(GL_TEXTURE0 + i);
-      (i < units.size() ? glEnable : glDisable)(GL_TEXTURE_2D);
-      if (i < units.size()) glBindTexture(GL_TEXTURE_2D, units[i] == 'w' ? white : incomplete);
-    }
-    glBegin(GL_QUADS);
-    for (const auto& [x, y] : {std::pair{0, 0}, {size, 0}, {size, size}, {0, size}})
-      glFogCoord(x ? 4 : 0), glVertex2i(x, y);
-    glEnd();
-    show();
-    for (const int x : {8, 20, 28, 40}) {
-      const float left = std::clamp(2 - 4 * (float(x) + 0.5f) / size, 0.0f, 1.0f);
-      expect(x, 30, {left, left, left}, units.c_str());
+  for (const bool line : {false, true}) {
+    (line ? glEnable : glDisable)(GL_LINE_SMOOTH);
+    (line ? glEnable : glDisable)(GL_BLEND);
+    for (const std::string units : {"w-------", "iw------", "wwiw----", "wwwwwww-", "wwwwwwww", "swwwwwww", "wswwwwww",
+                                    "wwwwwwwi", "--------", "-w-wwwww", "ww-www-w"}) {
+      for (unsigned i = 0; i < 8; ++i) {
+        glActiveTexture(GL_TEXTURE0 + i);
+        (units[i] == '-' ? glDisable : glEnable)(GL_TEXTURE_2D);
+        if (units[i] != '-') glBindTexture(GL_TEXTURE_2D, static_cast<GLuint>(textures.find(units[i])));
+      }
+      glClear(GL_COLOR_BUFFER_BIT);
+      glBegin(line ? GL_LINES : GL_QUADS);
+      glFogCoord(0), glVertex2i(0, 30);
+      glFogCoord(4), glVertex2i(size, 30);
+      if (!line) glVertex2i(size, 40), glFogCoord(0), glVertex2i(0, 40);
+      glEnd();
+      show();
+      for (const int x : {8, 20, 28, 40}) {
+        const float left = std::clamp(2 - 4 * (float(x) + 0.5f) / size, 0.0f, 1.0f);
+        expect(x, 30, {left, left, left}, (units + (line ? ", line" : ", polygon")).c_str());
+      }
     }
   }
 }

@@ -1,3 +1,5 @@
+#include <fnmatch.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -10,10 +12,35 @@
 #include "client/on_machine/program.h"
 #include "platform/machine/machine.h"
 
+namespace {
+
+// The first pattern of the filter that matches no test. Empty: there is none. A renamed test would otherwise be run, or
+// left out, on the wrong cards.
+std::string unmatchedPattern(const std::string& filter) {
+  std::vector<std::string> names;
+  const testing::UnitTest& tests = *testing::UnitTest::GetInstance();
+  for (int i = 0; i < tests.total_test_suite_count(); ++i) {
+    const testing::TestSuite& suite = *tests.GetTestSuite(i);
+    for (int k = 0; k < suite.total_test_count(); ++k)
+      names.push_back(std::string(suite.name()) + "." + suite.GetTestInfo(k)->name());
+  }
+  for (std::size_t at = 0, end; at < filter.size(); at = end + 1) {
+    end = std::min(filter.find_first_of(":-", at), filter.size());
+    const std::string pattern = filter.substr(at, end - at);
+    const auto matches = [&](const std::string& name) { return fnmatch(pattern.c_str(), name.c_str(), 0) == 0; };
+    if (!pattern.empty() && std::ranges::none_of(names, matches)) return pattern;
+  }
+  return {};
+}
+
+}  // namespace
+
 int main(int count, char** arguments) {
   if (std::getenv("MIRVO_MACHINE")) {
     if (count == 2 && std::string(arguments[1]) == "draw") return drawForever(), 0;
     testing::InitGoogleTest(&count, arguments);
+    if (const std::string pattern = unmatchedPattern(GTEST_FLAG_GET(filter)); !pattern.empty())
+      return std::printf("No test matches %s\n", pattern.c_str()), 1;
     return RUN_ALL_TESTS();
   }
   // With the integrated chip, the X server runs the real display driver, and the CPU transforms. With overlay planes
@@ -28,7 +55,7 @@ int main(int count, char** arguments) {
         {"express", "0x5B60", "", "", ""},
         {"integrated", "0x5A41", "", "",  // without slow tests and what that card lacks
          "--gtest_filter=-Arrays.DrawAny*:Arrays.May*:Accumulation.Reaches*:DepthPrePass*:FastPath*:TwoGpus*:Samples*:"
-         "Imaging*:Curved*"},
+         "Imaging*:PnTriangles*"},
         {"planes", "0x5A41", "", "PseudoColorVisuals=on", "--gtest_filter=Picture*"},
         {"workstation", "0x4E44", "caps=16", "",
          "--gtest_filter=Imaging*:*Clears*:PixelStorm*:ShadowVolumes*:*Samples*:Scenes*:StateTable*:"

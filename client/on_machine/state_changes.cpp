@@ -54,6 +54,11 @@ void moveUnit(GLenum unit) {
   onUnit(mapping, [unit] { glTexEnvi(GL_TEXTURE_ENV, GL_BUMP_TARGET_ZOX, static_cast<GLint>(GL_TEXTURE0 + unit)); });
 }
 
+// With a texture in the first unit as well, one coordinate set is left.
+void switchOtherUnits(void (*change)(GLenum capability)) {
+  for (const GLenum unit : {1, 3, 4, 5, 6, 7}) onUnit(unit, [change] { change(GL_TEXTURE_2D); });
+}
+
 void setVector(void (*set)(GLenum, GLenum, const GLfloat*), GLenum target, GLenum name, float x, float y, float z) {
   const float values[] = {x, y, z, 1};
   set(target, name, values);
@@ -280,6 +285,7 @@ constexpr Change rows[] = {
     CHANGE("texture matrix", setMatrix(GL_TEXTURE, 50, 2), setMatrix(GL_TEXTURE, 0, 1)),
     CHANGE("second texture", onUnit(1, [] { glEnable(GL_TEXTURE_2D); }), onUnit(1, [] { glDisable(GL_TEXTURE_2D); })),
     CHANGE("fourth texture", onUnit(3, [] { glEnable(GL_TEXTURE_2D); }), onUnit(3, [] { glDisable(GL_TEXTURE_2D); })),
+    CHANGE("textures of other units", switchOtherUnits(glEnable), switchOtherUnits(glDisable)),
     CHANGE("bumps", onUnit(mapping, [] { glEnable(GL_TEXTURE_2D); }),
            onUnit(mapping, [] { glDisable(GL_TEXTURE_2D); })),
     CHANGE("bumps of the first unit", moveUnit(0), moveUnit(1)),
@@ -462,6 +468,7 @@ void makeTextures() {
       glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE,
                    texels + 8 * face);
   }
+  for (GLenum unit = 4; unit < 8; ++unit) onUnit(unit, [] { glBindTexture(GL_TEXTURE_2D, 4); });
   glActiveTexture(GL_TEXTURE0);
   glBindTexture(GL_TEXTURE_2D, depthTexture);
   const float depths[] = {0.2f, 0.6f, 0.8f, 0.4f};

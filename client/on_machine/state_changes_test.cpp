@@ -119,13 +119,15 @@ using Steps = std::vector<Step>;
 
 class StateChanges : public testing::Test {
  protected:
-  explicit StateChanges(int samples = 0)
-      : program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8,
+  explicit StateChanges(int samples = 0, const char* software = "0")
+      : software(software),
+        program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8,
                  GLX_SAMPLE_BUFFERS, samples > 0, GLX_SAMPLES, samples}) {}
 
+  const char* const software;  // "1": the CPU draws everything
   const Program program;
   const Window window = program.visual ? program.createWindow(size, size) : None;
-  const GLXContext context = window ? program.createContext() : nullptr;
+  const GLXContext context = window ? program.createContext("lnx_SoftwareRendering", software) : nullptr;
   Objects made{};
 
   void SetUp() override {
@@ -496,6 +498,12 @@ struct SampledStateChanges : StateChanges {
 };
 TEST_F(SampledStateChanges, TakeEffectInTheNextDraw) { changeAtRandom(); }
 
+// The software rasteriser has procedures and tables that draws by the chip leave stale.
+struct SoftwareStateChanges : StateChanges {
+  SoftwareStateChanges() : StateChanges(0, "1") {}
+};
+TEST_F(SoftwareStateChanges, TakeEffectInTheNextDraw) { changeAtRandom(); }
+
 // A capability that is switched off and on again between two draws is unchanged, but other state may have changed
 // meanwhile. STATE_CHANGES=5500 runs all pairs.
 TEST_F(StateChanges, TakeEffectWhenACapabilityIsOnAgain) {
@@ -525,6 +533,18 @@ TEST_F(StateChanges, FogFollowsChangesThatWereMadeWithoutIt) {
               0)
         << change;
   }
+}
+
+// With so many textures, no coordinate set is free for the fog distance: it shares that of a suitable texture.
+TEST_F(StateChanges, FogSharesTheSetOfAnotherTexture) {
+  Steps steps = {step("GL_FOG", 0, Step::DRAWN), step("GL_TEXTURE_2D", 0, Step::DRAWN),
+                 step("textures of other units", 0)};
+  for (const std::string_view change :
+       {"depth texture", "comparison", "depth texture", "depth texture", "depth texture", "sprite coordinates",
+        "sprite coordinates", "GL_TEXTURE_CUBE_MAP", "GL_TEXTURE_CUBE_MAP", "GL_VERTEX_PROGRAM_ARB"})
+    steps.push_back(step(change, 0));
+  std::size_t wrong = 0;
+  EXPECT_EQ(run(steps, &wrong), 0) << describe({steps.begin(), steps.begin() + static_cast<std::ptrdiff_t>(wrong) + 1});
 }
 
 TEST_F(StateChanges, TakeEffectInOtherStateGroups) {

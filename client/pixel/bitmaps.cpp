@@ -16,8 +16,6 @@
 #include "client/pixel/span_procs.h"
 #include "client/vertex/vertex_pipeline.h"
 
-extern "C" void __glFeedbackBitmap(ContextRecord* ctx, SoftwareVertex* position);
-
 namespace {
 
 // All fragments of a bitmap have the raster position's values.

@@ -17,8 +17,7 @@
 #include "client/pixel/depth_access.h"
 #include "client/pixel/programmed_pixels.h"
 #include "client/state/fog_factor.h"
-
-extern "C" void __glFeedbackBitmap(ContextRecord* ctx, SoftwareVertex* position);
+#include "client/texture/coordinates.h"
 
 namespace {
 
@@ -99,6 +98,7 @@ Attributes attributesOf(ContextRecord* ctx) {
     float coordinates[4];
     std::copy_n(position.texture[set], 4, coordinates);
     const int number = static_cast<int>(set);
+    normaliseInVertexStage(ctx, number, coordinates);
     if (number == ctx->vertexPrograms.fixedFogSet) coordinates[fogComponent(ctx, number)] = position.fogCoord;
     attributes.add(texture + set, coordinates);
   }

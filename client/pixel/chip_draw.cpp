@@ -80,14 +80,18 @@ constexpr Elements depthElements[] = {{GL_UNSIGNED_BYTE, GL_FLOAT, 1, 4},
                                       {GL_UNSIGNED_INT, GL_FLOAT, 4, 4},
                                       {GL_FLOAT, GL_FLOAT, 4, 4}};
 constexpr Colors depth{GL_DEPTH_COMPONENT, GL_RED, 1, 1};
+// Words of a depth and stencil buffer, which the chip has copied.
+constexpr Elements depthWords{GL_UNSIGNED_INT, GL_UNSIGNED_INT, 4, 4};
 
+// The chip truncates depths to 24 bits, as the CPU does with integers of 32.
 template <class From>
 void depthRow(const std::uint8_t* in, std::uint8_t* out, int pixels) {
-  constexpr double maximum = std::numeric_limits<From>::max();
+  constexpr int dropped = sizeof(From) == 4 ? 8 : 0;
+  constexpr auto largest = static_cast<float>(std::numeric_limits<From>::max() >> dropped);
   for (int i = 0; i < pixels; ++i, in += sizeof(From), out += sizeof(float)) {
     From value;
     std::memcpy(&value, in, sizeof value);
-    const auto share = static_cast<float>(value / maximum);
+    const float share = static_cast<float>(static_cast<int>(value >> dropped)) / largest;
     std::memcpy(out, &share, sizeof share);
   }
 }
@@ -168,12 +172,13 @@ struct Image {
 void __TavikDPBasicConstants(ContextRecord* ctx, ProgramPrivateData* shader, bool depths,
                              const TextureFactors& textures) {
   const PixelModeAttribs& modes = ctx->attribs.pixel;
-  float values[2][4];
+  float values[3][4];
   for (int i = 0; i < 4; ++i) {
-    values[0][i] = modes.scale[depths ? 4 : i] * textures.scale[i];
-    values[1][i] = modes.bias[depths ? 4 : i] * textures.scale[i] + textures.bias[i];
+    values[0][i] = depths ? modes.scale[4] : modes.scale[i] * textures.scale[i];
+    values[1][i] = depths ? modes.bias[4] : modes.bias[i] * textures.scale[i] + textures.bias[i];
+    values[2][i] = textures.bias[i];  // the colour of depths
   }
-  __TavikSetPixelShaderConstant(ctx, shader, transferConstants, transferConstants, values, 2, 1);
+  __TavikSetPixelShaderConstant(ctx, shader, transferConstants, transferConstants, values, depths ? 3 : 2, 1);
 }
 
 void __TavikDrawPixelsState(ContextRecord* ctx, PacketWriter& out) {
@@ -220,9 +225,10 @@ bool __TavikDrawPixelsTexture(ContextRecord* ctx, const Image& image, const Part
                       .format = image.uploadedFormat(),
                       .type = image.element.uploaded,
                       .destinationFormat = 0};
-  out.at(__TavikSetupTextureUnitForBlt(out.position(), &unit, 0));
+  const bool words = &image.element == &depthWords;
+  out.at(__TavikSetupTextureUnitForBlt(out.position(), &unit, words ? BLIT_DEPTH_SOURCE | BLIT_DEPTH : 0));
   out.reg(REG_TEXTURE_ENABLE, 1).reg(REG_TEXTURE_OFFSET, part.address);
-  if (image.isDepth()) out.reg(REG_DEPTH_SOURCE, 1).reg(REG_PROGRAM_DEPTH, 1);
+  if (image.isDepth()) out.reg(REG_DEPTH_SOURCE, 1).reg(REG_PROGRAM_DEPTH, words ? 2 : 1);
   return true;
 }
 
@@ -362,12 +368,6 @@ std::optional<TextureFactors> factorsOfImages(ContextRecord* ctx) {
   return textureFactors(ctx);
 }
 
-// Do only the depths have an effect? Their fragments have the raster position's colour, which only the CPU gives them.
-bool drawsOnlyDepths(const ContextRecord* ctx) {
-  return !ctx->attribs.colorBuffer.colorMaskBits() && !ctx->attribs.enables.flags[ENABLE_ALPHA_TEST] &&
-         !(ctx->pixel.imagingOperations & IMAGING_DEPTH_SCALE_BIAS);
-}
-
 template <class Row, std::size_t count>
 const Row* find(const Row (&rows)[count], GLenum Row::*key, GLenum value) {
   const auto* row = std::find_if(rows, rows + count, [&](const Row& one) { return one.*key == value; });
@@ -408,15 +408,16 @@ void __TavikDrawTexRect(ContextRecord* ctx, const Edges& x, const Edges& y, floa
   }
 }
 
-bool __TavikDrawPixelsImage(ContextRecord* ctx, const BltSurface& picture, bool alpha, const SurfaceRectangle& to) {
-  static constexpr Colors withAlpha{GL_BGRA, GL_BGRA, 4, 4}, opaque{GL_BGR, GL_BGR, 4, 4};
-  if (!ctx->chipContext.pixelShader || !ctx->procs.drawBufferRecord[0] || picture.width > widestTexture ||
+bool __TavikDrawPixelsImage(ContextRecord* ctx, const BltSurface& picture, GLenum format, const SurfaceRectangle& to) {
+  const bool depths = format == GL_DEPTH_COMPONENT;
+  if (!ctx->chipContext.pixelShader || (!depths && !ctx->procs.drawBufferRecord[0]) || picture.width > widestTexture ||
       picture.height > widestTexture)
     return false;
-  const std::optional<TextureFactors> textures = factorsOfImages(ctx);
+  const std::optional<TextureFactors> textures = depths ? factorsOfDepths(ctx) : factorsOfImages(ctx);
   if (!textures) return false;
-  const Image image{*find(elements, &Elements::type, GL_UNSIGNED_BYTE),
-                    alpha ? withAlpha : opaque,
+  const Colors color{format, format, 4, 4};
+  const Image image{depths ? depthWords : *find(elements, &Elements::type, GL_UNSIGNED_BYTE),
+                    depths ? depth : color,
                     nullptr,
                     0,
                     picture.width,
@@ -450,14 +451,19 @@ bool mayLeaveRange(GLenum type) { return type == GL_BYTE || type == GL_SHORT || 
 
 Layout layoutOf(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format, GLenum type, std::uint8_t packed) {
   const bool depths = format == GL_DEPTH_COMPONENT;
-  if (width <= 0 || height <= 0 || packed || ctx->pixel.unpack.swapBytes || !ctx->procs.drawBufferRecord[0] ||
-      !ctx->chipContext.pixelShader || ctx->misc.visual.colorIndexMode > 0)
+  if (width <= 0 || height <= 0 || packed || ctx->pixel.unpack.swapBytes ||
+      (!depths && !ctx->procs.drawBufferRecord[0]) || !ctx->chipContext.pixelShader ||
+      ctx->misc.visual.colorIndexMode > 0)
     return {};
   Layout layout{depths ? find(depthElements, &Elements::type, type) : find(elements, &Elements::type, type),
                 depths ? &depth : find(colors, &Colors::format, format)};
   // The chip's routines would take a packed GL_BGR for the surface's own order.
   if (!layout.element || !layout.color || (layout.element->packed && format == GL_BGR)) return {};
-  if (depths) return drawsOnlyDepths(ctx) ? layout : Layout{};
+  if (depths) {
+    if (ctx->pixel.imagingOperations & IMAGING_DEPTH_SCALE_BIAS) return {};
+    layout.textures = factorsOfDepths(ctx);
+    return layout;
+  }
   if (fillsMemoryDirectly(ctx, format, type)) return {};
   const std::optional<TextureFactors> textures = factorsOfImages(ctx);
   if (!textures || (clampsColorsEarly(ctx) && mayLeaveRange(type))) return {};

@@ -178,6 +178,38 @@ TEST_F(Images, RoundTripThroughAllTypes) {
     }
 }
 
+// Words that are converted or copied at once. At an odd address they go through floats.
+TEST_F(Images, ConvertWordsDirectly) {
+  constexpr Side rgb565{GL_RGB, GL_UNSIGNED_SHORT_5_6_5}, rgba4{GL_RGBA, GL_UNSIGNED_SHORT_4_4_4_4},
+      argb4{GL_BGRA, GL_UNSIGNED_SHORT_4_4_4_4_REV}, rgba5551{GL_RGBA, GL_UNSIGNED_SHORT_5_5_5_1},
+      argb1555{GL_BGRA, GL_UNSIGNED_SHORT_1_5_5_5_REV}, rgba8{GL_RGBA, GL_UNSIGNED_BYTE},
+      bgra8{GL_BGRA, GL_UNSIGNED_BYTE};
+  struct Case {
+    Side from, to;
+  };
+  std::vector<Case> cases{{rgb565, {GL_RGB, PIXEL_TYPE_565}},
+                          {rgba4, {GL_RGBA, PIXEL_TYPE_4444}},
+                          {argb4, {GL_RGBA, PIXEL_TYPE_4444}},
+                          {rgba5551, {GL_RGBA, PIXEL_TYPE_1555}},
+                          {argb1555, {GL_RGBA, PIXEL_TYPE_1555}}};
+  for (const Side& from : {rgb565, rgba4, argb4, rgba5551, argb1555})
+    for (const Side& to : {rgba8, bgra8}) cases.push_back({from, to});
+  constexpr int every = 1 << 16;
+  std::vector<std::uint16_t> words(every);
+  for (std::size_t i = 0; i < words.size(); ++i) words[i] = std::uint16_t(i);
+  Bytes odd(1 + 2 * words.size());
+  std::memcpy(odd.data() + 1, words.data(), 2 * words.size());
+  for (const auto& [from, to] : cases) {
+    const bool widens = to.type == GL_UNSIGNED_BYTE;  // which may round differently
+    Bytes direct(4 * words.size()), converted(4 * words.size());
+    copy(test.get(), from, words.data(), to, direct.data(), every);
+    copy(test.get(), from, odd.data() + 1, to, converted.data(), every);
+    int wrong = 0;
+    for (std::size_t i = 0; i < direct.size(); ++i) wrong += std::abs(direct[i] - converted[i]) > widens;
+    EXPECT_EQ(wrong, 0) << std::hex << from.type << " to " << to.format << ' ' << to.type;
+  }
+}
+
 TEST_F(Images, UsePixelStoreLayout) {
   Bytes source(4 * 12 * 3);  // 3 images of 4 rows of 10 bytes, aligned to 4
   for (std::size_t i = 0; i < source.size(); ++i) source[i] = std::uint8_t(i);

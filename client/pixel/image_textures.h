@@ -15,5 +15,7 @@ struct TextureFactors {
   float bias[4] = {0, 0, 0, 0};
 };
 
+// Fragments of depth images all have the raster position's colour: with its textures it is the bias.
+TextureFactors factorsOfDepths(ContextRecord* ctx);
 // nullopt: the textures do more than scale and bias colours.
 std::optional<TextureFactors> textureFactors(ContextRecord* ctx);

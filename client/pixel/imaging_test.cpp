@@ -111,6 +111,16 @@ TEST_F(Imaging, ArgumentsAreChecked) {
   EXPECT_EQ(glGetError(), GL_INVALID_ENUM);
   glHistogram(GL_HISTOGRAM, 256, GL_INTENSITY, GL_FALSE);
   EXPECT_EQ(glGetError(), GL_INVALID_ENUM);
+  for (const auto& [target, width, error, widthAfter] : {std::tuple{GL_HISTOGRAM, 64, GL_NO_ERROR, 64},
+                                                         {GL_HISTOGRAM, 8192, GL_TABLE_TOO_LARGE, 64},
+                                                         {GL_PROXY_HISTOGRAM, 64, GL_NO_ERROR, 64},
+                                                         {GL_PROXY_HISTOGRAM, 8192, GL_NO_ERROR, 0}}) {
+    GLint reported = -1;
+    glHistogram(target, width, GL_RGBA, GL_FALSE);
+    EXPECT_EQ(glGetError(), error);
+    glGetHistogramParameteriv(target, GL_HISTOGRAM_WIDTH, &reported);
+    EXPECT_EQ(reported, widthAfter);
+  }
   glConvolutionParameteri(GL_CONVOLUTION_2D, GL_CONVOLUTION_FILTER_SCALE, 1);
   EXPECT_EQ(glGetError(), GL_INVALID_ENUM);
 }

@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr int partSize = 1024;   // leaves room for what a tiled surface has in front of a part
+constexpr int partSize = 1024;   // leaves room for what a tiled surface has before a part
 constexpr int rowsAtOnce = 128;  // per set-up, all in one command buffer
 constexpr std::uint32_t stateRoom = 80, rowRoom = texRectRoom + 4;
 constexpr std::uint32_t targetAlignment = 32, pixelBytes = 4;

@@ -8,11 +8,6 @@
 #include "client/texture/image_checks.h"
 #include "client/vertex/vertex_pipeline.h"
 
-extern "C" {
-void __glFeedbackDrawPixels(ContextRecord* ctx, SoftwareVertex* position);
-void __glFeedbackCopyPixels(ContextRecord* ctx, SoftwareVertex* position);
-}
-
 namespace {
 
 bool refuse(GLenum error) { return __glSetError(error), false; }

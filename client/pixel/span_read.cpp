@@ -56,14 +56,15 @@ bool hasDepthWords(const DepthBufferRecord* record) { return record->fetch == __
 template <bool thinned>
 void readDepths(ContextRecord* ctx, const PixelSpanInfo* info, void* out) {
   DepthBufferRecord* record = readDepthRecord(ctx);
-  const float unit = 1.0f / float(record->scale >> (32 - record->bits));
-  if (!thinned && hasDepthWords(record) && readWords<float>(ctx, info, record, out, [unit](std::uint32_t word) {
-        const float depth = float(int(word >> 8)) * unit;
+  // A product with the reciprocal would not always give the same depth when it is drawn again.
+  const float largest = float(record->scale >> (32 - record->bits));
+  if (!thinned && hasDepthWords(record) && readWords<float>(ctx, info, record, out, [largest](std::uint32_t word) {
+        const float depth = float(int(word >> 8)) / largest;
         return depth > 1 ? 1 : depth;
       }))
     return;
   readEach<thinned, float>(info, out, 1, [=](int x, int y, float* to) {
-    const float depth = float(record->fetch(ctx, record, x, y)) * unit;
+    const float depth = float(record->fetch(ctx, record, x, y)) / largest;
     *to = !thinned && depth > 1 ? 1 : depth;
   });
 }

@@ -1,29 +1,36 @@
 // Draws rows to the framebuffer. Each pixel of an image covers a rectangle of the window, and each pixel of the window
 // gets a fragment.
 #include <algorithm>
+#include <cstdlib>
 
 #include "client/context/swrast/fragment_record.h"
 #include "client/context/swrast/outputs.h"
 #include "client/pixel/buffer_scale.h"
 #include "client/pixel/span_framebuffer.h"
 #include "client/pixel/span_procs.h"
+#include "client/swrast/ownership.h"
 
 namespace {
 
-// Calls `begin(group)` once for each group of a row, and `store(x, y)` for each pixel that it covers.
-template <bool zoomed>
-void eachPixel(PixelSpanInfo* info, auto begin, auto store) {
+// Calls `draw(y)` for each row of the window that a row of the image covers.
+void eachRow(PixelSpanInfo* info, auto draw) {
   const int endRow = int(info->y + info->zoomY);
   for (int row = info->startRow; row != endRow && info->rows; row += info->rowAdd) {
     --info->rows;
-    int column = info->startCol;
-    for (int i = 0; i < info->rowWidth && column != info->endCol; ++i) {
-      const int end = column + (zoomed ? info->pixelArray[i] : info->colAdd);
-      if (end != column) begin(i);
-      for (; column != end; column += info->colAdd) store(column, row);
-    }
+    draw(row);
   }
   info->startRow = endRow;
+}
+
+// Calls `begin(group)` once for each group of a row, and `store(x)` for each pixel that it covers.
+template <bool zoomed>
+void eachPixel(const PixelSpanInfo* info, auto begin, auto store) {
+  int column = info->startCol;
+  for (int i = 0; i < info->rowWidth && column != info->endCol; ++i) {
+    const int end = column + (zoomed ? info->pixelArray[i] : info->colAdd);
+    if (end != column) begin(i);
+    for (; column != end; column += info->colAdd) store(column);
+  }
 }
 
 std::uint32_t depthCode(const ContextRecord* ctx, double depth) {
@@ -42,13 +49,15 @@ void setColor(const ContextRecord* ctx, FragmentRecord& fragment, const float co
 template <bool zoomed>
 void renderFragments(ContextRecord* ctx, PixelSpanInfo* info, FragmentRecord& fragment, auto setGroup) {
   fragment.facing = 1;
-  eachPixel<zoomed>(
-      info, [&](int i) { setGroup(fragment, i); },
-      [&](int x, int y) {
-        fragment.x = x;
-        fragment.y = y;
-        ctx->procs.drawPixelsStore(ctx, &fragment);
-      });
+  eachRow(info, [&](int y) {
+    eachPixel<zoomed>(
+        info, [&](int i) { setGroup(fragment, i); },
+        [&](int x) {
+          fragment.x = x;
+          fragment.y = y;
+          ctx->procs.drawPixelsStore(ctx, &fragment);
+        });
+  });
 }
 
 // `color(group, out)` computes the colour of a group of `components` elements.
@@ -103,20 +112,48 @@ void renderDepths(ContextRecord* ctx, PixelSpanInfo* info, const void* in) {
   const float scaled[4] = {color[0] * scale[0], color[1] * scale[1], color[2] * scale[2], color[3] * scale[3]};
   FragmentRecord fragment{};
   setColor(ctx, fragment, scaled);
+  // Like the chip: the product is a float, whose rounding makes up for that of depths which were read before.
+  const DepthBufferRecord& depth = ctx->entry.buffers.depth;
+  const int shift = 32 - depth.bits;
+  const auto largest = float(std::uint64_t{depth.scale} >> shift);
   renderFragments<zoomed>(ctx, info, fragment, [=](FragmentRecord& target, int i) {
-    target.z = std::is_same_v<Element, float> ? depthCode(ctx, double(from[i])) : std::uint32_t(from[i]);
+    target.z = std::is_same_v<Element, float>
+                   ? std::uint32_t(std::uint64_t(truncateToInt64(float(from[i]) * largest)) << shift)
+                   : std::uint32_t(from[i]);
   });
+}
+
+// Writes one value for each pixel, if the row is linear in memory. False: the pixels must be stored one by one.
+bool writeStencils(ContextRecord* ctx, const PixelSpanInfo* info, int y, auto valueOf) {
+  const StencilBufferRecord& record = ctx->entry.buffers.stencil;
+  DrawBuf* const surface = record.surface;
+  const int count = std::min(info->rowWidth, std::abs(info->endCol - info->startCol));
+  const int left = info->colAdd > 0 ? info->startCol : info->startCol - count + 1;
+  if (!isPlainRow(ctx, surface, left, y, count)) return false;
+  if (surface->partner) surface->partner->stencilUsed = true;
+  const auto mask = std::uint8_t(ctx->attribs.stencil.writeMask[0]);
+  const std::ptrdiff_t step = info->colAdd * std::ptrdiff_t{surface->bytesPerPixel};
+  auto* place =
+      static_cast<std::uint8_t*>(ctx->chip.stencilAddress(ctx, surface, info->startCol, y)) + record.valueByte;
+  for (int i = 0; i < count; ++i, place += step) *place = std::uint8_t((*place & ~mask) | (valueOf(i) & mask));
+  return true;
 }
 
 template <bool zoomed, class Element>
 void renderStencils(ContextRecord* ctx, PixelSpanInfo* info, const void* in) {
   const auto* from = static_cast<const Element*>(in);
   StencilBufferRecord* record = &ctx->entry.buffers.stencil;
-  const std::uint32_t mask = (1u << record->bits) - 1;
-  std::uint32_t value = 0;
-  eachPixel<zoomed>(
-      info, [&](int i) { value = std::uint32_t(truncateToInt64(double(from[i]))) & mask; },
-      [&](int x, int y) { record->store(ctx, record, x, y, value, 1); });
+  const std::uint32_t ones = (1u << record->bits) - 1;
+  const auto valueOf = [=](int i) {
+    return (std::is_same_v<Element, float> ? std::uint32_t(truncateToInt64(double(from[i]))) : std::uint32_t(from[i])) &
+           ones;
+  };
+  eachRow(info, [&](int y) {
+    if (!zoomed && writeStencils(ctx, info, y, valueOf)) return;
+    std::uint32_t value = 0;
+    eachPixel<zoomed>(
+        info, [&](int i) { value = valueOf(i); }, [&](int x) { record->store(ctx, record, x, y, value, 1); });
+  });
 }
 
 }  // namespace

@@ -106,7 +106,7 @@ void __glSoftResetContext(ContextRecord* ctx) {
   misc.halfLessEpsilon = 0.5f - misc.windowEpsilon;
 
   __glMarkAllStateDirty(ctx);
-  ctx->dirty.fragmentTestChanges = TEST_ALPHA_CHANGED | TEST_STENCIL_CHANGED | TEST_STENCIL_OPS_CHANGED;
+  ctx->dirty.fragmentTestChanges = TEST_ALL_CHANGED;
   misc.stacks.top = misc.stacks.base;
   misc.stacks.clientTop = misc.stacks.clientBase;
 

@@ -42,6 +42,9 @@ inline int sharedFogSet(const ContextRecord* ctx) {
   return -1;
 }
 
+// The state groups that can change this choice.
+constexpr std::uint64_t groupsOfSharedFogSet = DIRTY_TEXTURE | DIRTY_TEXTURE_BINDING | DIRTY_TEXTURE_IMAGE;
+
 inline int fixedFogSet(const ContextRecord* ctx) {
   const int own = ownFogSet(ctx);
   return own >= 0 ? own : sharedFogSet(ctx);

@@ -7,6 +7,7 @@
 #include "client/context/context.h"
 #include "client/context/entry/named_buffers.h"
 #include "client/core/self_check.h"
+#include "client/state/fog_factor.h"
 #include "client/state/stages.h"
 
 namespace {
@@ -56,6 +57,13 @@ void checkDrawBuffers(const ContextRecord* ctx) {
               buffersDrawnAs(ctx, color.requestedDrawBuffers[i]));
 }
 
+// Validation stores the coordinate set that passes the fog distance to fixed-function fragments.
+void checkFogSet(const ContextRecord* ctx) {
+  const int now = ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] ? fixedFogSet(ctx) : -1;
+  checkCopy("fixedFogSet", static_cast<std::uint32_t>(ctx->vertexPrograms.fixedFogSet),
+            static_cast<std::uint32_t>(now));
+}
+
 // Checks the elements that products with a matrix of this type ignore. They are NaN if others have overflowed.
 void checkMatrix(const char* name, const Matrix& matrix) {
   const auto are = [&](float value, std::initializer_list<int> places) {
@@ -78,6 +86,7 @@ void checkKeptCopies(const ContextRecord* ctx) {
   checkFlags(ctx);
   checkTextureUnits(ctx);
   checkDrawBuffers(ctx);
+  checkFogSet(ctx);
   const TransformState& transform = ctx->vertex.transform;
   checkMatrix("modelview", transform.modelview[0]->matrix);
   checkMatrix("modelview and projection", transform.modelview[0]->mvp);

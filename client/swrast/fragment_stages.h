@@ -14,6 +14,7 @@
 #include "client/swrast/depth_range.h"
 #include "client/swrast/ownership.h"
 #include "client/swrast/textured_units.h"
+#include "client/texture/texture_fragments.h"
 #include "client/texture/texture_spans.h"
 
 // Positions of a span's fragments: consecutive pixels.
@@ -327,9 +328,7 @@ std::uint8_t textureStage(ContextRecord* ctx, const RhoProc (&rhoOf)[16]) {
   for (std::uint32_t units = texturedUnits(ctx->procs.raster); units; units &= units - 1) {
     const int unit = std::countr_zero(units);
     active.select(unit);
-    TextureObject* const texture = ctx->texture.unit[unit].current;
-    const TextureFragmentProc apply = ctx->procs.textureFragment[unit];
-    if (!texture || !apply) continue;
+    if (!ctx->texture.unit[unit].current || !ctx->procs.textureFragment[unit]) continue;
     for (int b = 0; b < 4; ++b) {
       if (!hasOutput(ctx, b)) continue;
       float(*const out)[4] = span.drawColorArrays[b];
@@ -341,11 +340,7 @@ std::uint8_t textureStage(ContextRecord* ctx, const RhoProc (&rhoOf)[16]) {
         if (in != out) std::copy_n(in[i], 4, out[i]);
         if (!stippled || isAlive(span, i)) {
           span.textured = {i, span.colorArray[i], span.secondaryArray[i]};
-          const float inverse = 1 / v[3], r = v[2] * inverse;
-          float s = v[0] * inverse, t = v[1] * inverse;
-          const float rho = rhoOf[unit] ? rhoOf[unit](ctx, unit, v[0], v[1], v[2], v[3]) : 0;
-          if (texture->targetIndex == TEXTURE_CUBE_MAP) __glSetCubeMapCoords(texture, s, t, r, &s, &t);
-          apply(ctx, ctx->procs.drawBufferRecord[0], out[i], s, t, r, rho);
+          textureColor(ctx, v, rhoOf[unit] ? rhoOf[unit](ctx, unit, v[0], v[1], v[2], v[3]) : 0, out[i]);
         }
         for (int c = 0; c < 4; ++c) v[c] += span.xStep.texture[unit][c];
       }

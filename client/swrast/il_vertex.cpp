@@ -8,8 +8,6 @@
 #include "client/shaders/vertex/il_program.h"
 #include "client/swrast/il_fragment.h"
 
-extern "C" int __glVertexShaderPostRun(ContextRecord* context, SoftwareVertex* vertex);
-
 namespace {
 
 void put(ILRegister& to, const float (&from)[4]) { std::memcpy(to.word, from, sizeof to.word); }

@@ -4,13 +4,13 @@
 
 #include "client/context/swrast/raster_procs.h"
 #include "client/context/texture/active_unit.h"
-#include "client/context/texture/texture_procs.h"
 #include "client/state/fog_factor.h"
 #include "client/state/stages.h"
 #include "client/swrast/color_buffer.h"
 #include "client/swrast/fog_fragments.h"
 #include "client/swrast/line_setup.h"
 #include "client/swrast/triangle_setup.h"
+#include "client/texture/texture_fragments.h"
 
 namespace {
 
@@ -62,19 +62,15 @@ class Point {
     ActiveUnit active(ctx_);
     for (int unit = 0; unit < ctx_->limits.textureImageUnits; ++unit) {
       active.select(unit);
-      const TextureFragmentProc apply = ctx_->procs.textureFragment[unit];
-      if (!(ctx_->procs.raster.unit[unit] & RASTER_TEXTURED) || !apply) continue;
-      const auto& v = span.start.texture[unit];
-      const float inverse = v[3] != 0 ? 1 / v[3] : 0, r = v[2] * inverse;
-      float s = v[0] * inverse, t = v[1] * inverse;
-      TextureObject* const texture = ctx_->texture.unit[unit].current;
-      if (texture && texture->targetIndex == TEXTURE_CUBE_MAP) __glSetCubeMapCoords(texture, s, t, r, &s, &t);
-      float rho = 1;  // texels across a pixel
-      if (texture && spriteSize && ctx_->attribs.point.replacesCoordinates(unit)) {
+      const TextureObject* const texture = ctx_->texture.unit[unit].current;
+      if (!(ctx_->procs.raster.unit[unit] & RASTER_TEXTURED) || !texture || !ctx_->procs.textureFragment[unit])
+        continue;
+      float rho = 1;
+      if (spriteSize && ctx_->attribs.point.replacesCoordinates(unit)) {
         const TextureLevel& base = texture->levels[texture->parameters.clampedBaseLevel];
         rho = std::max(base.innerWidthF, base.innerHeightF) / static_cast<float>(spriteSize);
       }
-      apply(ctx_, ctx_->procs.drawBufferRecord[0], fragment_.colour, s, t, r, rho);
+      textureColor(ctx_, span.start.texture[unit], rho, fragment_.colour);
     }
     if (sumsColors(ctx_))
       for (int c = 0; c < 3; ++c)

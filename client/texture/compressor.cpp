@@ -9,11 +9,10 @@
 
 #include "client/context/pixel/convolved_size.h"
 #include "client/context/texture/texture_levels.h"
+#include "client/texture/jpeg_transform.h"
 #include "client/texture/texel_copies.h"
 
 #pragma GCC diagnostic ignored "-Wpsabi"  // vectors are only used inside this file
-
-extern "C" void jpeg_fdct_islow(short* block);  // exported by the JPEG library, but not declared in its headers
 
 namespace {
 

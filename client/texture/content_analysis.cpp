@@ -7,8 +7,7 @@
 #include "client/context/context.h"
 #include "client/context/texture/texel_format.h"
 #include "client/texture/block_decoding.h"
-
-extern "C" void jpeg_fdct_islow(short* block);  // exported by the JPEG library, but not declared in its headers
+#include "client/texture/jpeg_transform.h"
 
 namespace {
 

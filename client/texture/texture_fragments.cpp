@@ -113,6 +113,14 @@ float lodBiasOf(const ContextRecord* ctx, const TextureObject* texture, int unit
   return std::clamp(texture->parameters.lodBias + ctx->attribs.texture.unit[unit].env.lodBias, -maximum, maximum);
 }
 
+void textureColor(ContextRecord* ctx, const float coordinates[4], float rho, float color[4]) {
+  TextureObject* const texture = activeTexture(ctx);
+  Point p = projected(coordinates[0], coordinates[1], coordinates[2], coordinates[3]);
+  if (texture->targetIndex == TEXTURE_CUBE_MAP) __glSetCubeMapCoords(texture, p.s, p.t, p.r, &p.s, &p.t);
+  ctx->procs.textureFragment[ctx->attribs.texture.activeUnit](ctx, ctx->procs.drawBufferRecord[0], color, p.s, p.t, p.r,
+                                                              rho);
+}
+
 void sampleUnit(ContextRecord* ctx, int unit, float texel[4]) {
   TextureObject* texture = ctx->texture.unit[unit].current;
   const ActiveUnit active(ctx, unit);

@@ -5,6 +5,9 @@
 
 #include "client/context/texture/texture_procs.h"
 
+// Applies the active unit, which must have a texture, to a colour. rho: texels per pixel.
+void textureColor(ContextRecord* ctx, const float coordinates[4], float rho, float color[4]);
+
 // Samples another unit's texture for the current fragment. The unit must have a texture.
 void sampleUnit(ContextRecord* ctx, int unit, float texel[4]);
 

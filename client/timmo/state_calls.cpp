@@ -3,6 +3,7 @@
 #include "client/context/state/errors.h"
 #include "client/context/state/setter.h"
 #include "client/context/timmo/routines.h"
+#include "client/dispatch/recording_routines.h"
 
 namespace {
 
@@ -83,7 +84,8 @@ CAPABILITY(Disable)
 CLIENT_STATE(EnableClientState)
 CLIENT_STATE(DisableClientState)
 
-// Installs these routines in a context's tables, in place of the fallbacks.
+}  // extern "C"
+
 void installStateCalls(DispatchTable* insert, DispatchTable* compare) {
 #define CALL(name, ...)                           \
   insert->name = __glim_Tavik##name##InsertTIMMO; \
@@ -92,5 +94,4 @@ void installStateCalls(DispatchTable* insert, DispatchTable* compare) {
   CALL(EnableClientState)
   CALL(DisableClientState)
 #undef CALL
-}
 }

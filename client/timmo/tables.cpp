@@ -3,8 +3,6 @@
 
 #include "client/context/timmo/routines.h"
 
-extern "C" void installStateCalls(DispatchTable* insert, DispatchTable* compare);
-
 extern "C" {
 
 void __TavikTCLInitializeTIMMO(ContextRecord* ctx) {

@@ -5,6 +5,7 @@
 #include "client/context/state/setter.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/dispatch/gl_routines.h"
+#include "client/texture/coordinates.h"
 #include "client/vertex/triangle_faces.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -34,7 +35,11 @@ void __glFeedbackVertex(ContextRecord* ctx, SoftwareVertex* vertex) {
     __glFeedbackTag(ctx, indexOf(ctx, vertex->color));
   else
     write(vertex->color, 4);
-  if (type != GL_3D_COLOR) write(vertex->texture[0], 4);
+  if (type == GL_3D_COLOR) return;
+  float coordinates[4];
+  std::copy_n(vertex->texture[0], 4, coordinates);
+  if (vertex != &ctx->attribs.current.rasterPosition) undoNormalisation(ctx, 0, coordinates);
+  write(coordinates, 4);
 }
 
 }  // extern "C"

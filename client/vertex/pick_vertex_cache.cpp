@@ -4,18 +4,6 @@
 #include "client/state/fog_factor.h"
 #include "client/vertex/vertex_pipeline.h"
 
-extern "C" {
-void __glim_VertexCacheBegin_NoXForm(GLenum mode);
-void __glim_VertexCacheEnd_NoXForm();
-#define FORM(size)                                            \
-  void __glim_MultiVertexCache##size##fv_c(const GLfloat* v); \
-  void __glim_VertexCache##size##fv_NoXForm(const GLfloat* v);
-FORM(2)
-FORM(3)
-FORM(4)
-#undef FORM
-}
-
 namespace {
 
 bool fogInEffect(const ContextRecord* ctx) { return ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]; }

@@ -41,6 +41,18 @@ extern const IndexedDrawProc __glDrawPNIndexedProcs[primitiveCount];
 CACHED_DRAWERS(DRAWER)
 #undef DRAWER
 
+// GL entry points of the vertex cache besides those in gl_routines.h. Multi: with blended matrices. NoXForm: with a
+// vertex program.
+void __glim_VertexCacheBegin_NoXForm(GLenum mode);
+void __glim_VertexCacheEnd_NoXForm();
+#define VERTEX(size)                                          \
+  void __glim_MultiVertexCache##size##fv_c(const GLfloat* v); \
+  void __glim_VertexCache##size##fv_NoXForm(const GLfloat* v);
+VERTEX(2)
+VERTEX(3)
+VERTEX(4)
+#undef VERTEX
+
 // Copy the current attributes to a new vertex:
 extern void (*const RGBSaveProcs[36])(ContextRecord* ctx, SoftwareVertex* vertex);
 void __glVCSaveTextures(ContextRecord* ctx, SoftwareVertex* vertex);

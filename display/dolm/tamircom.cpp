@@ -1,5 +1,6 @@
 // Integrated chipsets: clock gating, coherency checks with the host, and the maximum fetch size.
 #include "display/dolm/dolmsteps.h"
+#include "display/dolm/zyr.h"
 
 extern "C" {
 

@@ -20,7 +20,7 @@ enum : std::uint32_t {
   regReadIndexAddress = 0x70C,
   regRingDelay = 0x718,
   regCommandProcessor = 0x740,
-  regProcessorMode = 0x744,
+  regCommandProcessorMode = 0x744,
   regStampMask = 0x770,
   regStampAddress = 0x774,
   regMicrocodeControl = 0x7D0,
@@ -159,7 +159,7 @@ void TNXStartCP(MolenScreenPrivate* record, int start) {
     return;
   }
   // Commands that were queued before the stop are dropped.
-  if (isOneOf(record->ChipFamily, {0x1A, 0x1B})) io.write(regProcessorMode, 0);
+  if (isOneOf(record->ChipFamily, {0x1A, 0x1B})) io.write(regCommandProcessorMode, 0);
   control.ring.freeCount = 0;
   const std::uint32_t index = io.read(regRingReadIndex);
   control.readIndex = control.ring.writeIndex = index;

@@ -6,6 +6,9 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "display/dolm/dolmio.h"
+#include "display/pieces.h"
+
 Machine* Machine::current = nullptr;
 
 namespace {

@@ -1,4 +1,5 @@
 // GLX queries of visuals and framebuffer configurations.
+#define GLX_GLXEXT_PROTOTYPES
 #include <GL/glx.h>
 
 #include <cstdlib>

@@ -11,6 +11,7 @@
 #include "client/context/dispatch/dispatch_table.h"
 #include "client/core/fork_safe_mutex.h"
 #include "client/core/nop.h"
+#include "platform/gl/pixmaps.h"
 #include "platform/gl/proc_address.h"
 
 namespace {

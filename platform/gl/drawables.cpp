@@ -1,4 +1,5 @@
 // GLX drawables: windows and pbuffers.
+#define GLX_GLXEXT_PROTOTYPES
 #include "platform/gl/drawables.h"
 
 #include <GL/glx.h>

@@ -15,3 +15,10 @@ bool isReady(_XDisplay*, unsigned long drawable);
 
 // Asks the server whether contexts with this configuration can render to the drawable. If not, reports a GLX error.
 bool checkDrawable(_XDisplay*, unsigned long drawable, const __GLXFBConfigRec& config, GlxCommand);
+
+// GLX_ZOX_render_texture
+extern "C" {
+int glXBindTexImageZOX(_XDisplay*, unsigned long pbuffer, int buffer);
+int glXReleaseTexImageZOX(_XDisplay*, unsigned long pbuffer, int buffer);
+void glXDrawableAttribZOX(_XDisplay*, unsigned long pbuffer, const int* attributes);
+}

@@ -11,6 +11,7 @@
 #include "abi/glx_wire.h"
 #include "client/core/gl_zox.h"
 #include "platform/gl/displays.h"
+#include "platform/gl/drawables.h"
 #include "platform/gl/glx_errors.h"
 #include "platform/gl/pixmaps.h"
 #include "platform/gl/proc_address.h"
@@ -27,10 +28,6 @@ constexpr char extensions[] =
 }  // namespace
 
 extern "C" {
-
-Bool glXBindTexImageZOX(Display*, GLXPbuffer, int buffer);
-Bool glXReleaseTexImageZOX(Display*, GLXPbuffer, int buffer);
-void glXDrawableAttribZOX(Display*, GLXPbuffer, const int* attributes);
 
 Bool glXQueryExtension(Display* display, int* errorBase, int* eventBase) {
   DisplayRecord* record = findDisplay(display);

@@ -12,3 +12,9 @@ void updateCurrentPixmap();
 void followCurrentPixmap();
 
 void forgetPixmaps(_XDisplay*);  // when the display is closed
+
+// glFlush and glFinish without pixmaps.
+extern "C" {
+void flushDriver();
+void finishDriver();
+}

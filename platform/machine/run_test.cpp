@@ -80,7 +80,7 @@ TEST_F(Run, ReportsInvalidOptionsInOneLine) {
       {{"--size"}, {"--size WxH"}, 1},
       {{"--size", "huge", "true"}, {"--size huge: a size is WIDTHxHEIGHT"}, 1},
       {{"--card", "0x5A41", "--size", "5000x200", "true"}, {"--size 5000x200"}, 1},
-      {{"--card", "0x9999", "true"}, {"--card 0x9999: there is no such card"}, 1},
+      {{"--card", "0x9999", "true"}, {"--card 0x9999: no such card"}, 1},
       {{"--options", "debgu=1", "true"}, {"--options debgu=1"}, 1},
       {{"--script", "/no/script", "true"}, {"--script /no/script"}, 1},
       {{"--picture", "/no/picture.png", "true"}, {"--picture /no/picture.png"}, 1},

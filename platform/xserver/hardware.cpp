@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "abi/ring.h"
+#include "display/dolm/dolmio.h"
 #include "platform/kernel/bus.h"
 #include "platform/machine/bus_access.h"
 #include "platform/xserver/server.h"

@@ -48,7 +48,7 @@ std::string pressKeys(Words& words, bool down, bool up) {
     size_t plus = text.find('+', at + 1);
     std::string name = text.substr(at, plus == std::string::npos ? plus : plus - at);
     auto key = findKey(name);
-    if (!key) return "there is no key " + name;
+    if (!key) return "no such key: " + name;
     if (key->shift) codes.push_back(findKey("Shift_L")->keycode);
     codes.push_back(key->keycode);
     at = plus == std::string::npos ? text.size() : plus + 1;

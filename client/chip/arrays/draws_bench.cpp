@@ -5,13 +5,9 @@
 #include <numeric>
 
 #include "client/chip/buffers/drawing_context.h"
+#include "client/chip/immediate/entries.h"
 #include "client/dispatch/entry_points.h"
 #include "client/dispatch/gl_routines.h"
-
-extern "C" {
-void __glim_TavikTCLDrawArrays(GLenum mode, GLint first, GLsizei count);
-void __glim_TavikTCLDrawElements(GLenum mode, GLsizei count, GLenum type, const void* indices);
-}
 
 namespace {
 

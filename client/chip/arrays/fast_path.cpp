@@ -15,8 +15,6 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/vertex/scissor.h"
 
-extern "C" void __glim_ClearFastPathDoom3(GLbitfield mask);
-
 // The entries, except glDrawElements, glColor4fv and those that depend on the drawable.
 #define FAST_ENTRIES(ENTRY)        \
   ENTRY(Scissor)                   \

@@ -1,9 +1,10 @@
 // Installs the hardware path's entry points in the context's dispatch table, and the generic ones again when the path
 // is left. entriesNeeded says which ones the state needs.
+#include "client/chip/arrays/draw_entries.h"
 #include "client/chip/arrays/fast_path.h"
 #include "client/chip/arrays/format_emitters.h"
+#include "client/chip/buffered/buffered_entries.h"
 #include "client/chip/buffered/buffered_vertices.h"
-#include "client/chip/immediate/entries.h"
 #include "client/chip/lists/list_draws.h"
 #include "client/context/chip/chip_context.h"
 #include "client/context/chip/validation.h"
@@ -13,31 +14,6 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"
 #include "client/state/stages.h"
-
-extern "C" {
-decltype(__glim_DrawElementsTNX) __glim_TavikDrawElementsTNX;
-decltype(__glim_DrawWireTrianglesTNX) __glim_TavikDrawWireTrianglesTNX;
-void __glim_TavikTCLVcacheBegin(GLenum mode);
-void __glim_TavikTCLVcacheEnd();
-void __glim_TavikTCLVcacheMeshBegin(GLenum mode);
-void __glim_TavikTCLVcacheMeshEnd();
-void __glim_TavikTCLVcacheEdgeFlag(GLboolean flag);
-void __glim_TavikTCLVcacheEdgeFlagv(const GLboolean* flag);
-#define FORM(form) std::remove_pointer_t<decltype(DispatchTable::Vertex##form)> __glim_TavikTCLVcacheVertex##form;
-VERTEX_FORMS(FORM)
-#undef FORM
-#define FORM(form) std::remove_pointer_t<decltype(DispatchTable::Material##form)> __glim_TavikTCLVcacheMaterial##form;
-FORM(f)
-FORM(fv)
-FORM(i)
-FORM(iv)
-#undef FORM
-// For unfilled polygons and PN triangles.
-void __glim_TavikTCLDrawArrays_Slow(GLenum mode, GLint first, GLsizei count);
-void __glim_TavikTCLDrawElements_Slow(GLenum mode, GLsizei count, GLenum type, const void* indices);
-void __glim_TavikTCLDrawElementArrayZOX_Slow(GLenum mode, GLsizei count);
-void __glim_TavikTCLDrawRangeElementArrayZOX_Slow(GLenum mode, GLuint start, GLuint end, GLsizei count);
-}
 
 namespace {
 
@@ -172,7 +148,7 @@ void __TavikTCLPickProcTableForVcache(ContextRecord* ctx) {
   DispatchTable& table = ctx->dispatch.immediateDispatch;
   const VertexEntries before = table.installed.vertices;
   const bool buffers = before == VertexEntries::buffered || before == VertexEntries::bufferedStreams;
-  if (table.pickState == 1 && buffers) return install(ctx);
+  if (table.pickState == PICK_INSTALL && buffers) return install(ctx);
   installGenericEntries(ctx);
   installBufferingEntries(table);
   table.Begin = table.beginNonTIMMO =
@@ -190,7 +166,7 @@ void __TavikTCLPickProcTableForVcache(ContextRecord* ctx) {
 void __TavikTCLPickProcTable(ContextRecord* ctx) {
   __TavikInitHardwareStateMachineTCL(ctx);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
-  if (table.pickState == 1) return install(ctx);
+  if (table.pickState == PICK_INSTALL) return install(ctx);
   installEntries(table, true);
   pickBegin(ctx, table);
   activatePath(ctx);
@@ -238,7 +214,7 @@ void __TavikTCLPickProcs(ContextRecord* ctx) {
   if (path.buffersVertices()) {
     pickBufferedProcs(ctx);
     if (table.installed == needed) return;
-    table.pickState = 4;
+    table.pickState = PICK_ENTRIES;
     return __TavikTCLPickProcTableForVcache(ctx);
   }
   if (table.installed == needed) return;
@@ -249,9 +225,9 @@ void __TavikTCLPickProcs(ContextRecord* ctx) {
     pickBegin(ctx, table);
     pickDraws(ctx, table);
     table.installed = needed;
-    table.pickState |= 1;
+    table.pickState |= PICK_INSTALL;
   } else {
-    table.pickState = 4;
+    table.pickState = PICK_ENTRIES;
   }
   __TavikTCLPickProcTable(ctx);
 }

@@ -6,6 +6,7 @@
 #include "client/chip/immediate/entries.h"
 #include "client/chip/programs/aa_stipple.h"
 #include "client/context/chip/chip_context.h"
+#include "client/context/chip/transform_path.h"
 #include "client/context/chip/validation.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/shaders/ffx_state.h"
@@ -18,11 +19,6 @@
 #include "client/state/stages.h"
 #include "client/state/validation_steps.h"
 #include "client/vertex/vertex_pipeline.h"
-
-extern "C" {
-void __TavikGLSLVertexShaderUpdateVertexFormat(ContextRecord* ctx);
-void __TavikTCLILVSUpdateVertexFormat(ContextRecord* ctx);
-}
 
 namespace {
 
@@ -103,7 +99,7 @@ bool updateTessellation(ContextRecord* ctx) {
   if (on == path.vertexCacheMode) return false;
   path.vertexCacheMode = on;
   ctx->chip.pickProcTable = on ? __TavikTCLPickProcTableForVcache : __TavikTCLPickProcTable;
-  ctx->dispatch.immediateDispatch.pickState |= 4;
+  ctx->dispatch.immediateDispatch.pickState |= PICK_ENTRIES;
   // The tessellation modes may have been set while this was off, and have not reached the chip.
   if (on)
     queueGroup(ctx, DIRTY_PN_TRIANGLES);
@@ -150,7 +146,7 @@ bool uploadTextures(ContextRecord* ctx) {
 // again.
 void leavePath(ContextRecord* ctx) {
   clearMasks(ctx);
-  ctx->dispatch.immediateDispatch.pickState = 1;
+  ctx->dispatch.immediateDispatch.pickState = PICK_INSTALL;
   __TavikTCLResetProcTable(ctx);
   __glZOXDirtyAllHWState(ctx);
 }

@@ -2,6 +2,7 @@
 // with a flag for each edge.
 #include <algorithm>
 
+#include "client/chip/arrays/draw_entries.h"
 #include "client/chip/arrays/draw_split.h"
 #include "client/chip/arrays/elements.h"
 #include "client/chip/arrays/vertex_feed.h"

@@ -3,17 +3,12 @@
 #include <utility>
 
 #include "client/chip/arrays/vertex_feed.h"
+#include "client/chip/buffered/buffered_entries.h"
 #include "client/chip/buffered/buffered_vertices.h"
-#include "client/chip/immediate/entries.h"
 #include "client/context/chip/z_fill_pass.h"
 #include "client/context/state/errors.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/stages.h"
-
-extern "C" {
-void __glim_TavikTCLVcacheBegin(GLenum mode);
-void __glim_TavikTCLVcacheMeshBegin(GLenum mode);
-}
 
 namespace {
 

@@ -4,17 +4,12 @@
 #include <algorithm>
 #include <numeric>
 
+#include "client/chip/buffered/buffered_entries.h"
 #include "client/chip/buffers/drawing_context.h"
-#include "client/chip/immediate/entries.h"
 #include "client/context/chip/stream_control.h"
 #include "client/context/chip/validation.h"
 
-extern "C" {
-void __glim_TavikTCLVcacheEnd();
-void __glim_TavikTCLVcacheVertex2s(GLshort x, GLshort y);
-void __glim_TavikTCLVcacheVertex3f(GLfloat x, GLfloat y, GLfloat z);
-void __TavikEndPrimVcacheP0C0(ContextRecord* ctx);
-}
+extern "C" void __TavikEndPrimVcacheP0C0(ContextRecord* ctx);
 
 namespace {
 

@@ -1,5 +1,6 @@
 // Reserves the end of every command buffer for packets that must fit when it is full, and renews the vertex buffer that
 // belongs to it.
+#include "client/context/chip/hook_routines.h"
 #include "client/context/context.h"
 #include "client/entry/submission/claimed_buffers.h"
 #include "client/entry/submission/device_wait.h"

@@ -14,6 +14,7 @@
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/state/errors.h"
+#include "client/entry/memory/managed_surface.h"
 
 constexpr std::uint32_t REG_HOST_PATH = 0x130;
 

@@ -12,12 +12,6 @@
 #include "client/state/coverage.h"
 #include "client/state/stages.h"
 
-extern "C" {
-int __TavikWillDoZFillPass(ContextRecord* ctx);
-std::uint32_t __TavikGenerateZFillPass(ContextRecord* ctx, std::uint32_t* out, const std::uint32_t* in,
-                                       std::uint32_t dwords);
-}
-
 namespace {
 
 constexpr std::uint32_t depthWrites = 1 << 2;  // bit of REG_DEPTH_CONTROL

@@ -1,10 +1,6 @@
-#include "client/chip/buffers/drawing_context.h"
+#include "client/context/chip/z_fill_pass.h"
 
-extern "C" {
-int __TavikWillDoZFillPass(ContextRecord* ctx);
-std::uint32_t __TavikGenerateZFillPass(ContextRecord* ctx, std::uint32_t* out, const std::uint32_t* in,
-                                       std::uint32_t dwords);
-}
+#include "client/chip/buffers/drawing_context.h"
 
 namespace {
 

@@ -10,6 +10,7 @@ void __TavikUpdatePolygonOffsetState(ContextRecord* ctx);
 void __TavikUpdateLineState(ContextRecord* ctx);
 void __TavikUpdatePointState(ContextRecord* ctx);
 void __TavikUpdateCullState(ContextRecord* ctx);
+void __TavikTCLUpdateCullingState(ContextRecord* ctx);  // with hardware transform
 void __TavikUpdateViewportState(ContextRecord* ctx);
 void __TavikUpdateScissorState(ContextRecord* ctx);
 

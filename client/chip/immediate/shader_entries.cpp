@@ -1,6 +1,7 @@
 // A vertex program with many generic attributes uses latches of other GL attributes. The calls for these then only
 // store the current value.
 #include "client/chip/immediate/entries.h"
+#include "client/context/chip/validation.h"
 #include "client/context/state/errors.h"
 #include "client/context/vertex/texture_enums.h"
 #include "client/dispatch/gl_routines.h"

@@ -13,12 +13,6 @@
 #include "client/shaders/fragment/program.h"
 #include "client/state/stages.h"
 
-extern "C" {
-int __TavikGLSLFSCompileCurrentShader(ContextRecord* ctx);
-void __TavikGLSLRecompileShaders(ContextRecord* ctx);
-void __glZOXFSRecompileShaders(ContextRecord* ctx);  // of the vendor extension
-}
-
 namespace {
 
 void recompileArbPrograms(ContextRecord* ctx) {

@@ -7,6 +7,7 @@
 
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/transform_path.h"
 #include "client/context/state/shared_objects.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex/engine_registers.h"

@@ -7,19 +7,12 @@
 #include "client/chip/immediate/entries.h"
 #include "client/chip/texture_units.h"
 #include "client/context/chip/imaging_tables.h"
+#include "client/context/chip/transform_path.h"
 #include "client/context/chip/validation.h"
 #include "client/context/context.h"
 #include "client/context/shaders/ffx_state.h"
 #include "client/context/shaders/pixel_shader.h"
 #include "client/state/stages.h"
-
-extern "C" {
-void __TavikTCLUpdateCullingState(ContextRecord* ctx);
-void __TavikGLSLVertexShaderUpdateState(ContextRecord* ctx);
-void __glZOXTCLVSUpdateShaderState(ContextRecord* ctx);
-void __TavikTCLVSUpdateShaderState(ContextRecord* ctx);
-void __TavikTCLILVSUpdateShaderStatePunt(ContextRecord* ctx);
-}
 
 namespace {
 

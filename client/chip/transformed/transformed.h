@@ -27,6 +27,12 @@ extern const std::uint32_t TavikvxSizeTable[loaderForms];  // dwords
 extern const VertexStageProc TavikDrawCachedTable[primitiveCount];
 extern const IndexedDrawProc TavikDrawIndexedTable[primitiveCount];
 
+// The chip's routines for the drawing slots of ContextProcTable, or with the software rasteriser the generic ones.
+void __TavikPickPointProcs(ContextRecord* ctx);
+void __TavikPickLineProcs(ContextRecord* ctx);
+void __TavikPickTriangleProcs(ContextRecord* ctx);
+void __TavikPickPixelProcs(ContextRecord* ctx);
+
 void __TavikRenderPoint(ContextRecord* ctx, SoftwareVertex* vertex);
 void __TavikRenderLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b);
 #define TRIANGLE(name) \

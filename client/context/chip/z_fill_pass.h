@@ -48,4 +48,8 @@ void __TavikZFillPassCheckIfBatchable(ContextRecord* ctx);
 std::uint32_t __TavikZFillPassRecordDraw(ContextRecord* ctx, std::uint32_t* position, std::uint32_t dwords);
 std::uint32_t* __TavikZFillPassSendColorMask(ContextRecord* ctx, std::uint32_t* out);
 void __TavikAbortZFillPassBatching(ContextRecord* ctx);
+int __TavikWillDoZFillPass(ContextRecord* ctx);
+// Writes the depth-only copy of the packets from `in` on. Returns its size.
+std::uint32_t __TavikGenerateZFillPass(ContextRecord* ctx, std::uint32_t* out, const std::uint32_t* in,
+                                       std::uint32_t dwords);
 }

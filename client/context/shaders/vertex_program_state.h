@@ -8,6 +8,7 @@
 struct ContextRecord;
 struct ILVertexProgram;
 struct PvsOptimizerRecord;
+struct SoftwareVertex;
 struct VertexShaderObject;
 struct VertexShaderState;
 
@@ -34,4 +35,7 @@ int __glEarlyInitVertexShaderState(ContextRecord* ctx);  // 0: out of memory
 void __glFreeVertexShaderState(ContextRecord* ctx);
 void __glShareVertexShaders(ContextRecord* ctx, ContextRecord* other);
 void __glShareVertexPrograms(ContextRecord* ctx, ContextRecord* other);
+// Moves the outputs of a program that the CPU has run to where fragments read them. The caller holds the lock of the
+// shared objects.
+int __glVertexShaderPostRun(ContextRecord* ctx, SoftwareVertex* vertex);
 }

@@ -145,6 +145,7 @@ enum : std::uint32_t {
   TEST_ALPHA_CHANGED = 0x1,  // fragmentTestChanges
   TEST_STENCIL_CHANGED = 0x2,
   TEST_STENCIL_OPS_CHANGED = 0x4,
+  TEST_ALL_CHANGED = 0x7,
 
   MATRIX_TEXTURE = 0xFFFF,  // dirtyMatrix: one bit for each texture unit
   MATRIX_MODELVIEW = 0x10000,

@@ -76,7 +76,7 @@ void __glZOXInitProcTable(ContextRecord* ctx) {
   ctx->chipContext.path.active = false;
   // Replaces the entry points that the chip's initialisation has installed: validation decides whether they are used.
   *ctx->dispatch.baseDispatch = __glImmedState;
-  ctx->dispatch.baseDispatch->pickState = 4;
+  ctx->dispatch.baseDispatch->pickState = PICK_ENTRIES;
   procs.normalize = __glNormalize;
   procs.pickColorMaterialProcs = __glGenericPickColorMaterialProcs;
   procs.pickMatrixProcs = __glGenericPickMatrixProcs;

@@ -10,10 +10,6 @@
 #include "client/context/timmo/signals.h"
 #include "client/dispatch/gl_routines.h"
 
-extern "C" {
-void __glim_ClearFastPathDoom3(GLbitfield mask);
-}
-
 namespace {
 
 constexpr GLbitfield clearable =

@@ -69,6 +69,7 @@ struct SharedSegment {
 // Writes packets that copy `bytes` bytes within the chip's address space.
 using CopyWriter = std::uint32_t* (*)(std::uint32_t* out, std::uint32_t source, std::uint32_t destination,
                                       std::uint32_t bytes);
+extern "C" std::remove_pointer_t<CopyWriter> __TavikBltData;
 
 // One for each card that the process draws with.
 struct SurfaceManager {

@@ -7,6 +7,7 @@
 
 #include "client/context/context.h"
 #include "client/context/current_context.h"
+#include "client/context/shaders/pixel_shader.h"
 #include "client/context/state/shared_objects.h"
 #include "client/entry/contexts/context_updates.h"
 #include "client/shaders/fragment/compile/arb_program.h"

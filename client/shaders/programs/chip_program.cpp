@@ -4,6 +4,7 @@
 
 #include "client/context/chip/pixel_shader_state.h"
 #include "client/context/chip/program_routines.h"
+#include "client/context/chip/transform_path.h"
 #include "client/context/shaders/check_programs.h"
 #include "client/context/shaders/pixel_shader.h"
 #include "client/context/state/shared_objects.h"

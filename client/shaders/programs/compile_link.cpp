@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "client/context/chip/program_routines.h"
 #include "client/context/state/errors.h"
 #include "client/shaders/programs/built_in_uniforms.h"
 #include "client/shaders/programs/program_objects.h"

@@ -171,7 +171,6 @@ void __glslZOXFreeLinkerInterfaceData(GLSLLinkInterface* link);
 // Links the attached shaders into `link`, which becomes the program's own with installLink. False: failed.
 bool __glslZOXLinkShaders(ContextRecord* ctx, const GLSLProgramObject& program, GLSLLinkInterface& link);
 void __glslZOXGetLinkInfoLog(GLSLProgramObject* program, const GLSLLinkInterface& link);
-void __glslZOXValidateProgram(ContextRecord* ctx, GLSLProgramObject* program);
 void __glslZOXInitUniformStores(GLSLProgramObject* program);
 
 // Frees all programs that this context has translated for the chip.

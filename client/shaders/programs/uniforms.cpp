@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "client/context/chip/program_routines.h"
 #include "client/context/state/errors.h"
 
 namespace {

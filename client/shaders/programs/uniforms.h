@@ -16,10 +16,6 @@ struct UniformPlace {
 UniformPlace uniformPlace(const ShUniformInfo& uniform, int language);
 
 extern "C" {
-// Indexed by the number of components, or of columns.
-extern const GlslUniformSetter __glslZOXUniformFloatTable[5], __glslZOXUniformIntTable[5];
-extern const GlslMatrixSetter __glslZOXUniformFloatMatrixTable[5];
-
 int __glslZOXGetUniformLocation(const GLSLProgramObject* program, const char* name);  // -1: there is none
 void __glslZOXGetUniformFloat(const GLSLProgramObject* program, GLint location, GLfloat* out);
 void __glslZOXGetUniformInt(const GLSLProgramObject* program, GLint location, GLint* out);

@@ -8,8 +8,6 @@
 #include "client/context/vertex/software_vertex.h"
 #include "client/shaders/vertex/shader_variant.h"
 
-extern "C" int __glVertexShaderPostRun(ContextRecord* context, SoftwareVertex* vertex);
-
 namespace {
 
 PvsVector vector(const float (&from)[4]) { return {{from[0], from[1], from[2], from[3]}}; }

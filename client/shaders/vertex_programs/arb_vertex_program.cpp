@@ -6,6 +6,7 @@
 #include <optional>
 #include <utility>
 
+#include "client/context/chip/program_routines.h"
 #include "client/context/shaders/program_table.h"
 #include "client/context/state/errors.h"
 #include "client/context/state/shared_objects.h"

@@ -17,12 +17,12 @@ constexpr std::uint32_t plainSelect = 0x3210;
 std::int32_t whole(double value) { return value > -1e6 && value < 1e6 ? static_cast<std::int32_t>(value) : -1000000; }
 
 SwRegister fetch(const Program& program, const VertexShaderSwOperand& operand) {
-  std::int64_t place = operand.place;
+  std::int64_t reg = operand.reg;
   if (operand.relative) {
-    place += program.addressRegister;
-    if (place < operand.blockBegin || place >= operand.blockEnd) place = swZero;
+    reg += program.addressRegister;
+    if (reg < operand.blockBegin || reg >= operand.blockEnd) reg = swZero;
   }
-  const SwRegister& from = program.registers[static_cast<std::size_t>(place)];
+  const SwRegister& from = program.registers[static_cast<std::size_t>(reg)];
   if (operand.select == plainSelect) return from;
   SwRegister selected;
   for (unsigned i = 0; i < 4; ++i) {
@@ -96,19 +96,18 @@ void multiplyMatrix(Program& program, const Instruction& instruction) {
   SwRegister result;
   for (unsigned row = 0; row < 4; ++row)
     result[row] = static_cast<float>(
-        dot(program.registers[static_cast<std::size_t>(instruction.source[0].place) + row], vector, 4));
+        dot(program.registers[static_cast<std::size_t>(instruction.source[0].reg) + row], vector, 4));
   store(program, instruction, result);
 }
 
 void index(Program& program, const Instruction& instruction) {
   const VertexShaderSwOperand& array = instruction.source[1];
-  const std::int64_t place =
-      array.place + std::int64_t{whole(fetch(program, instruction.source[0])[0])} * instruction.rows;
-  const bool inside = place >= array.blockBegin && place + instruction.rows <= array.blockEnd;
+  const std::int64_t reg = array.reg + std::int64_t{whole(fetch(program, instruction.source[0])[0])} * instruction.rows;
+  const bool inside = reg >= array.blockBegin && reg + instruction.rows <= array.blockEnd;
   for (std::uint32_t row = 0; row < instruction.rows; ++row) {
     Instruction one = instruction;
     one.result += row;
-    store(program, one, program.registers[inside ? static_cast<std::size_t>(place) + row : swZero]);
+    store(program, one, program.registers[inside ? static_cast<std::size_t>(reg) + row : swZero]);
   }
 }
 

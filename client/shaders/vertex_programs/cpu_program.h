@@ -16,7 +16,7 @@ struct SoftwareVertex;
 using SwRegister = std::array<float, 4>;  // scalars are replicated
 
 struct VertexShaderSwOperand {
-  std::int64_t place = 0;
+  std::int64_t reg = 0;
   std::uint32_t select = 0x3210;  // as in VertexShaderSource
   bool relative = false;          // to the address register; reads outside of the block give 0
   std::int64_t blockBegin = 0, blockEnd = 0;
@@ -33,13 +33,13 @@ struct VertexShaderSwInstruction {
 
 struct VertexShaderSwPrivate {
   struct Input {
-    std::uint32_t place;
+    std::uint32_t reg;
     std::uint32_t code, index;  // VariantSource and its index; if `own`, `index` is the generic attribute that holds it
     bool own;
   };
   struct Constant {
     const VertexShaderSymbol* symbol;
-    std::uint32_t place;
+    std::uint32_t slot;  // its first register; for `variants`, the generic attribute that holds it
   };
   std::vector<VertexShaderSwInstruction> code;
   std::vector<SwRegister> registers;  // outputs, by ShaderOutput, then a zero, then all others

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "client/context/chip/program_routines.h"
+#include "client/context/chip/transform_path.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/vertex/software_vertex.h"
 #include "client/core/self_check.h"

@@ -44,7 +44,7 @@ constexpr Token copy[] = {SAMPLE_UNIT_0, IL_MOV, out, r(0), IL_END};
 constexpr Token copyDepth[] = {SAMPLE_UNIT_0, IL_MOV, depth, r(0), IL_END};
 
 constexpr Token drawPixels[] = {SAMPLE_UNIT_0, IL_MAD, out, r(0), c(21), c(22), IL_END};
-constexpr Token drawDepth[] = {SAMPLE_UNIT_0, IL_MAD, depth, r(0), c(21), c(22), IL_END};
+constexpr Token drawDepth[] = {SAMPLE_UNIT_0, IL_MAD, depth, r(0), c(21), c(22), IL_MOV, out, c(23), IL_END};
 
 constexpr Token drawImaging[] = {SAMPLE_UNIT_0,
                                  IL_MAD, r(0), r(0), c(21), c(22),

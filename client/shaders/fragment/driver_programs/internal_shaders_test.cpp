@@ -73,10 +73,8 @@ TEST(InternalShaders, ComputeTheirFormulas) {
       EXPECT_EQ(internalShader(context.get(), shader), record);
       const Vector4 wanted = formula(texelOf(0, inputs.texCoords[0]), inputs.constants);
       FragmentResult expected = {};
-      if (shader == INTERNAL_DRAW_DEPTH)
-        expected.depth = wanted[0];
-      else
-        expected.colours[0] = wanted;
+      expected.colours[0] = shader == INTERNAL_DRAW_DEPTH ? inputs.constants[23] : wanted;
+      if (shader == INTERNAL_DRAW_DEPTH) expected.depth = wanted[0];
       RecordRunner runner(context.get(), record->stream.program(), generation, record);
       EXPECT_EQ(difference(expected, runner.runOnChip(inputs), 2e-3), "") << shader;
     }

@@ -40,7 +40,7 @@ Vector middle(const Vector (&normals)[3]) {
 }
 
 // The driver of the integrated chip does not offer PN triangles.
-bool curvesOffered() {
+bool pnTrianglesOffered() {
   return std::strstr(reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS)), "GL_ZOX_pn_triangles");
 }
 
@@ -54,7 +54,7 @@ class PnTriangles : public testing::TestWithParam<Path> {
   PnTriangles() {
     context = program.createContext(GetParam().option, GetParam().value);
     EXPECT_TRUE(glXMakeCurrent(program.display, window, context));
-    offered = curvesOffered();
+    offered = pnTrianglesOffered();
     seti = reinterpret_cast<decltype(seti)>(address("glPNTrianglesiZOX"));
     setf = reinterpret_cast<decltype(setf)>(address("glPNTrianglesfZOX"));
     glEnable(GL_DEPTH_TEST);
@@ -411,14 +411,14 @@ const struct {
 };
 
 // Compares the hardware and the software transform, which a maximum LOD that the chip does not support forces.
-class CurvedRoof : public testing::TestWithParam<const char*> {};
-INSTANTIATE_TEST_SUITE_P(, CurvedRoof, testing::Values("1", "0"));
+class PnTrianglesOfScenes : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(, PnTrianglesOfScenes, testing::Values("1", "0"));
 
-TEST_P(CurvedRoof, HardwareMatchesSoftwareTransform) {
+TEST_P(PnTrianglesOfScenes, HardwareMatchesSoftwareTransform) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24});
   const Window window = program.createWindow(size, size);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext("lnx_ILVertexShader", GetParam())));
-  if (!curvesOffered()) return;
+  if (!pnTrianglesOffered()) return;
   glDisable(GL_DITHER);
   glEnable(GL_DEPTH_TEST);
   glEnable(GL_PN_TRIANGLES_ZOX);

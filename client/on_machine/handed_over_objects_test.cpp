@@ -1,6 +1,7 @@
 // Threads hand over textures, buffers and display lists to each other. A thread that has changed an object calls
-// glFinish, glFlush or glXSwapBuffers. Then every thread that binds the object again must see its new contents,
-// whatever else the threads draw with it. The expected pictures are computed from the values that were stored.
+// glFinish, glFlush, glXSwapBuffers or glXMakeCurrent. Then every thread that binds the object again must see its new
+// contents, whatever else the threads draw with it. The expected pictures are computed from the values that were
+// stored.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -553,10 +554,13 @@ class Player {
   }
 
   void publish(SharedObject& object) {
-    const int how = random_.below(3);
+    const int how = random_.below(4);
     object.note(name_ + "publishes", how);
     if (how == 0 && window_) return glXSwapBuffers(display_, drawable_);
-    how == 1 ? glFlush() : glFinish();
+    if (how < 2) return glFlush();
+    if (how == 2) return glFinish();
+    glXMakeCurrent(display_, None, nullptr);  // also flushes
+    glXMakeContextCurrent(display_, drawable_, drawable_, context_);
   }
 
   // Not every draw is followed by a read, which would submit what the driver has not yet submitted.

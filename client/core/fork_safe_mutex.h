@@ -7,6 +7,8 @@
 #include <atomic>
 #include <mutex>
 
+#include "client/core/lock_order.h"
+
 class [[gnu::visibility("hidden")]] ForkSafeMutex : public std::mutex {
  public:
   ForkSafeMutex() {
@@ -15,13 +17,28 @@ class [[gnu::visibility("hidden")]] ForkSafeMutex : public std::mutex {
     if (!next_) pthread_atfork(lockAll, unlockAll, unlockAll);
   }
 
+  void lock() {
+    noteLockWanted(Lock::leaf);
+    std::mutex::lock();
+    noteLockTaken(Lock::leaf);
+  }
+  bool try_lock() {
+    const bool taken = std::mutex::try_lock();
+    if (taken) noteLockTaken(Lock::leaf);
+    return taken;
+  }
+  void unlock() {
+    std::mutex::unlock();
+    noteLockReleased(Lock::leaf);
+  }
+
  private:
   static void lockAll() {
     held = newest;  // more may be created before the fork ends
-    for (ForkSafeMutex* mutex = held; mutex; mutex = mutex->next_) mutex->lock();
+    for (ForkSafeMutex* mutex = held; mutex; mutex = mutex->next_) mutex->std::mutex::lock();
   }
   static void unlockAll() {
-    for (ForkSafeMutex* mutex = held; mutex; mutex = mutex->next_) mutex->unlock();
+    for (ForkSafeMutex* mutex = held; mutex; mutex = mutex->next_) mutex->std::mutex::unlock();
   }
 
   inline static std::atomic<ForkSafeMutex*> newest = nullptr;

@@ -189,6 +189,12 @@ bool keepsView(std::uint32_t opcode) {
     case LIST_MultiTexCoord2fvARB:
     case LIST_MultiTexCoord3fvARB:
     case LIST_MultiTexCoord4fvARB:
+    case LIST_SecondaryColor3fvEXT:
+    case LIST_FogCoordfvEXT:
+    case LIST_VertexAttrib1fvARB:
+    case LIST_VertexAttrib2fvARB:
+    case LIST_VertexAttrib3fvARB:
+    case LIST_VertexAttrib4fvARB:
       return true;
     default:
       return isPlainAttribute(opcode);

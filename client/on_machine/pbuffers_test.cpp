@@ -206,10 +206,12 @@ TEST_F(Pbuffers, StartWithTheSelectedFaceAndLevel) {
                             textureTarget,     cubeMap, mipmapped,          True, None};
   const GLXPbuffer pbuffer = glXCreatePbuffer(program.display, config, attributes);
   ASSERT_TRUE(pbuffer);
+  const auto setAttributes = procedure<AttributesFunction>("glXDrawableAttribZOX");
   const auto choose = [&](int name, int value) {
     const int list[] = {name, value, None};
-    procedure<AttributesFunction>("glXDrawableAttribZOX")(program.display, pbuffer, list);
+    setAttributes(program.display, pbuffer, list);
   };
+  setAttributes(program.display, pbuffer, nullptr);  // changes nothing
   choose(levelDrawn, 2);
   choose(faceDrawn, left);
   ASSERT_TRUE(glXMakeContextCurrent(program.display, pbuffer, pbuffer, context));

@@ -311,7 +311,9 @@ class RecordedScenes : public testing::Test {
     for (const auto& [context, companion] : std::exchange(companions, {}))
       for (const GLXContext one : {context, companion}) glXDestroyContext(program.display, one);
     for (const bool recorded : {false, true}) {
-      const GLXContext context = contexts[recorded] = program.createContext();
+      // Recorded frames also draw lists that are stored as packets.
+      const GLXContext context = contexts[recorded] =
+          program.createContext("lnx_ListPacketVertices", recorded ? "5000" : "0");
       companions[context] = program.createContext();
       for (const GLXContext one : {companions[context], context}) {
         glXMakeCurrent(program.display, window, one);
@@ -404,7 +406,7 @@ TEST_F(RecordedScenes, MatchPlainFrames) {
       if (firstWrong(frames) < frames.size()) report(seed, frames);
     }
   }
-  if (HasFailure()) return;  // the reduction has drawn many frames
+  if (HasFailure()) return;        // the reduction has drawn many frames
   EXPECT_GT(replayed, drawn / 5);  // a recording ends when the frames have grown
 }
 

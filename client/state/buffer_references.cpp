@@ -3,6 +3,8 @@
 #include <chrono>
 #include <thread>
 
+#include "client/context/entry/locks.h"
+
 constexpr std::uint32_t writer = 0x80000000, waiting = 0x40000000;
 static thread_local const BuffersLockWord* heldWord;  // the lock that the thread holds, or null
 
@@ -30,14 +32,12 @@ static void yieldToWaiters(const BuffersLockWord& word) {
 }
 
 SharedBuffersLock::SharedBuffersLock(ContextRecord* ctx) : ctx_(ctx), word_(lockWord(ctx)) {
-  ctx->objects.bufferLocks++;
-  if (!word_) return;
-  yieldToWaiters(*word_);
-  const auto take = [this](std::uint32_t bits) { return !(word_->fetch_or(bits, std::memory_order_acquire) & writer); };
-  if (!take(writer)) spinUntil([take] { return take(writer | waiting); });
-  spinUntil([this] { return (word_->load(std::memory_order_acquire) & ~waiting) == writer; });  // wait for the readers
-  word_->fetch_and(~waiting, std::memory_order_relaxed);  // threads that still wait set it again
-  heldWord = word_;
+  shared_ = word_ && ctx->misc.sharing;
+  if (shared_)
+    lockHardwareAfter(
+        ctx, [this] { take(); }, [this] { release(); });
+  else
+    take();
 }
 
 SharedBuffersLock::SharedBuffersLock(ContextRecord* ctx, std::try_to_lock_t) : ctx_(ctx), word_(lockWord(ctx)) {
@@ -50,9 +50,32 @@ SharedBuffersLock::SharedBuffersLock(ContextRecord* ctx, std::try_to_lock_t) : c
 
 SharedBuffersLock::~SharedBuffersLock() {
   if (!held_) return;
+  if (shared_) tnxX11GLDRMUnlock(ctx_);
+  release();
+}
+
+void SharedBuffersLock::take() {
+  if (word_) {
+    noteLockWanted(Lock::sharedBuffers);
+    yieldToWaiters(*word_);
+    const auto seize = [this](std::uint32_t bits) {
+      return !(word_->fetch_or(bits, std::memory_order_acquire) & writer);
+    };
+    if (!seize(writer)) spinUntil([seize] { return seize(writer | waiting); });
+    // Waits for the readers.
+    spinUntil([this] { return (word_->load(std::memory_order_acquire) & ~waiting) == writer; });
+    word_->fetch_and(~waiting, std::memory_order_relaxed);  // threads that still wait set it again
+    heldWord = word_;
+    if (shared_) noteLockTaken(Lock::sharedBuffers);
+  }
+  ctx_->objects.bufferLocks++;
+}
+
+void SharedBuffersLock::release() {
   ctx_->objects.bufferLocks--;
   if (!word_) return;
   heldWord = nullptr;
+  if (shared_) noteLockReleased(Lock::sharedBuffers);
   word_->fetch_and(waiting, std::memory_order_release);
 }
 
@@ -62,10 +85,12 @@ bool holdsBuffersLock(const ContextRecord* ctx) {
 
 SharedBuffersReadLock::SharedBuffersReadLock(ContextRecord* ctx) : word_(lockWord(ctx)) {
   if (!word_) return;
+  noteLockWanted(Lock::sharedBuffers);
   spinUntil([this] {
     std::uint32_t readers = word_->load(std::memory_order_relaxed) & ~writer;
     return word_->compare_exchange_weak(readers, readers + 1, std::memory_order_acquire);
   });
+  if (ctx->misc.sharing) noted_.emplace(Lock::sharedBuffers);
 }
 
 SharedBuffersReadLock::~SharedBuffersReadLock() {

@@ -24,6 +24,22 @@ void ObjectSharing::share() {
   __atomic_store_n(&shared_, true, __ATOMIC_SEQ_CST);
 }
 
+std::uint32_t ObjectSharing::pause() {
+  const std::uint32_t looks = __atomic_load_n(&looks_, __ATOMIC_RELAXED);
+  if (!(looks & locked)) __atomic_store_n(&looks_, 0, __ATOMIC_RELEASE);
+  return looks;
+}
+
+bool ObjectSharing::resume(std::uint32_t looks) {
+  if (!looks || looks & locked) return false;
+  if (beginAlone()) {
+    __atomic_store_n(&looks_, looks, __ATOMIC_RELAXED);
+    return false;
+  }
+  __atomic_store_n(&looks_, looks | locked, __ATOMIC_RELAXED);
+  return true;
+}
+
 void ObjectSharing::awaitShared() const {
   while (!*this) std::this_thread::yield();
 }

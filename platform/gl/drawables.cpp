@@ -108,16 +108,18 @@ void forgetDrawables(Display* display) {
 
 void destroyUnusedPbuffers() {
   followCurrentPixmap();
-  std::map<Key, MadeDrawable> unused;
+  std::map<Key, MadeDrawable> destroyed;
   {
     std::lock_guard lock(mutex);
-    for (auto next = destroyedInUse.begin(); next != destroyedInUse.end();) {
-      const auto pbuffer = next++;
-      if (!isUsed(pbuffer->first.first, pbuffer->first.second)) unused.insert(destroyedInUse.extract(pbuffer));
-    }
+    destroyed = destroyedInUse;
   }
-  for (const auto& [key, pbuffer] : unused) {
+  for (const auto& [key, pbuffer] : destroyed) {
     const auto& [display, id] = key;
+    if (isUsed(display, id)) continue;
+    {
+      std::lock_guard lock(mutex);
+      if (!destroyedInUse.erase(key)) continue;  // another thread has seen it, too
+    }
     if (ScreenRecord* screen = pbufferScreen(display, pbuffer))
       screen->pbuffers->destroyPbuffer(screen->driver.driverScreen, id);
     destroyInDriver(display, id);

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <map>
+#include <mutex>
 #include <string>
 
 #include "abi/dri_protocol.h"
@@ -41,6 +42,8 @@ bool find(void* driver, const char* name, Function* function) {
 
 // Loads the driver and passes it this library's services, once per process. Null: loading has failed.
 CreateScreen loadDriver(const std::string& name) {
+  static std::mutex mutex;
+  const std::lock_guard lock(mutex);
   static std::map<std::string, CreateScreen> loaded;
   auto [place, isNew] = loaded.try_emplace(name, nullptr);
   if (!isNew) return place->second;
@@ -70,15 +73,14 @@ CreateScreen loadDriver(const std::string& name) {
 
 }  // namespace
 
-void startDriver(Display* display, int number, ScreenRecord* screen) {
+void* startDriver(Display* display, int number, ScreenRecord* screen) {
   int capable = 0;
-  if (!XF86DRIQueryDirectRenderingCapable(display, number, &capable) || !capable) return;
+  if (!XF86DRIQueryDirectRenderingCapable(display, number, &capable) || !capable) return nullptr;
   int major, minor, patch;
   char* name = nullptr;
-  if (!XF86DRIGetClientDriverName(display, number, &major, &minor, &patch, &name)) return;
+  if (!XF86DRIGetClientDriverName(display, number, &major, &minor, &patch, &name)) return nullptr;
   CreateScreen createScreen = loadDriver(name);
   std::free(name);
-  if (!createScreen) return;
-  screen->driver.driverScreen =
-      createScreen(display, number, &screen->driver, int(screen->visuals.size()), screen->visuals.data());
+  if (!createScreen) return nullptr;
+  return createScreen(display, number, &screen->driver, int(screen->visuals.size()), screen->visuals.data());
 }

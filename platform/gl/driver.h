@@ -2,6 +2,6 @@
 
 #include "platform/gl/displays.h"
 
-// Loads the driver that the X server names for the screen, and initialises the screen with it. If that fails,
-// `screen->driver.driverScreen` stays null.
-void startDriver(_XDisplay*, int number, ScreenRecord* screen);
+// Loads the driver that the X server names for the screen, and initialises the screen with it. Returns the driver's
+// screen. Null: that failed.
+void* startDriver(_XDisplay*, int number, ScreenRecord* screen);

@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "abi/dri_wire.h"
+#include "client/core/lock_order.h"
 
 namespace {
 
@@ -34,6 +35,7 @@ void callBeforeClosing(Display* display, int (*routine)(Display*, XExtCodes*)) {
 ServerCall::ServerCall(Display* display, const ServerExtension& extension, uint8_t minor, const void* request,
                        size_t size)
     : display_(display), sent_(extension.present) {
+  assertMayAskServer();
   LockDisplay(display_);
   if (!sent_) return;
   auto* place = static_cast<char*>(_XGetRequest(display_, CARD8(extension.major), size));

@@ -269,17 +269,24 @@ int Machine::run(const std::vector<std::string>& command, bool administrator) co
   return waitForExit(start(command, administrator));
 }
 
-bool Machine::savePicture(const std::string& file) {
-  std::error_code ignored;
-  const files::path target = files::absolute(file), fresh = place + "/picture.png";
-  files::remove(fresh, ignored);
+void Machine::savePicture(const std::string& file) {
+  std::error_code error;
+  const files::path fresh = place + "/picture.png";
+  files::remove(fresh, error);
   sendToXServer("lastpicture " + fresh.string());
   // The file appears when it is complete.
-  for (int i = 0; i < 5000 && !files::exists(fresh, ignored); i++) {
-    if (hasEnded(xserverPid)) return false;
+  for (int i = 0; i < 5000 && !files::exists(fresh, error) && !hasEnded(xserverPid); i++)
     std::this_thread::sleep_for(std::chrono::milliseconds(2));
-  }
-  return files::copy_file(fresh, target, files::copy_options::overwrite_existing, ignored);
+  if (!files::exists(fresh, error)) throw std::runtime_error("the X server made no picture for " + file);
+
+  // An older picture is replaced only by a complete one.
+  const files::path target = files::weakly_canonical(file, error);
+  const files::path draft = target.string() + ".part" + std::to_string(getpid());
+  if (files::copy_file(fresh, draft, error)) files::rename(draft, target, error);
+  if (!error) return;
+  const std::string reason = error.message();
+  files::remove(draft, error);
+  throw std::runtime_error("the picture could not be saved as " + file + ": " + reason);
 }
 
 std::string Machine::deviceLog() const { return readFile(place + "/device.log"); }

@@ -35,8 +35,8 @@ class Machine {
   int run(const std::vector<std::string>& command, bool administrator = false) const;  // its exit code
 
   // Saves the screen as a PNG file. With keepLastPicture: as it was before windows were closed, if nothing was drawn
-  // since.
-  bool savePicture(const std::string& file);
+  // since. Throws std::runtime_error, and keeps an older file, if it cannot.
+  void savePicture(const std::string& file);
 
   // The messages of the kernel and the chip.
   std::string deviceLog() const;

@@ -141,7 +141,7 @@ TEST_P(Direct, ClientDrawingIsVisible) {
   EXPECT_EQ(client.pixel(60, 30), 0u);
 
   std::string file = board->folder() + "/shown.png";
-  ASSERT_TRUE(board->savePicture(file));
+  board->savePicture(file);
   TestPicture picture(file);
   ASSERT_EQ(picture.width, 304);
   ASSERT_EQ(picture.height, 200);

@@ -4,8 +4,11 @@
 #include <GL/glx.h>
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
+#include <unistd.h>
 
 #include <cstdint>
+#include <thread>
+#include <vector>
 
 namespace {
 
@@ -41,9 +44,49 @@ uint32_t seenByGl(int x, int y) {
   return uint32_t(pixel[0]) << 16 | uint32_t(pixel[1]) << 8 | pixel[2];
 }
 
+// Can a context read from the drawable while it renders to a window?
+bool readsBesideWindow(XVisualInfo* visual, GLXPixmap drawable, GLXContext context) {
+  const Window root = DefaultRootWindow(display);
+  XSetWindowAttributes attributes{};
+  attributes.colormap = XCreateColormap(display, root, visual->visual, AllocNone);
+  const Window window = XCreateWindow(display, root, 0, 0, size, size, 0, visual->depth, InputOutput, visual->visual,
+                                      CWColormap, &attributes);
+  drawWithX(white, 0, 0, size, size);
+  if (!glXMakeContextCurrent(display, window, drawable, context) || seenByGl(5, 5) != white) return false;
+  drawWithX(blue, 0, 0, size, size);
+  glXWaitX();
+  return seenByGl(5, 5) == blue;
+}
+
+// Several threads draw and synchronise at the same time, one of them with the display locked. None may lose a column.
+bool keepsColumnsOfThreads(XVisualInfo* visual, GLXPixmap drawable) {
+  constexpr int columns = 20;
+  const auto draw = [&](int part) {
+    const GLXContext context = glXCreateContext(display, visual, nullptr, False);
+    glXMakeCurrent(display, drawable, context);
+    glEnable(GL_SCISSOR_TEST);
+    for (int x = part * columns; x < (part + 1) * columns; ++x) {
+      if (part == 1) XLockDisplay(display);
+      (part == 2 ? drawWithX : drawWithGl)(red, x, 0, 1, size);
+      glXWaitX();
+      if (part == 1) XUnlockDisplay(display);
+    }
+    glXMakeCurrent(display, None, nullptr);
+    glXDestroyContext(display, context);
+  };
+  std::vector<std::thread> threads;
+  for (const int part : {0, 1, 2}) threads.emplace_back(draw, part);
+  for (std::thread& thread : threads) thread.join();
+  for (int x = 0; x < 3 * columns; ++x)
+    if (seenByX(x, 5) != red) return false;
+  return true;
+}
+
 }  // namespace
 
 int main() {
+  alarm(60);  // ends the program if its threads wait for each other for ever
+  XInitThreads();
   display = XOpenDisplay(nullptr);
   XSetErrorHandler([](Display*, XErrorEvent* error) { return lastError = error->error_code; });
   int wanted[] = {GLX_RGBA, GLX_RED_SIZE, 8, None};
@@ -76,6 +119,30 @@ int main() {
   drawWithGl(green, 0, 0, 8, 8);
   glXMakeCurrent(display, None, nullptr);
   if (seenByX(7, 7) != green || seenByX(8, 7) != blue) return 7;
+
+  glXMakeCurrent(display, drawable, context);
+  glDisable(GL_SCISSOR_TEST);
+  glBegin(GL_QUADS);
+  glVertex2i(-1, -1), glVertex2i(1, -1);
+  glFlush();  // refused, without any effect on the quad
+  glVertex2i(1, 1), glVertex2i(-1, 1);
+  glEnd();
+  if (seenByGl(5, 5) != white || glGetError() != GL_INVALID_OPERATION) return 8;
+
+  if (!readsBesideWindow(visual, drawable, context)) return 9;
+  glXMakeCurrent(display, None, nullptr);
+  for (int round = 0; round < 3; ++round) {
+    drawWithX(blue, 0, 0, size, size);
+    if (!keepsColumnsOfThreads(visual, drawable)) return 10;
+  }
   glXDestroyGLXPixmap(display, drawable);
-  return lastError ? 8 : 0;
+
+  // Programs may take the depth from GLX_BUFFER_SIZE: 32 with alpha, although such windows have a depth of 24.
+  const int alpha[] = {GLX_DRAWABLE_TYPE, GLX_PIXMAP_BIT, GLX_ALPHA_SIZE, 8, None};
+  int count = 0, bits = 0;
+  GLXFBConfig* const configs = glXChooseFBConfig(display, 0, alpha, &count);
+  if (!count || glXGetFBConfigAttrib(display, configs[0], GLX_BUFFER_SIZE, &bits) ||
+      !glXCreatePixmap(display, configs[0], XCreatePixmap(display, root, size, size, unsigned(bits)), nullptr))
+    return 11;
+  return lastError ? 12 : 0;
 }

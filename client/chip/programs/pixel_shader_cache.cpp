@@ -31,8 +31,6 @@ void startCache(PixelShaderCache& cache) {
 void releaseShaderRecord(ContextRecord* ctx, CompiledPixelShader& shader) {
   ProgramPrivateData* owner = shader.owner;
   if (!owner || &owner->shader == &shader) return;
-  ILVirtualMachine* machine = ctx->soft.il.fragment;
-  if (machine && machine->tokens == owner->stream.tokens) __glBindILProgram(machine, {});
   if (PixelShaderState* state = ctx->chipContext.pixelShader; state && state->record == owner) state->record = nullptr;
   ilRelease(owner->stream, ctx);
   ctx->imports.free(owner);

@@ -182,7 +182,7 @@ void __TavikAdjustPixelShaderConstants(ContextRecord* ctx) {
   }
   if (!changed && shader.usedConstants == before) return;
   shader.constantsCopied = false;
-  if (state.constantsOwner == &shader) __TavikActivateUSProgram(ctx, &shader);
+  if (state.constantsOwner == &shader) __TavikLoadPixelShaderProgram(ctx, &shader);
 }
 
 void __TavikUpdateUSProgForAAStippleVL(ContextRecord* ctx, int mode) {

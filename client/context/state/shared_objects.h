@@ -9,7 +9,9 @@ class SharedObjects {
   explicit SharedObjects(ContextRecord* ctx) : ctx_(ctx), alone_(ctx->misc.sharing.beginAlone()) {
     if (!alone_) tnxX11GLDRMLock(ctx);
   }
-  ~SharedObjects() { alone_ ? ctx_->misc.sharing.endAlone() : tnxX11GLDRMUnlock(ctx_); }
+  ~SharedObjects() {
+    if (!alone_ || ctx_->misc.sharing.endAlone()) tnxX11GLDRMUnlock(ctx_);
+  }
   SharedObjects(const SharedObjects&) = delete;
   SharedObjects& operator=(const SharedObjects&) = delete;
 

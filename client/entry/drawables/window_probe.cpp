@@ -3,6 +3,8 @@
 #include <X11/Xlib.h>
 #include <X11/Xproto.h>
 
+#include "client/entry/screens/later_requests.h"
+
 static thread_local unsigned long asked;  // the window whose probe this thread waits for
 
 // Does not replace the program's X error handler: all threads share it, and Xlib guards it with a lock that it destroys
@@ -15,6 +17,12 @@ bool windowExists(Display* display, unsigned long window) {
   const bool exists = XGetGeometry(display, window, &root, &x, &y, &width, &height, &border, &depth);
   asked = 0;
   return exists;
+}
+
+void destroyHiddenWindow(Display* display, unsigned long window) {
+  sendLater([=] {
+    if (windowExists(display, window)) XDestroyWindow(display, window);
+  });
 }
 
 bool belongsToProbe(int request, unsigned long resource) { return request == X_GetGeometry && resource == asked; }

@@ -106,9 +106,8 @@ bool connect(ScreenPrivate* screen) {
 }
 
 void destroyPbuffers(ScreenPrivate* screen, Display* display) {
-  for (const auto& [id, pbuffer] : hashEntries<Pbuffer>(screen->pbuffers)) {
-    XSync(display, False);
-    if (windowExists(display, id)) XDestroyWindow(display, id);
+  for (const auto& [window, pbuffer] : hashEntries<Pbuffer>(screen->pbuffers)) {
+    destroyHiddenWindow(display, window);
     tnxX11FreePbufferSurfaces(screen, pbuffer);
     std::free(pbuffer);
   }
@@ -129,17 +128,21 @@ extern "C" {
 int tnxX11InitScreenPrivate(DRIUtilScreen* util) {
   if (!bindToGlLibrary() || !fitsDisplayDriver(util) || !hasPrivateExtension(util)) return 0;
   util->fullScreen = nullptr;
+  auto* screen = new (std::nothrow) ScreenPrivate{};
+  if (!screen) return 0;
+  screen->util = util;
+  screen->ddx = util->ddx;
+  const bool hasVisuals = tnxX11GetVisualConfigPrivates(screen);
+  const ProcessLockGuard lock;
   for (ScreenPrivate* known = allScreens; known; known = known->another) {
     if (!isSameCard(known, util)) continue;
     known->users++;
     util->drawableLockId = known->clientId;
     util->driver = known;
+    std::free(screen->visuals);
+    delete screen;
     return 1;
   }
-  auto* screen = new (std::nothrow) ScreenPrivate{};
-  if (!screen) return 0;
-  screen->util = util;
-  screen->ddx = util->ddx;
   // All lock words start as 0, so it cannot be an id.
   if (!tnxX11GetAsicInfo(util, &screen->asic) || tarnex_GetLockID(util->fd, &screen->clientId) || !screen->clientId)
     return giveUp(screen);
@@ -154,8 +157,7 @@ int tnxX11InitScreenPrivate(DRIUtilScreen* util) {
   if (!connect(screen)) return giveUp(screen, "mirvo: Failed to initialize DRM connection!\n");
   if (!tnxX11InitQSConnection(screen->connection, screen))
     return giveUp(screen, "mirvo: Failed to initialize QS connection!\n");
-  if (!tnxX11GetVisualConfigPrivates(screen) || !tnxX11InitGlobals(screen))
-    return giveUp(screen, "mirvo: Failed to get visual config info!\n");
+  if (!hasVisuals || !tnxX11InitGlobals(screen)) return giveUp(screen, "mirvo: Failed to get visual config info!\n");
   util->driver = screen;
   screen->users = 1;
   screen->process = getpid();
@@ -166,10 +168,10 @@ int tnxX11InitScreenPrivate(DRIUtilScreen* util) {
 }
 
 int tnxX11InitDriver(DRIUtilScreen* util) {
-  const ProcessLockGuard lock;
   if (!tnxX11InitScreenPrivate(util)) return 0;
+  const ProcessLockGuard lock;
   ScreenPrivate* screen = util->driverPrivate();
-  if (screen->users > 1) return 1;
+  if (screen->pbuffers) return 1;  // another connection's
   screen->hooks = {pbufferHooksVersion,   tnxX11CreatePbuffer, tnxX11DestroyPbuffer, tnxX11BindTexImage,
                    tnxX11ReleaseTexImage, tnxX11PbufferAttrib, tnxX11QueryPbuffer,   tnxX11GetReadDrawable};
   screen->pbuffers = drmHashCreate();

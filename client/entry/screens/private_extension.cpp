@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "client/core/fork_safe_mutex.h"
+#include "client/core/lock_order.h"
 #include "client/entry/drawables/window_probe.h"
 #include "client/entry/screens/screen.h"
 
@@ -38,6 +39,18 @@ int handleError(Display*, xError* error, XExtCodes* codes, int* result) {
   return 1;
 }
 
+// All requests take the display's lock, whether the driver, the GL library or Xlib sends them.
+void checkRequests(Display* display) {
+  static void (*lockDisplay)(Display*);
+  const auto check = [](Display* locked) {
+    assertMayAskServer();
+    lockDisplay(locked);
+  };
+  if (!selfChecks || !display->lock_fns || display->lock_fns->lock_display == check) return;
+  lockDisplay = display->lock_fns->lock_display;
+  display->lock_fns->lock_display = check;
+}
+
 XExtCodes* findExtension(Display* display) {
   const auto find = [display]() -> XExtCodes* {
     for (const KnownDisplay& entry : known)
@@ -49,6 +62,7 @@ XExtCodes* findExtension(Display* display) {
   lock.unlock();  // XInitExtension takes the display's own lock
   XExtCodes* const codes = XInitExtension(display, extensionName);
   if (!codes) return nullptr;
+  checkRequests(display);
   XESetCloseDisplay(display, codes->extension, closeDisplay);
   XESetError(display, codes->extension, handleError);
   lock.lock();

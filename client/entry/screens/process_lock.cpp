@@ -1,5 +1,4 @@
-// The process lock, for creating and destroying screens, drawables and contexts. Every callback of the GL library holds
-// it.
+// The process lock, for creating and destroying screens, drawables and contexts.
 #include <pthread.h>
 
 #include <atomic>
@@ -7,9 +6,12 @@
 #include <cstdlib>
 #include <mutex>
 #include <new>
+#include <utility>
 
 #include "client/context/entry/locks.h"
+#include "client/core/lock_order.h"
 #include "client/entry/contexts/inherited_context.h"
+#include "client/entry/screens/later_requests.h"
 
 namespace {
 
@@ -20,10 +22,18 @@ struct ProcessLock {
 ProcessLock tnxX11ProcessSpinlock;
 thread_local int depth;
 
+struct LaterRequest {
+  std::function<void()> send;
+  LaterRequest* next;
+};
+// A plain pointer, as a thread releases its context when its other thread-local objects may be gone.
+constinit thread_local LaterRequest* laterRequests = nullptr;
+
 // In a forked child, the thread that held the lock no longer exists.
 void resetInChild() {
   new (&tnxX11ProcessSpinlock) ProcessLock();
   depth = 0;
+  for (unsigned& count : heldLocks) count = 0;
   noteInheritedContext();
 }
 
@@ -34,21 +44,38 @@ void resetInChild() {
 
 }  // namespace
 
+void sendLater(std::function<void()> send) {
+  if (!depth) return send();
+  LaterRequest** last = &laterRequests;
+  while (*last) last = &(*last)->next;
+  *last = new LaterRequest{std::move(send), nullptr};
+}
+
 extern "C" {
 
 void tnxX11AquireProcessSpinlock() {
   static const int registered = pthread_atfork(nullptr, nullptr, resetInChild);
   static_cast<void>(registered);
+  noteLockWanted(Lock::process);
   tnxX11ProcessSpinlock.mutex.lock();
   tnxX11ProcessSpinlock.held = true;
+  noteLockTaken(Lock::process);
   ++depth;
 }
 
 void tnxX11ReleaseProcessSpinlock() {
   if (!tnxX11ProcessSpinlock.held) misused("mirvo: attempt to unlock process spinlock, but its not locked\n");
   if (!depth) misused("mirvo: attempt to release process spinlock but caller is not owner\n");
-  if (--depth == 0) tnxX11ProcessSpinlock.held = false;
+  const bool last = --depth == 0;
+  if (last) tnxX11ProcessSpinlock.held = false;
+  noteLockReleased(Lock::process);
   tnxX11ProcessSpinlock.mutex.unlock();
+  while (last && laterRequests) {
+    const LaterRequest* const request = laterRequests;
+    laterRequests = request->next;
+    request->send();
+    delete request;
+  }
 }
 
 }  // extern "C"

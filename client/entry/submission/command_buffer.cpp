@@ -168,8 +168,8 @@ bool submit(ContextRecord* ctx, GLDrawable* drawable) {
   }
   const DrawablePrivate& window = *drawable->self;
   const bool clipped = drawsIntoScreen(ctx) && !commands.noClip;
-  SubmitRequest request{submitCompletedStamp, packets, commands.chipAddress, count, clipped ? window.clipCount : -1,
-                        window.clips,         0};
+  const int clipCount = !clipped ? -1 : isWindowCurrent(ctx) ? window.clipCount : 0;
+  SubmitRequest request{submitCompletedStamp, packets, commands.chipAddress, count, clipCount, window.clips, 0};
   submitDepthPrePass(ctx, request);
   runAndCount(ctx, request);
   commands.lastSubmitted = request.stamp;

@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <mutex>
 
+#include "client/core/lock_order.h"
+
 class TurnMutex {
  public:
   // Gives the calling thread priority while it exists.
@@ -18,6 +20,7 @@ class TurnMutex {
   };
 
   void lock() {
+    noteLockWanted(Lock::threads);
     if (!priorities) {
       if (const std::uint32_t others = prioritised_) prioritised_.wait(others);
       return lockInTurn();
@@ -27,7 +30,10 @@ class TurnMutex {
     --prioritised_;
     prioritised_.notify_all();
   }
-  void unlock() { mutex_.unlock(); }
+  void unlock() {
+    noteLockReleased(Lock::threads);
+    mutex_.unlock();
+  }
 
   // Both are called by the thread that has the mutex.
   bool isWanted() const { return waiting_; }
@@ -42,6 +48,7 @@ class TurnMutex {
   inline static thread_local int priorities;
 
   void lockInTurn() {
+    noteLockTaken(Lock::threads);
     if (mutex_.try_lock()) return;
     ++waiting_;
     mutex_.lock();

@@ -3,12 +3,12 @@
 #include <new>
 
 #include "client/context/chip/pixel_shader_state.h"
+#include "client/context/context.h"
 #include "client/context/shaders/pixel_shader.h"
 #include "client/core/self_check.h"
 #include "client/shaders/fragment/compile/constants.h"
 #include "client/shaders/fragment/fragment_check.h"
 #include "client/shaders/fragment/program.h"
-#include "client/state/stages.h"
 
 namespace {
 

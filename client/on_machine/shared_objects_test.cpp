@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <functional>
 #include <random>
+#include <semaphore>
 #include <thread>
 
 #include "client/on_machine/program.h"
@@ -413,6 +414,49 @@ TEST(SharedObjects, AcceptNewDataWhileOthersReadThem) {
   done = true;
   reader.join();
   EXPECT_EQ(refused, 0);
+}
+
+// Buffers that do not fit into the card's memory are evicted. The thread that draws one of them restores it for all.
+TEST(SharedObjects, AreRestoredForAllThreads) {
+  XInitThreads();
+  constexpr GLsizeiptrARB bytes = (16 << 20) - 5000;
+  constexpr GLuint count = 9;
+  const Program program;
+  const Routines gl;
+  const GLXContext first = program.createContext("lnx_BuffersInAGP", "0");
+  const GLXContext second = program.createContext("lnx_BuffersInAGP", "0", first);
+  ASSERT_TRUE(glXMakeCurrent(program.display, program.createWindow(size, size), first));
+  std::vector<float> places(bytes / sizeof(float));
+  for (GLuint name = 1; name <= count; name++) {
+    const auto left = float(name), right = float(name + 1);  // another column for each
+    std::ranges::copy(std::array<float, 8>{left, 0, right, 0, right, size, left, size}, places.end() - 8);
+    gl.bindBuffer(GL_ARRAY_BUFFER_ARB, name);
+    gl.bufferData(GL_ARRAY_BUFFER_ARB, bytes, places.data(), GL_STATIC_DRAW_ARB);
+  }
+  glFinish();
+  const auto draw = [&](GLuint name) {
+    gl.bindBuffer(GL_ARRAY_BUFFER_ARB, name);
+    glVertexPointer(2, GL_FLOAT, 0, nullptr);
+    glEnableClientState(GL_VERTEX_ARRAY);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glDrawArrays(GL_QUADS, GLint(places.size() / 2) - 4, 4);
+  };
+  glOrtho(0, size, 0, size, -1, 1);
+  std::binary_semaphore next(0), drawn(0);
+  std::thread other([&] {
+    glXMakeCurrent(program.display, program.createWindow(size, size, 2 * size), second);
+    for (GLuint name = 1; name <= count; name++) next.acquire(), draw(name), drawn.release();
+    glXMakeCurrent(program.display, None, nullptr);
+  });
+  for (GLuint name = 1; name <= count; name++) {
+    next.release();
+    drawn.acquire();
+    draw(name);
+    GLubyte pixel = 0;
+    glReadPixels(GLint(name), size / 2, 1, 1, GL_RED, GL_UNSIGNED_BYTE, &pixel);
+    EXPECT_EQ(pixel, 255) << name;
+  }
+  other.join();
 }
 
 // The mipmaps of a cube map are generated face by face. Meanwhile another thread may specify larger images.

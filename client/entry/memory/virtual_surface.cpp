@@ -17,6 +17,7 @@ static bool loadCopy(ContextRecord* ctx, VirtSurf* storage) {
   if (tnxX11SurfacePool(surface) != agp && ctx->chip.updateObjectBuffer && !ctx->path.software()) {
     const SurfaceAddresses place = tnxX11SurfaceAddresses(surface);
     ctx->chip.updateObjectBuffer(ctx, surface->handle, &place, storage->systemCopy, storage->size, 0);
+    submitSharedWrites(ctx);
     return true;
   }
   void* address = nullptr;

@@ -189,6 +189,11 @@ void throttleSubmissions(ContextRecord* ctx) {
 
 }  // namespace
 
+void submitSharedWrites(ContextRecord* ctx) {
+  const CommandBuffer& commands = ctx->chipContext.commands;
+  if (ctx->misc.sharing && commands.write != commands.flushMark) __glZOXSubmitBM(ctx);
+}
+
 extern "C" {
 
 int __glZOXNextBuffer(ContextRecord* ctx) {

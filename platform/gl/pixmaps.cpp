@@ -19,7 +19,6 @@
 #include <mutex>
 #include <vector>
 
-#include "abi/dri_wire.h"
 #include "client/core/fork_safe_mutex.h"
 #include "platform/gl/displays.h"
 #include "platform/gl/glx_errors.h"

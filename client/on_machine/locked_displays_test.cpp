@@ -8,8 +8,6 @@
 
 #include <array>
 #include <atomic>
-#include <condition_variable>
-#include <mutex>
 #include <random>
 #include <thread>
 
@@ -23,31 +21,6 @@ namespace {
 constexpr int threads = 4, largest = 200, pbufferSize = 32;
 constexpr XID nothing = 0x7777;  // no resource has this id
 std::atomic<int> reported;       // errors about it
-
-// Ends the process if the threads hang.
-class TimeLimit {
- public:
-  explicit TimeLimit(std::chrono::seconds limit)
-      : thread_([this, limit] {
-          std::unique_lock lock(mutex_);
-          if (over_.wait_for(lock, limit, [this] { return done_; })) return;
-          std::fputs("The threads wait for each other.\n", stderr), _exit(1);
-        }) {}
-  ~TimeLimit() {
-    {
-      const std::lock_guard lock(mutex_);
-      done_ = true;
-    }
-    over_.notify_all();
-    thread_.join();
-  }
-
- private:
-  std::mutex mutex_;
-  std::condition_variable over_;
-  bool done_ = false;
-  std::thread thread_;
-};
 
 struct Shared {
   const Program program{};
@@ -175,11 +148,15 @@ class Worker {
   GLXContext context_ = nullptr;
 };
 
-class LockedDisplays : public testing::TestWithParam<int> {};  // the number of threads that lock the display
+// With the number of threads that lock the display.
+class LockedDisplays : public testing::TestWithParam<int> {
+ protected:
+  void SetUp() override { alarm(60); }  // ends the process if its threads wait for each other for ever
+  void TearDown() override { alarm(0); }
+};
 
 TEST_P(LockedDisplays, LetAllThreadsDraw) {
   XInitThreads();
-  const TimeLimit limit(std::chrono::seconds(60));
   reported = 0;
   const auto handler = XSetErrorHandler([](Display*, XErrorEvent* error) {
     reported += error->resourceid == nothing;

@@ -1,6 +1,5 @@
 // Optimiser pass that packs primitives from glBegin to glEnd. A packed primitive does not set current attributes: the
 // last command for each attribute is written after it, before anything that could depend on it.
-#include <algorithm>
 #include <array>
 #include <bit>
 

@@ -8,7 +8,6 @@
 #include "client/context/context.h"
 #include "client/context/swrast/outputs.h"
 #include "client/context/texture/active_unit.h"
-#include "client/context/texture/texture_procs.h"
 #include "client/state/counted_samples.h"
 #include "client/state/stages.h"
 #include "client/swrast/depth_range.h"

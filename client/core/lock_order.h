@@ -45,7 +45,7 @@ inline void noteLockWanted(Lock lock) {
       failSelfCheck("the %s is taken under the %s", lockNames[kind], held);
   }
 }
-// Only the checked build counts the locks within the hardware lock.
+// Only the checked build counts the hardware lock and those after it.
 inline void noteLockTaken(Lock lock) {
   if (selfChecks || lock < Lock::threads) heldLocks[static_cast<unsigned>(lock)]++;
 }

@@ -75,7 +75,7 @@ bool leaveLock(ScreenPrivate* screen) {
 }
 
 bool isUpToDate(const DrawablePrivate* drawable) {
-  const volatile std::uint32_t* const stamp = drawable->stamp;  // other threads may be following the window
+  const volatile std::uint32_t* const stamp = drawable->stamp;  // another thread may be changing it
   return stamp && *stamp == drawable->lastStamp;
 }
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "client/context/entry/blit.h"
+#include "client/context/entry/locks.h"
 #include "client/core/lock_order.h"
 
 namespace {
@@ -104,8 +105,14 @@ ListPause::~ListPause() {
   if (space_) enterReader(space_);
 }
 
+// Asks the X server before the lock is taken: another thread may begin to share the lists, and wait for the lock.
+static ContextRecord* withItsWindow(ContextRecord* ctx) {
+  if (!ctx->lists.writing) askForWindow(ctx);
+  return ctx;
+}
+
 ListWriter::ListWriter(ContextRecord* ctx)
-    : ctx_(ctx), pause_(ctx), space_(ctx->lists.writing ? nullptr : ctx->lists.space) {
+    : ctx_(withItsWindow(ctx)), pause_(ctx), space_(ctx->lists.writing ? nullptr : ctx->lists.space) {
   if (!space_) return;
   enterWriter(space_);
   ctx->lists.writing = true;

@@ -2,7 +2,6 @@
 
 #include <new>
 #include <thread>
-#include <utility>
 
 #include "client/context/entry/blit.h"
 #include "client/context/entry/locks.h"
@@ -25,8 +24,13 @@ void enterWriter(DisplayListState* space) {
   if (space->shared) noteLockTaken(Lock::displayLists);
 }
 
+// Not noted if the lists have been shared since the lock was taken.
+void noteLeft() {
+  if (heldLocks[static_cast<unsigned>(Lock::displayLists)]) noteLockReleased(Lock::displayLists);
+}
+
 void leaveWriter(DisplayListState* space) {
-  if (space->shared) noteLockReleased(Lock::displayLists);
+  noteLeft();
   space->lock.store(0);
 }
 
@@ -88,7 +92,7 @@ void enterReader(DisplayListState* space) {
 }
 
 void leaveReader(DisplayListState* space) {
-  if (space->shared) noteLockReleased(Lock::displayLists);
+  noteLeft();
   space->lock.fetch_sub(1);
 }
 
@@ -205,9 +209,10 @@ void __glShareDlist(ContextRecord* ctx, ContextRecord* other) {
   if (!other->lists.space || other->lists.space == ctx->lists.space) return;
   __glFreeDlistState(ctx, 0);
   adopt(ctx, other->lists.space);
-  const ListWriter writer(ctx);
+  // Without the lock: the other context's thread may hold it and wait for the X server, while this one is between
+  // XLockDisplay and XUnlockDisplay. The process lock guards the count.
   ++ctx->lists.space->references;
-  if (!std::exchange(ctx->lists.space->shared, true)) noteLockTaken(Lock::displayLists);
+  ctx->lists.space->shared = true;
   markDirty(ctx, DIRTY_PROCS);
 }
 

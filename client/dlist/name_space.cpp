@@ -2,9 +2,9 @@
 
 #include <new>
 #include <thread>
-#include <utility>
 
 #include "client/context/entry/blit.h"
+#include "client/context/entry/locks.h"
 #include "client/core/lock_order.h"
 
 namespace {
@@ -24,8 +24,13 @@ void enterWriter(DisplayListState* space) {
   if (space->shared) noteLockTaken(Lock::displayLists);
 }
 
+// Not noted if the lists have been shared since the lock was taken.
+void noteLeft() {
+  if (heldLocks[static_cast<unsigned>(Lock::displayLists)]) noteLockReleased(Lock::displayLists);
+}
+
 void leaveWriter(DisplayListState* space) {
-  if (space->shared) noteLockReleased(Lock::displayLists);
+  noteLeft();
   space->lock.store(0);
 }
 
@@ -87,7 +92,7 @@ void enterReader(DisplayListState* space) {
 }
 
 void leaveReader(DisplayListState* space) {
-  if (space->shared) noteLockReleased(Lock::displayLists);
+  noteLeft();
   space->lock.fetch_sub(1);
 }
 
@@ -104,8 +109,14 @@ ListPause::~ListPause() {
   if (space_) enterReader(space_);
 }
 
+// Asks the X server before the lock is taken: another thread may begin to share the lists, and wait for the lock.
+static ContextRecord* withItsWindow(ContextRecord* ctx) {
+  if (!ctx->lists.writing) askForWindow(ctx);
+  return ctx;
+}
+
 ListWriter::ListWriter(ContextRecord* ctx)
-    : ctx_(ctx), pause_(ctx), space_(ctx->lists.writing ? nullptr : ctx->lists.space) {
+    : ctx_(withItsWindow(ctx)), pause_(ctx), space_(ctx->lists.writing ? nullptr : ctx->lists.space) {
   if (!space_) return;
   enterWriter(space_);
   ctx->lists.writing = true;
@@ -198,9 +209,10 @@ void __glShareDlist(ContextRecord* ctx, ContextRecord* other) {
   if (!other->lists.space || other->lists.space == ctx->lists.space) return;
   __glFreeDlistState(ctx, 0);
   adopt(ctx, other->lists.space);
-  const ListWriter writer(ctx);
+  // Without the lock: the other context's thread may hold it and wait for the X server, while this one is between
+  // XLockDisplay and XUnlockDisplay. The process lock guards the count.
   ++ctx->lists.space->references;
-  if (!std::exchange(ctx->lists.space->shared, true)) noteLockTaken(Lock::displayLists);
+  ctx->lists.space->shared = true;
   markDirty(ctx, DIRTY_PROCS);
 }
 

@@ -201,4 +201,39 @@ TEST_P(LockedDisplays, LetAllThreadsDraw) {
 
 INSTANTIATE_TEST_SUITE_P(, LockedDisplays, testing::Values(0, threads / 2, threads));
 
+// The thread that begins to share objects holds the display, and so may not wait for the one that draws with them.
+TEST(LockedDisplay, LetsOtherContextsBeginToShareWhatIsDrawn) {
+  XInitThreads();
+  alarm(60);
+  const Program program;
+  const Window windows[] = {program.createWindow(20, 20), program.createWindow(20, 20, 100)};
+  XUnmapWindow(program.display, windows[1]), XSync(program.display, False);  // each draw asks whether it is mapped
+  for (int round = 0; round < 20; ++round) {
+    std::atomic<bool> drawing = false, over = false;
+    const GLXContext context = program.createContext();
+    std::thread thread([&] {
+      glXMakeCurrent(program.display, windows[round / 2 % 2], context);
+      glEnableClientState(GL_VERTEX_ARRAY);
+      glBindBufferARB(GL_ARRAY_BUFFER_ARB, 1);
+      glVertexPointer(2, GL_FLOAT, 0, nullptr);
+      for (int i = 0; !over; ++i, drawing = true) {
+        constexpr GLfloat corners[6] = {};
+        glBufferDataARB(GL_ARRAY_BUFFER_ARB, sizeof corners, corners, GL_STATIC_DRAW_ARB);
+        glDrawArrays(GL_TRIANGLES, 0, 3);
+        if (round % 2) glNewList(1, GL_COMPILE), glRecti(0, 0, 1, 1), glEndList(), glCallList(1);
+        if (i % 16 == 0) XMoveWindow(program.display, windows[0], i % 64, 0);
+      }
+      glXMakeCurrent(program.display, None, nullptr);
+    });
+    while (!drawing) usleep(100);
+    XLockDisplay(program.display);
+    const GLXContext other = program.createContext(context);
+    XUnlockDisplay(program.display);
+    over = true;
+    thread.join();
+    for (const GLXContext each : {context, other}) glXDestroyContext(program.display, each);
+  }
+  alarm(0);
+}
+
 }  // namespace

@@ -33,11 +33,13 @@ static void yieldToWaiters(const BuffersLockWord& word) {
 
 SharedBuffersLock::SharedBuffersLock(ContextRecord* ctx) : ctx_(ctx), word_(lockWord(ctx)) {
   shared_ = word_ && ctx->misc.sharing;
-  if (shared_)
+  if (shared_) {
     lockHardwareAfter(
         ctx, [this] { take(); }, [this] { release(); });
-  else
+  } else {
+    if (word_) askForWindow(ctx);  // a thread that begins to share the buffers waits for the lock
     take();
+  }
 }
 
 SharedBuffersLock::SharedBuffersLock(ContextRecord* ctx, std::try_to_lock_t) : ctx_(ctx), word_(lockWord(ctx)) {

@@ -103,7 +103,7 @@ void __glFreeObjectBufferState(ContextRecord* ctx) {
 void __glShareObjectBuffer(ContextRecord* ctx, ContextRecord* other) {
   __glFreeObjectBufferState(ctx);
   BufferObjectShare* share = ctx->objects.bufferShare = other->objects.bufferShare;
-  const SharedBuffersLock lock(ctx);
+  // Without the lock, as for display lists: the process lock guards the counts.
   share->refCount++;
   __glNamesUseArray(share->objectBufferNames);
   __glNamesUseArray(share->bufferObjectNames);

@@ -60,15 +60,15 @@ class HardwareLockGuard {
 
 // Takes a lock that comes before the hardware lock, and then that one, for code that draws: under the first, the X
 // server cannot be asked where the window is. If it has moved meanwhile, both are released and taken again.
-template <class Lock, class Unlock>
-void lockHardwareAfter(ContextRecord* ctx, Lock lock, Unlock unlock) {
+template <class Take, class Release>
+void lockHardwareAfter(ContextRecord* ctx, Take take, Release release) {
   const bool mayAsk = mayAskServer();
   for (;;) {
     if (mayAsk) askForWindow(ctx);
-    lock();
+    take();
     tnxX11GLDRMLock(ctx);
     if (!mayAsk || isWindowCurrent(ctx)) return;
     tnxX11GLDRMUnlock(ctx);
-    unlock();
+    release();
   }
 }

@@ -86,8 +86,9 @@ bool bindBoth(DRIContextNode* node, DrawablePrivate* draw, DrawablePrivate* read
   if (!tnxX11SwitchContext(node, draw)) return false;
   ctx->entry.current = buffers;
   ctx->entry.read = source;
-  node->read = read;
   if (first) showWholeDrawable(ctx);
+  const ProcessLockGuard lock;  // other threads look whether the drawable is in use
+  node->read = read;
   return true;
 }
 

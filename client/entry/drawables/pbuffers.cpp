@@ -195,6 +195,21 @@ void freePbuffer(ScreenPrivate* screen, Pbuffer* pbuffer) {
   std::free(pbuffer);
 }
 
+// The process lock and the current context's hardware lock.
+class TextureChange {
+ public:
+  TextureChange() { lockHardwareAfter(ctx_, tnxX11AquireProcessSpinlock, tnxX11ReleaseProcessSpinlock); }
+  ~TextureChange() {
+    tnxX11GLDRMUnlock(ctx_);
+    tnxX11ReleaseProcessSpinlock();
+  }
+  TextureChange(const TextureChange&) = delete;
+  TextureChange& operator=(const TextureChange&) = delete;
+
+ private:
+  ContextRecord* ctx_ = currentContext();
+};
+
 // Is the pbuffer bound as a texture, or sampled by commands that a context has not submitted yet?
 bool isSampled(ScreenPrivate* screen, const Pbuffer* pbuffer) {
   for (int i = 0; i < pbufferBufferCount; ++i) {
@@ -217,21 +232,6 @@ void freeIfUnused(ScreenPrivate* screen, Pbuffer* pbuffer) {
   drmHashDelete(screen->pbuffers, pbuffer->window);
   freePbuffer(screen, pbuffer);
 }
-
-// The process lock and the current context's hardware lock.
-class TextureChange {
- public:
-  TextureChange() { lockHardwareAfter(ctx_, tnxX11AquireProcessSpinlock, tnxX11ReleaseProcessSpinlock); }
-  ~TextureChange() {
-    tnxX11GLDRMUnlock(ctx_);
-    tnxX11ReleaseProcessSpinlock();
-  }
-  TextureChange(const TextureChange&) = delete;
-  TextureChange& operator=(const TextureChange&) = delete;
-
- private:
-  ContextRecord* ctx_ = currentContext();
-};
 
 void freeUnused(ScreenPrivate* screen) {
   for (const auto& [id, pbuffer] : hashEntries<Pbuffer>(screen->pbuffers)) freeIfUnused(screen, pbuffer);

@@ -41,14 +41,12 @@ int handleError(Display*, xError* error, XExtCodes* codes, int* result) {
 
 // All requests take the display's lock, whether the driver, the GL library or Xlib sends them.
 void checkRequests(Display* display) {
-  static void (*lockDisplay)(Display*);
-  const auto check = [](Display* locked) {
+  if (!selfChecks || !display->lock_fns) return;
+  static void (*const lockDisplay)(Display*) = display->lock_fns->lock_display;
+  display->lock_fns->lock_display = [](Display* locked) {
     assertMayAskServer();
     lockDisplay(locked);
   };
-  if (!selfChecks || !display->lock_fns || display->lock_fns->lock_display == check) return;
-  lockDisplay = display->lock_fns->lock_display;
-  display->lock_fns->lock_display = check;
 }
 
 XExtCodes* findExtension(Display* display) {

@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "client/context/entry/drawable.h"
+#include "client/context/entry/framebuffer_objects.h"
 
 namespace {
 
@@ -12,11 +13,14 @@ constexpr double oneStep = 2147483648.0;  // of the 31-bit fractions
 double limited(double value, double limit) { return value > -limit ? std::min(value, limit) : -limit; }
 
 // Snaps a vertex to the chip's subpixel grid, in steps of the grid: a pass in software must give the same depths as one
-// on the chip.
+// on the chip. In a part of the screen, the chip rounds coordinates that are relative to the screen.
 double gridPlace(const ContextRecord* ctx, const SoftwareVertex* vertex, int axis, float grid) {
   const ViewportAttribs& viewport = ctx->attribs.viewport;
-  const float place = vertex->clip[axis] / vertex->clip[3] * viewport.scale[axis] + viewport.centerRelative[axis];
-  return std::floor(place * grid + 0.5f);
+  const GLDrawable* const drawable = drawsIntoScreen(ctx) ? ctx->entry.draw : nullptr;
+  const float aside = drawable ? static_cast<float>(axis ? drawable->y : drawable->x) : 0;
+  const float place =
+      vertex->clip[axis] / vertex->clip[3] * viewport.scale[axis] + (viewport.centerRelative[axis] + aside);
+  return std::floor(place * grid + 0.5f) - aside * grid;
 }
 
 }  // namespace

@@ -53,6 +53,30 @@ TEST_F(Pbuffers, ShrinkToTheLargestSizeOnRequest) {
   glXDestroyPbuffer(program.display, pbuffer);
 }
 
+// The guard band of a drawable with its own buffers must not show: smooth lines end at the edge, as in windows.
+TEST_F(Pbuffers, EndSmoothLinesLikeWindows) {
+  constexpr int size = 32;
+  const GLXDrawable drawables[] = {program.createWindow(size, size), create(size, size)};
+  std::vector<GLubyte> pixels[2];
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_TRUE(glXMakeCurrent(program.display, drawables[i], i ? context : program.createContext()));
+    glLoadIdentity();
+    glOrtho(0, size, 0, size, -1, 1);
+    glEnable(GL_LINE_SMOOTH);
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_SRC_ALPHA, GL_ONE);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glBegin(GL_LINES);
+    glVertex2f(2, -0.3f), glVertex2f(30, 0.1f);
+    glVertex2f(-0.3f, 2), glVertex2f(0.1f, 30);
+    glEnd();
+    pixels[i].resize(size * size);
+    glReadPixels(0, 0, size, size, GL_RED, GL_UNSIGNED_BYTE, pixels[i].data());
+  }
+  EXPECT_GT(std::ranges::max(pixels[0]), 100);
+  EXPECT_EQ(pixels[0], pixels[1]);
+}
+
 // Float pbuffers keep values outside of 0 to 1, also in images that the software rasteriser draws for a program.
 TEST_F(Pbuffers, FloatValuesAreNotClamped) {
   int count = 0;

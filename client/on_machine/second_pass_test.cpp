@@ -94,7 +94,8 @@ class SecondPass : public testing::Test {
     const GLenum modes[] = {GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_TRIANGLE_FAN, GL_POLYGON, GL_QUADS};
     mode = modes[random() % std::size(modes)];
     corners.resize(3 * (12 + random() % 30));
-    for (float& value : corners) value = number(-2, 2);
+    const float reach = chance(4) ? 2000 : 2;  // a ground that reaches the horizon
+    for (float& value : corners) value = number(-reach, reach);
   }
 
   void drawCorners(unsigned way) {
@@ -130,7 +131,8 @@ class SecondPass : public testing::Test {
   }
 
   Program program{{GLX_RGBA, GLX_ALPHA_SIZE, 8, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24}};
-  Window window = program.createWindow(size, size);
+  // Not at the screen's corner: the chip rounds positions on the screen.
+  Window window = program.createWindow(size, size, 437, 353);
   std::vector<GLXContext> contexts;
   GLhandleARB programs[2];
   std::mt19937 random;

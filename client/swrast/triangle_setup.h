@@ -71,6 +71,7 @@ class Interpolants {
   const Interpolant* end() const { return values_ + count_; }
 
  private:
+  class Grid;
   struct Corner;
   struct Slopes;
   // How much the value of each source vertex adds to value / w at the base point, and to its gradients.
@@ -78,7 +79,7 @@ class Interpolants {
     double base[3], x[3], y[3];
   };
   void setWeights(const Corner (&corners)[3], const Slopes& slopes, double grid, const EntryState& entry);
-  void setWeightsOfWhole(const ContextRecord* ctx, float grid);
+  void setWeightsOfWhole(const ContextRecord* ctx, const Grid& grid);
 
   static void addTo(float* start, __m128 step) { _mm_storeu_ps(start, _mm_loadu_ps(start) + step); }
   // Sets up the group at `start` from its values at the source vertices.

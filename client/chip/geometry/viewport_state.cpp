@@ -18,10 +18,10 @@ struct GuardBand {
   float horizontal = 1, vertical = 1;
 };
 
-// Is clipping visible? Outlines and corners appear along the clip edge, a stipple pattern restarts there, and a wide
-// line ends.
+// Is clipping visible? Outlines and corners appear along the clip edge, a stipple pattern restarts there, and a wide or
+// smooth line ends.
 bool clippingIsVisible(const ContextRecord* ctx) {
-  return ctx->attribs.polygon.drawsOutlines() || coverageOf(ctx).stippledLines || ctx->attribs.line.width > 1;
+  return ctx->attribs.polygon.drawsOutlines() || coverageOf(ctx).lines() || ctx->attribs.line.width > 1;
 }
 
 GuardBand guardBandOf(const ContextRecord* ctx) {

@@ -122,6 +122,37 @@ TEST_F(Pbuffers, FloatValuesAreNotClamped) {
 }
 
 // The vendor's attributes for pbuffers that are also textures.
+// GL_FRONT_AND_BACK and GL_LEFT select one buffer of a single-buffered drawable, but two of the next one.
+TEST_F(Pbuffers, DrawBuffersFollowTheDrawable) {
+  GLXPbuffer pbuffers[2];  // single-buffered, double-buffered
+  for (const int doubled : {0, 1}) {
+    int count = 0;
+    const int wanted[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_DOUBLEBUFFER, doubled, GLX_RED_SIZE, 8, None};
+    GLXFBConfig* const configs = glXChooseFBConfig(program.display, 0, wanted, &count);
+    ASSERT_GT(count, 0);
+    config = configs[0];
+    XFree(configs);
+    ASSERT_TRUE(pbuffers[doubled] = create(16, 16));
+  }
+  for (const GLenum buffers : {GL_FRONT_AND_BACK, GL_LEFT}) {
+    ASSERT_TRUE(glXMakeCurrent(program.display, pbuffers[0], context));
+    glDrawBuffer(buffers);
+    ASSERT_TRUE(glXMakeCurrent(program.display, pbuffers[1], context));
+    glClearColor(buffers == GL_LEFT, 1, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    for (const GLenum buffer : {GL_FRONT, GL_BACK}) {
+      glReadBuffer(buffer);
+      GLubyte pixel[4] = {};
+      glReadPixels(8, 8, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+      EXPECT_EQ(pixel[0], buffers == GL_LEFT ? 255 : 0) << std::hex << buffers << ", " << buffer;
+      EXPECT_EQ(pixel[1], 255) << std::hex << buffers << ", " << buffer;
+    }
+    glReadBuffer(GL_FRONT);
+  }
+  glXMakeCurrent(program.display, 0, nullptr);
+  for (const GLXPbuffer pbuffer : pbuffers) glXDestroyPbuffer(program.display, pbuffer);
+}
+
 TEST_F(Pbuffers, AcceptTextureAttributes) {
   const auto createFor = [this](int targetValue, int width, int height) {
     const int attributes[] = {GLX_PBUFFER_WIDTH, width,       GLX_PBUFFER_HEIGHT, height, textureFormat, rgb,

@@ -173,7 +173,7 @@ void copySubImage(ContextRecord* ctx, GLenum target, int index, TexelRegion regi
   const int face = faceOf(target);
   const WindowRectangle from{x, y, region.width, region.height};
   const TextureLevel& image = changedImage(texture, face, index);
-  shrinkByConvolution(ctx, dimension, image.baseFormat, region);
+  shrinkByConvolution(ctx, std::min(dimension, 2), image.baseFormat, region);  // a slice is filtered like a 2D image
   if (const GLenum error = checkRegion(image, dimension, region)) return __glSetError(error);
   if (!region.width || !region.height) return;
 

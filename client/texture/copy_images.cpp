@@ -123,7 +123,12 @@ Copied defineLevel(ContextRecord* ctx, TextureObject* texture, ImageCall call, c
   if (!image) return Copied::nothing;
   const TextureLevel& level = texture->levels[call.level];
   const ResolvedReadBuffer resolved(ctx, level.baseFormat, from.x, from.y, from.width, from.height);
-  if (!level.compressed) return copyRectangle(ctx, texture, call.level, from, {});
+  if (!level.compressed) {
+    const Copied copied = copyRectangle(ctx, texture, call.level, from, {});
+    // Outside of the window: a level that did not have to be created again keeps its texels.
+    if (copied == Copied::nothing) readBackTexture(ctx, texture);
+    return copied;
+  }
   return compressRectangle(ctx, texture, call.level, from, image) ? Copied::texels : Copied::nothing;
 }
 

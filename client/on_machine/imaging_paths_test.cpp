@@ -118,6 +118,20 @@ struct Transfer {
     glGetTexImage(GL_TEXTURE_2D, 0, GL_RGBA, GL_UNSIGNED_BYTE, result.data());
   }
 
+  // The texture is drawn with first, so that the chip can copy into its slices.
+  void intoSlice(Picture& result) {
+    constexpr int w = 32, h = 64;
+    const int copiedWidth = 6 + below(w - 5), copiedHeight = 6 + below(h - 5);
+    glTexImage3D(GL_TEXTURE_3D, 0, GL_RGBA8, w, h, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, Picture(w * h * 2 * 4).data());
+    glTexParameteri(GL_TEXTURE_3D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glEnable(GL_TEXTURE_3D);
+    glBegin(GL_POINTS), glVertex2f(0, 0), glEnd();
+    glCopyTexSubImage3D(GL_TEXTURE_3D, 0, 0, 0, 1, below(width - w), below(height - h), copiedWidth, copiedHeight);
+    note("slice", {double(copiedWidth), double(copiedHeight)});
+    plain();
+    glGetTexImage(GL_TEXTURE_3D, 0, GL_RGBA, GL_UNSIGNED_BYTE, result.data());
+  }
+
   Picture run(const Picture& image) {
     Picture result(width * height * 4);
     glPushAttrib(GL_ALL_ATTRIB_BITS);
@@ -136,8 +150,10 @@ struct Transfer {
       intoWindow(image);
       plain();
       glReadPixels(0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, result.data());
-    } else {
+    } else if (below(3)) {
       intoTexture(image, result);
+    } else {
+      intoSlice(result);
     }
     glPopAttrib();
     return result;

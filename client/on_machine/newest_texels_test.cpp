@@ -113,6 +113,16 @@ TEST_P(NewestTexels, CopiesAroundAFallbackStay) {
   }
 }
 
+// A copy from outside of the window has no pixels. The texels that the chip has copied before are still the newest.
+TEST_P(NewestTexels, CopiesStayWhenTheNextOneIsOutsideTheWindow) {
+  set(GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  image(0, grey);
+  draw();
+  clearWindow();
+  for (const int x : {0, 2 * side}) glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, x, 0, side, side, 0);
+  EXPECT_EQ(shown(side, 16, 32), after);
+}
+
 // Each bit of `draws` is a draw between two steps.
 TEST_P(NewestTexels, ChangesStayWhenGenerationIsSwitched) {
   for (const GLint format : {GL_RGBA8, GL_RGBA16})

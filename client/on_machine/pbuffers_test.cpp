@@ -122,6 +122,62 @@ TEST_F(Pbuffers, FloatValuesAreNotClamped) {
 }
 
 // The vendor's attributes for pbuffers that are also textures.
+struct SingleAndDoubleBuffered : Pbuffers {
+  GLXPbuffer single = 0, doubled = 0;
+
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Pbuffers::SetUp());
+    for (GLXPbuffer* pbuffer : {&single, &doubled}) {
+      int count = 0;
+      const int wanted[] = {
+          GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_DOUBLEBUFFER, pbuffer == &doubled, GLX_RED_SIZE, 8, None};
+      GLXFBConfig* const configs = glXChooseFBConfig(program.display, 0, wanted, &count);
+      ASSERT_GT(count, 0);
+      config = configs[0];
+      XFree(configs);
+      ASSERT_TRUE(*pbuffer = create(16, 16));
+    }
+  }
+  void TearDown() override {
+    glXMakeCurrent(program.display, 0, nullptr);
+    glXDestroyPbuffer(program.display, single);
+    glXDestroyPbuffer(program.display, doubled);
+  }
+  static int readGreen() {
+    GLubyte pixel[4] = {};
+    glReadPixels(8, 8, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+    return pixel[1];
+  }
+};
+
+// GL_FRONT_AND_BACK and GL_LEFT select one buffer of a single-buffered drawable, but two of the next one.
+TEST_F(SingleAndDoubleBuffered, DrawBuffersFollowTheDrawable) {
+  for (const GLenum buffers : {GL_FRONT_AND_BACK, GL_LEFT}) {
+    ASSERT_TRUE(glXMakeCurrent(program.display, single, context));
+    glDrawBuffer(buffers);
+    ASSERT_TRUE(glXMakeCurrent(program.display, doubled, context));
+    const int green = buffers == GL_LEFT ? 51 : 255;
+    glClearColor(0, green / 255.0f, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    for (const GLenum buffer : {GL_FRONT, GL_BACK}) {
+      glReadBuffer(buffer);
+      EXPECT_EQ(readGreen(), green) << std::hex << buffers << ", " << buffer;
+    }
+    glReadBuffer(GL_FRONT);
+  }
+}
+
+// A read buffer that the read drawable lacks is replaced by its front buffer.
+TEST_F(SingleAndDoubleBuffered, ReadBufferFollowsTheReadDrawable) {
+  ASSERT_TRUE(glXMakeCurrent(program.display, single, context));
+  glClearColor(0, 1, 0, 1);
+  glClear(GL_COLOR_BUFFER_BIT);
+  ASSERT_TRUE(glXMakeCurrent(program.display, doubled, context));
+  glReadBuffer(GL_BACK);
+  ASSERT_TRUE(glXMakeContextCurrent(program.display, doubled, single, context));
+  EXPECT_EQ(readGreen(), 255);
+}
+
 TEST_F(Pbuffers, AcceptTextureAttributes) {
   const auto createFor = [this](int targetValue, int width, int height) {
     const int attributes[] = {GLX_PBUFFER_WIDTH, width,       GLX_PBUFFER_HEIGHT, height, textureFormat, rgb,

@@ -28,9 +28,7 @@ GLenum selectDrawBuffer(ContextRecord* ctx, GLenum mode) {
   GLDrawable* drawable = ctx->entry.draw;
   if (drawable && buffers & frontBuffers && ctx->path.softwareRaster) drawable->frontDirty = true;
   if (drawable && mode >= GL_AUX0) tnxX11AllocateAuxBuffer(drawable, ctx, int(mode - GL_AUX0));
-  for (const GLenum name : {GL_FRONT, GL_BACK, GL_FRONT_AND_BACK, GL_FRONT_LEFT, GL_FRONT_RIGHT})
-    if (buffers && buffersDrawnAs(ctx, name) == buffers) return name;
-  return mode;
+  return commonDrawBufferName(ctx, mode);
 }
 
 }  // namespace

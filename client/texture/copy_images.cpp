@@ -123,7 +123,12 @@ Copied defineLevel(ContextRecord* ctx, TextureObject* texture, ImageCall call, c
   if (!image) return Copied::nothing;
   const TextureLevel& level = texture->levels[call.level];
   const ResolvedReadBuffer resolved(ctx, level.baseFormat, from.x, from.y, from.width, from.height);
-  if (!level.compressed) return copyRectangle(ctx, texture, call.level, from, {});
+  if (!level.compressed) {
+    const Copied copied = copyRectangle(ctx, texture, call.level, from, {});
+    // Outside of the window: a level that did not have to be created again keeps its texels.
+    if (copied == Copied::nothing) readBackTexture(ctx, texture);
+    return copied;
+  }
   return compressRectangle(ctx, texture, call.level, from, image) ? Copied::texels : Copied::nothing;
 }
 
@@ -173,7 +178,7 @@ void copySubImage(ContextRecord* ctx, GLenum target, int index, TexelRegion regi
   const int face = faceOf(target);
   const WindowRectangle from{x, y, region.width, region.height};
   const TextureLevel& image = changedImage(texture, face, index);
-  shrinkByConvolution(ctx, dimension, image.baseFormat, region);
+  shrinkByConvolution(ctx, std::min(dimension, 2), image.baseFormat, region);  // a slice is filtered like a 2D image
   if (const GLenum error = checkRegion(image, dimension, region)) return __glSetError(error);
   if (!region.width || !region.height) return;
 

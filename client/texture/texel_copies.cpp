@@ -1,5 +1,7 @@
 #include "client/texture/texel_copies.h"
 
+#include <algorithm>
+
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/texture/texel_format.h"
@@ -82,6 +84,7 @@ void __glCopyTexImage(ContextRecord* ctx, PixelSpanInfo* info, TextureObject*, i
 
 void __glReadTexImage(ContextRecord* ctx, PixelSpanInfo* info, TextureObject* texture, int) {
   __glInitPacker(ctx, info);
+  info->convolutionDimensions = std::min(info->convolutionDimensions, 2);  // a single slice is filtered like a 2D image
   if (isFloat(info->dst.type) && isFloat(info->src.type)) info->clampValues = false;
   __glGenericPickReadImage(ctx, texture, info);
 }

@@ -84,6 +84,10 @@ void __glMakeCurrentBuffers(ContextRecord* ctx) {
     if (record.makeCurrent) record.makeCurrent(&record, surface, ctx);
   });
   entry.current = entry.buffers;
+  // GL_FRONT_AND_BACK meant only the front buffer if the last drawable was single-buffered.
+  ColorBufferAttribs& color = ctx->attribs.colorBuffer;
+  for (int i = 0; i < drawBufferSlots; ++i)
+    color.drawBuffers[i] = commonDrawBufferName(ctx, color.requestedDrawBuffers[i]);
   __glZOXPickBufferProcs(ctx);
   drawable->unlock(drawable);
 }

@@ -86,6 +86,9 @@ bool bindBoth(DRIContextNode* node, DrawablePrivate* draw, DrawablePrivate* read
   if (!tnxX11SwitchContext(node, draw)) return false;
   ctx->entry.current = buffers;
   ctx->entry.read = source;
+  // The read buffer was chosen in the draw drawable, which can have other buffers.
+  markDirty(ctx, DIRTY_PIXEL, DIRTY_PIXEL_PATH, DIRTY_DRAW_BUFFER, DIRTY_PROCS);
+  ctx->procs.pickBufferProcs(ctx);
   if (first) showWholeDrawable(ctx);
   const ProcessLockGuard lock;  // other threads look whether the drawable is in use
   node->read = read;

@@ -37,7 +37,7 @@ struct Clear : testing::Test {
     test->chip.clearDepthStencil = [](ContextRecord*, GLbitfield mask) {
       cleared += "chip" + std::to_string(mask) + " ";
     };
-    test->attribs.colorBuffer.drawBuffers[0] = GL_BACK;
+    test->attribs.colorBuffer.requestedDrawBuffers[0] = GL_BACK;
     test->misc.renderMode = GL_RENDER;
     test->dirty.validateNeeded = 0;
     __glMakeCurrentBuffers(test.get());

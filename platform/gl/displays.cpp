@@ -86,6 +86,8 @@ ScreenRecord* startScreen(Display* display, int number) {
   // Registered again: Xlib calls the latest hook first, and the driver's screens must be destroyed before the driver's
   // own hook removes records that they use.
   callBeforeClosing(display, closeDisplay);
+  auto* const useDrawable =
+      driverScreen ? driverRoutine<UseDrawable>(screen.driver.getDrawable, "__driUtilUseDrawable") : nullptr;
 
   std::unique_lock lock(mutex);
   if (screen.started) {
@@ -95,6 +97,7 @@ ScreenRecord* startScreen(Display* display, int number) {
   }
   screen.started = true;
   screen.driver.driverScreen = driverScreen;
+  screen.useDrawable = useDrawable;
   for (const GlxVisualConfig& visual : screen.visuals)
     if (!(visual.flags & glxVisualRefused)) screen.configs.push_back({&visual, number, true});
   if (!driverScreen) return &screen;

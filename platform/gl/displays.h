@@ -40,6 +40,9 @@ struct DisplayRecord : GlxDisplayRecord {
   std::vector<GlxScreenConfigs> screenConfigs;
 };
 
+// Null: no GLX function has been called with this display yet, or it has been closed.
+DisplayRecord* findKnownDisplay(_XDisplay*);
+
 // Created on first use, removed when the display is closed. Null: the server has no GLX.
 DisplayRecord* findDisplay(_XDisplay*);
 

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cfenv>
+#include <memory>
 #include <string>
 #include <thread>
 
@@ -241,6 +242,20 @@ TEST(Contexts, SwapsFlushXRequests) {
   }
   EXPECT_EQ(seen.map_state, IsViewable);
   XCloseDisplay(onlooker);
+}
+
+TEST(Contexts, DisplayMayBeClosedWhileCurrent) {
+  XInitThreads();
+  const Program program;
+  auto closed = std::make_unique<Program>();
+  ASSERT_TRUE(glXMakeCurrent(closed->display, closed->createWindow(50, 50), closed->createContext()));
+  std::thread([&] { closed.reset(); }).join();
+  glClear(GL_COLOR_BUFFER_BIT), glFinish();
+  ASSERT_TRUE(glXMakeCurrent(program.display, program.createWindow(50, 50), program.createContext()));
+  glClearColor(0, 1, 0, 1), glClear(GL_COLOR_BUFFER_BIT);
+  GLubyte pixel[4] = {};
+  glReadPixels(25, 25, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+  EXPECT_EQ(pixel[1], 255);
 }
 
 TEST(Contexts, WindowMayBeDestroyedWhileCurrent) {

@@ -1,6 +1,7 @@
 // Threads that create, bind, move and destroy windows and contexts in any order, on displays that they share.
 #include <GL/gl.h>
 
+#include <atomic>
 #include <functional>
 #include <random>
 #include <thread>
@@ -93,6 +94,58 @@ TEST(Threads, UseWindowsAndContextsInAnyOrder) {
     EXPECT_EQ(player.refused, 0);
     EXPECT_EQ(player.errors, 0);
   }
+}
+
+// Calls may name a window or a context that another thread destroys at that moment: this is an X error at most.
+TEST(Threads, DestroyWhatOthersUse) {
+  XInitThreads();
+  const auto handler = XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
+  {
+    const Program program;
+    Display* const display = program.display;
+    std::atomic<Window> window = program.createWindow(50, 50);
+    std::atomic<GLXContext> context = program.createContext();
+    const auto work = [&](unsigned seed) {
+      std::mt19937 random(seed);
+      for (int i = 0; i < steps; ++i) {
+        const GLXContext other = context;
+        int value;
+        switch (random() % 8) {
+          case 0:
+            XDestroyWindow(display, window.exchange(program.createWindow(50, 50)));
+            break;
+          case 1:
+            glXDestroyContext(display, context.exchange(program.createContext()));
+            break;
+          case 2:
+            if (const GLXContext own = program.createContext(other)) glXDestroyContext(display, own);
+            break;
+          case 3:
+            if (const GLXContext own = program.createContext()) {
+              glXCopyContext(display, other, own, GL_ALL_ATTRIB_BITS);
+              glXDestroyContext(display, own);
+            }
+            break;
+          case 4:
+            glXQueryContext(display, other, GLX_SCREEN, &value);
+            break;
+          case 5:
+            glXMakeCurrent(display, None, nullptr);
+            break;
+          case 6:
+            if (glXMakeCurrent(display, window, other)) glClear(GL_COLOR_BUFFER_BIT);
+            break;
+          default:
+            glXSwapBuffers(display, window);
+        }
+      }
+      glXMakeCurrent(display, None, nullptr);
+    };
+    std::vector<std::thread> threads;
+    for (unsigned i = 0; i < 4; ++i) threads.emplace_back(work, i);
+    for (std::thread& thread : threads) thread.join();
+  }
+  XSetErrorHandler(handler);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // glPushAttrib, glPopAttrib, and the copy of state from one context into another.
 #include <utility>
 
+#include "client/context/entry/locks.h"
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/attribute_groups.h"
@@ -112,7 +113,11 @@ int __glCopyContext(ContextRecord* destination, ContextRecord* source, GLbitfiel
 
 void __glTakeInheritedState(ContextRecord* ctx) {
   InheritedState* copy = inheritedBy(ctx);
-  ctx->misc.stacks.inherited = nullptr;
+  if (!copy) return;
+  {
+    const ProcessLockGuard lock;  // another thread may be copying from this context
+    ctx->misc.stacks.inherited = nullptr;
+  }
   while (copy) {
     restoreGroups(ctx, copy->mask, copy->saved);
     ctx->imports.free(std::exchange(copy, copy->next));

@@ -2,7 +2,6 @@
 #include "platform/gl/contexts.h"
 
 #include <GL/glx.h>
-#include <dlfcn.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -12,6 +11,7 @@
 #include "client/core/fork_safe_mutex.h"
 #include "platform/gl/displays.h"
 #include "platform/gl/drawables.h"
+#include "platform/gl/driver.h"
 #include "platform/gl/glx_errors.h"
 #include "platform/gl/visuals.h"
 
@@ -20,7 +20,8 @@ struct __GLXcontextRec : GlxContextRecord {  // the driver only knows the base
   const __GLXFBConfigRec* config;
   DriContextCallbacks callbacks;
   bool bound;              // current in some thread
-  bool destroyed;          // by the program; freed once no thread has it current
+  int uses;                // ContextUse objects
+  bool destroyed;          // by the program; freed once no thread has it current or uses it
   bool displayClosed;      // while it was current
   GLXDrawable draw, read;  // while it is current
 };
@@ -47,23 +48,45 @@ Claim claim(GLXContext context) {
   return Claim::Taken;
 }
 
-bool isKnown(GLXContext context) {
-  std::lock_guard lock(mutex);
-  return all.contains(context) && !context->destroyed;
+void freeIfUnused(GLXContext context, std::unique_lock<ForkSafeMutex> lock) {
+  if (!context->destroyed || context->bound || context->uses) return;
+  all.erase(context);
+  lock.unlock();
+  context->callbacks.destroyContext(context->display, context->config->screen, context->driverContext);
+  delete context;
 }
 
 // Marks the context as not bound, and frees it if the program has destroyed it.
 void giveBack(GLXContext context) {
-  {
-    std::lock_guard lock(mutex);
-    context->bound = false;
-    context->draw = context->read = None;
-    if (!context->destroyed) return;
-    all.erase(context);
-  }
-  context->callbacks.destroyContext(context->display, context->config->screen, context->driverContext);
-  delete context;
+  std::unique_lock lock(mutex);
+  context->bound = false;
+  context->draw = context->read = None;
+  freeIfUnused(context, std::move(lock));
 }
+
+// Keeps a context that the thread has not claimed: another thread may destroy it meanwhile. False: the program has
+// already destroyed it.
+class ContextUse {
+ public:
+  explicit ContextUse(GLXContext context) {
+    std::lock_guard lock(mutex);
+    if (!all.contains(context) || context->destroyed) return;
+    context_ = context;
+    context_->uses++;
+  }
+  ~ContextUse() {
+    if (!context_) return;
+    std::unique_lock lock(mutex);
+    context_->uses--;
+    freeIfUnused(context_, std::move(lock));
+  }
+  ContextUse(const ContextUse&) = delete;
+  ContextUse& operator=(const ContextUse&) = delete;
+  explicit operator bool() const { return context_; }
+
+ private:
+  GLXContext context_ = nullptr;
+};
 
 // `willRebind`: the thread binds another context right after this.
 void release(bool willRebind) {
@@ -96,30 +119,18 @@ void recordCurrent(const Current& now) {
   now.context->read = now.read;
 }
 
-// An exported routine of the driver that is not among its callbacks. Null: the driver does not export it.
-template <typename Routine>
-Routine* driverRoutine(GLXContext context, const char* name) {
-  Dl_info info{};
-  if (!dladdr(reinterpret_cast<void*>(context->callbacks.bindContext), &info)) return nullptr;
-  void* driver = dlopen(info.dli_fname, RTLD_NOW | RTLD_NOLOAD);
-  if (!driver) return nullptr;
-  auto* routine = reinterpret_cast<Routine*>(dlsym(driver, name));
-  dlclose(driver);  // drops only this reference: the driver stays loaded
-  return routine;
-}
-
 // The driver's callback takes one drawable for drawing and reading. For two there is `__driUtilBindDrawables`.
 bool bind(GLXContext context, GLXDrawable draw, GLXDrawable read) {
   const int screen = context->config->screen;
   if (draw == read) return context->callbacks.bindContext(context->display, screen, draw, context);
   auto* bindDrawables = driverRoutine<int(Display*, int, unsigned long, unsigned long, GlxContextRecord*)>(
-      context, "__driUtilBindDrawables");
+      context->callbacks.bindContext, "__driUtilBindDrawables");
   return bindDrawables && bindDrawables(context->display, screen, draw, read, context);
 }
 
 // Did the driver fail to bind the context because it was out of memory?
 bool lackedMemory(GLXContext context) {
-  auto* lacked = driverRoutine<int(const GlxContextRecord*)>(context, "__driUtilLackedMemory");
+  auto* lacked = driverRoutine<int(const GlxContextRecord*)>(context->callbacks.bindContext, "__driUtilLackedMemory");
   return lacked && lacked(context);
 }
 
@@ -154,7 +165,7 @@ Bool makeCurrent(Display* display, GLXDrawable draw, GLXDrawable read, GLXContex
     if (result == Claim::InUse) reportXError(display, BadAccess, command, 0);
     return result == Claim::Taken;
   };
-  if (own && !isKnown(context)) return reportGlxError(display, GlxBadContext, command, 0), False;
+  if (own && !ContextUse(context)) return reportGlxError(display, GlxBadContext, command, 0), False;
   if (!own && !take()) return False;
   const __GLXFBConfigRec& config = *context->config;
   for (GLXDrawable drawable : {draw, read}) {
@@ -178,7 +189,8 @@ Bool makeCurrent(Display* display, GLXDrawable draw, GLXDrawable read, GLXContex
 }
 
 GLXContext create(Display* display, const __GLXFBConfigRec* config, GLXContext share, GlxCommand command) {
-  if (share && !isKnown(share)) {
+  const ContextUse use(share);
+  if (share && !use) {
     reportGlxError(display, GlxBadContext, command, 0);
     return nullptr;
   }
@@ -248,17 +260,13 @@ GLXContext glXCreateNewContext(Display* display, GLXFBConfig config, int renderT
 
 void glXDestroyContext(Display* display, GLXContext context) {
   if (!context) return;
-  {
-    std::lock_guard lock(mutex);
-    if (all.contains(context)) {
-      if (std::exchange(context->destroyed, true) || context->bound) return;  // freed when its thread releases it
-      display = nullptr;
-    }
+  std::unique_lock lock(mutex);
+  if (all.contains(context)) {
+    if (!std::exchange(context->destroyed, true)) freeIfUnused(context, std::move(lock));
+    return;
   }
-  if (display)
-    reportGlxError(display, GlxBadContext, GlxDestroyContext, 0);
-  else
-    giveBack(context);
+  lock.unlock();
+  reportGlxError(display, GlxBadContext, GlxDestroyContext, 0);
 }
 
 Bool glXMakeCurrent(Display* display, GLXDrawable drawable, GLXContext context) {
@@ -277,7 +285,8 @@ GLXDrawable glXGetCurrentReadDrawable() { return current.read; }
 Bool glXIsDirect(Display*, GLXContext context) { return context != nullptr; }
 
 int glXQueryContext(Display* display, GLXContext context, int attribute, int* value) {
-  if (!isKnown(context)) {
+  const ContextUse use(context);
+  if (!use) {
     reportGlxError(display, GlxBadContext, GlxQueryContext, 0);
     return GLX_BAD_CONTEXT;
   }
@@ -296,7 +305,8 @@ int glXQueryContext(Display* display, GLXContext context, int attribute, int* va
 }
 
 void glXCopyContext(Display* display, GLXContext source, GLXContext destination, unsigned long groups) {
-  if (!isKnown(source)) return reportGlxError(display, GlxBadContext, GlxCopyContext, 0);
+  const ContextUse use(source);
+  if (!use) return reportGlxError(display, GlxBadContext, GlxCopyContext, 0);
   // The source may be current in another thread; GL leaves that undefined. No thread can bind the destination
   // meanwhile.
   switch (claim(destination)) {
@@ -307,7 +317,8 @@ void glXCopyContext(Display* display, GLXContext source, GLXContext destination,
     case Claim::Taken:
       break;
   }
-  auto* copy = driverRoutine<int(GlxContextRecord*, GlxContextRecord*, unsigned long)>(source, "__driUtilCopyContext");
+  auto* copy = driverRoutine<int(GlxContextRecord*, GlxContextRecord*, unsigned long)>(source->callbacks.bindContext,
+                                                                                       "__driUtilCopyContext");
   const bool copied = copy && copy(source, destination, groups);
   giveBack(destination);
   if (!copied) reportXError(display, BadMatch, GlxCopyContext, 0);

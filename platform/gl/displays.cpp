@@ -19,15 +19,8 @@ namespace {
 ForkSafeMutex mutex;
 std::list<DisplayRecord> displays;
 
-DisplayRecord* lookUp(Display* display) {
-  std::lock_guard lock(mutex);
-  for (DisplayRecord& record : displays)
-    if (record.display == display) return &record;
-  return nullptr;
-}
-
 int closeDisplay(Display* display, XExtCodes*) {
-  DisplayRecord* record = lookUp(display);
+  DisplayRecord* record = findKnownDisplay(display);
   if (!record) return 0;
   forgetDrawables(display);
   // If another thread still uses a context, the display's screens are kept: destroying them would crash that thread.
@@ -39,6 +32,7 @@ int closeDisplay(Display* display, XExtCodes*) {
     std::lock_guard lock(mutex);
     displays.remove_if([&](const DisplayRecord& r) { return &r == record; });
   } else {
+    std::lock_guard lock(mutex);
     record->display = nullptr;
   }
   return 0;
@@ -46,9 +40,17 @@ int closeDisplay(Display* display, XExtCodes*) {
 
 }  // namespace
 
+DisplayRecord* findKnownDisplay(Display* display) {
+  if (!display) return nullptr;
+  std::lock_guard lock(mutex);
+  for (DisplayRecord& record : displays)
+    if (record.display == display) return &record;
+  return nullptr;
+}
+
 DisplayRecord* findDisplay(Display* display) {
   if (!display) return nullptr;
-  if (DisplayRecord* known = lookUp(display)) return known->glx.present ? known : nullptr;
+  if (DisplayRecord* known = findKnownDisplay(display)) return known->glx.present ? known : nullptr;
 
   DisplayRecord made{};
   made.display = display;
@@ -86,6 +88,8 @@ ScreenRecord* startScreen(Display* display, int number) {
   // Registered again: Xlib calls the latest hook first, and the driver's screens must be destroyed before the driver's
   // own hook removes records that they use.
   callBeforeClosing(display, closeDisplay);
+  auto* const useDrawable =
+      driverScreen ? driverRoutine<UseDrawable>(screen.driver.getDrawable, "__driUtilUseDrawable") : nullptr;
 
   std::unique_lock lock(mutex);
   if (screen.started) {
@@ -95,6 +99,7 @@ ScreenRecord* startScreen(Display* display, int number) {
   }
   screen.started = true;
   screen.driver.driverScreen = driverScreen;
+  screen.useDrawable = useDrawable;
   for (const GlxVisualConfig& visual : screen.visuals)
     if (!(visual.flags & glxVisualRefused)) screen.configs.push_back({&visual, number, true});
   if (!driverScreen) return &screen;
@@ -125,7 +130,7 @@ extern "C" {
 GlxDisplayRecord* __glXInitialize(Display* display) { return findDisplay(display); }
 
 DriScreenRecord* __glXFindDRIScreen(Display* display, int screen) {
-  DisplayRecord* record = findDisplay(display);
+  DisplayRecord* record = findKnownDisplay(display);
   if (!record || screen < 0 || size_t(screen) >= record->screenRecords.size()) return nullptr;
   return &record->screenRecords[size_t(screen)].driver;
 }

@@ -17,8 +17,13 @@ struct __GLXFBConfigRec {
   bool window;  // false: only for pbuffers; no X visual has this id
 };
 
+// Calls `use` with the driver's record of the drawable, which no other thread can destroy meanwhile. 0: the driver has
+// none, as no context has been bound to the drawable yet.
+using UseDrawable = int(_XDisplay*, int screen, unsigned long drawable, void (*use)(_XDisplay*, DriDrawableRecord*));
+
 struct ScreenRecord {
   DriScreenRecord driver;                          // all null without direct rendering
+  UseDrawable* useDrawable;                        // null: no direct rendering
   std::vector<GlxVisualConfig> visuals;            // never reallocated: the driver keeps pointers and sets flags in it
   std::vector<__GLXFBConfigRec> configs;           // never reallocated after the driver has started
   const PbufferHookTable* pbuffers;                // null: the driver has no pbuffers
@@ -34,6 +39,9 @@ struct DisplayRecord : GlxDisplayRecord {
   std::vector<ScreenRecord> screenRecords;
   std::vector<GlxScreenConfigs> screenConfigs;
 };
+
+// Null: no GLX function has been called with this display yet, or it has been closed.
+DisplayRecord* findKnownDisplay(_XDisplay*);
 
 // Created on first use, removed when the display is closed. Null: the server has no GLX.
 DisplayRecord* findDisplay(_XDisplay*);

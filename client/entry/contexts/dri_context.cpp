@@ -12,6 +12,7 @@
 #include "client/context/entry/locks.h"
 #include "client/entry/drawables/drawable_lock.h"
 #include "client/entry/drawables/dri_drawables.h"
+#include "client/entry/drawables/window_probe.h"
 #include "client/entry/screens/later_requests.h"
 #include "client/entry/screens/screen.h"
 
@@ -26,7 +27,7 @@ void leaveFullScreen(DRIUtilScreen* screen, DRIUtilContext* context) {
   if (!screen->fullScreen) return;
   screen->routines.closeFullScreen(context);
   sendLater([display = screen->display, number = screen->number, id = screen->fullScreen->drawable] {
-    XF86DRICloseFullScreen(display, number, id);
+    if (isDisplayOpen(display)) XF86DRICloseFullScreen(display, number, id);
   });
   screen->fullScreen = nullptr;
 }
@@ -43,7 +44,7 @@ void __driUtilDestroyContext(Display* display, int number, void* driverContext) 
     destroyReleasedDrawables(screen);
   }
   destroyDrawablesOfGoneWindows(screen);
-  XF86DRIDestroyContext(display, number, context->contextId);
+  if (isDisplayOpen(display)) XF86DRIDestroyContext(display, number, context->contextId);
   delete context;
 }
 
@@ -51,9 +52,9 @@ int __driUtilBindContext(Display* display, int number, unsigned long drawable, G
   return __driUtilBindDrawables(display, number, drawable, drawable, context);
 }
 
-int __driUtilUnbindContext(Display* display, int number, unsigned long id, GlxContextRecord* record, int willRebind) {
+int __driUtilUnbindContext(Display*, int, unsigned long id, GlxContextRecord* record, int willRebind) {
   DRIUtilContext* context = contextOf(record);
-  DRIUtilScreen* screen = findScreen(display, number);
+  DRIUtilScreen* screen = context ? context->screen : nullptr;  // also if the display has been closed
   if (!context || !screen) return 0;
   {
     const ProcessLockGuard lock;

@@ -233,6 +233,20 @@ DRIUtilDrawable* __driUtilNewDrawable(Display* display, int number, unsigned lon
   return newDrawable(screen, id, hardware, flag, visualId, record);
 }
 
+int __driUtilUseDrawable(Display* display, int number, unsigned long id, void (*use)(Display*, DriDrawableRecord*)) {
+  const DRIUtilScreen* const screen = findScreen(display, number);
+  if (!screen) return 0;
+  DriDrawableRecord* record;
+  const DrawableUse drawable = [&] {
+    const ProcessLockGuard lock;
+    record = findRecord(screen, id);
+    return DrawableUse(record ? static_cast<DRIUtilDrawable*>(record->driverDrawable) : nullptr);
+  }();
+  if (!drawable) return 0;
+  use(display, record);
+  return 1;
+}
+
 int __driUtilCollectDrawables(void* table) {
   std::vector<std::pair<DRIUtilScreen*, unsigned long>> windows;
   {
@@ -241,7 +255,7 @@ int __driUtilCollectDrawables(void* table) {
       windows.emplace_back(drawable->screen, drawable->drawable);
   }
   for (const auto& [screen, id] : windows) {
-    XSync(screen->display, False);
+    if (isDisplayOpen(screen->display)) XSync(screen->display, False);
     if (windowExists(screen->display, id)) continue;
     const ProcessLockGuard lock;
     if (DRIUtilDrawable* const drawable = findDrawable(screen, id)) destroyDrawable(drawable);

@@ -103,6 +103,9 @@ int __driUtilBindDrawables(_XDisplay* display, int screen, unsigned long draw, u
 int __driUtilLackedMemory(const GlxContextRecord* context);
 // `groups`: those of glPushAttrib. The caller holds neither context's lock.
 int __driUtilCopyContext(GlxContextRecord* source, GlxContextRecord* destination, unsigned long groups);
+// Calls `use` with the GL library's record of the drawable, which is not destroyed meanwhile. 0: there is none.
+int __driUtilUseDrawable(_XDisplay* display, int screen, unsigned long drawable,
+                         void (*use)(_XDisplay*, DriDrawableRecord*));
 int __driUtilCollectDrawables(void* drawables);
 void __driUtilUpdateDrawableInfo(_XDisplay* display, int screen, DRIUtilDrawable* drawable);
 [[gnu::format(printf, 1, 2)]] void __driUtilMessage(const char* format, ...);

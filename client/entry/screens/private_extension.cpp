@@ -49,14 +49,16 @@ void checkRequests(Display* display) {
   };
 }
 
+// Null: the display has been closed, or no screen has been started on it yet. The caller holds `mutex`.
+XExtCodes* findKnown(const Display* display) {
+  for (const KnownDisplay& entry : known)
+    if (entry.display == display) return entry.codes;
+  return nullptr;
+}
+
 XExtCodes* findExtension(Display* display) {
-  const auto find = [display]() -> XExtCodes* {
-    for (const KnownDisplay& entry : known)
-      if (entry.display == display) return entry.codes;
-    return nullptr;
-  };
   std::unique_lock lock(mutex);
-  if (XExtCodes* const codes = find()) return codes;
+  if (XExtCodes* const codes = findKnown(display)) return codes;
   lock.unlock();  // XInitExtension takes the display's own lock
   XExtCodes* const codes = XInitExtension(display, extensionName);
   if (!codes) return nullptr;
@@ -64,7 +66,7 @@ XExtCodes* findExtension(Display* display) {
   XESetCloseDisplay(display, codes->extension, closeDisplay);
   XESetError(display, codes->extension, handleError);
   lock.lock();
-  if (!find()) known.push_back({display, codes});
+  if (!findKnown(display)) known.push_back({display, codes});
   return codes;
 }
 
@@ -110,6 +112,11 @@ struct PlainRequest {
 
 }  // namespace
 
+bool isDisplayOpen(const Display* display) {
+  const std::lock_guard lock(mutex);
+  return findKnown(display);
+}
+
 extern "C" {
 
 int tnxX11DRICheckExtension(DRIUtilScreen* screen) {
@@ -145,11 +152,11 @@ int tnxX11DRIGetDrawableInfo(_XDisplay* display, int screen, unsigned long drawa
                              ClipRect** clips) {
   *clips = nullptr;
   *clipCount = 0;
-  const XExtCodes* extension = findExtension(display);
-  if (!extension) {
-    XMissingExtension(display, extensionName);
-    return 0;
-  }
+  const XExtCodes* const extension = [display] {
+    const std::lock_guard lock(mutex);
+    return findKnown(display);
+  }();
+  if (!extension) return 0;
   wire::GetDrawableInfoRequest request{.screen = static_cast<std::uint32_t>(screen),
                                        .drawable = static_cast<std::uint32_t>(drawable)};
   return roundTrip<wire::GetDrawableInfoRequest, wire::GetDrawableInfoReply>(

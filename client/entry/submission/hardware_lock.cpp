@@ -16,6 +16,7 @@
 #include "client/context/entry/locks.h"
 #include "client/entry/drawables/drawable_buffers.h"
 #include "client/entry/drawables/drawable_lock.h"
+#include "client/entry/drawables/window_probe.h"
 #include "client/entry/screens/screen.h"
 #include "client/entry/submission/device_wait.h"
 #include "client/entry/submission/kernel_interface.h"
@@ -82,7 +83,7 @@ bool isUpToDate(const DrawablePrivate* drawable) {
 // Waits until the X server has processed all requests. False: none were pending. XNextRequest locks the display, too.
 bool awaitRequests(const DrawablePrivate* drawable) {
   _XDisplay* const display = drawable->display;
-  if (!display || XNextRequest(display) - 1 <= XLastKnownRequestProcessed(display)) return false;
+  if (!isDisplayOpen(display) || XNextRequest(display) - 1 <= XLastKnownRequestProcessed(display)) return false;
   XSync(display, False);
   return true;
 }

@@ -1,5 +1,7 @@
 // A driver that draws nothing and logs the GL library's calls. It has the file name of the real one, which the X server
 // reports.
+#include "platform/gl/testing/logging_driver.h"
+
 #include <cstdarg>
 #include <cstdio>
 #include <map>
@@ -7,7 +9,6 @@
 #include "abi/gl_library_records.h"
 #include "abi/glapi.h"
 #include "abi/pbuffer_hooks.h"
-#include "platform/gl/testing/logging_driver.h"
 
 namespace {
 
@@ -91,6 +92,12 @@ void __glapiInitialize(const GlapiTable* table) { note("services %zX", table->ve
 void __driRegisterExtensions() {
   note("extensions: %d %d", _glapi_add_entrypoint("glGenerateMipmapEXT", 897),
        _glapi_add_entrypoint("glGenerateMipmapEXT", 896));
+}
+
+int __driUtilUseDrawable(_XDisplay* display, int, unsigned long id, void (*use)(_XDisplay*, DriDrawableRecord*)) {
+  DriDrawableRecord* const record = getDrawable(display, id, nullptr);
+  if (record) use(display, record);
+  return record != nullptr;
 }
 
 void* __driCreateScreen(_XDisplay* display, int number, DriScreenRecord* record, int configCount,

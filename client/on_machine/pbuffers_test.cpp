@@ -121,7 +121,6 @@ TEST_F(Pbuffers, FloatValuesAreNotClamped) {
   glXDestroyPbuffer(program.display, pbuffer);
 }
 
-// The vendor's attributes for pbuffers that are also textures.
 struct SingleAndDoubleBuffered : Pbuffers {
   GLXPbuffer single = 0, doubled = 0;
 
@@ -178,6 +177,7 @@ TEST_F(SingleAndDoubleBuffered, ReadBufferFollowsTheReadDrawable) {
   EXPECT_EQ(readGreen(), 255);
 }
 
+// The vendor's attributes for pbuffers that are also textures.
 TEST_F(Pbuffers, AcceptTextureAttributes) {
   const auto createFor = [this](int targetValue, int width, int height) {
     const int attributes[] = {GLX_PBUFFER_WIDTH, width,       GLX_PBUFFER_HEIGHT, height, textureFormat, rgb,

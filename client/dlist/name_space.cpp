@@ -109,7 +109,7 @@ ListPause::~ListPause() {
   if (space_) enterReader(space_);
 }
 
-// Asks the X server before the lock is taken: another thread may begin to share the lists, and wait for the lock.
+// Asks the X server before the lock is taken: another thread may begin to share the lists, and then wait for the lock.
 static ContextRecord* withItsWindow(ContextRecord* ctx) {
   if (!ctx->lists.writing) askForWindow(ctx);
   return ctx;

@@ -148,4 +148,29 @@ TEST(Threads, DestroyWhatOthersUse) {
   XSetErrorHandler(handler);
 }
 
+// A context can be copied while another thread draws with it, and while a third one begins to share its objects.
+TEST(Threads, CopyContextsThatOthersUse) {
+  XInitThreads();
+  const Program program;
+  const Window window = program.createWindow(20, 20);
+  XUnmapWindow(program.display, window), XSync(program.display, False);  // each draw asks whether it is mapped
+  for (int round = 0; round < 100; ++round) {
+    std::atomic<bool> drawing = false, over = false;
+    const GLXContext used = program.createContext(), copy = program.createContext();
+    std::thread drawer([&] {
+      glXMakeCurrent(program.display, window, used);
+      for (; !over; drawing = true) glRecti(0, 0, 1, 1), glFlush();
+      glXMakeCurrent(program.display, None, nullptr);
+    });
+    while (!drawing) std::this_thread::yield();
+    std::thread copier([&] {
+      while (!over) glXCopyContext(program.display, used, copy, GL_ALL_ATTRIB_BITS);
+    });
+    const GLXContext sharing = program.createContext(used);
+    over = true;
+    drawer.join(), copier.join();
+    for (const GLXContext each : {used, copy, sharing}) glXDestroyContext(program.display, each);
+  }
+}
+
 }  // namespace

@@ -37,7 +37,7 @@ SharedBuffersLock::SharedBuffersLock(ContextRecord* ctx) : ctx_(ctx), word_(lock
     lockHardwareAfter(
         ctx, [this] { take(); }, [this] { release(); });
   } else {
-    if (word_) askForWindow(ctx);  // a thread that begins to share the buffers waits for the lock
+    if (word_) askForWindow(ctx);  // as for display lists
     take();
   }
 }

@@ -9,10 +9,10 @@
 #include <new>
 
 #include "client/context/context.h"
+#include "client/context/current_context.h"
 #include "client/context/entry/locks.h"
 #include "client/entry/drawables/drawable_lock.h"
 #include "client/entry/drawables/dri_drawables.h"
-#include "client/entry/drawables/window_probe.h"
 #include "client/entry/screens/later_requests.h"
 #include "client/entry/screens/screen.h"
 
@@ -209,6 +209,8 @@ int __driUtilCopyContext(GlxContextRecord* source, GlxContextRecord* destination
   DRIUtilContext *from = contextOf(source), *to = contextOf(destination);
   if (!from || !to || from->screen != to->screen) return 0;
   ContextRecord* const ctx = from->node->context;
+  // Only the context's own thread may access its objects without the hardware lock.
+  if (from->node->bound && ctx != currentContext()) ctx->misc.sharing.share();
   return ctx->exports.copy(to->node->context, ctx, static_cast<std::uint32_t>(groups));
 }
 

@@ -4,6 +4,7 @@
 #include <X11/Xproto.h>
 
 #include "client/entry/screens/later_requests.h"
+#include "client/entry/screens/screen.h"
 
 static thread_local unsigned long asked;  // the window whose probe this thread waits for
 

@@ -5,9 +5,6 @@ struct _XDisplay;
 
 bool windowExists(_XDisplay* display, unsigned long window);
 
-// A program may close a display while another thread still renders to its windows: no request can be sent then.
-bool isDisplayOpen(const _XDisplay* display);
-
 // Destroys a pbuffer's hidden window, once the caller has released the process lock.
 void destroyHiddenWindow(_XDisplay* display, unsigned long window);
 

@@ -122,6 +122,9 @@ std::uint32_t tnxX11SendQsList(QSConnection* qs, IndirectBuffer** buffer, std::u
 // Submits without clip rectangles, for blits between surfaces.
 std::uint32_t sendUnclipped(QSConnection* qs, IndirectBuffer* buffer, std::uint32_t bytes, Stamp* stamp);
 
+// A program may close a display while another thread still renders to its windows: no request can be sent then.
+bool isDisplayOpen(const _XDisplay* display);
+
 extern "C" {
 // The display driver's extension of the X protocol
 int tnxX11DRICheckExtension(DRIUtilScreen* screen);

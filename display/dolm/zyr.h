@@ -3,8 +3,9 @@
 
 #include "display/dolm/dolmsteps.h"
 
+constexpr std::uint32_t regEngineStatus = 0xE40;
+
 inline bool engineBusy(volatile std::uint32_t* registers) {
-  constexpr std::uint32_t regEngineStatus = 0xE40;
   return ulReadMmRegisterUlong(registers, regEngineStatus / 4) >> 31;
 }
 // Does the chip have the clock gates of the newest generations?

@@ -60,10 +60,6 @@ void normalScale(const ContextRecord* ctx, int, float* out) {
 }
 
 void put(const float* values, float* out) { std::copy_n(values, 4, out); }
-template <std::size_t count>
-void put(const float (&values)[count], float* out) {
-  std::copy_n(values, std::min<std::size_t>(count, 4), out);
-}
 
 #define STATE(name, expression) \
   void name(const ContextRecord* ctx, [[maybe_unused]] int i, float* out) { *out = static_cast<float>(expression); }

@@ -31,21 +31,21 @@ struct [[gnu::packed]] Word {
 constexpr Word toRGBA8(Bytes c) { return {c.r | c.g << 8 | c.b << 16 | c.a << 24}; }
 constexpr Word toBGRA8(Bytes c) { return {c.b | c.g << 8 | c.r << 16 | c.a << 24}; }
 
-constexpr std::uint32_t fromFour(std::uint32_t bits) { return (bits & 15) * 17; }
-constexpr std::uint32_t fromFive(std::uint32_t bits) { return (bits & 31) << 3 | (bits & 31) >> 2; }
-constexpr std::uint32_t fromSix(std::uint32_t bits) { return (bits & 63) << 2 | (bits & 63) >> 4; }
-constexpr Bytes fromRGB565(std::uint16_t v) { return {fromFive(v >> 11), fromSix(v >> 5), fromFive(v), 255}; }
+constexpr std::uint32_t expand4To8(std::uint32_t bits) { return (bits & 15) * 17; }
+constexpr std::uint32_t expand5To8(std::uint32_t bits) { return (bits & 31) << 3 | (bits & 31) >> 2; }
+constexpr std::uint32_t expand6To8(std::uint32_t bits) { return (bits & 63) << 2 | (bits & 63) >> 4; }
+constexpr Bytes fromRGB565(std::uint16_t v) { return {expand5To8(v >> 11), expand6To8(v >> 5), expand5To8(v), 255}; }
 constexpr Bytes fromRGBA4(std::uint16_t v) {
-  return {fromFour(v >> 12), fromFour(v >> 8), fromFour(v >> 4), fromFour(v)};
+  return {expand4To8(v >> 12), expand4To8(v >> 8), expand4To8(v >> 4), expand4To8(v)};
 }
 constexpr Bytes fromARGB4(std::uint16_t v) {
-  return {fromFour(v >> 8), fromFour(v >> 4), fromFour(v), fromFour(v >> 12)};
+  return {expand4To8(v >> 8), expand4To8(v >> 4), expand4To8(v), expand4To8(v >> 12)};
 }
 constexpr Bytes fromRGBA5551(std::uint16_t v) {
-  return {fromFive(v >> 11), fromFive(v >> 6), fromFive(v >> 1), (v & 1) * 255u};
+  return {expand5To8(v >> 11), expand5To8(v >> 6), expand5To8(v >> 1), (v & 1) * 255u};
 }
 constexpr Bytes fromARGB1555(std::uint16_t v) {
-  return {fromFive(v >> 10), fromFive(v >> 5), fromFive(v), (v >> 15) * 255u};
+  return {expand5To8(v >> 10), expand5To8(v >> 5), expand5To8(v), (v >> 15) * 255u};
 }
 
 template <class In>

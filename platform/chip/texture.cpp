@@ -48,7 +48,7 @@ constexpr TexelCode texelCodes[32] = {
     {16, 2, {8, 8}, Component::unsignedPart, Texture::twoChannel},
 };
 
-void placeParts(Texture& texture, const TexelCode& code) {
+void locateComponents(Texture& texture, const TexelCode& code) {
   unsigned bit = 0;
   for (unsigned i = 0; i < code.count; ++i) {
     Component::Kind kind = code.kind;
@@ -212,7 +212,7 @@ TextureOrReason readTexture(const TextureWords& words, PixelMaps& maps) {
   texture.volume = words.format >> 25 & 1 || (!texture.cube && field(words.size, 22, 4) != 0);
   if (texture.cube && texture.volume) return {{}, "a texture is both a cube and a volume"};
   for (int i = 0; i < (texture.volume ? 3 : 2); ++i) texture.bordered |= texture.wrap[i] >= 4;
-  placeParts(texture, code);
+  locateComponents(texture, code);
   readBorder(texture);
   placeLevels(texture, maps);
   return {std::move(texture), {}};

@@ -26,7 +26,7 @@ enum : std::uint32_t {
 constexpr unsigned secondaryLatch = 3, edgeLatch = 21, colourLatch = latchCount;
 
 // If a packet leaves out trailing words, these latches get GL's defaults there. The others keep their values.
-constexpr bool fillsUp(unsigned latch) {
+constexpr bool getsDefaults(unsigned latch) {
   return latch == secondaryLatch || (latch >= 10 && latch <= 17) || latch == 20 || latch == colourLatch;
 }
 
@@ -117,7 +117,7 @@ void openPrimitive(Chip& chip, std::uint32_t, std::uint32_t value) {
 void writeLatch(Chip& chip, std::uint32_t address, std::uint32_t value) {
   const unsigned latch = (address - regLatches) / 16, lane = address / 4 % 4;
   Vector& to = chip.vertex->latches[latch];
-  if (lane == 0 && fillsUp(latch)) to = {0, 0, 0, 1};
+  if (lane == 0 && getsDefaults(latch)) to = {0, 0, 0, 1};
   std::memcpy(&to[lane], &value, 4);
   if (latch == 0 && lane == 3) addLatchedVertex(chip);
 }
@@ -175,7 +175,7 @@ bool writeWholeAttribute(Chip& chip, std::uint32_t header, std::span<const std::
   if (!position && !attribute) return false;
   const unsigned latch = position ? 0 : (address - regLatches) / 16;
   Vector& to = chip.vertex->latches[latch];
-  const __m128 before = position || fillsUp(latch) ? _mm_setr_ps(0, 0, 0, 1) : _mm_loadu_ps(to.data());
+  const __m128 before = position || getsDefaults(latch) ? _mm_setr_ps(0, 0, 0, 1) : _mm_loadu_ps(to.data());
   for (std::size_t i = 0; i < words.size(); ++i)
     chip.registers.store(address + 4 * static_cast<std::uint32_t>(i), words[i]);
   // Stored as one vector: a vertex loads whole latches, and a wide load after several narrower stores would stall.

@@ -131,7 +131,7 @@ ConstantSpan updateConstant(ContextRecord* ctx, const VertexShaderSymbol& symbol
   if (!vertexShaderInUse(ctx) || ctx->path.softwareTransform) return span;
   ILVertexShaderVariant* const variant = lastVariant(ctx);
   if (!variant || !isLoaded(ctx, *variant)) return span;
-  for (const ShaderConstant& constant : variant->constants.changing) {
+  for (const ShaderConstant& constant : variant->constants.changingConstants) {
     const bool follows = symbol.binding && !constant.value && constant.state == symbol.binding;
     if (!follows && constant.value != symbol.value) continue;
     loadConstant(ctx, variant->constants, constant, variant->values);

@@ -104,7 +104,7 @@ bool makeLevels(ContextRecord* ctx, TextureObject* texture, const TextureLevel* 
   // If texels cannot be averaged as numbers, or are in slices, the CPU generates the levels.
   if (base.depth > 1 || isDepth(base) || pixelFormatOf(base.format->id) == noPixelFormat) return false;
   std::vector<BltSurface> surfaces;
-  for (int i = first; i <= last; ++i) surfaces.push_back(numbersOfLevel(ctx, texture, levels[i], 0));
+  for (int i = first; i <= last; ++i) surfaces.push_back(surfaceWithAlphaAsRed(ctx, texture, levels[i], 0));
   std::vector<BlitRequest> requests;
   for (std::size_t i = 1; i < surfaces.size(); ++i)
     requests.push_back(

@@ -53,7 +53,7 @@ BltSurface surfaceOfLevel(ContextRecord* ctx, TextureObject* texture, const Text
   return surface;
 }
 
-BltSurface numbersOfLevel(ContextRecord* ctx, TextureObject* texture, const TextureLevel& level, int slice) {
+BltSurface surfaceWithAlphaAsRed(ContextRecord* ctx, TextureObject* texture, const TextureLevel& level, int slice) {
   BltSurface surface = surfaceOfLevel(ctx, texture, level, slice);
   if (surface.glFormat == GL_ALPHA) surface.glFormat = GL_RED;
   return surface;

@@ -10,4 +10,4 @@ PixelFormat pixelFormatOf(int texelFormatId);
 // One slice of a level. Its format is noPixelFormat if the 3D engine cannot draw it.
 BltSurface surfaceOfLevel(ContextRecord* ctx, TextureObject* texture, const TextureLevel& level, int slice);
 // For copies between levels of one format, which copy texels as plain numbers.
-BltSurface numbersOfLevel(ContextRecord* ctx, TextureObject* texture, const TextureLevel& level, int slice);
+BltSurface surfaceWithAlphaAsRed(ContextRecord* ctx, TextureObject* texture, const TextureLevel& level, int slice);

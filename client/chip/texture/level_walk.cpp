@@ -15,7 +15,7 @@ struct Place {
     chip += bytes;
     if (cpu) cpu += bytes;
   }
-  void give(TextureLevel& level) const {
+  void storeIn(TextureLevel& level) const {
     level.chipAddress = chip;
     level.cpuAddress = cpu;
   }
@@ -33,7 +33,7 @@ struct LevelRange {
 void send(ContextRecord* ctx, TextureObject* texture, TextureLevel level, int index, void* image, const Place& to) {
   const TexelBox& box = level.dirty;
   level.image = image;
-  to.give(level);
+  to.storeIn(level);
   if (level.upload && !level.upload(ctx, texture, &level, index, box.x, box.y, box.width, box.height))
     texture->uploadFailed = true;
 }
@@ -57,7 +57,7 @@ int __TavikCopy3DTextureToCache(ContextRecord* ctx, TextureObject* texture, std:
         std::size_t(level.width) * std::size_t(level.height) * std::size_t(level.texelBits) / 8;
     auto* const image = static_cast<std::uint8_t*>(level.image);
     const Place start = next;
-    start.give(level);
+    start.storeIn(level);
     ctx->chip.updateMipOffset(texture, &level);
     const TexelBox box = level.dirty;
     next.advance(onChip * std::uint32_t(box.z));
@@ -90,7 +90,7 @@ int __TavikCopyCubeMapTextureToCache(ContextRecord* ctx, TextureObject* texture,
         send(ctx, texture, level, index, level.normalCopy, nextCopy);
         nextCopy.advance(onChip);
       }
-      next.give(level);
+      next.storeIn(level);
       if (face == 1) ctx->chip.updateMipOffset(texture, &level);
       send(ctx, texture, level, index, level.image, next);
       forgetChanges(level);

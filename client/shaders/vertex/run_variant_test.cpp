@@ -65,7 +65,7 @@ TEST(VertexShaderOnTheCpu, LoadsConstantsBoundToState) {
   std::ranges::fill(constants, PvsVector{{-1, -1, -1, -1}});
 
   VertexShaderVariant variant = {};
-  variant.changing = {{own, 0, 0, 4, {8}},
+  variant.changingConstants = {{own, 0, 0, 4, {8}},
                       {nullptr, GL_SPOT_EXPONENT, 1, 1, {0}},
                       {nullptr, GL_SPOT_CUTOFF, 1, 1, {1}},
                       {nullptr, GL_MODELVIEW_MATRIX, 0, 16, {5, 4, 3, 2}},
@@ -80,7 +80,7 @@ TEST(VertexShaderOnTheCpu, LoadsConstantsBoundToState) {
 
   // A converted ARB program.
   variant.fromArbProgram = true;
-  variant.changing = {{nullptr, PARAMETER_KIND(PARAMETER_MATRIX_ROW) | MATRIX_NAME(3) | MATRIX_ROW(2), 0, 4, {0}}};
+  variant.changingConstants = {{nullptr, PARAMETER_KIND(PARAMETER_MATRIX_ROW) | MATRIX_NAME(3) | MATRIX_ROW(2), 0, 4, {0}}};
   loadChangingConstants(context.get(), variant, constants);
   EXPECT_EQ(constants[0].v[3], 14);
 }

@@ -51,7 +51,7 @@ struct ShaderConstant {
 
 // All such constants of a program.
 struct ChangingConstants {
-  std::vector<ShaderConstant> changing;
+  std::vector<ShaderConstant> changingConstants;
   bool fromArbProgram = false;
   std::int32_t fogConstant = -1;  // slot of the constant from fogFactors; -1: not used
   std::int32_t rectangleScaleConstant[8] = {-1, -1, -1, -1, -1, -1, -1, -1};

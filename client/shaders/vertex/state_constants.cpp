@@ -103,7 +103,7 @@ void loadChangingConstants(ContextRecord* context, const ChangingConstants& of, 
   const auto slot = [&](std::uint32_t number) -> PvsVector& {
     return number < constants.size() ? constants[number] : ignored;
   };
-  for (const ShaderConstant& constant : of.changing) loadConstant(context, of, constant, constants);
+  for (const ShaderConstant& constant : of.changingConstants) loadConstant(context, of, constant, constants);
   if (of.fogConstant >= 0) fogFactors(context->attribs.fog, slot(static_cast<std::uint32_t>(of.fogConstant)).v);
   for (std::uint32_t unit = 0; unit < std::size(of.rectangleScaleConstant); ++unit) {
     const std::int32_t number = of.rectangleScaleConstant[unit];

@@ -176,7 +176,7 @@ void ShaderRegisters::settleConstants() {
                                .components = static_cast<std::uint32_t>(symbol->components()),
                                .slot = {}};
     for (std::uint32_t row = 0; row < 4; ++row) constant.slot[row] = place.number + row;
-    variant_.constants.changing.push_back(constant);
+    variant_.constants.changingConstants.push_back(constant);
   }
 }
 

@@ -64,7 +64,9 @@ class Scene {
     const int colors = upTo(3), normals = upTo(3);
     const bool coordinates = oneOf(2);
     const float x = around(6), y = around(4), z = around(8), extent = 0.2f + static_cast<float>(upTo(16)) / 8;
-    const auto comes = [this](int often, int i) { return often == 3 || (often == 2 && !i) || (often == 1 && oneOf(4)); };
+    const auto comes = [this](int often, int i) {
+      return often == 3 || (often == 2 && !i) || (often == 1 && oneOf(4));
+    };
     const GLenum mode = oneOf(2) ? GL_TRIANGLES : GLenum(upTo(9));
     // It crosses itself: its facing depends on where the end of a command buffer splits it.
     if (mode == GL_POLYGON) count = std::min(count, 20);

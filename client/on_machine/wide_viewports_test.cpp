@@ -30,9 +30,10 @@ TEST_F(WideViewports, KeepTheImageInPlace) {
   const GLdouble plane[] = {1, 0, 0, 1 - (40 - from) * 2.0 / wide};
   const char* const text = "!!ARBvp1.0\nMOV result.position, vertex.position;\nMOV result.color, vertex.color;\nEND";
   const char* const source = "void main() { gl_Position = gl_Vertex; gl_FrontColor = gl_Color; }";
-  const char* const matrix = "!!ARBvp1.0\nPARAM m[4] = { state.matrix.mvp };\nDP4 result.position.x, m[0], vertex.position;\n"
-                             "DP4 result.position.y, m[1], vertex.position;\nDP4 result.position.z, m[2], vertex.position;\n"
-                             "DP4 result.position.w, m[3], vertex.position;\nMOV result.color, vertex.color;\nEND";
+  const char* const matrix =
+      "!!ARBvp1.0\nPARAM m[4] = { state.matrix.mvp };\nDP4 result.position.x, m[0], vertex.position;\n"
+      "DP4 result.position.y, m[1], vertex.position;\nDP4 result.position.z, m[2], vertex.position;\n"
+      "DP4 result.position.w, m[3], vertex.position;\nMOV result.color, vertex.color;\nEND";
   const auto useText = [](const char* program) {
     glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, GLsizei(std::strlen(program)), program);
     glEnable(GL_VERTEX_PROGRAM_ARB);

@@ -56,12 +56,8 @@ void skipBytes(const PixelSpanInfo* info, const void* in, void* out) {
   }
 }
 
-std::ptrdiff_t sourceElements(const PixelSpanInfo* info) {
-  return elementsOf(info->src) * info->rowWidth;
-}
-std::ptrdiff_t destinationElements(const PixelSpanInfo* info) {
-  return elementsOf(info->dst) * info->rowWidth;
-}
+std::ptrdiff_t sourceElements(const PixelSpanInfo* info) { return elementsOf(info->src) * info->rowWidth; }
+std::ptrdiff_t destinationElements(const PixelSpanInfo* info) { return elementsOf(info->dst) * info->rowWidth; }
 
 }  // namespace
 

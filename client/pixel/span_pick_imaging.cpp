@@ -50,9 +50,7 @@ int rowsAhead(int height) { return height - height / 2 - 1; }
 
 // 3D images are not filtered.
 const ConvolutionFilterRecord* chosenFilter(const ContextRecord* ctx, int dimensions) {
-  return dimensions == 1   ? ctx->pixel.convolution1DFilter
-         : dimensions == 2 ? ctx->pixel.convolution2DFilter
-                           : nullptr;
+  return dimensions == 1 ? ctx->pixel.convolution1DFilter : dimensions == 2 ? ctx->pixel.convolution2DFilter : nullptr;
 }
 bool hasWeights(const ConvolutionFilterRecord* filter) { return filter->width && filter->height; }
 

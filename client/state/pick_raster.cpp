@@ -52,8 +52,7 @@ static std::uint32_t rasterBits(ContextRecord* ctx) {
 static bool complete(ContextRecord* ctx, TextureObject* texture) {
   // A pbuffer may lack the texture's base level.
   const bool shown = texture->complete && texture->levels[texture->parameters.clampedBaseLevel].width;
-  if (shown || texture->mipmapComplete || (texture->baseComplete && !texture->parameters.usesMipmaps()))
-    return true;
+  if (shown || texture->mipmapComplete || (texture->baseComplete && !texture->parameters.usesMipmaps())) return true;
   return (texture->targetIndex == TEXTURE_CUBE_MAP ? __glIsCubeMapTextureConsistent : __glIsTextureConsistent)(ctx,
                                                                                                                texture);
 }

@@ -53,11 +53,11 @@ class Scaler {
  private:
   std::uint32_t read(std::uint32_t reg) const { return registers.read(reg); }
   std::uint32_t format() const { return control >> 8 & 15; }
-  enum Format : std::uint32_t { HALF_WORDS = 4, WORDS = 6, YUYV = 11, UYVY = 12 };
-  std::size_t bytesOfPixel() const { return format() == WORDS ? 4 : 2; }
+  enum Format : std::uint32_t { HALF_WORDS = 4, WHOLE_WORDS = 6, YUYV = 11, UYVY = 12 };
+  std::size_t bytesOfPixel() const { return format() == WHOLE_WORDS ? 4 : 2; }
 
   std::uint32_t pixelAt(const std::byte* line, std::uint32_t x) const {
-    if (format() == WORDS) {
+    if (format() == WHOLE_WORDS) {
       std::uint32_t pixel;
       std::memcpy(&pixel, line + std::size_t{4} * x, 4);
       return pixel & 0xFFFFFF;

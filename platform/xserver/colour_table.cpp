@@ -1,6 +1,7 @@
+#include "platform/xserver/colour_table.h"
+
 #include <algorithm>
 
-#include "platform/xserver/colour_table.h"
 #include "platform/xserver/display.h"
 
 namespace xserver {

@@ -1,8 +1,7 @@
-#include "client/context/entry/drawable.h"
-
 #include "client/chip/buffers/sample_positions.h"
 #include "client/context/chip/shadow.h"
 #include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
 #include "client/entry/screens/screen.h"
 #include "client/entry/submission/fake_ring.h"
 

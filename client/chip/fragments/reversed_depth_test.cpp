@@ -45,8 +45,7 @@ TEST_F(ReversedDepth, LastsFromTheSecondFrameUntilDepthsAreWritten) {
     for (int i = 0; i < 4; ++i) EXPECT_EQ(pass(), frame > 0);
   }
   const std::vector<RegisterWrite> writes = registerWrites(context.run());
-  EXPECT_GE(std::ranges::count(writes, RegisterWrite{REG_HIZ_OFFSET, 1}), 2)
-      << "each frame has its own hierarchical Z";
+  EXPECT_GE(std::ranges::count(writes, RegisterWrite{REG_HIZ_OFFSET, 1}), 2) << "each frame has its own hierarchical Z";
 
   context->attribs.depth.depthFlags = DEPTH_WRITES;
   pass();

@@ -106,7 +106,8 @@ int runScene(const Scene& scene, const char* result) {
       if (!scene.others) {
         measure(scene, parent);
       } else {
-        const Scene other{.name = scene.name, .draw = scene.others, .width = scene.othersSize, .height = scene.othersSize};
+        const Scene other{
+            .name = scene.name, .draw = scene.others, .width = scene.othersSize, .height = scene.othersSize};
         measure(other, parent, scene.width);
       }
       std::_Exit(0);

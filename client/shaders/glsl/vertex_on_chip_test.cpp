@@ -27,8 +27,8 @@ constexpr const char* shaders[] = {
     "void main() { gl_Position = vec4(atan(gl_Vertex.x, gl_Vertex.y), sin(gl_Vertex.z), floor(gl_Vertex.w * 3.3), "
     "1.0); gl_PointSize = 3.0; }",
     // The value that is not selected is NaN.
-    "void main() { float z = gl_Vertex.z, r = 0.25; if (z > 0.0) r = pow(z, 0.5); gl_Position = vec4(z > 0.0 ? log(z) : "
-    "gl_Vertex.w, r, z, 1.0); }",
+    "void main() { float z = gl_Vertex.z, r = 0.25; if (z > 0.0) r = pow(z, 0.5); "
+    "gl_Position = vec4(z > 0.0 ? log(z) : gl_Vertex.w, r, z, 1.0); }",
     "uniform float a[3]; void main() { vec4 v = gl_Vertex; int i = int(gl_Color.x); v[i] = 5.0; v[i + 1] += a[i]; "
     "gl_Position = v; }",
 };

@@ -66,11 +66,11 @@ TEST(VertexShaderOnTheCpu, LoadsConstantsBoundToState) {
 
   VertexShaderVariant variant = {};
   variant.changingConstants = {{own, 0, 0, 4, {8}},
-                      {nullptr, GL_SPOT_EXPONENT, 1, 1, {0}},
-                      {nullptr, GL_SPOT_CUTOFF, 1, 1, {1}},
-                      {nullptr, GL_MODELVIEW_MATRIX, 0, 16, {5, 4, 3, 2}},
-                      {nullptr, 0x7777, 0, 4, {7}},
-                      {own, 0, 0, 4, {9}}};
+                               {nullptr, GL_SPOT_EXPONENT, 1, 1, {0}},
+                               {nullptr, GL_SPOT_CUTOFF, 1, 1, {1}},
+                               {nullptr, GL_MODELVIEW_MATRIX, 0, 16, {5, 4, 3, 2}},
+                               {nullptr, 0x7777, 0, 4, {7}},
+                               {own, 0, 0, 4, {9}}};
   variant.fogConstant = 6;
   loadChangingConstants(context.get(), variant, constants);
   const float expected[9][4] = {{5, -1, -1, -1}, {60, -1, -1, -1}, {3, 7, 11, 15},   {2, 6, 10, 14}, {1, 5, 9, 13},
@@ -80,7 +80,8 @@ TEST(VertexShaderOnTheCpu, LoadsConstantsBoundToState) {
 
   // A converted ARB program.
   variant.fromArbProgram = true;
-  variant.changingConstants = {{nullptr, PARAMETER_KIND(PARAMETER_MATRIX_ROW) | MATRIX_NAME(3) | MATRIX_ROW(2), 0, 4, {0}}};
+  variant.changingConstants = {
+      {nullptr, PARAMETER_KIND(PARAMETER_MATRIX_ROW) | MATRIX_NAME(3) | MATRIX_ROW(2), 0, 4, {0}}};
   loadChangingConstants(context.get(), variant, constants);
   EXPECT_EQ(constants[0].v[3], 14);
 }

@@ -17,7 +17,8 @@ struct XAccel {
 
   void (*SetupForSolidFill)(XScreen*, int colour, int rop, unsigned planes);
   void (*SubsequentSolidFillRect)(XScreen*, int x, int y, int w, int h);
-  void (*FillSolidRects)(XScreen*, int colour, int rop, unsigned planes, int count, const XBox* boxes);  // null: the server's
+  // Null: the server's own routine fills them.
+  void (*FillSolidRects)(XScreen*, int colour, int rop, unsigned planes, int count, const XBox* boxes);
   void (*SetupForScreenToScreenCopy)(XScreen*, int xdir, int ydir, int rop, unsigned planes, int transparent);
   void (*SubsequentScreenToScreenCopy)(XScreen*, int x1, int y1, int x2, int y2, int w, int h);
   void (*SetupForMono8x8PatternFill)(XScreen*, int patternX, int patternY, int fg, int bg, int rop, unsigned planes);

@@ -14,17 +14,8 @@
 #pragma once
 
 #include "abi/drm_connection.h"
+#include "abi/ring_registers.h"
 
-enum RingRegister : std::uint32_t {
-  regHostPath = 0x130,
-  regRingReadIndex = 0x710,
-  regRingWriteIndex = 0x714,
-  regEngineStatus = 0xE40,
-  regCompletedLow = 0x15E0,
-  regCompletedHigh = 0x15E4,
-  regConsumedLow = 0x15E8,
-  regConsumedHigh = 0x15EC,
-};
 constexpr std::uint32_t engineBusy = 0x80000000;
 
 constexpr std::uint32_t packetFiller = 0x80000000;

@@ -60,8 +60,8 @@ class BufferCopies {
   const std::vector<Move>& moves;
 };
 
-void __TavikFlush3DCache(const BufferCopies& copies) { copies.send({0x00000C97, 2}); }
-void __TavikFlushZCache(const BufferCopies& copies) { copies.send({0x000013C6, 1}); }
+void __TavikFlush3DCache(const BufferCopies& copies) { copies.send({regColourCache / 4, 2}); }
+void __TavikFlushZCache(const BufferCopies& copies) { copies.send({REG_DEPTH_CACHE / 4, 1}); }
 
 std::uint32_t withTiles(std::uint32_t word, const BufferDescriptor& buffer) {
   const std::uint32_t mode = buffer.tilingMode;

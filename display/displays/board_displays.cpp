@@ -14,11 +14,11 @@ using Heads = MolenDisplayDescriptor[2];
 
 int ddcOfRegister(std::uint32_t offset) {
   switch (offset) {
-    case 0x60:
+    case regDdcVga:
       return DDC_VGA;
-    case 0x64:
+    case regDdcDvi:
       return DDC_DVI;
-    case 0x6C:
+    case regDdcCrt2:
       return DDC_CRT2;
     default:
       return DDC_MONID;

@@ -78,7 +78,7 @@ std::uint32_t COM_CheckVBIOSInfo(DolmContext* context, DolmAsicRecord* asic) {
   if (header[0] > 7 && !(misc[1] & secondController)) DolmUnSetCaps(asic, CAP_SECOND_CONTROLLER);
   if (misc[1] & boardVariant) {
     context->flags |= FLAG_BOARD_VARIANT;
-    DolmRegisters(context).setBits(0x20, 1 << 17);
+    DolmRegisters(context).setBits(regBiosScratch4, 1 << 17);
   }
   return DOLM_SUCCESS;
 }

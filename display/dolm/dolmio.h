@@ -1,6 +1,7 @@
 // All hardware accesses. DolmRegisters takes byte offsets of registers, the C functions take dword indices.
 #pragma once
 
+#include "display/dolm/chip_registers.h"
 #include "display/dolm/dolmcap.h"
 
 constexpr std::uint32_t dolmMaxPolls = 2000000;  // polls of a status register until the chip counts as hung
@@ -40,7 +41,7 @@ class DolmRegisters {
   volatile std::uint32_t* registers;
 };
 
-// Mask of the address byte count in register 0x94 of the I2C engine.
+// Mask of the address byte count in regI2CControl1.
 inline std::uint32_t i2cAddressField(const DolmRegisters& io) { return io.has(CAP_LONG_I2C_ADDRESS) ? 0xF00 : 0x70; }
 
 extern "C" {

@@ -3,18 +3,17 @@
 
 namespace {
 
-enum : std::uint32_t { regIndex = 0, regData = 4, regMemoryControl = 0x140, regSync1 = 0x0C, regSync2 = 0x0E };
 constexpr std::uint32_t mebibyte = 1 << 20;
 
 struct FrameBuffer {
   volatile std::uint32_t* registers;
   std::uint32_t read(std::uint32_t offset) const {
-    vWriteMmRegisterUlong(registers, regIndex / 4, offset | 0x80000000);
-    return ulReadMmRegisterUlong(registers, regData / 4);
+    vWriteMmRegisterUlong(registers, regWindowIndex / 4, offset | 0x80000000);
+    return ulReadMmRegisterUlong(registers, regWindowData / 4);
   }
   void write(std::uint32_t offset, std::uint32_t value) const {
-    vWriteMmRegisterUlong(registers, regIndex / 4, offset | 0x80000000);
-    vWriteMmRegisterUlong(registers, regData / 4, value);
+    vWriteMmRegisterUlong(registers, regWindowIndex / 4, offset | 0x80000000);
+    vWriteMmRegisterUlong(registers, regWindowData / 4, value);
   }
   bool keeps(std::uint32_t offset, std::uint32_t value) const {
     write(offset, value);
@@ -83,15 +82,15 @@ void Sulodolm_vNextDQSSelect(DolmContext* context, volatile std::uint32_t* regis
 }
 
 void Molendolm_vGetMemSync(volatile std::uint32_t* registers, std::uint32_t fields[2]) {
-  fields[0] = MCRegisterRead(registers, regSync1) >> 24 & 3;
-  fields[1] = MCRegisterRead(registers, regSync2) >> 24 & 3;
+  fields[0] = MCRegisterRead(registers, mcSync1) >> 24 & 3;
+  fields[1] = MCRegisterRead(registers, mcSync2) >> 24 & 3;
 }
 void Molendolm_vSetMemSync(volatile std::uint32_t* registers, const std::uint32_t fields[2]) {
   const auto set = [registers](std::uint32_t reg, std::uint32_t field) {
     MCRegisterWrite(registers, reg, (MCRegisterRead(registers, reg) & ~0x3000000u) | field << 24);
   };
-  set(regSync1, fields[0]);
-  set(regSync2, fields[1]);
+  set(mcSync1, fields[0]);
+  set(mcSync2, fields[1]);
 }
 
 std::uint32_t Sorvandolm_boolMemMappingTest(volatile std::uint32_t* registers, std::uint32_t size,
@@ -126,7 +125,7 @@ std::uint32_t Sorvandolm_boolReadSgramResetTable(DolmContext* context, const Leg
 }
 
 void Lumodolm_vResetSGRAM(DolmContext* context, volatile std::uint32_t* registers, const SgramTable* table) {
-  constexpr std::uint32_t regMode = 0x158, attempts = 4, wait = 0x0F, end = 0xFF, size = 3, registerFormat = 2;
+  constexpr std::uint32_t attempts = 4, wait = 0x0F, end = 0xFF, size = 3, registerFormat = 2;
   const DolmRegisters io(context, registers);
   const std::uint32_t first = table->bytes[0] ? 2 : 0;
   const bool newFormat = table->bytes[0] && table->bytes[1] == registerFormat;
@@ -144,8 +143,8 @@ void Lumodolm_vResetSGRAM(DolmContext* context, volatile std::uint32_t* register
       }
       if (entry[0] == end) return true;
       if (entry[0] != wait)
-        io.write(regMode, std::uint32_t{entry[0]} << 24 |
-                              (((io.read(regMode) & 0xFFFF0000) | biosHalf(entry + 1)) & 0x6FFFFFFF));
+        io.write(regMemoryMode, std::uint32_t{entry[0]} << 24 |
+                                    (((io.read(regMemoryMode) & 0xFFFF0000) | biosHalf(entry + 1)) & 0x6FFFFFFF));
       else if (!Sorvandolm_boolWaitForMcStatus(context, registers))
         return false;
       at += size;

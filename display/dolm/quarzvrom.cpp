@@ -53,10 +53,10 @@ std::uint32_t execute(DolmContext* context, std::uint32_t index, void* parameter
   return QUARZ_ExecuteBIOSTable(context, &request);
 }
 
-// Has the system BIOS initialised the board? Then this register contains a video mode.
+// Has the system BIOS initialised the board? Then it has a display mode.
 bool isRunning(DolmContext* context) {
-  const std::uint32_t scratch = DolmRegisters(context).read(0x200);
-  return scratch != 0 && scratch != 0xFF;
+  const std::uint32_t total = DolmRegisters(context).read(regHorizontalTotal1);
+  return total != 0 && total != 0xFF;
 }
 
 }  // namespace

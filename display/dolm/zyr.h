@@ -3,8 +3,6 @@
 
 #include "display/dolm/dolmsteps.h"
 
-constexpr std::uint32_t regEngineStatus = 0xE40;
-
 inline bool engineBusy(volatile std::uint32_t* registers) {
   return ulReadMmRegisterUlong(registers, regEngineStatus / 4) >> 31;
 }

@@ -46,10 +46,10 @@ void blank(XScreen* screen, bool dark) {
   const int kind = record->DisplayType;
   const bool known = kind == DISPLAY_CRT || isPanel(kind);
   if (!record->IsSecondary) {
-    if (kind == DISPLAY_PANEL) set(0x2D0, 2);
-    if (known) set(0x54, 0x700);
+    if (kind == DISPLAY_PANEL) set(regPanelPower, 2);
+    if (known) set(regDisplayOutput1, 0x700);
   }
-  if (record->IsSecondary ? dark || known : record->Clone) set(0x3F8, 0x30800000);
+  if (record->IsSecondary ? dark || known : record->Clone) set(regDisplayControl2, 0x30800000);
 }
 
 void useLayout(MolenScreenPrivate* record, const XDgaMode* mode) {

@@ -11,7 +11,7 @@ constexpr bool isOneOf(int family, std::initializer_list<int> families) {
 }
 constexpr bool isIntegrated(int family) { return family >= 0x19 && family <= 0x1B; }
 constexpr bool isNewer(int family) { return isOneOf(family, {0x1A, 0x1B, 0x2C, 0x2D, 0x34, 0x36, 0x38, 0x3A}); }
-// Are the displays routed by register 0xD64?
+// Are the displays routed by regDisplayRouting?
 constexpr bool hasRouting(int family) { return family == 8 || isNewer(family); }
 // Do the controllers have a register for the position at which a tiled frame buffer starts?
 constexpr bool hasSurfaces(int family) { return isOneOf(family, {0x1A, 0x1B, 0x2C, 0x2D, 0x34, 0x38}); }

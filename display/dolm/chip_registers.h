@@ -1,6 +1,6 @@
-// Names of the chip's registers, by byte offset: those that several files of the display driver access. The included
-// files have the registers that it shares with the client driver. A register of a single file is named or numbered
-// there, and a register that only the record of a mode saves and restores is found by its field in modes/mode_regs.h.
+// Names of the chip's registers, by byte offset. This file has those that several files of the display driver access,
+// the included ones those that it shares with the client driver. Registers of a single file are named or numbered
+// there.
 #pragma once
 
 #include <cstdint>
@@ -9,16 +9,17 @@
 #include "abi/ring_registers.h"             // command ring
 #include "client/context/chip/registers.h"  // 3D engine
 
-// In names of display registers, 1 and 2 are the controllers. Registers of unknown purpose are named after their
-// offset.
+// A register of unknown purpose is named after its offset, like the fields of MolenModeRegs.
 enum DisplayRegister : std::uint32_t {
-  // Each pair accesses another address space.
-  regWindowIndex = 0x00,  // with bit 31 an offset in the frame buffer, else in the registers
+  // Index and data registers of other address spaces
+  regWindowIndex = 0x00,  // bit 31: the frame buffer, else the registers
   regWindowData = 0x04,
   regPllIndex = 0x08,
   regPllData = 0x0C,
-  regExpressIndex = 0x30,  // only on PCI Express chips: the others have regBusControl and regHostControl there
+  regExpressIndex = 0x30,  // PCI Express chips; the others have regBusControl and regHostControl at these offsets
   regExpressData = 0x34,
+  regNorthBridgeIndex = 0x168,  // integrated chips; the others have regAgpCalibration there
+  regNorthBridgeData = 0x16C,
 
   // Host interface
   regBusControl = 0x30,
@@ -26,16 +27,15 @@ enum DisplayRegister : std::uint32_t {
   regConfiguration = 0xE0,  // bits 16 to 19: revision of the chip
   regStraps1 = 0xE4,        // bits 16 and 17: size of the aperture; bit 27: workstation board
   regStraps2 = 0xE8,
-  regSoftReset = 0xF0,  // holds blocks of the engine in reset
   regAgpRange = 0x14C,  // like regFrameBufferRange
+  regAgpCalibration = 0x168,
   regAgpBase = 0x170,
   regAgpControl = 0x174,  // low byte: maximum of idle clocks
   regAicControl = 0x1D0,
-  regHardwareResets = 0xD08,
   regAgpCommand = 0xF60,  // also at 0x60 of the chip's PCI configuration space
 
-  // Scratch registers of the BIOS
-  regBiosScratch0 = 0x10,  // first of 8
+  // Scratch registers of the BIOS, 8 words
+  regBiosScratch0 = 0x10,
   regBiosScratch3 = 0x1C,  // bit 29: the chip is recovering from a hang
   regBiosScratch4 = 0x20,  // displays that the BIOS has found
   regBiosScratch5 = 0x24,  // active displays
@@ -45,58 +45,109 @@ enum DisplayRegister : std::uint32_t {
   regMemorySize = 0xF8,
   regApertureSize = 0x108,
   regMemoryControl = 0x140,     // channels in use, and their configuration
-  regMemoryTiming = 0x144,      // top byte: refresh rate on chips that do not have it in regRefresh
+  regMemoryTiming = 0x144,      // top byte: refresh rate, on chips that do not have it in regRefresh
   regFrameBufferRange = 0x148,  // first and last address, in 64 KiB
   regMemoryStatus = 0x150,
   regMemoryMode = 0x158,  // bits 30 and 31: type of the memory
   regRefresh = 0x178,
+  regReservedMemory = 0x358,  // family 22; the others have regDisplayOrigin2 there
 
-  // I2C engine, and lines that software drives
-  regI2CControl0 = 0x90,
-  regI2CControl1 = 0x94,
-  regI2CData = 0x98,
+  // Pins: display data channels, the I2C engine, and two banks for general use
   regDdcVga = 0x60,
   regDdcDvi = 0x64,
   regDdcMonitorId = 0x68,
   regDdcCrt2 = 0x6C,
-
-  // Pins for general use, in two banks: which of them software controls, output levels, output enables, input levels
-  regPinMask1 = 0x198,
+  regI2CControl0 = 0x90,
+  regI2CControl1 = 0x94,
+  regI2CData = 0x98,
+  regPinMask1 = 0x198,  // pins that software controls
   regPinLevel1 = 0x19C,
-  regPinEnable1 = 0x1A0,
+  regPinEnable1 = 0x1A0,  // pins that are outputs
   regPinInput1 = 0x1A4,
   regPinMask2 = 0x1A8,
   regPinLevel2 = 0x1AC,
   regPinEnable2 = 0x1B0,
 
-  // Display controllers
+  // The first and the second display controller
   regDisplayControl1 = 0x50,
-  regDisplayOutput1 = 0x54,  // blanking, sync signals and the first DAC; regDisplayControl2 has these too
-  regDisplayControl2 = 0x3F8,
-  regHorizontalTotal1 = 0x200,
-  regRightOffset = 0x220,  // start of the right eye's picture
-  regDisplayOffset1 = 0x224,
-  regDisplayOffset2 = 0x324,
-  regDisplayLayout1 = 0x228,  // tiling and stereo
-  regDisplayLayout2 = 0x328,
-  regDisplayPitch1 = 0x22C,
-  regHorizontalBorder1 = 0x234,
-  regVerticalBorder1 = 0x238,
+  regDisplayControl2 = 0x3F8,  // also has what regDisplayOutput1 has for the first one
+  regDisplayOutput1 = 0x54,    // blanking, sync signals, the first DAC
+  regHTotal1 = 0x200,          // also the visible size, like regVTotal1
+  regHTotal2 = 0x300,
+  regHSync1 = 0x204,
+  regHSync2 = 0x304,
+  regVTotal1 = 0x208,
+  regVTotal2 = 0x308,
+  regVSync1 = 0x20C,
+  regVSync2 = 0x30C,
+  regHBorder1 = 0x234,
+  regVBorder1 = 0x238,
   regDisplayBase1 = 0x23C,  // start of the frame buffer
   regDisplayBase2 = 0x33C,
+  regDisplayOffset1 = 0x224,  // start of the picture
+  regDisplayOffset2 = 0x324,
+  regRightOffset = 0x220,     // the same for the right eye
+  regDisplayOrigin1 = 0x350,  // first visible pixel of a tiled picture
+  regDisplayOrigin2 = 0x358,
+  regDisplayPitch1 = 0x22C,
+  regDisplayPitch2 = 0x32C,
+  regDisplayLayout1 = 0x228,  // tiling, stereo
+  regDisplayLayout2 = 0x328,
+  regDisplayRouting = 0xD64,  // which controller each output displays
+  regDacRouting = 0xD14,      // families 0x19, 0x2F and 0x31 have this instead of regDisplayRouting
+  reg0040 = 0x40,
+  reg0230 = 0x230,
+  reg0540 = 0x540,
+  reg09C0 = 0x9C0,
+  reg0D60 = 0xD60,
+  reg0D68 = 0xD68,
 
-  // Outputs
+  // DACs
   regDacControl = 0x58,
-  regDacSelect = 0x7C,  // what each DAC displays; bit 5: whose colour table the palette registers access
+  regDacSelect = 0x7C,  // what the DACs display; bit 5: whose colour table the palette registers access
   regPaletteIndex = 0xB0,
-  reg027C = 0x27C,
+
+  // Flat panels
   regInternalTransmitter = 0x284,
-  regExternalTransmitter = 0x288,  // also the second DAC on family 8
-  regTransmitterPll = 0x2A4,
+  regExternalTransmitter = 0x288,  // also the second DAC of family 8
+  regTransmitterPower = 0x2A4,
+  regTransmitterPll = 0x2A8,
   regPanelPower = 0x2D0,
-  regPanelPower2 = 0x2D4,
-  regDisplayRouting = 0xD64,
-  regDacRouting = 0xD14,  // of families 0x19, 0x2F and 0x31, which have no regDisplayRouting
+  regPanelHTotal = 0x250,
+  regPanelHSync = 0x254,
+  regPanelHSync2 = 0x3C4,  // of a panel at the second controller
+  regPanelVTotal = 0x2C4,
+  regPanelVSync = 0x2C8,
+  regPanelVSync2 = 0x3C8,
+  regPanelHScale = 0x28C,
+  regPanelVScale = 0x290,
+  reg027C = 0x27C,
+  reg02D4 = 0x2D4,
+
+  // TV encoder
+  regTvEncoder = 0x800,
+  regTvInput = 0x804,
+  regTvHTotal = 0x80C,
+  regTvHDisplay = 0x810,
+  regTvHStart = 0x818,
+  regTvVTotal = 0x820,
+  regTvVDisplay = 0x824,
+  regTvFields = 0x82C,
+  regTvRestartField = 0x834,  // position at which encoder and controller start a frame together
+  regTvRestartPixel = 0x838,
+  regTvRestartLine = 0x83C,
+  regTvVScale = 0x84C,
+  regTvHScale = 0x850,   // top byte: colour
+  regTvFilter0 = 0x854,  // of the vertical scaler
+  regTvFilter1 = 0x858,
+  regTvFilter2 = 0x85C,
+  regTvFilter3 = 0x860,
+  regTvStandard0 = 0x870,  // values that depend on the TV standard only
+  regTvStandard1 = 0x874,
+  regTvLevel = 0x888,
+  regTvDac = 0x88C,      // the second DAC, also for other displays
+  regTvProgram = 0x8AC,  // addresses of the timing program; bit 31 runs it
+  regTvRouting = 0xD6C,
 
   // Overlay scaler
   regOverlayWindow1 = 0x400,  // first and last pixel on the first controller, 2 words
@@ -114,17 +165,11 @@ enum DisplayRegister : std::uint32_t {
   regOverlayHSteps = 0x484,
   regOverlayHStart = 0x488,   // of plane 1, and of planes 2 and 3
   regOverlayColumns = 0x494,  // first and last pixel of each plane, 3 words
-  reg04A0 = 0x4A0,
   regOverlayKeyControl = 0x4F4,
+  regOverlayColours = 0xD20,  // colour conversion, 6 words
+  reg04A0 = 0x4A0,
   reg04F8 = 0x4F8,
   reg0950 = 0x950,
-  regOverlayColours = 0xD20,  // colour conversion, 6 words
-
-  // Television
-  regTvEncoder = 0x800,
-  regTvLevel = 0x888,
-  regTvDac = 0x88C,      // also the second DAC's output for other displays
-  regTvProgram = 0x8AC,  // addresses of the timing program; bit 31 runs it
 
   // Command processor and engines
   regRingControl = 0x704,
@@ -132,11 +177,10 @@ enum DisplayRegister : std::uint32_t {
   regScratchMask = 0x770,  // scratch registers that the chip copies to memory
   regScratchAddress = 0x774,
   regSurfaceControl = 0xB00,
+  regSoftReset = 0xF0,  // holds blocks of the engine in reset
+  regHardwareResets = 0xD08,
+  regColourCache = 0x325C,  // of the 3D engine; newer chips also have it as REG_COLOR_CACHE
   reg0C40 = 0xC40,
   reg26AC = 0x26AC,
-  regColourCache = 0x325C,  // of the 3D engine; newer chips also have it as REG_COLOR_CACHE
   reg3428 = 0x3428,
 };
-
-// Registers of the memory controller, for MCRegisterRead and MCRegisterWrite.
-enum MemoryControllerRegister : std::uint32_t { mcSync1 = 0x0C, mcSync2 = 0x0E };

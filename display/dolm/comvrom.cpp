@@ -98,7 +98,7 @@ std::uint32_t COM_QueryBIOSReserveFB(DolmContext* context, DolmReserve* request)
       size = bios.half(entry + 2) * 1024u;
     }
   } else if (request->index == 0 && asic.reserveCount == 0 && (io.has(CAP_MOBILE) || asic.memorySize == second)) {
-    size = !io.has(CAP_MOBILE) ? 4096 : 0xB000 + (asic.family == 22 ? (io.read(0x358) & 0x1FFFF) << 17 : 0);
+    size = !io.has(CAP_MOBILE) ? 4096 : 0xB000 + (asic.family == 22 ? (io.read(regReservedMemory) & 0x1FFFF) << 17 : 0);
     distance = size;
   }
   if (!distance || distance > memory) {

@@ -41,6 +41,9 @@ class DolmRegisters {
   volatile std::uint32_t* registers;
 };
 
+// Registers of the memory controller, for MCRegisterRead and MCRegisterWrite.
+enum MemoryControllerRegister : std::uint32_t { mcSync1 = 0x0C, mcSync2 = 0x0E };
+
 // Mask of the address byte count in regI2CControl1.
 inline std::uint32_t i2cAddressField(const DolmRegisters& io) { return io.has(CAP_LONG_I2C_ADDRESS) ? 0xF00 : 0x70; }
 

@@ -3,6 +3,7 @@
 
 namespace {
 
+enum : std::uint32_t { regStrobe1 = 0x17C, regStrobe2 = 0x184, regStrobes = 0x18C };
 constexpr std::uint32_t mebibyte = 1 << 20;
 
 struct FrameBuffer {
@@ -30,7 +31,7 @@ Strobe strobeOf(std::uint32_t channel) {
 }
 void selectStrobe(DolmContext* context, std::uint32_t value, std::uint32_t clockBits, std::uint32_t channel,
                   bool singleRate) {
-  constexpr std::uint32_t regStrobes = 0x18C, clockMask = 0x08000800;
+  constexpr std::uint32_t clockMask = 0x08000800;
   const DolmRegisters io(context);
   const Strobe strobe = strobeOf(channel);
   io.change(regStrobes, ~(3 * strobe.mode), singleRate ? 2 * strobe.mode : 0);
@@ -50,7 +51,7 @@ std::uint32_t Lumodolm_boolMemPresentDetect(volatile std::uint32_t* registers, s
 
 std::uint32_t Sulodolm_boolMemPresentDetect(DolmContext* context, volatile std::uint32_t* registers,
                                             std::uint32_t pattern) {
-  constexpr std::uint32_t narrow = 8, regStrobe = 0x17C;
+  constexpr std::uint32_t narrow = 8;
   const DolmRegisters io(context, registers);
   const FrameBuffer memory{registers};
   const auto bothHalves = [&] {
@@ -64,7 +65,7 @@ std::uint32_t Sulodolm_boolMemPresentDetect(DolmContext* context, volatile std::
   if (bothHalves()) return 1;
   Sulodolm_vNextDQSSelect(context, registers);
   if (Lumodolm_boolMemPresentDetect(registers, pattern)) return 1;
-  io.clearBits(regStrobe, 0xC00000);
+  io.clearBits(regStrobe1, 0xC00000);
   return 0;
 }
 
@@ -75,7 +76,7 @@ void Lumodolm_vSdrSelectDQS(DolmContext* context, std::uint32_t value, std::uint
   selectStrobe(context, value, clockBits, channel, true);
 }
 void Paldodolm_vNextDQSSelect(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t channel) {
-  DolmRegisters(context, registers).clearBits(channel == 0 ? 0x17C : 0x184, 0xE0000000);
+  DolmRegisters(context, registers).clearBits(channel == 0 ? regStrobe1 : regStrobe2, 0xE0000000);
 }
 void Sulodolm_vNextDQSSelect(DolmContext* context, volatile std::uint32_t* registers) {
   Paldodolm_vNextDQSSelect(context, registers, 0);

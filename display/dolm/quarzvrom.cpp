@@ -55,7 +55,7 @@ std::uint32_t execute(DolmContext* context, std::uint32_t index, void* parameter
 
 // Has the system BIOS initialised the board? Then it has a display mode.
 bool isRunning(DolmContext* context) {
-  const std::uint32_t total = DolmRegisters(context).read(regHorizontalTotal1);
+  const std::uint32_t total = DolmRegisters(context).read(regHTotal1);
   return total != 0 && total != 0xFF;
 }
 

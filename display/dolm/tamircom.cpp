@@ -38,7 +38,6 @@ std::uint32_t EnableTamirCoherencyChecking(volatile std::uint32_t* registers) {
 }
 
 std::uint32_t ulGetTamirMaxFetchSize(DolmContext* context, volatile std::uint32_t* registers) {
-  constexpr std::uint32_t regNorthBridgeIndex = 0x168, regNorthBridgeData = 0x16C;
   const DolmRegisters io(context, registers);
   io.write(regNorthBridgeIndex, 0x1C);
   return (io.read(regNorthBridgeData) >> 4 & 0xF) == 1 ? 1 : context->controls[CONTROL_FETCH];

@@ -30,21 +30,21 @@ void setPads(DolmContext* context, const DolmRegisters& io) {
 }
 
 void setUpAgp(DolmContext* context, const DolmRegisters& io) {
-  constexpr std::uint32_t regCalibration = 0x168, calibration = 0x95190A19;
+  constexpr std::uint32_t calibration = 0x95190A19;
   const std::uint32_t ids = north(context);
   if (context->agpMajor > 2) {
-    const std::uint32_t now = io.agp(regCalibration);
+    const std::uint32_t now = io.agp(regAgpCalibration);
     const bool uncalibrated = (now & 0x1F) == 0x1F || !(now & 0x1F00);
     if (ids == 0x31891106) io.changeAgp(0xA98, ~0xFFu, 0x88);
     if (((io.has(CAP_AGP_CALIBRATION) || io.has(CAP_AGP_CALIBRATION_2)) && uncalibrated) || ids == 0x31891106 ||
         (io.has(CAP_AGP_CALIBRATION) && ids == 0x06551039))
-      io.setAgp(regCalibration, calibration);
+      io.setAgp(regAgpCalibration, calibration);
   } else if (io.has(CAP_AGP_PADS)) {
     setPads(context, io);
   }
   if (io.has(CAP_AA0_CLEARS)) io.changeAgp(0xAA0, ~0x16000u, 0);
-  if (io.has(CAP_BRIDGE) && (ids == 0x31891106 || ids == 0x31681106)) io.changeAgp(regCalibration, 0x7FFFFFFF, 0);
-  if (ids == 0x71908086) io.setAgp(regCalibration, 0x9F1F120F);
+  if (io.has(CAP_BRIDGE) && (ids == 0x31891106 || ids == 0x31681106)) io.changeAgp(regAgpCalibration, 0x7FFFFFFF, 0);
+  if (ids == 0x71908086) io.setAgp(regAgpCalibration, 0x9F1F120F);
 }
 
 }  // namespace

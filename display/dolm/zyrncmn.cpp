@@ -71,7 +71,7 @@ std::uint32_t LumodolmNoBiosPreInitializeAdapter(DolmContext* context, volatile 
   const bool maySkip = context->flags & FLAG_MAY_SKIP;
   if (isDisabled(context, DISABLE_MULTI_ADAPTER) && !maySkip) return DOLM_FAILURE;
   // A chip with a display mode has already been initialised.
-  const std::uint32_t total = io.read(regHorizontalTotal1);
+  const std::uint32_t total = io.read(regHTotal1);
   const bool running = total != 0 && total != 0xFF;
   context->flags = running ? context->flags & ~FLAG_NOT_RUNNING : context->flags | FLAG_NOT_RUNNING;
   if (!readLegacyHeader(context, header)) return DOLM_FAILURE;

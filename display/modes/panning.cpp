@@ -13,8 +13,8 @@ std::uint32_t word(int value) { return static_cast<std::uint32_t>(value); }
 struct Scan {
   std::uint32_t address, layout, origin;
 };
-constexpr Scan first = {regDisplayOffset1, regDisplayLayout1, 0x350},
-               second = {regDisplayOffset2, regDisplayLayout2, 0x358};
+constexpr Scan first = {regDisplayOffset1, regDisplayLayout1, regDisplayOrigin1},
+               second = {regDisplayOffset2, regDisplayLayout2, regDisplayOrigin2};
 constexpr std::uint32_t usesOriginRegister = 1 << 9;  // in `layout`: the origin register contains the start position
 
 std::uint32_t addressOf(const XScreen* screen, int x, int y, bool tiled) {

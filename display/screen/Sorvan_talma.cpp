@@ -54,8 +54,8 @@ constexpr struct {
                         {regDisplayOffset1, &MolenScreenPrivate::TalmaSavedOffset},
                         {regRightOffset, &MolenScreenPrivate::TalmaSavedOffsetRight},
                         {regDisplayLayout1, &MolenScreenPrivate::TalmaSavedOffsetCntl},
-                        {regHorizontalBorder1, &MolenScreenPrivate::TalmaSavedHBorder},
-                        {regVerticalBorder1, &MolenScreenPrivate::TalmaSavedVBorder}};
+                        {regHBorder1, &MolenScreenPrivate::TalmaSavedHBorder},
+                        {regVBorder1, &MolenScreenPrivate::TalmaSavedVBorder}};
 
 // Only the first call saves: afterwards the registers contain the client's values.
 void saveDesktop(XScreen* screen) {
@@ -167,8 +167,8 @@ std::uint32_t WEMBLINUX_AdapterTMDSTransmit(XScreen* screen, const TalmaTiming* 
     io.change(regDisplayLayout1, 0xFFE1FFFF, 0);
   }
   io.write(regDisplayLayout1, 0x10000200);
-  io.write(regHorizontalBorder1, std::uint32_t{t.leftBorder} << 16 | t.rightBorder);
-  io.write(regVerticalBorder1, std::uint32_t{t.topBorder} << 16 | t.bottomBorder);
+  io.write(regHBorder1, std::uint32_t{t.leftBorder} << 16 | t.rightBorder);
+  io.write(regVBorder1, std::uint32_t{t.topBorder} << 16 | t.bottomBorder);
   io.change(regDisplayControl1, ~0xF00u, (t.pixelFormat == 1 ? 5u : 6u) << 8);
   LumoTMDSTransmitLinux(screen, stereo ? t.rightOffset : noRight, refresh, t.controlBits, t.stereoControlBits,
                         t.flags & 2, t.options & 1);

@@ -1,0 +1,57 @@
+// Each register has one name. Otherwise a search for it would find only some of the files that access it.
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <regex>
+#include <set>
+#include <string>
+
+namespace {
+
+using Path = std::filesystem::path;
+
+template <class Visit>
+void eachMatch(const Path& path, const std::regex& pattern, Visit visit) {
+  std::ifstream file(path);
+  std::smatch match;
+  for (std::string line; std::getline(file, line);)
+    for (std::string rest = line; std::regex_search(rest, match, pattern); rest = match.suffix()) visit(match);
+}
+
+std::map<unsigned long, std::string> sharedNames() {
+  std::map<unsigned long, std::string> names;
+  for (const char* header : {"display/dolm/chip_registers.h", "abi/blit_registers.h", "abi/ring_registers.h",
+                             "client/context/chip/registers.h"})
+    eachMatch(header, std::regex(R"(^  (\w+) = (0x\w+),)"),
+              [&](const std::smatch& match) { names[std::stoul(match[2], nullptr, 16)] = match[1]; });
+  return names;
+}
+
+// Numbers that are accessed as registers, get a name, or belong to a field of a mode's record.
+const std::regex numbers(
+    R"((?:(?:\bio|Registers\(\w+\))\.(?:read|write|change|setBits|clearBits|agp|setAgp|changeAgp)\(|)"
+    R"(MmRegisterUlong\(\w+, |\breg\w+ = |\{(?=0x\w+, &R::reg))(0x\w+))");
+
+TEST(ChipRegisters, HaveOneName) {
+  const std::map<unsigned long, std::string> names = sharedNames();
+  EXPECT_GT(names.size(), 300);
+  std::map<unsigned long, std::set<Path>> users;
+  for (const Path& path : std::filesystem::recursive_directory_iterator("display")) {
+    const std::string file = path.filename();
+    if (!path.has_extension() || file.ends_with("_test.cpp") || file == "chip_registers.h") continue;
+    eachMatch(path, numbers, [&](const std::smatch& match) {
+      const unsigned long offset = std::stoul(match[1], nullptr, 16);
+      users[offset].insert(path);
+      if (const auto name = names.find(offset); name != names.end())
+        ADD_FAILURE() << path << ": the name of register " << match[1] << " is " << name->second;
+    });
+  }
+  EXPECT_GT(users.size(), 50);
+  for (const auto& [offset, files] : users)
+    EXPECT_EQ(files.size(), 1) << "chip_registers.h must name register 0x" << std::hex << offset << ", which "
+                               << *files.begin() << " and " << *files.rbegin() << " access";
+}
+
+}  // namespace

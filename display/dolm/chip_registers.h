@@ -1,6 +1,6 @@
 // Names of the chip's registers, by byte offset. This file has those that several files of the display driver access,
-// the included ones those that it shares with the client driver. Registers of a single file are named or numbered
-// there.
+// and includes those that it shares with the client driver. A register of a single file is named or numbered in that
+// file.
 #pragma once
 
 #include <cstdint>

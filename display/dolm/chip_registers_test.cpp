@@ -17,7 +17,10 @@ void eachMatch(const Path& path, const std::regex& pattern, Visit visit) {
   std::ifstream file(path);
   std::smatch match;
   for (std::string line; std::getline(file, line);)
-    for (std::string rest = line; std::regex_search(rest, match, pattern); rest = match.suffix()) visit(match);
+    while (line.find("0x") != std::string::npos && std::regex_search(line, match, pattern)) {
+      visit(match);
+      line = match.suffix();
+    }
 }
 
 std::map<unsigned long, std::string> sharedNames() {
@@ -32,7 +35,7 @@ std::map<unsigned long, std::string> sharedNames() {
 // Numbers that are accessed as registers, get a name, or belong to a field of a mode's record.
 const std::regex numbers(
     R"((?:(?:\bio|Registers\(\w+\))\.(?:read|write|change|setBits|clearBits|agp|setAgp|changeAgp)\(|)"
-    R"(MmRegisterUlong\(\w+, |\breg\w+ = |\{(?=0x\w+, &R::reg))(0x\w+))");
+    R"(MmRegisterUlong\(\w+, |\breg\w+ = |[{(](?=0x\w+, &R::reg))(0x\w+))");
 
 TEST(ChipRegisters, HaveOneName) {
   const std::map<unsigned long, std::string> names = sharedNames();

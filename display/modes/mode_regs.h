@@ -1,7 +1,6 @@
 // The registers of a display mode. A mode is first computed into such a record; only the restore routines write it to
 // the chip. Registers that a mode does not set keep the console's values.
-//
-// A field is named after the offset of its register. console_state.cpp has the name of each register beside its field.
+// Fields are named after the offsets of their registers; console_state.cpp has the names of the registers beside them.
 #pragma once
 
 #include <cstdint>

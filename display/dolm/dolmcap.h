@@ -44,12 +44,12 @@ enum DolmCapability : int {
   CAP_MEMORY_SYNC = 98,        // power states change the memory's synchronisers
   CAP_COMPANION = 99,          // may have a companion chip
   CAP_STRONG_PADS = 101,       // AGP pads that need less correction
-  CAP_AGP_174_17 = 102,        // needs bits 17 to 19 of register 0x174
-  CAP_AGP_CALIBRATION = 104,   // AGP 3 needs a value in register 0x168; no PLL register 0x34
+  CAP_AGP_174_17 = 102,        // needs bits 17 to 19 of regAgpControl
+  CAP_AGP_CALIBRATION = 104,   // AGP 3 needs a value in regAgpCalibration; no PLL register 0x34
   CAP_TRANSFORM_SLEEPS = 106,  // the vertex engine is switched off before a power state
   CAP_HALF_SPEED = 107,
   CAP_GATES_35_10 = 109,
-  CAP_26AC_SET = 114,          // bits 4 and 8 of register 0x26AC are set, not cleared
+  CAP_26AC_SET = 114,          // bits 4 and 8 of reg26AC are set, not cleared
   CAP_PLL_READ_SETTLES = 115,  // a read of a PLL register is followed by a dummy read
   CAP_NO_RX = 116,
   CAP_GATES_0D_16 = 117,
@@ -57,7 +57,7 @@ enum DolmCapability : int {
   CAP_PLL_READ_TWICE = 119,  // the first read of a PLL register returns the previous value
   CAP_MOLEN_HOST = 121,      // host interface of the Molen generation
   CAP_STAGED_RESET = 122,    // the engine's reset depends on the unit that hangs
-  CAP_1608_RESETS = 123,     // register 0x1608 is written again after a reset
+  CAP_1608_RESETS = 123,     // blit::linePhase is written again after a reset
   CAP_CLOCK_CHECK = 125,
   CAP_TAVIK_MEMORY = 127,
   CAP_TRANSMITTER_LOW = 128,    // the transmitter's PLL runs while its bit 0 is clear
@@ -80,7 +80,7 @@ enum DolmCapability : int {
   CAP_16AC_PULSE = 149,        // recovery needs a pulse on bit 0 of register 0x16AC
   CAP_AUXWIN = 150,
   CAP_SHORT_MEMORY_SIZE = 151,  // the memory size register has five bits
-  CAP_26AC = 152,               // has register 0x26AC
+  CAP_26AC = 152,               // has reg26AC
   CAP_FERRON = 154,
   CAP_TUNING = 155,
   CAP_TAMIR = 156,  // an integrated chipset that checks coherency

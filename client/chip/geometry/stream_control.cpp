@@ -6,16 +6,16 @@
 
 #include "client/chip/arrays/vertex_layout.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
+#include "client/context/shaders/program_inputs.h"
 
 namespace {
 
-constexpr std::uint16_t unusedInput = 22;
 constexpr std::uint32_t floatsOf(int count) { return static_cast<std::uint32_t>(count - 1); }
 
 // Sources of x, y, z and w by number of components: 0 to 3 a component, 4 zero, 5 one. Missing components are not read:
 // in a buffer object, a single short or byte is followed by other data.
 constexpr std::uint16_t swizzleBySize[5] = {0x0B20, 0x0B20, 0x0B08, 0x0A88, 0x0688};
-constexpr std::uint16_t allComponents = 0xF000;
 
 struct StreamFormat {
   std::uint8_t type, dwords;
@@ -28,7 +28,7 @@ StreamFormat formatOf(GLenum type, int size) {
   switch (type) {
     case GL_BYTE:
     case GL_UNSIGNED_BYTE:
-      return {4, 1, type == GL_BYTE};
+      return {STREAM_OF_BYTES, 1, type == GL_BYTE};
     case GL_SHORT:
     case GL_UNSIGNED_SHORT:
       return {static_cast<std::uint8_t>(size < 3 ? 6 : 7), static_cast<std::uint8_t>(size < 3 ? 1 : 2),
@@ -54,7 +54,7 @@ StreamEntry streamEntry(std::uint32_t input, GLenum type, int size, bool normali
   const StreamFormat format = formatOf(type, size);
   return {static_cast<std::uint16_t>(input << 8 | format.type | format.isSigned << 14 | normalised << 15),
           static_cast<std::uint16_t>(swizzleBySize[size < 0 || size > 4 ? 0 : size] |
-                                     (input == unusedInput ? 0 : allComponents)),
+                                     (input == unusedInput ? 0 : SWIZZLE_WRITES_ALL)),
           format.dwords};
 }
 
@@ -74,7 +74,7 @@ int __TavikVarraySetLastPSC(ContextRecord* ctx) {
   StreamControlList& streams = ctx->chipContext.streams;
   if (!streams.arrayCount) return 0;
   const std::uint32_t last = streams.arrayCount - 1;
-  streams.arrayControl[last] |= lastStream;
+  streams.arrayControl[last] |= LAST_STREAM;
   return static_cast<int>(last / 2);
 }
 
@@ -87,7 +87,7 @@ int __TavikSetPscReg(ContextRecord* ctx, int stream, int dataType, int skip, int
   RegisterShadow& shadow = ctx->chipContext.shadow;
   putHalf(shadow, REG_STREAM_CONTROL, stream, low | high << 8);
   const bool used = input != unusedInput;
-  putHalf(shadow, REG_STREAM_SWIZZLE, stream, used ? swizzleBySize[4] | allComponents : 0);
+  putHalf(shadow, REG_STREAM_SWIZZLE, stream, used ? swizzleBySize[4] | SWIZZLE_WRITES_ALL : 0);
   return used ? 240 : 0;
 }
 
@@ -122,9 +122,9 @@ void __TavikValidateProgStreamControl(ContextRecord* ctx) {
     count++;
   }
   const std::uint32_t last = static_cast<std::uint32_t>(count - 1);
-  chip.shadow[REG_STREAM_CONTROL + 4 * (last / 2)] |= lastStream << (last & 1 ? 16 : 0);
+  chip.shadow[REG_STREAM_CONTROL + 4 * (last / 2)] |= lastStreamBit(last);
   streams.immediateCount = static_cast<std::uint32_t>(count);
-  chip.shadow[REG_VERTEX_SIZE] = 4 * streams.immediateCount & 0x7F;
+  chip.shadow[REG_VERTEX_SIZE] = latchedDwords(streams.immediateCount);
   chip.path.inlineStreamsPending = true;
 }
 
@@ -152,7 +152,7 @@ void __TavikTCLConfigureVAP_CNTL(ContextRecord* ctx, std::uint32_t inputs, std::
   const std::uint32_t maximum = chip.flags & CHIP_SELVO ? 8 : 10;
   const std::uint32_t batch = std::min(std::min<std::uint32_t>(fitting(inputs), fitting(outputs)), maximum);
   const std::uint32_t second = temporaries ? std::min(fitting(temporaries), limit) : limit;
-  if (chip.shadow.change(REG_VAP_CONTROL, 0xFF, batch | second << 4)) chip.vertexControlDirty = true;
+  if (chip.shadow.change(REG_VAP_CONTROL, VAP_BATCHES, vapBatches(batch, second))) chip.vertexControlDirty = true;
   if (!chip.vertexControlDirty) return;
   PacketWriter out(ctx, 4);
   if (!out) return;

@@ -83,7 +83,7 @@ void writeState(ContextRecord* ctx, PacketWriter& out, const Operation& operatio
   const bool second = operation.flags & BLIT_SECOND_COORDS, quisk = ctx->chipContext.flags & CHIP_QUISK;
   out.reg(REG_RASTER_COUNT, RASTER_ROUTED | (second ? rasterCounts(8, 0) : rasterCounts(4, 1)));
   if (second)
-    out.reg(ctx->chipContext.rsBlockRegister + 4, quisk ? sourceOfSetQuisk(4, 5, 6, 7) : 4 | sourceOfSet(0, 1, 2, 3));
+    out.reg(ctx->chipContext.rsBlockRegister + 4, quisk ? sourceOfSetQuisk(4, 5, 6, 7) : sourceOfSet(4, 0, 1, 2, 3));
   if (operation.flags & BLIT_SIGNED_TARGET)
     out.reg(REG_COLOR_MASK, 15).reg(REG_OUTPUT_FORMAT, fourSignedHalves);
   else

@@ -174,7 +174,7 @@ std::uint32_t* __TavikNoGCSetOverrideRendering(GLDrawable* drawable, std::uint32
   set(REG_EARLY_DEPTH, !copiesDepth(flags));
   set(REG_DEPTH_SOURCE, copiesDepth(flags));
   set(quisk ? REG_RASTER_BLOCK_QUISK : REG_RASTER_BLOCK,
-      quisk ? sourceOfSetQuisk(0, 1, 2, 3) : sourceOfSet(0, 1, 2, 3));
+      quisk ? sourceOfSetQuisk(0, 1, 2, 3) : sourceOfSet(0, 0, 1, 2, 3));
   set(REG_TILE_CONFIG, request->tileConfig);
 
   const int bias = quisk ? 0 : request->tileConfig & TILE_GRID_16 ? 1088 : 1440;
@@ -190,7 +190,7 @@ std::uint32_t* __TavikNoGCSetOverrideRendering(GLDrawable* drawable, std::uint32
   } else {
     out = writeScissor(out, request->destination->rectangle, bias);
   }
-  if (flags & BLIT_NO_CLIP) set(REG_CLIP_RULE, CLIP_RULE_OFF_32);
+  if (flags & BLIT_NO_CLIP) set(REG_CLIP_RULE, CLIP_RULE_ALL_BITS);
   set(REG_POLYGON_MODE, 0);
   return out;
 }

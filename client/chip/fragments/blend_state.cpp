@@ -218,7 +218,7 @@ void __TavikUpdateColorState(ContextRecord* ctx) {
   const std::uint32_t flat = fragmentStageReplaced(ctx) ? SHADE_FLAT : SHADE_FLAT_BUT_FOG;
   chip.shadow.change(REG_SHADE_MODEL, SHADE_LAST_VERTEX | SHADE_COLORS,
                      SHADE_LAST_VERTEX | (smooth ? SHADE_SMOOTH : flat));
-  chip.shadow.change(REG_SHADE_MODEL_QUISK, 0xF0000, smooth ? 0xA0000 : 0x50000);
+  chip.shadow.change(REG_SHADE_MODEL_QUISK, SHADE_COLORS_QUISK, smooth ? SHADE_SMOOTH_QUISK : SHADE_FLAT_QUISK);
   chip.shadow.hwDirty |= HW_COLOR_WRITE;
 }
 }

@@ -62,7 +62,7 @@ void __TavikUpdatePolygonOffsetState(ContextRecord* ctx) {
     for (std::uint32_t i = 0; i < 4; i++)
       if (shadow.change(REG_POLYGON_OFFSET + 4 * i, ~0u, words[i & 1])) shadow.hwDirty |= HW_POLYGON_OFFSET;
   }
-  if (shadow.change(REG_POLYGON_OFFSET_ENABLE, 7, enables)) shadow.hwDirty |= HW_POLYGON_OFFSET;
+  if (shadow.change(REG_POLYGON_OFFSET_ENABLE, POLYGON_OFFSETS, enables)) shadow.hwDirty |= HW_POLYGON_OFFSET;
 }
 
 void __TavikUpdateLineState(ContextRecord* ctx) {
@@ -120,7 +120,7 @@ void __TavikUpdatePointState(ContextRecord* ctx) {
   for (std::uint32_t i = 0; i < 4; i++) shadow[REG_SPRITE_COORDS + 4 * i] = wordOf(coordinates[i]);
   if (!sprite) endPointSprites(ctx);
   if (!sprite && !emulation) {
-    shadow.change(REG_POINT_VERTEX_CONTROL, ~0u, POINT_VERTEX_DEFAULT);
+    shadow.change(REG_POINT_VERTEX_CONTROL, ~0u, POINT_VERTEX_DRAWS);
     if (shadow.change(REG_RASTER_SELECT, RASTER_LINEAR, 0)) shadow.hwDirty |= HW_POLYGON_MODE;
   }
   shadow.hwDirty |= HW_POINT | HW_CLIP_CONTROL | HW_POINT_VERTEX;

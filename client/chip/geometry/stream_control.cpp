@@ -13,9 +13,11 @@ namespace {
 
 constexpr std::uint32_t floatsOf(int count) { return static_cast<std::uint32_t>(count - 1); }
 
-// Sources of x, y, z and w by number of components: 0 to 3 a component, 4 zero, 5 one. Missing components are not read:
-// in a buffer object, a single short or byte is followed by other data.
-constexpr std::uint16_t swizzleBySize[5] = {0x0B20, 0x0B20, 0x0B08, 0x0A88, 0x0688};
+// By number of components. Missing ones are not read: in a buffer object, a single short or byte is followed by other
+// data.
+constexpr std::uint16_t sources(std::uint32_t swizzle) { return swizzle & ~SWIZZLE_WRITES_ALL; }
+constexpr std::uint16_t swizzleBySize[5] = {sources(SWIZZLE_X001), sources(SWIZZLE_X001), sources(SWIZZLE_XY01),
+                                            sources(SWIZZLE_XYZ1), sources(SWIZZLE_XYZW)};
 
 struct StreamFormat {
   std::uint8_t type, dwords;
@@ -52,7 +54,8 @@ void putHalf(RegisterShadow& shadow, std::uint32_t row, int stream, std::uint32_
 
 StreamEntry streamEntry(std::uint32_t input, GLenum type, int size, bool normalised) {
   const StreamFormat format = formatOf(type, size);
-  return {static_cast<std::uint16_t>(input << 8 | format.type | format.isSigned << 14 | normalised << 15),
+  return {static_cast<std::uint16_t>(input << 8 | format.type | (format.isSigned ? STREAM_SIGNED : 0) |
+                                     (normalised ? STREAM_NORMALISED : 0)),
           static_cast<std::uint16_t>(swizzleBySize[size < 0 || size > 4 ? 0 : size] |
                                      (input == unusedInput ? 0 : SWIZZLE_WRITES_ALL)),
           format.dwords};
@@ -81,11 +84,11 @@ int __TavikVarraySetLastPSC(ContextRecord* ctx) {
 int __TavikSetPscReg(ContextRecord* ctx, int stream, int dataType, int skip, int attribute, int isSigned, int normalise,
                      int last) {
   const std::uint32_t input = ctx->chipContext.streams.inputOf[attribute];
-  const auto bit = [](int on, int place) { return static_cast<std::uint32_t>(on != 0) << place; };
-  const std::uint32_t low = static_cast<std::uint32_t>(dataType | skip << 4) & 0xFF;
-  const std::uint32_t high = input | bit(isSigned, 6) | bit(normalise, 7) | bit(last, 5);
+  const std::uint32_t format = static_cast<std::uint32_t>(dataType | skip << 4) & 0xFF;
+  const std::uint32_t control = format | input << 8 | (isSigned ? STREAM_SIGNED : 0) |
+                                (normalise ? STREAM_NORMALISED : 0) | (last ? LAST_STREAM : 0);
   RegisterShadow& shadow = ctx->chipContext.shadow;
-  putHalf(shadow, REG_STREAM_CONTROL, stream, low | high << 8);
+  putHalf(shadow, REG_STREAM_CONTROL, stream, control);
   const bool used = input != unusedInput;
   putHalf(shadow, REG_STREAM_SWIZZLE, stream, used ? swizzleBySize[4] | SWIZZLE_WRITES_ALL : 0);
   return used ? 240 : 0;
@@ -93,7 +96,7 @@ int __TavikSetPscReg(ContextRecord* ctx, int stream, int dataType, int skip, int
 
 void __TavikTCLSetStreamControlEntry(std::uint16_t* control, std::uint16_t* swizzle, int i, std::uint32_t input,
                                      int size, std::uint32_t mask, int normalise) {
-  control[i] = static_cast<std::uint16_t>(floatsOf(size) | (input & 31) << 8 | (normalise != 0) << 15);
+  control[i] = static_cast<std::uint16_t>(floatsOf(size) | (input & 31) << 8 | (normalise ? STREAM_NORMALISED : 0));
   swizzle[i] =
       static_cast<std::uint16_t>(swizzleBySize[std::clamp(size, 0, 4)] | (input == unusedInput ? 0 : mask << 12));
 }

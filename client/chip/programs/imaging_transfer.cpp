@@ -213,7 +213,7 @@ void __TavikImaging_SetupVertexState(ContextRecord* ctx, PacketWriter& out, cons
   const bool inScreen = flags & IMAGING_TO_WINDOW && drawsIntoScreen(ctx);
   out.reg(REG_WAIT_UNTIL, WAIT_3D_IDLE);
   if (request) out.reg(REG_TILE_CONFIG, ctx->entry.draw->chip.tileConfig);
-  if (request && request->flags & BLIT_NO_CLIP) out.reg(REG_CLIP_RULE, CLIP_RULE_OFF_32);
+  if (request && request->flags & BLIT_NO_CLIP) out.reg(REG_CLIP_RULE, CLIP_RULE_ALL_BITS);
   if (request)
     out.at(writeScissor(ctx, out.position(), *request->destination));
   else if (chip.options.emptyScissor)

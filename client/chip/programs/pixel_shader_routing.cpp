@@ -21,16 +21,13 @@ constexpr std::uint8_t colorCounts[16] = {0, 1, 1, 2, 1, 2, 2, 3, 1, 2, 2, 3, 2,
 constexpr std::uint8_t colorPointers[8][4] = {{3, 0, 1, 2}, {0, 1, 2, 3}, {1, 0, 2, 3}, {0, 1, 2, 3},
                                               {2, 3, 0, 1}, {0, 1, 2, 3}, {1, 0, 2, 3}, {0, 1, 2, 3}};
 
-// The control dword of a set. It names components by their positions within the set, on Quisk chips by those in the
-// whole list.
+// `first`: position of the set's components among those of all sets.
 std::uint32_t sourceWord(const std::uint32_t (&select)[4], std::uint32_t first, bool quisk) {
-  std::uint32_t word = quisk ? 0 : first;
-  for (unsigned i = 0; i < 4; ++i) {
-    const std::uint32_t element =
-        select[i] < SELECT_ZERO ? first + select[i] : SELECT_ZERO_QUISK + select[i] - SELECT_ZERO;
-    word |= quisk ? (element & 0x3F) << 6 * i : select[i] << (13 + 3 * i);
-  }
-  return word;
+  if (!quisk) return sourceOfSet(first, select[0], select[1], select[2], select[3]);
+  const auto element = [&](int i) {
+    return select[i] < SELECT_ZERO ? first + select[i] : SELECT_ZERO_QUISK + select[i] - SELECT_ZERO;
+  };
+  return sourceOfSetQuisk(element(0), element(1), element(2), element(3));
 }
 
 // Sets that do not come from the vertices unchanged.
@@ -62,10 +59,10 @@ void route(OutputLayoutBlock& output, const OtherSets& other, bool quisk) {
   const std::uint32_t colors = vertex.format[0] / VERTEX_OUTPUT_COLOR & 15;
   output.colourCount = std::max<std::uint32_t>(colorCounts[colors], !first);
   output.countWord = rasterCounts(first, output.colourCount) | RASTER_ROUTED;
-  const unsigned pointer = quisk ? 24 : 6;
-  for (unsigned i = 0; i < 4; ++i) words[i] |= static_cast<std::uint32_t>(colorPointers[colors & 7][i]) << pointer;
+  const unsigned place = colorSourceBit(quisk);
+  for (unsigned i = 0; i < 4; ++i) words[i] |= static_cast<std::uint32_t>(colorPointers[colors & 7][i]) << place;
   // A program must not read the fog factor, which is in the secondary colour's alpha.
-  if (!vertex.secondaryColour) words[1] |= 2u << (pointer + 3);
+  if (!vertex.secondaryColour) words[1] |= COLOR_OPAQUE << place;
 }
 
 bool equal(const InputAdjustState& a, const InputAdjustState& b) {
@@ -136,12 +133,13 @@ std::uint32_t __QuiskAdjustPixelShaderInput(ContextRecord* ctx, int loadNow) {
 
 // Routes nothing but one colour.
 void __TavikProgramNullShaderInput(ContextRecord*, OutputLayoutBlock* output) {
+  constexpr std::uint32_t routesSet = 1 << 3, routesColor = 1 << 14;
   for (unsigned set = 0; set < interpolatorCount; ++set) {
-    output->interpolators.word[set] &= ~(7u << 3 | 7u << 14);
-    output->controlWords[set] = sourceOfSet(0, 1, 2, 3);
+    output->interpolators.word[set] &= ~(7 * routesSet | 7 * routesColor);
+    output->controlWords[set] = sourceOfSet(0, 0, 1, 2, 3);
   }
-  output->interpolators.word[0] = 1u << 14;
-  output->interpolators.control &= ~15u;
+  output->interpolators.word[0] = routesColor;
+  output->interpolators.control &= ~ROUTE_COUNT;
   output->countWord = (output->countWord & ~RASTER_COUNTS) | rasterCounts(0, 1);
   output->colourCount = 1;
   output->stippleComponents = 0;

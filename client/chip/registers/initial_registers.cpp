@@ -21,7 +21,7 @@ struct StartValue {
 constexpr std::uint32_t whole = 0xFFFFFFFF;
 
 constexpr StartValue startValues[] = {
-    {REG_POINT_VERTEX_CONTROL, 0xFF, POINT_VERTEX_DEFAULT},
+    {REG_POINT_VERTEX_CONTROL, POINT_VERTEX_MODE, POINT_VERTEX_DRAWS},
     {REG_SETUP_4274, whole, 2},
     {REG_SPRITE_COORDS, whole, 0},
     {REG_SPRITE_COORDS + 4, whole, 0},
@@ -45,7 +45,7 @@ constexpr StartValue startValues[] = {
     {REG_DEPTH_CONTROL, whole, 0x10},
     {REG_STENCIL_REFERENCE, 0xFFFFFF, 0xFFFF00},
     {REG_EARLY_DEPTH, 1, 1},
-    {REG_SHADE_MODEL_QUISK, 0xFFFFFF, 0x0AAAAA},
+    {REG_SHADE_MODEL_QUISK, 0xFFFFFF, SHADE_SMOOTH_QUISK},
 };
 
 void setVertexEngine(ChipContext& chip, std::uint32_t deviceId) {

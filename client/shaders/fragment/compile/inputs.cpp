@@ -17,14 +17,14 @@ std::uint32_t __TavikFPCompileProgramInputNeutral(FSTranslateState& work, std::u
   for (std::uint32_t i = 0; i < interpolatorCount; ++i) {
     const bool used = sets >> i & 1;
     appendSet(i, static_cast<std::uint16_t>(FS_REG_SETS + i), used);
-    if (used) output.controlWords[i] = sourceOfSet(0, 1, 2, 3);
+    if (used) output.controlWords[i] = sourceOfSet(0, 0, 1, 2, 3);
     output.quiskRouting[i] = used ? sourceOfSetQuisk(4 * i, 4 * i + 1, 4 * i + 2, 4 * i + 3) : 0;
   }
   if (work.stippled) {
     const std::uint32_t set = work.stippleSampler % interpolatorCount;
     const bool flat = output.stippleComponents == 2;
     appendSet(set, work.stippleRegister, true);
-    output.controlWords[set] = sourceOfSet(0, 1, flat ? SELECT_ZERO : 2, SELECT_ONE);
+    output.controlWords[set] = sourceOfSet(0, 0, 1, flat ? SELECT_ZERO : 2, SELECT_ONE);
     output.quiskRouting[set] =
         sourceOfSetQuisk(4 * set, 4 * set + 1, flat ? SELECT_ZERO_QUISK : 4 * set + 2, SELECT_ONE_QUISK);
   }
@@ -35,8 +35,11 @@ std::uint32_t __TavikFPCompileProgramInputNeutral(FSTranslateState& work, std::u
     input.routeColorMode = 1;
     input.routeColor = i;
     input.routeColorDest = static_cast<std::uint16_t>(FS_REG_COLOUR + i);
-    output.controlWords[i] = (output.controlWords[i] & ~(0x7Fu << 6)) | i << 6;
-    output.quiskRouting[i] = (output.quiskRouting[i] & ~(0x7Fu << 24)) | static_cast<std::uint32_t>(i) << 24;
+    const auto nameColor = [i](std::uint32_t& source, unsigned place) {
+      source = (source & ~(COLOR_SOURCE << place)) | static_cast<std::uint32_t>(i) << place;
+    };
+    nameColor(output.controlWords[i], colorSourceBit(false));
+    nameColor(output.quiskRouting[i], colorSourceBit(true));
   }
   output.colourCount = secondaryColour ? 2 : 1;
   output.countWord = (output.countWord & ~RASTER_COLORS) | rasterCounts(0, output.colourCount);

@@ -127,6 +127,7 @@ void setUpStreams(ContextRecord* ctx, bool program) {
   RegisterShadow& shadow = chip.shadow;
   std::uint32_t inputs = 0, dwords = 0, colors = 0, sets = 0;
   int count = 0;
+  // These vertices do not come from latches, so the mask of inputs has no effect.
   const auto add = [&](DataType type, std::uint32_t inputBit, int bypassed) {
     __TavikSetPscReg(ctx, count, type, 0, program ? count : bypassed, 0, 0, 0);
     inputs |= inputBit;

@@ -45,7 +45,8 @@ void loadFeedControl(ContextRecord* ctx, VertexFeed feed) {
   const bool inlined = feed == FEED_INLINE;
   if (!chip.vertexUnitCountAlt || chip.path.inlineControl == inlined) return;
   chip.path.inlineControl = inlined;
-  chip.shadow.change(REG_VAP_CONTROL, VAP_UNITS, vapUnits(inlined ? chip.vertexUnitCountAlt : chip.vertexUnitCount));
+  chip.shadow.change(REG_VAP_CONTROL, VAP_UNITS,
+                     packField(VAP_UNITS, inlined ? chip.vertexUnitCountAlt : chip.vertexUnitCount));
   if (PacketWriter out(ctx, 4); out) out.reg(REG_VAP_RESET, 0).reg(REG_VAP_CONTROL, chip.shadow[REG_VAP_CONTROL]);
 }
 

@@ -17,13 +17,14 @@ struct Corner {
 };
 
 Corner unpack(std::uint32_t word) {
-  return {static_cast<std::int32_t>(scissorX(word)), static_cast<std::int32_t>(scissorY(word))};
+  return {static_cast<std::int32_t>(unpackField(SCISSOR_X, word)),
+          static_cast<std::int32_t>(unpackField(SCISSOR_Y, word))};
 }
 void pack(std::uint32_t& word, Corner corner) {
   const auto part = [](std::int32_t value) {
     return static_cast<std::uint32_t>(std::clamp(value, 0, static_cast<int>(SCISSOR_LIMIT)));
   };
-  word = (word & ~SCISSOR_CORNER) | scissorCorner(part(corner.x), part(corner.y));
+  word = (word & ~SCISSOR_CORNER) | packField(SCISSOR_Y, part(corner.y)) | part(corner.x);
 }
 
 void addFloat(std::uint32_t& word, float value) {

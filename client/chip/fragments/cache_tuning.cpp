@@ -46,7 +46,8 @@ std::uint32_t depthClass(std::uint32_t sampleClass, bool ferron, const DrawBuf* 
 }
 
 std::uint32_t sampleClass(const RegisterShadow& shadow, bool tuned) {
-  return sampleClass(tuned, shadow[REG_MULTISAMPLE] & MULTISAMPLE_ENABLE, sampleCode(shadow[REG_MULTISAMPLE]));
+  return sampleClass(tuned, shadow[REG_MULTISAMPLE] & MULTISAMPLE_ENABLE,
+                     unpackField(MULTISAMPLE_CODE, shadow[REG_MULTISAMPLE]));
 }
 
 // Register i gets word order[i]; configured words have another order.

@@ -108,8 +108,7 @@ void change(const ContextRecord* ctx, ZFillKind kind, std::uint32_t* words, std:
       const DrawBuf* target = ctx->procs.drawSurface[0];
       const std::int32_t top = target && !target->windowSized ? std::max(drawable->y, 0) : 0;
       const auto lowest = static_cast<std::uint32_t>(top + 2 * drawable->height / 3 + drawable->chip.bias());
-      constexpr std::uint32_t y = scissorCorner(0, SCISSOR_LIMIT);
-      words[2] = (words[2] & ~y) | std::min(scissorY(words[2]), lowest) << 13;
+      words[2] = (words[2] & ~SCISSOR_Y) | packField(SCISSOR_Y, std::min(unpackField(SCISSOR_Y, words[2]), lowest));
       return;
     }
     case ZFILL_UPLOAD:

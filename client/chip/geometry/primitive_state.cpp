@@ -41,9 +41,10 @@ void __TavikUpdatePolygonState(ContextRecord* ctx) {
   const PolygonAttribs& polygon = ctx->attribs.polygon;
   // The software transform has already turned polygons into lines and points where their mode says so.
   const bool filled = ctx->path.softwareTransform || !polygon.drawsOutlines();
-  const bool changed = filled ? shadow.change(REG_POLYGON_MODE, POLYGON_HAS_MODES, 0)
-                              : shadow.change(REG_POLYGON_MODE, POLYGON_HAS_MODES | POLYGON_MODES,
-                                              polygonModes(modeCode(polygon.frontMode), modeCode(polygon.backMode)));
+  const bool changed = filled ? shadow.change(REG_POLYGON_MODE, POLYGON_METHOD, 0)
+                              : shadow.change(REG_POLYGON_MODE, POLYGON_MODES,
+                                              POLYGON_BY_FACE | packField(POLYGON_FRONT, modeCode(polygon.frontMode)) |
+                                                  packField(POLYGON_BACK, modeCode(polygon.backMode)));
   if (changed) shadow.hwDirty |= HW_POLYGON_MODE;
   __TavikUpdatePolygonOffsetState(ctx);
 }
@@ -134,7 +135,7 @@ void __TavikUpdateCullState(ContextRecord* ctx) {
   std::uint32_t faces = 0;
   if (ctx->attribs.enables.flags[ENABLE_CULL_FACE]) faces = facesOfName(polygon.cullFace);
   if (ctx->chipContext.options.cullAll) faces = CULL_BOTH_FACES;
-  shadow.change(REG_CULL, CULL_FRONT_CLOCKWISE | CULL_BOTH_FACES, faces | (clockwise ? CULL_FRONT_CLOCKWISE : 0));
+  shadow.change(REG_CULL, CULL_FRONT_CLOCKWISE | CULL_BOTH_FACES, faces | packField(CULL_FRONT_CLOCKWISE, clockwise));
   shadow.hwDirty |= HW_CULL;
 }
 void __TavikTCLUpdateCullingState(ContextRecord* ctx) { __TavikUpdateCullState(ctx); }

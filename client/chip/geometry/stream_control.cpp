@@ -155,7 +155,8 @@ void __TavikTCLConfigureVAP_CNTL(ContextRecord* ctx, std::uint32_t inputs, std::
   const std::uint32_t maximum = chip.flags & CHIP_SELVO ? 8 : 10;
   const std::uint32_t batch = std::min(std::min<std::uint32_t>(fitting(inputs), fitting(outputs)), maximum);
   const std::uint32_t second = temporaries ? std::min(fitting(temporaries), limit) : limit;
-  if (chip.shadow.change(REG_VAP_CONTROL, VAP_BATCHES, vapBatches(batch, second))) chip.vertexControlDirty = true;
+  if (chip.shadow.change(REG_VAP_CONTROL, VAP_BATCH | VAP_BATCH_LIMIT, batch | packField(VAP_BATCH_LIMIT, second)))
+    chip.vertexControlDirty = true;
   if (!chip.vertexControlDirty) return;
   PacketWriter out(ctx, 4);
   if (!out) return;

@@ -313,7 +313,8 @@ void __TavikAAStipplePointSpriteRouting(ContextRecord* ctx, int type) {
     codes |= 1u << 2 * unit;
   }
   generateForSprites(ctx, made);
-  shadow[REG_POINT_VERTEX_CONTROL] = (shadow[REG_POINT_VERTEX_CONTROL] & ~GENERATED_SETS) | generatedSets(codes);
+  shadow[REG_POINT_VERTEX_CONTROL] =
+      (shadow[REG_POINT_VERTEX_CONTROL] & ~GENERATED_SETS) | packField(GENERATED_SETS, codes);
   shadow[REG_GENERATED_SETS_QUISK] = codes;
   shadow[REG_RASTER_SELECT] &= ~RASTER_LINEAR;
   if (codes) shadow[REG_RASTER_SELECT] |= RASTER_LINEAR;
@@ -337,7 +338,8 @@ void generateCoordinates(ContextRecord* ctx, const StippleRecord& record, int ty
   RegisterShadow& shadow = chip.shadow;
   const int components = record.components[type];
   const std::uint32_t code = components ? static_cast<std::uint32_t>(components - 1) << 2 * chip.stippleUnit : 0;
-  shadow[REG_POINT_VERTEX_CONTROL] = (shadow[REG_POINT_VERTEX_CONTROL] & ~GENERATED_SETS) | generatedSets(code);
+  shadow[REG_POINT_VERTEX_CONTROL] =
+      (shadow[REG_POINT_VERTEX_CONTROL] & ~GENERATED_SETS) | packField(GENERATED_SETS, code);
   shadow[REG_GENERATED_SETS_QUISK] = code;
   // Generated coordinates are linear in any case. This bit would make the vertices' colours and textures linear too.
   shadow[REG_RASTER_SELECT] &= ~RASTER_LINEAR;

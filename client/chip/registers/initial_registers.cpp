@@ -45,7 +45,7 @@ constexpr StartValue startValues[] = {
     {REG_DEPTH_CONTROL, whole, 0x10},
     {REG_STENCIL_REFERENCE, 0xFFFFFF, 0xFFFF00},
     {REG_EARLY_DEPTH, 1, 1},
-    {REG_SHADE_MODEL_QUISK, 0xFFFFFF, SHADE_SMOOTH_QUISK},
+    {REG_SHADE_MODEL_QUISK, 0xFFFFFF, SHADE_SMOOTH_QUISK | SHADE_SETS_QUISK},
 };
 
 void setVertexEngine(ChipContext& chip, std::uint32_t deviceId) {
@@ -53,8 +53,8 @@ void setVertexEngine(ChipContext& chip, std::uint32_t deviceId) {
   if (chip.flags & CHIP_SELVO) low = (low & 0xF0) | ((low + 14) & 0xF);
   const std::uint32_t units = chip.vertexUnitCountAlt ? chip.vertexUnitCountAlt : chip.vertexUnitCount;
   const std::uint32_t slots = isIntegrated(deviceId) ? 5 : 12;
-  chip.shadow.change(REG_VAP_CONTROL, VAP_SLOTS | VAP_UNITS | VAP_BATCHES,
-                     low | vapUnits(units & 0xF) | vapSlots(slots));
+  chip.shadow.change(REG_VAP_CONTROL, VAP_SLOTS | VAP_UNITS | VAP_BATCH | VAP_BATCH_LIMIT,
+                     low | packField(VAP_UNITS, units & 0xF) | packField(VAP_SLOTS, slots));
   if (chip.flags & CHIP_QUISK) chip.shadow[REG_VAP_CONTROL] |= 0x800000;
   chip.shadow[REG_VAP_LIMITS] = chip.vertexUnitCountAlt ? 0xFFFF : 0x750000;
 }

@@ -13,9 +13,9 @@ namespace {
 
 constexpr std::uint32_t floatsOf(int count) { return static_cast<std::uint32_t>(count - 1); }
 
+constexpr std::uint16_t sources(std::uint32_t swizzle) { return swizzle & ~SWIZZLE_WRITES_ALL; }
 // By number of components. Missing ones are not read: in a buffer object, a single short or byte is followed by other
 // data.
-constexpr std::uint16_t sources(std::uint32_t swizzle) { return swizzle & ~SWIZZLE_WRITES_ALL; }
 constexpr std::uint16_t swizzleBySize[5] = {sources(SWIZZLE_X001), sources(SWIZZLE_X001), sources(SWIZZLE_XY01),
                                             sources(SWIZZLE_XYZ1), sources(SWIZZLE_XYZW)};
 

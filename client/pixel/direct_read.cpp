@@ -4,6 +4,7 @@
 
 #include "abi/blit_registers.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
 #include "client/context/context.h"
 #include "client/context/entry/blit.h"
@@ -42,7 +43,7 @@ bool writeRows(ContextRecord* ctx, const DrawBuf& from, const SurfaceRectangle& 
     out.reg(blit::sourceCornerSwapped, std::uint32_t(x + window.x0) << 16 | (std::uint32_t(y + row) & 0xFFFF));
     out.reg(blit::targetCornerSwapped, (memory & 1023) << 16).reg(blit::widthHeight, width << 16 | 1);
   }
-  out.reg(REG_WAIT_UNTIL, 0x200);
+  out.reg(REG_WAIT_UNTIL, WAIT_LOCKED_MEMORY);
   return true;
 }
 

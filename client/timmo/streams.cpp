@@ -1,5 +1,6 @@
 // Vertex fetch of recorded vertices: one stream for each input of the vertex program.
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/timmo/routines.h"
 #include "client/context/timmo/timmo_hooks.h"
 #include "client/state/stages.h"
@@ -37,9 +38,8 @@ void noteTimmoInputs(ContextRecord* ctx) {
 }
 
 std::uint32_t* writeTimmoStreams(std::uint32_t* out, TimmoStreams& streams, std::uint32_t count) {
-  constexpr std::uint32_t lastStream = 1 << 13, REG_STREAMS = 0x20C0;
   const std::uint32_t words = (count + 1) / 2;
-  streams.control[(count - 1) / 2] |= lastStream << 16 * ((count - 1) % 2);
+  streams.control[(count - 1) / 2] |= lastStreamBit(count - 1);
   out = writeRegisters(out, REG_STREAM_CONTROL, streams.control, words);
   out = writeRegisters(out, REG_STREAM_SWIZZLE, streams.extension, words);
   *out++ = registerHeader(REG_STREAMS, 1 + count + words);
@@ -54,11 +54,11 @@ std::uint32_t* writeTimmoStreams(std::uint32_t* out, TimmoStreams& streams, std:
 // The stream has floats or, with one component, a dword of four bytes.
 extern "C" void __TavikTCLSetStreamControlTIMMO(std::uint32_t* control, std::uint32_t* extension, std::uint32_t stream,
                                                 std::uint32_t components, int normalise, const std::uint32_t* route) {
-  constexpr std::uint32_t isSigned = 1 << 14, isNormalised = 1 << 15, bytes = 4, zero = 4, one = 5;
-  const std::uint32_t format = components == 1 ? bytes : (components - 1) | isSigned;
+  constexpr std::uint32_t zero = 4, one = 5;
+  const std::uint32_t format = components == 1 ? STREAM_OF_BYTES : (components - 1) | STREAM_SIGNED;
   const std::uint32_t z = components == 2 ? zero : 2, w = components == 2 || components == 3 ? one : 3;
-  const std::uint32_t words[] = {format | (route[stream] & 31) << 8 | (normalise ? isNormalised : 0),
-                                 1 << 3 | z << 6 | w << 9 | 0xF000};
+  const std::uint32_t words[] = {format | (route[stream] & 31) << 8 | (normalise ? STREAM_NORMALISED : 0),
+                                 1 << 3 | z << 6 | w << 9 | SWIZZLE_WRITES_ALL};
   std::uint32_t* const lists[] = {control, extension};
   for (int i = 0; i < 2; i++) {
     std::uint32_t& pair = lists[i][stream / 2];

@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr std::uint32_t REG_STREAMS = 0x20C0;
-
 std::uint32_t packetDwords(std::uint32_t header) { return (header >> 16 & 0x3FFF) + 2; }
 
 std::uint32_t* copy(std::uint32_t* out, const std::uint32_t* words, std::uint32_t count) {

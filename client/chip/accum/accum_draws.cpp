@@ -69,8 +69,10 @@ bool activate(ContextRecord* ctx, const Operation& operation, const float (&valu
   std::copy_n(value, 4, constant[0]);
   __TavikSetPixelShaderConstant(ctx, shader, effectConstant, effectConstant, constant, 1, 1);
   shader->loaded = false;
-  const std::uint32_t coordinates = operation.flags & BLIT_SECOND_COORDS ? 4 | 4 << 3 : 4;
-  routeInputs(shader->shader.layout[LAYOUT_PLAIN].output, {.format = {1, coordinates}, .auxiliary = coordinates},
+  const std::uint32_t coordinates =
+      operation.flags & BLIT_SECOND_COORDS ? outputOfSet(0) | outputOfSet(1) : outputOfSet(0);
+  routeInputs(shader->shader.layout[LAYOUT_PLAIN].output,
+              {.format = {VERTEX_OUTPUT_POSITION, coordinates}, .auxiliary = coordinates},
               ctx->chipContext.flags & CHIP_QUISK);
   __TavikActivateILProgram(ctx, shader);
   sendPixelShader(ctx, HW_PIXEL_ALL);
@@ -79,8 +81,9 @@ bool activate(ContextRecord* ctx, const Operation& operation, const float (&valu
 
 void writeState(ContextRecord* ctx, PacketWriter& out, const Operation& operation, const BltSurface& to) {
   const bool second = operation.flags & BLIT_SECOND_COORDS, quisk = ctx->chipContext.flags & CHIP_QUISK;
-  out.reg(REG_RASTER_COUNT, second ? 0x40008 : 0x40084);
-  if (second) out.reg(ctx->chipContext.rsBlockRegister + 4, quisk ? 0x1C6144 : 0xD10004);
+  out.reg(REG_RASTER_COUNT, RASTER_ROUTED | (second ? rasterCounts(8, 0) : rasterCounts(4, 1)));
+  if (second)
+    out.reg(ctx->chipContext.rsBlockRegister + 4, quisk ? sourceOfSetQuisk(4, 5, 6, 7) : sourceOfSet(4, 0, 1, 2, 3));
   if (operation.flags & BLIT_SIGNED_TARGET)
     out.reg(REG_COLOR_MASK, 15).reg(REG_OUTPUT_FORMAT, fourSignedHalves);
   else

@@ -10,11 +10,11 @@
 #include "client/chip/programs/ffx_curved.h"
 #include "client/context/chip/index_buffers.h"
 #include "client/context/chip/primitives.h"
+#include "client/context/chip/register_fields.h"
 #include "client/state/buffer_storage.h"
 
 namespace {
 
-constexpr std::uint16_t lastStream = 1 << 13;
 constexpr std::uint32_t allComponents = 15;
 
 struct StreamList {
@@ -27,13 +27,12 @@ struct StreamList {
     const std::uint32_t own = ctx->chipContext.arrays.count;
     count = 3 * own + 1;
     for (std::uint32_t i = 0; i + 1 < count; ++i) {
-      constexpr std::uint16_t place = 31 << 8;
-      control[i] = static_cast<std::uint16_t>((streams.arrayControl[i % own] & ~(place | lastStream)) | i << 8);
+      control[i] = static_cast<std::uint16_t>((streams.arrayControl[i % own] & ~(STREAM_INPUT | LAST_STREAM)) | i << 8);
       swizzle[i] = streams.arraySwizzle[i % own];
     }
     const auto samples = static_cast<int>(count) - 1;
     __TavikTCLSetStreamControlEntry(control, swizzle, samples, count - 1, 1, allComponents, 0);
-    control[samples] |= lastStream;
+    control[samples] |= LAST_STREAM;
   }
 };
 

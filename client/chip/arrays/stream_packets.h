@@ -34,7 +34,7 @@ struct StreamBlock {
   }
 };
 
-constexpr std::uint32_t REG_STREAMS = 0x20C0, indexPort = 0x80000810;
+constexpr std::uint32_t indexPort = 0x80000810;
 
 // The draw, and the packet with the address of its indices.
 inline std::uint32_t* writeIndexedDraw(std::uint32_t* out, GLenum mode, std::uint32_t count, std::uint32_t indexBytes,

@@ -4,6 +4,7 @@
 
 #include "client/context/chip/packets.h"
 #include "client/context/chip/primitives.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/validation.h"
 #include "client/context/shaders/check_programs.h"
 #include "client/context/shaders/ffx_state.h"
@@ -44,7 +45,8 @@ void loadFeedControl(ContextRecord* ctx, VertexFeed feed) {
   const bool inlined = feed == FEED_INLINE;
   if (!chip.vertexUnitCountAlt || chip.path.inlineControl == inlined) return;
   chip.path.inlineControl = inlined;
-  chip.shadow.change(REG_VAP_CONTROL, 0xF00, (inlined ? chip.vertexUnitCountAlt : chip.vertexUnitCount) << 8);
+  chip.shadow.change(REG_VAP_CONTROL, VAP_UNITS,
+                     packField(VAP_UNITS, inlined ? chip.vertexUnitCountAlt : chip.vertexUnitCount));
   if (PacketWriter out(ctx, 4); out) out.reg(REG_VAP_RESET, 0).reg(REG_VAP_CONTROL, chip.shadow[REG_VAP_CONTROL]);
 }
 

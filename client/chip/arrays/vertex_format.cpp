@@ -2,6 +2,7 @@
 #include "client/chip/arrays/vertex_layout.h"
 #include "client/chip/immediate/entries.h"
 #include "client/context/chip/array_streams.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/validation.h"
 #include "client/context/shaders/program_inputs.h"
 #include "client/shaders/vertex/ffx_derived.h"
@@ -9,24 +10,19 @@
 
 namespace {
 
-enum : std::uint32_t {
-  OUTPUT_POSITION_COLOR = 0x3,
-  OUTPUT_SECONDARY = 0x4,
-  OUTPUT_BACK = 0x1C,
-  OUTPUT_POINT_SIZE = 0x10000,
-};
-
 std::uint32_t colorsOf(const ContextRecord* ctx) {
-  std::uint32_t outputs = OUTPUT_POSITION_COLOR;
+  std::uint32_t outputs = VERTEX_OUTPUT_POSITION | VERTEX_OUTPUT_COLOR;
   const bool lighting = ctx->attribs.enables.flags[ENABLE_LIGHTING];
   // The fog factor of a vertex is sent with its secondary colour.
   if (readsSecondaryColor(ctx->attribs.enables.flags) || ffxFogPerVertex(ctx) ||
       (lighting && ctx->attribs.lighting.separateSpecular))
-    outputs |= OUTPUT_SECONDARY;
-  if (lighting && ctx->attribs.lighting.twoSide) outputs |= OUTPUT_BACK;
+    outputs |= VERTEX_OUTPUT_SECONDARY;
+  if (lighting && ctx->attribs.lighting.twoSide)
+    outputs |= VERTEX_OUTPUT_SECONDARY | VERTEX_OUTPUT_BACK_COLOR | VERTEX_OUTPUT_BACK_SECONDARY;
   // The output may be enabled only if the program writes it. With ilVertexShader, only the programs for points do.
   const TransformPath& path = ctx->chipContext.path;
-  if (path.pointSizeOutput && (path.emulationMode == 2 || !ctx->options.ilVertexShader)) outputs |= OUTPUT_POINT_SIZE;
+  if (path.pointSizeOutput && (path.emulationMode == 2 || !ctx->options.ilVertexShader))
+    outputs |= VERTEX_OUTPUT_POINT_SIZE;
   return outputs;
 }
 
@@ -74,12 +70,12 @@ void __TavikTCLUpdateVertexFormat(ContextRecord* ctx) {
   const std::uint32_t sets = outputSets(ctx);
   std::uint32_t textures = 0;
   for (std::uint32_t set = 0; set < maxTextureCoords; set++)
-    if (sets >> set & 1) textures |= 4u << 3 * set;
+    if (sets >> set & 1) textures |= outputOfSet(set);
   RegisterShadow& shadow = chip.shadow;
   bool changed = shadow.change(REG_VERTEX_INPUTS, ~0u, vertexLayout(ctx).latched);
   changed |= shadow.change(REG_VERTEX_OUTPUT_0, ~0u, colorsOf(ctx));
   changed |= shadow.change(REG_VERTEX_OUTPUT_1, ~0u, textures);
-  changed |= shadow.change(REG_QUISK_411C, ~0u, textures);
+  changed |= shadow.change(REG_VERTEX_OUTPUT_1_QUISK, ~0u, textures);
   if (!changed && !chip.path.formatChanged) return;
   chip.path.formatChanged = false;
   shadow.hwDirty |= HW_VERTEX_FORMAT;

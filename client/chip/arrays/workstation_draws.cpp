@@ -9,6 +9,7 @@
 #include "client/chip/draw_writer.h"
 #include "client/chip/immediate/entries.h"
 #include "client/context/chip/primitives.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 
@@ -156,7 +157,9 @@ void __glim_TavikDrawWireTrianglesTNX(GLsizei count, const GLuint* triangles, co
     chip.shadow[REG_POLYGON_MODE] = value;  // a new buffer starts with it too
     if (PacketWriter out(ctx, 2); out) out.reg(REG_POLYGON_MODE, value);
   };
-  setMode((filled & ~0x362u) | 0x91);  // lines for both faces
+  constexpr std::uint32_t lines =
+      POLYGON_BY_FACE | packField(POLYGON_FRONT, POLYGON_LINES) | packField(POLYGON_BACK, POLYGON_LINES);
+  setMode((filled & ~POLYGON_MODES) | lines);
   const std::uint32_t frame = 2 + closingDwords(ctx);
   for (GLsizei i = 0; i < count;) {
     const std::size_t room = chip.commands.roomLeft(),

@@ -176,7 +176,7 @@ std::uint32_t* __TavikHWBltFunc(GLDrawable* drawable, std::uint32_t* out, BlitRe
   set(REG_COLOR_CACHE, 10);
   set(REG_DEPTH_CACHE, 3);
   set(REG_POINT_VERTEX_CONTROL, 0);
-  if (drawable->chip.quisk) set(REG_QUISK_4120, 0);
+  if (drawable->chip.quisk) set(REG_GENERATED_SETS_QUISK, 0);
   out = __TavikNoGCSetOverrideRendering(drawable, out, request);
   out = __TavikUpdateMultisampleRegsForBlt(drawable, out, request);
   set(REG_TEXTURE_CACHE, 0);

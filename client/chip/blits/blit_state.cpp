@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr std::uint32_t REG_CLIP_RULE = 0x43D0, REG_OUTPUT_DEPTH = 0x46B4;
+constexpr std::uint32_t REG_OUTPUT_DEPTH = 0x46B4;
 
 // Is it a copy from depths to depths? With two components, they are copied as colours.
 bool copiesDepth(std::uint32_t flags) { return (flags & (BLIT_DEPTH | BLIT_TWO_COMPONENTS)) == BLIT_DEPTH; }
@@ -114,12 +114,12 @@ std::uint32_t pitchWord(const BltSurface& surface) {
   return (pitch & colorPitchBits) | tilingBits(surface.tileFlags) | targetFormats[surface.format].color << 21;
 }
 
-std::uint32_t corner(int x, int y) { return (std::uint32_t(x) & 0x1FFF) | (std::uint32_t(y) & 0x1FFF) << 13; }
+std::uint32_t corner(int x, int y) { return scissorCorner(std::uint32_t(x), std::uint32_t(y)); }
 
 std::uint32_t* writeScissor(std::uint32_t* out, const SurfaceRectangle& part, int bias) {
   const int left = std::min(part.x0, part.x1) + bias, top = std::min(part.y0, part.y1) + bias;
   const int right = std::max(part.x0, part.x1) + bias, bottom = std::max(part.y0, part.y1) + bias;
-  if (left == right || top == bottom) return writeRegisters(out, REG_SCISSOR, {corner(8160, 8160), corner(16, 16)});
+  if (left == right || top == bottom) return writeRegisters(out, REG_SCISSOR, {EMPTY_SCISSOR[0], EMPTY_SCISSOR[1]});
   return writeRegisters(out, REG_SCISSOR, {corner(std::max(left, 0), std::max(top, 0)), corner(right - 1, bottom - 1)});
 }
 
@@ -156,10 +156,10 @@ std::uint32_t* __TavikNoGCSetOverrideRendering(GLDrawable* drawable, std::uint32
   set(REG_ALPHA_TEST, 0);
   set(REG_LOGIC_OP, 0);
   if (!(flags & BLIT_SEVERAL_TARGETS)) set(REG_COLOR_BLEND, BLEND_OFF);
-  const std::uint32_t coordinates = second ? 36 : 4;
-  set(REG_VERTEX_OUTPUT_0, 1);
+  const std::uint32_t coordinates = second ? outputOfSet(0) | outputOfSet(1) : outputOfSet(0);
+  set(REG_VERTEX_OUTPUT_0, VERTEX_OUTPUT_POSITION);
   set(REG_VERTEX_OUTPUT_1, coordinates);
-  if (quisk) set(REG_QUISK_411C, coordinates);
+  if (quisk) set(REG_VERTEX_OUTPUT_1_QUISK, coordinates);
   set(REG_VERTEX_SIZE, 3 + (second ? 2 : 1) * (slices ? 3 : 2));
   // The streams: a position, and one or two sets of texture coordinates.
   const std::uint32_t size = slices ? 3 : 2;
@@ -173,10 +173,11 @@ std::uint32_t* __TavikNoGCSetOverrideRendering(GLDrawable* drawable, std::uint32
   }
   set(REG_EARLY_DEPTH, !copiesDepth(flags));
   set(REG_DEPTH_SOURCE, copiesDepth(flags));
-  set(quisk ? REG_RASTER_BLOCK_QUISK : REG_RASTER_BLOCK, quisk ? 0xC2040 : 0xD10000);
+  set(quisk ? REG_RASTER_BLOCK_QUISK : REG_RASTER_BLOCK,
+      quisk ? sourceOfSetQuisk(0, 1, 2, 3) : sourceOfSet(0, 0, 1, 2, 3));
   set(REG_TILE_CONFIG, request->tileConfig);
 
-  const int bias = quisk ? 0 : request->tileConfig & 0x10000 ? 1088 : 1440;
+  const int bias = quisk ? 0 : request->tileConfig & TILE_GRID_16 ? 1088 : 1440;
   if (flags & BLIT_BOTH_GPUS) {
     const BltSurface& to = *request->destination;
     *out++ = operationHeader(OP_FIRST_GPU, 3);
@@ -189,7 +190,7 @@ std::uint32_t* __TavikNoGCSetOverrideRendering(GLDrawable* drawable, std::uint32
   } else {
     out = writeScissor(out, request->destination->rectangle, bias);
   }
-  if (flags & BLIT_NO_CLIP) set(REG_CLIP_RULE, 0xFFFFFFFF);
+  if (flags & BLIT_NO_CLIP) set(REG_CLIP_RULE, CLIP_RULE_ALL_BITS);
   set(REG_POLYGON_MODE, 0);
   return out;
 }
@@ -219,6 +220,6 @@ std::uint32_t* __TavikAdjustCopyTexPixShaderOut(std::uint32_t* out, const BlitRe
   if (request->flags & BLIT_SIGNED_TARGET) words[0] |= 1u << 16;
   out = writeRegisters(out, REG_OUTPUT_FORMAT, words, drawBufferSlots);
   out = writeRegister(out, REG_OUTPUT_DEPTH, copiesDepth(request->flags) ? 2 : 0);
-  return writeRegister(out, REG_RASTER_COUNT, 0x40084);
+  return writeRegister(out, REG_RASTER_COUNT, RASTER_ROUTED | rasterCounts(4, 1));
 }
 }

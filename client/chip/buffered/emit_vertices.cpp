@@ -12,8 +12,6 @@ using namespace immediate;
 
 namespace {
 
-constexpr std::uint32_t REG_POSITION = 0x2300, REG_MATERIAL = 0x2320, REG_SHININESS = 0x2428;
-
 struct Packet {
   std::uint32_t header;
   std::uint16_t words, array, from = 0;

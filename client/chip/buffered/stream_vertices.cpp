@@ -3,6 +3,7 @@
 #include "client/chip/buffered/buffered_vertices.h"
 #include "client/chip/draw_writer.h"
 #include "client/context/chip/primitives.h"
+#include "client/context/chip/register_fields.h"
 
 namespace {
 
@@ -77,7 +78,7 @@ void __TavikTCLProcessNativePrimitive(ContextRecord* ctx) {
     // A single component is not always read as x.
     if (size == 1) swizzle[i] = chip.streams.arraySwizzle[i];
   }
-  control[state.count - 1] |= 1 << 13;  // the last stream
+  control[state.count - 1] |= LAST_STREAM;
   const OwnStreamControl streams(ctx, control, swizzle, state.count);
   DrawWriter out(ctx, FEED_STREAMS, blockDwords(state.count) + 8, upTo(cache.streamDwords, 16));
   if (!out) return;

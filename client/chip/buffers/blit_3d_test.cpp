@@ -2,6 +2,7 @@
 
 #include "client/chip/buffers/drawing_context.h"
 #include "client/context/chip/hook_routines.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/shaders/internal_shaders.h"
 
 namespace {
@@ -11,7 +12,7 @@ constexpr int columns = 256, rows = 40;
 
 struct Copies {
   explicit Copies(std::uint32_t id) : context(id) {
-    context.chip.writeRegister(0x43D0, 0xFFFF);  // a submission without clip rectangles
+    context.chip.writeRegister(REG_CLIP_RULE, CLIP_RULE_OFF);  // a submission without clip rectangles
     drawable.malloc = std::malloc, drawable.calloc = std::calloc, drawable.free = std::free;
     drawable.chip.subpixelGrid = 12;
     drawable.chip.maxWidth = columns;

@@ -3,6 +3,7 @@
 #include "client/chip/buffers/surface_registers.h"
 #include "client/chip/geometry/geometry_state.h"
 #include "client/chip/registers/register_rows.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/named_buffers.h"
@@ -77,7 +78,8 @@ void setDepthRegisters(ContextRecord* ctx, const DrawBuf* buffer) {
   if (!buffer) return;
   const bool shallow = buffer->bitsPerPixel == 16;
   shadow.change(REG_DEPTH_FORMAT, 0xF, shallow ? 0 : 2);
-  shadow.change(REG_DEPTH_SINGLE, 1, !shallow && drawable.options.depth24Tuning && !drawable.multisampled());
+  const bool single24 = !shallow && drawable.options.depth24Tuning && !drawable.multisampled();
+  shadow.change(REG_DEPTH_SINGLE, DEPTH_SINGLE_24, single24 ? DEPTH_SINGLE_24 : 0);
   shadow[REG_DEPTH_SCALE] = std::bit_cast<std::uint32_t>(16777215.0f);
   shadow[REG_DEPTH_SCALE + 4] = 0;
 }

@@ -1,4 +1,5 @@
 #include "client/chip/buffers/drawing_context.h"
+#include "client/context/chip/register_fields.h"
 
 namespace {
 
@@ -17,7 +18,7 @@ TEST(BufferRegisters, DepthBuffers) {
     context.drawable.multisampleActive = multisampled;
     __TavikValidateBufferRegs(context.get());
     EXPECT_EQ(shadow[REG_DEPTH_FORMAT] & 0xF, format);
-    EXPECT_EQ(shadow[REG_DEPTH_SINGLE] & 1, single);
+    EXPECT_EQ(shadow[REG_DEPTH_SINGLE] & DEPTH_SINGLE_24, single);
   }
 }
 

@@ -6,6 +6,7 @@
 #include "client/chip/buffers/sample_positions.h"
 #include "client/context/chip/device_ids.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
 #include "client/context/chip/shadow.h"
 #include "client/context/entry/command_buffer.h"
@@ -33,7 +34,7 @@ void readChip(ChipDrawable& chip, DRMConnection* connection) {
   __glDRMWriteRegister(connection, memoryControllerIndex / 4, memoryBanks);
   std::uint32_t* banks = chip.bankChannel;
   __glZOXGetBankChannelSettings(__glDevice->asic.chipClass, connection, banks, banks + 1, banks + 2, banks + 3);
-  chip.tileConfig &= ~0x1FFC0u;
+  chip.tileConfig &= ~TILE_GPUS_AND_GRID;
 }
 
 }  // namespace

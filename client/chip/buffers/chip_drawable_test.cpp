@@ -16,7 +16,7 @@ struct ChipDrawables : FakeRing {
   ChipDrawable make(std::uint32_t id, std::uint32_t tileConfig) {
     __glDevice->asic.pciDeviceId = id;
     __glDevice->asic.chipClass = 3;
-    registers[0x4018 / 4] = tileConfig;
+    registers[REG_TILE_CONFIG / 4] = tileConfig;
     device.answer = [this](std::uint32_t, void*) {  // when the driver waits, the chip has read everything
       control->readIndex = registers[regRingWriteIndex / 4];
       return 0;

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
@@ -46,7 +47,7 @@ class DrawingContext {
     drawable = {.modes = &modes, .width = width, .height = height, .bufferMask = ~0u, .self = &window};
     drawable.front = drawable.displayFront = &color;
     drawable.depth = drawable.stencil = &depth;
-    drawable.chip.tileConfig = chip.readRegister(REG_TILE_CONFIG) & ~0x1FFC0u;
+    drawable.chip.tileConfig = chip.readRegister(REG_TILE_CONFIG) & ~TILE_GPUS_AND_GRID;
     drawable.chip.quisk = isQuisk(deviceId);
     drawable.chip.hooks.loadDrawable = __TavikLoadDrawableCMM;
     for (DrawBuf* buffer : {&color, &depth}) {

@@ -6,24 +6,25 @@
 
 #include "client/chip/buffers/surface_registers.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 
 namespace {
-
-// Corners of a scissor: x in bits 0 to 12, y in bits 13 to 25; the other bits are kept.
-constexpr std::uint32_t cornerBits = 0x3FFFFFF;
 
 struct Corner {
   std::int32_t x, y;
 };
 
 Corner unpack(std::uint32_t word) {
-  return {static_cast<std::int32_t>(word & 0x1FFF), static_cast<std::int32_t>(word >> 13 & 0x1FFF)};
+  return {static_cast<std::int32_t>(unpackField(SCISSOR_X, word)),
+          static_cast<std::int32_t>(unpackField(SCISSOR_Y, word))};
 }
 void pack(std::uint32_t& word, Corner corner) {
-  const auto part = [](std::int32_t value) { return static_cast<std::uint32_t>(std::clamp(value, 0, 0x1FFF)); };
-  word = (word & ~cornerBits) | part(corner.y) << 13 | part(corner.x);
+  const auto part = [](std::int32_t value) {
+    return static_cast<std::uint32_t>(std::clamp(value, 0, static_cast<int>(SCISSOR_LIMIT)));
+  };
+  word = (word & ~SCISSOR_CORNER) | packField(SCISSOR_Y, part(corner.y)) | part(corner.x);
 }
 
 void addFloat(std::uint32_t& word, float value) {
@@ -34,11 +35,11 @@ std::uint32_t halfSize(const GLDrawable& drawable, float size) {
   return static_cast<std::uint32_t>(size * static_cast<float>(drawable.chip.subpixelGrid) * 0.5f) & 0xFFFF;
 }
 void setHeight(std::uint32_t* rectangle, const GLDrawable& drawable, float y0, float y1) {
-  rectangle[pointSize] = (rectangle[pointSize] & 0xFFFF0000) | halfSize(drawable, y1 - y0);
+  rectangle[pointSize] = (rectangle[pointSize] & POINT_HALF_WIDTH) | halfSize(drawable, y1 - y0);
   rectangle[pointY] = std::bit_cast<std::uint32_t>((y0 + y1) / 2);
 }
 void setWidth(std::uint32_t* rectangle, const GLDrawable& drawable, float x0, float x1) {
-  rectangle[pointSize] = (rectangle[pointSize] & 0xFFFF) | halfSize(drawable, x1 - x0) << 16;
+  rectangle[pointSize] = (rectangle[pointSize] & POINT_HALF_HEIGHT) | halfSize(drawable, x1 - x0) << 16;
   rectangle[pointX] = std::bit_cast<std::uint32_t>((x0 + x1) / 2);
 }
 
@@ -261,7 +262,7 @@ struct Band {
         const Corner topLeft = unpack(record.saved[0]), bottomRight = unpack(record.saved[1]);
         const std::int32_t top = std::max(topLeft.y, a + bias), bottom = std::min(bottomRight.y, b + bias - 1);
         word[1] = word[2] = 0;
-        pack(word[1], {topLeft.x, top <= bottom ? top - a : 0x1FFF});  // first after last: nothing is drawn
+        pack(word[1], {topLeft.x, top <= bottom ? top - a : int{SCISSOR_LIMIT}});  // first after last: nothing is drawn
         pack(word[2], {bottomRight.x, bottom - a});
         break;
       }

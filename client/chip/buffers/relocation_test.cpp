@@ -1,11 +1,11 @@
 #include <cmath>
 
 #include "client/chip/buffers/drawing_context.h"
+#include "client/context/chip/register_fields.h"
 
 namespace {
 
 float asFloat(std::uint32_t word) { return std::bit_cast<float>(word); }
-std::uint32_t corner(std::uint32_t x, std::uint32_t y) { return y << 13 | x; }
 
 TEST(NotedWords, AreKeptWhileTheListGrows) {
   DrawingContext context;
@@ -25,10 +25,10 @@ TEST(Relocation, SubmissionUsesTheCurrentBuffers) {
     context->options.hardwareTransform = false;
     RegisterShadow& shadow = context->chipContext.shadow;
     const std::uint32_t bias = id == 0x7100 ? 0 : 1440;
-    shadow[REG_VIEWPORT + 4] = std::bit_cast<std::uint32_t>(100.0f);
-    shadow[REG_VIEWPORT + 12] = std::bit_cast<std::uint32_t>(50.0f);
-    shadow[REG_SCISSOR] = corner(10 + bias, 20 + bias);
-    shadow[REG_SCISSOR + 4] = corner(60 + bias, 500 + bias);
+    shadow[REG_VIEWPORT_X_OFFSET] = std::bit_cast<std::uint32_t>(100.0f);
+    shadow[REG_VIEWPORT_Y_OFFSET] = std::bit_cast<std::uint32_t>(50.0f);
+    shadow[REG_SCISSOR] = scissorCorner(10 + bias, 20 + bias);
+    shadow[REG_SCISSOR + 4] = scissorCorner(60 + bias, 500 + bias);
     __TavikResetDoublePumpBuf(context.get());
     __TavikLoadContext(context.get());
 
@@ -49,24 +49,24 @@ TEST(Relocation, SubmissionUsesTheCurrentBuffers) {
     EXPECT_EQ(chip.readRegister(REG_DEPTH_MASK_PITCH), 32u);
     EXPECT_EQ(chip.readRegister(REG_HIZ_OFFSET), 0x1000u);
     EXPECT_EQ(chip.readRegister(REG_HIZ_PITCH), 64u);
-    EXPECT_EQ(asFloat(chip.readRegister(REG_VIEWPORT + 4)), 130);
-    EXPECT_EQ(asFloat(chip.readRegister(REG_VIEWPORT + 12)), 90);
-    EXPECT_EQ(chip.readRegister(REG_SCISSOR), corner(40 + bias, 60 + bias));
-    EXPECT_EQ(chip.readRegister(REG_SCISSOR + 4), corner(90 + bias, 399 + bias));  // the last pixel
+    EXPECT_EQ(asFloat(chip.readRegister(REG_VIEWPORT_X_OFFSET)), 130);
+    EXPECT_EQ(asFloat(chip.readRegister(REG_VIEWPORT_Y_OFFSET)), 90);
+    EXPECT_EQ(chip.readRegister(REG_SCISSOR), scissorCorner(40 + bias, 60 + bias));
+    EXPECT_EQ(chip.readRegister(REG_SCISSOR + 4), scissorCorner(90 + bias, 399 + bias));  // the last pixel
   }
 }
 
 TEST(Relocation, OwnBuffersStartAtTheWindowsCorner) {
   DrawingContext context;
   context.color.windowSized = true;
-  context->chipContext.shadow[REG_VIEWPORT + 4] = std::bit_cast<std::uint32_t>(100.0f);
-  context->chipContext.shadow[REG_SCISSOR] = corner(1450, 1460);
+  context->chipContext.shadow[REG_VIEWPORT_X_OFFSET] = std::bit_cast<std::uint32_t>(100.0f);
+  context->chipContext.shadow[REG_SCISSOR] = scissorCorner(1450, 1460);
   __TavikResetDoublePumpBuf(context.get());
   __TavikLoadContext(context.get());
   __TavikUpdateQueueAtSubmit(context.get(), 1, 30, 40, 0, 0);
   context.run();
-  EXPECT_EQ(asFloat(context.chip.readRegister(REG_VIEWPORT + 4)), 100);
-  EXPECT_EQ(context.chip.readRegister(REG_SCISSOR), corner(1450, 1460));
+  EXPECT_EQ(asFloat(context.chip.readRegister(REG_VIEWPORT_X_OFFSET)), 100);
+  EXPECT_EQ(context.chip.readRegister(REG_SCISSOR), scissorCorner(1450, 1460));
 }
 
 // Commands that are queued while their window shrinks stay inside it. The buffer's width counts samples.
@@ -74,22 +74,22 @@ TEST(Relocation, ClipsToAWindowThatHasShrunk) {
   DrawingContext context;
   context.color.windowSized = context.color.multisampled = true;
   context->entry.draw->samples = 4;
-  context->chipContext.shadow[REG_SCISSOR + 4] = corner(1440 + 299, 1440 + 299);
+  context->chipContext.shadow[REG_SCISSOR + 4] = scissorCorner(1440 + 299, 1440 + 299);
   __TavikResetDoublePumpBuf(context.get());
   __TavikLoadContext(context.get());
   context.color.width = 4 * 40, context.color.height = 30;
   __TavikUpdateQueueAtSubmit(context.get(), 1, 0, 0, 0, 0);
   context.run();
-  EXPECT_EQ(context.chip.readRegister(REG_SCISSOR + 4), corner(1440 + 39, 1440 + 29));
+  EXPECT_EQ(context.chip.readRegister(REG_SCISSOR + 4), scissorCorner(1440 + 39, 1440 + 29));
 }
 
 // Every band is drawn as if it were the whole image, starting from the same recorded values.
 TEST(Bands, AreDrawnOneAfterTheOther) {
   DrawingContext context;
   RegisterShadow& shadow = context->chipContext.shadow;
-  shadow[REG_VIEWPORT + 12] = std::bit_cast<std::uint32_t>(50.0f);
-  shadow[REG_SCISSOR] = corner(1440, 1440 + 10);
-  shadow[REG_SCISSOR + 4] = corner(1440 + 99, 1440 + 40);
+  shadow[REG_VIEWPORT_Y_OFFSET] = std::bit_cast<std::uint32_t>(50.0f);
+  shadow[REG_SCISSOR] = scissorCorner(1440, 1440 + 10);
+  shadow[REG_SCISSOR + 4] = scissorCorner(1440 + 99, 1440 + 40);
   context.color.windowSized = true;
   __TavikResetDoublePumpBuf(context.get());
   __TavikLoadContext(context.get());
@@ -105,15 +105,15 @@ TEST(Bands, AreDrawnOneAfterTheOther) {
   for (const auto& [first, last, top, bottom] : bands) {
     __TavikDoAMultiPumpPass(&context.drawable, &entry, first, last);
     ASSERT_TRUE(context.chip.execute({entry.commands, packets.size()}));
-    EXPECT_EQ(asFloat(context.chip.readRegister(REG_VIEWPORT + 12)), static_cast<float>(50 - first));
+    EXPECT_EQ(asFloat(context.chip.readRegister(REG_VIEWPORT_Y_OFFSET)), static_cast<float>(50 - first));
     EXPECT_EQ(context.chip.readRegister(REG_COLOR_OFFSET), 0x100000u + static_cast<std::uint32_t>(first) * 1024);
     const std::uint32_t from = context.chip.readRegister(REG_SCISSOR), to = context.chip.readRegister(REG_SCISSOR + 4);
     if (top > bottom) {
       EXPECT_GT(from >> 13, to >> 13);
       continue;
     }
-    EXPECT_EQ(from, corner(1440, 1440 + top));
-    EXPECT_EQ(to, corner(1539, 1440 + bottom));
+    EXPECT_EQ(from, scissorCorner(1440, 1440 + top));
+    EXPECT_EQ(to, scissorCorner(1539, 1440 + bottom));
   }
 }
 

@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "client/context/chip/chip_context.h"
+#include "client/context/chip/register_fields.h"
 
 namespace {
 
@@ -64,10 +65,10 @@ SamplePositionTable makeSamplePositions(const DDXParameterBlock& ddx, int patter
 }
 
 void setSinglePositions(RegisterShadow& shadow, std::uint32_t flags) {
-  const bool grid16 = shadow[REG_TILE_CONFIG] & 0x10000;
-  shadow[REG_SAMPLE_POSITIONS] = grid16 ? 0x78888888 : 0x66666666;
-  shadow[REG_SAMPLE_POSITIONS + 4] = grid16 ? 0x08888888 : 0x06666666;
-  if (!grid16 && shadow[REG_TILE_CONFIG] & 0x400000 && flags & CHIP_FERRON) {
+  const bool grid16 = shadow[REG_TILE_CONFIG] & TILE_GRID_16;
+  shadow[REG_SAMPLE_POSITIONS] = grid16 ? 0x78888888 : CENTERED_SAMPLES[0];
+  shadow[REG_SAMPLE_POSITIONS + 4] = grid16 ? 0x08888888 : CENTERED_SAMPLES[1];
+  if (!grid16 && shadow[REG_TILE_CONFIG] & TILE_MOVES_SAMPLES && flags & CHIP_FERRON) {
     shadow.change(REG_SAMPLE_POSITIONS, 0xFF000000, 0x55000000);
     shadow.change(REG_SAMPLE_POSITIONS + 4, 0xFF000000, 0x05000000);
   }

@@ -2,6 +2,7 @@
 
 #include "client/chip/buffers/drawing_context.h"
 #include "client/context/chip/hook_routines.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/shaders/internal_shaders.h"
 #include "client/entry/submission/fake_ring.h"
 
@@ -61,7 +62,7 @@ TEST_F(WithoutContext, MergeExpandsFastClearedDepths) {
     static chip::Chip* chip;
     static QSConnection* connection;
     chip = &context.chip;
-    chip->writeRegister(0x43D0, 0xFFFF);  // a submission without clip rectangles
+    chip->writeRegister(REG_CLIP_RULE, CLIP_RULE_OFF);  // a submission without clip rectangles
     connection = &qs;
     qs.submit = [](QSConnection*, SubmitRequest* request) -> std::uint32_t {
       EXPECT_TRUE(chip->execute({request->address, request->dwordCount}));

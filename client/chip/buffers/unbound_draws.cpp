@@ -6,6 +6,7 @@
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
 #include "client/context/shaders/internal_shaders.h"
 #include "client/entry/drawables/unbound_list.h"
@@ -25,7 +26,7 @@ std::uint32_t* startDrawing(GLDrawable* drawable, std::uint32_t* out, ProgramPri
   out = writeRegister(out, REG_COLOR_CACHE, 10);
   out = writeRegister(out, REG_DEPTH_CACHE, 3);
   out = writeRegister(out, REG_POINT_VERTEX_CONTROL, 0);
-  if (drawable->chip.quisk) out = writeRegister(out, REG_QUISK_4120, 0);
+  if (drawable->chip.quisk) out = writeRegister(out, REG_GENERATED_SETS_QUISK, 0);
   out = __TavikNoGCSetOverrideRendering(drawable, out, &request);
   out = __TavikUpdateMultisampleRegsForBlt(drawable, out, &request);
   out = drawable->chip.hooks.activateILProgram(drawable, out, shader);
@@ -48,7 +49,7 @@ std::uint32_t* __TavikNoGCDrawRectangle(const GLDrawable* drawable, std::uint32_
   constexpr std::uint32_t onePoint = 0x00010031;
   out = writeRegister(
       out, REG_POINT_SIZE,
-      (static_cast<std::uint32_t>((y1 - y0) * half) & 0xFFFF) | static_cast<std::uint32_t>((x1 - x0) * half) << 16);
+      pointExtents(static_cast<std::uint32_t>((y1 - y0) * half), static_cast<std::uint32_t>((x1 - x0) * half)));
   *out++ = operationHeader(OP_DRAW_IMMEDIATE, 6);
   *out++ = onePoint;
   for (const float value : {(x0 + x1) / 2, (y0 + y1) / 2, 0.0f, 0.0f, 0.0f})
@@ -78,7 +79,7 @@ void __TavikNoGCFlushZStencilBuffer(GLDrawable* drawable, const SurfaceRectangle
     out = drawPart(drawable, out, part);
     out = writeRegister(out, REG_DEPTH_CACHE, 3);
     out = writeRegister(out, REG_POINT_VERTEX_CONTROL, 0);
-    if (drawable->chip.quisk) out = writeRegister(out, REG_QUISK_4120, 0);
+    if (drawable->chip.quisk) out = writeRegister(out, REG_GENERATED_SETS_QUISK, 0);
     return writeRegister(out, REG_HIZ_CONTROL, 0);
   });
 }

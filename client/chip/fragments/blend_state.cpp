@@ -3,6 +3,7 @@
 
 #include "client/chip/fragments/pixel_state.h"
 #include "client/chip/samples/samples.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
@@ -214,9 +215,10 @@ void __TavikUpdateColorState(ContextRecord* ctx) {
   chip.shadow.change(REG_COLOR_MASK, 0xF, (mask & 1) << 2 | (mask & 2) | (mask >> 2 & 1) | (mask & 8));
   const bool smooth = ctx->attribs.lighting.shadeModel == GL_SMOOTH;
   // Fog is sent in the secondary colour's alpha and is never flat.
-  const std::uint32_t flat = fragmentStageReplaced(ctx) ? 0x5555 : 0x9595;
-  chip.shadow.change(REG_SHADE_MODEL, 0x3FFFF, 0x30000 | (smooth ? 0xAAAA : flat));
-  chip.shadow.change(REG_QUISK_4258, 0xF0000, smooth ? 0xA0000 : 0x50000);
+  const std::uint32_t flat = fragmentStageReplaced(ctx) ? SHADE_FLAT : SHADE_FLAT_BUT_FOG;
+  chip.shadow.change(REG_SHADE_MODEL, SHADE_LAST_VERTEX | SHADE_COLORS,
+                     SHADE_LAST_VERTEX | (smooth ? SHADE_SMOOTH : flat));
+  chip.shadow.change(REG_SHADE_MODEL_QUISK, SHADE_COLORS_QUISK, smooth ? SHADE_SMOOTH_QUISK : SHADE_FLAT_QUISK);
   chip.shadow.hwDirty |= HW_COLOR_WRITE;
 }
 }

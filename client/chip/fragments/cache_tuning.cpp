@@ -1,5 +1,6 @@
 // Partitioning of the depth and the colour cache. It affects only speed, never a pixel.
 #include "client/chip/registers/register_rows.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
@@ -45,7 +46,8 @@ std::uint32_t depthClass(std::uint32_t sampleClass, bool ferron, const DrawBuf* 
 }
 
 std::uint32_t sampleClass(const RegisterShadow& shadow, bool tuned) {
-  return sampleClass(tuned, shadow[REG_MULTISAMPLE] & 1, shadow[REG_MULTISAMPLE] >> 1 & 3);
+  return sampleClass(tuned, shadow[REG_MULTISAMPLE] & MULTISAMPLE_ENABLE,
+                     unpackField(MULTISAMPLE_CODE, shadow[REG_MULTISAMPLE]));
 }
 
 // Register i gets word order[i]; configured words have another order.

@@ -189,7 +189,7 @@ void __TavikUpdateHiZEnable(ContextRecord* ctx) {
     shadow.change(REG_HIZ_ENABLE, mask, bits);
     shadow.change(REG_HIZ_CONTROL, mask, bits);
   };
-  const auto turnOff = [&] { set(1, 0), disabled = true; };
+  const auto turnOff = [&] { set(HIZ_TEST, 0), disabled = true; };
 
   const DrawBuf* depth = drawable->depth;
   const bool ownBuffer = depth && depth->windowSized;
@@ -201,18 +201,18 @@ void __TavikUpdateHiZEnable(ContextRecord* ctx) {
     turnOff();
   } else if (chip.reversedDepth) {
     if (chip.reversedHiZ && chip.hiZLessDirection)
-      set(3, 3);
+      set(HIZ_GREATER | HIZ_TEST, HIZ_GREATER | HIZ_TEST);
     else
       turnOff();
   } else if (refused || (enabled[ENABLE_STENCIL_TEST] && hasStencilOperations(ctx->attribs.stencil, 0, 1))) {
     turnOff();
   } else if (writesOnly) {
-    shadow.change(REG_HIZ_ENABLE, 1, 0);
-    shadow.change(REG_HIZ_CONTROL, 1, 1);
-    chip.hiZLessDirection = !(shadow[REG_HIZ_ENABLE] & 2);
+    shadow.change(REG_HIZ_ENABLE, HIZ_TEST, 0);
+    shadow.change(REG_HIZ_CONTROL, HIZ_TEST, HIZ_TEST);
+    chip.hiZLessDirection = !(shadow[REG_HIZ_ENABLE] & HIZ_GREATER);
     valid = false;
   } else {
-    set(3, less ? 1 : 3);
+    set(HIZ_GREATER | HIZ_TEST, less ? HIZ_TEST : HIZ_GREATER | HIZ_TEST);
     chip.hiZLessDirection = less;
     valid = false;
   }

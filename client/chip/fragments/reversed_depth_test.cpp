@@ -1,5 +1,6 @@
 #include "client/chip/buffers/drawing_context.h"
 #include "client/chip/fragments/pixel_state.h"
+#include "client/context/chip/register_fields.h"
 
 namespace {
 
@@ -30,8 +31,9 @@ struct ReversedDepth : testing::Test {
     const bool reversed = (tests & 7) == 5;
     EXPECT_EQ(tests >> 9 & 7, reversed ? 3u : 0u);
     EXPECT_EQ(tests >> 12 & 7, reversed ? 0u : 3u);
-    EXPECT_EQ(shadow[REG_HIZ_ENABLE] & 1, reversed) << "hierarchical Z may only reject fragments that change nothing";
-    EXPECT_TRUE(!reversed || shadow[REG_HIZ_ENABLE] & 2) << "and only those in front of the depth buffer";
+    EXPECT_EQ(shadow[REG_HIZ_ENABLE] & HIZ_TEST, reversed)
+        << "hierarchical Z may only reject fragments that change nothing";
+    EXPECT_TRUE(!reversed || shadow[REG_HIZ_ENABLE] & HIZ_GREATER) << "and only those in front of the depth buffer";
     return reversed;
   }
 

@@ -7,6 +7,7 @@
 #include "client/chip/registers/register_rows.h"
 #include "client/context/chip/drawn_packets.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/state/coverage.h"
@@ -83,7 +84,6 @@ void skip(std::uint32_t* words, std::uint32_t count) {
 
 // Changes the dwords of an entry for the pre-pass.
 void change(const ContextRecord* ctx, ZFillKind kind, std::uint32_t* words, std::uint32_t count) {
-  constexpr std::uint32_t yField = 0x1FFF << 13;
   const GLDrawable* drawable = ctx->entry.draw;
   switch (kind) {
     case ZFILL_COLOR_MASK:
@@ -95,10 +95,10 @@ void change(const ContextRecord* ctx, ZFillKind kind, std::uint32_t* words, std:
       words[10] = (words[10] | 0x40) & 0xFFC1F07F;
       return;
     case ZFILL_VERTEX_OUTPUT:
-      words[1] = 3, words[2] = 0;
+      words[1] = VERTEX_OUTPUT_POSITION | VERTEX_OUTPUT_COLOR, words[2] = 0;
       return;
     case ZFILL_RASTER_COUNT:
-      words[0] = 0x80;
+      words[0] = rasterCounts(0, 1);
       return;
     case ZFILL_RASTER_4:
     case ZFILL_RASTER_5:
@@ -108,7 +108,7 @@ void change(const ContextRecord* ctx, ZFillKind kind, std::uint32_t* words, std:
       const DrawBuf* target = ctx->procs.drawSurface[0];
       const std::int32_t top = target && !target->windowSized ? std::max(drawable->y, 0) : 0;
       const auto lowest = static_cast<std::uint32_t>(top + 2 * drawable->height / 3 + drawable->chip.bias());
-      words[2] = (words[2] & ~yField) | std::min(words[2] >> 13 & 0x1FFF, lowest) << 13;
+      words[2] = (words[2] & ~SCISSOR_Y) | packField(SCISSOR_Y, std::min(unpackField(SCISSOR_Y, words[2]), lowest));
       return;
     }
     case ZFILL_UPLOAD:

@@ -6,16 +6,18 @@
 
 #include "client/chip/arrays/vertex_layout.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
+#include "client/context/shaders/program_inputs.h"
 
 namespace {
 
-constexpr std::uint16_t unusedInput = 22;
 constexpr std::uint32_t floatsOf(int count) { return static_cast<std::uint32_t>(count - 1); }
 
-// Sources of x, y, z and w by number of components: 0 to 3 a component, 4 zero, 5 one. Missing components are not read:
-// in a buffer object, a single short or byte is followed by other data.
-constexpr std::uint16_t swizzleBySize[5] = {0x0B20, 0x0B20, 0x0B08, 0x0A88, 0x0688};
-constexpr std::uint16_t allComponents = 0xF000;
+constexpr std::uint16_t sources(std::uint32_t swizzle) { return swizzle & ~SWIZZLE_WRITES_ALL; }
+// By number of components. Missing ones are not read: in a buffer object, a single short or byte is followed by other
+// data.
+constexpr std::uint16_t swizzleBySize[5] = {sources(SWIZZLE_X001), sources(SWIZZLE_X001), sources(SWIZZLE_XY01),
+                                            sources(SWIZZLE_XYZ1), sources(SWIZZLE_XYZW)};
 
 struct StreamFormat {
   std::uint8_t type, dwords;
@@ -28,7 +30,7 @@ StreamFormat formatOf(GLenum type, int size) {
   switch (type) {
     case GL_BYTE:
     case GL_UNSIGNED_BYTE:
-      return {4, 1, type == GL_BYTE};
+      return {STREAM_OF_BYTES, 1, type == GL_BYTE};
     case GL_SHORT:
     case GL_UNSIGNED_SHORT:
       return {static_cast<std::uint8_t>(size < 3 ? 6 : 7), static_cast<std::uint8_t>(size < 3 ? 1 : 2),
@@ -52,9 +54,10 @@ void putHalf(RegisterShadow& shadow, std::uint32_t row, int stream, std::uint32_
 
 StreamEntry streamEntry(std::uint32_t input, GLenum type, int size, bool normalised) {
   const StreamFormat format = formatOf(type, size);
-  return {static_cast<std::uint16_t>(input << 8 | format.type | format.isSigned << 14 | normalised << 15),
+  return {static_cast<std::uint16_t>(input << 8 | format.type | (format.isSigned ? STREAM_SIGNED : 0) |
+                                     (normalised ? STREAM_NORMALISED : 0)),
           static_cast<std::uint16_t>(swizzleBySize[size < 0 || size > 4 ? 0 : size] |
-                                     (input == unusedInput ? 0 : allComponents)),
+                                     (input == unusedInput ? 0 : SWIZZLE_WRITES_ALL)),
           format.dwords};
 }
 
@@ -74,26 +77,26 @@ int __TavikVarraySetLastPSC(ContextRecord* ctx) {
   StreamControlList& streams = ctx->chipContext.streams;
   if (!streams.arrayCount) return 0;
   const std::uint32_t last = streams.arrayCount - 1;
-  streams.arrayControl[last] |= lastStream;
+  streams.arrayControl[last] |= LAST_STREAM;
   return static_cast<int>(last / 2);
 }
 
 int __TavikSetPscReg(ContextRecord* ctx, int stream, int dataType, int skip, int attribute, int isSigned, int normalise,
                      int last) {
   const std::uint32_t input = ctx->chipContext.streams.inputOf[attribute];
-  const auto bit = [](int on, int place) { return static_cast<std::uint32_t>(on != 0) << place; };
-  const std::uint32_t low = static_cast<std::uint32_t>(dataType | skip << 4) & 0xFF;
-  const std::uint32_t high = input | bit(isSigned, 6) | bit(normalise, 7) | bit(last, 5);
+  const std::uint32_t format = static_cast<std::uint32_t>(dataType | skip << 4) & 0xFF;
+  const std::uint32_t control = format | input << 8 | (isSigned ? STREAM_SIGNED : 0) |
+                                (normalise ? STREAM_NORMALISED : 0) | (last ? LAST_STREAM : 0);
   RegisterShadow& shadow = ctx->chipContext.shadow;
-  putHalf(shadow, REG_STREAM_CONTROL, stream, low | high << 8);
+  putHalf(shadow, REG_STREAM_CONTROL, stream, control);
   const bool used = input != unusedInput;
-  putHalf(shadow, REG_STREAM_SWIZZLE, stream, used ? swizzleBySize[4] | allComponents : 0);
+  putHalf(shadow, REG_STREAM_SWIZZLE, stream, used ? swizzleBySize[4] | SWIZZLE_WRITES_ALL : 0);
   return used ? 240 : 0;
 }
 
 void __TavikTCLSetStreamControlEntry(std::uint16_t* control, std::uint16_t* swizzle, int i, std::uint32_t input,
                                      int size, std::uint32_t mask, int normalise) {
-  control[i] = static_cast<std::uint16_t>(floatsOf(size) | (input & 31) << 8 | (normalise != 0) << 15);
+  control[i] = static_cast<std::uint16_t>(floatsOf(size) | (input & 31) << 8 | (normalise ? STREAM_NORMALISED : 0));
   swizzle[i] =
       static_cast<std::uint16_t>(swizzleBySize[std::clamp(size, 0, 4)] | (input == unusedInput ? 0 : mask << 12));
 }
@@ -122,9 +125,9 @@ void __TavikValidateProgStreamControl(ContextRecord* ctx) {
     count++;
   }
   const std::uint32_t last = static_cast<std::uint32_t>(count - 1);
-  chip.shadow[REG_STREAM_CONTROL + 4 * (last / 2)] |= lastStream << (last & 1 ? 16 : 0);
+  chip.shadow[REG_STREAM_CONTROL + 4 * (last / 2)] |= lastStreamBit(last);
   streams.immediateCount = static_cast<std::uint32_t>(count);
-  chip.shadow[REG_VERTEX_SIZE] = 4 * streams.immediateCount & 0x7F;
+  chip.shadow[REG_VERTEX_SIZE] = latchedDwords(streams.immediateCount);
   chip.path.inlineStreamsPending = true;
 }
 
@@ -152,7 +155,8 @@ void __TavikTCLConfigureVAP_CNTL(ContextRecord* ctx, std::uint32_t inputs, std::
   const std::uint32_t maximum = chip.flags & CHIP_SELVO ? 8 : 10;
   const std::uint32_t batch = std::min(std::min<std::uint32_t>(fitting(inputs), fitting(outputs)), maximum);
   const std::uint32_t second = temporaries ? std::min(fitting(temporaries), limit) : limit;
-  if (chip.shadow.change(REG_VAP_CONTROL, 0xFF, batch | second << 4)) chip.vertexControlDirty = true;
+  if (chip.shadow.change(REG_VAP_CONTROL, VAP_BATCH | VAP_BATCH_LIMIT, batch | packField(VAP_BATCH_LIMIT, second)))
+    chip.vertexControlDirty = true;
   if (!chip.vertexControlDirty) return;
   PacketWriter out(ctx, 4);
   if (!out) return;

@@ -50,8 +50,8 @@ GuardBand guardBandOf(const ContextRecord* ctx) {
 
 int setScissor(ContextRecord* ctx, std::uint32_t topLeft, std::uint32_t bottomRight) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
-  const bool first = shadow.change(REG_SCISSOR, 0x3FFFFFF, topLeft);
-  return shadow.change(REG_SCISSOR + 4, 0x3FFFFFF, bottomRight) || first;
+  const bool first = shadow.change(REG_SCISSOR, SCISSOR_CORNER, topLeft);
+  return shadow.change(REG_SCISSOR + 4, SCISSOR_CORNER, bottomRight) || first;
 }
 
 }  // namespace
@@ -73,9 +73,9 @@ void __TavikComputeViewportRegs(ContextRecord* ctx) {
 
 int __TavikSetScissorStateFromRect(ContextRecord* ctx, GLDrawable* drawable, const SurfaceRectangle* rectangle) {
   const auto corner = [](std::int32_t x, std::int32_t y) {
-    return (static_cast<std::uint32_t>(x) & 0x1FFF) | (static_cast<std::uint32_t>(y) & 0x1FFF) << 13;
+    return scissorCorner(static_cast<std::uint32_t>(x), static_cast<std::uint32_t>(y));
   };
-  if (ctx->chipContext.options.emptyScissor) return setScissor(ctx, corner(8160, 8160), corner(16, 16));
+  if (ctx->chipContext.options.emptyScissor) return setScissor(ctx, EMPTY_SCISSOR[0], EMPTY_SCISSOR[1]);
   const std::int32_t bias = drawable->chip.bias();
   const std::int32_t shift =
       drawable->chip.isWiderThanItsSurface() ? drawable->chip.windowWidth - drawable->chip.surfaceWidth : 0;

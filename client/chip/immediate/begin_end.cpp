@@ -98,7 +98,8 @@ void __glim_TavikTCLEnd() {
   commands.write = closePrimitive(ctx, commands.write);
   if (std::exchange(ctx->soft.line.patternStart, 0.0f) != 0) {
     const std::uint32_t begin = std::bit_cast<std::uint32_t>(patternBegin(ctx));
-    commands.write = writeRegister(commands.write, REG_LINE_4260, ctx->chipContext.shadow[REG_LINE_4260] = begin);
+    commands.write =
+        writeRegister(commands.write, REG_LINE_PATTERN_BEGIN, ctx->chipContext.shadow[REG_LINE_PATTERN_BEGIN] = begin);
   }
   __TavikZFillPassRecordDraw(ctx, start, static_cast<std::uint32_t>(commands.write - start));
   if (commands.write > commands.hardEnd) __glZOXSubmitBM(ctx);

@@ -8,7 +8,7 @@ using namespace immediate;
 
 namespace {
 
-constexpr std::uint32_t REG_MATERIAL = 0x2320, faceStep = 0x40, REG_SHININESS = 0x2428;
+constexpr std::uint32_t faceStep = 0x40;
 
 struct Component {
   GLenum name;

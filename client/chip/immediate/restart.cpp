@@ -119,7 +119,7 @@ class Latches {
   const std::uint32_t* end() const { return words_.data() + words_.size(); }
 
  private:
-  static constexpr std::uint32_t firstLatch = 0x2310, latchCount = 96;
+  static constexpr std::uint32_t firstLatch = REG_NORMAL, latchCount = 96;
 
   // A material's packet writes several colours. Colours have a second register, for bytes.
   template <class Visit>
@@ -232,7 +232,7 @@ void movePattern(ContextRecord* ctx, const std::uint32_t* from, const std::uint3
   PatternAdvance run(ctx);
   for (const std::uint32_t* packet = from; packet < end; packet = nextPacket(packet))
     if (vertices.take(packet)) run.add(vertices.clip());
-  std::uint32_t& begin = ctx->chipContext.shadow[REG_LINE_4260];
+  std::uint32_t& begin = ctx->chipContext.shadow[REG_LINE_PATTERN_BEGIN];
   const float start = std::bit_cast<float>(begin) - patternBegin(ctx) + run.taken();
   ctx->soft.line.patternStart = start - std::floor(start);
   begin = std::bit_cast<std::uint32_t>(patternBegin(ctx) + ctx->soft.line.patternStart);

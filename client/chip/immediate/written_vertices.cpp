@@ -20,9 +20,8 @@ WrittenVertices::WrittenVertices(ContextRecord* ctx) : ctx_(ctx), programmed_(ve
 
 // Null: programs do not read this register.
 float* WrittenVertices::attributeAt(std::uint32_t address) {
-  constexpr std::uint32_t latches = 0x2300;
   const auto* const generic = std::ranges::find_if(inputs_, [=](const ProgramInput& input) {
-    return input.attribute > 0 && address == latches + 16 * static_cast<std::uint32_t>(input.latch);
+    return input.attribute > 0 && address == latchRegister(static_cast<std::uint32_t>(input.latch));
   });
   if (generic != inputs_.end()) return attributes_.attrib[generic->attribute];
   if (address >= REG_TEX_COORD && address < REG_TEX_COORD + 16 * maxTextureCoords)

@@ -7,6 +7,7 @@
 #include "client/chip/arrays/vertex_feed.h"
 #include "client/chip/draw_writer.h"
 #include "client/chip/lists/list_draws.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/transform_path.h"
 #include "client/context/dlist/name_space.h"
 #include "client/state/coverage.h"
@@ -66,7 +67,7 @@ int __TavikTCLSetupListStreams(ContextRecord* ctx, const PackedVertexBlock* bloc
     if (source.alsoInY) list.swizzle[i] &= ~std::uint16_t{7 << 3};
   }
   list.count = state.sourceCount;
-  list.control[list.count - 1] |= lastStream;
+  list.control[list.count - 1] |= LAST_STREAM;
   return 1;
 }
 

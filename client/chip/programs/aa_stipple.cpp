@@ -10,6 +10,7 @@
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/pixel_shader_state.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
@@ -27,8 +28,6 @@
 
 namespace {
 
-constexpr std::uint32_t linearOnScreen = 0x10;        // bit of REG_RASTER_SELECT
-constexpr std::uint32_t generatedSets = 0xFFFF0000;   // bits of REG_POINT_VERTEX_CONTROL, two for each set
 constexpr std::uint32_t maxTextureBytes = 16u << 20;  // limit for all records of a context
 // Each command buffer uploads the polygon pattern as a whole (uploadWindowPattern). The other slices can be larger than
 // its 32 by 32 texels: those of polygons that are drawn as points.
@@ -281,9 +280,9 @@ void __TavikAAStippleTurnOff(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
   PixelShaderState& state = *chip.pixelShader;
   __TavikUpdateUSProgForAAStippleVL(ctx, 0);
-  chip.shadow[REG_POINT_VERTEX_CONTROL] &= ~generatedSets;
-  chip.shadow[REG_QUISK_4120] = 0;
-  chip.shadow[REG_RASTER_SELECT] &= ~linearOnScreen;
+  chip.shadow[REG_POINT_VERTEX_CONTROL] &= ~GENERATED_SETS;
+  chip.shadow[REG_GENERATED_SETS_QUISK] = 0;
+  chip.shadow[REG_RASTER_SELECT] &= ~RASTER_LINEAR;
   chip.shadow.hwDirty |= HW_POLYGON_MODE;
   markUnit(ctx, chip.stippleUnit);
   markPrimitives(ctx);
@@ -314,16 +313,17 @@ void __TavikAAStipplePointSpriteRouting(ContextRecord* ctx, int type) {
     codes |= 1u << 2 * unit;
   }
   generateForSprites(ctx, made);
-  shadow[REG_POINT_VERTEX_CONTROL] = (shadow[REG_POINT_VERTEX_CONTROL] & ~generatedSets) | codes << 16;
-  shadow[REG_QUISK_4120] = codes;
-  shadow[REG_RASTER_SELECT] &= ~linearOnScreen;
-  if (codes) shadow[REG_RASTER_SELECT] |= linearOnScreen;
+  shadow[REG_POINT_VERTEX_CONTROL] =
+      (shadow[REG_POINT_VERTEX_CONTROL] & ~GENERATED_SETS) | packField(GENERATED_SETS, codes);
+  shadow[REG_GENERATED_SETS_QUISK] = codes;
+  shadow[REG_RASTER_SELECT] &= ~RASTER_LINEAR;
+  if (codes) shadow[REG_RASTER_SELECT] |= RASTER_LINEAR;
 }
 
-// 1: the pattern restarts with each line. 2: it continues, as it does around polygons that are drawn as lines.
+// The pattern also continues around polygons that are drawn as lines.
 std::uint32_t stippleModeOf(const StippleNeeds& needs, int type) {
-  if (type >= GL_TRIANGLES) return needs.stippledLines && hasMode(needs, GL_LINE) ? 2 : 0;
-  return type == GL_POINTS ? 0 : type == GL_LINES ? 1 : 2;
+  if (type >= GL_TRIANGLES) return needs.stippledLines && hasMode(needs, GL_LINE) ? LINE_PATTERN_CONTINUES : 0;
+  return type == GL_POINTS ? 0 : type == GL_LINES ? LINE_PATTERN_RESTARTS : LINE_PATTERN_CONTINUES;
 }
 
 // Without components, the emulation's coordinate set comes from the vertices again.
@@ -338,11 +338,12 @@ void generateCoordinates(ContextRecord* ctx, const StippleRecord& record, int ty
   RegisterShadow& shadow = chip.shadow;
   const int components = record.components[type];
   const std::uint32_t code = components ? static_cast<std::uint32_t>(components - 1) << 2 * chip.stippleUnit : 0;
-  shadow[REG_POINT_VERTEX_CONTROL] = (shadow[REG_POINT_VERTEX_CONTROL] & ~generatedSets) | code << 16;
-  shadow[REG_QUISK_4120] = code;
+  shadow[REG_POINT_VERTEX_CONTROL] =
+      (shadow[REG_POINT_VERTEX_CONTROL] & ~GENERATED_SETS) | packField(GENERATED_SETS, code);
+  shadow[REG_GENERATED_SETS_QUISK] = code;
   // Generated coordinates are linear in any case. This bit would make the vertices' colours and textures linear too.
-  shadow[REG_RASTER_SELECT] &= ~linearOnScreen;
-  shadow[REG_LINE_STIPPLE] = (shadow[REG_LINE_STIPPLE] & ~3u) | stippleModeOf(record.needs, type);
+  shadow[REG_RASTER_SELECT] &= ~RASTER_LINEAR;
+  shadow[REG_LINE_STIPPLE] = (shadow[REG_LINE_STIPPLE] & ~LINE_PATTERN_MODE) | stippleModeOf(record.needs, type);
   generateForSprites(ctx, 0);
   useLayout(ctx, components);
 }
@@ -365,8 +366,8 @@ void endPointSprites(ContextRecord* ctx) {
   if (!state || !std::exchange(state->spriteSets, std::uint8_t{0})) return;
   ctx->chipContext.path.formatChanged = true;
   RegisterShadow& shadow = ctx->chipContext.shadow;
-  shadow[REG_POINT_VERTEX_CONTROL] &= ~generatedSets;
-  shadow[REG_QUISK_4120] = 0;
+  shadow[REG_POINT_VERTEX_CONTROL] &= ~GENERATED_SETS;
+  shadow[REG_GENERATED_SETS_QUISK] = 0;
   shadow.hwDirty |= HW_POINT_VERTEX;
 }
 
@@ -453,9 +454,9 @@ void __TavikAAStippleValidatePrim(ContextRecord* ctx, GLenum primitive) {
   // The generated set has moved the sets after it, so the routing is emitted again.
   out.at(writeRow(shadow, out.position(), chip.rsBlockRegister, interpolatorCount));
   for (const std::uint32_t address : {REG_POINT_VERTEX_CONTROL, REG_VERTEX_OUTPUT_1, REG_RASTER_SELECT,
-                                      REG_LINE_STIPPLE, REG_LINE_4260, REG_RASTER_COUNT})
+                                      REG_LINE_STIPPLE, REG_LINE_PATTERN_BEGIN, REG_RASTER_COUNT})
     out.reg(address, shadow[address]);
-  if (chip.flags & CHIP_QUISK) out.reg(REG_QUISK_4120, shadow[REG_QUISK_4120]);
+  if (chip.flags & CHIP_QUISK) out.reg(REG_GENERATED_SETS_QUISK, shadow[REG_GENERATED_SETS_QUISK]);
 }
 
 int __TavikAAStippleMakeResident(ContextRecord* ctx) {

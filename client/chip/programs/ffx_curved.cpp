@@ -268,10 +268,10 @@ void __TavikLoadProgramWithPrePendHosShader(ContextRecord* ctx, FfxCacheEntry* e
   memory.shadersLost = memory.nullProgramLost = true;
   ctx->vertexPrograms.ffx.programStart = ctx->vertexPrograms.ffx.constantStart = 0;
   const std::uint32_t words = 4 * record.combinedCount, first = record.prologueLength;
-  shadow.change(REG_CODE_CONTROL_0, 0x3FFFFFFF,
+  shadow.change(REG_CODE_CONTROL_0, CODE_CONTROL_0_BITS,
                 codeControl0(0, first + record.positionInstruction, record.combinedCount - 1));
-  shadow.change(REG_CODE_CONTROL_1, 0x3FF, first + record.lastInputInstruction);
-  shadow.change(REG_CONSTANT_CONTROL, 0xFF00FF, (record.combinedConstants & 0xFF) << 16);
+  shadow.change(REG_CODE_CONTROL_1, INSTRUCTION_INDEX, first + record.lastInputInstruction);
+  shadow.change(REG_CONSTANT_CONTROL, FIRST_CONSTANT | CONSTANT_COUNT, constantCount(record.combinedConstants));
   if (PacketWriter out(ctx, words + 5); out) {
     out.reg(REG_VAP_RESET, 0).reg(REG_ENGINE_INDEX, 0).word(portHeader(REG_ENGINE_DATA, words));
     out.at(std::copy_n(&record.code[0].word[0], words, out.position()));

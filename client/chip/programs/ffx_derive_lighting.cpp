@@ -4,6 +4,7 @@
 
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/state/stages.h"
@@ -105,15 +106,15 @@ bool lightsInObjectSpace(const ContextRecord* ctx) {
 void ffxEmitLightingControl(ContextRecord* ctx) {
   std::uint32_t control = 0;
   if (!ctx->attribs.enables.flags[ENABLE_LIGHTING]) {
-    control = readsSecondaryColor(ctx->attribs.enables.flags)
-                  ? 0x5551
-                  : 0x5555;  // the secondary colour replaces the ambient one
+    // The ambient colour's latch has the secondary colour.
+    control =
+        readsSecondaryColor(ctx->attribs.enables.flags) ? VERTEX_COLOR_IN_ALL & ~vertexColorIn(3) : VERTEX_COLOR_IN_ALL;
   } else {
     const std::uint32_t sources = materialSources(ctx);
     for (int i = 0; i < 8; ++i) control |= std::uint32_t{(sources >> 4 * i & 15) == 0} << 2 * i;
   }
   RegisterShadow& shadow = ctx->chipContext.shadow;
-  shadow.change(REG_VERTEX_ASSIGNMENT, 0xFFFF, control);
+  shadow.change(REG_VERTEX_ASSIGNMENT, VERTEX_COLOR_LATCHES, control);
   if (PacketWriter out(ctx, 2); out) out.reg(REG_VERTEX_ASSIGNMENT, shadow[REG_VERTEX_ASSIGNMENT]);
 }
 

@@ -113,10 +113,11 @@ void __TavikLoadProgram(ContextRecord* ctx, FfxCacheEntry* entry) {
   const FfxState& state = ctx->vertexPrograms.ffx;
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const std::uint32_t start = state.programStart;
-  shadow.change(REG_CODE_CONTROL_0, 0x3FFFFFFF,
+  shadow.change(REG_CODE_CONTROL_0, CODE_CONTROL_0_BITS,
                 codeControl0(start, start + entry->positionInstruction, start + program->instructionCount - 1));
-  shadow.change(REG_CODE_CONTROL_1, 0x3FF, start + entry->lastInputInstruction);
-  shadow.change(REG_CONSTANT_CONTROL, 0xFF00FF, state.constantStart | (entry->constantCount & 0xFF) << 16);
+  shadow.change(REG_CODE_CONTROL_1, INSTRUCTION_INDEX, start + entry->lastInputInstruction);
+  shadow.change(REG_CONSTANT_CONTROL, FIRST_CONSTANT | CONSTANT_COUNT,
+                state.constantStart | constantCount(entry->constantCount));
   shadow[REG_FLOW_KINDS] = 0;  // the program has no branches
   ffxWriteControl(ctx);
   __TavikTCLConfigureVAP_CNTL(ctx, entry->vertexInputs, entry->outputWord, entry->temporaries);

@@ -80,7 +80,7 @@ TEST_F(FixedFunctionLoading, NullProgram) {
   }
   const std::uint32_t range = context.chip.readRegister(REG_CODE_CONTROL_0);
   const auto run = chip::runVertexProgram(
-      std::span(context.chip.vertex->instructions).subspan(range & 1023, 2), context.chip.vertex->constants,
+      std::span(context.chip.vertex->instructions).subspan(firstInstruction(range), 2), context.chip.vertex->constants,
       std::vector<chip::Vector>{{1, 2, 3, 4}, {5, 6, 7, 8}}, context.chip.generation);
   EXPECT_EQ(run.outputs[0], (chip::Vector{1, 2, 3, 4}));
   EXPECT_EQ(run.outputs[1], (chip::Vector{5, 6, 7, 8}));

@@ -2,10 +2,12 @@
 // by bypassing the engine if the context never uses it.
 #include <algorithm>
 
+#include "client/chip/arrays/vertex_layout.h"
 #include "client/chip/programs/ffx_curved.h"
 #include "client/chip/programs/ffx_load.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/shaders/vertex/ffx.h"
 #include "client/shaders/vertex/ffx_cache.h"
 #include "client/shaders/vertex/ffx_derived.h"
@@ -125,32 +127,34 @@ void setUpStreams(ContextRecord* ctx, bool program) {
   RegisterShadow& shadow = chip.shadow;
   std::uint32_t inputs = 0, dwords = 0, colors = 0, sets = 0;
   int count = 0;
+  // These vertices do not come from latches, so the mask of inputs has no effect.
   const auto add = [&](DataType type, std::uint32_t inputBit, int bypassed) {
     __TavikSetPscReg(ctx, count, type, 0, program ? count : bypassed, 0, 0, 0);
     inputs |= inputBit;
     dwords += static_cast<std::uint32_t>(type) + 1;
     count++;
   };
-  add(fourFloats, 0x1, 0);
-  if (vertex.parts & WITH_POINT_SIZE) add(oneFloat, 0x40000, 15), colors |= 0x10000;
-  add(fourFloats, 0x4, 2);
-  colors |= 0x3;
+  add(fourFloats, INPUT_POSITION, 0);
+  if (vertex.parts & WITH_POINT_SIZE) add(oneFloat, INPUT_FOG, 15), colors |= VERTEX_OUTPUT_POINT_SIZE;
+  add(fourFloats, INPUT_COLOR, 2);
+  colors |= VERTEX_OUTPUT_POSITION | VERTEX_OUTPUT_COLOR;
   if (vertex.parts & WITH_SECONDARY) {
-    add(vertex.parts & WITH_FOG ? fourFloats : threeFloats, 0x8, 3);
-    colors |= 0x4;
+    add(vertex.parts & WITH_FOG ? fourFloats : threeFloats, INPUT_SECONDARY, 3);
+    colors |= VERTEX_OUTPUT_SECONDARY;
   }
   if (vertex.parts & WITH_BACK) {
-    add(fourFloats, 0x10, 4);
-    add(vertex.parts & WITH_FOG ? fourFloats : threeFloats, 0x20, 5);
-    colors |= 0x18;
+    add(fourFloats, INPUT_SECONDARY << 1, 4);
+    add(vertex.parts & WITH_FOG ? fourFloats : threeFloats, INPUT_SECONDARY << 2, 5);
+    colors |= VERTEX_OUTPUT_BACK_COLOR | VERTEX_OUTPUT_BACK_SECONDARY;
   }
   for (const int set : vertex.sets()) {
-    add(fourFloats, 0x400u << set, 6 + set);
-    sets |= 4u << 3 * set;
+    add(fourFloats, INPUT_TEX_COORDS << set, static_cast<int>(FIRST_TEXTURE_INPUT) + set);
+    sets |= outputOfSet(static_cast<std::uint32_t>(set));
   }
 
   const int last = count - 1;
-  shadow[REG_STREAM_CONTROL + 4 * (static_cast<std::uint32_t>(last) / 2)] |= 1u << (last & 1 ? 29 : 13);
+  shadow[REG_STREAM_CONTROL + 4 * (static_cast<std::uint32_t>(last) / 2)] |=
+      lastStreamBit(static_cast<std::uint32_t>(last));
   StreamControlList& streams = chip.streams;
   streams.control = reinterpret_cast<const std::uint16_t*>(&shadow[REG_STREAM_CONTROL]);
   streams.swizzle = reinterpret_cast<const std::uint16_t*>(&shadow[REG_STREAM_SWIZZLE]);
@@ -158,7 +162,7 @@ void setUpStreams(ContextRecord* ctx, bool program) {
   shadow[REG_VERTEX_INPUTS] = inputs;
   shadow[REG_VERTEX_SIZE] = dwords;
   shadow[REG_VERTEX_OUTPUT_0] = colors;
-  shadow[REG_VERTEX_OUTPUT_1] = shadow[REG_QUISK_411C] = sets;
+  shadow[REG_VERTEX_OUTPUT_1] = shadow[REG_VERTEX_OUTPUT_1_QUISK] = sets;
   if (ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 1);
 }
 
@@ -203,7 +207,7 @@ void __TavikTCLFFXSetupPassthrough(ContextRecord* ctx) {
     out.reg(REG_VERTEX_INPUTS, shadow[REG_VERTEX_INPUTS])
         .regs(REG_VERTEX_OUTPUT_0, {shadow[REG_VERTEX_OUTPUT_0], shadow[REG_VERTEX_OUTPUT_1]})
         .reg(REG_VERTEX_SIZE, shadow[REG_VERTEX_SIZE]);
-    if (ctx->chipContext.flags & CHIP_QUISK) out.reg(REG_QUISK_411C, shadow[REG_QUISK_411C]);
+    if (ctx->chipContext.flags & CHIP_QUISK) out.reg(REG_VERTEX_OUTPUT_1_QUISK, shadow[REG_VERTEX_OUTPUT_1_QUISK]);
   }
   __TavikPSCWrite(ctx);
 }

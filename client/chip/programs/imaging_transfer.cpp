@@ -20,8 +20,7 @@
 
 namespace {
 
-constexpr std::uint32_t REG_CLIP_RULE = 0x43D0, REG_CONSTANT_FOG = 0x4BC4;
-constexpr std::uint32_t everyClip = 0xFFFFFFFF;
+constexpr std::uint32_t REG_CONSTANT_FOG = 0x4BC4;
 constexpr std::int32_t maxTapPairs = 14;
 constexpr std::uint32_t surfacePool = 14;
 constexpr std::uint32_t bit16OfOutput = 0x8000;
@@ -178,7 +177,6 @@ std::uint32_t streamSwizzle(std::uint32_t floats) {
 
 // The streams: a position, the image's coordinates with their steps, and the taps, up to four components in a stream.
 void setUpStreams(PacketWriter& out, std::uint32_t tapComponents) {
-  constexpr std::uint32_t firstTarget = 6;
   std::uint32_t control[5]{}, swizzle[5]{}, count = 0;
   const auto add = [&](std::uint32_t target, std::uint32_t floats, bool isLast) {
     const std::uint32_t half = 16 * (count % 2);
@@ -187,9 +185,9 @@ void setUpStreams(PacketWriter& out, std::uint32_t tapComponents) {
     ++count;
   };
   add(0, 3, false);
-  add(firstTarget, 4, !tapComponents);
+  add(FIRST_TEXTURE_INPUT, 4, !tapComponents);
   for (std::uint32_t at = 0; at < tapComponents; at += 4)
-    add(firstTarget + 1 + at / 4, std::min(tapComponents - at, 4u), at + 4 >= tapComponents);
+    add(FIRST_TEXTURE_INPUT + 1 + at / 4, std::min(tapComponents - at, 4u), at + 4 >= tapComponents);
   for (std::uint32_t i = 0; i < (count + 1) / 2; ++i)
     out.reg(REG_STREAM_CONTROL + 4 * i, control[i]).reg(REG_STREAM_SWIZZLE + 4 * i, swizzle[i]);
 }
@@ -203,7 +201,7 @@ std::int32_t tapPairs(const ImagingShaderRecord& record) {
 // Without it, the chip would write beyond the end of a surface's rows.
 std::uint32_t* writeScissor(const ContextRecord* ctx, std::uint32_t* out, const BltSurface& surface) {
   const int bias = ctx->entry.draw->chip.bias();
-  const auto corner = [bias](int x, int y) { return std::uint32_t(x + bias) | std::uint32_t(y + bias) << 13; };
+  const auto corner = [bias](int x, int y) { return scissorCorner(std::uint32_t(x + bias), std::uint32_t(y + bias)); };
   return writeRegisters(out, REG_SCISSOR, {corner(0, 0), corner(surface.width - 1, surface.height - 1)});
 }
 
@@ -215,26 +213,27 @@ void __TavikImaging_SetupVertexState(ContextRecord* ctx, PacketWriter& out, cons
   const bool inScreen = flags & IMAGING_TO_WINDOW && drawsIntoScreen(ctx);
   out.reg(REG_WAIT_UNTIL, WAIT_3D_IDLE);
   if (request) out.reg(REG_TILE_CONFIG, ctx->entry.draw->chip.tileConfig);
-  if (request && request->flags & BLIT_NO_CLIP) out.reg(REG_CLIP_RULE, everyClip);
+  if (request && request->flags & BLIT_NO_CLIP) out.reg(REG_CLIP_RULE, CLIP_RULE_ALL_BITS);
   if (request)
     out.at(writeScissor(ctx, out.position(), *request->destination));
   else if (chip.options.emptyScissor)
-    out.regs(REG_SCISSOR, {0x3FC1FE0, 0x20010});
+    out.regs(REG_SCISSOR, {EMPTY_SCISSOR[0], EMPTY_SCISSOR[1]});
   else if (!(flags & IMAGING_SCISSOR))
-    out.regs(REG_SCISSOR, {0, 0x3FFFFFF});
+    out.regs(REG_SCISSOR, {WHOLE_SCISSOR[0], WHOLE_SCISSOR[1]});
   out.reg(REG_VAP_STATUS, VAP_BYPASSED).reg(REG_CLIP_CONTROL, CLIP_NOTHING_NOR_POINTS);
   out.reg(REG_CLIP_FORMAT, inScreen ? CLIP_WINDOW_OFFSETS : 0);
-  out.reg(REG_CULL, chip.options.cullAll ? 3 : 0).reg(REG_POLYGON_MODE, 0);
+  out.reg(REG_CULL, chip.options.cullAll ? CULL_BOTH_FACES : 0).reg(REG_POLYGON_MODE, 0);
   setUpStreams(out, tapComponents);
   out.reg(REG_POINT_VERTEX_CONTROL, 0);
   out.reg(REG_VERTEX_OUTPUT_0, compiled.vertexOutput[0]).reg(REG_VERTEX_OUTPUT_1, compiled.vertexOutput[1]);
   out.reg(REG_VERTEX_SIZE, 7 + tapComponents);
-  if (chip.flags & CHIP_QUISK) out.reg(REG_QUISK_4120, 0).reg(REG_QUISK_411C, compiled.vertexOutput[2]);
+  if (chip.flags & CHIP_QUISK)
+    out.reg(REG_GENERATED_SETS_QUISK, 0).reg(REG_VERTEX_OUTPUT_1_QUISK, compiled.vertexOutput[2]);
   out.reg(REG_DEPTH_SOURCE, 0);
   if (flags & IMAGING_TO_WINDOW) out.reg(REG_DEPTH_CONTROL, depthControlOfImages(ctx));
   if (!inScreen) return;
   out.at(ctx->chip.recordViewport(ctx, out.position(), 1));
-  out.reg(REG_VIEWPORT + 4, 0).reg(REG_VIEWPORT + 12, 0);
+  out.reg(REG_VIEWPORT_X_OFFSET, 0).reg(REG_VIEWPORT_Y_OFFSET, 0);
 }
 
 void __TavikImaging_SetupColorFormat(ContextRecord* ctx, PacketWriter& out, const BlitRequest& request) {

@@ -8,19 +8,9 @@
 #include "client/context/chip/stream_control.h"
 #include "client/context/context.h"
 #include "client/shaders/vertex/compiled_program.h"
+#include "client/shaders/vertex/engine_registers.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/state/stages.h"
-
-namespace {
-
-constexpr std::uint32_t regMemoryIndex = 0x2200, regMemoryPort = 0x2208;
-constexpr std::uint32_t regCodeControl0 = 0x22D0, regConstantControl = 0x22D4, regCodeControl1 = 0x22D8,
-                        regFlowKinds = 0x22DC;
-
-// Waits until the engine is idle, before its memory changes.
-constexpr std::uint32_t waitForEngine = 0;
-
-}  // namespace
 
 void __TavikILVSFFSetupVertexAssembly(ContextRecord* context) {
   context->chipContext.shadow[REG_VERTEX_INPUTS] = vertexLayout(context).latched;
@@ -30,19 +20,20 @@ void __TavikLoadVSProgram(ContextRecord* context, ILVertexProgram* program) {
   ChipContext& chip = context->chipContext;
   const RegisterShadow& shadow = chip.shadow;
   const CompiledVertexProgram& compiled = *program->compiledProgram;
-  const std::uint32_t start = compiled.codeControl0 & 0x3FF;
+  const std::uint32_t start = firstInstruction(compiled.codeControl0);
   // The last two instructions are the null program, which the driver's own drawing uses.
   if (start + compiled.instructionCount > chip.programInstructions - 2) chip.programMemory.nullProgramLost = true;
   if (!context->options.ilVertexShader) chip.programMemory.shadersLost = chip.programMemory.fixedFunctionLost = true;
 
   if (PacketWriter out(context, 10); out)
-    out.reg(REG_VAP_RESET, waitForEngine)
-        .regs(regCodeControl0, {shadow[regCodeControl0], shadow[regConstantControl], shadow[regCodeControl1]})
+    out.reg(REG_VAP_RESET, 0)
+        .regs(REG_CODE_CONTROL_0,
+              {shadow[REG_CODE_CONTROL_0], shadow[REG_CONSTANT_CONTROL], shadow[REG_CODE_CONTROL_1]})
         .reg(REG_VAP_CONTROL, shadow[REG_VAP_CONTROL])
-        .reg(regFlowKinds, shadow[regFlowKinds]);
+        .reg(REG_FLOW_KINDS, shadow[REG_FLOW_KINDS]);
   const std::uint32_t words = compiled.instructionCount * 4;
   if (PacketWriter out(context, words + 3); out) {
-    out.reg(regMemoryIndex, start).word(portHeader(regMemoryPort, words));
+    out.reg(REG_ENGINE_INDEX, start).word(portHeader(REG_ENGINE_DATA, words));
     out.at(std::copy_n(&compiled.instructions[0].word[0], words, out.position()));
   }
   if (PacketWriter out(context, 21); out) {
@@ -52,7 +43,7 @@ void __TavikLoadVSProgram(ContextRecord* context, ILVertexProgram* program) {
         .reg(REG_VERTEX_OUTPUT_1, shadow[REG_VERTEX_OUTPUT_1])
         .reg(REG_RASTER_COUNT, shadow[REG_RASTER_COUNT])
         .regs(chip.rsBlockRegister, &shadow.image[(chip.rsBlockRegister - RegisterShadow::first) / 4], 8);
-    if (chip.flags & CHIP_QUISK) out.reg(REG_QUISK_411C, shadow[REG_QUISK_411C]);
+    if (chip.flags & CHIP_QUISK) out.reg(REG_VERTEX_OUTPUT_1_QUISK, shadow[REG_VERTEX_OUTPUT_1_QUISK]);
   }
 
   const StreamControlList& streams = chip.streams;
@@ -73,14 +64,14 @@ void __TavikWriteILVSConstants(ContextRecord* context, ILVertexProgram* program)
   // come after them.
   const std::uint32_t count = std::max(program->constantCount, compiled ? compiled->constantCount : 0);
   if (!count) return;
-  const std::uint32_t first = compiled ? compiled->constantControl & 0xFF : 0;
+  const std::uint32_t first = compiled ? compiled->constantControl & FIRST_CONSTANT : 0;
   PacketWriter out(context, 4 * count + 5);
   if (!out) return;
-  out.reg(REG_VAP_RESET, waitForEngine)
-      .reg(regMemoryIndex, context->chipContext.vertexConstBase + first)
-      .word(portHeader(regMemoryPort, 4 * count));
+  out.reg(REG_VAP_RESET, 0)
+      .reg(REG_ENGINE_INDEX, context->chipContext.vertexConstBase + first)
+      .word(portHeader(REG_ENGINE_DATA, 4 * count));
   out.at(std::copy_n(&program->constants[0][0], 4 * count, out.position()));
-  if (compiled) compiled->constantControl = (compiled->constantControl & ~0xFF0000u) | (count & 0xFF) << 16;
+  if (compiled) compiled->constantControl = (compiled->constantControl & ~CONSTANT_COUNT) | constantCount(count);
 }
 
 int __TavikLoadILVSCode(ContextRecord* context, ILVertexProgram* program) {
@@ -118,13 +109,13 @@ int __TavikActivateILVS(ContextRecord* context, ILVertexProgram* program, std::u
   // application's program instead of this one.
   if (!chip.passThrough && context->chip.pickVertexArrayProcs) context->chip.pickVertexArrayProcs(context);
 
-  shadow[regCodeControl0] = compiled.codeControl0;
-  shadow[regCodeControl1] = compiled.codeControl1;
-  shadow[regConstantControl] = compiled.constantControl;
-  shadow[regFlowKinds] = compiled.flowControlOpcodes;
+  shadow[REG_CODE_CONTROL_0] = compiled.codeControl0;
+  shadow[REG_CODE_CONTROL_1] = compiled.codeControl1;
+  shadow[REG_CONSTANT_CONTROL] = compiled.constantControl;
+  shadow[REG_FLOW_KINDS] = compiled.flowControlOpcodes;
   __TavikTCLConfigureVAP_CNTL(context, vertexInputs, compiled.outputVectorCount, compiled.temporariesCount);
   shadow[REG_VERTEX_OUTPUT_0] = compiled.outputFormat0;
-  shadow[REG_VERTEX_OUTPUT_1] = shadow[REG_QUISK_411C] = compiled.outputFormat1;
+  shadow[REG_VERTEX_OUTPUT_1] = shadow[REG_VERTEX_OUTPUT_1_QUISK] = compiled.outputFormat1;
 
   const bool programmed = vertexStageProgrammed(context);
   if (!programmed) {

@@ -4,6 +4,7 @@
 
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/pixel_shader_state.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/shaders/pixel_shader.h"
 #include "client/shaders/fragment/compile/constants.h"
@@ -20,19 +21,13 @@ constexpr std::uint8_t colorCounts[16] = {0, 1, 1, 2, 1, 2, 2, 3, 1, 2, 2, 3, 2,
 constexpr std::uint8_t colorPointers[8][4] = {{3, 0, 1, 2}, {0, 1, 2, 3}, {1, 0, 2, 3}, {0, 1, 2, 3},
                                               {2, 3, 0, 1}, {0, 1, 2, 3}, {1, 0, 2, 3}, {0, 1, 2, 3}};
 
-constexpr std::uint32_t selectZero = 4, selectOne = 5;
-constexpr std::uint32_t identity = 0 << 13 | 1 << 16 | 2 << 19 | 3 << 22;
-
-// The control dword of a set. It names components by their positions within the set, on Quisk chips by those in the
-// whole list.
+// `first`: position of the set's components among those of all sets.
 std::uint32_t sourceWord(const std::uint32_t (&select)[4], std::uint32_t first, bool quisk) {
-  constexpr std::uint32_t quiskZero = 62, behindSet = 4;
-  std::uint32_t word = quisk ? 0 : first;
-  for (unsigned i = 0; i < 4; ++i) {
-    const std::uint32_t element = select[i] < behindSet ? first + select[i] : quiskZero + select[i] - selectZero;
-    word |= quisk ? (element & 0x3F) << 6 * i : select[i] << (13 + 3 * i);
-  }
-  return word;
+  if (!quisk) return sourceOfSet(first, select[0], select[1], select[2], select[3]);
+  const auto element = [&](int i) {
+    return select[i] < SELECT_ZERO ? first + select[i] : SELECT_ZERO_QUISK + select[i] - SELECT_ZERO;
+  };
+  return sourceOfSetQuisk(element(0), element(1), element(2), element(3));
 }
 
 // Sets that do not come from the vertices unchanged.
@@ -47,27 +42,27 @@ void route(OutputLayoutBlock& output, const OtherSets& other, bool quisk) {
   std::uint32_t* words = quisk ? output.quiskRouting : output.controlWords;
   std::uint32_t first = 0;
   for (unsigned set = 0; set < interpolatorCount; ++set) {
-    std::uint32_t select[4], components = vertex.format[1] >> 3 * set & 7;
+    std::uint32_t select[4], components = componentsOfSet(vertex.format[1], set);
     std::copy_n(output.componentSelect[set], 4, select);
     const bool sprite = other.sprites >> set & 1;
     if (static_cast<int>(set) == other.stipple || sprite) {
       components = sprite ? 2 : output.stippleComponents;
-      select[2] = components == 2 ? selectZero : 2;
-      select[3] = selectOne;
+      select[2] = components == 2 ? SELECT_ZERO : 2;
+      select[3] = SELECT_ONE;
     } else if (other.written && other.written[set]) {
-      if (!(other.written[set] & 4)) select[2] = selectZero;
-      if (!(other.written[set] & 8)) select[3] = selectOne;
+      if (!(other.written[set] & 4)) select[2] = SELECT_ZERO;
+      if (!(other.written[set] & 8)) select[3] = SELECT_ONE;
     }
     words[set] = sourceWord(select, first, quisk);
     first += components;
   }
-  const std::uint32_t colors = vertex.format[0] >> 1 & 15;
+  const std::uint32_t colors = vertex.format[0] / VERTEX_OUTPUT_COLOR & 15;
   output.colourCount = std::max<std::uint32_t>(colorCounts[colors], !first);
-  output.countWord = first | output.colourCount << 7 | 1u << 18;
-  const unsigned pointer = quisk ? 24 : 6;
-  for (unsigned i = 0; i < 4; ++i) words[i] |= static_cast<std::uint32_t>(colorPointers[colors & 7][i]) << pointer;
+  output.countWord = rasterCounts(first, output.colourCount) | RASTER_ROUTED;
+  const unsigned place = colorSourceBit(quisk);
+  for (unsigned i = 0; i < 4; ++i) words[i] |= static_cast<std::uint32_t>(colorPointers[colors & 7][i]) << place;
   // A program must not read the fog factor, which is in the secondary colour's alpha.
-  if (!vertex.secondaryColour) words[1] |= 2u << (pointer + 3);
+  if (!vertex.secondaryColour) words[1] |= COLOR_OPAQUE << place;
 }
 
 bool equal(const InputAdjustState& a, const InputAdjustState& b) {
@@ -101,7 +96,7 @@ std::uint32_t __TavikAdjustPixelShaderInput(ContextRecord* ctx, int loadNow) {
                                     : nullptr;
   InputAdjustState vertex = {
       .format = {shadow[REG_VERTEX_OUTPUT_0], shadow[REG_VERTEX_OUTPUT_1]},
-      .auxiliary = shadow[REG_QUISK_411C],
+      .auxiliary = shadow[REG_VERTEX_OUTPUT_1_QUISK],
       .secondaryColour =
           !fragmentStageReplaced(ctx) || vertexStage(ctx) == VertexStage::arb || vertexStage(ctx) == VertexStage::glsl,
       .stippleFree = stippleFree,
@@ -116,9 +111,9 @@ std::uint32_t __TavikAdjustPixelShaderInput(ContextRecord* ctx, int loadNow) {
                            .written = written};
   for (int set = 0; set < static_cast<int>(interpolatorCount); ++set) {
     if (set != other.stipple && !(other.sprites >> set & 1)) continue;
-    const std::uint32_t others = ~(7u << 3 * set);
+    const std::uint32_t others = ~outputOfSet(static_cast<std::uint32_t>(set), 7);
     vertex.format[1] = shadow[REG_VERTEX_OUTPUT_1] &= others;
-    vertex.auxiliary = shadow[REG_QUISK_411C] &= others;
+    vertex.auxiliary = shadow[REG_VERTEX_OUTPUT_1_QUISK] &= others;
   }
   output.adjust = vertex;
   // An explicitly selected shader already has its routing.
@@ -138,13 +133,14 @@ std::uint32_t __QuiskAdjustPixelShaderInput(ContextRecord* ctx, int loadNow) {
 
 // Routes nothing but one colour.
 void __TavikProgramNullShaderInput(ContextRecord*, OutputLayoutBlock* output) {
+  constexpr std::uint32_t routesSet = 1 << 3, routesColor = 1 << 14;
   for (unsigned set = 0; set < interpolatorCount; ++set) {
-    output->interpolators.word[set] &= ~(7u << 3 | 7u << 14);
-    output->controlWords[set] = identity;
+    output->interpolators.word[set] &= ~(7 * routesSet | 7 * routesColor);
+    output->controlWords[set] = sourceOfSet(0, 0, 1, 2, 3);
   }
-  output->interpolators.word[0] = 1u << 14;
-  output->interpolators.control &= ~15u;
-  output->countWord = (output->countWord & ~0x7FFu) | 1u << 7;
+  output->interpolators.word[0] = routesColor;
+  output->interpolators.control &= ~ROUTE_COUNT;
+  output->countWord = (output->countWord & ~RASTER_COUNTS) | rasterCounts(0, 1);
   output->colourCount = 1;
   output->stippleComponents = 0;
   output->adjust = {};

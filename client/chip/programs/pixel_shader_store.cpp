@@ -7,6 +7,7 @@
 #include "client/chip/fragments/pixel_state.h"
 #include "client/chip/registers/register_rows.h"
 #include "client/context/chip/pixel_shader_state.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/command_buffer.h"
 #include "client/context/shaders/pixel_shader.h"
@@ -187,7 +188,7 @@ void __TavikActivateUSProgram(ContextRecord* ctx, CompiledPixelShader* shader) {
   if (other || !layout.output.routingLoaded) {
     OutputLayoutBlock& output = layout.output;
     shadow[REG_RASTER_COUNT] = output.countWord;
-    shadow[REG_ROUTE_COUNT] = (output.interpolators.control & ~0x30u) | 0xC0;
+    shadow[REG_ROUTE_COUNT] = (output.interpolators.control & ~ROUTE_MODE) | ROUTE_MODE_DRAWS;
     state.routes = layout.inputCount;
     std::copy_n(output.interpolators.word, state.routes, &shadow[REG_ROUTES]);
     std::copy_n(output.controlWords, interpolatorCount, &shadow[chip.rsBlockRegister]);

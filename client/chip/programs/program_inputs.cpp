@@ -5,6 +5,7 @@
 
 #include "client/chip/immediate/entries.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/validation.h"
 #include "client/context/state/shared_objects.h"
 #include "client/shaders/programs/program_objects.h"
@@ -118,14 +119,14 @@ void loadProgramFormat(ContextRecord* ctx, const ProgramInputs& inputs, const Co
     ++count;
   }
   // The vertex colour has its own latch, which either replaces the third one or leaves it to a generic attribute.
-  shadow.change(REG_VERTEX_ASSIGNMENT, 0xFFFF, color ? 1 : 0);
+  shadow.change(REG_VERTEX_ASSIGNMENT, VERTEX_COLOR_LATCHES, color ? vertexColorIn(2) : 0);
   const std::uint32_t last = static_cast<std::uint32_t>(count - 1);
-  shadow[REG_STREAM_CONTROL + 4 * (last / 2)] |= 1u << (last & 1 ? 29 : 13);
+  shadow[REG_STREAM_CONTROL + 4 * (last / 2)] |= lastStreamBit(last);
   streams.immediateCount = static_cast<std::uint32_t>(count);
-  shadow[REG_VERTEX_SIZE] = 4 * streams.immediateCount & 0x7F;
+  shadow[REG_VERTEX_SIZE] = latchedDwords(streams.immediateCount);
   shadow[REG_VERTEX_INPUTS] = latches;
   shadow[REG_VERTEX_OUTPUT_0] = compiled.outputFormat0;
-  shadow[REG_VERTEX_OUTPUT_1] = shadow[REG_QUISK_411C] = compiled.outputFormat1;
+  shadow[REG_VERTEX_OUTPUT_1] = shadow[REG_VERTEX_OUTPUT_1_QUISK] = compiled.outputFormat1;
   shadow.hwDirty |= HW_VERTEX_FORMAT;
   chip.path.inlineStreamsPending = true;
   chip.path.formatChanged = false;
@@ -143,10 +144,9 @@ void loadProgramFormat(ContextRecord* ctx, const ProgramInputs& inputs, const Co
 namespace {
 
 void writeInput(ContextRecord* ctx, const ProgramInput& input) {
-  constexpr std::uint32_t latches = 0x2300;
   const float* const value = input.value ? input.value : ctx->attribs.current.genericAttrib[input.attribute];
   std::uint32_t* const packet = ctx->chipContext.commands.write;
-  packet[0] = registerHeader(latches + 16 * static_cast<std::uint32_t>(input.latch), 4);
+  packet[0] = registerHeader(immediate::latchRegister(static_cast<std::uint32_t>(input.latch)), 4);
   std::memcpy(packet + 1, value, 4 * static_cast<std::size_t>(input.components));
   immediate::advance(ctx, 5);
 }

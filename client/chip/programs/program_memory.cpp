@@ -87,7 +87,7 @@ void loadControl(ContextRecord* ctx, const ILVertexShaderVariant& variant) {
   const CompiledVertexProgram& program = *variant.program.compiledProgram;
   const std::uint32_t start = variant.engine->codeStart;
   RegisterShadow& shadow = ctx->chipContext.shadow;
-  shadow[REG_CODE_CONTROL_0] = program.codeControl0 + (start | start << 10 | start << 20);
+  shadow[REG_CODE_CONTROL_0] = program.codeControl0 + codeControl0(start, start, start);
   shadow[REG_CODE_CONTROL_1] = program.codeControl1 + start;
   shadow[REG_CONSTANT_CONTROL] = program.constantControl | variant.engine->constantStart;
   shadow[REG_FLOW_KINDS] = 0;

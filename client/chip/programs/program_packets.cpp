@@ -42,9 +42,9 @@ std::uint32_t* __TavikEmitPixelShaderRegisters(std::uint32_t* out, CompiledLayou
   out = writeRegisters(out, 0x4600, {code.configuration, code.size, layout->codeOffset});
   out = writeRegister(out, 0x46B4, 1);
   out = writeRegisters(out, 0x4610, code.level, 4);
-  out = writeRegisters(out, 0x4300, {output.countWord, output.interpolators.control});
-  out = writeRegisters(out, 0x4330, output.interpolators.word, output.interpolators.count());
-  out = writeRegisters(out, 0x4310, output.controlWords, interpolatorCount);
+  out = writeRegisters(out, REG_RASTER_COUNT, {output.countWord, output.interpolators.control});
+  out = writeRegisters(out, REG_ROUTES, output.interpolators.word, output.interpolators.count());
+  out = writeRegisters(out, REG_RASTER_BLOCK, output.controlWords, interpolatorCount);
   if (extended) {
     out = writeBanks(out, pairs, pairsPerBank, true,
                      {{0x48C0, code.rgb},

@@ -17,8 +17,8 @@ namespace {
 constexpr RegisterRow setupRows[] = {{REG_VAP_STATUS},           {REG_POLYGON_OFFSET_ENABLE, 2},
                                      {REG_POLYGON_MODE, 2},      {REG_LINE_CONTROL},
                                      {REG_POINT_VERTEX_CONTROL}, {REG_POINT_4214},
-                                     {REG_LINE_STIPPLE},         {REG_LINE_4260},
-                                     {REG_LINE_4264, 2},         {REG_VAP_PVS_CONTROL, 1, CHIP_QUISK}};
+                                     {REG_LINE_STIPPLE},         {REG_LINE_PATTERN_BEGIN},
+                                     {REG_LINE_SIDES, 2},        {REG_VAP_PVS_CONTROL, 1, CHIP_QUISK}};
 
 constexpr RegisterRow formatRows[] = {
     {REG_RASTER_SELECT, 2}, {REG_SCREEN_DOOR}, {REG_RESOLVE},      {REG_SETUP_4274},  {REG_SETUP_42A0},
@@ -28,10 +28,10 @@ constexpr RegisterRow vertexRows[] = {{REG_VERTEX_OUTPUT_0, 2}, {REG_CLIP_FORMAT
                                       {REG_CLIP_CONTROL},       {REG_VAP_LIMITS},     {REG_VERTEX_COLOR_FORMAT}};
 
 constexpr RegisterRow engineRows[] = {{REG_VAP_CONTROL},
-                                      {REG_QUISK_4258, 1, CHIP_QUISK},
+                                      {REG_SHADE_MODEL_QUISK, 1, CHIP_QUISK},
                                       {REG_QUISK_4118, 1, CHIP_QUISK},
-                                      {REG_QUISK_4120, 1, CHIP_QUISK},
-                                      {REG_QUISK_411C, 1, CHIP_QUISK},
+                                      {REG_GENERATED_SETS_QUISK, 1, CHIP_QUISK},
+                                      {REG_VERTEX_OUTPUT_1_QUISK, 1, CHIP_QUISK},
                                       {REG_QUISK_4114, 1, CHIP_QUISK},
                                       {REG_VAP_FORMAT_QUISK, 1, CHIP_QUISK}};
 
@@ -117,7 +117,8 @@ bool writePipeline(ContextRecord* ctx) {
   if (stencil) out.at(writeRow(shadow, out.position(), REG_STENCIL_REFERENCE));
   out.at(writeRow(shadow, out.position(), REG_LOGIC_OP));
   out.at(__TavikZFillPassSendColorMask(ctx, out.position()));
-  if (shadow[REG_POLYGON_OFFSET_ENABLE] & 3) out.at(writeRow(shadow, out.position(), REG_POLYGON_OFFSET, 4));
+  if (shadow[REG_POLYGON_OFFSET_ENABLE] & (POLYGON_OFFSET_FRONT | POLYGON_OFFSET_BACK))
+    out.at(writeRow(shadow, out.position(), REG_POLYGON_OFFSET, 4));
   out.at(shadow.scissorWriter(ctx, out.position()));
   out.at(writeRows(shadow, chip.flags, out.position(), fragmentRows));
   out.at(announce(ctx, out.position(), 33));

@@ -17,7 +17,7 @@ TEST_P(ContextLoad, LoadsTheWholeShadow) {
   context.run();
   const RegisterShadow& shadow = context->chipContext.shadow;
   for (std::uint32_t address = RegisterShadow::first; address < RegisterShadow::end; address += 4) {
-    const bool absent = (address == REG_QUISK_4258 && GetParam() != 0x7100) ||
+    const bool absent = (address == REG_SHADE_MODEL_QUISK && GetParam() != 0x7100) ||
                         (address == REG_COLOR_4EA0 + 4 && !__glDevice->asic.has(SUPPORT_DEPTH_CACHE));
     if (!shadow[address] || absent) continue;
     EXPECT_EQ(context.chip.readRegister(address), shadow[address]) << std::hex << "register 0x" << address;

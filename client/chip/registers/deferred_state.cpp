@@ -3,13 +3,16 @@
 #include <cstring>
 #include <utility>
 
+#include "client/chip/immediate/entries.h"
 #include "client/context/chip/packets.h"
 #include "client/context/context.h"
 
 namespace {
 
-constexpr std::uint32_t colorBytes = registerHeader(0x249C), colorFloats3 = registerHeader(0x2460, 3),
-                        colorFloats4 = registerHeader(0x2460, 4);
+using namespace immediate;
+
+constexpr std::uint32_t colorBytes = registerHeader(REG_COLOR_BYTES), colorFloats3 = registerHeader(REG_COLOR, 3),
+                        colorFloats4 = registerHeader(REG_COLOR, 4);
 
 void readColorPacket(float color[4], const std::uint32_t* packet) {
   const std::uint32_t header = packet[0];
@@ -23,7 +26,7 @@ void readColorPacket(float color[4], const std::uint32_t* packet) {
 
 void readTexCoordPacket(float coord[4], const std::uint32_t* packet, std::uint32_t unit) {
   for (std::uint32_t count = 2; count <= 4; count++) {
-    if (packet[0] != registerHeader(0x23A0 + 16 * unit, count)) continue;
+    if (packet[0] != registerHeader(REG_TEX_COORD + 16 * unit, count)) continue;
     coord[2] = 0;
     coord[3] = 1;
     std::memcpy(coord, packet + 1, 4 * count);

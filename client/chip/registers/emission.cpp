@@ -38,7 +38,7 @@ std::uint32_t* writeVertexFormat(ContextRecord* ctx, std::uint32_t* out) {
   out = writeRow(chip.shadow, out, REG_VERTEX_SIZE);
   chip.zFill.record(ZFILL_VERTEX_OUTPUT, out, 3);
   out = writeRow(chip.shadow, out, REG_VERTEX_OUTPUT_0, 2);
-  if (chip.flags & CHIP_QUISK) out = writeRow(chip.shadow, out, REG_QUISK_411C);
+  if (chip.flags & CHIP_QUISK) out = writeRow(chip.shadow, out, REG_VERTEX_OUTPUT_1_QUISK);
   // Loading a pixel shader emits the routing too, except with the option ILVertexShader.
   if ((chip.shadow.hwDirty & HW_PIXEL_STATE) && !ctx->options.ilVertexShader) return out;
   chip.zFill.record(ZFILL_RASTER_COUNT, out + 1, 1);
@@ -109,12 +109,12 @@ constexpr Step steps[] = {
     {HW_POLYGON_MODE, REG_POINT_VERTEX_CONTROL, 1},
     {HW_POLYGON_MODE, REG_RASTER_SELECT, 1},
     {HW_POLYGON_MODE, REG_VERTEX_OUTPUT_1, 1},
-    {HW_POLYGON_MODE, REG_QUISK_4120, 1, quisk},
+    {HW_POLYGON_MODE, REG_GENERATED_SETS_QUISK, 1, quisk},
     {HW_POINT, REG_POINT_SIZE, 1},
     {HW_POINT, REG_SPRITE_COORDS, 4},
     {HW_POINT, REG_POINT_LIMITS, 1},
     {HW_LINE, REG_LINE_CONTROL, 2},
-    {HW_LINE, REG_LINE_4260, 3},
+    {HW_LINE, REG_LINE_PATTERN_BEGIN, 3},
     writer(HW_COLOR_WRITE, __TavikZFillPassSendColorMask, 4),
     {HW_COLOR_WRITE, REG_SHADE_MODEL, 1},
     {HW_TARGET_FORMATS, REG_OUTPUT_FORMAT, 4},
@@ -128,7 +128,7 @@ constexpr Step steps[] = {
     {HW_CLIP_CONTROL, REG_CLIP_CONTROL, 1},
     {HW_POINT_VERTEX, REG_POINT_VERTEX_CONTROL, 1},
     {HW_POINT_VERTEX, REG_VERTEX_OUTPUT_1, 1},
-    {HW_POINT_VERTEX, REG_QUISK_4120, 1, quisk},
+    {HW_POINT_VERTEX, REG_GENERATED_SETS_QUISK, 1, quisk},
     writer(HW_CONSTANT_COLORS, writeConstantColors, 4 * constantColorUnits + 1),
     writer(HW_DEPTH_TUNING, writeDepthTuning, 6 + 5),
     writer(HW_COLOR_TUNING, writeColorTuning, 10),

@@ -4,6 +4,7 @@
 #include "client/chip/samples/samples.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
@@ -16,7 +17,7 @@ void setSampled(ContextRecord* ctx, const GLDrawable& drawable) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const auto samples = static_cast<unsigned>(drawable.samples);
   const unsigned pattern = samplePattern(samples);
-  shadow.change(REG_DEPTH_SINGLE, 1, 0);
+  shadow.change(REG_DEPTH_SINGLE, DEPTH_SINGLE_24, 0);
   shadow.change(REG_ALPHA_TEST, SIX_SAMPLES, pattern == 2 ? SIX_SAMPLES : 0);
   shadow[REG_MULTISAMPLE] = multisampleWord(samples);
   const SamplePositionTable& positions = drawable.chip.samplePositions;
@@ -44,12 +45,12 @@ void setSampled(ContextRecord* ctx, const GLDrawable& drawable) {
 void setSingle(ContextRecord* ctx, const GLDrawable& drawable) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const bool shallow = drawable.depth && drawable.depth->bitsPerPixel == 16;
-  shadow.change(REG_DEPTH_SINGLE, 1, !shallow && drawable.options.depth24Tuning);
+  shadow.change(REG_DEPTH_SINGLE, DEPTH_SINGLE_24, !shallow && drawable.options.depth24Tuning ? DEPTH_SINGLE_24 : 0);
   shadow.change(REG_ALPHA_TEST, ALPHA_TO_MASK, 0);
   shadow[REG_MULTISAMPLE] = 0;
   setSinglePositions(shadow, ctx->chipContext.flags);
   shadow.change(REG_COLOR_CONTROL, colorMaskBits, 0);
-  shadow[REG_SCREEN_DOOR] = 0xFFFFFF;
+  shadow[REG_SCREEN_DOOR] = ALL_SAMPLES;
 }
 
 }  // namespace
@@ -105,7 +106,7 @@ std::uint32_t* __TavikUpdateMultisampleRegs(std::uint32_t* out, const GLDrawable
   const SamplePositionTable& positions = drawable->chip.samplePositions;
   const unsigned pattern = samplePattern(samples);
   if (samples < 2) {
-    out = writeRegisters(out, REG_SAMPLE_POSITIONS, {0x66666666, 0x06666666});
+    out = writeRegisters(out, REG_SAMPLE_POSITIONS, {CENTERED_SAMPLES[0], CENTERED_SAMPLES[1]});
   } else if (drawable->chip.twoGpu.ownSamplePositions()) {
     out = writePerGpu(out, OP_FIRST_GPU, REG_SAMPLE_POSITIONS, positions.first[pattern]);
     out = writePerGpu(out, OP_FIRST_GPU, REG_SAMPLE_POSITIONS + 4, positions.second[pattern]);
@@ -118,7 +119,7 @@ std::uint32_t* __TavikUpdateMultisampleRegs(std::uint32_t* out, const GLDrawable
   out = writeRegister(out, REG_RESOLVE, 0);
   out = writeRegister(out, REG_COLOR_MASK_OFFSET, masks.offset);
   out = writeRegister(out, REG_COLOR_MASK_PITCH, masks.pitch);
-  out = writeRegister(out, REG_SCREEN_DOOR, samples < 2 ? 0xFFFFFF : Screendoor(samples, false, 1, false));
+  out = writeRegister(out, REG_SCREEN_DOOR, samples < 2 ? ALL_SAMPLES : Screendoor(samples, false, 1, false));
   return writeRegister(out, REG_COLOR_CONTROL, masks.enable);
 }
 }

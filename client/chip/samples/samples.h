@@ -2,6 +2,7 @@
 #pragma once
 
 #include "client/context/chip/chip_drawable.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/shadow.h"
 
 // Table index for 2, 4 and 6 samples.
@@ -9,7 +10,7 @@ constexpr unsigned samplePattern(unsigned samples) { return samples < 2 ? 0 : sa
 
 constexpr std::uint32_t multisampleWord(unsigned samples) {
   constexpr std::uint32_t codes[] = {0, 2, 3};
-  return samples < 2 ? 0 : 1 | codes[samplePattern(samples)] << 1;
+  return samples < 2 ? 0 : MULTISAMPLE_ENABLE | packField(MULTISAMPLE_CODE, codes[samplePattern(samples)]);
 }
 
 // REG_COLOR_CONTROL: cleared blocks may be written as fast-cleared, and the fast-clear flags (colour masks) are read.

@@ -3,6 +3,7 @@
 #include "client/chip/lists/list_draws.h"
 #include "client/chip/transformed/transformed.h"
 #include "client/context/chip/hook_routines.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/transform_path.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
@@ -239,7 +240,7 @@ void __TavikInitContext(ContextRecord* ctx) {
     makeOptimizer(ctx);
     __TavikTCLInitVertexCache(ctx);
   }
-  chip.shadow[REG_VERTEX_ASSIGNMENT] = 0x00005555;
+  chip.shadow[REG_VERTEX_ASSIGNMENT] = VERTEX_COLOR_IN_ALL;
   chip.shadow[REG_VERTEX_COLOR_FORMAT] = 0xAAAAAAAA;
   __TavikInitHardwareStateMachine(ctx);
 }

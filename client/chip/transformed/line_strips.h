@@ -24,7 +24,8 @@ bool drawLineStrip(ContextRecord* ctx, int count, bool hasNext, auto vertex, aut
   if (patterned) startPattern(line);
   const float start = patterned ? line.patternStart : 0;
   const auto writeStart = [ctx](float at) {
-    if (PacketWriter out(ctx, 2); out) out.reg(REG_LINE_4260, std::bit_cast<std::uint32_t>(at + patternBegin(ctx)));
+    if (PacketWriter out(ctx, 2); out)
+      out.reg(REG_LINE_PATTERN_BEGIN, std::bit_cast<std::uint32_t>(at + patternBegin(ctx)));
   };
   if (start != 0) {
     // No new buffer may start between the two writes: it would start with the context's own register values.

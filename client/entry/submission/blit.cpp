@@ -6,6 +6,8 @@
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
+#include "client/context/chip/registers.h"
 #include "client/context/context.h"
 #include "client/context/current_context.h"
 #include "client/context/entry/cmm_surface.h"
@@ -85,9 +87,9 @@ std::uint32_t bytesFor(const GLDrawable* drawable, const BlitRequest& request) {
 std::uint32_t* waitForBlank(const GLDrawable* drawable, std::uint32_t* out) {
   *out++ = drawable->chip.cacheFlushHeader;
   *out++ = 15;
-  out = writeRegister(out, 0x1720, 0x30000);
+  out = writeRegister(out, REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN);
   out = writeRegister(out, 0x218, 0);
-  return writeRegister(out, 0x1720, 4);
+  return writeRegister(out, REG_WAIT_UNTIL, WAIT_SCAN_LINE);
 }
 
 int widthOf(const SurfaceRectangle& rectangle) { return rectangle.x1 - rectangle.x0; }
@@ -184,11 +186,11 @@ void __glZOXFillColorBuffer(ContextRecord* ctx, GLDrawable* drawable, DrawBuf* b
 }
 
 std::uint32_t* writeFlipWait(std::uint32_t* out, std::uint32_t controllers) {
-  if (controllers == 3) return writeRegister(out, 0x1720, 0x40000000);
+  if (controllers == 3) return writeRegister(out, REG_WAIT_UNTIL, WAIT_BOTH_FLIPS);
   if (!controllers) return out;
-  const std::uint32_t second = controllers == 2 ? 0x80000000 : 0;
-  out = writeRegister(out, 0x1720, second);
-  return writeRegister(out, 0x1720, second | 1);
+  const std::uint32_t second = controllers == 2 ? WAIT_SECOND_CONTROLLER : 0;
+  out = writeRegister(out, REG_WAIT_UNTIL, second);
+  return writeRegister(out, REG_WAIT_UNTIL, second | WAIT_FLIP);
 }
 
 std::uint32_t* __glZOXFlipCRTC(GLDrawable* drawable, std::uint32_t* out) {
@@ -197,7 +199,7 @@ std::uint32_t* __glZOXFlipCRTC(GLDrawable* drawable, std::uint32_t* out) {
   const FlipParameters& flip = chip.flip;
   *out++ = chip.cacheFlushHeader;
   *out++ = 3;
-  out = writeRegister(out, 0x1720, 0x30000);
+  out = writeRegister(out, REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN);
   if (flip.waitFirst) out = writeFlipWait(out, flip.controllers);
   for (int i = 0; i < 2; ++i)
     if (flip.rewriteOffsets && flip.controllers >> i & 1)

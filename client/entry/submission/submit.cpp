@@ -3,6 +3,8 @@
 
 #include "abi/blit_registers.h"
 #include "abi/ring.h"
+#include "client/context/chip/register_fields.h"
+#include "client/context/chip/registers.h"
 #include "client/entry/submission/drm_ring.h"
 #include "client/entry/submission/qs_connection.h"
 
@@ -10,15 +12,14 @@ namespace {
 
 // Packet headers: type 0 names the register (byte offset / 4) and the number of registers that follow, less one.
 constexpr std::uint32_t registers(std::uint32_t offset, std::uint32_t count) { return (count - 1) << 16 | offset >> 2; }
-constexpr std::uint32_t clipControl = registers(0x43D0, 1);
-constexpr std::uint32_t clipCorners = registers(0x43B0, 2);
+constexpr std::uint32_t clipControl = registers(REG_CLIP_RULE, 1);
+constexpr std::uint32_t clipCorners = registers(REG_CLIP_RECTANGLES, 2);
 constexpr std::uint32_t indirectBuffer = registers(0x738, 2);
 constexpr std::uint32_t destinationCache = registers(0x4E4C, 1);
 constexpr std::uint32_t consumedStamp = registers(regConsumedLow, 2);
 constexpr std::uint32_t completedStamp = registers(regCompletedLow, 2);
 constexpr std::uint32_t packetScissor = 0xC0011E00;
 constexpr std::uint32_t packetWait = 0xC0002600;
-constexpr std::uint32_t clipOff = 0xFFFF, clipOn = 0xFFFE;
 
 constexpr std::uint32_t groupDwords = 4 * 3 + 7;  // the rectangles, then the indirect buffer
 constexpr std::uint32_t frameDwords = 17;         // before the first group and after the last one
@@ -38,7 +39,7 @@ struct Corners {
   std::uint32_t inside(std::uint32_t x, std::uint32_t y) const { return pack(x ? x - 1 : 0, y ? y - 1 : 0); }
 };
 
-void openScissor(Packets& packets) { packets.put(clipControl, clipOff, packetScissor, 0u, 0x1FFF1FFFu); }
+void openScissor(Packets& packets) { packets.put(clipControl, CLIP_RULE_OFF, packetScissor, 0u, 0x1FFF1FFFu); }
 
 void runBuffer(Packets& packets, const SubmitRequest& request, bool quisk) {
   packets.put(registers(quisk ? blit::cacheOfQuisk : blit::cache, 1), 0xFu);
@@ -116,7 +117,7 @@ std::uint32_t __TavikDRMSubmitPM4(QSConnection* qs, SubmitRequest* request) {
       openScissor(packets);
       runBuffer(packets, *request, quisk);
     } else {
-      if (first) packets.put(clipControl, clipOn);
+      if (first) packets.put(clipControl, CLIP_RULE_IN_ANY);
       for (std::uint32_t group = 0; group < now; group++) {
         for (std::uint32_t i = 0; i < 4; i++, clip += clip != last)
           packets.put(clipCorners + 2 * i, corners.pack(clip->x1, clip->y1), corners.inside(clip->x2, clip->y2));

@@ -5,6 +5,7 @@
 #include "client/context/chip/program_routines.h"
 #include "client/context/context.h"
 #include "client/shaders/vertex/compiled_program.h"
+#include "client/shaders/vertex/engine_registers.h"
 #include "client/shaders/vertex/il_program.h"
 
 extern "C" {
@@ -16,7 +17,7 @@ namespace {
 
 // Index of the last instruction for which `matches` holds; 0: none.
 template <class Matches>
-std::uint32_t lastInstruction(const CompiledVertexProgram& program, Matches matches) {
+std::uint32_t lastMatch(const CompiledVertexProgram& program, Matches matches) {
   for (std::uint32_t i = program.instructionCount; i-- > 0;)
     if (matches(program.instructions[i])) return i;
   return 0;
@@ -32,11 +33,10 @@ void describe(std::uint32_t position, std::uint32_t input) {
 }  // namespace
 
 void vsFillControlWords(CompiledVertexProgram& program) {
-  const std::uint32_t position = lastInstruction(program, pvsWritesPosition),
-                      input = lastInstruction(program, pvsReadsInput);
-  program.codeControl0 = (position & 0x3FF) << 10 | ((program.instructionCount - 1) & 0x3FF) << 20;
-  program.codeControl1 = input & 0x3FF;
-  program.constantControl = (program.constantCount & 0xFF) << 16;
+  const std::uint32_t position = lastMatch(program, pvsWritesPosition), input = lastMatch(program, pvsReadsInput);
+  program.codeControl0 = codeControl0(0, position, program.instructionCount - 1);
+  program.codeControl1 = input & INSTRUCTION_INDEX;
+  program.constantControl = constantCount(program.constantCount);
 }
 
 void __TavikReleaseILVS(ContextRecord* context, ILVertexProgram* program) {
@@ -70,7 +70,7 @@ int __TavikCompileILVS(ContextRecord* context, ILVertexProgram* program) {
   }
 
   vsFillControlWords(*compiled);
-  describe(compiled->codeControl0 >> 10 & 0x3FF, compiled->codeControl1);
+  describe(positionInstruction(compiled->codeControl0), compiled->codeControl1);
   program->constantCount = compiled->constantCount;
   for (std::uint32_t i = 0; i < compiled->constantCount; ++i)
     if (compiled->constants[i].defined) std::ranges::copy(compiled->constants[i].value, program->constants[i]);

@@ -57,14 +57,14 @@ struct CompiledVertexProgram {
   bool valid;  // the program is complete: it writes the position
 
   // Register values; the comment names the register.
-  std::uint32_t inputMask;                         // 0x2184
-  std::uint32_t codeControl0;                      // 0x22D0
-  std::uint32_t codeControl1;                      // 0x22D8
-  std::uint32_t constantControl;                   // 0x22D4
-  std::uint32_t outputFormat0;                     // 0x2090
-  std::uint32_t outputFormat1;                     // 0x2094
+  std::uint32_t inputMask;                         // REG_VERTEX_INPUTS
+  std::uint32_t codeControl0;                      // REG_CODE_CONTROL_0
+  std::uint32_t codeControl1;                      // REG_CODE_CONTROL_1
+  std::uint32_t constantControl;                   // REG_CONSTANT_CONTROL
+  std::uint32_t outputFormat0;                     // REG_VERTEX_OUTPUT_0
+  std::uint32_t outputFormat1;                     // REG_VERTEX_OUTPUT_1
   std::uint32_t flowControlCount;                  // not 0: the program uses flow control
-  std::uint32_t flowControlOpcodes;                // 0x22DC
+  std::uint32_t flowControlOpcodes;                // REG_FLOW_KINDS
   std::uint32_t flowAddresses[vsFlowRecords];      // 0x2230 + 4k
   std::uint32_t quiskFlowWords[vsFlowRecords][2];  // 0x2500 + 8k and 0x2504 + 8k
   std::uint32_t loopControls[vsFlowRecords];       // 0x2290 + 4k

@@ -14,6 +14,7 @@
 #include "client/chip/programs/ffx_curved.h"
 #include "client/context/chip/program_routines.h"
 #include "client/context/chip/validation.h"
+#include "client/shaders/vertex/engine_registers.h"
 #include "client/shaders/vertex/ffx_cache.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/shaders/vertex/vertex_lockstep.h"
@@ -602,7 +603,7 @@ TEST_P(FixedFunction, PassesTransformedVertices) {
     EXPECT_EQ(chip.readRegister(REG_VERTEX_OUTPUT_1), textures);
     EXPECT_EQ(chip.readRegister(REG_STREAM_CONTROL), streams[0]);
     EXPECT_EQ(chip.readRegister(REG_STREAM_CONTROL + 4), streams[1]);
-    const std::uint32_t range = chip.readRegister(0x22D0), first = range & 1023;
+    const std::uint32_t range = chip.readRegister(REG_CODE_CONTROL_0), first = firstInstruction(range);
     std::vector<chip::Vector> inputs;
     for (int i = 0; i < 4 + (form & 2 ? 4 : 0); ++i) {
       const auto value = static_cast<float>(i) / 16;
@@ -610,7 +611,7 @@ TEST_P(FixedFunction, PassesTransformedVertices) {
     }
     if (form & 2) inputs[1][1] = inputs[1][2] = inputs[1][3] = inputs[1][0];
     const auto run =
-        chip::runVertexProgram(std::span(chip.vertex->instructions).subspan(first, (range >> 20 & 1023) - first + 1),
+        chip::runVertexProgram(std::span(chip.vertex->instructions).subspan(first, lastInstruction(range) - first + 1),
                                chip.vertex->constants, inputs, chip.generation);
     for (std::size_t i = 0; i < inputs.size(); ++i) EXPECT_EQ(run.outputs[i], inputs[i]) << i;
   }
@@ -641,7 +642,7 @@ TEST_P(FixedFunction, EmitsOnlyChangedMatrixConstants) {
     EXPECT_LT(execute(), whole);
     const V expected = times(ctx->vertex.transform.projection->matrix.m,
                              times(ctx->vertex.transform.modelview[0]->matrix.m, ordinary.position));
-    const std::uint32_t first = chip.readRegister(0x22D4) & 0xFF;
+    const std::uint32_t first = chip.readRegister(REG_CONSTANT_CONTROL) & FIRST_CONSTANT;
     for (std::size_t i = 0; i < 4; ++i)
       EXPECT_NEAR(dot4(vec(chip.vertex->constants[first + i].data()), ordinary.position), expected[i], 1e-4);
   }

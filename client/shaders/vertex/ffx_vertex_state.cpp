@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "client/context/chip/primitives.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/state/fog_factor.h"
@@ -23,12 +24,12 @@ void takeStreams(const ContextRecord* ctx, FfxVertexState& state) {
   const auto writes = [&](std::uint32_t bit, FfxOutputBit output) {
     if (colors & bit) state.colorOutputs |= output;
   };
-  writes(0x4, FFX_WRITES_SECONDARY);
-  writes(0x8, FFX_WRITES_BACK);
-  writes(0x10, FFX_WRITES_BACK_SECONDARY);
-  writes(0x10000, FFX_WRITES_POINT_SIZE);
-  for (int set = 0; set < 8; ++set)
-    state.textureOutputs |= static_cast<std::uint8_t>((sets >> 3 * set & 7 ? 1 : 0) << set);
+  writes(VERTEX_OUTPUT_SECONDARY, FFX_WRITES_SECONDARY);
+  writes(VERTEX_OUTPUT_BACK_COLOR, FFX_WRITES_BACK);
+  writes(VERTEX_OUTPUT_BACK_SECONDARY, FFX_WRITES_BACK_SECONDARY);
+  writes(VERTEX_OUTPUT_POINT_SIZE, FFX_WRITES_POINT_SIZE);
+  for (std::uint32_t set = 0; set < 8; ++set)
+    state.textureOutputs |= static_cast<std::uint8_t>((componentsOfSet(sets, set) ? 1 : 0) << set);
 }
 
 void takePositions(const ContextRecord* ctx, FfxVertexState& state) {

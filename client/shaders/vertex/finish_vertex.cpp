@@ -3,6 +3,7 @@
 #include <bit>
 #include <iterator>
 
+#include "client/context/chip/register_fields.h"
 #include "client/shaders/vertex/translate_state.h"
 
 namespace {
@@ -64,23 +65,26 @@ class Finisher {
       return state_.outputWritten[kind] >> number & 1;
     };
     std::uint32_t formats = 0, sizes = 0, next = 0;
-    const auto take = [&](VsOutputKind kind, unsigned number, std::uint32_t format) {
-      formats |= 1u << format;
+    const auto take = [&](VsOutputKind kind, unsigned number, std::uint32_t output) {
+      formats |= output;
       slots_[kind + 8 * number] = static_cast<std::uint8_t>(next++);
     };
 
     program_.valid = written(VS_OUT_POSITION);
-    take(VS_OUT_POSITION, 0, 0);  // always present, even if it is not written
-    if (written(VS_OUT_POINT_SIZE)) take(VS_OUT_POINT_SIZE, 0, 16);
+    take(VS_OUT_POSITION, 0, VERTEX_OUTPUT_POSITION);  // always present, even if it is not written
+    if (written(VS_OUT_POINT_SIZE)) take(VS_OUT_POINT_SIZE, 0, VERTEX_OUTPUT_POINT_SIZE);
     // Colour slots are consecutive: a written colour also needs slots for those before it. Back colours exist only
     // together.
     const bool fog = written(VS_OUT_FOG) && state_.routing.fogInSecondary();
     const bool back = state_.header->backColors && (written(VS_OUT_COLOR, 1) || written(VS_OUT_SECONDARY, 1));
     const bool secondary = written(VS_OUT_SECONDARY) || fog || back;
-    if (written(VS_OUT_COLOR) || secondary) take(VS_OUT_COLOR, 0, 1);
-    if (secondary) take(VS_OUT_SECONDARY, 0, 2);
+    if (written(VS_OUT_COLOR) || secondary) take(VS_OUT_COLOR, 0, VERTEX_OUTPUT_COLOR);
+    if (secondary) take(VS_OUT_SECONDARY, 0, VERTEX_OUTPUT_SECONDARY);
     if (fog) slots_[VS_OUT_FOG] = slots_[VS_OUT_SECONDARY];
-    if (back) take(VS_OUT_COLOR, 1, 3), take(VS_OUT_SECONDARY, 1, 4);
+    if (back) {
+      take(VS_OUT_COLOR, 1, VERTEX_OUTPUT_BACK_COLOR);
+      take(VS_OUT_SECONDARY, 1, VERTEX_OUTPUT_BACK_SECONDARY);
+    }
 
     const int fogSet = state_.routing.fog && !fog ? state_.routing.fogSet : -1;
     const int positionSet = state_.routing.position ? state_.routing.positionSet : -1;
@@ -111,11 +115,11 @@ class Finisher {
       else
         continue;
       ++next;
-      sizes |= 4u << 3 * set;
+      sizes |= outputOfSet(static_cast<std::uint32_t>(set));
     }
     // The engine needs at least two outputs.
     if (next == 1) {
-      sizes |= 4u << 3 * 7;
+      sizes |= outputOfSet(7);
       ++next;
     }
     program_.outputVectorCount = next;

@@ -12,9 +12,11 @@
 #include <utility>
 #include <vector>
 
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
 #include "client/context/context.h"
 #include "client/shaders/vertex/compiled_program.h"
+#include "client/shaders/vertex/engine_registers.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex/pvs_core.h"
 #include "platform/chip/vertex_unit_state.h"
@@ -84,9 +86,10 @@ LockstepResult runInterpreter(ContextRecord* context, std::span<const std::uint3
 inline std::array<int, lockstepOutputs> outputSlots(std::uint32_t format0, std::uint32_t format1) {
   std::array<int, lockstepOutputs> slots;
   int next = 0;
-  const unsigned bits[] = {0, 16, 1, 2, 3, 4};
-  for (unsigned i = 0; i < 6; ++i) slots[i] = format0 >> bits[i] & 1 ? next++ : -1;
-  for (unsigned i = 0; i < 8; ++i) slots[6 + i] = format1 >> 3 * i & 7 ? next++ : -1;
+  const std::uint32_t bits[] = {VERTEX_OUTPUT_POSITION,  VERTEX_OUTPUT_POINT_SIZE, VERTEX_OUTPUT_COLOR,
+                                VERTEX_OUTPUT_SECONDARY, VERTEX_OUTPUT_BACK_COLOR, VERTEX_OUTPUT_BACK_SECONDARY};
+  for (unsigned i = 0; i < 6; ++i) slots[i] = format0 & bits[i] ? next++ : -1;
+  for (unsigned i = 0; i < 8; ++i) slots[6 + i] = componentsOfSet(format1, i) ? next++ : -1;
   return slots;
 }
 
@@ -157,7 +160,7 @@ class LoadedChip {
   }
   // Runs one vertex through the program that the registers select.
   std::array<chip::Vector, chip::outputCount> run(const std::vector<chip::Vector>& inputs) {
-    const std::uint32_t last = chip.readRegister(0x22D0) >> 20 & 0x3FF;
+    const std::uint32_t last = lastInstruction(chip.readRegister(REG_CODE_CONTROL_0));
     return chip::runVertexProgram({chip.vertex->instructions.data(), last + 1}, chip.vertex->constants, inputs,
                                   chip.generation)
         .outputs;

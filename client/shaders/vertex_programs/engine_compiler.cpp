@@ -2,6 +2,7 @@
 // temporaries; a second one is copied to a temporary first.
 #include <algorithm>
 
+#include "client/context/chip/register_fields.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex/optimizer.h"
 #include "client/shaders/vertex_programs/shader_registers.h"
@@ -87,28 +88,31 @@ class Compiler {
     std::ranges::fill(slots_, noRegister);
     const VaryingRouting routing = varyingRouting(ctx_);
     std::uint32_t next = 0;
-    const auto take = [&](int output, std::uint32_t format) {
-      program.outputFormat0 |= 1u << format;
+    const auto take = [&](int output, std::uint32_t bit) {
+      program.outputFormat0 |= bit;
       slots_[output] = next++;
     };
-    take(SHADER_OUT_POSITION, 0);
-    if (variant_.key & VARIANT_KEY_POINT_SIZE) take(SHADER_OUT_POINT_SIZE, 16);
+    take(SHADER_OUT_POSITION, VERTEX_OUTPUT_POSITION);
+    if (variant_.key & VARIANT_KEY_POINT_SIZE) take(SHADER_OUT_POINT_SIZE, VERTEX_OUTPUT_POINT_SIZE);
     fogInSecondary_ = fog && routing.fogInSecondary();
     const bool back = variant_.key & VARIANT_KEY_BACK_COLORS;
     const bool secondary = object_.writes(SHADER_OUT_SECONDARY) || fogInSecondary_ || back;
-    if (object_.writes(SHADER_OUT_COLOR) || secondary) take(SHADER_OUT_COLOR, 1);
-    if (secondary) take(SHADER_OUT_SECONDARY, 2);
+    if (object_.writes(SHADER_OUT_COLOR) || secondary) take(SHADER_OUT_COLOR, VERTEX_OUTPUT_COLOR);
+    if (secondary) take(SHADER_OUT_SECONDARY, VERTEX_OUTPUT_SECONDARY);
     if (fogInSecondary_) slots_[SHADER_OUT_FOG] = slots_[SHADER_OUT_SECONDARY];
-    if (back) take(SHADER_OUT_BACK_COLOR, 3), take(SHADER_OUT_BACK_SECONDARY, 4);
+    if (back) {
+      take(SHADER_OUT_BACK_COLOR, VERTEX_OUTPUT_BACK_COLOR);
+      take(SHADER_OUT_BACK_SECONDARY, VERTEX_OUTPUT_BACK_SECONDARY);
+    }
     for (int set = 0; set < 8; ++set) {
       const bool position = routing.position && set == routing.positionSet;
       const bool fogHere = routing.fog && set == routing.fogSet;  // 0 if the program does not write it
       if (!position && !fogHere && !writesSet(static_cast<std::uint32_t>(set))) continue;
-      program.outputFormat1 |= 4u << 3 * set;
+      program.outputFormat1 |= outputOfSet(static_cast<std::uint32_t>(set));
       (position ? positionCopy_ : slots_[fogHere ? SHADER_OUT_FOG : SHADER_OUT_TEXCOORD + set]) = next++;
     }
     if (next == 1) {  // the engine needs two
-      program.outputFormat1 |= 4u << 3 * 7;
+      program.outputFormat1 |= outputOfSet(7);
       ++next;
     }
     program.outputVectorCount = next;

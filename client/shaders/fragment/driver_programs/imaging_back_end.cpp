@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "client/context/chip/program_routines.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/shaders/pixel_shader.h"
 #include "client/shaders/fragment/compile/constants.h"
@@ -32,14 +33,14 @@ FSResult translate(ContextRecord* ctx, const std::uint32_t* tokens, std::uint32_
 
 // Vertex format: after the image's coordinate, those of the kernel's taps, two taps per set, as far as there are sets.
 void describeVertices(const ImagingShaderRecord& record, ImagingBackEnd& to) {
-  std::uint32_t coordinates = 4;
+  std::uint32_t coordinates = outputOfSet(0);
   if (record.key.kernelKind() >= 2) {
     const std::int32_t taps = record.isChunk ? record.chunkTaps : record.taps() - 1;
     std::int32_t components = std::min(2 * taps, maxTapComponents);
-    for (int set = 1; components > 0; ++set, components -= 4)
-      coordinates |= static_cast<std::uint32_t>(std::min(components, 4)) << 3 * set;
+    for (std::uint32_t set = 1; components > 0; ++set, components -= 4)
+      coordinates |= outputOfSet(set, static_cast<std::uint32_t>(std::min(components, 4)));
   }
-  to.vertexOutput[0] = 1;
+  to.vertexOutput[0] = VERTEX_OUTPUT_POSITION;
   to.vertexOutput[1] = to.vertexOutput[2] = coordinates;
 }
 

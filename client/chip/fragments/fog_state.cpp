@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "client/chip/fragments/pixel_state.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/state/fog_factor.h"
 
@@ -18,7 +19,7 @@ void routeFog(ContextRecord* ctx, int set) {
 }
 
 void setVertexFog(RegisterShadow& shadow, bool on) {
-  shadow.change(REG_FOG_MODE, 7, on);
+  shadow.change(REG_FOG_MODE, FOG_SOURCE, on ? FOG_OF_VERTICES : 0);
   shadow.change(REG_RASTER_SELECT, 7, on);
   if (!on) return;
   // GL's factor is 1 without fog, the chip's is 0: this range inverts it.

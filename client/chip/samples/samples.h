@@ -12,9 +12,6 @@ constexpr std::uint32_t multisampleWord(unsigned samples) {
   return samples < 2 ? 0 : 1 | codes[samplePattern(samples)] << 1;
 }
 
-// REG_COLOR_CONTROL: cleared blocks may be written as fast-cleared, and the fast-clear flags (colour masks) are read.
-constexpr std::uint32_t COLOR_MASK_CLEARS = 0x200, COLOR_MASK_READS = 0x400, colorMaskBits = 0x600;
-
 struct ColorMaskWords {
   std::uint32_t offset, pitch, enable;
 };

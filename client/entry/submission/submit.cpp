@@ -3,6 +3,7 @@
 
 #include "abi/blit_registers.h"
 #include "abi/ring.h"
+#include "client/context/chip/registers.h"
 #include "client/entry/submission/drm_ring.h"
 #include "client/entry/submission/qs_connection.h"
 
@@ -13,7 +14,7 @@ constexpr std::uint32_t registers(std::uint32_t offset, std::uint32_t count) { r
 constexpr std::uint32_t clipControl = registers(0x43D0, 1);
 constexpr std::uint32_t clipCorners = registers(0x43B0, 2);
 constexpr std::uint32_t indirectBuffer = registers(0x738, 2);
-constexpr std::uint32_t destinationCache = registers(0x4E4C, 1);
+constexpr std::uint32_t destinationCache = registers(REG_COLOR_CACHE, 1);
 constexpr std::uint32_t consumedStamp = registers(regConsumedLow, 2);
 constexpr std::uint32_t completedStamp = registers(regCompletedLow, 2);
 constexpr std::uint32_t packetScissor = 0xC0011E00;

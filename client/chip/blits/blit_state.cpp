@@ -132,7 +132,7 @@ std::uint32_t* writeMapping(std::uint32_t* out, std::uint32_t address, const Blt
 }
 
 std::uint32_t offsetWord(const GLDrawable* drawable, const BltSurface& surface) {
-  return surface.mapped ? surface.chipAddress >> (drawable->chip.quisk ? 6 : 11) : surface.chipAddress;
+  return surface.mapped ? mappedOffset(surface.chipAddress, drawable->chip.quisk) : surface.chipAddress;
 }
 
 }  // namespace
@@ -195,12 +195,12 @@ std::uint32_t* __TavikHWBlt_SetupPitchAndOffset(GLDrawable* drawable, std::uint3
                                                 int targets) {
   const BltSurface& to = *request->destination;
   if (copiesDepth(request->flags)) {
-    out = writeMapping(out, REG_DEPTH_MAPPING, to, 1);
+    out = writeMapping(out, REG_DEPTH_MAPPING, to, MAPPING_ENABLE);
     out = writeRegister(out, REG_DEPTH_OFFSET, offsetWord(drawable, to));
     return writeRegister(out, REG_DEPTH_PITCH, (to.pitchPixels & DEPTH_PITCH) | pitchTiling(to.tileFlags));
   }
   out = writeRegister(out, REG_COLOR_CACHE, COLOR_CACHE_INVALIDATE);
-  out = writeMapping(out, REG_COLOR_MAPPING, to, 3);
+  out = writeMapping(out, REG_COLOR_MAPPING, to, MAPPING_ENABLE | MAPPING_OF_COLORS);
   for (int i = 0; i < drawBufferSlots; ++i) {
     const std::uint32_t place = 4 * std::uint32_t(i);
     out = writeRegister(out, REG_COLOR_OFFSET + place, i < targets ? offsetWord(drawable, to) : 0);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"

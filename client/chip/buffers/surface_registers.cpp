@@ -30,7 +30,7 @@ const TargetFormat targetFormats[38] = {
 std::uint32_t surfaceOffset(const GLDrawable& drawable, const DrawBuf* buffer) {
   if (!buffer) return 0;
   if (!buffer->mapped) return buffer->chipAddress;
-  return buffer->chipAddress >> (drawable.chip.quisk ? 6 : 11);
+  return mappedOffset(buffer->chipAddress, drawable.chip.quisk);
 }
 
 std::uint32_t colorPitch(const GLDrawable& drawable, const DrawBuf* buffer) {
@@ -51,8 +51,8 @@ std::uint32_t depthPitch(const DrawBuf* buffer) {
          pitchTiling(buffer->tileFlags);
 }
 
-MemoryMappingParams colorMapping(const DrawBuf* buffer) { return mapping(buffer, 3); }
-MemoryMappingParams depthMapping(const DrawBuf* buffer) { return mapping(buffer, 1); }
+MemoryMappingParams colorMapping(const DrawBuf* buffer) { return mapping(buffer, MAPPING_ENABLE | MAPPING_OF_COLORS); }
+MemoryMappingParams depthMapping(const DrawBuf* buffer) { return mapping(buffer, MAPPING_ENABLE); }
 
 std::uint32_t hiZOffset(const DrawBuf* buffer, std::uint32_t area, bool halved) {
   if (!buffer) return 0;

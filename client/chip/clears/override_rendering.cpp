@@ -56,13 +56,14 @@ constexpr std::uint32_t shaderRoom = 1200, vertexProgramRoom = 37, rectangleRoom
 
 void setStencil(ContextRecord* ctx, RegisterShadow& shadow, std::uint32_t flags) {
   if (!(flags & OVERRIDE_STENCIL)) {
-    shadow.change(REG_DEPTH_STENCIL_OPS, stencilTest(0, 7, 0, 0, 0), 0);
+    shadow.change(REG_DEPTH_STENCIL_OPS, STENCIL_FUNCTION, 0);
   } else if (flags & OVERRIDE_HIZ) {
     shadow.change(REG_DEPTH_STENCIL_OPS, STENCIL_FIELDS,
                   stencilTests(STENCIL_ALWAYS, STENCIL_KEEP, STENCIL_KEEP, STENCIL_KEEP));
     shadow[REG_STENCIL_REFERENCE] |= STENCIL_REFERENCE | STENCIL_VALUE_MASK | STENCIL_WRITE_MASK;
   } else {
-    shadow.change(REG_DEPTH_STENCIL_OPS, stencilTests(7, 0, 7, 0), stencilTests(STENCIL_ALWAYS, 0, STENCIL_REPLACE, 0));
+    constexpr std::uint32_t functionsAndPasses = stencilTests(7, 0, 7, 0);
+    shadow.change(REG_DEPTH_STENCIL_OPS, functionsAndPasses, stencilTests(STENCIL_ALWAYS, 0, STENCIL_REPLACE, 0));
     const StencilAttribs& stencil = ctx->attribs.stencil;
     shadow.change(REG_STENCIL_REFERENCE, STENCIL_REFERENCE | STENCIL_WRITE_MASK,
                   (stencil.clear & 0xFF) | packField(STENCIL_WRITE_MASK, stencil.writeMask[0] & 0xFF));

@@ -76,7 +76,7 @@ std::uint32_t depthControlOfImages(const ContextRecord* ctx) {
 extern "C" {
 
 std::uint32_t __TavikZFuncToHW(ContextRecord*, GLenum function, int reversed) {
-  return reversed ? 5 : depthCodes[function & 7];
+  return reversed ? DEPTH_GREATER : depthCodes[function & 7];
 }
 std::uint32_t __TavikStencilFuncToHW(GLenum function) { return depthCodes[function & 7]; }
 

@@ -276,6 +276,11 @@ constexpr std::uint32_t DITHER_ENABLE = 0xA;
 // REG_RESOLVE
 constexpr std::uint32_t RESOLVE_ENABLE = 3;
 
+// REG_COLOR_MAPPING, REG_DEPTH_MAPPING: the first of their words. Offsets of mapped surfaces are stored shifted.
+constexpr std::uint32_t MAPPING_ENABLE = 1;
+constexpr std::uint32_t MAPPING_OF_COLORS = 1 << 1;
+constexpr std::uint32_t mappedOffset(std::uint32_t address, bool quisk) { return address >> (quisk ? 6 : 11); }
+
 // REG_DEPTH_CONTROL
 constexpr std::uint32_t STENCIL_ENABLE = 1;
 constexpr std::uint32_t DEPTH_ENABLE = 1 << 1;
@@ -284,7 +289,7 @@ constexpr std::uint32_t STENCIL_OF_BACK = 1 << 4;  // back faces use their own f
 
 // REG_DEPTH_STENCIL_OPS: the depth test's function; the stencil test's function and operations, for front faces.
 constexpr std::uint32_t DEPTH_FUNCTION = 7;
-constexpr std::uint32_t DEPTH_ALWAYS = 7;
+constexpr std::uint32_t DEPTH_GREATER = 5, DEPTH_ALWAYS = 7;
 constexpr std::uint32_t stencilTest(int face, std::uint32_t function, std::uint32_t fail, std::uint32_t depthPass,
                                     std::uint32_t depthFail) {
   return (function | fail << 3 | depthPass << 6 | depthFail << 9) << (3 + 12 * face);
@@ -293,6 +298,7 @@ constexpr std::uint32_t stencilTests(std::uint32_t function, std::uint32_t fail,
                                      std::uint32_t depthFail) {
   return stencilTest(0, function, fail, depthPass, depthFail) | stencilTest(1, function, fail, depthPass, depthFail);
 }
+constexpr std::uint32_t STENCIL_FUNCTION = stencilTest(0, 7, 0, 0, 0);  // of front faces
 constexpr std::uint32_t STENCIL_FIELDS = stencilTests(7, 7, 7, 7);
 constexpr std::uint32_t STENCIL_ALWAYS = 7, STENCIL_KEEP = 0, STENCIL_REPLACE = 2;
 

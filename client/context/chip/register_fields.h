@@ -242,7 +242,7 @@ constexpr std::uint32_t ALL_CHANNELS = 0xF;
 constexpr std::uint32_t LOGIC_ENABLE = 1 << 2;
 constexpr std::uint32_t LOGIC_OPERATION = 0xF << 8;
 
-// REG_COLOR_PITCH and REG_DEPTH_PITCH: in pixels, with the tiling. Drivers set the format for the first target only.
+// REG_COLOR_PITCH and REG_DEPTH_PITCH: the pitch in pixels and the tiling; for the first colour target, its format.
 enum ColorFormat : std::uint32_t {  // bits of a pixel, or of its components from the lowest bits up
   COLOR_5_5_5_1 = 3,
   COLOR_5_6_5 = 4,
@@ -250,7 +250,7 @@ enum ColorFormat : std::uint32_t {  // bits of a pixel, or of its components fro
   COLOR_128 = 7,
   COLOR_8 = 9,
   COLOR_64 = 10,
-  COLOR_CODE_11 = 11,  // the drivers do not draw with these two
+  COLOR_CODE_11 = 11,  // nothing is drawn in these two
   COLOR_CODE_12 = 12,
   COLOR_16 = 13,
   COLOR_NONE = 15,
@@ -287,7 +287,7 @@ constexpr std::uint32_t DEPTH_ENABLE = 1 << 1;
 constexpr std::uint32_t DEPTH_WRITE_ENABLE = 1 << 2;
 constexpr std::uint32_t STENCIL_OF_BACK = 1 << 4;  // back faces use their own fields of REG_DEPTH_STENCIL_OPS
 
-// REG_DEPTH_STENCIL_OPS: the depth test's function; the stencil test's function and operations, for front faces.
+// REG_DEPTH_STENCIL_OPS: the depth test's function, then the stencil test's function and operations for each face.
 constexpr std::uint32_t DEPTH_FUNCTION = 7;
 constexpr std::uint32_t DEPTH_GREATER = 5, DEPTH_ALWAYS = 7;
 constexpr std::uint32_t stencilTest(int face, std::uint32_t function, std::uint32_t fail, std::uint32_t depthPass,

@@ -46,7 +46,7 @@ TEST(DrawWriter, RecordsEachDrawForTheDepthPrePass) {
     __TavikTCLPickVertexArrayProcs(context.get());
     chip.path.vertexFeed = test.size == 2 ? FEED_STREAMS : FEED_INLINE;
     context->dirty.validateNeeded = 0;
-    chip.shadow[REG_DEPTH_CONTROL] = 4;  // depth writes are enabled
+    chip.shadow[REG_DEPTH_CONTROL] = DEPTH_WRITE_ENABLE;
     chip.zFill.batching = true;
     chip.zFill.cost = 1;
     test.draw();

@@ -174,7 +174,7 @@ class ImageOptimiser {
     }
     if (first == Format::levels) return PSOPT_NOTHING_LEFT;
     for (std::uint32_t i = first; i < Format::levels; ++i) newImage_.level[i] = Format::levelWord(level[i]);
-    newImage_.configuration = (Format::levels - 1 - first) | (level[first].textures ? 8 : 0);
+    newImage_.configuration = (Format::levels - 1 - first) | (level[first].textures ? PROGRAM_FIRST_SAMPLES : 0);
     newImage_.size = std::max(graph.tempCount, 1u) - 1;
     newInputs_.control = (inputs_.control & ~Format::inputMask) | (std::max(inputs, 1u) - 1);
     return 0;

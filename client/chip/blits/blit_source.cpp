@@ -1,19 +1,20 @@
 #include "client/context/chip/blit_source.h"
 
 #include <algorithm>
+#include <bit>
 
+#include "client/chip/texture/level_memory.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
 #include "client/context/pixel/pixel_span.h"
 
 namespace {
 
-enum Channels : std::uint16_t { ONE = 5, NONE = 4 };  // digits of a channel word: alpha, red, green, blue
-
 struct Texels {
   std::uint32_t code;
-  std::uint16_t channels;
+  std::uint16_t channels;  // for packChannels
   bool isSigned;
 };
 
@@ -43,39 +44,39 @@ constexpr FormatRow formats[] = {{GL_COLOR_INDEX, 0x4044, 1},
 // Codes for one, two and four components.
 struct NumberRow {
   GLenum type;
-  std::uint8_t codes[3];
+  std::uint8_t codes[3];  // TexelCode
   bool isSigned;
 };
-constexpr NumberRow numbers[] = {{GL_BYTE, {0, 3, 12}, true},
-                                 {GL_UNSIGNED_BYTE, {0, 3, 12}},
-                                 {GL_SHORT, {1, 4, 14}, true},
-                                 {GL_UNSIGNED_SHORT, {1, 4, 14}},
-                                 {PIXEL_TYPE_HALF, {24, 25, 26}},
-                                 {GL_FLOAT, {27, 28, 29}},
-                                 {GL_INT, {0, 0, 0}},
-                                 {GL_UNSIGNED_BYTE_2_3_3_REV, {0, 0, 0}},
-                                 {GL_UNSIGNED_INT, {12, 12, 12}}};
+constexpr NumberRow numbers[] = {{GL_BYTE, {TEXELS_8, TEXELS_8_8, TEXELS_8_8_8_8}, true},
+                                 {GL_UNSIGNED_BYTE, {TEXELS_8, TEXELS_8_8, TEXELS_8_8_8_8}},
+                                 {GL_SHORT, {TEXELS_16, TEXELS_16_16, TEXELS_16_16_16_16}, true},
+                                 {GL_UNSIGNED_SHORT, {TEXELS_16, TEXELS_16_16, TEXELS_16_16_16_16}},
+                                 {PIXEL_TYPE_HALF, {TEXELS_HALF_1, TEXELS_HALF_2, TEXELS_HALF_4}},
+                                 {GL_FLOAT, {TEXELS_FLOAT_1, TEXELS_FLOAT_2, TEXELS_FLOAT_4}},
+                                 {GL_INT, {TEXELS_8, TEXELS_8, TEXELS_8}},
+                                 {GL_UNSIGNED_BYTE_2_3_3_REV, {TEXELS_8, TEXELS_8, TEXELS_8}},
+                                 {GL_UNSIGNED_INT, {TEXELS_8_8_8_8, TEXELS_8_8_8_8, TEXELS_8_8_8_8}}};
 
 // Packed pixels whose first component is red.
 struct PackedRow {
   GLenum type;
-  std::uint8_t code;
+  std::uint8_t code;  // TexelCode
   std::uint16_t channels;
 };
-constexpr PackedRow packed[] = {{GL_UNSIGNED_BYTE_3_3_2, 5, 0x5210},
-                                {GL_UNSIGNED_SHORT_5_6_5, 6, 0x5210},
-                                {PIXEL_TYPE_565, 6, 0x5210},
-                                {GL_UNSIGNED_SHORT_5_6_5_REV, 6, 0x5012},
-                                {GL_UNSIGNED_SHORT_4_4_4_4, 10, 0x0321},
-                                {GL_UNSIGNED_SHORT_5_5_5_1, 11, 0x0321},
-                                {GL_UNSIGNED_INT_8_8_8_8, 12, 0x0321},
-                                {GL_UNSIGNED_INT_10_10_10_2, 13, 0x0321},
-                                {GL_UNSIGNED_SHORT_4_4_4_4_REV, 10, 0x3012},
-                                {GL_UNSIGNED_SHORT_1_5_5_5_REV, 11, 0x3012},
-                                {GL_UNSIGNED_INT_8_8_8_8_REV, 12, 0x3012},
-                                {GL_UNSIGNED_INT_2_10_10_10_REV, 13, 0x3012},
-                                {PIXEL_TYPE_1555, 11, 0x3210},
-                                {PIXEL_TYPE_4444, 10, 0x3210}};
+constexpr PackedRow packed[] = {{GL_UNSIGNED_BYTE_3_3_2, TEXELS_2_3_3, 0x5210},
+                                {GL_UNSIGNED_SHORT_5_6_5, TEXELS_5_6_5, 0x5210},
+                                {PIXEL_TYPE_565, TEXELS_5_6_5, 0x5210},
+                                {GL_UNSIGNED_SHORT_5_6_5_REV, TEXELS_5_6_5, 0x5012},
+                                {GL_UNSIGNED_SHORT_4_4_4_4, TEXELS_4_4_4_4, 0x0321},
+                                {GL_UNSIGNED_SHORT_5_5_5_1, TEXELS_5_5_5_1, 0x0321},
+                                {GL_UNSIGNED_INT_8_8_8_8, TEXELS_8_8_8_8, 0x0321},
+                                {GL_UNSIGNED_INT_10_10_10_2, TEXELS_10_10_10_2, 0x0321},
+                                {GL_UNSIGNED_SHORT_4_4_4_4_REV, TEXELS_4_4_4_4, 0x3012},
+                                {GL_UNSIGNED_SHORT_1_5_5_5_REV, TEXELS_5_5_5_1, 0x3012},
+                                {GL_UNSIGNED_INT_8_8_8_8_REV, TEXELS_8_8_8_8, 0x3012},
+                                {GL_UNSIGNED_INT_2_10_10_10_REV, TEXELS_10_10_10_2, 0x3012},
+                                {PIXEL_TYPE_1555, TEXELS_5_5_5_1, 0x3210},
+                                {PIXEL_TYPE_4444, TEXELS_4_4_4_4, 0x3210}};
 
 // Reorders the digits of `channels` for the order of components in `format`.
 std::uint16_t inOrderOf(GLenum format, std::uint16_t channels) {
@@ -95,14 +96,15 @@ const Row* find(const Row (&rows)[count], Key Row::*key, GLenum value) {
 // How to read the dwords of a depth and stencil buffer: whole, as colours, or as one number.
 Texels depthTexels(GLenum format, std::uint32_t flags) {
   const bool halves = format == GL_DEPTH_COMPONENT16;
-  if (flags & (BLIT_TWO_COMPONENTS | 0x2000)) return halves ? Texels{3, 0x0101} : Texels{12, 0x2344};
-  if (flags & BLIT_DEPTH) return {30, 0x0000};
-  return halves ? Texels{3, 0x0101} : Texels{12, 0x2301};
+  if (flags & (BLIT_TWO_COMPONENTS | 0x2000))
+    return halves ? Texels{TEXELS_8_8, 0x0101} : Texels{TEXELS_8_8_8_8, 0x2344};
+  if (flags & BLIT_DEPTH) return {TEXELS_DEPTH_24, 0x0000};
+  return halves ? Texels{TEXELS_8_8, 0x0101} : Texels{TEXELS_8_8_8_8, 0x2301};
 }
 
 Texels texelsOf(GLenum format, GLenum type, std::uint32_t flags) {
   const FormatRow* row = find(formats, &FormatRow::format, format);
-  Texels texels{12, row ? row->channels : std::uint16_t{0x3210}};
+  Texels texels{TEXELS_8_8_8_8, row ? row->channels : std::uint16_t{0x3210}};
   int components = row ? row->components : 4;
   if (flags & BLIT_DEPTH_SOURCE) {
     texels = depthTexels(format, flags);
@@ -144,10 +146,10 @@ std::uint32_t formatWord(const BlitUnit& unit, std::uint32_t flags) {
   const Texels texels = texelsOf(unit.format, unit.type, flags);
   const std::uint16_t channels = spread(texels.channels, unit.destinationFormat);
   std::uint32_t word = texels.code;
-  if (texels.isSigned || flags & BLIT_SIGNED_SOURCE) word |= 0x1E0;
-  for (int i = 0; i < 4; ++i) word |= std::uint32_t(channels >> (12 - 4 * i) & 7) << (9 + 3 * i);
+  if (texels.isSigned || flags & BLIT_SIGNED_SOURCE) word |= TEXELS_SIGNED;
+  word |= packChannels(channels);
   const std::uint32_t share = flags & BLIT_8_UNITS ? unit.unit + 16 : flags & BLIT_SECOND_COORDS ? unit.unit + 2 : 0;
-  return word | share << 27;
+  return word | packField(TEXELS_CACHE_PART, share);
 }
 
 constexpr std::uint8_t texelBytes[32] = {1, 2, 1, 2, 4, 1, 2, 2, 4, 4, 2, 2, 4, 4,  8, 0,
@@ -163,8 +165,7 @@ std::uint32_t pitchWord(const BlitUnit& unit, std::uint32_t code) {
 }
 
 std::uint32_t addressWord(const BltSurface& surface) {
-  const std::uint32_t micro = surface.tileFlags & TILE_MICRO ? 1 : surface.tileFlags & TILE_MICRO_SQUARE ? 2 : 0;
-  return (surface.chipAddress & ~31u) | (surface.tileFlags & TILE_MACRO ? 4 : 0) | micro << 3;
+  return (surface.chipAddress & ~LEVEL_FLAG_BITS) | levelTiling(surface.tileFlags);
 }
 
 BlitSampling samplingOf(const BltSurface& surface) {
@@ -179,15 +180,15 @@ BlitSampling samplingOf(const BltSurface& surface) {
 extern "C" {
 
 std::uint32_t* __TavikSetupTextureUnitForBlt(std::uint32_t* out, const BlitUnit* unit, std::uint32_t flags) {
-  const std::uint32_t place = 4 * unit->unit, filter = flags & BLIT_LINEAR ? 2 : 1, word = formatWord(*unit, flags);
-  out = writeRegister(out, REG_TEXTURE_FILTER_0 + place,
-                      unit->wrap | unit->wrap << 3 | 2 << 6 | filter << 9 | filter << 11 | unit->unit << 28);
+  const FilterCode filter = flags & BLIT_LINEAR ? FILTER_LINEAR : FILTER_NEAREST;
+  const std::uint32_t place = 4 * unit->unit, word = formatWord(*unit, flags);
+  out = writeRegister(out, REG_TEXTURE_FILTER_0 + place, sampleOneLevel(unit->unit, unit->wrap, filter));
   out = writeRegister(
       out, REG_TEXTURE_FORMAT_0 + place,
-      std::uint32_t(unit->width - 1) | std::uint32_t(unit->height - 1) << 11 | (unit->slice & 15) << 22 | 0x80000000);
+      packTextureSize(unit->width, unit->height) | packField(TEXTURE_DEPTH, unit->slice & 15) | TEXTURE_HAS_PITCH);
   out = writeRegister(out, REG_TEXTURE_FORMAT_1 + place, word);
-  out = writeRegister(out, REG_TEXTURE_FORMAT_2 + place, pitchWord(*unit, word & 31));
-  if (unit->wrap == 6 && unit->border)
+  out = writeRegister(out, REG_TEXTURE_FORMAT_2 + place, pitchWord(*unit, word & TEXELS_CODE));
+  if (unit->wrap == WRAP_BORDER && unit->border)
     out = writeRegister(out, REG_TEXTURE_BORDER + place, __TavikPackBorderColor(word, unit->border));
   return out;
 }
@@ -223,9 +224,10 @@ std::uint32_t __TavikPackBorderColor(std::uint32_t word, const float rgba[4]) {
   constexpr std::uint8_t widths[14][4] = {{8},          {16},         {4, 4},       {8, 8},         {2, 3, 3},
                                           {2, 3, 3},    {5, 6, 5},    {5, 5, 6},    {10, 11, 11},   {11, 11, 10},
                                           {4, 4, 4, 4}, {5, 5, 5, 1}, {8, 8, 8, 8}, {10, 10, 10, 2}};
-  const std::uint32_t code = word & 31;
+  const std::uint32_t code = word & TEXELS_CODE;
   if (code >= std::size(widths)) return 0;
-  constexpr int selectors[4] = {12, 15, 18, 9};
+  constexpr int selectors[4] = {std::countr_zero(TEXELS_RED), std::countr_zero(TEXELS_GREEN),
+                                std::countr_zero(TEXELS_BLUE), std::countr_zero(TEXELS_ALPHA)};
   std::uint32_t packedColor = 0;
   int shift = 0;
   for (int i = 0; i < 4 && widths[code][i]; ++i) {

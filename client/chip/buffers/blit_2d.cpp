@@ -165,8 +165,8 @@ std::uint32_t* __TavikOverlayBlt2DFunc(GLDrawable* drawable, std::uint32_t* out,
   const BltSurface &source = *request->source, &destination = *request->destination;
   const std::uint32_t control =
       copyOverlay | overlayType(destination.format) << 8 | (destination.masked ? 0 : allPlanes);
-  out = writeRegister(out, REG_COLOR_CACHE, 2);
-  out = writeRegister(out, REG_DEPTH_CACHE, 1);
+  out = writeRegister(out, REG_COLOR_CACHE, COLOR_CACHE_FLUSH);
+  out = writeRegister(out, REG_DEPTH_CACHE, DEPTH_CACHE_FLUSH);
   out = waitForEngines(drawable, out, 15);
   out = setSurfaces(out, source, destination, source.format == FORMAT_INDEX_8 ? control : 0);
   return copy(out, partOf(*request));

@@ -13,12 +13,11 @@
 namespace {
 
 constexpr int colorTargets = 4;
-constexpr std::uint32_t unusedOutput = 15;
 
 // Colour indexes are drawn as red, but a buffer with one channel takes alpha by default.
 std::uint32_t outputOf(const DrawBuf& buffer) {
-  constexpr std::uint32_t takesRed = 1 << 8;
-  return targetFormats[buffer.format].output | (buffer.format == FORMAT_INDEX_8 ? takesRed : 0);
+  constexpr std::uint32_t getsRed = packField(OUTPUT_CHANNELS, outputChannels(GETS_RED));
+  return targetFormats[buffer.format].output | (buffer.format == FORMAT_INDEX_8 ? getsRed : 0);
 }
 
 std::uint32_t* writeRecorded(ContextRecord* ctx, std::uint32_t* out, std::uint32_t address, const std::uint32_t* values,
@@ -58,10 +57,11 @@ void setOutputFormats(ContextRecord* ctx) {
   for (std::uint32_t i = 0; i < colorTargets; i++) {
     const DrawBuf* buffer = ctx->procs.drawSurface[i];
     const bool own = i == 0 || !extra || separate;
-    shadow.change(REG_OUTPUT_FORMAT + 4 * i, 0xFF1F,
-                  buffer && own && !isGap(*ctx, i) ? outputOf(*buffer) : unusedOutput);
+    shadow.change(REG_OUTPUT_FORMAT + 4 * i, OUTPUT_CHANNELS | OUTPUT_FORM,
+                  buffer && own && !isGap(*ctx, i) ? outputOf(*buffer) : std::uint32_t{OUTPUT_UNUSED});
   }
-  if (shadow.change(REG_COLOR_CONTROL, 0x60, separate ? 0 : extra << 5)) shadow.hwDirty |= HW_MULTISAMPLE;
+  if (shadow.change(REG_COLOR_CONTROL, COLOR_MORE_TARGETS, separate ? 0 : packField(COLOR_MORE_TARGETS, extra)))
+    shadow.hwDirty |= HW_MULTISAMPLE;
   ctx->chipContext.extraTargets = extra;
 }
 
@@ -77,7 +77,7 @@ void setDepthRegisters(ContextRecord* ctx, const DrawBuf* buffer) {
   shadow[REG_DEPTH_MASK_PITCH] = buffer ? buffer->mask.pitch : 0;
   if (!buffer) return;
   const bool shallow = buffer->bitsPerPixel == 16;
-  shadow.change(REG_DEPTH_FORMAT, 0xF, shallow ? 0 : 2);
+  shadow.change(REG_DEPTH_FORMAT, DEPTH_FORMAT, shallow ? DEPTH_16 : DEPTH_24_STENCIL_8);
   const bool single24 = !shallow && drawable.options.depth24Tuning && !drawable.multisampled();
   shadow.change(REG_DEPTH_SINGLE, DEPTH_SINGLE_24, single24 ? DEPTH_SINGLE_24 : 0);
   shadow[REG_DEPTH_SCALE] = std::bit_cast<std::uint32_t>(16777215.0f);
@@ -93,7 +93,9 @@ void setHiZControl(ContextRecord* ctx, const DrawBuf* depth) {
   const bool compressed = offered && drawable.options.compressedDepth && drawable.options.hierarchicalZ &&
                           (depth->bitsPerPixel != 16 || (drawable.multisampled() && drawable.samples > 2));
   const bool masked = offered && drawable.options.hierarchicalZ && depth->tileFlags;
-  if (ctx->chipContext.shadow.change(REG_HIZ_CONTROL, 0x1C, (compressed ? 0x18 : 0) | (masked ? 4 : 0)))
+  if (ctx->chipContext.shadow.change(
+          REG_HIZ_CONTROL, DEPTH_MASK_BITS,
+          (compressed ? DEPTH_COMPRESSED_READS | DEPTH_COMPRESSED_WRITES : 0) | (masked ? DEPTH_MASK_READS : 0)))
     ctx->chipContext.shadow.hwDirty |= HW_HIZ;
 }
 
@@ -113,7 +115,7 @@ void __TavikSetBufferRegs(ContextRecord* ctx, DrawBuf* buffer, int index) {
   const GLDrawable& drawable = *ctx->entry.draw;
   const std::uint32_t at = 4 * static_cast<std::uint32_t>(index);
   shadow[REG_COLOR_OFFSET + at] = surfaceOffset(drawable, buffer);
-  shadow.change(REG_COLOR_PITCH + at, colorPitchBits, colorPitch(drawable, buffer));
+  shadow.change(REG_COLOR_PITCH + at, COLOR_PITCH, colorPitch(drawable, buffer));
   shadow[REG_COLOR_MASK_OFFSET + at] = buffer ? buffer->mask.chipOffset : 0;
   shadow[REG_COLOR_MASK_PITCH + at] = buffer ? buffer->mask.pitch : 0;
   if (index == 0) __FerronSetupCbMemoryMappingRegs(&shadow[REG_COLOR_MAPPING], buffer);  // shared by all targets
@@ -129,7 +131,7 @@ void __TavikValidateBufferRegs(ContextRecord* ctx) {
   const GLDrawable* drawable = ctx->entry.draw;
   if (!drawable) return;
   if (const DrawBuf* target = ctx->procs.drawSurface[0])
-    shadow.change(REG_COLOR_PITCH, ~colorPitchBits, colorFormatAndPitch(*drawable, target));
+    shadow.change(REG_COLOR_PITCH, ~COLOR_PITCH, colorFormatAndPitch(*drawable, target));
   setOutputFormats(ctx);
   for (int i = 0; i < colorTargets; i++) __TavikSetBufferRegs(ctx, ctx->procs.drawSurface[i], i);
   __TavikComputeViewportRegs(ctx);

@@ -17,7 +17,7 @@ TEST(BufferRegisters, DepthBuffers) {
     context.drawable.multisampleMode = multisampled ? 4 : 0;
     context.drawable.multisampleActive = multisampled;
     __TavikValidateBufferRegs(context.get());
-    EXPECT_EQ(shadow[REG_DEPTH_FORMAT] & 0xF, format);
+    EXPECT_EQ(shadow[REG_DEPTH_FORMAT] & DEPTH_FORMAT, format);
     EXPECT_EQ(shadow[REG_DEPTH_SINGLE] & DEPTH_SINGLE_24, single);
   }
 }
@@ -31,9 +31,10 @@ TEST(BufferRegisters, SurfacesAndTheirTiling) {
   context.color.multisampled = true;
   __TavikValidateBufferRegs(context.get());
   EXPECT_EQ(shadow[REG_COLOR_OFFSET], 0x100000u);
-  EXPECT_EQ(shadow[REG_COLOR_PITCH], 6u << 21 | 2 << 17 | 1 << 16 | 256);
+  EXPECT_EQ(shadow[REG_COLOR_PITCH],
+            packField(COLOR_FORMAT, COLOR_32) | packField(PITCH_MICRO, MICRO_SQUARE) | PITCH_MACRO | 256);
   EXPECT_EQ(shadow[REG_DEPTH_OFFSET], 0x200000u);
-  EXPECT_EQ(shadow[REG_DEPTH_PITCH], 1u << 17 | 256);
+  EXPECT_EQ(shadow[REG_DEPTH_PITCH], packField(PITCH_MICRO, MICRO_TILED) | 256);
 
   context.drawable.multisampleMode = 3;
   context.drawable.multisampleActive = true;
@@ -41,7 +42,7 @@ TEST(BufferRegisters, SurfacesAndTheirTiling) {
   context.color.mapping = {{0x10, 1, 2, 3, 4, 5, 6}};
   __TavikValidateBufferRegs(context.get());
   EXPECT_EQ(shadow[REG_COLOR_OFFSET], 0x100000u >> 11);
-  EXPECT_EQ(shadow[REG_COLOR_PITCH] & 0x3FFE, 512u);
+  EXPECT_EQ(shadow[REG_COLOR_PITCH] & COLOR_PITCH, 512u);
   EXPECT_EQ(shadow[REG_COLOR_MAPPING], 0x13u);
   EXPECT_EQ(shadow[REG_COLOR_MAPPING + 24], 6u);
 
@@ -50,8 +51,8 @@ TEST(BufferRegisters, SurfacesAndTheirTiling) {
   __TavikValidateBufferRegs(context.get());
   for (const std::uint32_t address : {REG_COLOR_OFFSET, REG_DEPTH_OFFSET, REG_DEPTH_PITCH, REG_COLOR_MAPPING})
     EXPECT_EQ(shadow[address], 0u);
-  EXPECT_EQ(shadow[REG_COLOR_PITCH] & 0x3FFE, 0u);
-  EXPECT_EQ(shadow[REG_OUTPUT_FORMAT] & 0x1F, 15u);
+  EXPECT_EQ(shadow[REG_COLOR_PITCH] & COLOR_PITCH, 0u);
+  EXPECT_EQ(shadow[REG_OUTPUT_FORMAT] & OUTPUT_FORM, OUTPUT_UNUSED);
 }
 
 // The second buffer gets copies of the first output.
@@ -64,13 +65,13 @@ TEST(BufferRegisters, TwoTargets) {
   context->procs.drawSurfaceCount = 2;
   __TavikValidateBufferRegs(context.get());
   EXPECT_EQ(shadow[REG_COLOR_OFFSET + 4], 0x300000u);
-  EXPECT_EQ(shadow[REG_COLOR_CONTROL] >> 5 & 3, 1u);
-  EXPECT_EQ(shadow[REG_OUTPUT_FORMAT + 4] & 0x1F, 15u);
+  EXPECT_EQ(unpackField(COLOR_MORE_TARGETS, shadow[REG_COLOR_CONTROL]), 1u);
+  EXPECT_EQ(shadow[REG_OUTPUT_FORMAT + 4] & OUTPUT_FORM, OUTPUT_UNUSED);
   EXPECT_EQ(context->chipContext.extraTargets, 1u);
   context->attribs.enables.flags.set(ENABLE_FRAGMENT_PROGRAMMABLE, true);  // writes an output for each
   __TavikValidateBufferRegs(context.get());
-  EXPECT_EQ(shadow[REG_COLOR_CONTROL] >> 5 & 3, 0u);
-  EXPECT_EQ(shadow[REG_OUTPUT_FORMAT + 4] & 0x1F, 0u);
+  EXPECT_EQ(unpackField(COLOR_MORE_TARGETS, shadow[REG_COLOR_CONTROL]), 0u);
+  EXPECT_EQ(shadow[REG_OUTPUT_FORMAT + 4] & OUTPUT_FORM, OUTPUT_UNSIGNED);
 }
 
 TEST(BufferRegisters, DepthClearValues) {

@@ -38,7 +38,7 @@ std::uint32_t* wait(std::uint32_t* out, std::uint32_t newWait) {
   return newWait == WAIT_2D_CLEAN ? writeRegister(out, REG_WAIT_UNTIL, WAIT_2D_CLEAN) : out;
 }
 std::uint32_t* flushAndWait(std::uint32_t* out, std::uint32_t newWait) {
-  return wait(writeRegister(out, REG_COLOR_CACHE, 10), newWait);
+  return wait(writeRegister(out, REG_COLOR_CACHE, COLOR_CACHE_INVALIDATE), newWait);
 }
 constexpr std::uint32_t flushDwords = 6;
 
@@ -153,7 +153,7 @@ void __TavikUpdateObjectBufferInVertexBuffer(ContextRecord* ctx, std::uint32_t h
 // For applications that often update a few bytes.
 void __TavikUpdateObjectBufferInCommandBuffer(ContextRecord* ctx, std::uint32_t, const SurfaceAddresses* destination,
                                               const void* data, std::uint32_t length, std::uint32_t offset) {
-  if (PacketWriter out(ctx, 2); out) out.reg(REG_COLOR_CACHE, 10);
+  if (PacketWriter out(ctx, 2); out) out.reg(REG_COLOR_CACHE, COLOR_CACHE_INVALIDATE);
   const auto* from = static_cast<const std::uint8_t*>(data);
   for (std::uint32_t to = destination->gpu + offset; length;) {
     const Rows rows = nextRows(ctx, to, length);

@@ -144,7 +144,7 @@ struct Relocation {
         break;
       case PUMP_COLOR_PITCH:
         word[0] = colorFormatAndPitch(drawable, entry.color[0]);
-        for (int i = 1; i < 4; i++) word[i] = (word[i] & ~colorPitchBits) | colorPitch(drawable, entry.color[i]);
+        for (int i = 1; i < 4; i++) word[i] = (word[i] & ~COLOR_PITCH) | colorPitch(drawable, entry.color[i]);
         break;
       case PUMP_COLOR_MASK_OFFSET:
         for (int i = 0; i < 4; i++) word[i] = entry.color[i] ? entry.color[i]->mask.chipOffset : 0;

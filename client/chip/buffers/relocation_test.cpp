@@ -43,7 +43,7 @@ TEST(Relocation, SubmissionUsesTheCurrentBuffers) {
 
     chip::Chip& chip = context.chip;
     EXPECT_EQ(chip.readRegister(REG_COLOR_OFFSET), 0x400000u);
-    EXPECT_EQ(chip.readRegister(REG_COLOR_PITCH) & 0x3FFE, 1024u);
+    EXPECT_EQ(chip.readRegister(REG_COLOR_PITCH) & COLOR_PITCH, 1024u);
     EXPECT_EQ(chip.readRegister(REG_DEPTH_OFFSET), 0x600000u);
     EXPECT_EQ(chip.readRegister(REG_DEPTH_MASK_OFFSET), 0x800u);
     EXPECT_EQ(chip.readRegister(REG_DEPTH_MASK_PITCH), 32u);

@@ -2,12 +2,6 @@
 
 namespace {
 
-// Bit 16: macro tiled. Bits 17 and 18: 1 micro tiled, 2 with square tiles.
-std::uint32_t tilingBits(const DrawBuf& buffer) {
-  const std::uint32_t micro = buffer.tileFlags & TILE_MICRO_SQUARE ? 2 : buffer.tileFlags & TILE_MICRO ? 1 : 0;
-  return (buffer.tileFlags & TILE_MACRO ? 1u << 16 : 0) | micro << 17;
-}
-
 MemoryMappingParams mapping(const DrawBuf* buffer, std::uint32_t enable) {
   MemoryMappingParams words{};
   if (!buffer) return words;
@@ -19,36 +13,46 @@ MemoryMappingParams mapping(const DrawBuf* buffer, std::uint32_t enable) {
 }  // namespace
 
 const TargetFormat targetFormats[38] = {
-    {15, 0}, {15, 0},  {15, 0},  {3, 0},  {4, 0},  {15, 0},  {6, 0},  {9, 0},  {9, 0}, {9, 0},
-    {15, 0}, {11, 0},  {12, 0},  {15, 0}, {6, 13}, {15, 0},  {13, 3}, {10, 5}, {6, 4}, {13, 0},
-    {13, 0}, {10, 18}, {7, 21},  {6, 0},  {10, 5}, {6, 0},   {15, 0}, {6, 0},  {6, 0}, {15, 0},
-    {6, 0},  {15, 0},  {13, 16}, {6, 19}, {6, 17}, {10, 20}, {13, 0}, {6, 0},
-};
+    {COLOR_NONE, OUTPUT_UNSIGNED},    {COLOR_NONE, OUTPUT_UNSIGNED},  {COLOR_NONE, OUTPUT_UNSIGNED},
+    {COLOR_5_5_5_1, OUTPUT_UNSIGNED}, {COLOR_5_6_5, OUTPUT_UNSIGNED}, {COLOR_NONE, OUTPUT_UNSIGNED},
+    {COLOR_32, OUTPUT_UNSIGNED},      {COLOR_8, OUTPUT_UNSIGNED},     {COLOR_8, OUTPUT_UNSIGNED},
+    {COLOR_8, OUTPUT_UNSIGNED},       {COLOR_NONE, OUTPUT_UNSIGNED},  {COLOR_CODE_11, OUTPUT_UNSIGNED},
+    {COLOR_CODE_12, OUTPUT_UNSIGNED}, {COLOR_NONE, OUTPUT_UNSIGNED},  {COLOR_32, OUTPUT_10_10_10_2},
+    {COLOR_NONE, OUTPUT_UNSIGNED},    {COLOR_16, OUTPUT_16},          {COLOR_64, OUTPUT_16_16_16_16},
+    {COLOR_32, OUTPUT_16_16},         {COLOR_16, OUTPUT_UNSIGNED},    {COLOR_16, OUTPUT_UNSIGNED},
+    {COLOR_64, OUTPUT_HALF_4},        {COLOR_128, OUTPUT_FLOAT_4},    {COLOR_32, OUTPUT_UNSIGNED},
+    {COLOR_64, OUTPUT_16_16_16_16},   {COLOR_32, OUTPUT_UNSIGNED},    {COLOR_NONE, OUTPUT_UNSIGNED},
+    {COLOR_32, OUTPUT_UNSIGNED},      {COLOR_32, OUTPUT_UNSIGNED},    {COLOR_NONE, OUTPUT_UNSIGNED},
+    {COLOR_32, OUTPUT_UNSIGNED},      {COLOR_NONE, OUTPUT_UNSIGNED},  {COLOR_16, OUTPUT_HALF_1},
+    {COLOR_32, OUTPUT_FLOAT_1},       {COLOR_32, OUTPUT_HALF_2},      {COLOR_64, OUTPUT_FLOAT_2},
+    {COLOR_16, OUTPUT_UNSIGNED},      {COLOR_32, OUTPUT_UNSIGNED}};
 
 std::uint32_t surfaceOffset(const GLDrawable& drawable, const DrawBuf* buffer) {
   if (!buffer) return 0;
   if (!buffer->mapped) return buffer->chipAddress;
-  return buffer->chipAddress >> (drawable.chip.quisk ? 6 : 11);
+  return mappedOffset(buffer->chipAddress, drawable.chip.quisk);
 }
 
 std::uint32_t colorPitch(const GLDrawable& drawable, const DrawBuf* buffer) {
   if (!buffer) return 0;
   const bool bySample = drawable.multisampled() && buffer->multisampled;
-  return (bySample ? buffer->samplePitch : buffer->pitchPixels) & colorPitchBits;
+  return (bySample ? buffer->samplePitch : buffer->pitchPixels) & COLOR_PITCH;
 }
 
 std::uint32_t colorFormatAndPitch(const GLDrawable& drawable, const DrawBuf* buffer) {
   if (!buffer) return 0;
-  return colorPitch(drawable, buffer) | tilingBits(*buffer) | targetFormats[buffer->format].color << 21;
+  return colorPitch(drawable, buffer) | pitchTiling(buffer->tileFlags) |
+         packField(COLOR_FORMAT, targetFormats[buffer->format].color);
 }
 
 std::uint32_t depthPitch(const DrawBuf* buffer) {
   if (!buffer) return 0;
-  return ((buffer->multisampled ? buffer->samplePitch : buffer->pitchPixels) & depthPitchBits) | tilingBits(*buffer);
+  return ((buffer->multisampled ? buffer->samplePitch : buffer->pitchPixels) & DEPTH_PITCH) |
+         pitchTiling(buffer->tileFlags);
 }
 
-MemoryMappingParams colorMapping(const DrawBuf* buffer) { return mapping(buffer, 3); }
-MemoryMappingParams depthMapping(const DrawBuf* buffer) { return mapping(buffer, 1); }
+MemoryMappingParams colorMapping(const DrawBuf* buffer) { return mapping(buffer, MAPPING_ENABLE | MAPPING_OF_COLORS); }
+MemoryMappingParams depthMapping(const DrawBuf* buffer) { return mapping(buffer, MAPPING_ENABLE); }
 
 std::uint32_t hiZOffset(const DrawBuf* buffer, std::uint32_t area, bool halved) {
   if (!buffer) return 0;

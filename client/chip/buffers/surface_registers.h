@@ -2,13 +2,14 @@
 // buffers that are current then.
 #pragma once
 
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 
 // Indexed by PixelFormat: the code for the colour pipe, and the format in which it gets a program's output.
 struct TargetFormat {
-  std::uint8_t color;  // 15: impossible for a colour buffer
-  std::uint8_t output;
+  std::uint8_t color;   // ColorFormat; COLOR_NONE: impossible for a colour buffer
+  std::uint8_t output;  // OutputForm
 };
 extern const TargetFormat targetFormats[38];
 
@@ -21,4 +22,8 @@ MemoryMappingParams colorMapping(const DrawBuf* buffer);
 MemoryMappingParams depthMapping(const DrawBuf* buffer);
 std::uint32_t hiZOffset(const DrawBuf* buffer, std::uint32_t area, bool halved);
 
-constexpr std::uint32_t colorPitchBits = 0x3FFE, depthPitchBits = 0x3FFC;
+// Of colour and depth buffers.
+constexpr std::uint32_t pitchTiling(std::uint32_t tileFlags) {
+  const std::uint32_t micro = tileFlags & TILE_MICRO_SQUARE ? MICRO_SQUARE : tileFlags & TILE_MICRO ? MICRO_TILED : 0;
+  return (tileFlags & TILE_MACRO ? PITCH_MACRO : 0) | packField(PITCH_MICRO, micro);
+}

@@ -148,7 +148,7 @@ std::uint32_t* __TavikMDornaWriteSemaphore(std::uint32_t* out, std::uint32_t bas
   constexpr std::uint32_t hostToWord = 0x53CC36FF;
   const std::uint32_t address = base + 4 * index;
   const bool flushes = !__glDevice->asic.has(SUPPORT_NEW_WAIT);
-  out = writeRegister(out, REG_COLOR_CACHE, 10);
+  out = writeRegister(out, REG_COLOR_CACHE, COLOR_CACHE_INVALIDATE);
   if (flushes) out = writeRegister(out, blit::cache, 15);
   out = writeRegister(out, REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN);
   const struct {

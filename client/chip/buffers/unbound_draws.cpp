@@ -23,8 +23,8 @@ std::uint32_t* startDrawing(GLDrawable* drawable, std::uint32_t* out, ProgramPri
   BlitRequest request{};
   request.source = request.destination = &surface;
   request.tileConfig = drawable->chip.tileConfig;
-  out = writeRegister(out, REG_COLOR_CACHE, 10);
-  out = writeRegister(out, REG_DEPTH_CACHE, 3);
+  out = writeRegister(out, REG_COLOR_CACHE, COLOR_CACHE_INVALIDATE);
+  out = writeRegister(out, REG_DEPTH_CACHE, DEPTH_CACHE_INVALIDATE);
   out = writeRegister(out, REG_POINT_VERTEX_CONTROL, 0);
   if (drawable->chip.quisk) out = writeRegister(out, REG_GENERATED_SETS_QUISK, 0);
   out = __TavikNoGCSetOverrideRendering(drawable, out, &request);
@@ -68,16 +68,15 @@ void __TavikNoGCFlushZStencilBuffer(GLDrawable* drawable, const SurfaceRectangle
   ProgramPrivateData* shader = internalShader(drawable, INTERNAL_SOLID_COLOR);  // its colour is not used
   if (!shader || part.x0 >= part.x1 || part.y0 >= part.y1) return;
   sendUnboundList(drawable, [&](std::uint32_t* out) {
-    constexpr std::uint32_t masksThatExpand = 0xC;
     out = startDrawing(drawable, out, shader, depth, part, BLIT_DEPTH);
-    out = writeRegister(out, REG_DEPTH_FORMAT, depth->bytesPerPixel == 4 ? 2 : 0);
+    out = writeRegister(out, REG_DEPTH_FORMAT, depth->bytesPerPixel == 4 ? DEPTH_24_STENCIL_8 : DEPTH_16);
     out = writeRegister(out, REG_DEPTH_CONTROL, 0);
-    out = writeRegister(out, REG_HIZ_CONTROL, masksThatExpand);
+    out = writeRegister(out, REG_HIZ_CONTROL, DEPTH_MASK_EXPANDS);
     out = writeRegister(out, REG_COLOR_MASK, 0);
     out = writeRegister(out, REG_DEPTH_CLEAR, depth->clearWord);
     out = writeRegisters(out, REG_DEPTH_MASK_OFFSET, {depth->mask.chipOffset, depth->mask.pitch});
     out = drawPart(drawable, out, part);
-    out = writeRegister(out, REG_DEPTH_CACHE, 3);
+    out = writeRegister(out, REG_DEPTH_CACHE, DEPTH_CACHE_INVALIDATE);
     out = writeRegister(out, REG_POINT_VERTEX_CONTROL, 0);
     if (drawable->chip.quisk) out = writeRegister(out, REG_GENERATED_SETS_QUISK, 0);
     return writeRegister(out, REG_HIZ_CONTROL, 0);

@@ -68,7 +68,7 @@ constexpr std::uint32_t hiZClearRoom = 6;
 // The hierarchical Z value that rejects no fragment which the current depth test could pass.
 std::uint32_t hiZLimit(const ContextRecord* ctx) {
   const GLenum function = ctx->attribs.depth.func;
-  if (function == GL_ALWAYS) return ctx->chipContext.shadow[REG_HIZ_CONTROL] & 2 ? 0 : ~0u;
+  if (function == GL_ALWAYS) return ctx->chipContext.shadow[REG_HIZ_CONTROL] & HIZ_GREATER ? 0 : ~0u;
   return function == GL_GREATER || function == GL_NOTEQUAL || function == GL_GEQUAL ? 0 : ~0u;
 }
 
@@ -112,7 +112,7 @@ void __TavikFastZStencilClear(ContextRecord* ctx, bool hiZ, bool stencil) {
   const std::uint32_t wanted = rows / maskRow * depth->mask.pitch, bytes = std::min(wanted, depth->mask.size);
   PacketWriter out(ctx, 2 + 4 + hiZClearRoom + 2);
   if (!out) return;
-  out.reg(REG_DEPTH_CACHE, 3);
+  out.reg(REG_DEPTH_CACHE, DEPTH_CACHE_INVALIDATE);
   out.word(operationHeader(OP_DEPTH_MASK_FILL, 3));
   recordWord(ctx, out.position(), PUMP_DEPTH_MASK_OFFSET);
   out.word(depth->mask.chipOffset).word(bytes / maskRow / chip.pipeCount).word(0);
@@ -159,7 +159,7 @@ void __TavikPartialFastZStencilClear(ContextRecord* ctx, bool hiZ, GLbitfield ma
   const std::uint32_t units = static_cast<std::uint32_t>(inside.x1 - inside.x0) / grid.width;
   const std::uint32_t doubled = grid.height / maskRow;
   if (PacketWriter out(ctx, 4 + 8 + 4 * rows + hiZClearRoom); out) {
-    out.reg(REG_DEPTH_CACHE, 3).reg(REG_DEPTH_CLEAR, chip.shadow[REG_DEPTH_CLEAR]);
+    out.reg(REG_DEPTH_CACHE, DEPTH_CACHE_INVALIDATE).reg(REG_DEPTH_CLEAR, chip.shadow[REG_DEPTH_CLEAR]);
     recordWord(ctx, out.position(), PUMP_DEPTH_MASK_CLEARS);
     out.word(operationHeader(OP_NOP, 7)).word(rows).word(depth->mask.chipOffset).word(pitch);
     for (int spare = 0; spare < 4; ++spare) out.word(0);

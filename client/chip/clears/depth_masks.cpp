@@ -16,10 +16,7 @@ MaskGrid maskGrid(const ChipDrawable& chip) {
   return grid;
 }
 
-bool hasDepthMask(const ContextRecord* ctx) {
-  constexpr std::uint32_t masksAndCompression = 0x1C;
-  return ctx->chipContext.shadow[REG_HIZ_CONTROL] & masksAndCompression;
-}
+bool hasDepthMask(const ContextRecord* ctx) { return ctx->chipContext.shadow[REG_HIZ_CONTROL] & DEPTH_MASK_BITS; }
 
 extern "C" {
 
@@ -29,7 +26,7 @@ void __TavikFlushZStencilBuffer(ContextRecord* ctx, int x, int y, int width, int
   if (height < 0) y += height, height = -height;
   width += 4, height += 4;
   if (ctx->chipContext.options.pellixOff || !drawable || !drawable->depth || !__glBuffersHWRenderable(ctx)) return;
-  if (PacketWriter out(ctx, 2); out) out.reg(REG_DEPTH_CACHE, 3);
+  if (PacketWriter out(ctx, 2); out) out.reg(REG_DEPTH_CACHE, DEPTH_CACHE_INVALIDATE);
   if (hasDepthMask(ctx)) {
     const DrawBuf* depth = drawable->depth;
     const bool shared = !depth->windowSized;
@@ -44,7 +41,7 @@ void __TavikFlushZStencilBuffer(ContextRecord* ctx, int x, int y, int width, int
                          .parts = {part},
                          .expandsDepth = true});
   }
-  if (PacketWriter out(ctx, 4); out) out.reg(REG_DEPTH_CACHE, 3).reg(REG_WAIT_UNTIL, WAIT_3D_IDLE);
+  if (PacketWriter out(ctx, 4); out) out.reg(REG_DEPTH_CACHE, DEPTH_CACHE_INVALIDATE).reg(REG_WAIT_UNTIL, WAIT_3D_IDLE);
 }
 
 // Initialises new mask memory: no block is fast-cleared.

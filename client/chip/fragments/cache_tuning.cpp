@@ -11,6 +11,8 @@ struct TuningRow {
   std::uint32_t word[9];
 };
 
+constexpr std::uint32_t tuningEnable = 1;  // in the first word of each cache
+
 // Indexed by sample class.
 constexpr TuningRow tuningRows[5] = {
     {},
@@ -75,7 +77,7 @@ void __SelvoSetupDepthCache(ContextRecord* ctx, DrawBuf* buffer) {
   }
   if (configured) {
     setWords(chip.shadow, REG_DEPTH_TUNING, words, {0, 1, 3, 2, 4});
-    chip.shadow[REG_DEPTH_TUNING] |= 1;
+    chip.shadow[REG_DEPTH_TUNING] |= tuningEnable;
   } else {
     setWords(chip.shadow, REG_DEPTH_TUNING, words, {0, 1, 2, 3, 4});
   }
@@ -88,7 +90,7 @@ void __FerronSetupColorCache(ContextRecord* ctx, DrawBuf* buffer) {
   ChipContext& chip = ctx->chipContext;
   if (chip.options.colorTuning && chip.options.colorWords[0]) {
     setWords(chip.shadow, REG_COLOR_TUNING, chip.options.colorWords, {0, 1, 3, 5, 6, 2, 4, 7, 8});
-    chip.shadow[REG_COLOR_TUNING] |= 1;
+    chip.shadow[REG_COLOR_TUNING] |= tuningEnable;
   } else {
     const TuningRow& row =
         tuningRow(sampleClass(chip.shadow, chip.options.colorTuning), chip.pipeCount, buffer && buffer->mapped);

@@ -19,8 +19,8 @@ void routeFog(ContextRecord* ctx, int set) {
 }
 
 void setVertexFog(RegisterShadow& shadow, bool on) {
-  shadow.change(REG_FOG_MODE, 7, on);
-  shadow.change(REG_RASTER_SELECT, RASTER_FOG_SOURCE, packField(RASTER_FOG_OF_VERTICES, on));
+  shadow.change(REG_FOG_MODE, FOG_SOURCE, on ? FOG_OF_VERTICES : 0);
+  shadow.change(REG_RASTER_SELECT, RASTER_FOG_SOURCE, on ? RASTER_FOG_OF_VERTICES : 0);
   if (!on) return;
   // GL's factor is 1 without fog, the chip's is 0: this range inverts it.
   shadow[REG_FOG_RANGE] = std::bit_cast<std::uint32_t>(-1.0f);

@@ -15,11 +15,6 @@ enum QuiskRegister : std::uint32_t {
   REG_SHADER_INDEX = 0x4250,
   REG_SHADER_DATA = 0x4254,
   REG_QUISK_ROUTES = 0x4320,
-  REG_QUISK_FLOW = 0x4620,
-  REG_QUISK_STACK = 0x4624,
-  REG_QUISK_RANGE = 0x4630,
-  REG_QUISK_LOADED = 0x4634,
-  REG_QUISK_4638 = 0x4638,
 };
 constexpr std::uint32_t constantMemory = 0x10000;
 constexpr std::uint32_t instructionWords = sizeof(QuiskInstruction) / 4;
@@ -43,9 +38,9 @@ std::uint32_t* __QuiskLoadPixelShaderRegs(std::uint32_t* out, CompiledPixelShade
   const CompiledLayout& program = shader->layout[layout];
   const QuiskMicrocodeRecord& code = program.quisk;
   out = writeRegisters(out, REG_PROGRAM, {code.configuration, code.size});
-  out = writeRegister(out, REG_QUISK_STACK, code.stack);
-  out = writeRegister(out, REG_QUISK_FLOW, 0);
-  out = writeRegisters(out, REG_QUISK_RANGE, {code.range, code.loaded, 0});
+  out = writeRegister(out, REG_FLOW_STACK_QUISK, code.stack);
+  out = writeRegister(out, REG_FLOW_QUISK, 0);
+  out = writeRegisters(out, REG_PROGRAM_RANGE_QUISK, {code.range, code.loaded, 0});
   out = writeRegister(out, REG_ROUTE_COUNT, program.output.interpolators.control);
   out = writeRegisters(out, REG_QUISK_ROUTES, program.output.interpolators.word, program.output.interpolators.count());
   out = writeConstants(out, *shader);

@@ -7,6 +7,7 @@
 #include "client/chip/clears/override_rendering.h"
 #include "client/chip/fragments/pixel_state.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/state/counted_samples.h"
@@ -42,7 +43,7 @@ bool reversesThisPass(ContextRecord* ctx) {
 void selectArea(ContextRecord* ctx) {
   PacketWriter out(ctx, 4);
   if (!out) return;
-  out.reg(REG_DEPTH_CACHE, 3);
+  out.reg(REG_DEPTH_CACHE, DEPTH_CACHE_INVALIDATE);
   recordWord(ctx, out.position() + 1, PUMP_HIZ_OFFSET, ctx->chipContext.reversedDepth);
   out.reg(REG_HIZ_OFFSET, ctx->chipContext.reversedDepth);
 }

@@ -28,9 +28,10 @@ struct ReversedDepth : testing::Test {
     __TavikUpdateHiZEnable(context.get());
     const RegisterShadow& shadow = context->chipContext.shadow;
     const std::uint32_t tests = shadow[REG_DEPTH_STENCIL_OPS];
-    const bool reversed = (tests & 7) == 5;
-    EXPECT_EQ(tests >> 9 & 7, reversed ? 3u : 0u);
-    EXPECT_EQ(tests >> 12 & 7, reversed ? 0u : 3u);
+    const bool reversed = (tests & DEPTH_FUNCTION) == DEPTH_GREATER;
+    const std::uint32_t increment = __TavikStencilOpToHW(GL_INCR);
+    EXPECT_EQ(tests & stencilTest(0, 0, 0, 7, 7),
+              reversed ? stencilTest(0, 0, 0, increment, 0) : stencilTest(0, 0, 0, 0, increment));
     EXPECT_EQ(shadow[REG_HIZ_ENABLE] & HIZ_TEST, reversed)
         << "hierarchical Z may only reject fragments that change nothing";
     EXPECT_TRUE(!reversed || shadow[REG_HIZ_ENABLE] & HIZ_GREATER) << "and only those in front of the depth buffer";

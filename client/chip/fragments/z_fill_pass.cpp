@@ -15,10 +15,11 @@
 
 namespace {
 
-constexpr std::uint32_t depthWrites = 1 << 2;  // bit of REG_DEPTH_CONTROL
 constexpr std::uint32_t highestCost = 60;
 
-bool rejectsEarly(const RegisterShadow& shadow) { return (shadow[REG_HIZ_CONTROL] | shadow[REG_EARLY_DEPTH]) & 1; }
+bool rejectsEarly(const RegisterShadow& shadow) {
+  return (shadow[REG_HIZ_CONTROL] & HIZ_TEST) | (shadow[REG_EARLY_DEPTH] & EARLY_DEPTH_ENABLE);
+}
 
 bool isEligible(const ContextRecord* ctx) {
   const GLDrawable* drawable = ctx->entry.draw;
@@ -43,7 +44,7 @@ bool isOpaque(const ContextRecord* ctx) {
   for (const EnableFlag flag :
        {ENABLE_BLEND, ENABLE_COLOR_LOGIC_OP, ENABLE_SAMPLE_COVERAGE, ENABLE_SAMPLE_ALPHA_TO_COVERAGE})
     if (enabled[flag]) return false;
-  return (ctx->chipContext.shadow[REG_COLOR_MASK] & 15) == 15;
+  return (ctx->chipContext.shadow[REG_COLOR_MASK] & ALL_CHANNELS) == ALL_CHANNELS;
 }
 
 // Copies, clears and other draws that were not recorded would be executed twice.
@@ -90,9 +91,10 @@ void change(const ContextRecord* ctx, ZFillKind kind, std::uint32_t* words, std:
       words[1] = 0;
       return;
     case ZFILL_PIXEL_SHADER:
-      words[1] &= ~0xFu;
-      words[3] = (words[3] | 0x40) & 0xFF03E07F;
-      words[10] = (words[10] | 0x40) & 0xFFC1F07F;
+      // Only the last level runs, with two ALU pairs and without textures.
+      words[1] &= ~(PROGRAM_MORE_LEVELS | PROGRAM_FIRST_SAMPLES);
+      words[3] = (words[3] & ~(PROGRAM_PAIRS | PROGRAM_TEXTURES)) | packField(PROGRAM_PAIRS, 1);
+      words[10] = (words[10] & ~(PROGRAM_LEVEL_PAIRS | PROGRAM_LEVEL_TEXTURES)) | packField(PROGRAM_LEVEL_PAIRS, 1);
       return;
     case ZFILL_VERTEX_OUTPUT:
       words[1] = VERTEX_OUTPUT_POSITION | VERTEX_OUTPUT_COLOR, words[2] = 0;
@@ -147,7 +149,7 @@ void __TavikZFillPassCheckIfBatchable(ContextRecord* ctx) {
     list.state = state;
   };
   if (!isEligible(ctx)) return wait(0);
-  const bool writes = shadow[REG_DEPTH_CONTROL] & depthWrites;
+  const bool writes = shadow[REG_DEPTH_CONTROL] & DEPTH_WRITE_ENABLE;
   if (writes && !isOpaque(ctx)) return wait(1);
   if (shadow.hwDirty & HW_TARGET_FORMATS) __TavikAbortZFillPassBatching(ctx);  // a pre-pass has one set of targets
   if (enabled[ENABLE_ALPHA_TEST]) {
@@ -167,7 +169,7 @@ std::uint32_t __TavikZFillPassRecordDraw(ContextRecord* ctx, std::uint32_t* posi
     list.batching = false;
     return dwords;
   }
-  const bool depth = ctx->chipContext.shadow[REG_DEPTH_CONTROL] & depthWrites && !list.depthWritePass;
+  const bool depth = ctx->chipContext.shadow[REG_DEPTH_CONTROL] & DEPTH_WRITE_ENABLE && !list.depthWritePass;
   ++(depth ? list.depthDraws : list.otherDraws);
   list.record(depth ? ZFILL_DEPTH_DRAW : ZFILL_OTHER_DRAW, position, dwords);
   return dwords;

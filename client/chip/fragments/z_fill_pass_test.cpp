@@ -9,13 +9,13 @@ TEST(ZFillPass, KeepsAShareOfTheDepthDraws) {
   ZFillPassList& list = context->chipContext.zFill;
   list.batching = true;
   list.cost = 6;
-  context->chipContext.shadow[REG_COLOR_MASK] = 15;
+  context->chipContext.shadow[REG_COLOR_MASK] = ALL_CHANNELS;
   CommandBuffer& commands = context->chipContext.commands;
   std::uint32_t* const in = commands.begin;
   commands.write = std::fill_n(in, 64, packetFiller);
   ASSERT_EQ(__TavikZFillPassSendColorMask(context.get(), in), in + 2);
   for (std::uint32_t draw = 0; draw < 12; ++draw) {
-    context->chipContext.shadow[REG_DEPTH_CONTROL] = draw < 10 ? 6 : 2;
+    context->chipContext.shadow[REG_DEPTH_CONTROL] = draw < 10 ? DEPTH_ENABLE | DEPTH_WRITE_ENABLE : DEPTH_ENABLE;
     EXPECT_EQ(__TavikZFillPassRecordDraw(context.get(), in + 4 + 4 * draw, 4), 4u);
   }
   EXPECT_TRUE(__TavikWillDoZFillPass(context.get()));

@@ -69,7 +69,9 @@ bool writeSurfaces(ContextRecord* ctx) {
     PacketWriter out(ctx, 6);
     if (!out) return false;
     out.at(ctx->chip.recordGAOffset(ctx, out.position(), 1));
-    out.reg(REG_WINDOW_OFFSET, 0).reg(REG_COLOR_CACHE, 10).reg(REG_DEPTH_CACHE, 3);
+    out.reg(REG_WINDOW_OFFSET, 0)
+        .reg(REG_COLOR_CACHE, COLOR_CACHE_INVALIDATE)
+        .reg(REG_DEPTH_CACHE, DEPTH_CACHE_INVALIDATE);
   }
   if (ctx->entry.draw->chip.hooks.loadDrawable) ctx->entry.draw->chip.hooks.loadDrawable(ctx);
   return true;
@@ -155,7 +157,8 @@ void writeCounters(ContextRecord* ctx) {
   PacketWriter out(ctx, 4);
   if (!out) return;
   if (countsSamples(ctx->chipContext.occlusion)) out.reg(REG_PASS_COUNT, 0);
-  if ((__glDevice->options2 & DEVICE_COLOR_DEBUG) && !ctx->chipContext.options.pellixOff) out.reg(REG_COLOR_DEBUG, 512);
+  if ((__glDevice->options2 & DEVICE_COLOR_DEBUG) && !ctx->chipContext.options.pellixOff)
+    out.reg(REG_COLOR_DEBUG, COLOR_DEBUG_START);
 }
 
 }  // namespace

@@ -51,8 +51,8 @@ TEST(ContextLoad, FlushesCachesBeforeItChangesSurfaces) {
     return std::find_if(writes.begin(), writes.end(), [&](const RegisterWrite& w) { return w.address == address; });
   };
   ASSERT_NE(place(REG_COLOR_OFFSET), writes.end());
-  EXPECT_EQ(place(REG_COLOR_CACHE)->value, 10u);
-  EXPECT_EQ(place(REG_DEPTH_CACHE)->value, 3u);
+  EXPECT_EQ(place(REG_COLOR_CACHE)->value, COLOR_CACHE_INVALIDATE);
+  EXPECT_EQ(place(REG_DEPTH_CACHE)->value, DEPTH_CACHE_INVALIDATE);
   EXPECT_LT(place(REG_COLOR_CACHE), place(REG_COLOR_OFFSET));
   EXPECT_LT(place(REG_DEPTH_CACHE), place(REG_DEPTH_OFFSET));
   EXPECT_EQ(place(REG_STENCIL_REFERENCE), writes.end());  // the stencil test is off

@@ -3,6 +3,7 @@
 #include "client/chip/registers/register_rows.h"
 #include "client/chip/texture_units.h"
 #include "client/context/chip/pixel_shader_state.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/transform_path.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
@@ -83,9 +84,13 @@ constexpr Step writer(std::uint32_t group, GroupWriter write, std::uint32_t dwor
 
 constexpr Step steps[] = {
     writer(
-        HW_COLOR_FLUSH, [](ContextRecord*, std::uint32_t* out) { return writeRegister(out, REG_COLOR_CACHE, 10); }, 2),
+        HW_COLOR_FLUSH,
+        [](ContextRecord*, std::uint32_t* out) { return writeRegister(out, REG_COLOR_CACHE, COLOR_CACHE_INVALIDATE); },
+        2),
     writer(
-        HW_DEPTH_FLUSH, [](ContextRecord*, std::uint32_t* out) { return writeRegister(out, REG_DEPTH_CACHE, 3); }, 2),
+        HW_DEPTH_FLUSH,
+        [](ContextRecord*, std::uint32_t* out) { return writeRegister(out, REG_DEPTH_CACHE, DEPTH_CACHE_INVALIDATE); },
+        2),
     {HW_FOG, REG_FOG_COLOR, 3},
     {HW_FOG, REG_FOG_MODE, 1},
     {HW_FOG, REG_FOG_RANGE, 2},
@@ -227,7 +232,7 @@ std::uint32_t* __TavikWriteCmaskEnableRegistersAbort(ContextRecord* ctx, std::ui
   const GLDrawable* drawable = ctx->entry.draw;
   if (ctx->chipContext.pump.bandReplay && drawable->chip.resolveType == 1 &&
       !__glDevice->asic.has(SUPPORT_BAND_COMPRESSION))
-    value &= ~0x600u;
+    value &= ~COLOR_MASK_BITS;
   if (drawable->chip.hooks.packetHook)
     out = announce(ctx, out, 41, 0, 0, 1);
   else

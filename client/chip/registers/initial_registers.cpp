@@ -36,15 +36,17 @@ constexpr StartValue startValues[] = {
     {REG_GUARD_BAND + 12, whole, one},
     {REG_SHADE_MODEL, SHADE_LAST_VERTEX, SHADE_LAST_VERTEX},
     {REG_ROUND_MODE, 0x3F3, 1},  // positions are rounded to the nearest sub-pixel
-    {REG_COLOR_MASK, whole, 0xF},
-    {REG_COLOR_BLEND, 0x3F3F7000, 34 << 16 | 32 << 24},
+    {REG_COLOR_MASK, whole, ALL_CHANNELS},
+    {REG_COLOR_BLEND, BLEND_FUNCTION,
+     packField(BLEND_SOURCE, FACTOR_SOURCE_COLOR) | packField(BLEND_DESTINATION, FACTOR_ZERO)},
     {REG_EDGE_RULE, whole, 0x2DA49526},
     {REG_SCREEN_DOOR, whole, ALL_SAMPLES},
     {REG_DEPTH_SCALE, whole, std::bit_cast<std::uint32_t>(65535.0f)},
     {REG_CLIP_FORMAT, whole, CLIP_HAS_W | CLIP_SCALES | CLIP_OFFSETS},
-    {REG_DEPTH_CONTROL, whole, 0x10},
-    {REG_STENCIL_REFERENCE, 0xFFFFFF, 0xFFFF00},
-    {REG_EARLY_DEPTH, 1, 1},
+    {REG_DEPTH_CONTROL, whole, STENCIL_OF_BACK},
+    {REG_STENCIL_REFERENCE, STENCIL_REFERENCE | STENCIL_VALUE_MASK | STENCIL_WRITE_MASK,
+     STENCIL_VALUE_MASK | STENCIL_WRITE_MASK},
+    {REG_EARLY_DEPTH, EARLY_DEPTH_ENABLE, EARLY_DEPTH_ENABLE},
     {REG_SHADE_MODEL_QUISK, 0xFFFFFF, SHADE_SMOOTH_QUISK | SHADE_SETS_QUISK},
 };
 
@@ -59,22 +61,26 @@ void setVertexEngine(ChipContext& chip, std::uint32_t deviceId) {
   chip.shadow[REG_VAP_LIMITS] = chip.vertexUnitCountAlt ? 0xFFFF : 0x750000;
 }
 
-// Distributes the fast-clear memories over the chip's pipes.
+// How the fast-clear memories are interleaved over the pipes: for each of three registers, the bits and their values.
+// The meaning of the single bits is not known.
+struct Interleaving {
+  std::uint32_t bits, values;
+};
+constexpr Interleaving colorMasksOnTwoPipes[3] = {{0x31771, 0x111}, {0x077203FF, 0x1003FC}, {0x077003FF, 0}};
+constexpr Interleaving depthMasksOnFourPipes[3] = {{0x22771, 0x111}, {0x2701FF, 0x101FE}, {0x2701FF, 0x101FE}};
+
+void interleave(RegisterShadow& shadow, std::uint32_t address, const Interleaving (&words)[3]) {
+  for (std::uint32_t i = 0; i < 3; ++i) shadow.change(address + 4 * i, words[i].bits, words[i].values);
+}
+
 void setPipes(ChipContext& chip) {
-  RegisterShadow& shadow = chip.shadow;
-  if (chip.flags & CHIP_FERRON && chip.pipeCount == 2) {
-    shadow.change(REG_COLOR_PIPES, 0x31771, 0x111);
-    shadow[REG_COLOR_PIPES + 8] &= 0xF88FFC00;
-    shadow.change(REG_COLOR_PIPES + 4, 0x077203FF, 0x1003FC);
-  }
-  if (!(chip.flags & CHIP_FERRON) || !(__glDevice->options2 & DEVICE_FOUR_PIPES)) return;
-  if (chip.pipeCount != 4) {
+  if (!(chip.flags & CHIP_FERRON)) return;
+  if (chip.pipeCount == 2) interleave(chip.shadow, REG_COLOR_PIPES, colorMasksOnTwoPipes);
+  if (!(__glDevice->options2 & DEVICE_FOUR_PIPES)) return;
+  if (chip.pipeCount == 4)
+    interleave(chip.shadow, REG_DEPTH_PIPES_1, depthMasksOnFourPipes);
+  else
     __glDevice->options2 &= ~std::uint32_t{DEVICE_FOUR_PIPES};
-    return;
-  }
-  shadow.change(REG_DEPTH_PIPES_1, 0x22771, 0x111);
-  for (std::uint32_t address : {REG_DEPTH_PIPES_1 + 4, REG_DEPTH_PIPES_1 + 8})
-    shadow.change(address, 0x2701FF, 0x101FE);
 }
 
 }  // namespace

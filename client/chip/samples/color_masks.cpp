@@ -5,6 +5,7 @@
 #include "client/chip/samples/samples.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/blit.h"
 #include "client/context/entry/drawable.h"
@@ -38,7 +39,7 @@ void expand(ContextRecord* ctx, DrawBuf* buffer) {
 void writeEnable(ContextRecord* ctx) {
   PacketWriter out(ctx, packetHookRoom + 4);
   if (!out) return;
-  out.reg(REG_COLOR_CACHE, 10);
+  out.reg(REG_COLOR_CACHE, COLOR_CACHE_INVALIDATE);
   out.at(__TavikWriteCmaskEnableRegistersAbort(ctx, out.position(), ctx->chipContext.shadow[REG_COLOR_CONTROL]));
 }
 
@@ -58,7 +59,7 @@ void __TavikClearCMask(ContextRecord* ctx, DrawBuf* buffer) {
   PacketWriter out(ctx, 8);
   if (!out) return;
   shadow[REG_COLOR_CLEAR] = packedClearColor(color);
-  out.reg(REG_COLOR_CACHE, 10).reg(REG_COLOR_CLEAR, shadow[REG_COLOR_CLEAR]);
+  out.reg(REG_COLOR_CACHE, COLOR_CACHE_INVALIDATE).reg(REG_COLOR_CLEAR, shadow[REG_COLOR_CLEAR]);
   out.at(writeClear(buffer, ctx->chipContext.pipeCount, out.position()));
   buffer->mask.state = MASK_FAST_CLEARED;
   std::copy_n(color, 4, buffer->fastClearColor);
@@ -87,7 +88,7 @@ void __TavikUncompressColorBuffers(ContextRecord* ctx) {
   if (const ColorBufferRecord* read = ctx->procs.readBufferRecord) look(read->surface);
   std::ranges::for_each(ctx->procs.drawSurface, look);
   if (!any) return;
-  ctx->chipContext.shadow.change(REG_COLOR_CONTROL, colorMaskBits, 0);
+  ctx->chipContext.shadow.change(REG_COLOR_CONTROL, COLOR_MASK_BITS, 0);
   writeEnable(ctx);
 }
 
@@ -95,13 +96,13 @@ void __TavikUncompressColorBuffers(ContextRecord* ctx) {
 void __TavikUpdateCMaskFastClear(ContextRecord* ctx) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const auto& targets = ctx->procs.drawSurface;
-  shadow.change(REG_COLOR_CONTROL, colorMaskBits, 0);
+  shadow.change(REG_COLOR_CONTROL, COLOR_MASK_BITS, 0);
   if (std::ranges::none_of(targets, isCleared)) return;
   if (std::ranges::any_of(targets, [](const DrawBuf* buffer) { return buffer && !isCleared(buffer); })) {
     __TavikUncompressColorBuffers(ctx);
     return;
   }
   const bool clears = ctx->entry.draw->options.colorMaskFastClear;
-  shadow.change(REG_COLOR_CONTROL, colorMaskBits, COLOR_MASK_READS | (clears ? COLOR_MASK_CLEARS : 0));
+  shadow.change(REG_COLOR_CONTROL, COLOR_MASK_BITS, COLOR_MASK_READS | (clears ? COLOR_MASK_CLEARS : 0));
 }
 }

@@ -3,6 +3,7 @@
 #include "client/chip/samples/samples.h"
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/two_gpus.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
@@ -30,18 +31,18 @@ std::uint32_t* __TavikCommonResolve(GLDrawable* drawable, std::uint32_t* out, Bl
   BlitRequest draw = *request;
   draw.destination = &samples;
 
-  out = writeRegister(out, REG_COLOR_CACHE, 10);
-  out = writeRegister(out, REG_DEPTH_CACHE, 3);
+  out = writeRegister(out, REG_COLOR_CACHE, COLOR_CACHE_INVALIDATE);
+  out = writeRegister(out, REG_DEPTH_CACHE, DEPTH_CACHE_INVALIDATE);
   out = writeRegister(out, REG_POINT_VERTEX_CONTROL, 0);
   out = __TavikNoGCSetOverrideRendering(drawable, out, request);
   out = drawable->chip.hooks.activateILProgram(drawable, out, shader);
   out = __TavikAdjustCopyTexPixShaderOut(out, request, 1);
   out = __TavikHWBlt_SetupPitchAndOffset(drawable, out, &draw, 1);
   out = __TavikUpdateMultisampleRegsForBlt(drawable, out, &draw);
-  out = writeRegisters(out, REG_RESOLVE_OFFSET, {to.chipAddress & ~31u, to.pitchPixels & colorPitchBits, 3});
+  out = writeRegisters(out, REG_RESOLVE_OFFSET, {to.chipAddress & ~31u, to.pitchPixels & COLOR_PITCH, RESOLVE_ENABLE});
   out = __TavikNoGCDrawRectangle(drawable, out, float(whole.y0), float(whole.x0), float(whole.y1), float(whole.x1));
-  out = writeRegister(out, REG_COLOR_CACHE, 10);
-  out = writeRegister(out, REG_DEPTH_CACHE, 3);
+  out = writeRegister(out, REG_COLOR_CACHE, COLOR_CACHE_INVALIDATE);
+  out = writeRegister(out, REG_DEPTH_CACHE, DEPTH_CACHE_INVALIDATE);
   return __TavikUpdateMultisampleRegs(out, drawable, 1, {});
 }
 

@@ -11,14 +11,12 @@
 
 namespace {
 
-constexpr std::uint32_t ALPHA_TO_MASK = 0x10000, SIX_SAMPLES = 0x20000;
-
 void setSampled(ContextRecord* ctx, const GLDrawable& drawable) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const auto samples = static_cast<unsigned>(drawable.samples);
   const unsigned pattern = samplePattern(samples);
   shadow.change(REG_DEPTH_SINGLE, DEPTH_SINGLE_24, 0);
-  shadow.change(REG_ALPHA_TEST, SIX_SAMPLES, pattern == 2 ? SIX_SAMPLES : 0);
+  shadow.change(REG_ALPHA_TEST, ALPHA_SIX_SAMPLES, pattern == 2 ? ALPHA_SIX_SAMPLES : 0);
   shadow[REG_MULTISAMPLE] = multisampleWord(samples);
   const SamplePositionTable& positions = drawable.chip.samplePositions;
   shadow[REG_SAMPLE_POSITIONS] = positions.first[pattern];
@@ -49,7 +47,7 @@ void setSingle(ContextRecord* ctx, const GLDrawable& drawable) {
   shadow.change(REG_ALPHA_TEST, ALPHA_TO_MASK, 0);
   shadow[REG_MULTISAMPLE] = 0;
   setSinglePositions(shadow, ctx->chipContext.flags);
-  shadow.change(REG_COLOR_CONTROL, colorMaskBits, 0);
+  shadow.change(REG_COLOR_CONTROL, COLOR_MASK_BITS, 0);
   shadow[REG_SCREEN_DOOR] = ALL_SAMPLES;
 }
 

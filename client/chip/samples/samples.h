@@ -13,9 +13,6 @@ constexpr std::uint32_t multisampleWord(unsigned samples) {
   return samples < 2 ? 0 : MULTISAMPLE_ENABLE | packField(MULTISAMPLE_CODE, codes[samplePattern(samples)]);
 }
 
-// REG_COLOR_CONTROL: cleared blocks may be written as fast-cleared, and the fast-clear flags (colour masks) are read.
-constexpr std::uint32_t COLOR_MASK_CLEARS = 0x200, COLOR_MASK_READS = 0x400, colorMaskBits = 0x600;
-
 struct ColorMaskWords {
   std::uint32_t offset, pitch, enable;
 };

@@ -6,6 +6,7 @@
 #include "client/chip/texture_chip_state.h"
 #include "client/chip/texture_units.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/chip/transform_path.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
@@ -144,7 +145,9 @@ void __TavikTCLReloadVertexState(ContextRecord* ctx) {
   __ZOXTCLWriteFFXData(ctx);
 }
 
-void __TavikFlushCaches(ContextRecord* ctx) { writeCacheControl(ctx, 2, 1); }
-void __TavikInvalidateCaches(ContextRecord* ctx) { writeCacheControl(ctx, 10, 3); }
+void __TavikFlushCaches(ContextRecord* ctx) { writeCacheControl(ctx, COLOR_CACHE_FLUSH, DEPTH_CACHE_FLUSH); }
+void __TavikInvalidateCaches(ContextRecord* ctx) {
+  writeCacheControl(ctx, COLOR_CACHE_INVALIDATE, DEPTH_CACHE_INVALIDATE);
+}
 void __TavikProgrammableSwapEffect(ContextRecord*) {}
 }

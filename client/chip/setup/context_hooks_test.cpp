@@ -49,8 +49,10 @@ TEST(ChipSettings, SoftwareRenderingEmitsNoPackets) {
   DrawingContext context;
   __TavikFlushCaches(context.get());
   __TavikInvalidateCaches(context.get());
-  EXPECT_EQ(registerWrites(context.run()),
-            (std::vector<RegisterWrite>{{0x4E4C, 2}, {0x4F18, 1}, {0x4E4C, 10}, {0x4F18, 3}}));
+  EXPECT_EQ(registerWrites(context.run()), (std::vector<RegisterWrite>{{REG_COLOR_CACHE, COLOR_CACHE_FLUSH},
+                                                                       {REG_DEPTH_CACHE, DEPTH_CACHE_FLUSH},
+                                                                       {REG_COLOR_CACHE, COLOR_CACHE_INVALIDATE},
+                                                                       {REG_DEPTH_CACHE, DEPTH_CACHE_INVALIDATE}}));
   context->options.softwareRendering = true;
   __TavikFlushCaches(context.get());
   __TavikInvalidateCaches(context.get());

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
@@ -12,7 +13,8 @@ namespace {
 
 constexpr std::uint8_t tavikD3dMaxAnisToHw[17] = {0, 0, 1, 1, 2, 2, 2, 3, 3, 3, 3, 3, 3, 4, 4, 4, 4};
 
-constexpr std::uint32_t filter13 = 1u << 13, sharpnessBits = 3u << 15, spreadBits = 7u << 17, fieldBits = 0x3Fu << 23;
+// Further fields of REG_TEXTURE_FILTER_1, which only some generations have.
+constexpr std::uint32_t filter13 = 1u << 13, fieldBits = 0x3Fu << 23;
 
 struct Filter {
   std::uint32_t &word0, &word1;
@@ -26,16 +28,16 @@ struct Filter {
         quality(ctx->entry.draw ? ctx->entry.draw->chip.anisotropyQuality : 0),
         d0(quality - bias * quality * 0.2f),
         level(texture->anisoAnalysed ? texture->anisoAnalysis : 0),
-        ratio(1 << std::min(word0 >> 21 & 7, 4u)),
-        anisotropic((word0 >> 11 & 3) == 3),
-        mipLinear((word0 >> 13 & 3) == 2),
+        ratio(1 << std::min(unpackField(FILTER_MAX_ANISOTROPY, word0), 4u)),
+        anisotropic(unpackField(FILTER_MINIFY, word0) == FILTER_ANISOTROPIC),
+        mipLinear(unpackField(FILTER_MIPMAPS, word0) == FILTER_LINEAR),
         thorough(ctx->options.anisotropyType == 2) {}
 
   void limitRatio(int cap) { ratio = std::max(1, std::min(ratio, int(16 - quality * float(cap)))); }
   void write(float bias) const {
-    word0 = (word0 & ~(7u << 21)) | std::uint32_t{tavikD3dMaxAnisToHw[ratio]} << 21;
+    word0 = (word0 & ~FILTER_MAX_ANISOTROPY) | packField(FILTER_MAX_ANISOTROPY, tavikD3dMaxAnisToHw[ratio]);
     const std::int32_t code = __glFloatToInt(std::clamp(bias, -16.0f, 15.9375f) * 32);
-    word1 = (word1 & ~0x1FF8u) | (std::uint32_t(code) & 0x3FF) << 3;
+    word1 = (word1 & ~FILTER_LOD_BIAS) | packLodBias(code);
   }
 };
 
@@ -74,7 +76,7 @@ Outcome tune(Filter& filter, const TextureObject* texture, float bias, const Tun
   if (filter.thorough) return {std::clamp(d0 * (0.7f * mip - float(4 - filter.level) * 0.5f), 0.0f, 3.0f)};
   if (!filter.anisotropic || filter.ratio <= 3) return out;
   out.sharpness *= 1.5f;
-  if (texture->parameters.usesMipmaps() || (filter.word0 >> 9 & 3) != 2 || bias != 0) {
+  if (texture->parameters.usesMipmaps() || unpackField(FILTER_MAGNIFY, filter.word0) != FILTER_LINEAR || bias != 0) {
     out.bias = d0 * 0.15f;
     out.spread = d0 * (isFerron ? 5 : 6);
     out.field = isFerron ? out.bias : 0;
@@ -85,8 +87,9 @@ Outcome tune(Filter& filter, const TextureObject* texture, float bias, const Tun
 std::uint32_t whole(float value) { return std::uint32_t(__glFloatToInt(value)); }
 
 void write(const Filter& filter, const Outcome& outcome, float bias) {
-  filter.word1 = (filter.word1 & ~(sharpnessBits | spreadBits)) | (whole(outcome.sharpness) & 3) << 15 |
-                 (whole(outcome.spread) & 7) << 17;
+  filter.word1 = (filter.word1 & ~(FILTER_SHARPNESS | FILTER_SPREAD)) |
+                 packField(FILTER_SHARPNESS, whole(outcome.sharpness) & 3) |
+                 packField(FILTER_SPREAD, whole(outcome.spread) & 7);
   filter.write(bias + outcome.bias);
 }
 
@@ -115,7 +118,7 @@ void __TavikTuneAnisoFilterFerron(ContextRecord* ctx, TextureObject* texture, in
   Filter filter(ctx, texture, unit, bias);
   const Outcome outcome = tune(filter, texture, bias, ferron, true);
   filter.word1 = (filter.word1 & ~(filter13 | fieldBits)) | 1u << 20 | 1u << 29;
-  filter.word1 |= (whole(outcome.field * 32) & 0x3F) << 23;
+  filter.word1 |= packField(fieldBits, whole(outcome.field * 32) & 0x3F);
   write(filter, outcome, bias);
 }
 }

@@ -3,16 +3,9 @@
 // level.
 #pragma once
 
+#include "client/context/chip/register_fields.h"
+#include "client/context/entry/draw_buf.h"
 #include "client/context/texture/texel_format.h"
-
-// Low bits of a level's address register.
-enum LevelTiling : std::uint32_t {
-  LEVEL_MACRO = 0x4,
-  LEVEL_MICRO = 0x8,
-  LEVEL_SQUARE = 0x10,  // for 16-bit texels of square levels
-  LEVEL_MICRO_BITS = 0x18,
-  LEVEL_FLAG_BITS = 0x1F,
-};
 
 struct LevelSize {
   int width, height;
@@ -22,6 +15,12 @@ struct LevelSize {
 int levelIndex(const TextureObject* texture, const TextureLevel* level);
 bool isLargeBlock(const TexelFormat* format);            // 16 bytes for 4 by 4 texels
 std::uint32_t levelTileFlags(std::uint32_t offsetWord);  // as TileFlags
+constexpr std::uint32_t levelTiling(std::uint32_t tileFlags) {
+  return (tileFlags & TILE_MACRO ? std::uint32_t{LEVEL_MACRO} : 0) |
+         (tileFlags & TILE_MICRO          ? std::uint32_t{LEVEL_MICRO}
+          : tileFlags & TILE_MICRO_SQUARE ? std::uint32_t{LEVEL_SQUARE}
+                                          : 0);
+}
 // Levels smaller than one macro tile are not macro tiled, whether they are sampled or drawn to.
 bool reachesMacroTile(LevelSize level, LevelSize microTile);
 // Size of one slice or face.

@@ -8,16 +8,6 @@
 #include "client/context/entry/draw_buf.h"
 #include "client/context/texture/current_face.h"
 
-namespace {
-
-std::uint32_t tilingOf(std::uint32_t tileFlags) {
-  const std::uint32_t macro = tileFlags & TILE_MACRO ? std::uint32_t{LEVEL_MACRO} : 0;
-  if (tileFlags & TILE_MICRO_SQUARE) return macro | LEVEL_SQUARE;
-  return tileFlags & TILE_MICRO ? macro | LEVEL_MICRO : macro;
-}
-
-}  // namespace
-
 extern "C" int __TavikInitPBufferMipMapOffsets(ContextRecord* ctx, TextureObject* texture, GLDrawable*,
                                                DrawBuf* buffer) {
   const bool cube = texture->faceCount > 1;
@@ -32,7 +22,7 @@ extern "C" int __TavikInitPBufferMipMapOffsets(ContextRecord* ctx, TextureObject
     TextureLevel& level = texture->levels[i];
     level.chipAddress = buffer->chipBase + layout.offset;
     level.cpuAddress = buffer->cpuBase ? buffer->cpuBase + layout.offset : nullptr;
-    texture->chip->levelOffset[i] = (level.chipAddress & ~LEVEL_FLAG_BITS) | tilingOf(layout.tileFlags);
+    texture->chip->levelOffset[i] = (level.chipAddress & ~LEVEL_FLAG_BITS) | levelTiling(layout.tileFlags);
   }
   texture->chip->offset = texture->chip->levelOffset[0];
   return 1;

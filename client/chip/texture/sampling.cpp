@@ -6,6 +6,7 @@
 
 #include "client/chip/texture_chip_state.h"
 #include "client/context/chip/hook_routines.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 #include "client/context/texture/texel_format.h"
@@ -13,48 +14,33 @@
 
 namespace {
 
-void setField(std::uint32_t& word, int shift, int width, std::uint32_t value) {
-  const std::uint32_t mask = ((1u << width) - 1) << shift;
-  word = (word & ~mask) | (value << shift & mask);
+void setField(std::uint32_t& word, std::uint32_t field, std::uint32_t value) {
+  word = (word & ~field) | (packField(field, value) & field);
 }
-std::uint32_t field(std::uint32_t word, int shift, int width) { return word >> shift & ((1u << width) - 1); }
-
-constexpr std::uint32_t mipTuning = 0x18000, tuning = 0xF8000;  // in the second filter register
-
-enum WrapCode : std::uint32_t {
-  WRAP_REPEAT = 0,
-  WRAP_MIRROR = 1,
-  WRAP_EDGE = 2,
-  WRAP_MIRROR_EDGE = 3,
-  WRAP_CLAMP = 4,  // blends with the border at the edge
-  WRAP_MIRROR_CLAMP = 5,
-  WRAP_BORDER = 6,
-  WRAP_MIRROR_BORDER = 7,
-};
 
 struct GLFilter {
-  std::uint32_t code;  // 1 nearest, 2 linear
-  std::uint32_t mip;   // 0 none, 1 nearest, 2 linear
+  FilterCode code, mip;
 };
 GLFilter readMinFilter(GLenum filter) {
   switch (filter) {
     case GL_LINEAR:
-      return {2, 0};
+      return {FILTER_LINEAR, FILTER_BASE_LEVEL};
     case GL_NEAREST_MIPMAP_NEAREST:
-      return {1, 1};
+      return {FILTER_NEAREST, FILTER_NEAREST};
     case GL_LINEAR_MIPMAP_NEAREST:
-      return {2, 1};
+      return {FILTER_LINEAR, FILTER_NEAREST};
     case GL_NEAREST_MIPMAP_LINEAR:
-      return {1, 2};
+      return {FILTER_NEAREST, FILTER_LINEAR};
     case GL_LINEAR_MIPMAP_LINEAR:
-      return {2, 2};
+      return {FILTER_LINEAR, FILTER_LINEAR};
     default:
-      return {1, 0};
+      return {FILTER_NEAREST, FILTER_BASE_LEVEL};
   }
 }
 
 bool isNearestLike(const TextureObject* texture) {
-  return texture->parameters.magFilter == GL_NEAREST || readMinFilter(texture->parameters.minFilter).code == 1;
+  return texture->parameters.magFilter == GL_NEAREST ||
+         readMinFilter(texture->parameters.minFilter).code == FILTER_NEAREST;
 }
 
 bool isForced(const Options& options) { return options.anisotropy && options.maxAnisotropy > 1; }
@@ -71,8 +57,8 @@ std::uint32_t anisotropyCode(const ContextRecord* ctx, const TextureObject* text
   return std::uint32_t(__glFloorLog2(std::uint32_t(std::max(ratio, 1.0f))));
 }
 
-void updateWrap(ContextRecord* ctx, TextureObject* texture, int shift, GLenum wrap) {
-  setField(texture->chip->filter0, shift, 3, __TavikTranslateWrapMode(ctx, wrap));
+void updateWrap(ContextRecord* ctx, TextureObject* texture, std::uint32_t field, GLenum wrap) {
+  setField(texture->chip->filter0, field, __TavikTranslateWrapMode(ctx, wrap));
   __TavikFixupWrapModes(ctx, texture);
 }
 
@@ -110,12 +96,13 @@ std::uint32_t __TavikTranslateWrapMode(ContextRecord* ctx, GLenum wrap) {
 // the edge.
 void __TavikFixupWrapModes(ContextRecord* ctx, TextureObject* texture) {
   TextureChipState& chip = *texture->chip;
-  const bool nearest = field(chip.filter0, 9, 2) == 1 && field(chip.filter0, 11, 2) == 1;
+  const bool nearest = unpackField(FILTER_MAGNIFY, chip.filter0) == FILTER_NEAREST &&
+                       unpackField(FILTER_MINIFY, chip.filter0) == FILTER_NEAREST;
   if (nearest) {
-    for (const int shift : {0, 3, 6}) {
-      const std::uint32_t wrap = field(chip.filter0, shift, 3);
+    for (const std::uint32_t field : {FILTER_WRAP_S, FILTER_WRAP_T, FILTER_WRAP_R}) {
+      const std::uint32_t wrap = unpackField(field, chip.filter0);
       if (wrap != WRAP_CLAMP && wrap != WRAP_MIRROR_CLAMP) continue;
-      setField(chip.filter0, shift, 3, wrap == WRAP_CLAMP ? WRAP_EDGE : WRAP_MIRROR_EDGE);
+      setField(chip.filter0, field, wrap == WRAP_CLAMP ? WRAP_EDGE : WRAP_MIRROR_EDGE);
       chip.wrapAdjusted = true;
     }
   } else if (chip.wrapAdjusted) {
@@ -127,52 +114,53 @@ void __TavikFixupWrapModes(ContextRecord* ctx, TextureObject* texture) {
 }
 
 void __TavikUpdateSWrapMode(ContextRecord* ctx, TextureObject* texture, GLenum wrap) {
-  updateWrap(ctx, texture, 0, wrap);
+  updateWrap(ctx, texture, FILTER_WRAP_S, wrap);
 }
 
 void __TavikUpdateTWrapMode(ContextRecord* ctx, TextureObject* texture, GLenum wrap) {
-  if (texture->dimension == 1) return setField(texture->chip->filter0, 3, 3, 0);
-  updateWrap(ctx, texture, 3, wrap);
+  if (texture->dimension == 1) return setField(texture->chip->filter0, FILTER_WRAP_T, WRAP_REPEAT);
+  updateWrap(ctx, texture, FILTER_WRAP_T, wrap);
 }
 
 void __TavikUpdateRWrapMode(ContextRecord* ctx, TextureObject* texture, GLenum wrap) {
-  if (texture->dimension != 3) return setField(texture->chip->filter0, 6, 3, 0);
-  updateWrap(ctx, texture, 6, wrap);
+  if (texture->dimension != 3) return setField(texture->chip->filter0, FILTER_WRAP_R, WRAP_REPEAT);
+  updateWrap(ctx, texture, FILTER_WRAP_R, wrap);
 }
 
 void __TavikUpdateMinFilter(ContextRecord* ctx, TextureObject* texture, GLenum filter) {
   TextureChipState& chip = *texture->chip;
   auto [code, mip] = readMinFilter(filter);
   if (wantsAnisotropy(ctx, texture)) {
-    code = 3;
-    if (mip && ctx->options.anisotropyType == 1) mip = 1;
-    if (mip && ctx->options.anisotropyType == 2) mip = 2;
+    code = FILTER_ANISOTROPIC;
+    if (mip && ctx->options.anisotropyType == 1) mip = FILTER_NEAREST;
+    if (mip && ctx->options.anisotropyType == 2) mip = FILTER_LINEAR;
   }
   if (chip.noFiltering) {
-    code = 1;
-    mip = std::min(mip, 1u);
+    code = FILTER_NEAREST;
+    mip = std::min(mip, FILTER_NEAREST);
   }
-  chip.filter1 &= ~tuning;
-  setField(chip.filter0, 11, 2, code);
-  setField(chip.filter0, 13, 2, mip);
-  setField(chip.filter0, 21, 3, anisotropyCode(ctx, texture));
+  chip.filter1 &= ~(FILTER_SHARPNESS | FILTER_SPREAD);
+  setField(chip.filter0, FILTER_MINIFY, code);
+  setField(chip.filter0, FILTER_MIPMAPS, mip);
+  setField(chip.filter0, FILTER_MAX_ANISOTROPY, anisotropyCode(ctx, texture));
   __TavikFixupWrapModes(ctx, texture);
 }
 
 void __TavikUpdateMagFilter(ContextRecord* ctx, TextureObject* texture, GLenum filter) {
   TextureChipState& chip = *texture->chip;
-  const std::uint32_t code = chip.noFiltering                ? 1
-                             : wantsAnisotropy(ctx, texture) ? 3
-                             : filter == GL_NEAREST          ? 1
-                             : filter == GL_LINEAR           ? 2
-                                                             : field(chip.filter0, 9, 2);
-  setField(chip.filter0, 9, 2, code);
+  const std::uint32_t code = chip.noFiltering                ? FILTER_NEAREST
+                             : wantsAnisotropy(ctx, texture) ? FILTER_ANISOTROPIC
+                             : filter == GL_NEAREST          ? FILTER_NEAREST
+                             : filter == GL_LINEAR           ? FILTER_LINEAR
+                                                             : unpackField(FILTER_MAGNIFY, chip.filter0);
+  setField(chip.filter0, FILTER_MAGNIFY, code);
   __TavikFixupWrapModes(ctx, texture);
 }
 
 void __TavikInitTexParams(ContextRecord* ctx, TextureObject* texture) {
   const TexParameters& parameters = texture->parameters;
-  texture->chip->filter0 &= ~mipTuning;
+  constexpr std::uint32_t unusedBits = 3 << 15;
+  texture->chip->filter0 &= ~unusedBits;
   texture->chip->filter1 = 0;
   __TavikUpdateMagFilter(ctx, texture, parameters.magFilter);
   __TavikUpdateMinFilter(ctx, texture, parameters.minFilter);

@@ -4,11 +4,10 @@
 #include <bit>
 
 #include "client/chip/texture_units.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 
 namespace {
-
-constexpr int shift = 27;
 
 // Indexed by the number of units, which may share a part here.
 constexpr std::uint8_t sharedParts[17][16] = {
@@ -53,7 +52,8 @@ bool anyTextureTwice(const ContextRecord* ctx, std::uint32_t units) {
 extern "C" void __TavikPartitionTexCache(ContextRecord* ctx, std::uint8_t hint) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const auto set = [&shadow](int unit, std::uint32_t part) {
-    shadow.change(REG_TEXTURE_FORMAT_1 + 4 * std::uint32_t(unit), 0x1Fu << shift, part << shift);
+    shadow.change(REG_TEXTURE_FORMAT_1 + 4 * std::uint32_t(unit), TEXELS_CACHE_PART,
+                  packField(TEXELS_CACHE_PART, part));
   };
   if (!(shadow.texEnable & ~1u)) return set(0, 0);
   const int count = std::popcount(shadow.texEnable);

@@ -241,7 +241,7 @@ TEST(Units, PartitionTheCacheByTheirNumber) {
     __TavikPartitionTexCache(context.get(), hint);
     std::vector<std::uint32_t> codes;
     for (std::uint32_t unit : {0, 2, 4})
-      codes.push_back(context->chipContext.shadow[REG_TEXTURE_FORMAT_1 + 4 * unit] >> 27);
+      codes.push_back(unpackField(TEXELS_CACHE_PART, context->chipContext.shadow[REG_TEXTURE_FORMAT_1 + 4 * unit]));
     return codes;
   };
   EXPECT_EQ(parts(0, 1, 2, 0), (std::vector<std::uint32_t>{2, 3, 0}));

@@ -295,7 +295,7 @@ int __TavikLoadTextureHostBlt(ContextRecord* ctx, TextureObject* texture, Textur
                               const LevelUpload* upload) {
   if (!upload->followsWindow) startOwnBuffer(ctx);
   if (PacketWriter out(ctx, 2); out)
-    out.reg(REG_COLOR_CACHE, 10);
+    out.reg(REG_COLOR_CACHE, COLOR_CACHE_INVALIDATE);
   else
     return 0;
   const std::uint32_t rowBytes = upload->rowBytes(), tiles = engineTilesOf(upload->tiling);

@@ -8,6 +8,8 @@
 #include <thread>
 
 #include "client/context/chip/packets.h"
+#include "client/context/chip/register_fields.h"
+#include "client/context/chip/registers.h"
 #include "client/context/entry/drawable.h"
 #include "client/entry/submission/fake_ring.h"
 #include "client/testing/test_context.h"
@@ -154,10 +156,10 @@ TEST_F(Commands, MarkTheFrontBufferDirtyOnlyIfTheyDraw) {
     std::vector<std::uint32_t> packets;
     bool draw;
   } cases[] = {
-      {{registerHeader(0x4E4C), 10}, false},
+      {{registerHeader(REG_COLOR_CACHE), COLOR_CACHE_INVALIDATE}, false},
       {{packetFiller, operationHeader(OP_NOP, 2), registerHeader(0x2084), 4}, false},
       {{registerHeader(0x43E0, 2), registerHeader(0x2084), 4}, false},
-      {{registerHeader(0x4E4C), 10, registerHeader(0x2084), 4}, true},
+      {{registerHeader(REG_COLOR_CACHE), COLOR_CACHE_INVALIDATE, registerHeader(0x2084), 4}, true},
       {{registerHeader(0x730, 2), 0x1000, 8}, true},
       {{operationHeader(OP_DRAW_IMMEDIATE, 1), 0}, true},
       {{operationHeader(OP_COLOR_MASK_FILL, 1), 0}, true},

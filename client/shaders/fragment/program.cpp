@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "client/context/chip/pixel_shader_state.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
@@ -49,7 +50,7 @@ NativeCounts countNative(const ProgramPrivateData& record, const CompiledLayout&
   return {.underLimits = true,
           .aluInstructions = quisk ? layout.aluCount - layout.texCount : layout.aluCount,
           .texInstructions = layout.texCount,
-          .texIndirections = quisk ? 1 : (layout.tavik.configuration & 7) + 1,
+          .texIndirections = quisk ? 1 : programLevels(layout.tavik.configuration),
           .temporaries = (quisk ? layout.quisk.size : layout.tavik.size) + 1,
           .parameters = static_cast<std::uint32_t>(std::popcount(shader.usedConstants))};
 }

@@ -7,6 +7,7 @@
 #include <memory>
 #include <string>
 
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/shaders/compiled.h"
 #include "client/shaders/fragment/optimiser/psopt.h"
@@ -89,7 +90,7 @@ void translate(benchmark::State& state, const char* text, std::uint32_t flags, s
     if (!(layout = translation.run(flags))) return state.SkipWithError("refused");
   state.SetLabel((flags == without ? "" : std::to_string(before) + " > ") + std::to_string(layout->aluCount) +
                  " pairs, " + std::to_string(layout->texCount) + " samples, " +
-                 std::to_string((layout->tavik.configuration & 7) + 1) + " levels, " +
+                 std::to_string(programLevels(layout->tavik.configuration)) + " levels, " +
                  std::to_string(layout->tavik.size + 1) + " registers");
 }
 

@@ -1,6 +1,7 @@
 // Differences between the two formats of program images, except the fields within their words.
 #pragma once
 
+#include "client/context/chip/register_fields.h"
 #include "client/shaders/fragment/microcode/microcode_image.h"
 
 struct ImageLevel {
@@ -19,7 +20,7 @@ struct ImageFormat {
   static constexpr unsigned textureBits = pairBits - 1, colourBit = 2 * (pairBits + textureBits);
 
   static std::uint32_t inputCount(const Inputs& inputs) { return (inputs.control & inputMask) + 1; }
-  static std::uint32_t levelCount(const Image& image) { return (image.configuration & 7) + 1; }
+  static std::uint32_t levelCount(const Image& image) { return programLevels(image.configuration); }
 
   // `index`: 0 is the first level in use, the only one that can do without texture instructions.
   static ImageLevel levelOf(const Image& image, std::uint32_t index) {
@@ -34,7 +35,7 @@ struct ImageFormat {
     level.pairs = take(pairBits) + 1;
     level.firstTexture = take(textureBits);
     level.textures = take(textureBits) + 1;
-    if (!index && !(image.configuration & 8)) level.textures = 0;
+    if (!index && !(image.configuration & PROGRAM_FIRST_SAMPLES)) level.textures = 0;
     level.writesColour = take(1);
     level.writesDepth = take(1);
     return level;

@@ -5,8 +5,7 @@
 #include "client/shaders/fragment/microcode/word_format.h"
 #include "client/shaders/fragment/optimiser/psopt.h"
 
-// `configuration`: bits 0-2: number of levels - 1, bit 3: the first level has texture instructions. The last level
-// always uses the last level word.
+// `configuration`: as REG_PROGRAM. The last level always uses the last level word.
 struct TavikMicrocodeImage {
   std::uint32_t configuration, size, level[4];  // size: highest temporary
   std::uint32_t texture[32];

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <span>
 
+#include "client/context/chip/register_fields.h"
 #include "client/context/shaders/microcode.h"
 #include "client/shaders/fragment/microcode/word_format.h"
 #include "client/shaders/fragment/optimiser/psopt.h"
@@ -14,6 +15,8 @@ constexpr std::uint32_t field(std::uint32_t value, unsigned first, unsigned widt
 constexpr std::uint32_t bits(std::uint32_t word, unsigned first, unsigned width) {
   return word >> first & ((1u << width) - 1);
 }
+// The part of `value` that fits into the field.
+constexpr std::uint32_t lowBits(std::uint32_t mask, std::uint32_t value) { return packField(mask, value) & mask; }
 constexpr std::uint32_t sixthBit(std::uint16_t reg) { return reg >> 5 & 1; }
 
 void writePair(const TavikMicrocodeRecord& code, std::uint32_t at, const NeutralAlu& p) {
@@ -58,9 +61,12 @@ void WriteTavikMicrocode(NeutralInstruction* program, InterpolatorBlock* inputs,
     // Every level but the first runs at least one texture instruction.
     if (!textures && anyTexture) code->texture[firstTexture] = 0;
     const std::uint32_t last = pairs - 1, lastTexture = std::max(textures, 1u) - 1;
-    code->level[level] = field(firstPair, 0, 6) | field(last, 6, 6) | field(firstTexture, 12, 5) |
-                         field(lastTexture, 17, 5) | (writesColour ? 1u << 22 : 0) | (writesDepth ? 1u << 23 : 0) |
-                         field(firstTexture >> 5, 24, 4) | field(lastTexture >> 5, 28, 4);
+    code->level[level] = lowBits(PROGRAM_LEVEL_FIRST_PAIR, firstPair) | lowBits(PROGRAM_LEVEL_PAIRS, last) |
+                         lowBits(PROGRAM_LEVEL_FIRST_TEXTURE, firstTexture) |
+                         lowBits(PROGRAM_LEVEL_TEXTURES, lastTexture) | (writesColour ? PROGRAM_LEVEL_COLORS : 0) |
+                         (writesDepth ? PROGRAM_LEVEL_DEPTH : 0) |
+                         lowBits(PROGRAM_LEVEL_FIRST_TEXTURE_HIGH, firstTexture >> 5) |
+                         lowBits(PROGRAM_LEVEL_TEXTURES_HIGH, lastTexture >> 5);
     code->highAlu |= field(firstPair >> 6, 6 + 6 * level, 3) | field(last >> 6, 9 + 6 * level, 3);
     if (writesDepth) code->writesDepth = 1;
     firstPair += pairs;
@@ -77,7 +83,7 @@ void WriteTavikMicrocode(NeutralInstruction* program, InterpolatorBlock* inputs,
       // Dead texture instructions still begin and end levels, as they do in the statistics.
       if (at->tex.texOp != NEUTRAL_TEX_NONE) {
         code->texture[firstTexture + textures++] = textureWord(at->tex);
-        if (!anyTexture) code->configuration |= 8;
+        if (!anyTexture) code->configuration |= PROGRAM_FIRST_SAMPLES;
         anyTexture = true;
       }
       pairSinceTexture = false;
@@ -142,10 +148,13 @@ struct Level {
 };
 Level readLevel(const TavikMicrocodeRecord& code, unsigned level, bool first) {
   const std::uint32_t word = code.level[level], high = code.highAlu;
-  const bool textures = !first || code.configuration & 8;
-  return {bits(word, 0, 6) | bits(high, 6 + 6 * level, 3) << 6,
-          (bits(word, 6, 6) | bits(high, 9 + 6 * level, 3) << 6) + 1, bits(word, 12, 5) | bits(word, 24, 4) << 5,
-          textures ? (bits(word, 17, 5) | bits(word, 28, 4) << 5) + 1 : 0};
+  const bool textures = !first || code.configuration & PROGRAM_FIRST_SAMPLES;
+  return {unpackField(PROGRAM_LEVEL_FIRST_PAIR, word) | bits(high, 6 + 6 * level, 3) << 6,
+          (unpackField(PROGRAM_LEVEL_PAIRS, word) | bits(high, 9 + 6 * level, 3) << 6) + 1,
+          unpackField(PROGRAM_LEVEL_FIRST_TEXTURE, word) | unpackField(PROGRAM_LEVEL_FIRST_TEXTURE_HIGH, word) << 5,
+          textures
+              ? (unpackField(PROGRAM_LEVEL_TEXTURES, word) | unpackField(PROGRAM_LEVEL_TEXTURES_HIGH, word) << 5) + 1
+              : 0};
 }
 
 }  // namespace
@@ -183,7 +192,7 @@ std::uint32_t tavikPSOptFerronPacker(NeutralInstruction* program, InterpolatorBl
 std::uint32_t tavikPSOptUnpacker(const InterpolatorBlock* inputs, const TavikMicrocodeRecord* code,
                                  NeutralInstruction** program, PSOptContext* context) {
   if (!context || context->magic != psOptMagic || !program) return PSOPT_BAD_ARGUMENT;
-  const unsigned firstLevel = 3 - std::min(bits(code->configuration, 0, 3), 3u);
+  const unsigned firstLevel = 3 - std::min(code->configuration & PROGRAM_MORE_LEVELS, 3u);
   std::uint32_t count = inputs->count();
   for (unsigned i = firstLevel; i < 4; ++i) {
     const Level level = readLevel(*code, i, i == firstLevel);

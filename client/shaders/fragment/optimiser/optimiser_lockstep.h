@@ -14,6 +14,7 @@
 #include <string>
 #include <vector>
 
+#include "client/context/chip/registers.h"
 #include "client/context/context.h"
 #include "client/context/shaders/varying_sets.h"
 #include "client/shaders/fragment/compile/constants.h"
@@ -335,10 +336,10 @@ class RecordRunner {
 
   void loadTavik(chip::Registers& registers, chip::ProgramStore& store) const {
     const CompiledLayout& l = layout();
-    registers.store(0x4600, l.tavik.configuration);
-    registers.store(0x4608, 0);
-    registers.store(0x46BC, l.tavik.highAlu);
-    for (unsigned i = 0; i < 4; ++i) registers.store(0x4610 + 4 * i, l.tavik.level[i]);
+    registers.store(REG_PROGRAM, l.tavik.configuration);
+    registers.store(REG_PROGRAM_BASE, 0);
+    registers.store(REG_PROGRAM_HIGH, l.tavik.highAlu);
+    for (unsigned i = 0; i < 4; ++i) registers.store(REG_PROGRAM_LEVELS + 4 * i, l.tavik.level[i]);
     std::copy_n(l.tavik.texture, l.texCount, store.texture.data());
     std::copy_n(l.tavik.rgb, l.aluCount, store.rgb.data());
     std::copy_n(l.tavik.rgbAddress, l.aluCount, store.rgbAddress.data());
@@ -348,7 +349,7 @@ class RecordRunner {
   }
   void loadQuisk(chip::Registers& registers, chip::ProgramStore& store) const {
     const CompiledLayout& l = layout();
-    registers.store(0x4630, l.quisk.range);
+    registers.store(REG_PROGRAM_RANGE_QUISK, l.quisk.range);
     for (unsigned i = 0; i < l.aluCount; ++i) std::copy_n(l.quisk.code[i].word, 6, store.wide[i].data());
   }
 

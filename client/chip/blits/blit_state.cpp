@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr std::uint32_t REG_CLIP_RULE = 0x43D0, REG_OUTPUT_DEPTH = 0x46B4;
+constexpr std::uint32_t REG_CLIP_RULE = 0x43D0;
 
 // Is it a copy from depths to depths? With two components, they are copied as colours.
 bool copiesDepth(std::uint32_t flags) { return (flags & (BLIT_DEPTH | BLIT_TWO_COMPONENTS)) == BLIT_DEPTH; }
@@ -218,7 +218,7 @@ std::uint32_t* __TavikAdjustCopyTexPixShaderOut(std::uint32_t* out, const BlitRe
   for (int i = 0; i < drawBufferSlots; ++i) words[i] = output.channels << 8 | (i < targets ? output.code : 15);
   if (request->flags & BLIT_SIGNED_TARGET) words[0] |= 1u << 16;
   out = writeRegisters(out, REG_OUTPUT_FORMAT, words, drawBufferSlots);
-  out = writeRegister(out, REG_OUTPUT_DEPTH, copiesDepth(request->flags) ? 2 : 0);
+  out = writeRegister(out, REG_PROGRAM_DEPTH, copiesDepth(request->flags) ? PROGRAM_DEPTH_COPIES : 0);
   return writeRegister(out, REG_RASTER_COUNT, 0x40084);
 }
 }

@@ -7,6 +7,7 @@
 #include "client/chip/fragments/pixel_state.h"
 #include "client/chip/registers/register_rows.h"
 #include "client/context/chip/pixel_shader_state.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/command_buffer.h"
 #include "client/context/shaders/pixel_shader.h"
@@ -168,7 +169,7 @@ void __TavikActivateUSProgram(ContextRecord* ctx, CompiledPixelShader* shader) {
     shadow[REG_PROGRAM] = code.configuration;
     shadow[REG_PROGRAM_SIZE] = code.size;
     shadow[REG_PROGRAM_BASE] = layout.codeOffset;
-    shadow[REG_PROGRAM_DEPTH] = 1;
+    shadow[REG_PROGRAM_DEPTH] = PROGRAM_DEPTH_FRACTIONS;
     std::copy_n(code.level, 4, &shadow[REG_PROGRAM_LEVELS]);
     shadow[REG_PROGRAM_PAGE] = largerStores;
     shadow[REG_PROGRAM_HIGH] = code.highAlu;

@@ -89,7 +89,8 @@ TEST_F(ImageCoordinates, CountTexelsOfRectangles) {
                                     "MOV result.texcoord, vertex.texcoord;\nEND");
                        }},
                       {"shader", [] { glDisable(GL_VERTEX_PROGRAM_ARB), useVertexShader(); }}};
-  glTexCoord2f(5.5f, 7.5f);
+  constexpr float s = 5.35f, t = 7.35f;  // dividing by the sizes and multiplying again would change them
+  glTexCoord2f(s, t);
   for (const auto& stage : vertexStages) {
     stage.use();
     for (const bool inWindow : {false, true}) {
@@ -98,8 +99,8 @@ TEST_F(ImageCoordinates, CountTexelsOfRectangles) {
       const auto expectTexel = [&](const char* after) {
         float reported[4];
         glGetFloatv(GL_CURRENT_RASTER_TEXTURE_COORDS, reported);
-        EXPECT_FLOAT_EQ(reported[0], 5.5f) << name << after;
-        EXPECT_FLOAT_EQ(reported[1], 7.5f) << name << after;
+        EXPECT_EQ(reported[0], s) << name << after;
+        EXPECT_EQ(reported[1], t) << name << after;
         expectImages({50, 70, 0}, name + after);
       };
       glEnable(rectangle);
@@ -115,19 +116,20 @@ TEST_F(ImageCoordinates, CountTexelsOfRectangles) {
       glEnable(rectangle);
       expectTexel(", enabled later");
 
-      float values[2 * 9];  // of a bitmap and a point: token, position, colour, coordinates
+      float values[2 * 12];  // of a bitmap and a point: token, position, colour, coordinates
       glFeedbackBuffer(GLsizei(std::size(values)), GL_3D_COLOR_TEXTURE, values);
       glRenderMode(GL_FEEDBACK);
       glBitmap(0, 0, 0, 0, 0, 0, nullptr);
       glBegin(GL_POINTS), glVertex2f(0, 0), glEnd();
       glRenderMode(GL_RENDER);
-      EXPECT_FLOAT_EQ(values[8], 5.5f) << name;
+      EXPECT_EQ(values[8], s) << name << ", bitmap in feedback";
+      EXPECT_EQ(values[20], s) << name << ", point in feedback";
     }
   }
   glUseProgramObjectARB(0);
   glRasterPos2f(0, 0);
   useProgram(GL_FRAGMENT_PROGRAM_ARB, "!!ARBfp1.0\nMUL result.color, fragment.texcoord, 0.1;\nEND");
-  expectImages({140, 191, 0}, "fragment program");
+  expectImages({136, 187, 0}, "fragment program");
 }
 
 TEST_F(ImageCoordinates, SelectTheFaceOfACubeMap) {

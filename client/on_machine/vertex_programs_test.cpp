@@ -198,6 +198,31 @@ TEST_P(VertexPrograms, FollowStateChanges) {
   EXPECT_EQ(drawn(), (Pixel{255, 0, 255}));
 }
 
+// Nothing is drawn between the call and the program, so that the chip still has the inputs of the last draw.
+TEST_P(VertexPrograms, ReadValuesSetWhileDisabled) {
+  const struct {
+    const char* input;
+    void (*set)(const GLfloat* color);
+  } values[] = {{"vertex.attrib[6]", [](const GLfloat* color) { glVertexAttrib4fvARB(6, color); }},
+                {"vertex.color", glColor4fv},
+                {"vertex.color.secondary", glSecondaryColor3fv},
+                {"vertex.normal", glNormal3fv},
+                {"vertex.texcoord[7]", [](const GLfloat* color) { glMultiTexCoord4fv(GL_TEXTURE7, color); }},
+                {"state.material.diffuse", [](const GLfloat* color) { glMaterialfv(GL_FRONT, GL_DIFFUSE, color); }}};
+  for (const auto& [input, set] : values) {
+    drawnBy(std::string("MOV result.color, ") + input + ";");
+    for (const bool lit : {false, true}) {  // lighting has other inputs
+      (lit ? glEnable : glDisable)(GL_LIGHTING);
+      const GLfloat color[] = {lit ? 1.0f : 0.2f, 0.4f, 0, 1};
+      glDisable(target);
+      set(color);
+      glEnable(target);
+      EXPECT_EQ(drawn(), (Pixel{lit ? 255 : 51, 102, 0})) << input << (lit ? ", lit" : "");
+    }
+    glDisable(GL_LIGHTING);
+  }
+}
+
 TEST_P(VertexPrograms, ReadAttributesFromArrays) {
   load(
       "!!ARBvp1.0\nPARAM m[4] = { state.matrix.mvp };\nTEMP p;\nMOV p, vertex.position;\n"

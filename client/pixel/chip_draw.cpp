@@ -1,6 +1,7 @@
 // glDrawPixels on the chip: uploads the image and draws it as the texture of rectangles. Large images are split into
 // parts, limited by the maximum width of a texture and by the available memory.
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cmath>
 #include <cstring>
@@ -40,6 +41,7 @@ struct Elements {
   std::uint8_t bytes, uploadedBytes;
   bool packed;  // one element is a whole pixel
   std::uint32_t opaque;
+  std::uint32_t programDepth = PROGRAM_DEPTH_FRACTIONS;  // value of REG_PROGRAM_DEPTH for depths
 };
 constexpr Elements elements[] = {{GL_BYTE, GL_SHORT, 1, 2, false, 0x7FFF},
                                  {GL_UNSIGNED_BYTE, GL_UNSIGNED_BYTE, 1, 1, false, 0xFF},
@@ -81,7 +83,7 @@ constexpr Elements depthElements[] = {{GL_UNSIGNED_BYTE, GL_FLOAT, 1, 4},
                                       {GL_FLOAT, GL_FLOAT, 4, 4}};
 constexpr Colors depth{GL_DEPTH_COMPONENT, GL_RED, 1, 1};
 // Words of a depth and stencil buffer, which the chip has copied.
-constexpr Elements depthWords{GL_UNSIGNED_INT, GL_UNSIGNED_INT, 4, 4};
+constexpr Elements depthWords{GL_UNSIGNED_INT, GL_UNSIGNED_INT, 4, 4, false, 0, PROGRAM_DEPTH_COPIES};
 
 // The chip truncates depths to 24 bits, as the CPU does with integers of 32.
 template <class From>
@@ -136,6 +138,7 @@ struct Image {
   std::ptrdiff_t rowBytes;
   int width, height;
   TextureFactors textures{};
+  std::array<float, 4> depthColor{};  // colour of a depth image's fragments
 
   int pixelBytes() const { return element.packed ? element.bytes : element.bytes * color.components; }
   int uploadedPixelBytes() const {
@@ -169,16 +172,16 @@ struct Image {
 
 // ---- Draws ---------------------------------------------------------------------------------------------------------
 
-void __TavikDPBasicConstants(ContextRecord* ctx, ProgramPrivateData* shader, bool depths,
-                             const TextureFactors& textures) {
+void __TavikDPBasicConstants(ContextRecord* ctx, ProgramPrivateData* shader, const TextureFactors& textures,
+                             const float* depthColor) {
   const PixelModeAttribs& modes = ctx->attribs.pixel;
   float values[3][4];
   for (int i = 0; i < 4; ++i) {
-    values[0][i] = depths ? modes.scale[4] : modes.scale[i] * textures.scale[i];
-    values[1][i] = depths ? modes.bias[4] : modes.bias[i] * textures.scale[i] + textures.bias[i];
-    values[2][i] = textures.bias[i];  // the colour of depths
+    values[0][i] = depthColor ? modes.scale[4] : modes.scale[i] * textures.scale[i];
+    values[1][i] = depthColor ? modes.bias[4] : modes.bias[i] * textures.scale[i] + textures.bias[i];
+    if (depthColor) values[2][i] = depthColor[i];
   }
-  __TavikSetPixelShaderConstant(ctx, shader, transferConstants, transferConstants, values, depths ? 3 : 2, 1);
+  __TavikSetPixelShaderConstant(ctx, shader, transferConstants, transferConstants, values, depthColor ? 3 : 2, 1);
 }
 
 void __TavikDrawPixelsState(ContextRecord* ctx, PacketWriter& out) {
@@ -213,7 +216,7 @@ struct Part {
 
 bool __TavikDrawPixelsTexture(ContextRecord* ctx, const Image& image, const Part& part) {
   if (!reserve(ctx, stateRoom + transferShaderRoom + texRectRoom) ||
-      !__TavikDPPixelShader(ctx, image.isDepth(), image.textures))
+      !__TavikDPPixelShader(ctx, image.textures, image.isDepth() ? image.depthColor.data() : nullptr))
     return false;
   PacketWriter out(ctx, stateRoom);
   __TavikDrawPixelsState(ctx, out);
@@ -226,10 +229,10 @@ bool __TavikDrawPixelsTexture(ContextRecord* ctx, const Image& image, const Part
                       .format = image.uploadedFormat(),
                       .type = image.element.uploaded,
                       .destinationFormat = 0};
-  const bool words = &image.element == &depthWords;
+  const bool words = image.element.programDepth == PROGRAM_DEPTH_COPIES;
   out.at(__TavikSetupTextureUnitForBlt(out.position(), &unit, words ? BLIT_DEPTH_SOURCE | BLIT_DEPTH : 0));
   out.reg(REG_TEXTURE_ENABLE, 1).reg(REG_TEXTURE_OFFSET, part.address);
-  if (image.isDepth()) out.reg(REG_DEPTH_SOURCE, 1).reg(REG_PROGRAM_DEPTH, words ? 2 : 1);
+  if (image.isDepth()) out.reg(REG_DEPTH_SOURCE, DEPTH_OF_PROGRAM).reg(REG_PROGRAM_DEPTH, image.element.programDepth);
   return true;
 }
 
@@ -385,10 +388,10 @@ const std::uint8_t* firstPixel(const PixelStoreModes& modes, Image& image, const
 
 }  // namespace
 
-bool __TavikDPPixelShader(ContextRecord* ctx, bool depths, const TextureFactors& textures) {
-  ProgramPrivateData* shader = internalShader(ctx, depths ? INTERNAL_DRAW_DEPTH : INTERNAL_DRAW_PIXELS);
+bool __TavikDPPixelShader(ContextRecord* ctx, const TextureFactors& textures, const float* depthColor) {
+  ProgramPrivateData* shader = internalShader(ctx, depthColor ? INTERNAL_DRAW_DEPTH : INTERNAL_DRAW_PIXELS);
   if (!shader) return false;
-  __TavikDPBasicConstants(ctx, shader, depths, textures);
+  __TavikDPBasicConstants(ctx, shader, textures, depthColor);
   shader->loaded = false;
   routeInputs(shader->shader.layout[LAYOUT_PLAIN].output, {.format = {1, 4}, .auxiliary = 4},
               ctx->chipContext.flags & CHIP_QUISK);
@@ -414,7 +417,7 @@ bool __TavikDrawPixelsImage(ContextRecord* ctx, const BltSurface& picture, GLenu
   if (!ctx->chipContext.pixelShader || (!depths && !ctx->procs.drawBufferRecord[0]) || picture.width > widestTexture ||
       picture.height > widestTexture)
     return false;
-  const std::optional<TextureFactors> textures = depths ? factorsOfDepths(ctx) : factorsOfImages(ctx);
+  const std::optional<TextureFactors> textures = depths ? TextureFactors{} : factorsOfImages(ctx);
   if (!textures) return false;
   const Colors color{format, format, 4, 4};
   const Image image{depths ? depthWords : *find(elements, &Elements::type, GL_UNSIGNED_BYTE),
@@ -423,7 +426,8 @@ bool __TavikDrawPixelsImage(ContextRecord* ctx, const BltSurface& picture, GLenu
                     0,
                     picture.width,
                     picture.height,
-                    *textures};
+                    *textures,
+                    depths ? colorOfDepthImages(ctx) : std::array<float, 4>{}};
   const Part part{picture.width,
                   picture.height,
                   picture.pitch,
@@ -460,16 +464,19 @@ Layout layoutOf(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format
                 depths ? &depth : find(colors, &Colors::format, format)};
   // The chip's routines would take a packed GL_BGR for the surface's own order.
   if (!layout.element || !layout.color || (layout.element->packed && format == GL_BGR)) return {};
-  if (depths) {
-    if (ctx->pixel.imagingOperations & IMAGING_DEPTH_SCALE_BIAS) return {};
-    layout.textures = factorsOfDepths(ctx);
-    return layout;
-  }
+  if (depths) return ctx->pixel.imagingOperations & IMAGING_DEPTH_SCALE_BIAS ? Layout{} : layout;
   if (fillsMemoryDirectly(ctx, format, type)) return {};
   const std::optional<TextureFactors> textures = factorsOfImages(ctx);
   if (!textures || (clampsColorsEarly(ctx) && mayLeaveRange(type))) return {};
   layout.textures = *textures;
   return layout;
+}
+
+Image imageOf(ContextRecord* ctx, const Layout& layout, GLsizei width, GLsizei height, const void* pixels) {
+  Image image{*layout.element, *layout.color, nullptr, 0, width, height, layout.textures};
+  image.first = firstPixel(ctx->pixel.unpack, image, pixels);
+  if (image.isDepth()) image.depthColor = colorOfDepthImages(ctx);
+  return image;
 }
 
 // Chip memory for one image. It is freed when the chip has read it.
@@ -514,8 +521,7 @@ int __TavikFastDrawPixels(ContextRecord* ctx, GLsizei width, GLsizei height, GLe
   if (!layout.element) return 0;
   const bool depths = format == GL_DEPTH_COMPONENT, imaging = !depths && __glCheckForARBImagingOperations(ctx, format);
   if (!depths && !imaging && changesColors(ctx)) return 0;
-  Image image{*layout.element, *layout.color, nullptr, 0, width, height, layout.textures};
-  image.first = firstPixel(ctx->pixel.unpack, image, pixels);
+  const Image image = imageOf(ctx, layout, width, height, pixels);
   const int drawn = __TavikDrawPixelsStream(ctx, image, imaging);
   __glZOXSubmitBM(ctx);  // the next buffer begins with the complete state
   return drawn;
@@ -527,8 +533,7 @@ int __TavikDrawPixels(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum 
   const Layout layout = layoutOf(ctx, width, height, format, type, packed);
   if (!layout.element || width > widestTexture || height > widestTexture) return 0;
   if (format != GL_DEPTH_COMPONENT && changesColors(ctx)) return 0;
-  Image image{*layout.element, *layout.color, nullptr, 0, width, height, layout.textures};
-  image.first = firstPixel(ctx->pixel.unpack, image, pixels);
+  const Image image = imageOf(ctx, layout, width, height, pixels);
   const std::uint32_t pitch = (std::uint32_t(width * image.uploadedPixelBytes()) + 31) & ~31u;
   ImageMemory memory(ctx, pitch * std::uint32_t(height));
   const bool filled = memory.fill([&](std::uint8_t* to) {

@@ -11,6 +11,6 @@ struct Edges {
 };
 constexpr std::uint32_t transferShaderRoom = 1200, texRectRoom = 22;
 
-bool __TavikDPPixelShader(ContextRecord* ctx, bool depths,
-                          const TextureFactors& textures = {});  // false: there is no shader
+// `depthColor`: of all fragments of a depth image; null: the image has colours. False: there is no shader.
+bool __TavikDPPixelShader(ContextRecord* ctx, const TextureFactors& textures = {}, const float* depthColor = nullptr);
 void __TavikDrawTexRect(ContextRecord* ctx, const Edges& x, const Edges& y, float z);

@@ -66,14 +66,12 @@ void readBackTextures(ContextRecord* ctx) {
 
 }  // namespace
 
-TextureFactors factorsOfDepths(ContextRecord* ctx) {
-  Color color = std::to_array(ctx->attribs.current.rasterPosition.frontColor);
-  if (imagesAreTextured(ctx)) {
-    const SharedObjects shared(ctx);
-    readBackTextures(ctx);
-    color = textured(ctx, color);
-  }
-  return {.scale = {}, .bias = {color[0], color[1], color[2], color[3]}};
+std::array<float, 4> colorOfDepthImages(ContextRecord* ctx) {
+  const Color color = std::to_array(ctx->attribs.current.rasterPosition.frontColor);
+  if (!imagesAreTextured(ctx)) return color;
+  const SharedObjects shared(ctx);
+  readBackTextures(ctx);
+  return textured(ctx, color);
 }
 
 // Evaluates the texture environments: the results for black and nearly black give the factors, other colours show

@@ -2,6 +2,7 @@
 // them. Most environments then only scale and bias each channel, which the chip can do as well.
 #pragma once
 
+#include <array>
 #include <optional>
 
 #include "client/core/forward.h"
@@ -15,7 +16,7 @@ struct TextureFactors {
   float bias[4] = {0, 0, 0, 0};
 };
 
-// Fragments of depth images all have the raster position's colour: with its textures it is the bias.
-TextureFactors factorsOfDepths(ContextRecord* ctx);
+// All fragments of a depth image have the raster position's colour, with its textures.
+std::array<float, 4> colorOfDepthImages(ContextRecord* ctx);
 // nullopt: the textures do more than scale and bias colours.
 std::optional<TextureFactors> textureFactors(ContextRecord* ctx);

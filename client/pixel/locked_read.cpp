@@ -61,7 +61,7 @@ bool drawRows(ContextRecord* ctx, const Rows& rows) {
   const BltSurface& picture = rows.picture;
   const int columns = picture.rectangle.x1 - picture.rectangle.x0;
   const std::uint32_t room = stateRoom + transferShaderRoom + std::uint32_t(rows.end - rows.first) * rowRoom;
-  if (!reserve(ctx, room) || !__TavikDPPixelShader(ctx, false)) return false;
+  if (!reserve(ctx, room) || !__TavikDPPixelShader(ctx)) return false;
   {
     PacketWriter out(ctx, stateRoom);
     out.reg(REG_TEXTURE_CACHE, 0).reg(REG_COLOR_CACHE, COLOR_CACHE_INVALIDATE);

@@ -7,6 +7,7 @@
 #include "client/context/texture/texture_marks.h"
 #include "client/context/vertex/current.h"
 #include "client/dispatch/gl_routines.h"
+#include "client/texture/combiner_functions.h"
 #include "client/texture/packed_color.h"
 
 namespace {
@@ -15,29 +16,6 @@ namespace {
 using Values = std::span<const GLenum>;
 
 constexpr GLenum modes[] = {GL_REPLACE, GL_MODULATE, GL_ADD, GL_DECAL, GL_BLEND, GL_COMBINE};
-constexpr GLenum combineRGB[] = {GL_REPLACE,
-                                 GL_MODULATE,
-                                 GL_ADD,
-                                 GL_ADD_SIGNED,
-                                 GL_INTERPOLATE,
-                                 GL_SUBTRACT,
-                                 GL_BUMP_ENVMAP_ZOX,
-                                 GL_DOT3_RGB,
-                                 GL_DOT3_RGBA,
-                                 GL_DOT3_RGB_EXT,
-                                 GL_DOT3_RGBA_EXT,
-                                 GL_MODULATE_ADD_ZOX,
-                                 GL_MODULATE_SIGNED_ADD_ZOX,
-                                 GL_MODULATE_SUBTRACT_ZOX};
-constexpr GLenum combineAlpha[] = {GL_REPLACE,
-                                   GL_MODULATE,
-                                   GL_ADD,
-                                   GL_ADD_SIGNED,
-                                   GL_INTERPOLATE,
-                                   GL_SUBTRACT,
-                                   GL_MODULATE_ADD_ZOX,
-                                   GL_MODULATE_SIGNED_ADD_ZOX,
-                                   GL_MODULATE_SUBTRACT_ZOX};
 constexpr GLenum sourcesRGB[] = {GL_TEXTURE,  GL_CONSTANT, GL_PRIMARY_COLOR, GL_PREVIOUS, GL_TEXTURE0,
                                  GL_TEXTURE1, GL_TEXTURE2, GL_TEXTURE3,      GL_TEXTURE4, GL_TEXTURE5,
                                  GL_TEXTURE6, GL_TEXTURE7, GL_ZERO,          GL_ONE,      GL_SECONDARY_COLOR_ZOX};

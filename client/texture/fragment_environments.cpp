@@ -5,6 +5,7 @@
 #include "client/context/context.h"
 #include "client/context/entry/buffer_record.h"
 #include "client/core/gl_zox.h"
+#include "client/texture/combiner_functions.h"
 #include "client/texture/texture_fragments.h"
 
 namespace {
@@ -138,7 +139,7 @@ void applyOperand(const float* scale, GLenum operand, const Color& from, Color& 
 }
 
 // Evaluates a function for one channel. False: invalid, or a dot product.
-bool combine(GLenum function, float scale, float a, float b, float c, float& result) {
+constexpr bool combine(GLenum function, float scale, float a, float b, float c, float& result) {
   switch (function) {
     case GL_REPLACE:
       result = a;
@@ -172,10 +173,14 @@ bool combine(GLenum function, float scale, float a, float b, float c, float& res
   }
 }
 
-bool isDot(GLenum function) {
+constexpr bool isDot(GLenum function) {
   return function == GL_DOT3_RGB || function == GL_DOT3_RGBA || function == GL_DOT3_RGB_EXT ||
          function == GL_DOT3_RGBA_EXT;
 }
+static_assert(eachCombiner([](GLenum function) {
+  float result = 0;
+  return isDot(function) || combine(function, 1, 0, 0, 0, result);
+}));
 
 void evaluateCombiner(const float* scale, const TexEnvRecord& env, const Sources& sources, float result[4]) {
   Color argument[3], combined;

@@ -5,7 +5,6 @@
 #include "client/context/state/setter.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/texture/coordinates.h"
 #include "client/vertex/triangle_faces.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -36,10 +35,7 @@ void __glFeedbackVertex(ContextRecord* ctx, SoftwareVertex* vertex) {
   else
     write(vertex->color, 4);
   if (type == GL_3D_COLOR) return;
-  float coordinates[4];
-  std::copy_n(vertex->texture[0], 4, coordinates);
-  if (vertex != &ctx->attribs.current.rasterPosition) undoNormalisation(ctx, 0, coordinates);
-  write(coordinates, 4);
+  write(vertex->texture[0], 4);
 }
 
 }  // extern "C"

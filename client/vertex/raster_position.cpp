@@ -9,7 +9,6 @@
 #include "client/context/swrast/raster_procs.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/stages.h"
-#include "client/texture/coordinates.h"
 #include "client/vertex/clip_planes.h"
 #include "client/vertex/software_lighting.h"
 #include "client/vertex/vertex_pipeline.h"
@@ -37,17 +36,12 @@ bool clip(ContextRecord* ctx, SoftwareVertex* vertex) {
   return ctx->attribs.current.rasterPositionValid = !(codes & (VERTEX_CLIP_CODES | VERTEX_NEVER_UNCLIPPED));
 }
 
-void undoNormalisation(const ContextRecord* ctx, SoftwareVertex* vertex) {
-  for (int unit = 0; unit < ctx->limits.textureCoords; ++unit) undoNormalisation(ctx, unit, vertex->texture[unit]);
-}
-
 bool runProgram(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t size) {
   ctx->chip.updateDeferredState(ctx);
   if (!prepareVertexProgram(ctx)) return false;
   SoftwareVertex input = *vertex;  // inputs and outputs share fields; if it is clipped, the old position stays
   takeCurrentAttributes(ctx, &input);
   runVertexProgram(ctx, &input);
-  undoNormalisation(ctx, &input);
   input.flags = size | VERTEX_CLIP | VERTEX_SHADED;
   input.color = vertex->color;
   if (!clip(ctx, &input)) return false;
@@ -76,7 +70,6 @@ void takeTexCoords(ContextRecord* ctx, SoftwareVertex* vertex) {
   for (int unit = 0; unit < ctx->limits.textureCoords; ++unit)
     std::copy_n(ctx->attribs.current.texCoord[unit], 4, vertex->texture[unit]);
   calcTextureSets(ctx, vertex, all);
-  undoNormalisation(ctx, vertex);
 }
 
 void light(ContextRecord* ctx, SoftwareVertex* vertex) {

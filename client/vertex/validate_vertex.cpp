@@ -6,6 +6,7 @@
 #include "client/context/entry/locks.h"
 #include "client/context/vertex/weights.h"
 #include "client/state/fog_factor.h"
+#include "client/texture/coordinates.h"
 #include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -59,7 +60,9 @@ void validate(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t needs) {
   if (needs & VERTEX_FOG)
     vertex->fog = hasFragmentFog(ctx) ? fogDistanceForFragments(ctx, *vertex) : ctx->procs.fogVertex(ctx, vertex);
   if (needs & VERTEX_TEXTURE) {
-    calcTextureSets(ctx, vertex, vertexTextureSets(ctx));
+    const std::uint32_t sets = vertexTextureSets(ctx);
+    calcTextureSets(ctx, vertex, sets);
+    normaliseInVertexStage(ctx, vertex, sets);
   }
   if (needs & VERTEX_FRONT_COLOR) ctx->procs.calcColor[0](ctx, 0, vertex);
   if (needs & VERTEX_BACK_COLOR) ctx->procs.calcColor[1](ctx, 1, vertex);

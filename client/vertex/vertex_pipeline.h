@@ -182,7 +182,7 @@ inline float planeConstant(const Matrix& inverse, const float p[4], const float 
   return p[3] == 1 ? distance : distance / p[3];
 }
 
-// Computes the texture coordinates of these sets.
+// Computes the texture coordinates of these sets. Those of rectangle textures are not normalised yet.
 inline void calcTextureSets(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t sets) {
   ActiveUnit active(ctx);
   for (int unit = 0; unit < ctx->limits.textureCoords; ++unit) {

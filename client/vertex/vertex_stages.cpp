@@ -8,6 +8,7 @@
 #include "client/context/state/shared_objects.h"
 #include "client/context/vertex/weights.h"
 #include "client/state/fog_factor.h"
+#include "client/texture/coordinates.h"
 #include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -216,6 +217,7 @@ void __glVCacheCalcTexture(ContextRecord* ctx, VertexCacheRecord* cache) {
   for (SoftwareVertex& vertex : batch(cache)) {
     if (vertex.flags & VERTEX_TEXTURE) continue;
     calcTextureSets(ctx, &vertex, sets);
+    normaliseInVertexStage(ctx, &vertex, sets);
     vertex.flags |= VERTEX_TEXTURE;
   }
 }

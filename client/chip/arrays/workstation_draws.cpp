@@ -10,8 +10,8 @@
 #include "client/chip/immediate/entries.h"
 #include "client/context/chip/primitives.h"
 #include "client/context/chip/register_fields.h"
-#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
+#include "client/entry/drawables/workstation_arguments.h"
 
 using namespace immediate;
 
@@ -95,11 +95,9 @@ void __TavikTNXBeginPrimitive(ContextRecord* ctx, GLenum mode, std::uint32_t cod
 
 void __glim_TavikDrawElementsTNX(GLenum mode, GLsizei count, const GLuint* vertexIndices, const GLuint* normalIndices,
                                  const GLuint* texCoordIndices) {
-  ContextRecord* ctx = contextOutsideBegin();
-  if (!ctx || count == 0) return;
-  if (count < 0) return __glSetError(GL_INVALID_VALUE);
-  if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
-  if (!vertexIndices || !(ctx->vertex.arrays.enableMask >> ARRAY_VERTEX & 1)) return __glSetError(GL_INVALID_VALUE);
+  ContextRecord* ctx = contextForElements(mode, count, vertexIndices);
+  if (!ctx) return;
+  if (!(ctx->vertex.arrays.enableMask >> ARRAY_VERTEX & 1)) return __glSetError(GL_INVALID_VALUE);
   const auto generic = [=] { __glim_DrawElementsTNX(mode, count, vertexIndices, normalIndices, texCoordIndices); };
   if (!prepare(ctx, mode) || readsBufferObjects(ctx)) return generic();
 
@@ -142,14 +140,11 @@ void __glim_TavikDrawElementsTNX(GLenum mode, GLsizei count, const GLuint* verte
   }
 }
 
-// Each triangle has three indices and a dword with flags: its visible edges, and whether it is skipped. The chip culls.
+// The chip culls the triangles.
 void __glim_TavikDrawWireTrianglesTNX(GLsizei count, const GLuint* triangles, const void* vertexCount,
                                       const GLfloat* vertices) {
-  constexpr GLuint leftOut = 8;
-  ContextRecord* ctx = contextOutsideBegin();
-  if (!ctx || count == 0) return;
-  const auto known = static_cast<std::int32_t>(reinterpret_cast<std::intptr_t>(vertexCount));
-  if (count < 0 || !triangles || !vertices || known <= 0) return __glSetError(GL_INVALID_VALUE);
+  ContextRecord* ctx = contextForWires(count, triangles, vertexCount, vertices);
+  if (!ctx) return;
   if (!prepare(ctx, GL_TRIANGLES)) return __glim_DrawWireTrianglesTNX(count, triangles, vertexCount, vertices);
   ChipContext& chip = ctx->chipContext;
   const std::uint32_t filled = chip.shadow[REG_POLYGON_MODE];
@@ -170,8 +165,7 @@ void __glim_TavikDrawWireTrianglesTNX(GLsizei count, const GLuint* triangles, co
     std::uint32_t* out = writeRegister(draw.position(), REG_PRIMITIVE, __TavikTCLprimToHwTable[GL_TRIANGLES]);
     for (; i < end; ++i) {
       const GLuint* const triangle = triangles + std::size_t{4} * static_cast<std::size_t>(i);
-      const bool inside = std::all_of(triangle, triangle + 3, [=](GLuint v) { return v < static_cast<GLuint>(known); });
-      if (triangle[3] & leftOut || !inside) continue;
+      if (!isWireDrawn(triangle, vertexCount)) continue;
       for (int corner = 0; corner < 3; ++corner) {
         out = writeRegister(out, REG_EDGE_FLAG, triangle[3] >> corner & 1);
         *out++ = positionHeader(3);

@@ -215,7 +215,7 @@ std::uint32_t* __TavikAdjustCopyTexPixShaderOut(std::uint32_t* out, const BlitRe
     words[i] = packField(OUTPUT_CHANNELS, output.channels) | (i < targets ? output.form : OUTPUT_UNUSED);
   if (request->flags & BLIT_SIGNED_TARGET) words[0] |= packField(OUTPUT_SIGNED, 1);
   out = writeRegisters(out, REG_OUTPUT_FORMAT, words, drawBufferSlots);
-  out = writeRegister(out, REG_PROGRAM_DEPTH, copiesDepth(request->flags) ? 2 : 0);
+  out = writeRegister(out, REG_PROGRAM_DEPTH, copiesDepth(request->flags) ? PROGRAM_DEPTH_COPIES : 0);
   return writeRegister(out, REG_RASTER_COUNT, RASTER_ROUTED | rasterCounts(4, 1));
 }
 }

@@ -6,6 +6,7 @@
 #include "client/chip/registers/register_rows.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/pixel_shader_state.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/shaders/pixel_shader.h"
 
@@ -74,7 +75,7 @@ void __QuiskLoadPixelShaderProgram(ContextRecord* ctx, CompiledPixelShader* shad
     PacketWriter out(ctx, __QuiskPixelShaderProgramSize(shader, state.stippled));
     if (!out) return;
     out.at(__QuiskLoadPixelShader(out.position(), shader, state.stippled));
-    chip.shadow[REG_PROGRAM_DEPTH] = 1;
+    chip.shadow[REG_PROGRAM_DEPTH] = PROGRAM_DEPTH_FRACTIONS;
   } else if (!shader->constantsCopied || state.constantsOwner != shader) {
     if (PacketWriter out(ctx, constantRoom); out) out.at(writeConstants(out.position(), *shader));
   }

@@ -169,7 +169,7 @@ void __TavikActivateUSProgram(ContextRecord* ctx, CompiledPixelShader* shader) {
     shadow[REG_PROGRAM] = code.configuration;
     shadow[REG_PROGRAM_SIZE] = code.size;
     shadow[REG_PROGRAM_BASE] = layout.codeOffset;
-    shadow[REG_PROGRAM_DEPTH] = 1;
+    shadow[REG_PROGRAM_DEPTH] = PROGRAM_DEPTH_FRACTIONS;
     std::copy_n(code.level, 4, &shadow[REG_PROGRAM_LEVELS]);
     shadow[REG_PROGRAM_PAGE] = PROGRAM_LARGER_STORES;
     shadow[REG_PROGRAM_HIGH] = code.highAlu;

@@ -42,7 +42,7 @@ std::uint32_t* __TavikEmitPixelShaderRegisters(std::uint32_t* out, CompiledLayou
     out = writeRegister(out, REG_PROGRAM_HIGH, code.highAlu);
   }
   out = writeRegisters(out, REG_PROGRAM, {code.configuration, code.size, layout->codeOffset});
-  out = writeRegister(out, REG_PROGRAM_DEPTH, 1);
+  out = writeRegister(out, REG_PROGRAM_DEPTH, PROGRAM_DEPTH_FRACTIONS);
   out = writeRegisters(out, REG_PROGRAM_LEVELS, code.level, 4);
   out = writeRegisters(out, REG_RASTER_COUNT, {output.countWord, output.interpolators.control});
   out = writeRegisters(out, REG_ROUTES, output.interpolators.word, output.interpolators.count());

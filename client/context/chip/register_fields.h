@@ -350,6 +350,10 @@ constexpr std::uint32_t outputChannels(OutputChannel first, OutputChannel second
   return std::uint32_t{first} | std::uint32_t{second} << 2 | std::uint32_t{third} << 4 | std::uint32_t{fourth} << 6;
 }
 
+// REG_PROGRAM_DEPTH: the factor of a fragment program's depth.
+constexpr std::uint32_t PROGRAM_DEPTH_FRACTIONS = 1;  // 2^24 - 1
+constexpr std::uint32_t PROGRAM_DEPTH_COPIES = 2;     // 2^24: depths sampled from a depth buffer are stored unchanged
+
 // REG_PROGRAM_PAGE: the part of the stores that is written.
 constexpr std::uint32_t PROGRAM_PAGE = 0xF;
 constexpr std::uint32_t PROGRAM_LARGER_STORES = 0x10;

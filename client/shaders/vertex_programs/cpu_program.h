@@ -47,10 +47,7 @@ struct VertexShaderSwPrivate {
   std::vector<Input> inputs;
   std::vector<Constant> constants, variants;  // values of `variants` are copied to each vertex
   float normalW = 0;                          // w of the normal: 1 for ARB programs, 0 for shaders
-  // Outputs for the current state
-  bool writesPointSize = false;
-  std::uint32_t rectangles = 0;  // bit mask: texture sets with a scale
-  std::array<float, 2> rectangleScale[8] = {};
+  bool writesPointSize = false;               // in the current state
 };
 constexpr std::uint32_t swOutputs = 15, swZero = swOutputs;
 

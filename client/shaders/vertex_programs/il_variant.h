@@ -22,7 +22,7 @@ enum : std::uint32_t {
   VARIANT_KEY_SOFT_POINTS = 0x20,
 };
 constexpr int variantKeyFogSet = 8, variantKeyPositionSet = 12;  // four bits each, 0: none
-constexpr int variantKeyRectangles = 16;                         // one bit per unit
+constexpr int variantKeyRectangles = 16;                         // one bit per unit; the last field
 
 // Native vertex-engine code, for contexts without the option ILVertexShader.
 struct EngineProgram {
@@ -64,7 +64,7 @@ struct ILVertexShaderVariant {
   std::vector<ShaderVariable> variables;  // for the software transform
   ProgramCounts counts;
   std::unique_ptr<EngineProgram> engine;
-  ILVertexShaderVariant* withoutFogFactor = nullptr;  // see softwareVariant; null: not created yet
+  ILVertexShaderVariant* onCpu = nullptr;  // see softwareVariant; null: not created yet
 };
 
 struct ILVSVariantCache {
@@ -88,8 +88,8 @@ ILVSVariantCache& variantCache(const ContextRecord* ctx, VertexShaderObject& obj
 // The variant that validation has selected, without checking the state again: for each vertex, and for other code that
 // runs after validation. All variants of a shader have the same inputs and counts.
 ILVertexShaderVariant* validatedVariant(ContextRecord* ctx);
-// The variant for the software transform, which computes the fog factor itself and needs the fog coordinate from the
-// program; the raster position keeps that even without fog. The caller holds the lock.
+// The variant for the software transform, which computes the fog factor and normalises texture coordinates itself: the
+// raster position keeps the program's own results. The caller holds the lock.
 ILVertexShaderVariant* softwareVariant(ContextRecord* ctx, ILVertexShaderVariant* variant);
 // The last used variant of the current shader; null: none.
 ILVertexShaderVariant* lastVariant(ContextRecord* ctx);

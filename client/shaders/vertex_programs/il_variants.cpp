@@ -250,12 +250,12 @@ ILVertexShaderVariant* validatedVariant(ContextRecord* ctx) {
 
 ILVertexShaderVariant* softwareVariant(ContextRecord* ctx, ILVertexShaderVariant* variant) try {
   VertexShaderObject& object = *ctx->vertexPrograms.current;
-  if (!variant || variant->key & VARIANT_KEY_FOG_PASSED || !object.writes(SHADER_OUT_FOG)) return variant;
-  if (!variant->withoutFogFactor) {
-    const std::uint32_t key = (variant->key & ~VARIANT_KEY_FOG_MODE) | VARIANT_KEY_FOG_PASSED;
-    variant->withoutFogFactor = withKey(ctx, object, variantCache(ctx, object), key);
-  }
-  return variant->withoutFogFactor;
+  if (!variant) return nullptr;
+  std::uint32_t key = variant->key & ((1u << variantKeyRectangles) - 1);
+  if (object.writes(SHADER_OUT_FOG)) key = (key & ~VARIANT_KEY_FOG_MODE) | VARIANT_KEY_FOG_PASSED;
+  if (key == variant->key) return variant;
+  if (!variant->onCpu) variant->onCpu = withKey(ctx, object, variantCache(ctx, object), key);
+  return variant->onCpu;
 } catch (const std::bad_alloc&) {
   return nullptr;
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "client/shaders/fragment/driver_programs/ffx_pixel.h"
+#include "client/texture/combiner_functions.h"
 
 namespace {
 
@@ -124,11 +125,14 @@ constexpr Combiner combiners[] = {
     {GL_MODULATE_SIGNED_ADD_ZOX, IL_MAD, {0, 2, 1}, 0, ilBias},
     {GL_MODULATE_SUBTRACT_ZOX, IL_MAD, {0, 2, 1}, 0, ilNegateAll},
 };
+constexpr const Combiner* combinerOf(GLenum function) {
+  return std::ranges::find(combiners, function, &Combiner::function);
+}
+static_assert(eachCombiner([](GLenum function) { return combinerOf(function) != std::end(combiners); }));
 
 void combine(FfxPixelProgram& p, int unit, GLenum function, std::uint32_t write, std::uint32_t scaleCode,
              std::uint32_t firstModifier, const ILOperand (&operands)[3]) {
-  const Combiner* row = std::ranges::find(combiners, function, &Combiner::function);
-  if (row == std::end(combiners)) row = combiners;
+  const Combiner* const row = combinerOf(function);
   const auto source = [&](unsigned i) {
     const unsigned number = row->order[i];
     const std::uint32_t bits = number == 0 ? row->firstModifier | firstModifier : number == 1 ? row->secondModifier : 0;

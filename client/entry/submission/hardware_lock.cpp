@@ -29,8 +29,8 @@ int thisThread() {
 
 // 1: the kernel had to be called, since another client holds the lock word or held it last.
 int acquireLockWord(ScreenPrivate* screen, std::uint32_t id) {
-  noteLockWanted(Lock::hardware);
-  noteLockTaken(Lock::hardware);
+  checkLockOrder(Lock::hardware);
+  addHeldLock(Lock::hardware);
   volatile std::uint32_t* word = &screen->util->sarea->hardwareLock;
   std::uint32_t expected = id;
   if (__atomic_compare_exchange_n(word, &expected, id | hardwareLockHeld, false, __ATOMIC_ACQUIRE, __ATOMIC_RELAXED))
@@ -40,7 +40,7 @@ int acquireLockWord(ScreenPrivate* screen, std::uint32_t id) {
 }
 
 void releaseWord(ScreenPrivate* screen, std::uint32_t id) {
-  noteLockReleased(Lock::hardware);
+  removeHeldLock(Lock::hardware);
   volatile std::uint32_t* word = &screen->util->sarea->hardwareLock;
   std::uint32_t expected = id | hardwareLockHeld;
   // The exchange fails if the kernel has marked the word, because a process waits for it.

@@ -190,11 +190,10 @@ void waitForOldBuffers(const DrawablePrivate* drawable) {
 
 extern "C" {
 
-DrawablePrivate* tnxX11CreateDrawablePrivate(_XDisplay* display, DRIUtilScreen* util, DRIUtilDrawable* utilDrawable,
+DrawablePrivate* tnxX11CreateDrawablePrivate(_XDisplay*, DRIUtilScreen* util, DRIUtilDrawable* utilDrawable,
                                              const DRIModes* modes) {
   auto* drawable = new (std::nothrow) DrawablePrivate{};
   if (!drawable) return nullptr;
-  drawable->display = display;
   drawable->util = utilDrawable;
   drawable->screen = util->driverPrivate();
   drawable->drawableLock = &util->sarea->drawableLock;

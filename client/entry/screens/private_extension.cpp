@@ -43,7 +43,7 @@ KnownDisplay* findKnown(const Display* display) {
 
 bool isOtherThread(std::thread::id thread) { return thread != std::this_thread::get_id(); }
 
-// In a forked child, the other threads no longer exist. notify_all() would wait for those that waited.
+// In a forked child, the other threads no longer exist. notify_all() would wait for one that was waiting.
 void resetInChild() {
   for (KnownDisplay& entry : known) std::erase_if(entry.users, isOtherThread);
   new (&useEnded) std::condition_variable;
@@ -58,7 +58,7 @@ int closeDisplay(Display* display, XExtCodes*) {
   }
   XUnlockDisplay(display);  // if the program has locked it, the others would wait for that
   {
-    std::unique_lock<std::mutex> lock(mutex);
+    std::unique_lock<std::mutex> lock(mutex);  // a condition variable accepts no other type
     useEnded.wait_for(lock, std::chrono::seconds(5), [display] {
       const KnownDisplay* const entry = findKnown(display);
       return !entry || std::ranges::none_of(entry->users, isOtherThread);

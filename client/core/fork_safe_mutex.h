@@ -18,18 +18,18 @@ class [[gnu::visibility("hidden")]] ForkSafeMutex : public std::mutex {
   }
 
   void lock() {
-    noteLockWanted(Lock::leaf);
+    checkLockOrder(Lock::leaf);
     std::mutex::lock();
-    noteLockTaken(Lock::leaf);
+    addHeldLock(Lock::leaf);
   }
   bool try_lock() {
     const bool taken = std::mutex::try_lock();
-    if (taken) noteLockTaken(Lock::leaf);
+    if (taken) addHeldLock(Lock::leaf);
     return taken;
   }
   void unlock() {
     std::mutex::unlock();
-    noteLockReleased(Lock::leaf);
+    removeHeldLock(Lock::leaf);
   }
 
  private:

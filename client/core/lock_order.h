@@ -20,8 +20,10 @@ inline constexpr const char* lockNames[] = {
 inline constexpr unsigned lockKinds = sizeof lockNames / sizeof *lockNames;
 
 // How often the calling thread has taken each lock. Those of objects that contexts could share, but do not, are left
-// out: no other thread waits for them.
+// out: no other thread waits for them. `mayAskServer` depends on this in all builds, but in the fast one only on the
+// locks before the hardware lock: the others are not counted there.
 inline constinit thread_local unsigned heldLocks[lockKinds] = {};
+inline constexpr unsigned countedLocks = selfChecks ? lockKinds : static_cast<unsigned>(Lock::threads);
 
 // Null: the thread holds neither `first` nor a later lock.
 inline const char* heldLockFrom(Lock first) {
@@ -36,7 +38,7 @@ inline bool holdsLockBefore(Lock lock) {
 }
 
 // Called before the thread waits for the lock.
-inline void noteLockWanted(Lock lock) {
+inline void checkLockOrder(Lock lock) {
   if constexpr (selfChecks) {
     const auto kind = static_cast<unsigned>(lock);
     const bool isLeaf = lock == Lock::leaf;
@@ -45,21 +47,20 @@ inline void noteLockWanted(Lock lock) {
       failSelfCheck("the %s is taken under the %s", lockNames[kind], held);
   }
 }
-// Only the checked build counts the hardware lock and those after it.
-inline void noteLockTaken(Lock lock) {
-  if (selfChecks || lock < Lock::threads) heldLocks[static_cast<unsigned>(lock)]++;
+inline void addHeldLock(Lock lock) {
+  if (const auto kind = static_cast<unsigned>(lock); kind < countedLocks) heldLocks[kind]++;
 }
-inline void noteLockReleased(Lock lock) {
-  if (selfChecks || lock < Lock::threads) heldLocks[static_cast<unsigned>(lock)]--;
+inline void removeHeldLock(Lock lock) {
+  if (const auto kind = static_cast<unsigned>(lock); kind < countedLocks) heldLocks[kind]--;
 }
 
 // For a lock that is released at the end of the scope.
-class NotedLock {
+class HeldLock {
  public:
-  explicit NotedLock(Lock lock) : lock_(lock) { noteLockTaken(lock); }
-  ~NotedLock() { noteLockReleased(lock_); }
-  NotedLock(const NotedLock&) = delete;
-  NotedLock& operator=(const NotedLock&) = delete;
+  explicit HeldLock(Lock lock) : lock_(lock) { addHeldLock(lock); }
+  ~HeldLock() { removeHeldLock(lock_); }
+  HeldLock(const HeldLock&) = delete;
+  HeldLock& operator=(const HeldLock&) = delete;
 
  private:
   Lock lock_;

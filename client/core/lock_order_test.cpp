@@ -10,13 +10,13 @@ namespace {
 
 TEST(LockOrderDeathTest, IsChecked) {
   testing::FLAGS_gtest_death_test_style = "threadsafe";
-  const auto take = [](Lock lock) { noteLockWanted(lock), noteLockTaken(lock); };
+  const auto take = [](Lock lock) { checkLockOrder(lock), addHeldLock(lock); };
   take(Lock::sharedBuffers), take(Lock::threads);
   take(Lock::sharedBuffers);  // the thread has it already
   EXPECT_DEATH(take(Lock::displayLists), "the display list lock is taken under the hardware mutex");
   EXPECT_DEATH(assertMayAskServer(), "a request is sent to the X server under the hardware mutex");
-  std::thread([&] { take(Lock::displayLists), noteLockReleased(Lock::displayLists); }).join();
-  for (const Lock lock : {Lock::sharedBuffers, Lock::threads, Lock::sharedBuffers}) noteLockReleased(lock);
+  std::thread([&] { take(Lock::displayLists), removeHeldLock(Lock::displayLists); }).join();
+  for (const Lock lock : {Lock::sharedBuffers, Lock::threads, Lock::sharedBuffers}) removeHeldLock(lock);
   assertMayAskServer();
 
   static ForkSafeMutex first, second;

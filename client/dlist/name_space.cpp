@@ -13,24 +13,22 @@ constexpr std::uint32_t writing = 0x80000000;
 constexpr std::uint32_t firstMask = 1023;
 constexpr std::uint32_t longestChain = 8;
 
+// A thread holds at most one lock of display lists. It counts only if the lists were shared when it was taken.
+void setListsHeld(bool held) { heldLocks[static_cast<unsigned>(Lock::displayLists)] = held; }
+
 void enterWriter(DisplayListState* space) {
-  noteLockWanted(Lock::displayLists);
+  checkLockOrder(Lock::displayLists);
   for (std::uint32_t seen = space->lock.load();;) {
     seen &= ~writing;
     if (space->lock.compare_exchange_weak(seen, seen | writing)) break;
     std::this_thread::yield();
   }
   while (space->lock.load() != writing) std::this_thread::yield();
-  if (space->shared) noteLockTaken(Lock::displayLists);
-}
-
-// Not noted if the lists have been shared since the lock was taken.
-void noteLeft() {
-  if (heldLocks[static_cast<unsigned>(Lock::displayLists)]) noteLockReleased(Lock::displayLists);
+  setListsHeld(space->shared);
 }
 
 void leaveWriter(DisplayListState* space) {
-  noteLeft();
+  setListsHeld(false);
   space->lock.store(0);
 }
 
@@ -84,15 +82,15 @@ void adopt(ContextRecord* ctx, DisplayListState* space) {
 }  // namespace
 
 void enterReader(DisplayListState* space) {
-  noteLockWanted(Lock::displayLists);
+  checkLockOrder(Lock::displayLists);
   for (std::uint32_t seen = space->lock.load() & ~writing; !space->lock.compare_exchange_weak(seen, seen + 1);
        seen &= ~writing)
     if (seen & writing) std::this_thread::yield();
-  if (space->shared) noteLockTaken(Lock::displayLists);
+  setListsHeld(space->shared);
 }
 
 void leaveReader(DisplayListState* space) {
-  noteLeft();
+  setListsHeld(false);
   space->lock.fetch_sub(1);
 }
 
@@ -109,14 +107,12 @@ ListPause::~ListPause() {
   if (space_) enterReader(space_);
 }
 
-// Asks the X server before the lock is taken: another thread may begin to share the lists, and then wait for the lock.
-static ContextRecord* withItsWindow(ContextRecord* ctx) {
-  if (!ctx->lists.writing) askForWindow(ctx);
-  return ctx;
-}
-
-ListWriter::ListWriter(ContextRecord* ctx)
-    : ctx_(withItsWindow(ctx)), pause_(ctx), space_(ctx->lists.writing ? nullptr : ctx->lists.space) {
+ListWriter::ListWriter(ContextRecord* ctx) : ctx_(ctx) {
+  if (ctx->lists.writing) return;
+  // Before the lock is taken: another thread may begin to share the lists, and then wait for it.
+  askForWindow(ctx);
+  pause_.emplace(ctx);
+  space_ = ctx->lists.space;
   if (!space_) return;
   enterWriter(space_);
   ctx->lists.writing = true;

@@ -53,6 +53,36 @@ TEST_F(Pbuffers, ShrinkToTheLargestSizeOnRequest) {
   glXDestroyPbuffer(program.display, pbuffer);
 }
 
+// To X, a pbuffer is a window: a program can move, resize and destroy it by mistake.
+TEST_F(Pbuffers, IgnoreWhatHappensToTheirWindow) {
+  for (const char* software : {"0", "1"}) {
+    SCOPED_TRACE(software);
+    setenv("lnx_SoftwareRendering", software, 1);
+    context = glXCreateNewContext(program.display, config, GLX_RGBA_TYPE, nullptr, True);
+    const GLXPbuffer pbuffer = create(13, 65);
+    const auto expectWhole = [&](GLubyte red) {
+      GLint box[4];
+      glGetIntegerv(GL_VIEWPORT, box);
+      EXPECT_EQ(std::vector<GLint>(box, box + 4), (std::vector<GLint>{0, 0, 13, 65}));
+      EXPECT_EQ(query(pbuffer, GLX_WIDTH), 13u);
+      glClearColor(float(red) / 255, 0, 0, 1), glClear(GL_COLOR_BUFFER_BIT);
+      std::vector<GLubyte> pixels(800 * 600);
+      glReadPixels(0, 0, 800, 600, GL_RED, GL_UNSIGNED_BYTE, pixels.data());
+      EXPECT_EQ(std::ranges::count(pixels, red), 13 * 65);
+    };
+    XMoveResizeWindow(program.display, pbuffer, 300, 200, 800, 600), XSync(program.display, False);
+    ASSERT_TRUE(glXMakeCurrent(program.display, pbuffer, context));
+    expectWhole(100);
+    XMoveResizeWindow(program.display, pbuffer, -5, 70, 3, 3), XSync(program.display, False);
+    expectWhole(200);
+    XDestroyWindow(program.display, pbuffer), XSync(program.display, False);
+    glClear(GL_COLOR_BUFFER_BIT), glFinish();
+    glXMakeCurrent(program.display, None, nullptr);
+    glXDestroyPbuffer(program.display, pbuffer);
+  }
+  unsetenv("lnx_SoftwareRendering");
+}
+
 // The guard band of a drawable with its own buffers must not show: smooth lines end at the edge, as in windows.
 TEST_F(Pbuffers, EndSmoothLinesLikeWindows) {
   constexpr int size = 32;

@@ -58,7 +58,7 @@ SharedBuffersLock::~SharedBuffersLock() {
 
 void SharedBuffersLock::take() {
   if (word_) {
-    noteLockWanted(Lock::sharedBuffers);
+    checkLockOrder(Lock::sharedBuffers);
     yieldToWaiters(*word_);
     const auto seize = [this](std::uint32_t bits) {
       return !(word_->fetch_or(bits, std::memory_order_acquire) & writer);
@@ -68,7 +68,7 @@ void SharedBuffersLock::take() {
     spinUntil([this] { return (word_->load(std::memory_order_acquire) & ~waiting) == writer; });
     word_->fetch_and(~waiting, std::memory_order_relaxed);  // threads that still wait set it again
     heldWord = word_;
-    if (shared_) noteLockTaken(Lock::sharedBuffers);
+    if (shared_) addHeldLock(Lock::sharedBuffers);
   }
   ctx_->objects.bufferLocks++;
 }
@@ -77,7 +77,7 @@ void SharedBuffersLock::release() {
   ctx_->objects.bufferLocks--;
   if (!word_) return;
   heldWord = nullptr;
-  if (shared_) noteLockReleased(Lock::sharedBuffers);
+  if (shared_) removeHeldLock(Lock::sharedBuffers);
   word_->fetch_and(waiting, std::memory_order_release);
 }
 
@@ -87,12 +87,12 @@ bool holdsBuffersLock(const ContextRecord* ctx) {
 
 SharedBuffersReadLock::SharedBuffersReadLock(ContextRecord* ctx) : word_(lockWord(ctx)) {
   if (!word_) return;
-  noteLockWanted(Lock::sharedBuffers);
+  checkLockOrder(Lock::sharedBuffers);
   spinUntil([this] {
     std::uint32_t readers = word_->load(std::memory_order_relaxed) & ~writer;
     return word_->compare_exchange_weak(readers, readers + 1, std::memory_order_acquire);
   });
-  if (ctx->misc.sharing) noted_.emplace(Lock::sharedBuffers);
+  if (ctx->misc.sharing) counted_.emplace(Lock::sharedBuffers);
 }
 
 SharedBuffersReadLock::~SharedBuffersReadLock() {

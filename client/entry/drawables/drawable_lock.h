@@ -14,18 +14,18 @@ class DrawableLock {
   DrawableLock(volatile std::uint32_t* word, std::uint32_t id) : word_(word), id_(id) {}
 
   void take() {
-    noteLockWanted(Lock::drawable);
+    checkLockOrder(Lock::drawable);
     for (std::uint32_t free = 0;
          !__atomic_compare_exchange_n(word_, &free, id_, false, __ATOMIC_ACQUIRE, __ATOMIC_RELAXED); free = 0)
       while (__atomic_load_n(word_, __ATOMIC_RELAXED)) sched_yield();
-    noteLockTaken(Lock::drawable);
+    addHeldLock(Lock::drawable);
   }
   // Only called by the thread that took it: the word does not distinguish the threads of a client. A client that was
   // stopped may have lost the lock, and another one may hold it now.
   void release() {
     std::uint32_t mine = id_;
-    if (__atomic_compare_exchange_n(word_, &mine, 0, false, __ATOMIC_RELEASE, __ATOMIC_RELAXED))
-      noteLockReleased(Lock::drawable);
+    __atomic_compare_exchange_n(word_, &mine, 0, false, __ATOMIC_RELEASE, __ATOMIC_RELAXED);
+    removeHeldLock(Lock::drawable);
   }
 
  private:

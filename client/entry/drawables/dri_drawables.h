@@ -33,3 +33,4 @@ void destroyDrawable(DRIUtilDrawable* drawable);
 void destroyReleasedDrawables(DRIUtilScreen* screen);  // after a context has released drawables
 void destroyAllDrawables(DRIUtilScreen* screen);       // and the table
 void forgetContext(DRIUtilScreen* screen, const DRIUtilContext* context);
+void forgetPbuffers(DRIUtilScreen* screen);  // its display has been closed: the next one can use their ids again

@@ -15,6 +15,7 @@
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/locks.h"
 #include "client/context/entry/pbuffer.h"
+#include "client/entry/drawables/dri_drawables.h"
 #include "client/entry/drawables/window_probe.h"
 #include "client/entry/memory/hash_entries.h"
 #include "client/entry/memory/managed_surface.h"
@@ -238,6 +239,17 @@ void freeUnused(ScreenPrivate* screen) {
 }
 
 }  // namespace
+
+void forgetPbuffers(DRIUtilScreen* util) {
+  ScreenPrivate* const screen = util->driverPrivate();
+  for (const auto& [id, pbuffer] : hashEntries<Pbuffer>(screen->pbuffers)) {
+    if (pbuffer->screen != util) continue;
+    drmHashDelete(screen->pbuffers, id);
+    pbuffer->window = 0;
+    pbuffer->destroyed = true;
+    freeIfUnused(screen, pbuffer);
+  }
+}
 
 extern "C" {
 

@@ -2,11 +2,14 @@
 // routines that it calls.
 #pragma once
 
+#include <atomic>
+
 #include "abi/ddx_parameter_block.h"
 #include "abi/dri_protocol.h"
 #include "abi/gl_library_records.h"
 #include "abi/pbuffer_hooks.h"
 #include "abi/sarea.h"
+#include "client/context/entry/drawable_info.h"
 #include "client/context/entry/gl_modes.h"
 #include "client/core/forward.h"
 #include "client/entry/submission/pace.h"
@@ -39,22 +42,19 @@ struct DRIUtilContext {
   DRIUtilScreen* screen;
 };
 
-struct DRIUtilDrawable {
+struct DRIUtilDrawable : DrawableInfo {
   std::uint32_t hardwareDrawable;
   DrawablePrivate* driver;
   unsigned long drawable;
   Pace swaps;
   std::int32_t bindCount;
   std::int32_t uses;                    // DrawableUse objects
-  std::uint32_t index;                  // in the shared page's table
-  const volatile std::uint32_t* stamp;  // in that table; &lastStamp: the server has no information
-  std::uint32_t lastStamp;
-  std::int32_t x, y, width, height;
-  std::int32_t clipCount;
-  ClipRect* clips;
-  std::int32_t backX, backY;
-  std::int32_t backClipCount;
-  ClipRect* backClips;
+  const volatile std::uint32_t* stamp;  // in the shared page; &lastStamp: the server has no information
+  struct {
+    std::int32_t x, y;
+    std::int32_t clipCount;
+    ClipRect* clips;
+  } back;
   DRIUtilContext* context;  // the last one bound to it
   DRIUtilScreen* screen;
   bool destroyed;  // by the program, but it is still in use
@@ -62,7 +62,7 @@ struct DRIUtilDrawable {
 
 // The GL library finds the pbuffer hooks through the head.
 struct DRIUtilScreen : DriScreenHead {
-  _XDisplay* display;
+  std::atomic<_XDisplay*> display;  // null: closed, but other threads still have its contexts
   std::int32_t number;
   DriverRoutines routines;
   std::int32_t ddxMajor, ddxMinor, ddxPatch;

@@ -116,6 +116,17 @@ void destroyPbuffers(ScreenPrivate* screen, Display* display) {
 
 }  // namespace
 
+void forgetDisplay(const Display* display) {
+  const ProcessLockGuard lock;
+  for (const ScreenPrivate* screen = allScreens; screen; screen = screen->another)
+    for (const DRIContextNode* node = screen->contexts; node; node = node->nextOfScreen) {
+      DRIUtilScreen* const util = node->util->screen;
+      if (util->display != display) continue;
+      util->display = nullptr;
+      forgetPbuffers(util);
+    }
+}
+
 bool DRIUtilScreen::hasContexts() const {
   const ScreenPrivate* screen = driverPrivate();
   const DRIContextNode* node = screen ? screen->contexts : nullptr;

@@ -56,10 +56,10 @@ extern "C" {
 void tnxX11AquireProcessSpinlock() {
   static const int registered = pthread_atfork(nullptr, nullptr, resetInChild);
   static_cast<void>(registered);
-  noteLockWanted(Lock::process);
+  checkLockOrder(Lock::process);
   tnxX11ProcessSpinlock.mutex.lock();
   tnxX11ProcessSpinlock.held = true;
-  noteLockTaken(Lock::process);
+  addHeldLock(Lock::process);
   ++depth;
 }
 
@@ -68,7 +68,7 @@ void tnxX11ReleaseProcessSpinlock() {
   if (!depth) misused("mirvo: attempt to release process spinlock but caller is not owner\n");
   const bool last = --depth == 0;
   if (last) tnxX11ProcessSpinlock.held = false;
-  noteLockReleased(Lock::process);
+  removeHeldLock(Lock::process);
   tnxX11ProcessSpinlock.mutex.unlock();
   while (last && laterRequests) {
     const LaterRequest* const request = laterRequests;

@@ -20,7 +20,7 @@ class TurnMutex {
   };
 
   void lock() {
-    noteLockWanted(Lock::threads);
+    checkLockOrder(Lock::threads);
     if (!priorities) {
       if (const std::uint32_t others = prioritised_) prioritised_.wait(others);
       return lockInTurn();
@@ -31,7 +31,7 @@ class TurnMutex {
     prioritised_.notify_all();
   }
   void unlock() {
-    noteLockReleased(Lock::threads);
+    removeHeldLock(Lock::threads);
     mutex_.unlock();
   }
 
@@ -48,7 +48,7 @@ class TurnMutex {
   inline static thread_local int priorities;
 
   void lockInTurn() {
-    noteLockTaken(Lock::threads);
+    addHeldLock(Lock::threads);
     if (mutex_.try_lock()) return;
     ++waiting_;
     mutex_.lock();

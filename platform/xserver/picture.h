@@ -16,7 +16,7 @@ std::string savePicture(const std::string& path);
 void keepLastPicture();
 void rememberScreen(const Window& vanishing);
 void forgetLastPicture();
-void forgetPictureIfRendered();  // since then, by clients: they send no request for it
+void forgetPictureIfRendered();  // by direct rendering, which no request reports
 std::string saveLastPicture(const std::string& path);
 
 }  // namespace xserver

@@ -1,5 +1,6 @@
 #include "platform/machine/machine.h"
 
+#include <elf.h>
 #include <fcntl.h>
 #include <poll.h>
 #include <signal.h>
@@ -73,6 +74,13 @@ std::string makeFolder() {
   return folder;
 }
 
+// ELFCLASS32 or ELFCLASS64 for a program's file. ELFCLASSNONE: it is a script, or not there.
+int elfClass(const std::string& file) {
+  char head[EI_NIDENT] = {};
+  std::ifstream(file).read(head, sizeof head);
+  return std::string_view(head, SELFMAG) == ELFMAG ? head[EI_CLASS] : ELFCLASSNONE;
+}
+
 struct Start {
   std::vector<std::string> command, environment;
   int input = -1, output = -1, errors = -1;
@@ -94,6 +102,8 @@ pid_t startProcess(Start start) {
     if (!variable.ends_with('=')) variables.push_back(variable.data());
   variables.push_back(nullptr);
 
+  const std::string file = findProgram(words[0]);
+  const int kind = elfClass(file);
   const pid_t parent = getpid();
   const pid_t process = fork();
   if (process != 0) return process;
@@ -113,9 +123,14 @@ pid_t startProcess(Start start) {
   const int streams[] = {start.input, start.output, start.errors};
   for (int i = 0; i < 3; i++)
     if (streams[i] >= 0) dup2(streams[i], i);
-  execvpe(words[0], words.data(), variables.data());
+  // execvpe passes a program that the system cannot run on to the shell, as if it were a script.
+  if (kind != ELFCLASSNONE)
+    execve(file.c_str(), words.data(), variables.data());
+  else
+    execvpe(words[0], words.data(), variables.data());
   const int error = errno;
-  dprintf(2, "%s: %s\n", words[0], strerror(error));
+  const bool has32Bits = kind == ELFCLASS32 && (error == ENOEXEC || error == ENOENT);  // ENOENT: there is no loader
+  dprintf(2, "%s: %s\n", words[0], has32Bits ? "this system runs no 32-bit programs" : strerror(error));
   _exit(error == ENOENT ? 127 : 126);
 }
 
@@ -137,6 +152,14 @@ void waitForEnd(pid_t process) {
 }
 
 }  // namespace
+
+std::string findProgram(const std::string& name) {
+  if (name.find('/') != std::string::npos) return name;
+  std::istringstream folders(std::getenv("PATH") ? std::getenv("PATH") : "");
+  for (std::string folder; std::getline(folders, folder, ':');)
+    if (const std::string path = folder + "/" + name; access(path.c_str(), X_OK) == 0) return path;
+  return name;
+}
 
 int waitForExit(pid_t process) {
   int status = 0;

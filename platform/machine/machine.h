@@ -57,6 +57,9 @@ class Machine {
   int xserverCommands = -1;
 };
 
+// The file of a command, as the system finds it.
+std::string findProgram(const std::string& name);
+
 // Waits for a process. Returns its exit code, or 128 + the signal that ended it.
 int waitForExit(pid_t process);
 

@@ -1,4 +1,5 @@
 // The behaviour of ./run, tested with the program behind it.
+#include <elf.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <png.h>
@@ -75,6 +76,15 @@ TEST_F(Run, EndsWithTheProgramsExitCode) {
   EXPECT_EQ(machinesLeft(), 0);
 }
 
+// A program for a processor that no system has: it must not be read as a script.
+TEST_F(Run, SaysThatAProgramCannotRunHere) {
+  const std::string program = place / "program";
+  std::ofstream(program) << ELFMAG << char(ELFCLASS32) << std::string(59, '\0');
+  files::permissions(program, files::perms::owner_all);
+  EXPECT_EQ(machine::waitForExit(start({program})), 126);
+  EXPECT_EQ(errors(), program + ": this system runs no 32-bit programs\n");
+}
+
 TEST_F(Run, ReportsInvalidOptionsInOneLine) {
   const std::string script = place / "script";
   std::ofstream(script) << "wait 1\npresss Return\nmotion 3\n";
@@ -88,6 +98,8 @@ TEST_F(Run, ReportsInvalidOptionsInOneLine) {
       {{"--size", "huge", "true"}, {"--size huge: a size is WIDTHxHEIGHT"}, 1},
       {{"--card", "0x5A41", "--size", "5000x200", "true"}, {"--size 5000x200"}, 1},
       {{"--card", "0x9999", "true"}, {"--card 0x9999: no such card"}, 1},
+      {{"--card", "0x14E44", "true"}, {"--card 0x14E44: no such card"}, 1},
+      {{"--capabilities", "abc", "true"}, {"--capabilities abc: it takes a whole number"}, 1},
       {{"--options", "debgu=1", "true"}, {"--options debgu=1"}, 1},
       {{"--script", "/no/script", "true"}, {"--script /no/script"}, 1},
       {{"--picture", "/no/picture.png", "true"}, {"--picture /no/picture.png"}, 1},

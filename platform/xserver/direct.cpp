@@ -63,7 +63,7 @@ void takeIndex(Window& window) {
 
 void dropDrawable(Window& window) {
   if (!window.direct.drawable) return;
-  if (window.mapped && window.place.viewable) forgetLastPicture();  // which lacks what clients have rendered since
+  forgetPictureIfRendered();  // later the window no longer counts
   drmDestroyDrawable(device.dri->device, window.direct.drawable);
   if (window.direct.index >= 0) {
     setStamp(window.direct.index);

@@ -118,7 +118,8 @@ class DirectClient : public WireClient {
 class Direct : public testing::TestWithParam<const char*> {
  protected:
   void SetUp() override {
-    board = std::make_unique<machine::Machine>(machine::MachineSettings{.card = GetParam(), .screenSize = "304x200"});
+    board = std::make_unique<machine::Machine>(
+        machine::MachineSettings{.card = GetParam(), .screenSize = "304x200", .keepLastPicture = true});
     setenv("MIRVO_MACHINE", board->folder().c_str(), 1);
   }
   void TearDown() override {
@@ -146,6 +147,30 @@ TEST_P(Direct, ClientDrawingIsVisible) {
   ASSERT_EQ(picture.width, 304);
   ASSERT_EQ(picture.height, 200);
   EXPECT_EQ(std::count(picture.pixels.begin(), picture.pixels.end(), 0xFFFF8000u), 400);
+}
+
+// A game leaves full screen before it ends: its window is moved under another one, where it loses its contents.
+TEST_P(Direct, LastPictureShowsTheLastRendering) {
+  DirectClient client(board->display());
+  client.connect();
+  const uint32_t desktop = client.window(0, 0, 304, 200), around = client.window(0, 0, 304, 200),
+                 game = client.window(0, 0, 304, 200);
+  client.send(X_ChangeWindowAttributes, 0, {game, CWBackPixel, 0});
+  client.send(X_ReparentWindow, 0, {game, around, 0});
+  const auto countShown = [&](uint32_t colour) {
+    const std::string file = board->folder() + "/shown.png";
+    board->savePicture(file);
+    const TestPicture picture(file);
+    return std::ranges::count(picture.pixels, 0xFF000000 | colour);
+  };
+  ASSERT_EQ(client.error(), 0);
+  client.fill(client.block.frontBuffer, 20, 30, 40, 10, 0xFF8000);
+  client.send(X_ReparentWindow, 0, {game, desktop, 0});
+  client.send(X_UnmapWindow, 0, {around});
+  ASSERT_EQ(client.error(), 0);
+  EXPECT_EQ(countShown(0xFF8000), 400);
+  client.fill(client.block.frontBuffer, 20, 30, 10, 10, 0x0080FF);  // the game goes on
+  EXPECT_EQ(countShown(0x0080FF), 100);
 }
 
 TEST_P(Direct, ClipListsFollowWindowChanges) {

@@ -73,6 +73,17 @@ TEST(Requests, InvalidOnesReturnErrors) {
   EXPECT_EQ(victim.receive()[0], 1);
 }
 
+// Video players create their window with it and the root window's colormap.
+TEST(Requests, FirstVisualIsThatOfTheRootWindow) {
+  TestServer server;
+  Display* display = XOpenDisplay(server.display.c_str());
+  ASSERT_TRUE(display);
+  XVisualInfo first;
+  ASSERT_TRUE(XMatchVisualInfo(display, 0, DefaultDepth(display, 0), TrueColor, &first));
+  EXPECT_EQ(first.visual, DefaultVisual(display, 0));
+  XCloseDisplay(display);
+}
+
 TEST(Requests, DisconnectFreesResources) {
   TestServer server;
   WireClient watcher(server.display);

@@ -168,7 +168,6 @@ void map(Client* client, Window& window) {
   }
   fillScreenIfAsked(window);
   window.mapped = true;
-  if (window.parent->place.viewable && !window.inputOnly) forgetLastPicture();
   xEvent event = makeEvent(MapNotify);
   event.u.mapNotify.window = window.id;
   event.u.mapNotify.override = window.overrideRedirect;

@@ -457,6 +457,17 @@ TEST(Windows, LastPictureShowsTheLastDrawing) {
        [](Program& program, Window outer, Window inner, GC) {
          XReparentWindow(program.display, inner, outer, 100, 0);
        }},
+      {"full screen left by a game that ends", drawn,
+       [](Program& program, Window outer, Window inner, GC) {
+         const Window desktop =
+             XCreateSimpleWindow(program.display, DefaultRootWindow(program.display), 0, 0, 200, 100, 0, 0, 0);
+         XLowerWindow(program.display, desktop);
+         XMapWindow(program.display, desktop);
+         XReparentWindow(program.display, inner, desktop, 0, 0);
+         XUnmapWindow(program.display, outer);
+         program.events();
+         XDestroyWindow(program.display, outer);
+       }},
       {"drawn after an unmap", later,
        [](Program& program, Window outer, Window inner, GC gc) {
          XUnmapWindow(program.display, inner);

@@ -29,17 +29,6 @@ inline ClipCorner cornerAt(SoftwareVertex* vertex) {
   return {vertex, {x, y, z, w}, 0};
 }
 
-// A corner is in the plane if floats cannot tell it from one: outcodes are computed in floats.
-template <class Number>
-double planeDistance(const float plane[4], const Number (&point)[4]) {
-  double distance = 0, size = 0;
-  for (int i = 0; i < 4; ++i) {
-    const double part = plane[i] * double{point[i]};
-    distance += part, size += std::fabs(part);
-  }
-  return std::fabs(distance) < size * 0x1p-22 ? 0 : distance;
-}
-
 template <bool user>
 void findDistance(const ContextRecord* ctx, ClipCorner& corner, const float plane[4]) {
   const bool inEyeSpace = user && pointToClip(ctx) == &SoftwareVertex::eye;

@@ -52,6 +52,7 @@ class Clipper {
   };
   static Corner cornerAt(const Vertex* vertex);
   void setLimits(const std::array<float, 2>& limits);
+  double distance(unsigned side, const std::array<double, 4>& clip) const;
   Corner between(const Corner& inside, const Corner& beyond, std::uint32_t edge, unsigned side);
 
   const View& view;

@@ -21,18 +21,21 @@ inline constexpr int userCodeShift = 22;
 struct ClipCorner {
   SoftwareVertex* vertex;
   double clip[4];
-  double distance;  // from the plane that clips now; negative: outside
+  double userPoint[4];  // the point that user planes clip
+  double distance;      // from the plane that clips now; negative: outside
 };
 
-inline ClipCorner cornerAt(SoftwareVertex* vertex) {
-  const auto& [x, y, z, w] = vertex->clip;
-  return {vertex, {x, y, z, w}, 0};
+inline ClipCorner cornerAt(const ContextRecord* ctx, SoftwareVertex* vertex) {
+  ClipCorner corner;
+  corner.vertex = vertex;
+  std::ranges::copy(vertex->clip, corner.clip);
+  std::ranges::copy(vertex->*pointToClip(ctx), corner.userPoint);
+  return corner;
 }
 
 template <bool user>
-void findDistance(const ContextRecord* ctx, ClipCorner& corner, const float plane[4]) {
-  const bool inEyeSpace = user && pointToClip(ctx) == &SoftwareVertex::eye;
-  corner.distance = inEyeSpace ? planeDistance(plane, corner.vertex->eye) : planeDistance(plane, corner.clip);
+void findDistance(ClipCorner& corner, const float plane[4]) {
+  corner.distance = planeDistance(plane, user ? corner.userPoint : corner.clip);
 }
 
 // Makes `vertex` the corner where an edge crosses the plane. The direction of the edge makes no difference; with user
@@ -44,17 +47,19 @@ ClipCorner cornerBetween(ContextRecord* ctx, InterpolateProc interpolate, Softwa
   const ClipCorner &from = swaps ? outside : inside, &to = swaps ? inside : outside;
   const double t = from.distance / (from.distance - to.distance);
   const auto mix = [t](double a, double b) { return a + t * (b - a); };
-  ClipCorner corner = {vertex, {}, 0};
+  ClipCorner corner;
+  corner.vertex = vertex;
   float eye[4];
   for (int i = 0; i < 4; ++i) {
     corner.clip[i] = mix(from.clip[i], to.clip[i]);
+    corner.userPoint[i] = mix(from.userPoint[i], to.userPoint[i]);
     eye[i] = static_cast<float>(mix(from.vertex->eye[i], to.vertex->eye[i]));
   }
   for (int i = 0; i < 3 && !user; ++i)
     if (plane[i] != 0) corner.clip[i] = -plane[i] * plane[3] * corner.clip[3];
   interpolate(ctx, vertex, to.vertex, from.vertex, static_cast<float>(t));
   for (int i = 0; i < 4; ++i) vertex->clip[i] = static_cast<float>(corner.clip[i]);
-  if (user) std::copy_n(eye, 4, vertex->eye);
+  if (user) std::ranges::copy(eye, vertex->eye);
   vertex->color = vertex->frontColor;
   return corner;
 }

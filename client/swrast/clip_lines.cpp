@@ -13,12 +13,13 @@ constexpr std::uint32_t litColor = VERTEX_FRONT_COLOR | VERTEX_NORMAL | VERTEX_E
 // The part of a line that clipping has left. Each end has its own vertex for the intersection with a plane.
 class ClippedLine {
  public:
-  ClippedLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) : ends{cornerAt(a), cornerAt(b)}, ctx_(ctx) {}
+  ClippedLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b)
+      : ends{cornerAt(ctx, a), cornerAt(ctx, b)}, ctx_(ctx) {}
 
   // False: the whole line is outside.
   template <bool user>
   bool clipTo(const float plane[4]) {
-    for (ClipCorner& end : ends) findDistance<user>(ctx_, end, plane);
+    for (ClipCorner& end : ends) findDistance<user>(end, plane);
     if (ends[0].distance < 0 && ends[1].distance < 0) return false;
     for (int i = 0; i < 2; ++i) {
       if (!(ends[i].distance < 0)) continue;

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "client/context/context.h"
 #include "client/vertex/clip_planes.h"

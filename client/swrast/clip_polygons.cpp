@@ -1,6 +1,7 @@
 // Polygon clipping: against the view volume and the user planes, one plane at a time. The result is drawn as a fan.
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "client/context/context.h"
 #include "client/context/swrast/raster_procs.h"

@@ -50,8 +50,7 @@ std::uint32_t userPlaneCodes(const ContextRecord* ctx, const SoftwareVertex* ver
   const auto& point = vertex->*pointToClip(ctx);
   std::uint32_t codes = 0;
   for (int i = 0; i < maxClipPlanes; ++i) {
-    const float* const plane = ctx->attribs.transform.clipClipPlanes[i];
-    if (enabled >> i & 1 && plane[0] * point[0] + plane[1] * point[1] + plane[2] * point[2] + plane[3] * point[3] < 0)
+    if (enabled >> i & 1 && planeDistance(ctx->attribs.transform.clipClipPlanes[i], point) < 0)
       codes |= VERTEX_OUTSIDE_USER0 << i;
   }
   return codes;

@@ -22,5 +22,14 @@ inline auto pointToClip(const ContextRecord* ctx) {
 // Called after a vertex program: updates `eye` if user planes apply to it.
 void findPointToClip(ContextRecord* ctx, SoftwareVertex* vertex);
 
+// Negative: the point is outside. Outcodes and clipping need the same sums, in doubles as on the chip: if a corner in
+// the plane were outside for only one of two neighbours, these would not meet.
+template <class Number>
+double planeDistance(const float plane[4], const Number (&point)[4]) {
+  double distance = 0;
+  for (int i = 0; i < 4; ++i) distance += double{plane[i]} * point[i];
+  return distance;
+}
+
 // Outcodes of a vertex for the user planes.
 std::uint32_t userPlaneCodes(const ContextRecord* ctx, const SoftwareVertex* vertex);

@@ -22,6 +22,16 @@ LANES_INLINE void toGrid(Lanes& to, const Lanes& pixels, float grid) {
   to = to < limit ? to : Lanes{} + limit;
 }
 
+typedef double WideLanes __attribute__((vector_size(8 * laneCount)));
+
+// Sets the bit for vertices beyond the plane. In doubles, as in the clipper: if a corner in the plane were outside for
+// only one of two neighbours, these would not meet.
+LANES_INLINE void markBeyond(IntLanes& codes, std::int32_t bit, const Vector& plane, const Lanes (&clip)[4]) {
+  WideLanes distance{};
+  for (unsigned i = 0; i < 4; ++i) distance += double{plane[i]} * __builtin_convertvector(clip[i], WideLanes);
+  codes |= __builtin_convertvector(distance < 0.0, IntLanes) & bit;
+}
+
 LANES_INLINE void project(const View& view, Projected& vertex) {
   const Lanes &x = vertex.clip[0], &y = vertex.clip[1], &z = vertex.clip[2], &w = vertex.clip[3];
   if (!view.dividesByW()) broadcast(vertex.clip[3], 1.0f);
@@ -43,11 +53,8 @@ LANES_INLINE void project(const View& view, Projected& vertex) {
     sides(0, view.discardAdjust[0], view.clipAdjust[0]);
     sides(1, view.discardAdjust[1], view.clipAdjust[1]);
     sides(2, 1.0f, 1.0f);
-    for (unsigned i = 0; i < 6; ++i) {
-      if (!(view.planesOn >> i & 1)) continue;
-      const Vector& plane = view.planes[i];
-      mark(outside::planes + i, plane[0] * x + plane[1] * y + plane[2] * z + plane[3] * w);
-    }
+    for (unsigned i = 0; i < 6; ++i)
+      if (view.planesOn >> i & 1) markBeyond(codes, 1 << (outside::planes + i), view.planes[i], vertex.clip);
   }
 
   Lanes window[3] = {x, y, z};

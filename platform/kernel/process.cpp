@@ -40,7 +40,7 @@ using Transfer = ssize_t(pid_t, const iovec*, unsigned long, const iovec*, unsig
 
 bool transfer(Transfer* transfer, const void* here, const void* there, std::size_t size) {
   iovec mine = {const_cast<void*>(here), size}, theirs = {const_cast<void*>(there), size};
-  return size == 0 || transfer(callingProcess.process, &mine, 1, &theirs, 1, 0) == static_cast<ssize_t>(size);
+  return size == 0 || transfer(callingProcess.thread, &mine, 1, &theirs, 1, 0) == static_cast<ssize_t>(size);
 }
 
 // Returns 0 if the whole range is mapped with this access. A trial write would tell as well, but change the memory.
@@ -48,7 +48,7 @@ int verifyAccess(std::uintptr_t address, std::size_t size, char access, int colu
   const std::uintptr_t end = address + size;
   if (end < address) return fail(keBadAddress);
   char name[32];
-  std::snprintf(name, sizeof name, "/proc/%d/maps", callingProcess.process);
+  std::snprintf(name, sizeof name, "/proc/%d/maps", callingProcess.thread);
   std::FILE* maps = std::fopen(name, "re");
   if (!maps) return fail(keBadAddress);
   char line[512];

@@ -12,6 +12,7 @@ namespace machine {
 
 struct CallingProcess {
   int process = 0;
+  int thread = 0;  // that calls. It runs, while the process's first one may have ended: that has no memory any more.
   bool administrator = false;
   KeFile* file = nullptr;  // the device file of the call; null: none
   // Makes the process perform a task and returns the result; negative: an error. Null: the process has ended.

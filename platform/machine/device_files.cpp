@@ -163,6 +163,7 @@ Answer callDevice(OpenDevice& device, Call call, std::uint64_t a, std::uint64_t 
   if (!slot) return {-ENODEV, {}};
   slot->call = call;
   slot->process = thisProcess;
+  slot->thread = gettid();
   slot->arguments[0] = a;
   slot->arguments[1] = b;
   slot->arguments[2] = c;

@@ -135,7 +135,7 @@ std::int64_t answer(Client& client, CallSlot& slot) {
 void serveSlot(Client& client, CallSlot& slot) {
   while (waitForProgram(slot, client.file)) {
     SlotOfCall call = {slot, client.file};
-    CallFrom from({slot.process, client.administrator, &client.file, performInProgram, &call});
+    CallFrom from({slot.process, slot.thread, client.administrator, &client.file, performInProgram, &call});
     const std::int64_t result = answer(client, slot);
     slot.task.kind = ProcessTask::none;
     slot.result = result;
@@ -161,7 +161,7 @@ int openFile(Client& client) {
   if (client.mailboxFile < 0 || ftruncate(client.mailboxFile, sizeof(Mailbox)) != 0) return -ENOMEM;
   void* place = mmap(nullptr, sizeof(Mailbox), PROT_READ | PROT_WRITE, MAP_SHARED, client.mailboxFile, 0);
   if (place == MAP_FAILED) return -ENOMEM;
-  CallFrom from({client.process, client.administrator, &client.file});
+  CallFrom from({client.process, client.process, client.administrator, &client.file});
   const int result = !client.onBus ? tarnex_open(nullptr, &client.file) : client.administrator ? 0 : -EACCES;
   if (result == 0)
     client.mailbox = static_cast<Mailbox*>(place);
@@ -183,7 +183,7 @@ void closeFile(Client& client) {
     for (std::thread& thread : client.threads)
       if (thread.joinable()) thread.join();
     if (!client.onBus) {
-      CallFrom from({client.process, client.administrator, &client.file});
+      CallFrom from({client.process, client.process, client.administrator, &client.file});
       tarnex_release(nullptr, &client.file);
       reportLostMemory();
     }

@@ -351,6 +351,21 @@ TEST_P(AnyDevice, ServesMoreThreadsThanCallSlots) {
 }
 
 // A program must not hang when the device process has ended.
+TEST_P(AnyDevice, ServesProcessesWhoseFirstThreadHasEnded) {
+  const pid_t client = fork();
+  if (client == 0) {
+    std::thread([first = pthread_self()] {
+      pthread_join(first, nullptr);
+      drm_magic_t magic = 0;
+      _exit(drmGetMagic(open("/dev/dri/card0", O_RDWR), &magic) != 0 || magic == 0);
+    }).detach();
+    syscall(SYS_exit, 0);  // ends this thread only
+  }
+  int status = -1;
+  waitpid(client, &status, 0);
+  EXPECT_EQ(status, 0);
+}
+
 TEST_P(AnyDevice, CallsFailAfterTheDeviceProcessHasEnded) {
   const int file = openClient();
   kill(board->device(), SIGKILL);

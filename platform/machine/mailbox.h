@@ -41,7 +41,8 @@ struct alignas(64) CallSlot {
   std::atomic<std::uint32_t> served;  // a thread of the device serves this slot
   alignas(64) std::atomic<std::uint32_t> turn;
   Call call;
-  std::int32_t process;  // the call's addresses refer to its memory
+  std::int32_t process;
+  std::int32_t thread;  // that calls: the kernel reaches the process's memory through it
   std::uint64_t arguments[3];
   std::int64_t result;  // negative: an error number
   BusPlace place;       // of `map` and `mapPart`

@@ -98,7 +98,8 @@ void writePixmap(xcb_connection_t* server, const GlxPixmap& p, uint32_t* image, 
   const auto send = [&](xcb_void_cookie_t request) { xcb_discard_reply(server, request.sequence); };
   const xcb_gcontext_t gc = xcb_generate_id(server);
   send(xcb_create_gc_checked(server, gc, p.pixmap, 0, nullptr));
-  const uint32_t longest = xcb_get_maximum_request_length(server) - sizeof(xcb_put_image_request_t);
+  // In units of four bytes, like pixels. Long requests have their length in another one after the header.
+  const uint32_t longest = xcb_get_maximum_request_length(server) - sizeof(xcb_put_image_request_t) / 4 - 1;
   const int rows = std::max(int(longest) / width, 1);
   for (int y = area.top; y < area.bottom; y += rows, image += rows * width) {
     const int height = std::min(rows, area.bottom - y);

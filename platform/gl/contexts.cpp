@@ -11,19 +11,19 @@
 #include "client/core/fork_safe_mutex.h"
 #include "platform/gl/displays.h"
 #include "platform/gl/drawables.h"
-#include "platform/gl/driver.h"
 #include "platform/gl/glx_errors.h"
 #include "platform/gl/visuals.h"
 
 struct __GLXcontextRec : GlxContextRecord {  // the driver only knows the base
-  Display* display;
+  std::shared_ptr<DisplayRecord> owner;
   const __GLXFBConfigRec* config;
   DriContextCallbacks callbacks;
   bool bound;              // current in some thread
   int uses;                // ContextUse objects
   bool destroyed;          // by the program; freed once no thread has it current or uses it
-  bool displayClosed;      // while it was current
   GLXDrawable draw, read;  // while it is current
+
+  const DriverExports& driver() const { return *owner->screenRecords[size_t(config->screen)].exports; }
 };
 
 namespace {
@@ -52,8 +52,16 @@ void freeIfUnused(GLXContext context, std::unique_lock<ForkSafeMutex> lock) {
   if (!context->destroyed || context->bound || context->uses) return;
   all.erase(context);
   lock.unlock();
-  context->callbacks.destroyContext(context->display, context->config->screen, context->driverContext);
+  context->callbacks.destroyContext(context->owner->display, context->config->screen, context->driverContext);
   delete context;
+}
+
+// False: there is no such context.
+bool destroy(GLXContext context) {
+  std::unique_lock lock(mutex);
+  if (!all.contains(context)) return false;
+  if (!std::exchange(context->destroyed, true)) freeIfUnused(context, std::move(lock));
+  return true;
 }
 
 // Marks the context as not bound, and frees it if the program has destroyed it.
@@ -93,7 +101,7 @@ void release(bool willRebind) {
   const Current old = current;
   if (!old.context) return;
   current = {};
-  old.context->callbacks.unbindContext(old.context->display, old.context->config->screen, old.draw, old.context,
+  old.context->callbacks.unbindContext(old.context->owner->display, old.context->config->screen, old.draw, old.context,
                                        willRebind);
   giveBack(old.context);
 }
@@ -102,12 +110,7 @@ void release(bool willRebind) {
 // exit handlers may still draw.
 struct ThreadEnd {
   ~ThreadEnd() {
-    if (!current.context || gettid() == getpid()) return;
-    const bool displayClosed = [] {
-      std::lock_guard lock(mutex);
-      return current.context->displayClosed;
-    }();
-    if (!displayClosed) release(false);
+    if (gettid() != getpid()) release(false);
   }
 };
 
@@ -119,19 +122,11 @@ void recordCurrent(const Current& now) {
   now.context->read = now.read;
 }
 
-// The driver's callback takes one drawable for drawing and reading. For two there is `__driUtilBindDrawables`.
 bool bind(GLXContext context, GLXDrawable draw, GLXDrawable read) {
+  Display* const display = context->owner->display;
   const int screen = context->config->screen;
-  if (draw == read) return context->callbacks.bindContext(context->display, screen, draw, context);
-  auto* bindDrawables = driverRoutine<int(Display*, int, unsigned long, unsigned long, GlxContextRecord*)>(
-      context->callbacks.bindContext, "__driUtilBindDrawables");
-  return bindDrawables && bindDrawables(context->display, screen, draw, read, context);
-}
-
-// Did the driver fail to bind the context because it was out of memory?
-bool lackedMemory(GLXContext context) {
-  auto* lacked = driverRoutine<int(const GlxContextRecord*)>(context->callbacks.bindContext, "__driUtilLackedMemory");
-  return lacked && lacked(context);
+  return draw == read ? context->callbacks.bindContext(display, screen, draw, context)
+                      : context->driver().bindDrawables(display, screen, draw, read, context);
 }
 
 // Makes the thread's old context current again after the new one could not be bound.
@@ -176,7 +171,7 @@ Bool makeCurrent(Display* display, GLXDrawable draw, GLXDrawable read, GLXContex
   release(true);
   if (own && !take()) return False;  // another thread has bound it meanwhile
   if (!bind(context, draw, read)) {
-    const int error = lackedMemory(context) ? BadAlloc : BadMatch;
+    const int error = context->driver().lackedMemory(context) ? BadAlloc : BadMatch;
     giveBack(context);
     restore(old);
     if (checkDrawable(display, draw, config, command) && checkDrawable(display, read, config, command))
@@ -197,7 +192,7 @@ GLXContext create(Display* display, const __GLXFBConfigRec* config, GLXContext s
   ScreenRecord* screen = config ? startScreen(display, config->screen) : nullptr;
   if (!screen || !screen->driver.driverScreen) return nullptr;
   auto* context = new __GLXcontextRec{};
-  context->display = display;
+  context->owner = findKnownDisplay(display);
   context->config = config;
   context->visualId = config->visual->visualId;
   const DriVisualInfo visual = {config->visual->visualId, config->screen};
@@ -217,26 +212,19 @@ GLXContext create(Display* display, const __GLXFBConfigRec* config, GLXContext s
 bool isUsed(Display* display, GLXDrawable drawable) {
   std::lock_guard lock(mutex);
   return std::any_of(all.begin(), all.end(), [&](GLXContext context) {
-    return context->display == display && (context->draw == drawable || context->read == drawable);
+    return context->owner->display == display && (context->draw == drawable || context->read == drawable);
   });
 }
 
-bool destroyContexts(Display* display) {
-  if (current.context && current.context->display == display) release(false);
-  std::set<GLXContext> unused;
-  bool allUnused = true;
+void destroyContexts(Display* display) {
+  if (current.context && current.context->owner->display == display) release(false);
+  std::set<GLXContext> ofDisplay;
   {
     std::lock_guard lock(mutex);
-    for (GLXContext context : all) {
-      if (context->display != display) continue;
-      if (context->bound)
-        context->displayClosed = true, allUnused = false;
-      else
-        unused.insert(context);
-    }
+    for (GLXContext context : all)
+      if (context->owner->display == display) ofDisplay.insert(context);
   }
-  for (GLXContext context : unused) glXDestroyContext(display, context);
-  return allUnused;
+  for (GLXContext context : ofDisplay) destroy(context);
 }
 
 extern "C" {
@@ -259,14 +247,7 @@ GLXContext glXCreateNewContext(Display* display, GLXFBConfig config, int renderT
 }
 
 void glXDestroyContext(Display* display, GLXContext context) {
-  if (!context) return;
-  std::unique_lock lock(mutex);
-  if (all.contains(context)) {
-    if (!std::exchange(context->destroyed, true)) freeIfUnused(context, std::move(lock));
-    return;
-  }
-  lock.unlock();
-  reportGlxError(display, GlxBadContext, GlxDestroyContext, 0);
+  if (context && !destroy(context)) reportGlxError(display, GlxBadContext, GlxDestroyContext, 0);
 }
 
 Bool glXMakeCurrent(Display* display, GLXDrawable drawable, GLXContext context) {
@@ -317,9 +298,7 @@ void glXCopyContext(Display* display, GLXContext source, GLXContext destination,
     case Claim::Taken:
       break;
   }
-  auto* copy = driverRoutine<int(GlxContextRecord*, GlxContextRecord*, unsigned long)>(source->callbacks.bindContext,
-                                                                                       "__driUtilCopyContext");
-  const bool copied = copy && copy(source, destination, groups);
+  const bool copied = source->driver().copyContext(source, destination, groups);
   giveBack(destination);
   if (!copied) reportXError(display, BadMatch, GlxCopyContext, 0);
 }

@@ -87,6 +87,10 @@ TEST_F(Contexts, AreReplacedAndDestroyedInOrder) {
   EXPECT_EQ(lastError, 0);
 }
 
+TEST_F(Contexts, AreAvailableInChildrenForkedWhileTheDriverIsLoaded) {
+  if (notes->forkedChild.valid()) EXPECT_EQ(notes->forkedChild.get(), 0);
+}
+
 TEST_F(Contexts, StayCurrentIfAnotherCannotBeBound) {
   EXPECT_TRUE(glXMakeCurrent(display, window, first));
   notes->refused = second;
@@ -173,13 +177,13 @@ TEST_F(Contexts, AreReleasedWhenTheirThreadEnds) {
   inThread([&] { use(first); });
   use(first);
   EXPECT_TRUE(glXMakeCurrent(display, None, nullptr));
-  // Nothing can be released on a display that is closed.
+  // Also on a display that another thread has closed, whose screen only then is no longer needed.
   inThread([&] {
     use(first);
     inThread([&] { XCloseDisplay(std::exchange(display, nullptr)); });
-    taken();
+    EXPECT_EQ(taken().find("destroy screen"), std::string::npos);
   });
-  EXPECT_EQ(taken(), "");
+  EXPECT_TRUE(taken().ends_with("destroy screen\n"));
 }
 
 TEST_F(Contexts, SupportPbufferConfigurationsOfTheDriver) {

@@ -9,8 +9,9 @@
 
 namespace {
 
+// Not present while the display is being closed: the server then frees by itself what the driver releases.
 ServerExtension direct(Display* display) {
-  DisplayRecord* record = findDisplay(display);
+  const std::shared_ptr<DisplayRecord> record = findKnownDisplay(display);
   return record ? record->direct : ServerExtension{};
 }
 
@@ -67,6 +68,7 @@ unsigned long visualKnownToServer(Display* display, int screen, unsigned long vi
 extern "C" {
 
 int XF86DRIQueryDirectRenderingCapable(Display* display, int screen, int* capable) {
+  findDisplay(display);  // a program may begin here, without any GLX function
   ServerCall call(display, direct(display), DriQueryDirectRenderingCapable, DriScreenRequest{{}, screenOf(screen)});
   DriCapableReply reply;
   if (!call.receive(&reply)) return 0;
@@ -75,6 +77,7 @@ int XF86DRIQueryDirectRenderingCapable(Display* display, int screen, int* capabl
 }
 
 int XF86DRIOpenConnection(Display* display, int screen, Word* sareaHandle, char** busId) {
+  findDisplay(display);  // or here
   ServerCall call(display, direct(display), DriOpenConnection, DriScreenRequest{{}, screenOf(screen)});
   DriConnectionReply reply;
   if (!call.receive(&reply)) return 0;

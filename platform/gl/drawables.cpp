@@ -67,8 +67,8 @@ bool useInDriver(Display* display, GLXDrawable id, void (*use)(Display*, DriDraw
   DisplayRecord* const record = findDisplay(display);
   if (!record) return false;
   for (size_t i = 0; i < record->screenRecords.size(); ++i)
-    if (UseDrawable* const useDrawable = record->screenRecords[i].useDrawable)
-      if (useDrawable(display, int(i), id, use)) return true;
+    if (const DriverExports* const exports = record->screenRecords[i].exports)
+      if (exports->useDrawable(display, int(i), id, use)) return true;
   return false;
 }
 

@@ -1,6 +1,7 @@
 #include "platform/gl/driver.h"
 
 #include <dlfcn.h>
+#include <pthread.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -11,11 +12,15 @@
 
 #include "abi/dri_protocol.h"
 #include "abi/glapi.h"
+#include "client/core/fork_safe_mutex.h"
 #include "platform/gl/later_functions.h"
 
 namespace {
 
-using CreateScreen = decltype(&__driCreateScreen);
+struct Driver {
+  decltype(&__driCreateScreen) createScreen;  // null: the driver could not be loaded
+  DriverExports exports;
+};
 
 // The folder of the drivers: LIBGL_DRIVERS_PATH, by default the folder of this library.
 std::string driverFolder() {
@@ -40,13 +45,41 @@ bool find(void* driver, const char* name, Function* function) {
   return *function;
 }
 
-// Loads the driver and passes it this library's services, once per process. Null: loading has failed.
-CreateScreen loadDriver(const std::string& name) {
-  static std::mutex mutex;
-  const std::lock_guard lock(mutex);
-  static std::map<std::string, CreateScreen> loaded;
-  auto [place, isNew] = loaded.try_emplace(name, nullptr);
-  if (!isNew) return place->second;
+// For drivers that do not export a routine for this: another thread may destroy the drawable meanwhile.
+int useFoundDrawable(Display* display, int number, unsigned long id, void (*use)(Display*, DriDrawableRecord*)) {
+  const DriScreenRecord* const screen = __glXFindDRIScreen(display, number);
+  DriDrawableRecord* const drawable =
+      screen && screen->driverScreen ? screen->getDrawable(display, id, screen->driverScreen) : nullptr;
+  if (drawable) use(display, drawable);
+  return drawable != nullptr;
+}
+
+DriverExports findExports(void* driver) {
+  DriverExports found;
+  if (!find(driver, "__driUtilBindDrawables", &found.bindDrawables)) found.bindDrawables = [](auto...) { return 0; };
+  if (!find(driver, "__driUtilLackedMemory", &found.lackedMemory)) found.lackedMemory = [](auto...) { return 0; };
+  if (!find(driver, "__driUtilCopyContext", &found.copyContext)) found.copyContext = [](auto...) { return 0; };
+  if (!find(driver, "__driUtilUseDrawable", &found.useDrawable)) found.useDrawable = useFoundDrawable;
+  return found;
+}
+
+// Held while a driver is loaded. A fork waits for that: in the child, a library that another thread was loading would
+// stay as it is, and could not be loaded again.
+std::mutex loading;
+
+// Loading takes ForkSafeMutex objects under that mutex, so a fork must take them later: the first of them, which
+// registers their handlers, is created before the mutex's own handlers are registered.
+[[maybe_unused]] ForkSafeMutex createdFirst;
+[[maybe_unused]] const int registered =
+    pthread_atfork([] { loading.lock(); }, [] { loading.unlock(); }, [] { loading.unlock(); });
+
+// Loads the driver and passes it this library's services, once per process.
+const Driver& loadDriver(const std::string& name) {
+  const std::lock_guard lock(loading);
+  static std::map<std::string, Driver> loaded;
+  auto [place, isNew] = loaded.try_emplace(name);
+  Driver& result = place->second;
+  if (!isNew) return result;
 
   // The name comes from the server, so it must not lead out of the folder.
   const std::string file = driverFolder() + "/" + name + "_dri.so";
@@ -56,19 +89,19 @@ CreateScreen loadDriver(const std::string& name) {
     const char* reason = dlerror();
     std::fprintf(stderr, "libGL error: the driver \"%s\" could not be loaded: %s\n", name.c_str(),
                  reason ? reason : "not a plain name");
-    return nullptr;
+    return result;
   }
   decltype(&__glapiInitialize) initialize;
   decltype(&__driRegisterExtensions) registerExtensions;
-  CreateScreen createScreen;
-  if (!find(driver, "__driCreateScreen", &createScreen)) return nullptr;
+  if (!find(driver, "__driCreateScreen", &result.createScreen)) return result;
   static const GlapiTable services = {glapiVersion,          _glapi_check_multithread, _glapi_set_context,
                                       _glapi_get_context,    _glapi_set_dispatch,      _glapi_get_dispatch_table_size,
                                       _glapi_add_entrypoint, _glapi_add_entrypoint2};
   if (find(driver, "__glapiInitialize", &initialize)) initialize(&services);
   if (find(driver, "__driRegisterExtensions", &registerExtensions)) registerExtensions();
   findLaterQueries(driver);
-  return place->second = createScreen;
+  result.exports = findExports(driver);
+  return result;
 }
 
 }  // namespace
@@ -79,8 +112,9 @@ void* startDriver(Display* display, int number, ScreenRecord* screen) {
   int major, minor, patch;
   char* name = nullptr;
   if (!XF86DRIGetClientDriverName(display, number, &major, &minor, &patch, &name)) return nullptr;
-  CreateScreen createScreen = loadDriver(name);
+  const Driver& driver = loadDriver(name);
   std::free(name);
-  if (!createScreen) return nullptr;
-  return createScreen(display, number, &screen->driver, int(screen->visuals.size()), screen->visuals.data());
+  if (!driver.createScreen) return nullptr;
+  screen->exports = &driver.exports;
+  return driver.createScreen(display, number, &screen->driver, int(screen->visuals.size()), screen->visuals.data());
 }

@@ -2,6 +2,10 @@
 // reports.
 #include "platform/gl/testing/logging_driver.h"
 
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
 #include <cstdarg>
 #include <cstdio>
 #include <map>
@@ -90,14 +94,18 @@ DriverNotes* driverNotes() { return &notes; }
 void __glapiInitialize(const GlapiTable* table) { note("services %zX", table->version); }
 
 void __driRegisterExtensions() {
+  static bool loaded;
+  notes.forkedChild = std::async(std::launch::async, [] {
+    const pid_t child = fork();
+    if (!child) _exit(!loaded);
+    int status = -1;
+    waitpid(child, &status, 0);
+    return status;
+  });
+  notes.forkedChild.wait_for(std::chrono::milliseconds(50));
+  loaded = true;
   note("extensions: %d %d", _glapi_add_entrypoint("glGenerateMipmapEXT", 897),
        _glapi_add_entrypoint("glGenerateMipmapEXT", 896));
-}
-
-int __driUtilUseDrawable(_XDisplay* display, int, unsigned long id, void (*use)(_XDisplay*, DriDrawableRecord*)) {
-  DriDrawableRecord* const record = getDrawable(display, id, nullptr);
-  if (record) use(display, record);
-  return record != nullptr;
 }
 
 void* __driCreateScreen(_XDisplay* display, int number, DriScreenRecord* record, int configCount,

@@ -22,9 +22,28 @@ enum : std::uint32_t {
 };
 constexpr std::uint32_t noReadIndexWriteBack = 1 << 27;  // bit of the ring's control register
 
-constexpr RingChipWords
-    olderWords = {0x09BC, 0x10000000, 0x70000000, 0x76000000, 0, 0x0736, 0x7FF, 16, 0, {1, 3}, regColourCache / 4},
-    newerWords = {0x10F4, 0xFFFE, 0xFFFE, 2, 0xFFFF, 0x10EC, 0x1FFF, 13, 0x00B405A0, {4, 4}, REG_COLOR_CACHE / 4};
+constexpr RingChipWords olderWords = {.clipControlHeader = 0x09BC,
+                                      .clipControlOn = 0x10000000,
+                                      .clipControlSecond = 0x70000000,
+                                      .clipControlThird = 0x76000000,
+                                      .clipControlOff = 0,
+                                      .clipRectangleHeader = 0x0736,
+                                      .coordinateMask = 0x7FF,
+                                      .coordinateShift = 16,
+                                      .cornerOffset = 0,
+                                      .reserved = {1, 3},
+                                      .destinationCacheHeader = regColourCache / 4};
+constexpr RingChipWords newerWords = {.clipControlHeader = REG_CLIP_RULE / 4,
+                                      .clipControlOn = 0xFFFE,
+                                      .clipControlSecond = 0xFFFE,
+                                      .clipControlThird = 2,
+                                      .clipControlOff = 0xFFFF,
+                                      .clipRectangleHeader = REG_CLIP_RECTANGLES / 4,
+                                      .coordinateMask = 0x1FFF,
+                                      .coordinateShift = 13,
+                                      .cornerOffset = 0x00B405A0,
+                                      .reserved = {4, 4},
+                                      .destinationCacheHeader = REG_COLOR_CACHE / 4};
 
 bool isOlder(int family) { return isOneOf(family, {0x08, 0x19, 0x2F, 0x31}); }
 

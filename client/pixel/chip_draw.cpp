@@ -187,7 +187,7 @@ void __TavikDPBasicConstants(ContextRecord* ctx, ProgramPrivateData* shader, con
 void __TavikDrawPixelsState(ContextRecord* ctx, PacketWriter& out) {
   const ChipContext& chip = ctx->chipContext;
   const bool inScreen = drawsIntoScreen(ctx);
-  out.reg(REG_TEXTURE_CACHE, 0).reg(REG_COLOR_CACHE, 10);
+  out.reg(REG_TEXTURE_CACHE, 0).reg(REG_COLOR_CACHE, COLOR_CACHE_INVALIDATE);
   out.reg(REG_VAP_STATUS, VAP_BYPASSED)
       .reg(REG_CLIP_CONTROL, CLIP_NOTHING_NOR_POINTS)
       .reg(REG_CLIP_FORMAT, inScreen ? CLIP_WINDOW_OFFSETS : 0);
@@ -198,9 +198,8 @@ void __TavikDrawPixelsState(ContextRecord* ctx, PacketWriter& out) {
   if (chip.flags & CHIP_QUISK) out.reg(REG_VERTEX_OUTPUT_1_QUISK, outputOfSet(0)).reg(REG_GENERATED_SETS_QUISK, 0);
   out.reg(REG_DEPTH_SOURCE, 0).reg(REG_DEPTH_CONTROL, depthControlOfImages(ctx));
   if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) {
-    constexpr std::uint32_t constantFog = 0x4BC4;
     const float share = 1 - rasterFogFactor(ctx);
-    out.reg(REG_FOG_MODE, 7).reg(constantFog, static_cast<std::uint32_t>(share * 1023));
+    out.reg(REG_FOG_MODE, FOG_CONSTANT).reg(REG_FOG_CONSTANT, packFogConstant(share));
   }
   if (!inScreen) return;
   out.at(ctx->chip.recordViewport(ctx, out.position(), 1));

@@ -36,6 +36,8 @@ void resetInChild() {
   for (unsigned& count : heldLocks) count = 0;
   noteInheritedContext();
 }
+// As the library is loaded: a fork that has begun in another thread would miss a later registration.
+[[maybe_unused]] const int registered = pthread_atfork(nullptr, nullptr, resetInChild);
 
 [[noreturn]] void misused(const char* message) {
   std::fputs(message, stderr);
@@ -54,8 +56,6 @@ void sendLater(std::function<void()> send) {
 extern "C" {
 
 void tnxX11AquireProcessSpinlock() {
-  static const int registered = pthread_atfork(nullptr, nullptr, resetInChild);
-  static_cast<void>(registered);
   checkLockOrder(Lock::process);
   tnxX11ProcessSpinlock.mutex.lock();
   tnxX11ProcessSpinlock.held = true;

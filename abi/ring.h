@@ -14,13 +14,13 @@
 #pragma once
 
 #include "abi/drm_connection.h"
-#include "abi/ring_registers.h"
+#include "abi/shared_registers.h"
 
 constexpr std::uint32_t engineBusy = 0x80000000;
 
 constexpr std::uint32_t packetFiller = 0x80000000;
 constexpr std::uint32_t packetNop = 0xC0001000;
-constexpr std::uint32_t packetWaitIdle[2] = {0x000005C8, 0x00070000};  // engine idle, caches clean
+constexpr std::uint32_t packetWaitIdle[2] = {0x1720 / 4, 0x00070000};  // REG_WAIT_UNTIL: engine idle, caches clean
 constexpr std::uint32_t longestNop = 0x3FFF;                           // dwords, with its header
 
 // The chip writes a stamp in two halves, so the high half must be the same before and after the low one is read.

@@ -119,7 +119,7 @@ void __TavikBitmapSetup(ContextRecord* ctx, PacketWriter& out, const Attributes&
   const bool inScreen = drawsIntoScreen(ctx);
   out.reg(REG_VAP_STATUS, VAP_BYPASSED)
       .reg(REG_CLIP_CONTROL, CLIP_NOTHING_NOR_POINTS)
-      .reg(REG_CLIP_FORMAT, inScreen ? CLIP_WINDOW_OFFSETS : 0);
+      .reg(REG_VIEWPORT_CONTROL, inScreen ? VIEWPORT_WINDOW_OFFSETS : 0);
   if (inScreen) {
     out.at(ctx->chip.recordViewport(ctx, out.position(), 1));
     out.reg(REG_VIEWPORT_X_OFFSET, 0).reg(REG_VIEWPORT_Y_OFFSET, 0);
@@ -135,7 +135,7 @@ void __TavikBitmapSetup(ContextRecord* ctx, PacketWriter& out, const Attributes&
 void __TavikBitmapRestore(ContextRecord* ctx, PacketWriter& out) {
   const RegisterShadow& shadow = ctx->chipContext.shadow;
   for (const std::uint32_t address :
-       {REG_VAP_STATUS, REG_CLIP_CONTROL, REG_CLIP_FORMAT, REG_POINT_SIZE, REG_VERTEX_OUTPUT_0, REG_VERTEX_SIZE})
+       {REG_VAP_STATUS, REG_CLIP_CONTROL, REG_VIEWPORT_CONTROL, REG_POINT_SIZE, REG_VERTEX_OUTPUT_0, REG_VERTEX_SIZE})
     out.reg(address, shadow[address]);
   if (drawsIntoScreen(ctx)) out.at(__TavikWriteViewportTransform(ctx, out.position()));
 }

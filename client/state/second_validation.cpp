@@ -88,7 +88,7 @@ std::optional<Difference> differentSlot(const char* table, const auto& before, c
 
 bool matters(std::uint32_t address, const Derived& before, const Derived& after) {
   if (address == REG_PROGRAM_BASE) return false;  // programs may be stored at different addresses
-  const std::uint32_t constant = (address - REG_CONSTANT_COLORS) / 16;
+  const std::uint32_t constant = (address - REG_PROGRAM_CONSTANTS) / 16;
   return constant >= 32 || (before.constantsInUse | after.constantsInUse) >> constant & 1;
 }
 

@@ -57,7 +57,7 @@ extern "C" void __TavikTCLSetStreamControlTIMMO(std::uint32_t* control, std::uin
   constexpr std::uint32_t zero = 4, one = 5;
   const std::uint32_t format = components == 1 ? STREAM_OF_BYTES : (components - 1) | STREAM_SIGNED;
   const std::uint32_t z = components == 2 ? zero : 2, w = components == 2 || components == 3 ? one : 3;
-  const std::uint32_t words[] = {format | (route[stream] & 31) << 8 | (normalise ? STREAM_NORMALISED : 0),
+  const std::uint32_t words[] = {format | (route[stream] & 31) << 8 | (normalise ? STREAM_NORMALIZED : 0),
                                  1 << 3 | z << 6 | w << 9 | SWIZZLE_WRITES_ALL};
   std::uint32_t* const lists[] = {control, extension};
   for (int i = 0; i < 2; i++) {

@@ -6,7 +6,7 @@
 #include <cstdint>
 
 #include "abi/blit_registers.h"             // 2D engine
-#include "abi/ring_registers.h"             // command ring
+#include "abi/shared_registers.h"           // command ring and others
 #include "client/context/chip/registers.h"  // 3D engine
 
 // A register of unknown purpose is named after its offset, like the fields of MolenModeRegs.
@@ -84,15 +84,10 @@ enum DisplayRegister : std::uint32_t {
   regVBorder1 = 0x238,
   regDisplayBase1 = 0x23C,  // start of the frame buffer
   regDisplayBase2 = 0x33C,
-  regDisplayOffset1 = 0x224,  // start of the picture
-  regDisplayOffset2 = 0x324,
-  regRightOffset = 0x220,     // the same for the right eye
   regDisplayOrigin1 = 0x350,  // first visible pixel of a tiled picture
   regDisplayOrigin2 = 0x358,
   regDisplayPitch1 = 0x22C,
   regDisplayPitch2 = 0x32C,
-  regDisplayLayout1 = 0x228,  // tiling, stereo
-  regDisplayLayout2 = 0x328,
   regDisplayRouting = 0xD64,  // which controller each output displays
   regDacRouting = 0xD14,      // families 0x19, 0x2F and 0x31 have this instead of regDisplayRouting
   reg0040 = 0x40,
@@ -176,7 +171,6 @@ enum DisplayRegister : std::uint32_t {
   regCommandMode = 0x740,
   regScratchMask = 0x770,  // scratch registers that the chip copies to memory
   regScratchAddress = 0x774,
-  regSurfaceControl = 0xB00,
   regSoftReset = 0xF0,  // holds blocks of the engine in reset
   regHardwareResets = 0xD08,
   regColourCache = 0x325C,  // of the 3D engine; newer chips also have it as REG_COLOR_CACHE

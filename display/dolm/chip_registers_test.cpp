@@ -25,7 +25,7 @@ void eachMatch(const Path& path, const std::regex& pattern, Visit visit) {
 
 std::map<unsigned long, std::string> sharedNames() {
   std::map<unsigned long, std::string> names;
-  for (const char* header : {"display/dolm/chip_registers.h", "abi/blit_registers.h", "abi/ring_registers.h",
+  for (const char* header : {"display/dolm/chip_registers.h", "abi/blit_registers.h", "abi/shared_registers.h",
                              "client/context/chip/registers.h"})
     eachMatch(header, std::regex(R"(^  (\w+) = (0x\w+),)"),
               [&](const std::smatch& match) { names[std::stoul(match[2], nullptr, 16)] = match[1]; });

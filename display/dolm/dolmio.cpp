@@ -7,8 +7,6 @@ namespace {
 enum : std::uint32_t {
   regBridgeIndex = 0xA0,
   regBridgeData = 0xA4,
-  regMemoryIndex = 0x1F8,
-  regMemoryData = 0x1FC,
 };
 constexpr std::uint32_t pllWrite = 0x80, pllKept = 0xFFFFFF40, pllNumber = 0x3F;
 

@@ -1,4 +1,5 @@
 // Setup that only Ferron chips need.
+#include "client/context/chip/register_fields.h"
 #include "display/dolm/zyr.h"
 
 void setUpFerron(const DolmRegisters& io, DolmContext* context, volatile std::uint32_t* registers) {
@@ -10,7 +11,7 @@ void setUpFerron(const DolmRegisters& io, DolmContext* context, volatile std::ui
   constexpr std::uint32_t tilings[4] = {0, 3, 6, 7};
   const std::uint32_t pipes = io.read(regPipesFused) >> 12 & 3;
   io.write(REG_PASS_PIPES, (2u << pipes) - 1);
-  io.write(REG_TILE_CONFIG, 2 * tilings[pipes] | 0x10011);
+  io.write(REG_TILE_CONFIG, packField(TILE_PIPES, tilings[pipes]) | TILE_START);
   Dolm_Sorvan_WaitForIdle(context, registers);
   io.setBits(0x170C, 0x80000000);
   if (io.has(CAP_ALT_TILING)) {

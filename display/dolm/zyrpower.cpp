@@ -1,6 +1,8 @@
 // Puts the chip into a lower power state and wakes it up. The hardware requires this order of steps.
 #include "display/dolm/zyrpower.h"
 
+#include "client/context/chip/register_fields.h"
+
 namespace {
 
 constexpr std::uint32_t regPowerResets = 0xD00;
@@ -261,7 +263,7 @@ void DOLM_PrepDx(DolmContext* context, std::uint32_t* saved) {
   io.changePll(0x01, ~0u, 0x80000);
   if (!io.has(CAP_NO_TRANSFORM) &&
       (io.has(CAP_MOLEN_HOST) || io.has(CAP_TRANSFORM_SLEEPS) || (!io.has(CAP_TAVIK) && !io.has(CAP_OLD_POWER_STATES))))
-    io.setBits(REG_VAP_STATUS, 0x100);
+    io.setBits(REG_VAP_STATUS, VAP_BYPASSED);
   if (io.has(CAP_TAVIK)) io.change(regHardwareResets, 0xF800FFFF, 0x7FC0000);
   io.clearBits(regHardwareResets, 0x311);
 }

@@ -47,7 +47,7 @@ void loadFeedControl(ContextRecord* ctx, VertexFeed feed) {
   chip.path.inlineControl = inlined;
   chip.shadow.change(REG_VAP_CONTROL, VAP_UNITS,
                      packField(VAP_UNITS, inlined ? chip.vertexUnitCountAlt : chip.vertexUnitCount));
-  if (PacketWriter out(ctx, 4); out) out.reg(REG_VAP_RESET, 0).reg(REG_VAP_CONTROL, chip.shadow[REG_VAP_CONTROL]);
+  if (PacketWriter out(ctx, 4); out) out.reg(REG_VAP_WAIT, 0).reg(REG_VAP_CONTROL, chip.shadow[REG_VAP_CONTROL]);
 }
 
 void loadVertexFeed(ContextRecord* ctx, VertexFeed feed) {

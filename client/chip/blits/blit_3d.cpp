@@ -119,7 +119,7 @@ std::uint32_t* startCopies(std::uint32_t* out, std::uint32_t flags = 0) {
   out = writeRegister(out, REG_WINDOW_OFFSET, 0);
   out = writeRegister(out, REG_DEPTH_CONTROL, depths ? DEPTH_ENABLE | DEPTH_WRITE_ENABLE : 0);
   out = writeRegister(out, REG_DEPTH_STENCIL_OPS, DEPTH_ALWAYS);
-  return writeRegister(out, REG_COLOR_MASK, depths ? 0 : ALL_CHANNELS);
+  return writeRegister(out, REG_COLOR_CHANNELS, depths ? 0 : ALL_CHANNELS);
 }
 
 // An image that is wider than the chip can draw is stored in two pieces, the left one at the end of its rows.
@@ -175,7 +175,7 @@ std::uint32_t* __TavikHWBltFunc(GLDrawable* drawable, std::uint32_t* out, BlitRe
   set(REG_TEXTURE_CACHE, 0);
   set(REG_COLOR_CACHE, COLOR_CACHE_INVALIDATE);
   set(REG_DEPTH_CACHE, DEPTH_CACHE_INVALIDATE);
-  set(REG_POINT_VERTEX_CONTROL, 0);
+  set(REG_GENERATED_SETS, 0);
   if (drawable->chip.quisk) set(REG_GENERATED_SETS_QUISK, 0);
   out = __TavikNoGCSetOverrideRendering(drawable, out, request);
   out = __TavikUpdateMultisampleRegsForBlt(drawable, out, request);

@@ -145,7 +145,7 @@ std::uint32_t* __TavikNoGCSetOverrideRendering(GLDrawable* drawable, std::uint32
   set(REG_WAIT_UNTIL, WAIT_3D_IDLE);
   set(REG_VAP_STATUS, VAP_BYPASSED);
   set(REG_CLIP_CONTROL, CLIP_NOTHING_NOR_POINTS);
-  set(REG_CLIP_FORMAT, 0);
+  set(REG_VIEWPORT_CONTROL, 0);
   set(REG_CULL, 0);
   set(REG_FOG_MODE, 0);
   set(REG_ALPHA_TEST, 0);

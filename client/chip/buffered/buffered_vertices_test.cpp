@@ -23,7 +23,7 @@ struct Primitive {
 std::vector<Primitive> primitivesIn(std::span<const std::uint32_t> packets) {
   std::vector<Primitive> primitives;
   for (const RegisterWrite& write : registerWrites(packets)) {
-    if (write.address == immediate::REG_PRIMITIVE) primitives.push_back({write.value, {}});
+    if (write.address == REG_PRIMITIVE) primitives.push_back({write.value, {}});
     if (write.address == immediate::REG_POSITION)
       primitives.back().vertices.push_back(static_cast<int>(std::bit_cast<float>(write.value)));
   }

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "abi/shared_registers.h"
 #include "client/chip/buffers/sample_positions.h"
 #include "client/context/chip/device_ids.h"
 #include "client/context/chip/packets.h"
@@ -22,16 +23,15 @@ namespace {
 // Rows of sample count and pixel width for it; the search for a pattern starts at the last row.
 constexpr float sampleCounts[4][2] = {{1, 1}, {2, 1}, {4, 1}, {6, 1}};
 
-constexpr std::uint32_t memoryControllerIndex = 0x1F8, memoryBanks = 0x75;
-constexpr std::uint32_t surfaceControl = 0xB00, hostPath = 0x130;
+constexpr std::uint32_t memoryBanks = 0x75;  // a register of the memory controller
 
 // The engine must be idle: these registers change while it draws.
 void readChip(ChipDrawable& chip, DRMConnection* connection) {
   tarnex_PM4WaitForIdle(connection);
   __glDRMReadRegister(connection, REG_TILE_CONFIG / 4, &chip.tileConfig);
-  __glDRMReadRegister(connection, surfaceControl / 4, &chip.memoryController[0]);
-  __glDRMReadRegister(connection, hostPath / 4, &chip.memoryController[1]);
-  __glDRMWriteRegister(connection, memoryControllerIndex / 4, memoryBanks);
+  __glDRMReadRegister(connection, regSurfaceControl / 4, &chip.memoryController[0]);
+  __glDRMReadRegister(connection, regHostPath / 4, &chip.memoryController[1]);
+  __glDRMWriteRegister(connection, regMemoryIndex / 4, memoryBanks);
   std::uint32_t* banks = chip.bankChannel;
   __glZOXGetBankChannelSettings(__glDevice->asic.chipClass, connection, banks, banks + 1, banks + 2, banks + 3);
   chip.tileConfig &= ~TILE_GPUS_AND_GRID;

@@ -34,7 +34,7 @@ extern "C" std::uint32_t* __QuiskFlipCRTC(GLDrawable* drawable, std::uint32_t* o
   const ChipDrawable& chip = drawable->chip;
   const FlipParameters& flip = chip.flip;
   *out++ = chip.cacheFlushHeader;
-  *out++ = 3;
+  *out++ = COLOR_CACHE_FLUSH_COPY;
   out = writeRegister(out, REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN);
   if (flip.waitFirst) out = writeFlipWait(out, flip.controllers);
   const DrawBuf* surface = drawable->modes->stereo && drawable->frontRight ? drawable->frontRight : drawable->front;

@@ -1,4 +1,5 @@
 // Switches the display's second image, for the right eye.
+#include "abi/shared_registers.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/context.h"
@@ -6,7 +7,6 @@
 #include "client/context/entry/drawable.h"
 
 extern "C" void __TavikSetStereoEnable(ContextRecord* ctx, int on) {
-  constexpr std::uint32_t offsetControl = 0x228, rightOffset = 0x220;
   constexpr std::uint32_t output = 1u << 17 | 1u << 20, rightLayout = 0x51C0;
   GLDrawable* drawable = ctx->entry.draw;
   std::uint32_t& control = drawable->chip.displayOffsetControl[0];
@@ -18,5 +18,5 @@ extern "C" void __TavikSetStereoEnable(ContextRecord* ctx, int on) {
   }
   const DrawBuf* right = drawable->frontRight ? drawable->frontRight : drawable->front;
   if (PacketWriter out(ctx, 4); out)
-    out.reg(offsetControl, control).reg(rightOffset, right->chipAddress - __glDevice->asic.frameBufferAddress);
+    out.reg(regDisplayLayout1, control).reg(regRightOffset, right->chipAddress - __glDevice->asic.frameBufferAddress);
 }

@@ -1,7 +1,9 @@
 // How the chip distributes images over its pipes, and memory over banks and channels.
+#include "abi/shared_registers.h"
 #include "client/chip/clears/depth_masks.h"
 #include "client/context/chip/chip_drawable.h"
 #include "client/context/chip/device_ids.h"
+#include "client/context/chip/register_fields.h"
 #include "client/context/entry/command_buffer.h"
 #include "client/context/entry/device.h"
 
@@ -15,12 +17,12 @@ extern "C" {
 
 std::uint32_t __TavikGetPipeCount(std::uint32_t tileConfig) {
   constexpr std::uint32_t counts[8] = {1, 1, 1, 2, 2, 2, 3, 4};
-  return counts[tileConfig >> 1 & 7];
+  return counts[unpackField(TILE_PIPES, tileConfig)];
 }
 
 std::uint32_t __TavikGetTileSize(std::uint32_t tileConfig) {
   constexpr std::uint32_t sizes[4] = {8, 16, 32, 32};  // no chip has code 3
-  return sizes[tileConfig >> 4 & 3];
+  return sizes[unpackField(TILE_SIZE, tileConfig)];
 }
 
 std::uint32_t __TavikCalcMaskRamHiZDimensions(std::uint32_t tileConfig, std::uint32_t width, std::uint32_t height,
@@ -59,7 +61,7 @@ int __TavikGetBankChannelSettings(DRMConnection* connection, std::uint32_t* a, s
     return 1;
   }
   std::uint32_t value = 0;
-  __glDRMReadRegister(connection, 0x1FC / 4, &value);
+  __glDRMReadRegister(connection, regMemoryData / 4, &value);
   *a = (value >> 12 & 0xF) + 5;
   *b = (value >> 16 & 0xF) + 5;
   *c = (value & 0xF) + 5;

@@ -25,7 +25,7 @@ std::uint32_t* startDrawing(GLDrawable* drawable, std::uint32_t* out, ProgramPri
   request.tileConfig = drawable->chip.tileConfig;
   out = writeRegister(out, REG_COLOR_CACHE, COLOR_CACHE_INVALIDATE);
   out = writeRegister(out, REG_DEPTH_CACHE, DEPTH_CACHE_INVALIDATE);
-  out = writeRegister(out, REG_POINT_VERTEX_CONTROL, 0);
+  out = writeRegister(out, REG_GENERATED_SETS, 0);
   if (drawable->chip.quisk) out = writeRegister(out, REG_GENERATED_SETS_QUISK, 0);
   out = __TavikNoGCSetOverrideRendering(drawable, out, &request);
   out = __TavikUpdateMultisampleRegsForBlt(drawable, out, &request);
@@ -73,12 +73,12 @@ void __TavikNoGCFlushZStencilBuffer(GLDrawable* drawable, const SurfaceRectangle
     out = writeRegister(out, REG_DEPTH_FORMAT, depth->bytesPerPixel == 4 ? DEPTH_24_STENCIL_8 : DEPTH_16);
     out = writeRegister(out, REG_DEPTH_CONTROL, 0);
     out = writeRegister(out, REG_HIZ_CONTROL, DEPTH_MASK_EXPANDS);
-    out = writeRegister(out, REG_COLOR_MASK, 0);
+    out = writeRegister(out, REG_COLOR_CHANNELS, 0);
     out = writeRegister(out, REG_DEPTH_CLEAR, depth->clearWord);
     out = writeRegisters(out, REG_DEPTH_MASK_OFFSET, {depth->mask.chipOffset, depth->mask.pitch});
     out = drawPart(drawable, out, part);
     out = writeRegister(out, REG_DEPTH_CACHE, DEPTH_CACHE_INVALIDATE);
-    out = writeRegister(out, REG_POINT_VERTEX_CONTROL, 0);
+    out = writeRegister(out, REG_GENERATED_SETS, 0);
     if (drawable->chip.quisk) out = writeRegister(out, REG_GENERATED_SETS_QUISK, 0);
     return writeRegister(out, REG_HIZ_CONTROL, 0);
   });

@@ -20,7 +20,7 @@ namespace {
 // Registers that override rendering changes, in the order of emission.
 constexpr RegisterRow rows[overriddenRegisters] = {
     {REG_CLIP_CONTROL},
-    {REG_CLIP_FORMAT},
+    {REG_VIEWPORT_CONTROL},
     {REG_CULL},
     {REG_DEPTH_CONTROL},
     {REG_DEPTH_STENCIL_OPS},
@@ -36,8 +36,8 @@ constexpr RegisterRow rows[overriddenRegisters] = {
     {REG_STREAM_CONTROL},
     {REG_STREAM_SWIZZLE},
     {REG_POLYGON_MODE},
-    {REG_COLOR_MASK},
-    {REG_POINT_VERTEX_CONTROL},
+    {REG_COLOR_CHANNELS},
+    {REG_GENERATED_SETS},
     {REG_RASTER_COUNT},
     {REG_DITHER},
     {REG_VAP_STATUS},
@@ -96,7 +96,7 @@ void setFixedState(ContextRecord* ctx, std::uint32_t flags) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const bool depth = flags & OVERRIDE_DEPTH, inScreen = flags & OVERRIDE_IN_SCREEN;
   shadow[REG_CLIP_CONTROL] |= CLIP_NOTHING_NOR_POINTS;
-  shadow.change(REG_CLIP_FORMAT, CLIP_SCALES | CLIP_OFFSETS, inScreen ? CLIP_WINDOW_OFFSETS : 0);
+  shadow.change(REG_VIEWPORT_CONTROL, VIEWPORT_SCALES | VIEWPORT_OFFSETS, inScreen ? VIEWPORT_WINDOW_OFFSETS : 0);
   shadow[REG_DEPTH_CONTROL] =
       (depth ? DEPTH_ENABLE | DEPTH_WRITE_ENABLE : 0) | (flags & OVERRIDE_STENCIL ? STENCIL_ENABLE : 0);
   shadow.change(REG_DEPTH_STENCIL_OPS, DEPTH_FUNCTION, depth ? DEPTH_ALWAYS : 0);
@@ -111,7 +111,7 @@ void setFixedState(ContextRecord* ctx, std::uint32_t flags) {
   shadow[REG_VERTEX_SIZE] = 8;
   shadow[REG_CULL] = ctx->chipContext.options.cullAll ? CULL_BOTH_FACES : 0;
   shadow.change(REG_DITHER, DITHER_MODE, 0);
-  shadow.change(REG_POINT_VERTEX_CONTROL, GENERATED_SETS, 0);
+  shadow.change(REG_GENERATED_SETS, GENERATED_SETS, 0);
   if (!ctx->options.hardwareTransform) shadow[REG_VAP_STATUS] |= VAP_BYPASSED;
   for (const std::uint32_t address :
        {REG_FOG_MODE, REG_ALPHA_TEST, REG_DEPTH_SOURCE, REG_LOGIC_OP, REG_VERTEX_OUTPUT_1, REG_VERTEX_OUTPUT_1_QUISK,
@@ -120,7 +120,7 @@ void setFixedState(ContextRecord* ctx, std::uint32_t flags) {
   if (flags & OVERRIDE_COLOR)
     setTargets(ctx);
   else
-    shadow[REG_COLOR_MASK] = 0;
+    shadow[REG_COLOR_CHANNELS] = 0;
 }
 
 void loadOverrideShader(ContextRecord* ctx, ContextShader which) {

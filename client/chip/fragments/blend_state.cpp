@@ -209,7 +209,7 @@ void __TavikUpdateColorState(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
   const ColorBufferAttribs& color = ctx->attribs.colorBuffer;
   const std::uint32_t mask = drawsIndexes(ctx) && color.drawnBufferMask() ? ALL_CHANNELS : color.colorMaskBits();
-  chip.shadow.change(REG_COLOR_MASK, ALL_CHANNELS, (mask & 1) << 2 | (mask & 2) | (mask >> 2 & 1) | (mask & 8));
+  chip.shadow.change(REG_COLOR_CHANNELS, ALL_CHANNELS, (mask & 1) << 2 | (mask & 2) | (mask >> 2 & 1) | (mask & 8));
   const bool smooth = ctx->attribs.lighting.shadeModel == GL_SMOOTH;
   // Fog is sent in the secondary colour's alpha and is never flat.
   const std::uint32_t flat = fragmentStageReplaced(ctx) ? SHADE_FLAT : SHADE_FLAT_BUT_FOG;

@@ -15,7 +15,7 @@ namespace {
 enum QuiskRegister : std::uint32_t {
   REG_SHADER_INDEX = 0x4250,
   REG_SHADER_DATA = 0x4254,
-  REG_QUISK_ROUTES = 0x4320,
+  REG_ROUTES_QUISK = 0x4320,
 };
 constexpr std::uint32_t constantMemory = 0x10000;
 constexpr std::uint32_t instructionWords = sizeof(QuiskInstruction) / 4;
@@ -43,7 +43,7 @@ std::uint32_t* __QuiskLoadPixelShaderRegs(std::uint32_t* out, CompiledPixelShade
   out = writeRegister(out, REG_FLOW_QUISK, 0);
   out = writeRegisters(out, REG_PROGRAM_RANGE_QUISK, {code.range, code.loaded, 0});
   out = writeRegister(out, REG_ROUTE_COUNT, program.output.interpolators.control);
-  out = writeRegisters(out, REG_QUISK_ROUTES, program.output.interpolators.word, program.output.interpolators.count());
+  out = writeRegisters(out, REG_ROUTES_QUISK, program.output.interpolators.word, program.output.interpolators.count());
   out = writeConstants(out, *shader);
   out = writeRegister(out, REG_SHADER_INDEX, 0);
   const std::uint32_t words = program.aluCount * instructionWords;

@@ -44,7 +44,7 @@ bool isOpaque(const ContextRecord* ctx) {
   for (const EnableFlag flag :
        {ENABLE_BLEND, ENABLE_COLOR_LOGIC_OP, ENABLE_SAMPLE_COVERAGE, ENABLE_SAMPLE_ALPHA_TO_COVERAGE})
     if (enabled[flag]) return false;
-  return (ctx->chipContext.shadow[REG_COLOR_MASK] & ALL_CHANNELS) == ALL_CHANNELS;
+  return (ctx->chipContext.shadow[REG_COLOR_CHANNELS] & ALL_CHANNELS) == ALL_CHANNELS;
 }
 
 // Copies, clears and other draws that were not recorded would be executed twice.
@@ -178,7 +178,7 @@ std::uint32_t __TavikZFillPassRecordDraw(ContextRecord* ctx, std::uint32_t* posi
 std::uint32_t* __TavikZFillPassSendColorMask(ContextRecord* ctx, std::uint32_t* out) {
   const RegisterShadow& shadow = ctx->chipContext.shadow;
   ctx->chipContext.zFill.record(ZFILL_COLOR_MASK, out, 2);
-  return writeRow(shadow, out, REG_COLOR_MASK);
+  return writeRow(shadow, out, REG_COLOR_CHANNELS);
 }
 
 int __TavikWillDoZFillPass(ContextRecord* ctx) {

@@ -9,7 +9,7 @@ TEST(ZFillPass, KeepsAShareOfTheDepthDraws) {
   ZFillPassList& list = context->chipContext.zFill;
   list.batching = true;
   list.cost = 6;
-  context->chipContext.shadow[REG_COLOR_MASK] = ALL_CHANNELS;
+  context->chipContext.shadow[REG_COLOR_CHANNELS] = ALL_CHANNELS;
   CommandBuffer& commands = context->chipContext.commands;
   std::uint32_t* const in = commands.begin;
   commands.write = std::fill_n(in, 64, packetFiller);

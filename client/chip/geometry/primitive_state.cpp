@@ -121,7 +121,7 @@ void __TavikUpdatePointState(ContextRecord* ctx) {
   for (std::uint32_t i = 0; i < 4; i++) shadow[REG_SPRITE_COORDS + 4 * i] = wordOf(coordinates[i]);
   if (!sprite) endPointSprites(ctx);
   if (!sprite && !emulation) {
-    shadow.change(REG_POINT_VERTEX_CONTROL, ~0u, POINT_VERTEX_DRAWS);
+    shadow.change(REG_GENERATED_SETS, ~0u, SETS_MODE_DRAWS);
     if (shadow.change(REG_RASTER_SELECT, RASTER_LINEAR, 0)) shadow.hwDirty |= HW_POLYGON_MODE;
   }
   shadow.hwDirty |= HW_POINT | HW_CLIP_CONTROL | HW_POINT_VERTEX;

@@ -55,7 +55,7 @@ void putHalf(RegisterShadow& shadow, std::uint32_t row, int stream, std::uint32_
 StreamEntry streamEntry(std::uint32_t input, GLenum type, int size, bool normalised) {
   const StreamFormat format = formatOf(type, size);
   return {static_cast<std::uint16_t>(input << 8 | format.type | (format.isSigned ? STREAM_SIGNED : 0) |
-                                     (normalised ? STREAM_NORMALISED : 0)),
+                                     (normalised ? STREAM_NORMALIZED : 0)),
           static_cast<std::uint16_t>(swizzleBySize[size < 0 || size > 4 ? 0 : size] |
                                      (input == unusedInput ? 0 : SWIZZLE_WRITES_ALL)),
           format.dwords};
@@ -86,7 +86,7 @@ int __TavikSetPscReg(ContextRecord* ctx, int stream, int dataType, int skip, int
   const std::uint32_t input = ctx->chipContext.streams.inputOf[attribute];
   const std::uint32_t format = static_cast<std::uint32_t>(dataType | skip << 4) & 0xFF;
   const std::uint32_t control = format | input << 8 | (isSigned ? STREAM_SIGNED : 0) |
-                                (normalise ? STREAM_NORMALISED : 0) | (last ? LAST_STREAM : 0);
+                                (normalise ? STREAM_NORMALIZED : 0) | (last ? LAST_STREAM : 0);
   RegisterShadow& shadow = ctx->chipContext.shadow;
   putHalf(shadow, REG_STREAM_CONTROL, stream, control);
   const bool used = input != unusedInput;
@@ -96,7 +96,7 @@ int __TavikSetPscReg(ContextRecord* ctx, int stream, int dataType, int skip, int
 
 void __TavikTCLSetStreamControlEntry(std::uint16_t* control, std::uint16_t* swizzle, int i, std::uint32_t input,
                                      int size, std::uint32_t mask, int normalise) {
-  control[i] = static_cast<std::uint16_t>(floatsOf(size) | (input & 31) << 8 | (normalise ? STREAM_NORMALISED : 0));
+  control[i] = static_cast<std::uint16_t>(floatsOf(size) | (input & 31) << 8 | (normalise ? STREAM_NORMALIZED : 0));
   swizzle[i] =
       static_cast<std::uint16_t>(swizzleBySize[std::clamp(size, 0, 4)] | (input == unusedInput ? 0 : mask << 12));
 }
@@ -160,7 +160,7 @@ void __TavikTCLConfigureVAP_CNTL(ContextRecord* ctx, std::uint32_t inputs, std::
   if (!chip.vertexControlDirty) return;
   PacketWriter out(ctx, 4);
   if (!out) return;
-  out.reg(REG_VAP_RESET, 0).reg(REG_VAP_CONTROL, chip.shadow[REG_VAP_CONTROL]);
+  out.reg(REG_VAP_WAIT, 0).reg(REG_VAP_CONTROL, chip.shadow[REG_VAP_CONTROL]);
   chip.vertexControlDirty = false;
 }
 }

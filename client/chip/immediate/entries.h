@@ -99,7 +99,6 @@ namespace immediate {
 
 // A position completes the vertex, with the attributes that are latched at that moment.
 enum VertexRegister : std::uint32_t {
-  REG_PRIMITIVE = 0x2084,
   REG_POSITION = 0x2300,  // of four components
   REG_NORMAL = 0x2310,
   REG_MATERIAL = 0x2320,         // 32 words: emission, ambient, diffuse and specular of the front, then of the back
@@ -117,7 +116,6 @@ enum VertexRegister : std::uint32_t {
   REG_COLOR_BYTES = 0x249C,
   REG_POSITION_3 = 0x24A0,
   REG_PAD = REG_POSITION_3,  // written alone, it completes no vertex
-  REG_PRIMITIVE_END = 0x24AC,
 };
 constexpr std::uint32_t latchRegister(std::uint32_t latch) { return REG_POSITION + 16 * latch; }
 

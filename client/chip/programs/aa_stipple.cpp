@@ -280,7 +280,7 @@ void __TavikAAStippleTurnOff(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
   PixelShaderState& state = *chip.pixelShader;
   __TavikUpdateUSProgForAAStippleVL(ctx, 0);
-  chip.shadow[REG_POINT_VERTEX_CONTROL] &= ~GENERATED_SETS;
+  chip.shadow[REG_GENERATED_SETS] &= ~GENERATED_SETS;
   chip.shadow[REG_GENERATED_SETS_QUISK] = 0;
   chip.shadow[REG_RASTER_SELECT] &= ~RASTER_LINEAR;
   chip.shadow.hwDirty |= HW_POLYGON_MODE;
@@ -313,8 +313,7 @@ void __TavikAAStipplePointSpriteRouting(ContextRecord* ctx, int type) {
     codes |= 1u << 2 * unit;
   }
   generateForSprites(ctx, made);
-  shadow[REG_POINT_VERTEX_CONTROL] =
-      (shadow[REG_POINT_VERTEX_CONTROL] & ~GENERATED_SETS) | packField(GENERATED_SETS, codes);
+  shadow[REG_GENERATED_SETS] = (shadow[REG_GENERATED_SETS] & ~GENERATED_SETS) | packField(GENERATED_SETS, codes);
   shadow[REG_GENERATED_SETS_QUISK] = codes;
   shadow[REG_RASTER_SELECT] &= ~RASTER_LINEAR;
   if (codes) shadow[REG_RASTER_SELECT] |= RASTER_LINEAR;
@@ -338,8 +337,7 @@ void generateCoordinates(ContextRecord* ctx, const StippleRecord& record, int ty
   RegisterShadow& shadow = chip.shadow;
   const int components = record.components[type];
   const std::uint32_t code = components ? static_cast<std::uint32_t>(components - 1) << 2 * chip.stippleUnit : 0;
-  shadow[REG_POINT_VERTEX_CONTROL] =
-      (shadow[REG_POINT_VERTEX_CONTROL] & ~GENERATED_SETS) | packField(GENERATED_SETS, code);
+  shadow[REG_GENERATED_SETS] = (shadow[REG_GENERATED_SETS] & ~GENERATED_SETS) | packField(GENERATED_SETS, code);
   shadow[REG_GENERATED_SETS_QUISK] = code;
   // Generated coordinates are linear in any case. This bit would make the vertices' colours and textures linear too.
   shadow[REG_RASTER_SELECT] &= ~RASTER_LINEAR;
@@ -366,7 +364,7 @@ void endPointSprites(ContextRecord* ctx) {
   if (!state || !std::exchange(state->spriteSets, std::uint8_t{0})) return;
   ctx->chipContext.path.formatChanged = true;
   RegisterShadow& shadow = ctx->chipContext.shadow;
-  shadow[REG_POINT_VERTEX_CONTROL] &= ~GENERATED_SETS;
+  shadow[REG_GENERATED_SETS] &= ~GENERATED_SETS;
   shadow[REG_GENERATED_SETS_QUISK] = 0;
   shadow.hwDirty |= HW_POINT_VERTEX;
 }
@@ -453,8 +451,8 @@ void __TavikAAStippleValidatePrim(ContextRecord* ctx, GLenum primitive) {
   if (!out) return;
   // The generated set has moved the sets after it, so the routing is emitted again.
   out.at(writeRow(shadow, out.position(), chip.rsBlockRegister, interpolatorCount));
-  for (const std::uint32_t address : {REG_POINT_VERTEX_CONTROL, REG_VERTEX_OUTPUT_1, REG_RASTER_SELECT,
-                                      REG_LINE_STIPPLE, REG_LINE_PATTERN_BEGIN, REG_RASTER_COUNT})
+  for (const std::uint32_t address : {REG_GENERATED_SETS, REG_VERTEX_OUTPUT_1, REG_RASTER_SELECT, REG_LINE_STIPPLE,
+                                      REG_LINE_PATTERN_BEGIN, REG_RASTER_COUNT})
     out.reg(address, shadow[address]);
   if (chip.flags & CHIP_QUISK) out.reg(REG_GENERATED_SETS_QUISK, shadow[REG_GENERATED_SETS_QUISK]);
 }

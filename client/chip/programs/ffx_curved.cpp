@@ -273,7 +273,7 @@ void __TavikLoadProgramWithPrePendHosShader(ContextRecord* ctx, FfxCacheEntry* e
   shadow.change(REG_CODE_CONTROL_1, INSTRUCTION_INDEX, first + record.lastInputInstruction);
   shadow.change(REG_CONSTANT_CONTROL, FIRST_CONSTANT | CONSTANT_COUNT, constantCount(record.combinedConstants));
   if (PacketWriter out(ctx, words + 5); out) {
-    out.reg(REG_VAP_RESET, 0).reg(REG_ENGINE_INDEX, 0).word(portHeader(REG_ENGINE_DATA, words));
+    out.reg(REG_VAP_WAIT, 0).reg(REG_ENGINE_INDEX, 0).word(portHeader(REG_ENGINE_DATA, words));
     out.at(std::copy_n(&record.code[0].word[0], words, out.position()));
   }
   ffxWriteControl(ctx);

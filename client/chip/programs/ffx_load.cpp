@@ -50,7 +50,7 @@ void upload(ContextRecord* ctx, const FfxCacheEntry& entry) {
   state.constantStart = region.constantStart;
   PacketWriter out(ctx, words + 5);
   if (!out) return;
-  out.reg(REG_VAP_RESET, 0).reg(REG_ENGINE_INDEX, region.start).word(portHeader(REG_ENGINE_DATA, words));
+  out.reg(REG_VAP_WAIT, 0).reg(REG_ENGINE_INDEX, region.start).word(portHeader(REG_ENGINE_DATA, words));
   out.at(std::copy_n(&program.instructions[0].word[0], words, out.position()));
   if (chip.programMemory.mode == 0) chip.programMemory.fixedFunctionLost = false;
 }
@@ -124,7 +124,7 @@ void __TavikLoadProgram(ContextRecord* ctx, FfxCacheEntry* entry) {
 }
 
 void __TavikLoadConstants(ContextRecord* ctx, FfxCacheEntry* entry) {
-  if (PacketWriter out(ctx, 2); out) out.reg(REG_VAP_RESET, 0);
+  if (PacketWriter out(ctx, 2); out) out.reg(REG_VAP_WAIT, 0);
   if (entry->onlyMvp) return writeMvp(ctx);
   if (!entry->constantCount || !entry->constants) return;
   __ZOXTCLFFXUpdateConstantCache(ctx, entry);
@@ -157,7 +157,7 @@ int __TavikLoadMatrixFast(ContextRecord* ctx) {
     ctx->chip.il.loadVertexConstants(ctx, il);
     return 1;
   }
-  if (PacketWriter out(ctx, 2); out) out.reg(REG_VAP_RESET, 0);
+  if (PacketWriter out(ctx, 2); out) out.reg(REG_VAP_WAIT, 0);
   if (entry.onlyMvp) {
     writeMvp(ctx);
   } else if (entry.constants) {

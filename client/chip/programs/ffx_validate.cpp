@@ -214,7 +214,7 @@ std::uint32_t* __TavikTCLFFXProgramNullShader(ContextRecord* ctx, std::uint32_t*
     ctx->dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_ITSELF;
   }
   if (upload) {
-    out = writeRegister(writeRegister(out, REG_VAP_RESET, 0), REG_ENGINE_INDEX, start);
+    out = writeRegister(writeRegister(out, REG_VAP_WAIT, 0), REG_ENGINE_INDEX, start);
     *out++ = portHeader(REG_ENGINE_DATA, sizeof program / 4);
     for (const PvsInstruction& instruction : program) out = std::ranges::copy(instruction.word, out).out;
   }

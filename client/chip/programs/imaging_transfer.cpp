@@ -219,10 +219,10 @@ void __TavikImaging_SetupVertexState(ContextRecord* ctx, PacketWriter& out, cons
   else if (!(flags & IMAGING_SCISSOR))
     out.regs(REG_SCISSOR, {WHOLE_SCISSOR[0], WHOLE_SCISSOR[1]});
   out.reg(REG_VAP_STATUS, VAP_BYPASSED).reg(REG_CLIP_CONTROL, CLIP_NOTHING_NOR_POINTS);
-  out.reg(REG_CLIP_FORMAT, inScreen ? CLIP_WINDOW_OFFSETS : 0);
+  out.reg(REG_VIEWPORT_CONTROL, inScreen ? VIEWPORT_WINDOW_OFFSETS : 0);
   out.reg(REG_CULL, chip.options.cullAll ? CULL_BOTH_FACES : 0).reg(REG_POLYGON_MODE, 0);
   setUpStreams(out, tapComponents);
-  out.reg(REG_POINT_VERTEX_CONTROL, 0);
+  out.reg(REG_GENERATED_SETS, 0);
   out.reg(REG_VERTEX_OUTPUT_0, compiled.vertexOutput[0]).reg(REG_VERTEX_OUTPUT_1, compiled.vertexOutput[1]);
   out.reg(REG_VERTEX_SIZE, 7 + tapComponents);
   if (chip.flags & CHIP_QUISK)
@@ -248,7 +248,7 @@ void writePlainOutput(ContextRecord* ctx) {
   PacketWriter out(ctx, 16);
   if (!out) return;
   out.reg(REG_DEPTH_CONTROL, 0).reg(REG_DEPTH_STENCIL_OPS, DEPTH_ALWAYS).reg(REG_COLOR_BLEND, 0).reg(REG_FOG_MODE, 0);
-  out.reg(REG_ALPHA_TEST, 0).reg(REG_LOGIC_OP, 0).reg(REG_COLOR_MASK, ALL_CHANNELS);
+  out.reg(REG_ALPHA_TEST, 0).reg(REG_LOGIC_OP, 0).reg(REG_COLOR_CHANNELS, ALL_CHANNELS);
   if (__glDevice->options2 & DEVICE_COLOR_DEBUG) out.reg(REG_COLOR_DEBUG, COLOR_DEBUG_IMAGES);
 }
 

@@ -26,7 +26,7 @@ void __TavikLoadVSProgram(ContextRecord* context, ILVertexProgram* program) {
   if (!context->options.ilVertexShader) chip.programMemory.shadersLost = chip.programMemory.fixedFunctionLost = true;
 
   if (PacketWriter out(context, 10); out)
-    out.reg(REG_VAP_RESET, 0)
+    out.reg(REG_VAP_WAIT, 0)
         .regs(REG_CODE_CONTROL_0,
               {shadow[REG_CODE_CONTROL_0], shadow[REG_CONSTANT_CONTROL], shadow[REG_CODE_CONTROL_1]})
         .reg(REG_VAP_CONTROL, shadow[REG_VAP_CONTROL])
@@ -67,7 +67,7 @@ void __TavikWriteILVSConstants(ContextRecord* context, ILVertexProgram* program)
   const std::uint32_t first = compiled ? compiled->constantControl & FIRST_CONSTANT : 0;
   PacketWriter out(context, 4 * count + 5);
   if (!out) return;
-  out.reg(REG_VAP_RESET, 0)
+  out.reg(REG_VAP_WAIT, 0)
       .reg(REG_ENGINE_INDEX, context->chipContext.vertexConstBase + first)
       .word(portHeader(REG_ENGINE_DATA, 4 * count));
   out.at(std::copy_n(&program->constants[0][0], 4 * count, out.position()));

@@ -23,7 +23,7 @@ void forgetResident(ContextRecord* ctx) {
 }
 
 void waitForEngine(ContextRecord* ctx) {
-  if (PacketWriter out(ctx, 2); out) out.reg(REG_VAP_RESET, 0);
+  if (PacketWriter out(ctx, 2); out) out.reg(REG_VAP_WAIT, 0);
 }
 
 // False: the program is larger than the memory.
@@ -62,7 +62,7 @@ void __TavikTCLVSWriteProgramCode(ContextRecord* ctx, const EngineProgram& progr
   const auto words = static_cast<std::uint32_t>(4 * program.code.size());
   PacketWriter out(ctx, words + 5);
   if (!out) return;
-  out.reg(REG_VAP_RESET, 0).reg(REG_ENGINE_INDEX, program.codeStart).word(portHeader(REG_ENGINE_DATA, words));
+  out.reg(REG_VAP_WAIT, 0).reg(REG_ENGINE_INDEX, program.codeStart).word(portHeader(REG_ENGINE_DATA, words));
   out.at(std::copy_n(&program.code[0].word[0], words, out.position()));
 }
 
@@ -71,7 +71,7 @@ void __TavikTCLVSWriteConstants(ContextRecord* ctx, const ILVertexShaderVariant&
   const std::uint32_t words = 4 * (span.end - span.first);
   PacketWriter out(ctx, words + 5);
   if (!out) return;
-  out.reg(REG_VAP_RESET, 0)
+  out.reg(REG_VAP_WAIT, 0)
       .reg(REG_ENGINE_INDEX, ctx->chipContext.vertexConstBase + variant.engine->constantStart + span.first)
       .word(portHeader(REG_ENGINE_DATA, words));
   std::memcpy(out.position(), &variant.values[span.first], 4 * std::size_t{words});

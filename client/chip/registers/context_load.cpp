@@ -14,26 +14,26 @@
 
 namespace {
 
-constexpr RegisterRow setupRows[] = {{REG_VAP_STATUS},           {REG_POLYGON_OFFSET_ENABLE, 2},
-                                     {REG_POLYGON_MODE, 2},      {REG_LINE_CONTROL},
-                                     {REG_POINT_VERTEX_CONTROL}, {REG_POINT_4214},
-                                     {REG_LINE_STIPPLE},         {REG_LINE_PATTERN_BEGIN},
-                                     {REG_LINE_SIDES, 2},        {REG_VAP_PVS_CONTROL, 1, CHIP_QUISK}};
+constexpr RegisterRow setupRows[] = {{REG_VAP_STATUS},      {REG_POLYGON_OFFSET_ENABLE, 2},
+                                     {REG_POLYGON_MODE, 2}, {REG_LINE_CONTROL},
+                                     {REG_GENERATED_SETS},  {REG_POINT_4214},
+                                     {REG_LINE_STIPPLE},    {REG_LINE_PATTERN_BEGIN},
+                                     {REG_LINE_SIDES, 2},   {REG_VAP_208C_QUISK, 1, CHIP_QUISK}};
 
 constexpr RegisterRow formatRows[] = {
     {REG_RASTER_SELECT, 2}, {REG_SCREEN_DOOR}, {REG_RESOLVE},      {REG_SETUP_4274},  {REG_SETUP_42A0},
     {REG_OUTPUT_FORMAT, 4}, {REG_COLOR_CLEAR}, {REG_FOG_RANGE, 2}, {REG_SHADE_MODEL}, {REG_VERTEX_INPUTS}};
 
-constexpr RegisterRow vertexRows[] = {{REG_VERTEX_OUTPUT_0, 2}, {REG_CLIP_FORMAT, 2}, {REG_VERTEX_ASSIGNMENT},
-                                      {REG_CLIP_CONTROL},       {REG_VAP_LIMITS},     {REG_VERTEX_COLOR_FORMAT}};
+constexpr RegisterRow vertexRows[] = {{REG_VERTEX_OUTPUT_0, 2}, {REG_VIEWPORT_CONTROL, 2}, {REG_VERTEX_ASSIGNMENT},
+                                      {REG_CLIP_CONTROL},       {REG_VAP_LIMITS},          {REG_VERTEX_COLOR_FORMAT}};
 
 constexpr RegisterRow engineRows[] = {{REG_VAP_CONTROL},
                                       {REG_SHADE_MODEL_QUISK, 1, CHIP_QUISK},
-                                      {REG_QUISK_4118, 1, CHIP_QUISK},
+                                      {REG_SETUP_4118_QUISK, 1, CHIP_QUISK},
                                       {REG_GENERATED_SETS_QUISK, 1, CHIP_QUISK},
                                       {REG_VERTEX_OUTPUT_1_QUISK, 1, CHIP_QUISK},
-                                      {REG_QUISK_4114, 1, CHIP_QUISK},
-                                      {REG_VAP_FORMAT_QUISK, 1, CHIP_QUISK}};
+                                      {REG_SETUP_4114_QUISK, 1, CHIP_QUISK},
+                                      {REG_VAP_2218_QUISK, 1, CHIP_QUISK}};
 
 constexpr RegisterRow pointRows[] = {{REG_POINT_LIMITS}, {REG_POINT_SIZE}, {REG_SPRITE_COORDS, 4}};
 
@@ -100,7 +100,7 @@ bool writeSetup(ContextRecord* ctx) {
   out.regs(REG_VERTEX_INDEX_LIMITS, {0x00FFFFFF, 0}).reg(REG_WAIT_UNTIL, WAIT_3D_IDLE);
   out.at(writeRow(shadow, out.position(), REG_EDGE_RULE));
   out.at(writeTileConfig(ctx, out.position()));
-  out.reg(REG_VAP_RESET, 0);
+  out.reg(REG_VAP_WAIT, 0);
   out.at(writeRows(shadow, chip.flags, out.position(), engineRows));
   return true;
 }
@@ -128,7 +128,8 @@ bool writePipeline(ContextRecord* ctx) {
   if (asic.has(SUPPORT_DEPTH_CACHE)) out.at(writeRows(shadow, chip.flags, out.position(), depthCacheRows));
   if (asic.has(SUPPORT_COLOR_CACHE) && asic.has(SUPPORT_DEPTH_CACHE_2))
     out.at(writeRows(shadow, chip.flags, out.position(), bothCacheRows));
-  if (!fragmentStageProgrammed(ctx)) out.at(writeRow(shadow, out.position(), REG_CONSTANT_COLORS, constantColorWords));
+  if (!fragmentStageProgrammed(ctx))
+    out.at(writeRow(shadow, out.position(), REG_PROGRAM_CONSTANTS, constantColorWords));
   return true;
 }
 

@@ -13,7 +13,7 @@ bool loadsState(std::uint32_t header, std::uint32_t count) {
   const bool port = header & 0x8000;
   const std::uint32_t first = (header & 0x1FFF) * 4, end = first + 4 * (port ? 1 : count);
   const auto writes = [&](std::uint32_t address) { return first <= address && address < end; };
-  return !writes(immediate::REG_PRIMITIVE) && !writes(REG_INNER_BUFFER);
+  return !writes(REG_PRIMITIVE) && !writes(REG_INNER_BUFFER);
 }
 
 }  // namespace

@@ -50,7 +50,7 @@ std::uint32_t* writeVertexFormat(ContextRecord* ctx, std::uint32_t* out) {
 std::uint32_t* writeConstantColors(ContextRecord* ctx, std::uint32_t* out) {
   const std::uint32_t inUse = static_cast<std::uint32_t>(ctx->misc.enables.textureUnitsInUse);
   const std::uint32_t units = inUse < constantColorUnits ? inUse : constantColorUnits;
-  return units ? writeRow(ctx->chipContext.shadow, out, REG_CONSTANT_COLORS, 4 * units) : out;
+  return units ? writeRow(ctx->chipContext.shadow, out, REG_PROGRAM_CONSTANTS, 4 * units) : out;
 }
 
 std::uint32_t* writeDepthTuning(ContextRecord* ctx, std::uint32_t* out) {
@@ -111,7 +111,7 @@ constexpr Step steps[] = {
     {HW_HIZ, REG_HIZ_CONTROL, 1},
     {HW_POLYGON_OFFSET, REG_POLYGON_OFFSET, 5},
     {HW_POLYGON_MODE, REG_POLYGON_MODE, 1},
-    {HW_POLYGON_MODE, REG_POINT_VERTEX_CONTROL, 1},
+    {HW_POLYGON_MODE, REG_GENERATED_SETS, 1},
     {HW_POLYGON_MODE, REG_RASTER_SELECT, 1},
     {HW_POLYGON_MODE, REG_VERTEX_OUTPUT_1, 1},
     {HW_POLYGON_MODE, REG_GENERATED_SETS_QUISK, 1, quisk},
@@ -131,7 +131,7 @@ constexpr Step steps[] = {
     writer(HW_VIEWPORT, __TavikWriteViewportTransform, 12),
     writer(HW_VERTEX_FORMAT, writeVertexFormat, 3 + 2 + 3 + 2 + 2 + 1 + rsBlockWords),
     {HW_CLIP_CONTROL, REG_CLIP_CONTROL, 1},
-    {HW_POINT_VERTEX, REG_POINT_VERTEX_CONTROL, 1},
+    {HW_POINT_VERTEX, REG_GENERATED_SETS, 1},
     {HW_POINT_VERTEX, REG_VERTEX_OUTPUT_1, 1},
     {HW_POINT_VERTEX, REG_GENERATED_SETS_QUISK, 1, quisk},
     writer(HW_CONSTANT_COLORS, writeConstantColors, 4 * constantColorUnits + 1),

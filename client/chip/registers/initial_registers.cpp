@@ -21,7 +21,7 @@ struct StartValue {
 constexpr std::uint32_t whole = 0xFFFFFFFF;
 
 constexpr StartValue startValues[] = {
-    {REG_POINT_VERTEX_CONTROL, POINT_VERTEX_MODE, POINT_VERTEX_DRAWS},
+    {REG_GENERATED_SETS, SETS_MODE, SETS_MODE_DRAWS},
     {REG_SETUP_4274, whole, 2},
     {REG_SPRITE_COORDS, whole, 0},
     {REG_SPRITE_COORDS + 4, whole, 0},
@@ -36,13 +36,13 @@ constexpr StartValue startValues[] = {
     {REG_GUARD_BAND + 12, whole, one},
     {REG_SHADE_MODEL, SHADE_LAST_VERTEX, SHADE_LAST_VERTEX},
     {REG_ROUND_MODE, 0x3F3, 1},  // positions are rounded to the nearest sub-pixel
-    {REG_COLOR_MASK, whole, ALL_CHANNELS},
+    {REG_COLOR_CHANNELS, whole, ALL_CHANNELS},
     {REG_COLOR_BLEND, BLEND_FUNCTION,
      packField(BLEND_SOURCE, FACTOR_SOURCE_COLOR) | packField(BLEND_DESTINATION, FACTOR_ZERO)},
     {REG_EDGE_RULE, whole, 0x2DA49526},
     {REG_SCREEN_DOOR, whole, ALL_SAMPLES},
     {REG_DEPTH_SCALE, whole, std::bit_cast<std::uint32_t>(65535.0f)},
-    {REG_CLIP_FORMAT, whole, CLIP_HAS_W | CLIP_SCALES | CLIP_OFFSETS},
+    {REG_VIEWPORT_CONTROL, whole, VIEWPORT_HAS_W | VIEWPORT_SCALES | VIEWPORT_OFFSETS},
     {REG_DEPTH_CONTROL, whole, STENCIL_OF_BACK},
     {REG_STENCIL_REFERENCE, STENCIL_REFERENCE | STENCIL_VALUE_MASK | STENCIL_WRITE_MASK,
      STENCIL_VALUE_MASK | STENCIL_WRITE_MASK},

@@ -33,7 +33,7 @@ std::uint32_t* __TavikCommonResolve(GLDrawable* drawable, std::uint32_t* out, Bl
 
   out = writeRegister(out, REG_COLOR_CACHE, COLOR_CACHE_INVALIDATE);
   out = writeRegister(out, REG_DEPTH_CACHE, DEPTH_CACHE_INVALIDATE);
-  out = writeRegister(out, REG_POINT_VERTEX_CONTROL, 0);
+  out = writeRegister(out, REG_GENERATED_SETS, 0);
   out = __TavikNoGCSetOverrideRendering(drawable, out, request);
   out = drawable->chip.hooks.activateILProgram(drawable, out, shader);
   out = __TavikAdjustCopyTexPixShaderOut(out, request, 1);

@@ -17,7 +17,7 @@ void __TavikUpdateEnvColorState(ContextRecord* ctx) {
   const int units = std::min(ctx->limits.textureUnits, 8);
   for (int unit = 0; unit < units; unit++) {
     const float* color = ctx->attribs.texture.unit[unit].env.color;
-    std::uint32_t* words = &chip.shadow[REG_CONSTANT_COLORS + 16 * static_cast<std::uint32_t>(unit)];
+    std::uint32_t* words = &chip.shadow[REG_PROGRAM_CONSTANTS + 16 * static_cast<std::uint32_t>(unit)];
     for (int i = 0; i < 4; i++)
       words[i] = chip.flags & CHIP_QUISK ? std::bit_cast<std::uint32_t>(color[i])
                                          : FloatToS16E7(std::bit_cast<std::uint32_t>(color[i]));

@@ -116,9 +116,9 @@ void __TavikRenderLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b)
 }
 
 // Either the chip clips at all planes or the CPU does. If the CPU clipped only at user planes, the chip would clip each
-// resulting triangle at the view volume and get other corners than when it clips at both. The CPU's corners lie exactly
-// in the planes, so the chip only crops at the sides. An offset that fragments read depends on the clipped corners,
-// which must then be known here.
+// resulting triangle at the view volume and get other corners than when it clips at both. The CPU's corners lie in
+// the planes, but for rounding that the chip tolerates, so the chip only crops at the sides. An offset that fragments
+// read depends on the clipped corners, which must then be known here.
 void __TavikClipTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c,
                          std::uint32_t codes) {
   constexpr std::uint32_t volume = VERTEX_OUTSIDE_LEFT | VERTEX_OUTSIDE_RIGHT | VERTEX_OUTSIDE_BOTTOM |

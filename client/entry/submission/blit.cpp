@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "abi/shared_registers.h"
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
@@ -194,16 +195,17 @@ std::uint32_t* writeFlipWait(std::uint32_t* out, std::uint32_t controllers) {
 }
 
 std::uint32_t* __glZOXFlipCRTC(GLDrawable* drawable, std::uint32_t* out) {
-  constexpr std::uint32_t offsetControl[2] = {0x228, 0x328}, start[2] = {0x224, 0x324};
+  constexpr std::uint32_t layout[2] = {regDisplayLayout1, regDisplayLayout2};
+  constexpr std::uint32_t start[2] = {regDisplayOffset1, regDisplayOffset2};
   const ChipDrawable& chip = drawable->chip;
   const FlipParameters& flip = chip.flip;
   *out++ = chip.cacheFlushHeader;
-  *out++ = 3;
+  *out++ = COLOR_CACHE_FLUSH_COPY;
   out = writeRegister(out, REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN);
   if (flip.waitFirst) out = writeFlipWait(out, flip.controllers);
   for (int i = 0; i < 2; ++i)
     if (flip.rewriteOffsets && flip.controllers >> i & 1)
-      out = writeRegister(out, offsetControl[i], chip.displayOffsetControl[i] | 0x80000000);
+      out = writeRegister(out, layout[i], chip.displayOffsetControl[i] | 0x80000000);
   for (int i = 0; i < 2; ++i)
     if (flip.controllers >> i & 1)
       for (int time = 0; time < 3; ++time) out = writeRegister(out, start[i], flip.base);

@@ -11,6 +11,7 @@
 #include <cstring>
 
 #include "client/context/chip/packets.h"
+#include "client/context/chip/registers.h"
 #include "client/context/context.h"
 #include "client/context/timmo/signals.h"
 #include "client/entry/submission/device_wait.h"
@@ -112,14 +113,13 @@ constexpr int deepestBlock = 8;  // a block that refers to itself would never en
 
 void __glZOXCheckBufferRange(ContextRecord* ctx, const std::uint32_t* first, std::uint32_t count, CheckState* state,
                              int depth = 0) {
-  constexpr std::uint32_t Tavik_VF_CNTL = 0x821, Tavik_VTX_ST_END_OF_PKT = 0x92B;
   const std::uint32_t* const end = first + count;
   const std::uint32_t* at = first;
   for (; at < end && !state->error; at += packetLength(*at)) {
     const std::uint32_t address = *at & 0xFFF;
     if (*at >> 30 == 2 || *at >> 30 == 3) continue;
-    if (address == Tavik_VF_CNTL || address == Tavik_VTX_ST_END_OF_PKT) {
-      const bool opens = address == Tavik_VF_CNTL;
+    if (address == REG_PRIMITIVE / 4 || address == REG_PRIMITIVE_END / 4) {
+      const bool opens = address == REG_PRIMITIVE / 4;
       (opens ? state->opened : state->closed)++;
       state->error = state->open == opens;
       state->open = opens;

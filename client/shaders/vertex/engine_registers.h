@@ -9,7 +9,7 @@ enum EngineRegister : std::uint32_t {
   REG_CODE_CONTROL_0 = 0x22D0,    // first instruction, last one that writes the position, last one
   REG_CONSTANT_CONTROL = 0x22D4,  // first constant, and their number
   REG_CODE_CONTROL_1 = 0x22D8,    // last instruction that reads an input
-  REG_FLOW_KINDS = 0x22DC,
+  REG_FLOW_KINDS = 0x22DC,        // two bits for each jump, loop or call; 0: none
 };
 
 constexpr std::uint32_t INSTRUCTION_INDEX = 0x3FF;

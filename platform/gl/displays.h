@@ -33,7 +33,7 @@ struct DriverExports {
 
 struct ScreenRecord {
   DriScreenRecord driver;                          // all null without direct rendering
-  const DriverExports* exports;                    // null: no direct rendering
+  const DriverExports* exports;                    // null: no driver has been loaded
   std::vector<GlxVisualConfig> visuals;            // never reallocated: the driver keeps pointers and sets flags in it
   std::vector<__GLXFBConfigRec> configs;           // never reallocated after the driver has started
   const PbufferHookTable* pbuffers;                // null: the driver has no pbuffers

@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <pthread.h>
 
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -64,14 +65,21 @@ DriverExports findExports(void* driver) {
 }
 
 // Held while a driver is loaded. A fork waits for that: in the child, a library that another thread was loading would
-// stay as it is, and could not be loaded again.
-std::mutex loading;
+// stay as it is, and could not be loaded again. The wait is limited: glibc 2.28 to 2.35 holds a lock during the
+// handlers of a fork, and the driver's constructors wait for that lock when they register handlers. The child of such a
+// fork cannot load a driver.
+std::timed_mutex loading;
+thread_local bool heldForFork = false;
+
+void lockForFork() { heldForFork = loading.try_lock_for(std::chrono::seconds(3)); }
+void unlockAfterFork() {
+  if (heldForFork) loading.unlock();
+}
 
 // Loading takes ForkSafeMutex objects under that mutex, so a fork must take them later: the first of them, which
 // registers their handlers, is created before the mutex's own handlers are registered.
 [[maybe_unused]] ForkSafeMutex createdFirst;
-[[maybe_unused]] const int registered =
-    pthread_atfork([] { loading.lock(); }, [] { loading.unlock(); }, [] { loading.unlock(); });
+[[maybe_unused]] const int registered = pthread_atfork(lockForFork, unlockAfterFork, unlockAfterFork);
 
 // Loads the driver and passes it this library's services, once per process.
 const Driver& loadDriver(const std::string& name) {

@@ -24,14 +24,15 @@ constexpr ModuleOption machine::moduleOptionRows[moduleOptionCount] = {
 
 namespace {
 
-// Null: no such option, or its value is not a number.
+// Null: no such option, or its value is not a number of 32 bits.
 const ModuleOption* read(const std::string& text, std::uint32_t& value) {
   const std::size_t equals = std::min(text.find('='), text.size());
   const std::string number = equals < text.size() ? text.substr(equals + 1) : "1";
   char* end = nullptr;
-  value = static_cast<std::uint32_t>(std::strtoul(number.c_str(), &end, 0));
+  const unsigned long wide = std::strtoul(number.c_str(), &end, 0);
+  value = static_cast<std::uint32_t>(wide);
   for (const ModuleOption& option : machine::moduleOptionRows)
-    if (text.substr(0, equals) == option.name) return number.empty() || *end ? nullptr : &option;
+    if (text.substr(0, equals) == option.name) return number.empty() || *end || value != wide ? nullptr : &option;
   return nullptr;
 }
 

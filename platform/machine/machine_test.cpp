@@ -350,7 +350,6 @@ TEST_P(AnyDevice, ServesMoreThreadsThanCallSlots) {
   close(file);
 }
 
-// A program must not hang when the device process has ended.
 TEST_P(AnyDevice, ServesProcessesWhoseFirstThreadHasEnded) {
   const pid_t client = fork();
   if (client == 0) {
@@ -366,6 +365,7 @@ TEST_P(AnyDevice, ServesProcessesWhoseFirstThreadHasEnded) {
   EXPECT_EQ(status, 0);
 }
 
+// A program must not hang when the device process has ended.
 TEST_P(AnyDevice, CallsFailAfterTheDeviceProcessHasEnded) {
   const int file = openClient();
   kill(board->device(), SIGKILL);

@@ -101,6 +101,7 @@ TEST_F(Run, ReportsInvalidOptionsInOneLine) {
       {{"--card", "0x14E44", "true"}, {"--card 0x14E44: no such card"}, 1},
       {{"--capabilities", "abc", "true"}, {"--capabilities abc: it takes a whole number"}, 1},
       {{"--options", "debgu=1", "true"}, {"--options debgu=1"}, 1},
+      {{"--options", "caps=99999999999", "true"}, {"--options caps=99999999999"}, 1},
       {{"--script", "/no/script", "true"}, {"--script /no/script"}, 1},
       {{"--picture", "/no/picture.png", "true"}, {"--picture /no/picture.png"}, 1},
       {{"--card", "0x5A41", "--driver-option", "NoDRI=on", "true"}, {"--driver-option NoDRI=on"}, 1},

@@ -171,6 +171,15 @@ TEST_P(Direct, LastPictureShowsTheLastRendering) {
   EXPECT_EQ(countShown(0xFF8000), 400);
   client.fill(client.block.frontBuffer, 20, 30, 10, 10, 0x0080FF);  // the game goes on
   EXPECT_EQ(countShown(0x0080FF), 100);
+
+  // A menu closes, and the game's last frame has the colour of its background.
+  const uint32_t menu = client.window(100, 50, 20, 20);
+  client.fill(client.block.frontBuffer, 100, 50, 20, 20, 0x00FF80);
+  EXPECT_EQ(countShown(0x00FF80), 400);
+  client.send(X_UnmapWindow, 0, {menu});
+  ASSERT_EQ(client.error(), 0);
+  client.fill(client.block.frontBuffer, 0, 0, 304, 200, 0);
+  EXPECT_EQ(countShown(0), 304 * 200);
 }
 
 TEST_P(Direct, ClipListsFollowWindowChanges) {

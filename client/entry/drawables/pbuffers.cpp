@@ -2,11 +2,11 @@
 // and surfaces of its own in the chip's memory.
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
-#include <xf86drm.h>
 
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
+#include <vector>
 
 #include "client/context/chip/hook_routines.h"
 #include "client/context/context.h"
@@ -17,7 +17,6 @@
 #include "client/context/entry/pbuffer.h"
 #include "client/entry/drawables/dri_drawables.h"
 #include "client/entry/drawables/window_probe.h"
-#include "client/entry/memory/hash_entries.h"
 #include "client/entry/memory/managed_surface.h"
 #include "client/entry/submission/drm_ring.h"
 #include "client/entry/submission/settled_lock.h"
@@ -27,12 +26,6 @@ namespace {
 constexpr int largestWidth = 2048, largestHeight = 1536;
 
 DRIUtilScreen* screenOf(void* screen) { return static_cast<DRIUtilScreen*>(screen); }
-
-Pbuffer* findPbuffer(void* screen, unsigned long id) {
-  void* record = nullptr;
-  void* table = screenOf(screen)->driverPrivate()->pbuffers;
-  return table && !drmHashLookup(table, id, &record) ? static_cast<Pbuffer*>(record) : nullptr;
-}
 
 struct PbufferRequest {
   int width = 0, height = 0;
@@ -230,25 +223,30 @@ void freeIfUnused(ScreenPrivate* screen, Pbuffer* pbuffer) {
     if (isSampled(screen, pbuffer)) return;
   }
   tnxX11PBufferReleaseAllTexImages(pbuffer);
-  drmHashDelete(screen->pbuffers, pbuffer->window);
+  std::erase(screen->pbuffers, pbuffer);
   freePbuffer(screen, pbuffer);
 }
 
 void freeUnused(ScreenPrivate* screen) {
-  for (const auto& [id, pbuffer] : hashEntries<Pbuffer>(screen->pbuffers)) freeIfUnused(screen, pbuffer);
+  for (Pbuffer* const pbuffer : std::vector(screen->pbuffers)) freeIfUnused(screen, pbuffer);
 }
 
 }  // namespace
 
+Pbuffer* findPbuffer(const DRIUtilScreen* screen, unsigned long window) {
+  const std::vector<Pbuffer*>& all = screen->driverPrivate()->pbuffers;
+  const auto found = std::ranges::find(all, window, &Pbuffer::window);
+  return found == all.end() ? nullptr : *found;
+}
+
 void forgetPbuffers(DRIUtilScreen* util) {
   ScreenPrivate* const screen = util->driverPrivate();
-  for (const auto& [id, pbuffer] : hashEntries<Pbuffer>(screen->pbuffers)) {
+  for (Pbuffer* const pbuffer : screen->pbuffers) {
     if (pbuffer->screen != util) continue;
-    drmHashDelete(screen->pbuffers, id);
     pbuffer->window = 0;
     pbuffer->destroyed = true;
-    freeIfUnused(screen, pbuffer);
   }
+  freeUnused(screen);
 }
 
 extern "C" {
@@ -282,8 +280,10 @@ unsigned long tnxX11CreatePbuffer(void* screenHandle, const GlxVisualConfig* con
   }
   if (done) pbuffer->window = createWindow(screen, *pbuffer, config->visualId);
   const ProcessLockGuard lock;
-  if (pbuffer->window && !drmHashInsert(driver->pbuffers, pbuffer->window, pbuffer)) return pbuffer->window;
-  if (pbuffer->window) destroyHiddenWindow(screen->display, pbuffer->window);
+  if (pbuffer->window) {
+    driver->pbuffers.push_back(pbuffer);
+    return pbuffer->window;
+  }
   freePbuffer(driver, pbuffer);
   return 0;
 }
@@ -311,7 +311,7 @@ void tnxX11ForgetPbuffer(ScreenPrivate* screen, Pbuffer* pbuffer) {
 
 int tnxX11BindTexImage(void* screen, unsigned long id, int buffer) {
   const TextureChange lock;
-  Pbuffer* pbuffer = findPbuffer(screen, id);
+  Pbuffer* pbuffer = findPbuffer(screenOf(screen), id);
   return pbuffer && !pbuffer->destroyed ? tnxX11PBufferBindTexImage(pbuffer, buffer) : 0;
 }
 
@@ -319,7 +319,7 @@ int tnxX11ReleaseTexImage(void* screen, unsigned long id, int buffer) {
   int done;
   {
     const TextureChange lock;
-    Pbuffer* pbuffer = findPbuffer(screen, id);
+    Pbuffer* pbuffer = findPbuffer(screenOf(screen), id);
     done = pbuffer ? tnxX11PBufferReleaseTexImage(pbuffer, buffer) : 0;
   }
   const ProcessLockGuard lock;
@@ -329,12 +329,12 @@ int tnxX11ReleaseTexImage(void* screen, unsigned long id, int buffer) {
 
 void tnxX11PbufferAttrib(void* screen, unsigned long id, const int* attributes) {
   const ProcessLockGuard lock;
-  if (Pbuffer* pbuffer = findPbuffer(screen, id)) tnxX11PBufferDrawableAttrib(pbuffer, attributes);
+  if (Pbuffer* pbuffer = findPbuffer(screenOf(screen), id)) tnxX11PBufferDrawableAttrib(pbuffer, attributes);
 }
 
 void tnxX11QueryPbuffer(void* screen, unsigned long id, int attribute, unsigned int* value) {
   const ProcessLockGuard lock;
-  if (Pbuffer* pbuffer = findPbuffer(screen, id)) tnxX11PBufferQueryDrawable(pbuffer, attribute, value);
+  if (Pbuffer* pbuffer = findPbuffer(screenOf(screen), id)) tnxX11PBufferQueryDrawable(pbuffer, attribute, value);
 }
 
 unsigned long tnxX11GetReadDrawable(void* context) {

@@ -9,6 +9,7 @@
 #include <cstring>
 #include <new>
 #include <utility>
+#include <vector>
 
 #include "client/context/context.h"
 #include "client/context/current_context.h"
@@ -17,7 +18,6 @@
 #include "client/entry/drawables/dri_drawables.h"
 #include "client/entry/drawables/frame_rate.h"
 #include "client/entry/drawables/window_probe.h"
-#include "client/entry/memory/hash_entries.h"
 #include "client/entry/screens/screen.h"
 #include "client/entry/submission/drm_ring.h"
 #include "client/entry/submission/kernel_interface.h"
@@ -106,12 +106,11 @@ bool connect(ScreenPrivate* screen) {
 }
 
 void destroyPbuffers(ScreenPrivate* screen, Display* display) {
-  for (const auto& [window, pbuffer] : hashEntries<Pbuffer>(screen->pbuffers)) {
-    destroyHiddenWindow(display, window);
+  for (Pbuffer* const pbuffer : screen->pbuffers) {
+    if (pbuffer->window) destroyHiddenWindow(display, pbuffer->window);
     tnxX11FreePbufferSurfaces(screen, pbuffer);
     std::free(pbuffer);
   }
-  drmHashDestroy(screen->pbuffers);
 }
 
 }  // namespace
@@ -119,8 +118,7 @@ void destroyPbuffers(ScreenPrivate* screen, Display* display) {
 void forgetDisplay(const Display* display) {
   const ProcessLockGuard lock;
   for (const ScreenPrivate* screen = allScreens; screen; screen = screen->another)
-    for (const DRIContextNode* node = screen->contexts; node; node = node->nextOfScreen) {
-      DRIUtilScreen* const util = node->util->screen;
+    for (DRIUtilScreen* const util : screen->users) {
       if (util->display != display) continue;
       util->display = nullptr;
       forgetPbuffers(util);
@@ -147,7 +145,7 @@ int tnxX11InitScreenPrivate(DRIUtilScreen* util) {
   const ProcessLockGuard lock;
   for (ScreenPrivate* known = allScreens; known; known = known->another) {
     if (!isSameCard(known, util)) continue;
-    known->users++;
+    known->users.push_back(util);
     util->drawableLockId = known->clientId;
     util->driver = known;
     std::free(screen->visuals);
@@ -170,7 +168,7 @@ int tnxX11InitScreenPrivate(DRIUtilScreen* util) {
     return giveUp(screen, "mirvo: Failed to initialize QS connection!\n");
   if (!hasVisuals || !tnxX11InitGlobals(screen)) return giveUp(screen, "mirvo: Failed to get visual config info!\n");
   util->driver = screen;
-  screen->users = 1;
+  screen->users = {util};
   screen->process = getpid();
   screen->another = std::exchange(allScreens, screen);
   tnxX11NoContext.dispatch.currentDispatch = const_cast<DispatchTable*>(&__glNopDispatchState);
@@ -182,10 +180,9 @@ int tnxX11InitDriver(DRIUtilScreen* util) {
   if (!tnxX11InitScreenPrivate(util)) return 0;
   const ProcessLockGuard lock;
   ScreenPrivate* screen = util->driverPrivate();
-  if (screen->pbuffers) return 1;  // another connection's
+  if (screen->hooks.version) return 1;  // another connection's
   screen->hooks = {pbufferHooksVersion,   tnxX11CreatePbuffer, tnxX11DestroyPbuffer, tnxX11BindTexImage,
                    tnxX11ReleaseTexImage, tnxX11PbufferAttrib, tnxX11QueryPbuffer,   tnxX11GetReadDrawable};
-  screen->pbuffers = drmHashCreate();
   return 1;
 }
 
@@ -194,10 +191,13 @@ void tnxX11DestroyScreen(DRIUtilScreen* util) {
   ScreenPrivate* screen = util->driverPrivate();
   if (!screen || util->hasContexts()) return;  // the remaining contexts still draw through it
   DRIUtilScreen* const first = screen->util;
-  if (screen->users > 1) {
-    for (const auto& [id, pbuffer] : hashEntries<Pbuffer>(screen->pbuffers))
-      if (pbuffer->screen == util) tnxX11DestroyPbuffer(util, id);
-    screen->users--;
+  if (screen->users.size() > 1) {
+    std::vector<unsigned long> windows;  // copied first: destroying one pbuffer may free others
+    for (const Pbuffer* pbuffer : screen->pbuffers)
+      if (pbuffer->screen == util) windows.push_back(pbuffer->window);
+    for (const unsigned long window : windows) tnxX11DestroyPbuffer(util, window);
+    forgetPbuffers(util);  // those that are still in use
+    std::erase(screen->users, util);
     if (util != first) util->driver = nullptr;
     return;
   }

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <vector>
 
 #include "abi/private_extension.h"
 #include "client/context/entry/device.h"
@@ -49,10 +50,10 @@ struct HardwareLock {
 // The connections of a process to one X server share this record, so that their contexts can share objects: memory can
 // only be freed through the file descriptor with which it was allocated.
 struct ScreenPrivate : DriverScreenHead {
-  DRIUtilScreen* util;     // of the first connection, whose file stays open until the last one is closed
-  std::int32_t users;      // connections
-  std::int32_t process;    // that opened the device; a forked child opens it again
-  ScreenPrivate* another;  // next screen of this process; guarded by the process lock
+  DRIUtilScreen* util;                // of the first connection, whose file stays open until the last one is closed
+  std::vector<DRIUtilScreen*> users;  // one for each connection
+  std::int32_t process;               // that opened the device; a forked child opens it again
+  ScreenPrivate* another;             // next screen of this process; guarded by the process lock
   AsicInfo asic;
   volatile std::uint32_t* registers;
   DRMConnection* connection;
@@ -72,7 +73,7 @@ struct ScreenPrivate : DriverScreenHead {
   } staging;  // for fast read-back
   std::mutex stagingTurn;
   SurfaceManager surfaces;
-  void* pbuffers;  // libdrm hash: X window to pbuffer record
+  std::vector<Pbuffer*> pbuffers;  // also destroyed ones that are still in use
   DRIContextNode* contexts;
   bool stereo;
   std::int32_t visualCount;

@@ -5,6 +5,7 @@
 #include <stdexcept>
 #include <utility>
 
+#include "abi/shared_registers.h"
 #include "platform/chip/blit_state.h"
 #include "platform/chip/bus_windows.h"
 #include "platform/chip/command_state.h"
@@ -16,11 +17,8 @@ namespace chip {
 namespace {
 
 enum : std::uint32_t {
-  regRingReadIndex = 0x710,
-  regRingWriteIndex = 0x714,
   regCommandMode = 0x740,
   regCommandStatus = 0x7C0,
-  regEngineStatus = 0xE40,
 };
 constexpr std::uint32_t engineBusy = 0x80000000, freeEntries = 64, commandBusy = 0x40000000;
 

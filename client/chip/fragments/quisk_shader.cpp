@@ -15,7 +15,6 @@ namespace {
 enum QuiskRegister : std::uint32_t {
   REG_SHADER_INDEX = 0x4250,
   REG_SHADER_DATA = 0x4254,
-  REG_ROUTES_QUISK = 0x4320,
 };
 constexpr std::uint32_t constantMemory = 0x10000;
 constexpr std::uint32_t instructionWords = sizeof(QuiskInstruction) / 4;

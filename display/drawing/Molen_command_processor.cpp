@@ -12,13 +12,8 @@
 namespace {
 
 enum : std::uint32_t {
-  regRingBase = 0x700,
-  regReadIndexAddress = 0x70C,
-  regRingDelay = 0x718,
   regMicrocodeControl = 0x7D0,
-  regMicrocodeAddress = 0x7D4,
   regMicrocodeHigh = 0x7DC,
-  regMicrocodeLow = 0x7E0,
 };
 constexpr std::uint32_t noReadIndexWriteBack = 1 << 27;  // bit of the ring's control register
 
@@ -115,7 +110,7 @@ int TNXInitCP(XScreen* screen, void* controlPage) {
 
   const ScreenRegisters io(record);
   if (isOlder(family)) io.change(reg26AC, ~0u, 0x110);
-  io.write(0x1724, 3);
+  io.write(reg1724, 3);
   molen_RegisterRingBufferLocation(io, card, control);
   if (record->IsPCIE || family == 0x1A) {
     ring.flags = ringNoReadIndexWriteBack | ringNoStampWriteBack;

@@ -205,7 +205,6 @@ void refreshScreen() {
       notifyVisibility(window);
       const bool appears = !change.next.viewable && !window.place.clip.empty();  // was mapped where it can be seen
       if (appears) forgetLastPicture();
-      if (change.kept.empty()) noteLostContents(window);
       bool stayed = change.next.viewable && change.next.x == window.place.x && change.next.y == window.place.y;
       Region edge = edgeOf(window.place);
       paintEdge(window, stayed ? subtract(edge, edgeOf(change.next)) : edge);

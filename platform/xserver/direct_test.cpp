@@ -181,7 +181,7 @@ TEST_P(Direct, LastPictureShowsTheLastRendering) {
   client.fill(client.block.frontBuffer, 0, 0, 304, 200, 0);
   EXPECT_EQ(countShown(0), 304 * 200);
 
-  // It opens and closes again, and then the CPU draws. As every client, the game has queried its clip list before.
+  // It opens and closes again, then the CPU draws. Before that, clients query the window's clip list.
   client.place(game);
   client.send(X_MapWindow, 0, {menu});
   client.send(X_UnmapWindow, 0, {menu});

@@ -8,7 +8,6 @@
 #include "platform/xserver/events.h"
 #include "platform/xserver/input.h"
 #include "platform/xserver/paint.h"
-#include "platform/xserver/picture.h"
 #include "platform/xserver/planes.h"
 #include "platform/xserver/video.h"
 #include "platform/xserver/windows.h"
@@ -203,8 +202,6 @@ void refreshScreen() {
       Window& window = *change.window;
       if (!window.place.viewable) window.visibility = Window::notViewable;
       notifyVisibility(window);
-      const bool appears = !change.next.viewable && !window.place.clip.empty();  // was mapped where it can be seen
-      if (appears) forgetLastPicture();
       bool stayed = change.next.viewable && change.next.x == window.place.x && change.next.y == window.place.y;
       Region edge = edgeOf(window.place);
       paintEdge(window, stayed ? subtract(edge, edgeOf(change.next)) : edge);

@@ -453,7 +453,7 @@ TEST(Windows, LastPictureShowsTheLastDrawing) {
          XDestroyWindow(program.display, inner);
        }},
       {"program exits", drawn, [](Program&, Window, Window, GC) {}},
-      {"reparented", around,
+      {"reparented", drawn,
        [](Program& program, Window outer, Window inner, GC) {
          XReparentWindow(program.display, inner, outer, 100, 0);
        }},

@@ -8,6 +8,7 @@
 #include "platform/xserver/events.h"
 #include "platform/xserver/input.h"
 #include "platform/xserver/paint.h"
+#include "platform/xserver/picture.h"
 #include "platform/xserver/planes.h"
 #include "platform/xserver/video.h"
 #include "platform/xserver/windows.h"
@@ -202,6 +203,7 @@ void refreshScreen() {
       Window& window = *change.window;
       if (!window.place.viewable) window.visibility = Window::notViewable;
       notifyVisibility(window);
+      if (!change.next.viewable && !window.place.clip.empty()) noteAppearance(window);
       bool stayed = change.next.viewable && change.next.x == window.place.x && change.next.y == window.place.y;
       Region edge = edgeOf(window.place);
       paintEdge(window, stayed ? subtract(edge, edgeOf(change.next)) : edge);

@@ -225,6 +225,14 @@ TEST(Sampling, DependsOnTheTexturesParameters) {
 
   for (const auto& [bias, code] : {std::pair{0.0f, 0}, {-0.5f, -16}, {20.0f, 510}, {-30.0f, -512}})
     EXPECT_EQ(__TavikCalcTextureLodBias(ctx, bias), code);
+
+  // An option forces anisotropic filters.
+  for (const auto& [ratio, code] : {std::pair{2.0f, 1u}, {16.0f, 4u}, {256.0f, 4u}}) {
+    ctx->options.anisotropy = true;
+    ctx->options.maxAnisotropy = ratio;
+    __TavikUpdateMinFilter(ctx, &texture, GL_LINEAR);
+    EXPECT_EQ(unpackField(FILTER_MAX_ANISOTROPY, flat.chip.filter0), code) << ratio;
+  }
 }
 
 TEST(Units, PartitionTheCacheByTheirNumber) {

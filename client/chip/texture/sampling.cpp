@@ -15,7 +15,7 @@
 namespace {
 
 void setField(std::uint32_t& word, std::uint32_t field, std::uint32_t value) {
-  word = (word & ~field) | (packField(field, value) & field);
+  word = (word & ~field) | packField(field, value);
 }
 
 struct GLFilter {

@@ -235,6 +235,12 @@ TEST(Sampling, DependsOnTheTexturesParameters) {
   }
 }
 
+TEST(Sampling, OfTheLargestTextureWithABorder) {
+  DrawingContext context;
+  const TestTexture texture(context.get(), TEXEL_BGRA8, 32, {"", TEXTURE_2D, 4, 2050, 1, false});
+  EXPECT_EQ(texture.chip.format0, 3u | 2047u << 11);
+}
+
 TEST(Units, PartitionTheCacheByTheirNumber) {
   DrawingContext context;
   TestTexture textures[] = {{context.get(), TEXEL_BGRA8, 32, {"", TEXTURE_2D, 16, 16, 1, false}},

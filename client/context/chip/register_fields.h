@@ -271,7 +271,8 @@ constexpr std::uint32_t TEXTURE_DEPTH = 0xF << 22;        // log2
 constexpr std::uint32_t TEXTURE_MORE_LEVELS = 0xF << 26;  // number of levels after the first
 constexpr std::uint32_t TEXTURE_HAS_PITCH = 1u << 31;     // in REG_TEXTURE_FORMAT_2; else rows are as long as the width
 constexpr std::uint32_t packTextureSize(int width, int height) {
-  return static_cast<std::uint32_t>(width - 1) | packField(TEXTURE_HEIGHT, static_cast<std::uint32_t>(height - 1));
+  return packField(TEXTURE_WIDTH, static_cast<std::uint32_t>(width - 1)) |
+         packField(TEXTURE_HEIGHT, static_cast<std::uint32_t>(height - 1));
 }
 
 // REG_TEXTURE_FORMAT_1: how texels are stored, and the part of the texture cache that the unit may use.

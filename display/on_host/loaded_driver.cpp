@@ -12,7 +12,7 @@ LoadedDriver::LoadedDriver(const HostSetup& setup, const BoardSetup& board)
     : machine(board), host(std::make_unique<DriverHost>(setup)) {
   library = openDriver(DRIVER_FOLDER);
   machine.bios.addVgaConnector();
-  machine.ddc[0x68] = EdidDisplay(1024, 768, false);
+  machine.ddc[regDdcMonitorId] = EdidDisplay(1024, 768, false);
 }
 
 LoadedDriver::~LoadedDriver() {

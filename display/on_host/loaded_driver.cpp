@@ -4,6 +4,8 @@
 
 #include <stdexcept>
 
+#include "display/dolm/chip_registers.h"
+
 BoardSetup integratedBoard(std::uint16_t deviceId) {
   return {.deviceId = deviceId, .megabytes = 32, .pictureMegabytes = 32};
 }

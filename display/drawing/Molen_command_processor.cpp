@@ -27,7 +27,7 @@ constexpr RingChipWords olderWords = {.clipControlHeader = 0x09BC,
                                       .coordinateShift = 16,
                                       .cornerOffset = 0,
                                       .reserved = {1, 3},
-                                      .destinationCacheHeader = regColourCache / 4};
+                                      .destinationCacheHeader = regOldColourCache / 4};
 constexpr RingChipWords newerWords = {.clipControlHeader = REG_CLIP_RULE / 4,
                                       .clipControlOn = 0xFFFE,
                                       .clipControlSecond = 0xFFFE,
@@ -121,7 +121,7 @@ int TNXInitCP(XScreen* screen, void* controlPage) {
     io.write(regReadIndexAddress, card->ringControlOffset + offsetof(RingControlBlock, readIndex));
     io.change(regRingControl, ~noReadIndexWriteBack, 0);
   }
-  io.write(REG_VAP_STATUS, 0);
+  io.write(REG_VAP_BYPASS, 0);
 
   CommandProcessorRecord ours = {card->ringControlHandle, card->ringHandle, card->bufferAreaHandle,
                                  static_cast<std::uint32_t>(card->DRMBufCount),

@@ -10,10 +10,8 @@ namespace chip {
 
 namespace {
 
-enum : std::uint32_t {
-  regStreamFormat = 0x20C4,  // of two streams, followed by their addresses
-  regStreamAddress = 0x20C8,
-};
+// Two streams share three words: their formats, then an address each.
+constexpr std::uint32_t streamFormats = REG_STREAMS + 4, streamAddresses = REG_STREAMS + 8;
 constexpr std::uint32_t maxStreamWords = 25;
 
 struct DrawControl {
@@ -48,8 +46,8 @@ bool bindStreams(Chip& chip, std::uint32_t first, std::uint32_t last, VertexJob&
       chip.refuse("a vertex element without a stream", i);
       return false;
     }
-    const std::uint32_t format = chip.registers.read(regStreamFormat + i / 2 * 12) >> (i % 2 * 16) & 0xFFFF;
-    const std::uint32_t address = chip.registers.read(regStreamAddress + i / 2 * 12 + i % 2 * 4);
+    const std::uint32_t format = chip.registers.read(streamFormats + i / 2 * 12) >> (i % 2 * 16) & 0xFFFF;
+    const std::uint32_t address = chip.registers.read(streamAddresses + i / 2 * 12 + i % 2 * 4);
     if ((format & 0xFF) * 4 < elementBytes(element.type))
       chip.note("a vertex element that is longer than its stream's", format);
     element.stride = (format >> 8) * 4;

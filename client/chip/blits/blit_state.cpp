@@ -143,7 +143,7 @@ std::uint32_t* __TavikNoGCSetOverrideRendering(GLDrawable* drawable, std::uint32
   const auto set = [&out](std::uint32_t address, std::uint32_t value) { out = writeRegister(out, address, value); };
   set(REG_DITHER, 0);
   set(REG_WAIT_UNTIL, WAIT_3D_IDLE);
-  set(REG_VAP_STATUS, VAP_BYPASSED);
+  set(REG_VAP_BYPASS, VAP_BYPASSED);
   set(REG_CLIP_CONTROL, CLIP_NOTHING_NOR_POINTS);
   set(REG_VIEWPORT_CONTROL, 0);
   set(REG_CULL, 0);

@@ -38,7 +38,6 @@ enum Register : std::uint32_t {
   clipTop = 0x1648,
   clipBottom = 0x164C,
   direction = 0x16C0,
-  layout = 0x16C4,
   planeMask = 0x16CC,
   defaultSurface = 0x16E0,  // used if no surface is specified
   defaultLimit = 0x16E8,    // extent of drawing without a clip

@@ -14,6 +14,7 @@ enum SharedRegister : std::uint32_t {
   regDisplayLayout2 = 0x328,
   regRingReadIndex = 0x710,
   regRingWriteIndex = 0x714,
+  regCommandStatus = 0x7C0,
   regSurfaceControl = 0xB00,
   regEngineStatus = 0xE40,
   regCompletedLow = 0x15E0,  // first of 6 scratch registers: the stamps and two spare ones

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <functional>
 #include <random>
 #include <string>
 #include <thread>
@@ -178,6 +179,71 @@ TEST(Neighbours, DrawInForkedChildren) {
     EXPECT_EQ(status, 0);
   }
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+int statusOfChild(const std::function<int()>& work) {
+  const pid_t child = fork();
+  if (!child) {
+    alarm(60);
+    _exit(work());
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  return status;
+}
+
+// Has a pixmap current, whose pixels are copied with requests to the X server.
+struct PixmapProgram : Program {
+  PixmapProgram() : Program({GLX_RGBA}) { glXMakeCurrent(display, drawable, context); }
+
+  const Pixmap pixmap = XCreatePixmap(display, DefaultRootWindow(display), 50, 50, unsigned(visual->depth));
+  const GLXPixmap drawable = glXCreateGLXPixmap(display, visual, pixmap);
+  const GLXContext context = createContext();
+};
+
+// Only the parent may use its connection to the X server, for what it has current or has destroyed.
+TEST(Neighbours, LeaveTheirParentsConnectionAlone) {
+  for (const bool destroyed : {false, true}) {
+    const int status = statusOfChild([&] {
+      const PixmapProgram program;
+      if (destroyed) {
+        glXDestroyGLXPixmap(program.display, program.drawable);
+        glXDestroyContext(program.display, program.context);
+      }
+      const int childsStatus = statusOfChild([] {
+        const Program own;
+        return int(!glXMakeCurrent(own.display, own.createWindow(50, 50), own.createContext()));
+      });
+      glXMakeCurrent(program.display, None, nullptr);
+      XSync(program.display, False);
+      return int(childsStatus != 0);
+    });
+    EXPECT_EQ(status, 0) << destroyed;
+  }
+}
+
+// A program moves to the background: its child continues with the display and the context.
+TEST(Neighbours, ContinueInAForkedChild) {
+  for (const bool bindsAgain : {false, true}) {
+    const int status = statusOfChild([&] {
+      const PixmapProgram& program = *new PixmapProgram;  // the child closes its display
+      const int childsStatus = statusOfChild([&] {
+        if (bindsAgain) {
+          glXMakeCurrent(program.display, None, nullptr);
+          glXMakeCurrent(program.display, program.drawable, program.context);
+        }
+        glClearColor(0, 1, 0, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+        glFlush();
+        XImage* const seen = XGetImage(program.display, program.pixmap, 5, 5, 1, 1, ~0ul, ZPixmap);
+        const bool isGreen = (XGetPixel(seen, 0, 0) & 0xFFFFFF) == 0x00FF00;
+        XCloseDisplay(program.display);
+        return int(!isGreen);
+      });
+      return int(childsStatus != 0);
+    });
+    EXPECT_EQ(status, 0) << bindsAgain;
+  }
 }
 
 // The child has no copies of the other threads, nor may it wait for locks that they held.

@@ -125,7 +125,7 @@ extern "C" {
 std::uint32_t* __TavikReadPixelsStateBlock(const ContextRecord* ctx, std::uint32_t* out) {
   const auto& options = ctx->chipContext.options;
   const auto reg = [&out](std::uint32_t address, std::uint32_t value) { out = writeRegister(out, address, value); };
-  reg(REG_VAP_STATUS, VAP_BYPASSED);
+  reg(REG_VAP_BYPASS, VAP_BYPASSED);
   reg(REG_CLIP_CONTROL, CLIP_NOTHING_NOR_POINTS);
   reg(REG_VIEWPORT_CONTROL, 0);
   reg(REG_DEPTH_CONTROL, 0);

@@ -140,8 +140,8 @@ float areaOf(const Polygon& polygon) {
   return area;
 }
 
-// While it lives, the triangles that are drawn are the parts of a clipped polygon. `whole`: the polygon, if it was a
-// triangle.
+// While it lives, the triangles that are drawn are the parts of a clipped polygon. `whole`: its corners before it was
+// clipped, if it was a triangle; else null.
 class PartsOfPolygon {
  public:
   PartsOfPolygon(ContextRecord* ctx, const Polygon& polygon, SoftwareVertex* const* whole)

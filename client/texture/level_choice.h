@@ -21,7 +21,8 @@ inline LevelChoice nearestLevel(const TextureObject* texture, float lambda) {
 
 inline LevelChoice levelsAround(const TextureObject* texture, float lambda) {
   const float level = static_cast<float>(texture->parameters.clampedBaseLevel) + lambda;
-  if (level >= static_cast<float>(texture->highestLevel)) return {texture->highestLevel, 0};
+  // Also if the LOD is NaN, as GL_TEXTURE_MIN_LOD can be.
+  if (!(level < static_cast<float>(texture->highestLevel))) return {texture->highestLevel, 0};
   const float whole = floorOf(level);
   return {static_cast<int>(whole), level - whole};
 }

@@ -61,6 +61,7 @@ TEST_F(Sampler, BlendsTexelsAndLevels) {
   EXPECT_EQ(sample(__glNearestFilter, 0, 0.2f, 0.7f), 200);
   EXPECT_EQ(sample(__glLinearFilter, 0, 0.5f, 0.5f), 100);
   EXPECT_EQ(sample(__glLMLFilter, 0.5f, 0.5f, 0.5f), 75);
+  EXPECT_EQ(sample(__glLMLFilter, NAN, 0.5f, 0.5f), 50);
   EXPECT_EQ(sample(__glNMNFilter, 0.4f, 0.2f, 0.2f), 0);
   EXPECT_EQ(sample(__glNMNFilter, 0.6f, 0.2f, 0.2f), 50);
 }

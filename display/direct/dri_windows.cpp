@@ -60,7 +60,7 @@ class BufferCopies {
   const std::vector<Move>& moves;
 };
 
-void __TavikFlush3DCache(const BufferCopies& copies) { copies.send({regColourCache / 4, 2}); }
+void __TavikFlush3DCache(const BufferCopies& copies) { copies.send({regOldColourCache / 4, 2}); }
 void __TavikFlushZCache(const BufferCopies& copies) { copies.send({REG_DEPTH_CACHE / 4, 1}); }
 
 std::uint32_t withTiles(std::uint32_t word, const BufferDescriptor& buffer) {

@@ -4,10 +4,6 @@
 
 namespace {
 
-enum : std::uint32_t {
-  regBridgeIndex = 0xA0,
-  regBridgeData = 0xA4,
-};
 constexpr std::uint32_t pllWrite = 0x80, pllKept = 0xFFFFFF40, pllNumber = 0x3F;
 
 // The read only takes time: it could be any register.

@@ -263,7 +263,7 @@ void DOLM_PrepDx(DolmContext* context, std::uint32_t* saved) {
   io.changePll(0x01, ~0u, 0x80000);
   if (!io.has(CAP_NO_TRANSFORM) &&
       (io.has(CAP_MOLEN_HOST) || io.has(CAP_TRANSFORM_SLEEPS) || (!io.has(CAP_TAVIK) && !io.has(CAP_OLD_POWER_STATES))))
-    io.setBits(REG_VAP_STATUS, VAP_BYPASSED);
+    io.setBits(REG_VAP_BYPASS, VAP_BYPASSED);
   if (io.has(CAP_TAVIK)) io.change(regHardwareResets, 0xF800FFFF, 0x7FC0000);
   io.clearBits(regHardwareResets, 0x311);
 }

@@ -3,7 +3,6 @@
 
 namespace {
 
-constexpr std::uint32_t regEngineReset = 0x429C;
 constexpr std::uint32_t recoveryMark = 1u << 29;  // in a scratch register, since these outlast a reset
 
 struct PllChange {

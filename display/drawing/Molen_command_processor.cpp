@@ -12,13 +12,8 @@
 namespace {
 
 enum : std::uint32_t {
-  regRingBase = 0x700,
-  regReadIndexAddress = 0x70C,
-  regRingDelay = 0x718,
   regMicrocodeControl = 0x7D0,
-  regMicrocodeAddress = 0x7D4,
   regMicrocodeHigh = 0x7DC,
-  regMicrocodeLow = 0x7E0,
 };
 constexpr std::uint32_t noReadIndexWriteBack = 1 << 27;  // bit of the ring's control register
 
@@ -32,7 +27,7 @@ constexpr RingChipWords olderWords = {.clipControlHeader = 0x09BC,
                                       .coordinateShift = 16,
                                       .cornerOffset = 0,
                                       .reserved = {1, 3},
-                                      .destinationCacheHeader = regColourCache / 4};
+                                      .destinationCacheHeader = regOldColourCache / 4};
 constexpr RingChipWords newerWords = {.clipControlHeader = REG_CLIP_RULE / 4,
                                       .clipControlOn = 0xFFFE,
                                       .clipControlSecond = 0xFFFE,
@@ -115,7 +110,7 @@ int TNXInitCP(XScreen* screen, void* controlPage) {
 
   const ScreenRegisters io(record);
   if (isOlder(family)) io.change(reg26AC, ~0u, 0x110);
-  io.write(0x1724, 3);
+  io.write(reg1724, 3);
   molen_RegisterRingBufferLocation(io, card, control);
   if (record->IsPCIE || family == 0x1A) {
     ring.flags = ringNoReadIndexWriteBack | ringNoStampWriteBack;
@@ -126,7 +121,7 @@ int TNXInitCP(XScreen* screen, void* controlPage) {
     io.write(regReadIndexAddress, card->ringControlOffset + offsetof(RingControlBlock, readIndex));
     io.change(regRingControl, ~noReadIndexWriteBack, 0);
   }
-  io.write(REG_VAP_STATUS, 0);
+  io.write(REG_VAP_BYPASS, 0);
 
   CommandProcessorRecord ours = {card->ringControlHandle, card->ringHandle, card->bufferAreaHandle,
                                  static_cast<std::uint32_t>(card->DRMBufCount),

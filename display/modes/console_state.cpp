@@ -12,7 +12,7 @@ constexpr ModeWord consoleOnly[] = {{0x194, &R::reg0194},
                                     {regPinMask2, &R::reg01A8},
                                     {regPllIndex, &R::reg0008},
                                     {regSoftReset, &R::reg00F0},
-                                    {blit::layout, &R::reg16C4}};
+                                    {reg16C4, &R::reg16C4}};
 constexpr ModeWord modeWords[] = {{reg0230, &R::reg0230},
                                   {regHBorder1, &R::reg0234},
                                   {regVBorder1, &R::reg0238},

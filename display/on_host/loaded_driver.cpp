@@ -4,6 +4,8 @@
 
 #include <stdexcept>
 
+#include "display/dolm/chip_registers.h"
+
 BoardSetup integratedBoard(std::uint16_t deviceId) {
   return {.deviceId = deviceId, .megabytes = 32, .pictureMegabytes = 32};
 }
@@ -12,7 +14,7 @@ LoadedDriver::LoadedDriver(const HostSetup& setup, const BoardSetup& board)
     : machine(board), host(std::make_unique<DriverHost>(setup)) {
   library = openDriver(DRIVER_FOLDER);
   machine.bios.addVgaConnector();
-  machine.ddc[0x68] = EdidDisplay(1024, 768, false);
+  machine.ddc[regDdcMonitorId] = EdidDisplay(1024, 768, false);
 }
 
 LoadedDriver::~LoadedDriver() {

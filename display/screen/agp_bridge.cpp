@@ -32,15 +32,15 @@ std::uint8_t MolenGetAGPCapsLocation(XPciTag* bridge) {
 
 // The signal levels of one bridge drift at AGP 8x. Its calibration restarts when bit 9 is set.
 int MolenCalibrateAGPLevels(XScreen* screen) {
-  constexpr int regControl = 0x70;
+  constexpr int levelControl = 0x70;
   constexpr std::uint32_t calibrates = 1 << 9, drifting = 0x25528086;
   MolenScreenPrivate* record = screenRecord(screen);
   const XPciTag bridge = pciTag(0, 1, 0);
   if (record->AGPCalibrationState == 1) {
-    const std::uint16_t control = pciReadWord(bridge, regControl);
-    pciWriteWord(bridge, regControl, static_cast<std::uint16_t>(control & ~calibrates));
+    const std::uint16_t control = pciReadWord(bridge, levelControl);
+    pciWriteWord(bridge, levelControl, static_cast<std::uint16_t>(control & ~calibrates));
     TNXMDelay(5000);
-    pciWriteWord(bridge, regControl, static_cast<std::uint16_t>(control | calibrates));
+    pciWriteWord(bridge, levelControl, static_cast<std::uint16_t>(control | calibrates));
     return 0;
   }
   record->AGPCalibrationState = 0;
@@ -49,11 +49,11 @@ int MolenCalibrateAGPLevels(XScreen* screen) {
   const std::uint8_t agp = MolenGetAGPCapsLocation(&host);
   if (!agp || (pciReadLong(host, agp) >> 20 & 15) < 3 || !(pciReadLong(host, agp + 4) & 8)) return 0;
   if (pciReadLong(bridge, 0) != drifting) return 0;
-  const std::uint32_t control = pciReadLong(bridge, regControl);
+  const std::uint32_t control = pciReadLong(bridge, levelControl);
   if (record->AGP8XDisableFix) {
-    pciWriteLong(bridge, regControl, control & ~calibrates);
+    pciWriteLong(bridge, levelControl, control & ~calibrates);
   } else {
-    pciWriteLong(bridge, regControl, control | calibrates);
+    pciWriteLong(bridge, levelControl, control | calibrates);
     record->AGPCalibrationState = 1;
   }
   return 0;

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "client/context/chip/registers.h"
 #include "platform/chip/register_aperture.h"
 
 namespace chip {
@@ -14,8 +15,8 @@ class SecondChip {
  public:
   // The registers that can differ: sample positions, tile configuration, scissor, and which pipes store their counters.
   static constexpr bool hasOwn(std::uint32_t address) {
-    return address == 0x4010 || address == 0x4014 || address == 0x4018 || address == 0x43E0 || address == 0x43E4 ||
-           address == 0x42C8;
+    return address == REG_SAMPLE_POSITIONS || address == REG_SAMPLE_POSITIONS + 4 || address == REG_TILE_CONFIG ||
+           address == REG_SCISSOR || address == REG_SCISSOR + 4 || address == REG_PASS_PIPES;
   }
 
   bool differs() const { return !own.empty(); }

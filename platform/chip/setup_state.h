@@ -13,8 +13,8 @@ enum Face : unsigned { front, back };
 
 // The attributes that vertices have, from the output format registers.
 struct VertexFormat {
-  std::uint32_t outputs = 1;  // register 0x2090
-  std::uint32_t sets = 0;     // register 0x2094
+  std::uint32_t outputs = 1;  // REG_VERTEX_OUTPUT_0
+  std::uint32_t sets = 0;     // REG_VERTEX_OUTPUT_1
   bool hasColour(unsigned i) const { return outputs >> (1 + i) & 1; }
   bool hasPointSize() const { return outputs >> 16 & 1; }
   unsigned setSize(unsigned u) const { return sets >> (3 * u) & 7; }

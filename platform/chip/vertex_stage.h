@@ -79,7 +79,7 @@ struct OutputMap {
 };
 
 struct View {
-  std::uint32_t control = 0;  // register 0x20B0
+  std::uint32_t control = 0;  // REG_VIEWPORT_CONTROL
   std::array<float, 3> scale{}, offset{};
   bool clips = false;
   std::array<float, 2> discardAdjust{}, clipAdjust{};  // x, y

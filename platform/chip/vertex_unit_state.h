@@ -51,7 +51,7 @@ struct VertexState {
 
   // Cache of decoded programs, as drivers switch between a few.
   struct Decoded {
-    std::uint32_t range;  // register 0x22D0
+    std::uint32_t range;  // REG_CODE_CONTROL_0
     FlowControl flow;
     std::vector<VectorWords> words;
     std::shared_ptr<const VertexProgram> program;

@@ -20,7 +20,7 @@ struct __GLXcontextRec : GlxContextRecord {  // the driver only knows the base
   DriContextCallbacks callbacks;
   bool bound;              // current in some thread
   int uses;                // ContextUse objects
-  bool destroyed;          // by the program; freed once no thread has it current or uses it
+  pid_t destroyer;         // process that destroyed it, and frees it once no thread has it current; 0: none
   GLXDrawable draw, read;  // while it is current
 
   const DriverExports& driver() const { return *owner->screenRecords[size_t(config->screen)].exports; }
@@ -42,14 +42,15 @@ enum class Claim { Taken, Unknown, InUse };
 
 Claim claim(GLXContext context) {
   std::lock_guard lock(mutex);
-  if (!all.contains(context) || context->destroyed) return Claim::Unknown;
+  if (!all.contains(context) || context->destroyer) return Claim::Unknown;
   if (context->bound) return Claim::InUse;
   context->bound = true;
   return Claim::Taken;
 }
 
+// A forked child leaves what its parent has destroyed: it would use the parent's connection to the X server.
 void freeIfUnused(GLXContext context, std::unique_lock<ForkSafeMutex> lock) {
-  if (!context->destroyed || context->bound || context->uses) return;
+  if (context->destroyer != getpid() || context->bound || context->uses) return;
   all.erase(context);
   lock.unlock();
   context->callbacks.destroyContext(context->owner->display, context->config->screen, context->driverContext);
@@ -60,7 +61,9 @@ void freeIfUnused(GLXContext context, std::unique_lock<ForkSafeMutex> lock) {
 bool destroy(GLXContext context) {
   std::unique_lock lock(mutex);
   if (!all.contains(context)) return false;
-  if (!std::exchange(context->destroyed, true)) freeIfUnused(context, std::move(lock));
+  if (context->destroyer) return true;
+  context->destroyer = getpid();
+  freeIfUnused(context, std::move(lock));
   return true;
 }
 
@@ -78,7 +81,7 @@ class ContextUse {
  public:
   explicit ContextUse(GLXContext context) {
     std::lock_guard lock(mutex);
-    if (!all.contains(context) || context->destroyed) return;
+    if (!all.contains(context) || context->destroyer) return;
     context_ = context;
     context_->uses++;
   }

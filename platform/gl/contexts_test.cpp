@@ -10,6 +10,7 @@
 #include <cstring>
 #include <filesystem>
 #include <functional>
+#include <future>
 #include <memory>
 #include <thread>
 
@@ -184,6 +185,17 @@ TEST_F(Contexts, AreReleasedWhenTheirThreadEnds) {
     EXPECT_EQ(taken().find("destroy screen"), std::string::npos);
   });
   EXPECT_TRUE(taken().ends_with("destroy screen\n"));
+}
+
+TEST_F(Contexts, HaveTheServersStringsInEachThread) {
+  const auto ask = [&] { return glXQueryServerString(display, 0, GLX_VERSION); };
+  XLockDisplay(display);  // another thread's request has to wait
+  std::future<const char*> other = std::async(std::launch::async, ask);
+  other.wait_for(std::chrono::milliseconds(50));
+  const char* const own = ask();
+  XUnlockDisplay(display);
+  EXPECT_NE(own, nullptr);
+  EXPECT_EQ(other.get(), own);
 }
 
 TEST_F(Contexts, SupportPbufferConfigurationsOfTheDriver) {

@@ -3,6 +3,7 @@
 #include "platform/gl/drawables.h"
 
 #include <GL/glx.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -26,6 +27,7 @@ struct MadeDrawable {
   const __GLXFBConfigRec* config;
   bool pbuffer;
   unsigned long eventMask;
+  pid_t destroyer = 0;  // of a pbuffer: the process that destroyed it, and frees it once no context uses it
 };
 using Key = std::pair<Display*, GLXDrawable>;
 ForkSafeMutex mutex;
@@ -114,7 +116,7 @@ void destroyUnusedPbuffers() {
   }
   for (const auto& [key, pbuffer] : destroyed) {
     const auto& [display, id] = key;
-    if (isUsed(display, id)) continue;
+    if (pbuffer.destroyer != getpid() || isUsed(display, id)) continue;
     {
       std::lock_guard lock(mutex);
       if (!destroyedInUse.erase(key)) continue;  // another thread has seen it, too
@@ -216,11 +218,12 @@ GLXPbuffer glXCreateGLXPbufferSGIX(Display* display, GLXFBConfig config, unsigne
 }
 
 void glXDestroyPbuffer(Display* display, GLXPbuffer pbuffer) {
-  const std::optional<MadeDrawable> drawable = find(display, pbuffer);
+  std::optional<MadeDrawable> drawable = find(display, pbuffer);
   if (!pbufferScreen(display, drawable)) {
     reportGlxError(display, GlxBadPbuffer, GlxDestroyPbuffer, pbuffer);
     return;
   }
+  drawable->destroyer = getpid();
   forget(display, pbuffer);
   {
     std::lock_guard lock(mutex);

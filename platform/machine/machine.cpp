@@ -158,7 +158,7 @@ std::string findProgram(const std::string& name) {
   std::istringstream folders(std::getenv("PATH") ? std::getenv("PATH") : "");
   for (std::string folder; std::getline(folders, folder, ':');)
     if (const std::string path = folder + "/" + name; access(path.c_str(), X_OK) == 0) return path;
-  return name;
+  return "";
 }
 
 int waitForExit(pid_t process) {

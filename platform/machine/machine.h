@@ -57,7 +57,7 @@ class Machine {
   int xserverCommands = -1;
 };
 
-// The file of a command, as the system finds it.
+// The file of a command, as the system finds it. Empty: there is none in PATH.
 std::string findProgram(const std::string& name);
 
 // Waits for a process. Returns its exit code, or 128 + the signal that ended it.

@@ -14,6 +14,7 @@
 #include "abi/memory_kinds.h"
 #include "abi/ring.h"
 #include "abi/sarea.h"
+#include "display/dolm/chip_registers.h"
 #include "platform/kernel/bus.h"
 
 namespace machine {
@@ -22,8 +23,13 @@ namespace machine {
 // pixels.
 inline std::vector<std::uint32_t> fillRectangle(std::uint32_t surface, std::uint32_t x, std::uint32_t y,
                                                 std::uint32_t width, std::uint32_t height, std::uint32_t colour) {
-  return {0x50B,      surface, 0x51B, 0x10F036D2, 0x51F,       colour, 0x5B3,
-          0xFFFFFFFF, 0x5B0,   3,     0x50E,      y << 16 | x, 0x566,  width << 16 | height};
+  return {blit::targetWord / 4,   surface,
+          blit::control / 4,      0x10F036D2,
+          blit::foreground / 4,   colour,
+          blit::planeMask / 4,    0xFFFFFFFF,
+          blit::direction / 4,    3,
+          blit::targetCorner / 4, y << 16 | x,
+          blit::widthHeight / 4,  width << 16 | height};
 }
 
 // Handles that an X server passes to its clients.
@@ -181,29 +187,29 @@ inline bool setUpRing(int file, bool pciExpress, RingHandles& handles) {
   control->ring.size = ringBytes / 4;
   control->ring.alignmentMask = 15;
   control->ring.flags = pciExpress ? ringNoReadIndexWriteBack | ringNoStampWriteBack : 0;
-  registers[0x704 / 4] = 17 | 0x3F << 8 | 2 << 18 | (pciExpress ? 1u << 27 : 0);
-  registers[0x700 / 4] = ringAddress;
+  registers[regRingControl / 4] = 17 | 0x3F << 8 | 2 << 18 | (pciExpress ? 1u << 27 : 0);
+  registers[regRingBase / 4] = ringAddress;
   if (!pciExpress) {
-    registers[0x774 / 4] = controlAddress;
-    registers[0x770 / 4] = 15;
-    registers[0x70C / 4] = controlAddress + 16;
+    registers[regScratchAddress / 4] = controlAddress;
+    registers[regScratchMask / 4] = 15;
+    registers[regReadIndexAddress / 4] = controlAddress + 16;
   }
   if (!request(ioctls::initCommandProcessor, CommandProcessorRecord{handles.control, handles.ring, handles.buffers,
                                                                     handles.bufferCount, handles.bufferSize}))
     return false;
   control->completed = control->consumed = control->ring.lastIssued = 1;
-  registers[0x15E0 / 4] = 1;
-  registers[0x15E8 / 4] = 1;
+  registers[regCompletedLow / 4] = 1;
+  registers[regConsumedLow / 4] = 1;
   if (pciExpress) {
-    registers[0x14C / 4] = 0xFFFFFFC0;
+    registers[regAgpRange / 4] = 0xFFFFFFC0;
   } else {
-    registers[0x170 / 4] = gartStart;
-    registers[0x14C / 4] = ((gartStart + (128 << 20) - 1) & 0xFFFF0000) | gartStart >> 16;
+    registers[regAgpBase / 4] = gartStart;
+    registers[regAgpRange / 4] = ((gartStart + (128 << 20) - 1) & 0xFFFF0000) | gartStart >> 16;
   }
-  registers[0x16E8 / 4] = 0x1FFF1FFF;  // clip limit of the 2D engine
-  registers[0x740 / 4] = 0x80000000;
-  control->ring.writeIndex = control->readIndex = registers[0x710 / 4];
-  registers[0x714 / 4] = control->ring.writeIndex;
+  registers[blit::defaultLimit / 4] = 0x1FFF1FFF;
+  registers[regCommandMode / 4] = 0x80000000;
+  control->ring.writeIndex = control->readIndex = registers[regRingReadIndex / 4];
+  registers[regRingWriteIndex / 4] = control->ring.writeIndex;
   control->ring.flags |= ringRunning;
   ioctl(file, ioctls::flushCache);
   drmUnmap(control, controlPageSize);

@@ -47,7 +47,7 @@ class Mainboard {
   bool crtOnFirstDac = false, crtOnSecondDac = false;
   std::uint32_t tvBits = 0;
 
-  // Displays on the DDC lines, by register: 0x60 VGA, 0x64 DVI, 0x68 monitor id, 0x6C second CRT; and on pins.
+  // Displays on the DDC lines, by register: regDdcVga, regDdcDvi, regDdcMonitorId, regDdcCrt2; and on pins.
   std::map<std::uint32_t, EdidDisplay> ddc;
   struct Pins {
     std::uint32_t first;  // offset of their three registers

@@ -354,8 +354,10 @@ void serve() {
       if (!client) continue;
       short events = polled[row++].revents;
       if (events & (POLLIN | POLLHUP | POLLERR)) readFrom(*client);
+      server.asking = client;
       runRequests(*client);
     }
+    server.asking = nullptr;
     for (auto& client : server.clients) {
       if (!client) continue;
       flush(*client);

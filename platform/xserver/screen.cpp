@@ -203,9 +203,7 @@ void refreshScreen() {
       Window& window = *change.window;
       if (!window.place.viewable) window.visibility = Window::notViewable;
       notifyVisibility(window);
-      const bool appears = !change.next.viewable && !window.place.clip.empty();  // was mapped where it can be seen
-      if (appears) forgetLastPicture();
-      if (change.kept.empty()) noteLostContents(window);
+      if (!change.next.viewable && !window.place.clip.empty()) noteAppearance(window);
       bool stayed = change.next.viewable && change.next.x == window.place.x && change.next.y == window.place.y;
       Region edge = edgeOf(window.place);
       paintEdge(window, stayed ? subtract(edge, edgeOf(change.next)) : edge);

@@ -29,8 +29,8 @@ constexpr std::uint32_t memoryBanks = 0x75;  // a register of the memory control
 void readChip(ChipDrawable& chip, DRMConnection* connection) {
   tarnex_PM4WaitForIdle(connection);
   __glDRMReadRegister(connection, REG_TILE_CONFIG / 4, &chip.tileConfig);
-  __glDRMReadRegister(connection, regSurfaceControl / 4, &chip.memoryController[0]);
-  __glDRMReadRegister(connection, regHostPath / 4, &chip.memoryController[1]);
+  __glDRMReadRegister(connection, regSurfaceControl / 4, &chip.surfaceControl);
+  __glDRMReadRegister(connection, regHostPath / 4, &chip.hostPath);
   __glDRMWriteRegister(connection, regMemoryIndex / 4, memoryBanks);
   std::uint32_t* banks = chip.bankChannel;
   __glZOXGetBankChannelSettings(__glDevice->asic.chipClass, connection, banks, banks + 1, banks + 2, banks + 3);

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "abi/blit_registers.h"
+#include "abi/shared_registers.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/register_fields.h"
@@ -15,8 +16,6 @@
 #include "client/context/entry/drawable.h"
 #include "client/context/state/errors.h"
 #include "client/entry/memory/managed_surface.h"
-
-constexpr std::uint32_t REG_HOST_PATH = 0x130;
 
 // Commands that draw to the screen are executed again for every four clip rectangles. An upload need not be repeated.
 void startOwnBuffer(ContextRecord* ctx) {
@@ -231,7 +230,7 @@ void __TavikHwFlushHDPReadCache(ContextRecord* ctx) {
   PacketWriter out(ctx, 4);
   if (!out) return;
   if (__glDevice->asic.has(SUPPORT_NEW_WAIT)) out.reg(REG_WAIT_UNTIL, WAIT_2D_CLEAN | WAIT_3D_CLEAN | WAIT_HOST_CLEAN);
-  out.reg(REG_HOST_PATH, ctx->entry.draw->chip.memoryController[1] | dropReadCache);
+  out.reg(regHostPath, ctx->entry.draw->chip.hostPath | dropReadCache);
 }
 
 }  // extern "C"

@@ -41,7 +41,7 @@ extern "C" std::uint32_t* __QuiskFlipCRTC(GLDrawable* drawable, std::uint32_t* o
   for (std::uint32_t i = 0; i < 2; i++) {
     if (!flip.rewriteOffsets || !surface || !(flip.controllers >> i & 1)) continue;
     out = writeRegister(out, formatRegister[i], displayFormat(*surface));
-    out = writeRegister(out, offsetRegister[i], chip.displayOffsetControl[i]);
+    out = writeRegister(out, offsetRegister[i], chip.displayLayout[i]);
   }
   for (std::uint32_t i = 0; i < 2; i++)
     if (flip.controllers >> i & 1) out = writeRegister(out, addressRegister[i], flip.base);

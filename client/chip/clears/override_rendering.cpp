@@ -40,7 +40,7 @@ constexpr RegisterRow rows[overriddenRegisters] = {
     {REG_GENERATED_SETS},
     {REG_RASTER_COUNT},
     {REG_DITHER},
-    {REG_VAP_STATUS},
+    {REG_VAP_BYPASS},
     {REG_HIZ_ENABLE},
     {REG_HIZ_CONTROL},
     {REG_POLYGON_OFFSET_ENABLE},
@@ -112,7 +112,7 @@ void setFixedState(ContextRecord* ctx, std::uint32_t flags) {
   shadow[REG_CULL] = ctx->chipContext.options.cullAll ? CULL_BOTH_FACES : 0;
   shadow.change(REG_DITHER, DITHER_MODE, 0);
   shadow.change(REG_GENERATED_SETS, GENERATED_SETS, 0);
-  if (!ctx->options.hardwareTransform) shadow[REG_VAP_STATUS] |= VAP_BYPASSED;
+  if (!ctx->options.hardwareTransform) shadow[REG_VAP_BYPASS] |= VAP_BYPASSED;
   for (const std::uint32_t address :
        {REG_FOG_MODE, REG_ALPHA_TEST, REG_DEPTH_SOURCE, REG_LOGIC_OP, REG_VERTEX_OUTPUT_1, REG_VERTEX_OUTPUT_1_QUISK,
         REG_GENERATED_SETS_QUISK, REG_POLYGON_MODE, REG_POLYGON_OFFSET_ENABLE})

@@ -62,7 +62,7 @@ TEST(StereoOutput, GivesTheRightImageTheLeftOnesLayout) {
   right.chipAddress = 0x300000;
   context.drawable.frontRight = &right;
   __glDevice->asic.frameBufferAddress = 0x100000;
-  context.drawable.chip.displayOffsetControl[0] = 0x000CA200;
+  context.drawable.chip.displayLayout[0] = 0x000CA200;
   context.run();
   context->chip.setStereoEnable(context.get(), 1);
   context->chip.setStereoEnable(context.get(), 0);

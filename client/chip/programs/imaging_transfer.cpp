@@ -218,7 +218,7 @@ void __TavikImaging_SetupVertexState(ContextRecord* ctx, PacketWriter& out, cons
     out.regs(REG_SCISSOR, {EMPTY_SCISSOR[0], EMPTY_SCISSOR[1]});
   else if (!(flags & IMAGING_SCISSOR))
     out.regs(REG_SCISSOR, {WHOLE_SCISSOR[0], WHOLE_SCISSOR[1]});
-  out.reg(REG_VAP_STATUS, VAP_BYPASSED).reg(REG_CLIP_CONTROL, CLIP_NOTHING_NOR_POINTS);
+  out.reg(REG_VAP_BYPASS, VAP_BYPASSED).reg(REG_CLIP_CONTROL, CLIP_NOTHING_NOR_POINTS);
   out.reg(REG_VIEWPORT_CONTROL, inScreen ? VIEWPORT_WINDOW_OFFSETS : 0);
   out.reg(REG_CULL, chip.options.cullAll ? CULL_BOTH_FACES : 0).reg(REG_POLYGON_MODE, 0);
   setUpStreams(out, tapComponents);

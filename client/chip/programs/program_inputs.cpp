@@ -145,10 +145,11 @@ namespace {
 
 void writeInput(ContextRecord* ctx, const ProgramInput& input) {
   const float* const value = input.value ? input.value : ctx->attribs.current.genericAttrib[input.attribute];
+  const auto count = static_cast<std::uint32_t>(input.components);
   std::uint32_t* const packet = ctx->chipContext.commands.write;
-  packet[0] = registerHeader(immediate::latchRegister(static_cast<std::uint32_t>(input.latch)), 4);
-  std::memcpy(packet + 1, value, 4 * static_cast<std::size_t>(input.components));
-  immediate::advance(ctx, 5);
+  packet[0] = registerHeader(immediate::latchRegister(static_cast<std::uint32_t>(input.latch)), count);
+  std::memcpy(packet + 1, value, 4 * count);
+  immediate::advance(ctx, 1 + count);
 }
 
 // Writes the selected inputs to the latches of the program that was loaded last.

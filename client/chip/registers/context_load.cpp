@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr RegisterRow setupRows[] = {{REG_VAP_STATUS},      {REG_POLYGON_OFFSET_ENABLE, 2},
+constexpr RegisterRow setupRows[] = {{REG_VAP_BYPASS},      {REG_POLYGON_OFFSET_ENABLE, 2},
                                      {REG_POLYGON_MODE, 2}, {REG_LINE_CONTROL},
                                      {REG_GENERATED_SETS},  {REG_POINT_4214},
                                      {REG_LINE_STIPPLE},    {REG_LINE_PATTERN_BEGIN},
@@ -83,7 +83,7 @@ bool writeSetup(ContextRecord* ctx) {
   GLDrawable* drawable = ctx->entry.draw;
   // The vertex engine is bypassed only if the context never uses it. Otherwise transformed vertices go through a
   // program that copies them.
-  chip.shadow.change(REG_VAP_STATUS, VAP_BYPASSED, ctx->options.hardwareTransform ? 0 : VAP_BYPASSED);
+  chip.shadow.change(REG_VAP_BYPASS, VAP_BYPASSED, ctx->options.hardwareTransform ? 0 : VAP_BYPASSED);
   if (ctx->path.softwareTransform) chip.passThrough = true;
   PacketWriter out(ctx, packetHookRoom + 4 + roomOf(setupRows) + sampleRoom + 12 + roomOf(formatRows) +
                             roomOf(vertexRows) + 3 + 2 + 2 + 6 + 2 + roomOf(engineRows));

@@ -15,7 +15,7 @@
 namespace {
 
 void setField(std::uint32_t& word, std::uint32_t field, std::uint32_t value) {
-  word = (word & ~field) | (packField(field, value) & field);
+  word = (word & ~field) | packField(field, value);
 }
 
 struct GLFilter {
@@ -51,7 +51,7 @@ bool wantsAnisotropy(const ContextRecord* ctx, const TextureObject* texture) {
 
 std::uint32_t anisotropyCode(const ContextRecord* ctx, const TextureObject* texture) {
   if (!isForced(ctx->options)) return std::uint32_t(texture->parameters.anisotropyLog2);
-  float ratio = ctx->options.maxAnisotropy;
+  float ratio = std::min(ctx->options.maxAnisotropy, ctx->limits.textureAnisotropy);
   if (ctx->options.areaAnisotropy && texture->anisoAnalysis >= 1 && texture->anisoAnalysis <= 4)
     ratio = std::min(ratio, float(16 >> texture->anisoAnalysis));
   return std::uint32_t(__glFloorLog2(std::uint32_t(std::max(ratio, 1.0f))));

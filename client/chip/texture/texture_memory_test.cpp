@@ -225,6 +225,20 @@ TEST(Sampling, DependsOnTheTexturesParameters) {
 
   for (const auto& [bias, code] : {std::pair{0.0f, 0}, {-0.5f, -16}, {20.0f, 510}, {-30.0f, -512}})
     EXPECT_EQ(__TavikCalcTextureLodBias(ctx, bias), code);
+
+  // An option forces anisotropic filters.
+  for (const auto& [ratio, code] : {std::pair{2.0f, 1u}, {16.0f, 4u}, {256.0f, 4u}}) {
+    ctx->options.anisotropy = true;
+    ctx->options.maxAnisotropy = ratio;
+    __TavikUpdateMinFilter(ctx, &texture, GL_LINEAR);
+    EXPECT_EQ(unpackField(FILTER_MAX_ANISOTROPY, flat.chip.filter0), code) << ratio;
+  }
+}
+
+TEST(Sampling, OfTheLargestTextureWithABorder) {
+  DrawingContext context;
+  const TestTexture texture(context.get(), TEXEL_BGRA8, 32, {"", TEXTURE_2D, 4, 2050, 1, false});
+  EXPECT_EQ(texture.chip.format0, 3u | 2047u << 11);
 }
 
 TEST(Units, PartitionTheCacheByTheirNumber) {

@@ -35,10 +35,19 @@ void unlink(DRIContextNode** list, DRIContextNode* DRIContextNode::*next, DRICon
   node->*next = nullptr;
 }
 
+// The caller holds both locks.
+void leaveDrawable(DRIContextNode* node) {
+  DrawablePrivate* const drawable = node->draw;
+  if (!drawable) return;
+  unlink(&drawable->contexts, &DRIContextNode::nextOfDrawable, node);
+  if (drawable->screen->qs.drawable == drawable) drawable->screen->qs.drawable = nullptr;
+}
+
 // Other threads read these lists under one of the two locks.
 void attach(DRIContextNode* node, DrawablePrivate* drawable) {
   const ProcessLockGuard processLock;
   const NodeLock lock(node);
+  leaveDrawable(node);  // a forked child may not have left its parent's
   node->draw = node->read = drawable;
   drawable->screen->qs.drawable = drawable;
   node->nextOfDrawable = drawable->contexts;
@@ -49,10 +58,7 @@ void attach(DRIContextNode* node, DrawablePrivate* drawable) {
 void detach(DRIContextNode* node) {
   const ProcessLockGuard processLock;
   const NodeLock lock(node);
-  if (DrawablePrivate* drawable = node->draw) {
-    unlink(&drawable->contexts, &DRIContextNode::nextOfDrawable, node);
-    if (drawable->screen->qs.drawable == drawable) drawable->screen->qs.drawable = nullptr;
-  }
+  leaveDrawable(node);
   node->draw = node->read = nullptr;
   node->bound = false;
 }

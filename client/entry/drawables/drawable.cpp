@@ -8,6 +8,7 @@
 #include <cstring>
 #include <new>
 
+#include "abi/shared_registers.h"
 #include "client/context/context.h"
 #include "client/context/entry/locks.h"
 #include "client/entry/drawables/drawable_buffers.h"
@@ -16,8 +17,6 @@
 #include "client/entry/submission/kernel_interface.h"
 
 namespace {
-
-constexpr std::uint32_t displayOffsetRegister[2] = {0x228, 0x328};
 
 GLDrawable* lockDrawable(GLDrawable* drawable, ContextRecord* ctx) {
   DRIContextNode* node = ctx->imports.node;
@@ -125,8 +124,8 @@ bool setUp(DrawablePrivate& drawable) {
   gl.frontRight = &drawable.frontRight;
   gl.backRight = &drawable.backRight;
   gl.resolve = &drawable.resolve;
-  for (int i = 0; i < 2; ++i)
-    gl.chip.displayOffsetControl[i] = drawable.screen->registers[displayOffsetRegister[i] / 4];
+  gl.chip.displayLayout[0] = drawable.screen->registers[regDisplayLayout1 / 4];
+  gl.chip.displayLayout[1] = drawable.screen->registers[regDisplayLayout2 / 4];
 
   __TavikInitDrawable(&gl, __TavikBindWinSysPktRoutinesCMM);
   gl.chip.hooks.freeLater = freeScratch;

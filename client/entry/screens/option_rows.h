@@ -37,7 +37,7 @@ inline constexpr OptionRow optionRows[] = {
 #define ROW(name, value, section, field, effect) {name, value, OptionSection::section, field, effect},
 ROW("SwapInterval", 0, pictures, {}, "other than 0: buffer swaps of colour-index windows wait for the display; other windows never wait")
 ROW("SmoothLineEmulation", 1, pictures, &Options::smoothLineEmulation, "GL_LINE_SMOOTH has an effect")
-ROW("OGLMaxAnisotropy", 0, pictures, {}, "anisotropic filters for all textures, with this maximum ratio")
+ROW("OGLMaxAnisotropy", 0, pictures, {}, "anisotropic filters for all textures, with this maximum ratio, up to 16")
 ROW("Anisotropy", followsOthers, pictures, {}, "0: no anisotropic filters for all textures")
 ROW("MaxAnisotropy", followsOthers, pictures, {}, "the maximum ratio, instead of `OGLMaxAnisotropy`")
 ROW("AreaAnisotropy", followsOthers, pictures, {}, "1: a lower ratio for textures in which analysis finds few details")

@@ -205,7 +205,7 @@ std::uint32_t* __glZOXFlipCRTC(GLDrawable* drawable, std::uint32_t* out) {
   if (flip.waitFirst) out = writeFlipWait(out, flip.controllers);
   for (int i = 0; i < 2; ++i)
     if (flip.rewriteOffsets && flip.controllers >> i & 1)
-      out = writeRegister(out, layout[i], chip.displayOffsetControl[i] | 0x80000000);
+      out = writeRegister(out, layout[i], chip.displayLayout[i] | 0x80000000);
   for (int i = 0; i < 2; ++i)
     if (flip.controllers >> i & 1)
       for (int time = 0; time < 3; ++time) out = writeRegister(out, start[i], flip.base);

@@ -1,4 +1,4 @@
-// Registers of the vertex engine: the port to its memory, and the range of the current program.
+// Registers of the vertex engine: the port to its memory, and the range and flow control of the current program.
 #pragma once
 
 #include <cstdint>
@@ -6,6 +6,8 @@
 enum EngineRegister : std::uint32_t {
   REG_ENGINE_INDEX = 0x2200,  // address of the next data
   REG_ENGINE_DATA = 0x2208,
+  REG_FLOW_RECORDS = 0x2230,      // 16 words: instructions at which the program jumps, loops or calls
+  REG_LOOP_RECORDS = 0x2290,      // 16 words: first value and step of the loop counters
   REG_CODE_CONTROL_0 = 0x22D0,    // first instruction, last one that writes the position, last one
   REG_CONSTANT_CONTROL = 0x22D4,  // first constant, and their number
   REG_CODE_CONTROL_1 = 0x22D8,    // last instruction that reads an input

@@ -453,7 +453,7 @@ TEST(Windows, LastPictureShowsTheLastDrawing) {
          XDestroyWindow(program.display, inner);
        }},
       {"program exits", drawn, [](Program&, Window, Window, GC) {}},
-      {"reparented", drawn,
+      {"reparented", around,
        [](Program& program, Window outer, Window inner, GC) {
          XReparentWindow(program.display, inner, outer, 100, 0);
        }},
@@ -473,11 +473,6 @@ TEST(Windows, LastPictureShowsTheLastDrawing) {
          XResizeWindow(program.display, inner, 10, 10);
          program.events();
          XDestroyWindow(program.display, outer);
-       }},
-      {"empty window takes its place", drawn,
-       [](Program& program, Window, Window inner, GC) {
-         XDestroyWindow(program.display, inner);
-         program.window(0, 0, 200, 100, around);
        }},
       {"another program repaints what is uncovered", drawn,
        [](Program& program, Window outer, Window, GC) {

@@ -474,6 +474,13 @@ TEST(Windows, LastPictureShowsTheLastDrawing) {
          program.events();
          XDestroyWindow(program.display, outer);
        }},
+      {"inner window was closed earlier", around,
+       [](Program& program, Window outer, Window inner, GC) {
+         XDestroyWindow(program.display, inner);
+         program.events();
+         sleep(2);
+         XDestroyWindow(program.display, outer);
+       }},
       {"another program repaints what is uncovered", drawn,
        [](Program& program, Window outer, Window, GC) {
          Display* other = XOpenDisplay(DisplayString(program.display));

@@ -5,6 +5,7 @@
 #include "abi/ring.h"
 #include "client/entry/submission/kernel_interface.h"
 #include "display/display_registers.h"
+#include "display/drawing/ring_words.h"
 #include "display/pieces.h"
 #include "display/screen/bounded_wait.h"
 #include "display/screen/families.h"
@@ -16,29 +17,6 @@ enum : std::uint32_t {
   regMicrocodeHigh = 0x7DC,
 };
 constexpr std::uint32_t noReadIndexWriteBack = 1 << 27;  // bit of the ring's control register
-
-constexpr RingChipWords olderWords = {.clipControlHeader = 0x09BC,
-                                      .clipControlOn = 0x10000000,
-                                      .clipControlSecond = 0x70000000,
-                                      .clipControlThird = 0x76000000,
-                                      .clipControlOff = 0,
-                                      .clipRectangleHeader = 0x0736,
-                                      .coordinateMask = 0x7FF,
-                                      .coordinateShift = 16,
-                                      .cornerOffset = 0,
-                                      .reserved = {1, 3},
-                                      .destinationCacheHeader = regOldColourCache / 4};
-constexpr RingChipWords newerWords = {.clipControlHeader = REG_CLIP_RULE / 4,
-                                      .clipControlOn = 0xFFFE,
-                                      .clipControlSecond = 0xFFFE,
-                                      .clipControlThird = 2,
-                                      .clipControlOff = 0xFFFF,
-                                      .clipRectangleHeader = REG_CLIP_RECTANGLES / 4,
-                                      .coordinateMask = 0x1FFF,
-                                      .coordinateShift = 13,
-                                      .cornerOffset = 0x00B405A0,
-                                      .reserved = {4, 4},
-                                      .destinationCacheHeader = REG_COLOR_CACHE / 4};
 
 bool isOlder(int family) { return isOneOf(family, {0x08, 0x19, 0x2F, 0x31}); }
 
@@ -106,7 +84,7 @@ int TNXInitCP(XScreen* screen, void* controlPage) {
     xf86DrvMsg(index, X_ERROR, "[CP] unsupported ASIC!\n");
     return 0;
   }
-  ring.chip = isOlder(family) ? olderWords : newerWords;
+  ring.chip = isOlder(family) ? olderRingWords : newerRingWords;
 
   const ScreenRegisters io(record);
   if (isOlder(family)) io.change(reg26AC, ~0u, 0x110);

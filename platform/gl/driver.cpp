@@ -71,7 +71,8 @@ DriverExports findExports(void* driver) {
 std::timed_mutex loading;
 thread_local bool heldForFork = false;
 
-void lockForFork() { heldForFork = loading.try_lock_for(std::chrono::seconds(3)); }
+// The system's clock, as the thread sanitizer does not see a lock that is taken with another one.
+void lockForFork() { heldForFork = loading.try_lock_until(std::chrono::system_clock::now() + std::chrono::seconds(3)); }
 void unlockAfterFork() {
   if (heldForFork) loading.unlock();
 }

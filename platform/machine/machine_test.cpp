@@ -5,6 +5,7 @@
 #include <signal.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 
 #include <algorithm>
@@ -209,6 +210,20 @@ TEST_P(AnyDevice, OpensOrFailsWhenDescriptorsRunOut) {
     }
     EXPECT_EQ(waitForExit(client), 0) << maximum;
   }
+}
+
+// What the client prints would change the card's memory.
+TEST_P(AnyDevice, TakesNoDescriptorOfAClosedStandardStream) {
+  const pid_t client = fork();
+  if (client == 0) {
+    for (int file = 0; file <= STDERR_FILENO; file++) close(file);
+    bool right = open("/dev/dri/card0", O_RDWR) > STDERR_FILENO;
+    struct stat status;
+    for (int file = 0; file <= STDERR_FILENO; file++)
+      right &= fstat(file, &status) != 0 || S_ISCHR(status.st_mode);  // closed, or the null device
+    _exit(!right);
+  }
+  EXPECT_EQ(waitForExit(client), 0);
 }
 
 TEST_P(AnyDevice, ReleasesClientsThatAreKilledWhileTheyOpenIt) {

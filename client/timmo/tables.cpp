@@ -32,7 +32,7 @@ void __TavikTCLInitializeTIMMOEXTREME(ContextRecord* ctx) {
 #include "client/core/gl_entries.def"
 #undef GL_ENTRY
   TimmoFormatRoutines& routines = ctx->timmo->routines;
-  std::fill_n(routines.drawArraysInsert, timmoFormatCount, __TavikTCLDrawArraysInsertTIMMOEXTREME);
-  std::fill_n(routines.drawArraysCompare, timmoFormatCount, __TavikTCLDrawArraysCompareTIMMOEXTREME);
+  std::fill_n(routines.drawArraysInsert, timmoFormatCount, &__TavikTCLDrawArraysInsertTIMMOEXTREME);
+  std::fill_n(routines.drawArraysCompare, timmoFormatCount, &__TavikTCLDrawArraysCompareTIMMOEXTREME);
 }
 }

@@ -282,8 +282,7 @@ TEST_F(Optimiser, SecondOptimiserComputesTheSame) {
           if (!(std::fabs(v) < 1e6)) return {};
       Code after(capacity);
       after[0].header.capacity = capacity;
-      if (const std::uint32_t error =
-              PSO2Optimise(candidate.data(), &constants, after.data(), area.data(), area.size(), capacity)) {
+      if (PSO2Optimise(candidate.data(), &constants, after.data(), area.data(), area.size(), capacity)) {
         ++refusals;
         return {};
       }

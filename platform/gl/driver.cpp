@@ -71,7 +71,7 @@ DriverExports findExports(void* driver) {
 std::timed_mutex loading;
 thread_local bool heldForFork = false;
 
-// The system's clock, as the thread sanitizer does not see a lock that is taken with another one.
+// Not try_lock_for, which uses another clock: the thread sanitizer does not see locks that are taken with that one.
 void lockForFork() { heldForFork = loading.try_lock_until(std::chrono::system_clock::now() + std::chrono::seconds(3)); }
 void unlockAfterFork() {
   if (heldForFork) loading.unlock();

@@ -35,8 +35,8 @@ std::uint32_t* __TavikEmitPixelShaderRegisters(std::uint32_t* out, CompiledLayou
   TavikMicrocodeRecord& code = layout->tavik;
   const OutputLayoutBlock& output = layout->output;
   const std::uint32_t pairs = layout->aluCount, textures = layout->texCount;
-  // The register has the number of pairs less 1, but that of texture instructions as it is. The chip does not use the
-  // latter: it reads the numbers in REG_PROGRAM_LEVELS.
+  // In REG_PROGRAM_BASE, the number of pairs is less 1, but that of texture instructions is not. The chip ignores the
+  // latter: it reads the numbers of each level in REG_PROGRAM_LEVELS.
   layout->codeOffset = packField(PROGRAM_PAIRS, (pairs - 1) & 63) | packField(PROGRAM_TEXTURES, textures & 31) |
                        packField(PROGRAM_TEXTURES_HIGH, textures >> 5 & 15);
   if (extended) {

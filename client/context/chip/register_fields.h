@@ -325,7 +325,8 @@ constexpr std::uint32_t PROGRAM_MORE_LEVELS = 7;         // number of levels aft
 constexpr std::uint32_t PROGRAM_FIRST_SAMPLES = 1 << 3;  // the first level has texture instructions, like all others
 constexpr std::uint32_t programLevels(std::uint32_t word) { return (word & PROGRAM_MORE_LEVELS) + 1; }
 
-// REG_PROGRAM_BASE: the program's place in the stores. Counts are less 1, here and in REG_PROGRAM_LEVELS.
+// REG_PROGRAM_BASE: the program's place in the stores. The number of pairs is less 1, and so are all in
+// REG_PROGRAM_LEVELS.
 constexpr std::uint32_t PROGRAM_FIRST_PAIR = 0x3F, PROGRAM_PAIRS = 0x7F << 6;
 constexpr std::uint32_t PROGRAM_FIRST_TEXTURE = 0x1F << 13, PROGRAM_TEXTURES = 0x3F << 18;
 constexpr std::uint32_t PROGRAM_TEXTURES_HIGH = 0xFu << 28;

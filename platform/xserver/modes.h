@@ -10,6 +10,7 @@
 namespace xserver {
 
 struct Client;
+struct Window;
 
 void startModes();  // after the screen has been created
 
@@ -31,6 +32,7 @@ bool restoreModeAfter(const Client& client);  // called before its windows are d
 
 // The visible part of the desktop. While panning is on, it follows the pointer.
 Box viewport();
+bool isFullScreen(const Window& window);  // covers the viewport, apart from windows above
 void moveViewport(int x, int y);
 void setPanning(bool on);
 bool isPanning();

@@ -19,7 +19,6 @@ void TZOXCompiler::TraverseAggregateNode(TIntermAggregate* node) {
   TIntermSequence& children = node->getSequence();
   switch (op) {
     case EOpSequence:
-    case EOpScope:
       return traverseSequence(children);
     case EOpFunction:
       return defineFunction(node);

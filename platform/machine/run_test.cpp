@@ -30,7 +30,7 @@ namespace files = std::filesystem;
 
 const std::string programs = files::read_symlink("/proc/self/exe").parent_path();
 // Starts a command in a container. Only root may do so without a user namespace.
-const std::string unshare = getuid() == 0 ? "unshare " : "unshare -r ";
+const std::string inContainer = getuid() == 0 ? "unshare " : "unshare -r ";
 
 // All files of a run are in the test's own folder.
 class Run : public testing::Test {
@@ -119,8 +119,9 @@ TEST_F(Run, ProgramsMayClearTheirEnvironmentAndShowATitle) {
 // The folder of the X servers' sockets, as it is in WSL.
 TEST_F(Run, ShowsWindowsIfTheFolderOfDisplaysIsReadOnly) {
   const std::string readOnly = "mount -t tmpfs -o ro none /tmp/.X11-unix";
-  if (std::system((unshare + "-m " + readOnly).c_str())) GTEST_SKIP();
-  const std::string command = unshare + "-m sh -c \"" + readOnly + " && '" + programs + "/mirvo-machine' xdpyinfo\"";
+  if (std::system((inContainer + "-m " + readOnly).c_str())) GTEST_SKIP();
+  const std::string command =
+      inContainer + "-m sh -c \"" + readOnly + " && '" + programs + "/mirvo-machine' xdpyinfo\"";
   EXPECT_EQ(std::system((command + " >/dev/null").c_str()), 0);
 }
 
@@ -340,7 +341,7 @@ TEST_F(Run, KeepsMachinesApart) {
     EXPECT_TRUE(create(second));
     EXPECT_FALSE(create(second));
     // In a container with process IDs of its own, these machines' processes look as if they had ended.
-    (void)!std::system((unshare + "-pf --mount-proc '" + programs + "/mirvo-machine' true").c_str());
+    (void)!std::system((inContainer + "-pf --mount-proc '" + programs + "/mirvo-machine' true").c_str());
     EXPECT_TRUE(files::exists(first.folder()));
     folders[0] = files::path(first.folder()).filename();
     folders[1] = files::path(second.folder()).filename();

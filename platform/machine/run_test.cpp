@@ -35,8 +35,10 @@ const std::string inContainer = getuid() == 0 ? "unshare " : "unshare -r ";
 // All files of a run are in the test's own folder.
 class Run : public testing::Test {
  protected:
-  Run() : place(files::temp_directory_path() / ("mirvo-test-" + std::to_string(getpid()))) {
-    files::create_directory(place);
+  Run() {
+    std::string folder = files::temp_directory_path() / "mirvo-test-XXXXXX";
+    if (!mkdtemp(folder.data())) std::abort();
+    place = folder;
     setenv("XDG_RUNTIME_DIR", place.c_str(), 1);
   }
   ~Run() override { files::remove_all(place); }
@@ -70,7 +72,7 @@ class Run : public testing::Test {
     return count;
   }
 
-  const files::path place;
+  files::path place;
 };
 
 TEST_F(Run, EndsWithTheProgramsExitCode) {
@@ -283,8 +285,10 @@ TEST_F(Run, RemovesAllFilesWhenItIsStopped) {
     kill(process, signal);
     EXPECT_EQ(machine::waitForExit(process), 128 + signal);
   }
-  // The next machine removes the files of one that was killed.
+  // The next machine removes the files of one that was killed, but not a folder with a similar name.
+  files::create_directory(place / "mirvo-machine-mine");
   EXPECT_EQ(machine::waitForExit(start({"true"})), 0);
+  EXPECT_TRUE(files::remove(place / "mirvo-machine-mine"));
   EXPECT_EQ(machinesLeft(), 0);
 }
 

@@ -1,7 +1,10 @@
-// Servers that start at the same moment each get a display of their own.
+// Displays: each server gets one of its own.
 #include "platform/xserver/connection.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -32,6 +35,24 @@ TEST(Displays, AreUniqueForConcurrentServers) {
     }
     ASSERT_EQ(numbers.size(), size_t(servers));
   }
+}
+
+// Other X servers have lock files. Between bind and listen, their sockets look like those of dead servers.
+TEST(Displays, OfOtherServersStay) {
+  constexpr int number = 987;
+  constexpr char lock[] = "/tmp/.X987-lock";
+  const sockaddr_un address{AF_UNIX, "/tmp/.X11-unix/X987"};
+  if (xserver::listenAt(number) != number) GTEST_SKIP();
+  xserver::stopListening();
+  const int other = socket(AF_UNIX, SOCK_STREAM, 0);
+  if (bind(other, reinterpret_cast<const sockaddr*>(&address), sizeof address)) GTEST_SKIP();
+  close(open(lock, O_CREAT | O_EXCL, 0600));
+  EXPECT_EQ(xserver::listenAt(number), -1);
+  EXPECT_EQ(access(address.sun_path, F_OK), 0);
+  unlink(lock);
+  EXPECT_EQ(xserver::listenAt(number), number);
+  xserver::stopListening();
+  close(other);
 }
 
 }  // namespace

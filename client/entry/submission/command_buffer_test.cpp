@@ -188,9 +188,10 @@ TEST_F(Commands, AreWrittenToCachedMemoryFirst) {
 }
 
 TEST_F(Commands, CanBeCapturedAndReplayed) {
-  const std::string file = "/tmp/tnxdump.log";
-  const int turn = open("/tmp/tnxdump.turn", O_CREAT | O_RDWR | O_CLOEXEC, 0600);
-  ASSERT_EQ(flock(turn, LOCK_EX), 0);  // tests in other processes use the same file name
+  const std::string file = "/tmp/tnxdump.log", users = file + ".kept";
+  const int turn = open("/tmp", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  ASSERT_EQ(flock(turn, LOCK_EX), 0);   // tests in other processes use the same file name
+  rename(file.c_str(), users.c_str());  // the user may still need the capture of a real program
   for (const std::uint32_t dword : {0x821u, 1u, 0x101CCu, 0x1000u, 2u, packetNop, 0u, 0x92Bu, 0u})
     *commands.write++ = dword;
   __glZOXDumpBuffers(test.get(), 1, 0);
@@ -199,19 +200,20 @@ TEST_F(Commands, CanBeCapturedAndReplayed) {
             "00000821\n00000001\n000101CC\n00001000\n00000002\nC0001000\n00000000\n"
             "    Invisible memory: 00000000 to 00000008\n0000092B\n00000000\n");
   std::ofstream(file) << "1\n000101CC\n2\n3\n    4\nEND\n5\n";
-  ASSERT_TRUE(__glZOXPlayRecordedBuffer(test.get()));
+  EXPECT_TRUE(__glZOXPlayRecordedBuffer(test.get()));
   EXPECT_EQ(std::vector(commands.begin, commands.write), (std::vector<std::uint32_t>{1, 4}));
   unlink(file.c_str());
 
   // A symbolic link in /tmp must not redirect the capture into another file.
   const std::string victim = "/tmp/tnxdump-victim-" + std::to_string(getpid());
   std::ofstream(victim) << "theirs";
-  ASSERT_EQ(symlink(victim.c_str(), file.c_str()), 0);
+  EXPECT_EQ(symlink(victim.c_str(), file.c_str()), 0);
   __glZOXDumpBuffers(test.get(), 1, 0);
   std::ifstream kept(victim);
   EXPECT_EQ(std::string(std::istreambuf_iterator<char>(kept), {}), "theirs");
   unlink(file.c_str());
   unlink(victim.c_str());
+  rename(users.c_str(), file.c_str());
   close(turn);
 }
 

@@ -51,8 +51,6 @@ struct GLSLChipPrograms {
   GLSLChipProgramData* current = nullptr;
 };
 
-constexpr int hardwareAttributes = 16;
-
 // Returns the context's translation of a program. Translates the program if there is none. Null: out of memory.
 GLSLChipProgramData* translationOf(ContextRecord* ctx, const GLSLProgramObject& program);
 void releaseTranslation(ContextRecord* ctx, GLSLChipProgramData& data);

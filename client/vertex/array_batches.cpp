@@ -79,7 +79,7 @@ void BatchCopyVertexGeneric(ContextRecord* ctx, VertexArrayDescriptor* array, So
 void BatchCopyWeightGeneric(ContextRecord* ctx, VertexArrayDescriptor* array, SoftwareVertex* vertices, int first,
                             int count) {
   const bool unity = ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY];
-  const int given = weightsRead(array->size, ctx->limits.vertexUnits, unity);
+  const int given = weightsRead(ctx);
   batch(ctx, *array, vertices, first, count,
         [=](SoftwareVertex& vertex, float*) { completeWeights(vertex.weights, given, unity); });
 }

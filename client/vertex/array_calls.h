@@ -44,6 +44,14 @@ struct Sized {
     ((table[arrayFormat(Call<functions>::type, size)] = Call<functions>::run), ...);
   }
 };
+// For functions that take the size as an argument.
+template <auto... functions>
+struct AnySize {
+  static constexpr void enter(ArrayCallTable& table) {
+    for (int size = 1; size <= 4; ++size)
+      ((table[arrayFormat(Call<functions>::type, size)] = Call<functions>::run), ...);
+  }
+};
 template <class... Entries>
 constexpr ArrayCallTable callTable() {
   ArrayCallTable table = {};

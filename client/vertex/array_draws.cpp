@@ -32,9 +32,7 @@ GLuint selectorOf(const ContextRecord* ctx, int index) {
   if (index < ARRAY_WEIGHT) return GL_TEXTURE0 + static_cast<GLuint>(index - ARRAY_TEX_COORD);
   const VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[index];
   if (index >= ARRAY_VARIANT) return static_cast<GLuint>(array.attribIndex);
-  if (index != ARRAY_WEIGHT) return static_cast<GLuint>(array.size);
-  const bool unity = ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY];
-  return static_cast<GLuint>(weightsRead(array.size, ctx->limits.vertexUnits, unity));
+  return static_cast<GLuint>(index == ARRAY_WEIGHT ? weightsRead(ctx) : array.size);
 }
 
 // Do elements produce vertices? If not, nothing is drawn.

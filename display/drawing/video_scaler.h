@@ -6,7 +6,7 @@
 
 struct VideoPicture {
   std::uint32_t id;
-  std::uint32_t offset;  // in bytes, of the first visible line
+  std::uint32_t offset;  // of the whole image, in bytes
   int pitch;             // bytes
   std::int64_t x1, y1;   // start of the visible part, in 1/65536 pixels
   XBox box;              // on the display

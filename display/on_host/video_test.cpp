@@ -126,11 +126,11 @@ TEST(Video, DisplaysSurfacesOfClients) {
   EXPECT_EQ(image->AllocateSurface(&driver.screen(), X_IMAGE_YUY2, 1025, 4, &surface), X_VIDEO_BAD_ALLOC);
   ASSERT_EQ(image->AllocateSurface(&driver.screen(), X_IMAGE_YUY2, 63, 40, &surface), X_VIDEO_SUCCESS);
   EXPECT_EQ(surface.width, 64);
-  XBox box = {0, 0, 100, 100};
+  XBox box = {0, 0, 100, 40};  // the surface's upper half is above the screen
   XRegion clip = {1, &box};
-  const XVideoRectangle all = {0, 0, 64, 40}, place = {0, 0, 100, 100};
+  const XVideoRectangle all = {0, 0, 64, 40}, place = {0, -40, 100, 80};
   image->DisplaySurface(&surface, &all, &place, &clip);
-  EXPECT_EQ(driver.machine.read(0x440), static_cast<std::uint32_t>(surface.offsets[0]));
+  EXPECT_EQ(driver.machine.read(0x440), static_cast<std::uint32_t>(surface.offsets[0] + 20 * surface.pitches[0]));
   image->FreeSurface(&surface);
   EXPECT_EQ(driver.machine.read(0x420), 0u);
 }

@@ -75,8 +75,8 @@ void show(const ScreenRegisters& io, const Controller& controller, bool on) {
   io.change(controller.control, ~(formatBits | cursorOn), formatARGB | (on ? cursorOn : 0));
 }
 
-// Clips the part of the image that is left of or above the screen: the image address moves by 16 bytes for each clipped
-// row.
+// Clips the part of the image that is left of or above the screen. The chip's counts are one more than the columns and
+// rows that it leaves out, and the image address moves by 16 bytes for each row counted.
 struct Place {
   int x, y, clippedColumns, clippedRows;
   Place(int x, int y)

@@ -22,9 +22,9 @@ namespace {
 ContextRecord* contextForCopy() {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return nullptr;
+  updateReadWindow(ctx);
   validateIfNeeded(ctx);
   preparePixelTransfer(ctx);
-  updateReadWindow(ctx);  // no lock may be held
   return ctx;
 }
 

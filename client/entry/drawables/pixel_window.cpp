@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "client/context/entry/locks.h"
+
 bool PixelWindow::owns(int x, int y) const { return ownsRow(x, y, 1); }
 
 bool PixelWindow::ownsRow(int x, int y, int count, int rows) const {
@@ -54,7 +56,8 @@ bool isOfReadWindow(const ContextRecord* ctx, const DrawBuf* buffer) {
 
 void updateReadWindow(ContextRecord* ctx) {
   GLDrawable* const drawable = ctx->entry.read;
-  if (!drawable || drawable == ctx->entry.draw) return;
+  if (!drawable) return;
+  if (drawable == ctx->entry.draw) return followWindow(ctx);
   drawable->lock(drawable, ctx);
   drawable->unlock(drawable);
 }

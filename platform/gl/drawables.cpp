@@ -223,7 +223,7 @@ GLXPbuffer glXCreateGLXPbufferSGIX(Display* display, GLXFBConfig config, unsigne
 
 void glXDestroyPbuffer(Display* display, GLXPbuffer pbuffer) {
   std::optional<MadeDrawable> drawable = find(display, pbuffer);
-  if (!pbufferScreen(display, drawable)) {
+  if (isGlxPixmap(display, pbuffer) || !pbufferScreen(display, drawable)) {
     reportGlxError(display, GlxBadPbuffer, GlxDestroyPbuffer, pbuffer);
     return;
   }

@@ -63,7 +63,8 @@ void pickDispatch(ContextRecord* ctx) {
 }
 
 void writeCacheControl(ContextRecord* ctx, std::uint32_t color, std::uint32_t depth) {
-  if (ctx->options.softwareRendering) return;
+  // A context that is not current has no command buffer. It invalidated the caches when it was released.
+  if (ctx->options.softwareRendering || !ctx->chipContext.commands.buffer) return;
   PacketWriter out(ctx, 4);
   if (out) out.reg(REG_COLOR_CACHE, color).reg(REG_DEPTH_CACHE, depth);
 }

@@ -595,4 +595,31 @@ TEST_P(Samples, ShowTexturesOfTheSoftwareRasteriser) {
   EXPECT_EQ(shown(20, 20), (Pixel{0, 255, 0, 0}));
 }
 
+// Only the chip has the newest texels, and the new context reads them back.
+TEST(SamplesBesideTextures, EvictThemWhenMemoryIsFull) {
+  const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_SAMPLE_BUFFERS, 1});
+  if (!program.visual) GTEST_SKIP() << "no such visual";
+  const GLXContext first = program.createContext();
+  ASSERT_TRUE(glXMakeCurrent(program.display, program.createWindow(16, 16), first));
+  glEnable(GL_TEXTURE_2D);
+  const std::vector<GLuint> red(2048 * 2048, 0xFF0000FF);
+  for (GLuint texture = 8; texture; texture--) {
+    glBindTexture(GL_TEXTURE_2D, texture);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 2048, 2048, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+    glRecti(-1, -1, 1, 1);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 2048, 2048, GL_RGBA, GL_UNSIGNED_BYTE, red.data());
+  }
+  glBindTexture(GL_TEXTURE_2D, 0);
+  ASSERT_TRUE(glXMakeCurrent(program.display, program.createWindow(1000, 700), program.createContext(first)));
+  glEnable(GL_TEXTURE_2D);
+  for (GLuint texture = 8; texture; texture--) {
+    glBindTexture(GL_TEXTURE_2D, texture);
+    glRecti(-1, -1, 1, 1);
+    Pixel pixel{};
+    glReadPixels(900, 600, 1, 1, GL_RGB, GL_UNSIGNED_BYTE, pixel.data());
+    EXPECT_EQ(pixel, (Pixel{255, 0, 0})) << texture;
+  }
+}
+
 }  // namespace

@@ -10,6 +10,7 @@
 #include "client/context/entry/locks.h"
 #include "client/entry/contexts/inherited_context.h"
 #include "client/entry/drawables/window_size.h"
+#include "client/entry/memory/managed_surface.h"
 #include "client/entry/submission/settled_lock.h"
 
 namespace {
@@ -116,7 +117,11 @@ int tnxX11SwitchContext(DRIContextNode* node, DrawablePrivate* drawable) {
   attach(node, drawable);
   if (drawable->kind == DrawableKind::pbuffer || ctx->misc.visual.doubleBuffered != (drawable->modes.doubleBuffer != 0))
     ctx->misc.makeCurrentFlags |= CONTEXT_NEW_BUFFERS;
-  const bool done = ctx->exports.makeCurrent(ctx);
+  bool done = ctx->exports.makeCurrent(ctx);
+  // Evicts textures if the drawable's buffers need their memory.
+  while (!done && drawable->gl.failed &&
+         makeRoomForBuffers(drawable->screen, std::uint32_t(4 * drawable->width * drawable->height)))
+    done = ctx->exports.makeCurrent(ctx);
   node->lackedMemory = !done && drawable->gl.failed;
   if (!done) {
     detach(node);

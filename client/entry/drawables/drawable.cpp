@@ -242,7 +242,7 @@ void tnxX11ResizeBuffers(GLDrawable* drawable, int x, int y, int width, int heig
   follow(drawable->multisampled(), drawable->resolve, 0);
   for (int i = 0; i < std::min(modes.auxBuffers, maxAuxBuffers); ++i)
     follow(true, &drawable->aux[i], std::uint32_t{BUFFER_AUX} << i);
-  if (drawable->failed && freeRestorableSurfaces(&drawable->screen->surfaces))
+  if (drawable->failed && freeVideoMemory(nullptr, &drawable->screen->surfaces, UINT32_MAX))
     tnxX11ResizeBuffers(drawable, x, y, width, height, RESIZE_ALLOCATE);
   else
     drawable->bufferMask = present;  // written once: other threads that draw here read it without the lock

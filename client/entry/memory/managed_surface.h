@@ -93,9 +93,11 @@ bool endSurfaceUses(ContextRecord* ctx, const SurfaceManager* manager, const Man
 // Frees abandoned surfaces that the chip no longer uses; `wait`: waits for the others too. 1: some were freed.
 int freeAbandonedSurfaces(ContextRecord* ctx, SurfaceManager* manager, bool wait);
 
-// Frees abandoned surfaces, and those with a copy in system memory, to make room for a drawable's buffers. 1: some were
-// freed.
-int freeRestorableSurfaces(SurfaceManager* manager);
+// Frees abandoned surfaces and evicts at least `size` bytes of others, if there are any, for a drawable's buffers.
+// Without a context, only surfaces that have a copy in system memory: nothing can be read back. 1: some were freed.
+int freeVideoMemory(ContextRecord* ctx, SurfaceManager* manager, std::uint32_t size);
+// The same for the thread's context, if it belongs to the screen. The caller holds no lock.
+int makeRoomForBuffers(ScreenPrivate* screen, std::uint32_t size);
 
 extern "C" {
 // This process's part of the surface. Null: another process owns it.

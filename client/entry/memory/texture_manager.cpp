@@ -212,14 +212,15 @@ int freeAbandonedSurfaces(ContextRecord* ctx, SurfaceManager* manager, bool wait
   return freed;
 }
 
-int freeRestorableSurfaces(SurfaceManager* manager) {
-  return freeAbandonedSurfaces(nullptr, manager, true) | freeWhere(
-                                                             nullptr, manager,
-                                                             [](const ManagedSurface* surface) {
-                                                               return !surface->hasFreeHook &&
-                                                                      surface->residency != TEXTURE_NEWER_ON_CHIP;
-                                                             },
-                                                             never);
+int freeVideoMemory(ContextRecord* ctx, SurfaceManager* manager, std::uint32_t size) {
+  constexpr std::uint32_t agp = 2;
+  std::uint64_t sum = 0;
+  const auto mayFree = [ctx](const ManagedSurface* surface) {
+    const bool restorable = !surface->hasFreeHook && surface->residency != TEXTURE_NEWER_ON_CHIP;
+    return (ctx || restorable) && (surface->state & surfacePoolMask) != agp;
+  };
+  return freeAbandonedSurfaces(ctx, manager, true) |
+         freeWhere(ctx, manager, mayFree, [&](std::uint32_t freed) { return (sum += freed) >= size; });
 }
 
 extern "C" {

@@ -600,7 +600,8 @@ TEST(SamplesBesideTextures, EvictThemWhenMemoryIsFull) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_SAMPLE_BUFFERS, 1});
   if (!program.visual) GTEST_SKIP() << "no such visual";
   const GLXContext first = program.createContext();
-  ASSERT_TRUE(glXMakeCurrent(program.display, program.createWindow(16, 16), first));
+  const Window window = program.createWindow(16, 16);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, first));
   glEnable(GL_TEXTURE_2D);
   const std::vector<GLuint> red(2048 * 2048, 0xFF0000FF);
   for (GLuint texture = 8; texture; texture--) {
@@ -611,12 +612,21 @@ TEST(SamplesBesideTextures, EvictThemWhenMemoryIsFull) {
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 2048, 2048, GL_RGBA, GL_UNSIGNED_BYTE, red.data());
   }
   glBindTexture(GL_TEXTURE_2D, 0);
+
+  // A resize cannot read them back. The window then uses the screen's buffers, without samples.
+  XResizeWindow(program.display, window, 1600, 1200);
+  XSync(program.display, False);
+  glClearColor(0, 1, 0, 0);
+  glClear(GL_COLOR_BUFFER_BIT);
+  Pixel pixel{};
+  glReadPixels(9, 1190, 1, 1, GL_RGB, GL_UNSIGNED_BYTE, pixel.data());
+  EXPECT_EQ(pixel, (Pixel{0, 255, 0}));
+
   ASSERT_TRUE(glXMakeCurrent(program.display, program.createWindow(1000, 700), program.createContext(first)));
   glEnable(GL_TEXTURE_2D);
   for (GLuint texture = 8; texture; texture--) {
     glBindTexture(GL_TEXTURE_2D, texture);
     glRecti(-1, -1, 1, 1);
-    Pixel pixel{};
     glReadPixels(900, 600, 1, 1, GL_RGB, GL_UNSIGNED_BYTE, pixel.data());
     EXPECT_EQ(pixel, (Pixel{255, 0, 0})) << texture;
   }

@@ -163,6 +163,8 @@ void giveUpSamples(DrawablePrivate& drawable) {
   tnxX11FreeBuffers(&drawable);
   gl.multisampleActive = gl.privateMultisampleColor = false;
   gl.samples = 1;
+  // There may not even be memory for buffers without samples.
+  gl.options.privateBuffers = drawable.screen->ddx->flags & ddxPrivateBackZ;
   tnxX11InitDrawable(&drawable, &drawable.modes);
   tnxX11ResizeBuffers(&gl, gl.x, gl.y, gl.width, gl.height, RESIZE_SIZE);
 }

@@ -119,7 +119,8 @@ std::string compare(const chip::Chip& chip, const chip::Texture& read, const Tes
             const std::uint32_t address = read.address + place.offset + slice * place.slice +
                                           place.map->at(std::uint32_t(blocks ? x * bytes / 2 : x), std::uint32_t(y));
             const std::byte* there = chip.memory.at(address, std::size_t(bytes));
-            if (!there || std::memcmp(there, image, std::size_t(bytes)) != 0)
+            if (!there || std::memcmp(there, image, std::size_t(bytes)) != 0 ||
+                address + std::uint32_t(bytes) > read.address + read.size)
               return "face " + std::to_string(face) + ", level " + std::to_string(n) + ": " + std::to_string(x) + ", " +
                      std::to_string(y) + ", " + std::to_string(z);
           }
@@ -149,7 +150,7 @@ TEST(TextureMemory, HoldsEveryTexelWhereTheChipReadsIt) {
       for (const TexelKind& kind : kinds)
         for (const Shape& shape : shapes) {
           const bool blocks = kind.id >= TEXEL_DXT1 && kind.id <= TEXEL_NOLT;
-          if (blocks && (shape.width % 4 || shape.height % 4 || shape.depth > 1)) continue;
+          if (blocks && shape.depth > 1) continue;
           const int faces = shape.target == TEXTURE_CUBE_MAP ? 6 : 1;
           if (faces * shape.width * shape.height * shape.depth * kind.bits / 8 > 40000) continue;  // one command buffer
           context->chipContext.options.microTiling = micro;

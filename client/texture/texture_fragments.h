@@ -19,7 +19,7 @@ inline float lodOf(float rho) {
   constexpr float largest = -0x1.ep114f;  // for rho 0: always magnified
   return rho == 0 ? largest : std::log2(rho);
 }
-float lodBiasOf(const ContextRecord* ctx, const TextureObject* texture, int unit);
+float lodBiasOf(const ContextRecord* ctx, const TextureObject* texture, int unit, float ofShader = 0);
 inline float clampLod(float lambda, float minimum, float maximum) {
   return !(lambda >= minimum) ? minimum : lambda > maximum ? maximum : lambda;  // NaN gives the minimum
 }

@@ -66,6 +66,8 @@ std::uint32_t scaled(float value, double range) { return std::uint32_t(std::clam
 
 }  // namespace
 
+std::int32_t lodBiasCode(float bias) { return __glFloatToInt(std::clamp(bias, -16.0f, 15.9375f) * 32); }
+
 extern "C" {
 
 std::uint32_t __TavikTranslateWrapMode(ContextRecord* ctx, GLenum wrap) {
@@ -259,10 +261,8 @@ void __TavikUpdateBorderColor(ContextRecord*, TextureObject* texture, std::uint3
   }
 }
 
-// Adds the bias that the options configure. Returns the sum in units of 1/32.
 std::int32_t __TavikCalcTextureLodBias(ContextRecord* ctx, float bias) {
-  const float sum = ctx->options.lodBias + bias;
-  return __glFloatToInt(std::clamp(sum, -16.0f, 15.9375f) * 32);
+  return lodBiasCode(ctx->options.lodBias + bias);
 }
 
 void __TavikUpdateLodBias(ContextRecord* ctx, TexEnvRecord* environment) {

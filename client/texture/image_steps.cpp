@@ -40,14 +40,6 @@ void analyseBlending(ContextRecord* ctx, TextureObject* texture, int level) {
                           0);
 }
 
-// Has the texture no other image? The first image and its pixels determine the chip's format for all levels.
-bool isFirstImage(const ContextRecord* ctx, const TextureObject* texture, int ownFace, int level) {
-  for (int face = 0; face < texture->faceCount; face++)
-    for (int i = 0; i < ctx->limits.textureLevels; i++)
-      if (texture->faces[face][i].image && (face != ownFace || i != level)) return false;
-  return true;
-}
-
 // Signed components of 11, 11 and 10 bits.
 std::uint32_t normalWord(const std::uint8_t texel[4]) {
   const auto field = [](std::uint8_t byte, float largest, std::uint32_t mask) {
@@ -57,6 +49,13 @@ std::uint32_t normalWord(const std::uint8_t texel[4]) {
 }
 
 }  // namespace
+
+bool isFirstImage(const ContextRecord* ctx, const TextureObject* texture, int ownFace, int level) {
+  for (int face = 0; face < texture->faceCount; face++)
+    for (int i = 0; i < ctx->limits.textureLevels; i++)
+      if (texture->faces[face][i].image && (face != ownFace || i != level)) return false;
+  return true;
+}
 
 TextureObject* beginChange(ContextRecord* ctx, TextureObject* texture, int level, bool byChip) {
   if (texture->writable) texture = texture->writable(ctx, texture, ctx->attribs.texture.activeUnit);

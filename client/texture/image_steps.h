@@ -9,6 +9,9 @@ inline const TextureLevel& changedImage(const TextureObject* texture, int face, 
   return (texture->standsFor ? texture->standsFor : texture)->faces[face][level];
 }
 
+// Has the texture no other image? The first image and its pixels determine the chip's format for all levels.
+bool isFirstImage(const ContextRecord* ctx, const TextureObject* texture, int ownFace, int level);
+
 // Returns the texture to change; a pbuffer that is bound in its place is released first. Texels that only the chip has
 // are read back to system memory. `byChip`: this is left to the caller (readBackTexture), as the chip may change them.
 TextureObject* beginChange(ContextRecord* ctx, TextureObject* texture, int level, bool byChip = false);

@@ -6,8 +6,6 @@
 
 namespace {
 
-int halved(int size) { return std::max(size / 2, 1); }
-
 bool hasSize(const TextureLevel& level) { return level.width && level.height && level.depth; }
 
 // Do all levels after the base level exist, with its format and each with half the size of the previous one?

@@ -22,8 +22,6 @@ int lastLevel(const ContextRecord* ctx, const TextureObject* texture) {
   return lastLevel(ctx, texture->levels, texture->parameters.clampedBaseLevel);
 }
 
-int halved(int size) { return std::max(size / 2, 1); }
-
 std::size_t texelCount(const TextureObject* texture, const TextureLevel& level) {
   std::size_t count = std::size_t(level.width);
   if (texture->dimension > 1) count *= std::size_t(level.height);

@@ -5,6 +5,8 @@
 #include "client/context/context.h"
 #include "client/context/texture/texel_format.h"
 
+constexpr int halved(int size) { return size > 1 ? size / 2 : 1; }  // size of the next level
+
 inline void resetCompleteness(TextureObject* texture) { texture->baseComplete = texture->mipmapComplete = false; }
 
 // Updates what follows the base level: number of levels, format, and the chip's state for the whole texture. Called

@@ -460,7 +460,8 @@ void __TavikAAStippleValidatePrim(ContextRecord* ctx, GLenum primitive) {
     if (state->stippled) useLayout(ctx, 0);
   }
   state->primitiveClass = type;
-  if (emulated && hasSeveralTextures(state->stipple) &&
+  // Also for sprites, which do not read it: the unit then always has the texture of the last primitive type.
+  if (state->stipple && hasSeveralTextures(state->stipple) &&
       (before < 0 || imagesFor(state->stipple, before) != imagesFor(state->stipple, type))) {
     __TavikSetupTexUnit(ctx, chip.stippleUnit);
     __TavikWriteTextureUnitRegisters(ctx, 1u << chip.stippleUnit);

@@ -21,7 +21,7 @@ struct StippleNeeds {
   std::uint16_t linePattern;
   bool polygons;
   std::array<std::uint32_t, 32> polygonPattern;  // bit 31 is leftmost, the first row is the lowest
-  std::array<GLenum, 2> modes;                   // of both faces, in ascending order; 0: polygons have another texture
+  std::array<GLenum, 2> modes;                   // of both faces, in ascending order; 0: no outlines or corners use it
 
   bool lines() const { return smoothLines || stippledLines; }
   bool operator==(const StippleNeeds&) const = default;

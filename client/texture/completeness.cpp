@@ -1,6 +1,4 @@
 // Texture completeness: a texture can only be sampled if it has all levels that its filter needs.
-#include <algorithm>
-
 #include "client/context/texture/current_face.h"
 #include "client/context/texture/texture_levels.h"
 

@@ -14,6 +14,7 @@
 #include "client/texture/compressed_images.h"
 #include "client/texture/compressor.h"
 #include "client/texture/image_steps.h"
+#include "client/texture/mipmap_compression.h"
 #include "client/texture/texel_copies.h"
 
 namespace {
@@ -115,10 +116,7 @@ Copied defineLevel(ContextRecord* ctx, TextureObject* texture, ImageCall call, c
                    bool compressible) {
   const CurrentFace current(texture, faceOf(call.target));
   restoreUncompressed(ctx, texture);
-  if (!compressible && !texture->uncompressibleLevels)
-    decompressLevels(ctx, texture, call.level, call.internalFormat);
-  else if (texture->uncompressibleLevels & ~(1u << call.level))
-    call.internalFormat = uncompressedFormat(call.internalFormat);
+  adaptCompression(ctx, texture, call, call, compressible);
   void* const image = levelFor(ctx, texture, call);
   if (!image) return Copied::nothing;
   const TextureLevel& level = texture->levels[call.level];
@@ -134,6 +132,7 @@ Copied defineLevel(ContextRecord* ctx, TextureObject* texture, ImageCall call, c
 
 void copyImage(ContextRecord* ctx, ImageCall call, int x, int y) {
   const bool compressible = call.dimension == 2 && isCompressible(call.width, call.height, call.border);
+  const auto requested = static_cast<GLenum>(call.internalFormat);
   if (!compressible) call.internalFormat = uncompressedFormat(call.internalFormat);
   call.format = isDepthFormat(static_cast<GLenum>(call.internalFormat)) ? GL_DEPTH_COMPONENT : GL_RGBA;
   const WindowRectangle from{x, y, call.width, call.dimension > 1 ? call.height : 1};
@@ -146,6 +145,7 @@ void copyImage(ContextRecord* ctx, ImageCall call, int x, int y) {
   if (!texture) return;
 
   texture = beginImage(ctx, texture, call, true);
+  if (call.dimension == 2) texture->internalFormat = requested;
   if (defineLevel(ctx, texture, call, from, compressible) == Copied::byChip) return markLevels(ctx, texture);
   endImage(ctx, texture, call.level, faceOf(call.target));
 }

@@ -73,11 +73,6 @@ TextureObject* beginImage(ContextRecord* ctx, TextureObject* texture, const Imag
     texture->requestedFormat = call.format;
   }
   if (call.dimension == 2 || !call.level) texture->internalFormat = static_cast<GLenum>(call.internalFormat);
-  // A base level of another size begins a new mipmap, which can be compressed again.
-  const TextureLevel& next = texture->faces[faceOf(call.target)][1];
-  if (!call.level && !texture->parameters.clampedBaseLevel && next.image &&
-      (next.width != halved(call.width) || next.height != halved(call.height)))
-    texture->uncompressibleLevels = 0;
   return texture;
 }
 

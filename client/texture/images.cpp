@@ -13,6 +13,7 @@
 #include "client/texture/image_checks.h"
 #include "client/texture/image_steps.h"
 #include "client/texture/listed_images.h"
+#include "client/texture/mipmap_compression.h"
 #include "client/texture/texel_copies.h"
 #include "client/texture/unlocked_fill.h"
 
@@ -68,20 +69,6 @@ void plainImage(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
   endImage(ctx, texture, call.level, 0, pixels.data);
 }
 
-// An image that cannot be compressed makes all levels of the texture uncompressed, including later ones.
-void adaptCompression(ContextRecord* ctx, TextureObject* texture, ImageCall& call, bool& compressible) {
-  const std::uint32_t bit = 1u << call.level;
-  if (compressible && texture->uncompressibleLevels & ~bit) {
-    compressible = false;
-    call.internalFormat = uncompressedFormat(call.internalFormat);
-  } else if (!compressible && !texture->uncompressibleLevels) {
-    if (texture->forceCompressed)
-      restoreUncompressed(ctx, texture);
-    else
-      decompressLevels(ctx, texture, call.level, call.internalFormat);
-  }
-}
-
 // Format and required quality of compression on the driver's own initiative, which saves memory.
 struct ForcedCompression {
   GLint internalFormat;
@@ -134,7 +121,7 @@ void defineImage2D(ContextRecord* ctx, TextureObject* texture, ImageCall call, c
   const int face = faceOf(call.target);
   const CurrentFace current(texture, face);
   if (texture->levels[call.level].image) restoreUncompressed(ctx, texture);
-  adaptCompression(ctx, texture, call, compressible);
+  compressible = adaptCompression(ctx, texture, call, size, compressible);
 
   const GLint wanted = call.internalFormat;
   const ForcedCompression forced = forcedCompression(ctx, texture, call, pixels, compressible);
@@ -157,6 +144,7 @@ void image2D(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
   preparePixelTransfer(ctx);
   const ImageCall size = transferred(ctx, call);
   const bool compressible = isCompressible(size.width, size.height, size.border);
+  const auto requested = static_cast<GLenum>(call.internalFormat);
   if (!compressible) call.internalFormat = uncompressedFormat(call.internalFormat);
   TextureObject* texture = checkImage(ctx, size);
   if (!texture) return;
@@ -171,6 +159,7 @@ void image2D(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
     return __glSetError(GL_INVALID_ENUM);
 
   texture = beginImage(ctx, texture, call);
+  texture->internalFormat = requested;
   defineImage2D(ctx, texture, call, size, pixels, compressible);
   endImage(ctx, texture, call.level, faceOf(call.target), pixels.data);
 }

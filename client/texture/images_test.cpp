@@ -267,21 +267,24 @@ TEST_F(Images, AreAllCompressedOrNone) {
   EXPECT_NEAR(read[0], 128, 4);
 }
 
-// The next mipmap can be compressed again. If its smallest level comes first, that is not known yet.
-TEST_F(Images, AreCompressedAgainInTheNextMipmap) {
+// Levels of a previous mipmap do not matter, whichever level comes first.
+TEST_F(Images, AreCompressedByMipmap) {
   const std::vector<std::uint8_t> grey(20 * 20 * 3, 128);
-  for (const bool smallestFirst : {false, true}) {
-    glBindTexture(GL_TEXTURE_2D, 1 + smallestFirst);
-    for (const auto& [size, last, compressed] : {std::tuple{8, 3, true}, {20, 4, false}, {8, 3, !smallestFirst}}) {
-      SCOPED_TRACE(std::to_string(size) + (smallestFirst ? ", smallest first" : ""));
-      for (int i = 0; i <= last; i++) {
-        const int level = smallestFirst ? last - i : i;
-        glTexImage2D(GL_TEXTURE_2D, level, DXT1, size >> level, size >> level, 0, GL_RGB, GL_UNSIGNED_BYTE,
-                     grey.data());
+  const auto image = [&](int level, int size) {
+    glTexImage2D(GL_TEXTURE_2D, level, DXT1, size, size, 0, GL_RGB, GL_UNSIGNED_BYTE, grey.data());
+  };
+  for (const int baseLevel : {0, 2})
+    for (const bool smallestFirst : {false, true}) {
+      glBindTexture(GL_TEXTURE_2D, GLuint(1 + baseLevel + smallestFirst));
+      glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL, baseLevel);
+      for (const auto& [size, last, compressed] : {std::tuple{8, 3, true}, {20, 4, false}, {8, 3, true}}) {
+        for (int i = 0; i <= last; i++) image(smallestFirst ? last - i : i, size >> (smallestFirst ? last - i : i));
+        image(0, 16), image(0, 10), image(0, size);  // for a moment, the base level has another size
+        for (int i = 0; i <= last; i++)
+          EXPECT_EQ(bound()->levels[i].compressed, compressed) << "level " << i << " of " << size << ", base level "
+                                                               << baseLevel << ", smallest first " << smallestFirst;
       }
-      for (int i = 0; i <= last; i++) EXPECT_EQ(bound()->levels[i].compressed, compressed) << i;
     }
-  }
 }
 
 // If the driver compresses textures on its own initiative, queries still return the original image.

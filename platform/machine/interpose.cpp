@@ -157,9 +157,10 @@ MMAP(mmap, off_t)
 MMAP(mmap64, off64_t)
 
 EXPORTED int munmap(void* address, size_t length) {
-  const long result = syscall(SYS_munmap, address, length);
-  if (result == 0) forgetMappings(address, length);
-  return static_cast<int>(result);
+  // Before the system call: after it, another thread can already have a device's memory at the same address.
+  const bool valid = length > 0 && reinterpret_cast<uintptr_t>(address) % static_cast<uintptr_t>(getpagesize()) == 0;
+  if (valid) forgetMappings(address, length);
+  return static_cast<int>(syscall(SYS_munmap, address, length));
 }
 
 EXPORTED int close(int descriptor) {

@@ -354,7 +354,7 @@ TEST(XPrograms, ChangeTheColoursOfOverlayPlanes) {
 // Without shutter glasses the display shows the left eye's image.
 TEST(XPrograms, RenderInStereo) {
   machine::Machine board({.card = "0x5A41",
-                          .moduleOptions = "caps=32",
+                          .moduleOptions = "caps=48",
                           .driverOptions = {"Stereo=on", "StereoSyncEnable=3"},
                           .keepLastPicture = true});
   const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();

@@ -83,6 +83,7 @@ void* describeLevel(ContextRecord* ctx, TextureObject* texture, int index, GLint
   level.internalFormat = static_cast<GLenum>(internalFormat);
   level.baseFormat = baseFormat;
   level.format = format;
+  level.compressed = format->compressed();
   return nullptr;
 }
 

@@ -133,8 +133,6 @@ Copied defineLevel(ContextRecord* ctx, TextureObject* texture, ImageCall call, c
 
 void copyImage(ContextRecord* ctx, ImageCall call, int x, int y) {
   const bool compressible = call.dimension == 2 && isCompressible(call.width, call.height, call.border);
-  const auto requested = static_cast<GLenum>(call.internalFormat);
-  if (!compressible) call.internalFormat = uncompressedFormat(call.internalFormat);
   call.format = isDepthFormat(static_cast<GLenum>(call.internalFormat)) ? GL_DEPTH_COMPONENT : GL_RGBA;
   const WindowRectangle from{x, y, call.width, call.dimension > 1 ? call.height : 1};
   shrinkByConvolution(ctx, call.dimension, call.format, call);
@@ -146,7 +144,6 @@ void copyImage(ContextRecord* ctx, ImageCall call, int x, int y) {
   if (!texture) return;
 
   texture = beginImage(ctx, texture, call, true);
-  if (call.dimension == 2) texture->internalFormat = requested;
   if (defineLevel(ctx, texture, call, from, compressible) == Copied::byChip) return markLevels(ctx, texture);
   endImage(ctx, texture, call.level, faceOf(call.target));
 }

@@ -6,6 +6,7 @@
 enum TilingMode : std::uint32_t {
   tilingLinear = 1,
   tilingColour = 2,
+  tilingMicro = 3,
   tilingDepth = 4,
   tilingOlderDepth = 6,
 };

@@ -22,7 +22,6 @@ enum ConnectorKind : int {
   CONNECTOR_S_VIDEO = 6,
   CONNECTOR_UNSUPPORTED = 7
 };
-enum : int { DAC_UNKNOWN = -1, DAC_PRIMARY = 0, DAC_SECOND = 1, TMDS_NONE = -1, TMDS_INTERNAL = 0, TMDS_EXTERNAL = 1 };
 
 constexpr MolenDisplayDescriptor unknownDisplay = {DDC_NONE,       DAC_UNKNOWN,  TMDS_NONE,
                                                    CONNECTOR_NONE, DISPLAY_AUTO, nullptr};

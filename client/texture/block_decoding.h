@@ -13,10 +13,6 @@ void __glFetchCompressedLA_NOLT(int x, int y, int width, int height, const void*
 
 // Decodes a complete image. `format`: a TexelFormatId; no effect if it is not compressed.
 void __glGenericUncompressDXTCtoRGBA(int format, int width, int height, const void* image, float* texels);
-
-// Convert a level to GL_RGBA8 permanently.
-int __glUncompress_DXT1(ContextRecord* ctx, TextureObject* texture, int level);
-int __glUncompress_DXT5(ContextRecord* ctx, TextureObject* texture, int level);
 }
 
 // Colour part of a block: a palette of four colours, and the index of each texel.

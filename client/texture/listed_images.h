@@ -17,20 +17,4 @@ void __gllei_TexSubImage2D(ContextRecord* ctx, GLenum target, GLint level, GLint
 void __gllei_TexSubImage3D(ContextRecord* ctx, GLenum target, GLint level, GLint xoffset, GLint yoffset, GLint zoffset,
                            GLsizei width, GLsizei height, GLsizei depth, GLenum format, GLenum type,
                            const void* pixels);
-
-// Never called: display lists execute compressed images through the normal GL functions.
-void __gllei_CompressedTexImage1DARB(ContextRecord* ctx, GLenum target, GLint level, GLenum internalFormat,
-                                     GLsizei width, GLint border, GLsizei size, const void* data);
-void __gllei_CompressedTexImage2DARB(ContextRecord* ctx, GLenum target, GLint level, GLenum internalFormat,
-                                     GLsizei width, GLsizei height, GLint border, GLsizei size, const void* data);
-void __gllei_CompressedTexImage3DARB(ContextRecord* ctx, GLenum target, GLint level, GLenum internalFormat,
-                                     GLsizei width, GLsizei height, GLsizei depth, GLint border, GLsizei size,
-                                     const void* data);
-void __gllei_CompressedTexSubImage1DARB(ContextRecord* ctx, GLenum target, GLint level, GLint xoffset, GLsizei width,
-                                        GLenum format, GLsizei size, const void* data);
-void __gllei_CompressedTexSubImage2DARB(ContextRecord* ctx, GLenum target, GLint level, GLint xoffset, GLint yoffset,
-                                        GLsizei width, GLsizei height, GLenum format, GLsizei size, const void* data);
-void __gllei_CompressedTexSubImage3DARB(ContextRecord* ctx, GLenum target, GLint level, GLint xoffset, GLint yoffset,
-                                        GLint zoffset, GLsizei width, GLsizei height, GLsizei depth, GLenum format,
-                                        GLsizei size, const void* data);
 }

@@ -87,4 +87,5 @@ extern int ss_nerrs;
 
 int ss_lex();
 int ss_parse();
+int ss_yywrap();  // 1: no further input
 }

@@ -5,7 +5,6 @@
 #include <utility>
 #include <vector>
 
-#include "client/dispatch/inactive_hooks.h"
 #include "client/uncalled/surface_script.h"
 
 extern "C" {
@@ -272,7 +271,20 @@ int parseScript(const ScriptActions& actions) {
   return result;
 }
 
-extern "C" int ss_parse() {
+extern "C" {
+
+void PushConstant(int) {}
+void PushFloat(double) {}
+void PushIdentifier(const char*) {}
+void PushNewSurface() {}
+void PushString(const char*) {}
+void SSCommand(int) {}
+void SSBeginIf() {}
+void SSBeginElse() {}
+void SSEndIf() {}
+void ss_error(const char*) {}
+
+int ss_parse() {
   return parseScript({.constant = PushConstant,
                       .real = PushFloat,
                       .identifier = PushIdentifier,
@@ -284,3 +296,5 @@ extern "C" int ss_parse() {
                       .endIf = SSEndIf,
                       .error = ss_error});
 }
+
+}  // extern "C"

@@ -16,5 +16,4 @@ extern "C" {
 ACCUM_PROCS(__TavikAccum)
 ACCUM_PROCS(__glZOXAccum)
 #undef ACCUM_PROCS
-int __glZOX_accum_is_SSE_enabled();
 }

@@ -231,6 +231,4 @@ void __TavikTCLPickProcs(ContextRecord* ctx) {
   }
   __TavikTCLPickProcTable(ctx);
 }
-
-void __TavikTCLILPickProcs(ContextRecord* ctx) { __TavikTCLPickProcs(ctx); }
 }

@@ -137,4 +137,3 @@ int __TavikLoadILVSProgram_StubPreTCL(ContextRecord* context, ILVertexProgram*) 
 int __TavikActivateILVSProgram_StubPreTCL(ContextRecord* context, ILVertexProgram* program, std::uint32_t) {
   return __TavikLoadILVSProgram_StubPreTCL(context, program);
 }
-int __TavikLoadILVSConstants_StubPreTCL(ContextRecord*, ILVertexProgram*) { return 0; }

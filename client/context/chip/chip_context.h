@@ -112,6 +112,5 @@ void __TavikTCLReloadVertexState(ContextRecord* ctx);
 void __TavikFlushCaches(ContextRecord* ctx);
 void __TavikInvalidateCaches(ContextRecord* ctx);
 void __TavikBuildRendererString(ContextRecord* ctx);
-void __glZOXAddPaletteToList(ContextRecord* ctx, void* palette);
 void __glZOXAppendOptsToRendererString(ContextRecord* ctx);
 }

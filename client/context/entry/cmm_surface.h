@@ -72,7 +72,6 @@ int tnxX11CMMAllocObjectBuffer(ContextRecord* ctx, CMMMemory* memory);
 int tnxX11CMMReleaseObjectBuffer(ContextRecord* ctx, CMMMemory* memory);
 int tnxX11CMMAllocTexSurface(QSConnection* qs, CMMMemory* memory);
 int tnxX11CMMReleaseTexSurface(QSConnection* qs, CMMMemory* memory, std::uint32_t waitFlags, const Stamp* stamp);
-int tnxX11CMMUpdateCLUT();
 
 Word tnxX11AllocBuffer(DRMConnection* connection, std::uint32_t size, std::uint32_t kind, BufferAddress* address);
 Word tnxX11AllocMappedBuffer(DRMConnection* connection, std::uint32_t size, std::uint32_t kind, BufferAddress* address);

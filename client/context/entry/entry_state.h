@@ -54,8 +54,6 @@ void __glZOXCopyFrontToOverlay(ContextRecord* ctx);
 void __glZOXFlush(ContextRecord* ctx);
 void __glZOXFinish(ContextRecord* ctx);
 void __glZOXSyncGPU(ContextRecord* ctx);
-int __glSetFPUMode(int mode);
-void __glUnsetFPUMode(int saved);
 
 // Memory
 void* tnxx11Malloc(std::size_t size);

@@ -208,8 +208,4 @@ void __glZOXAppendOptsToRendererString(ContextRecord* ctx) {
   append(" (GNU_ICD)");
 }
 
-// The driver leaves the FPU mode that the program has set.
-int __glSetFPUMode(int) { return 0; }
-void __glUnsetFPUMode(int) {}
-
 }  // extern "C"

@@ -122,7 +122,6 @@ int tnxX11UnmapSurface(ContextRecord* ctx, ManagedSurface* surface);
 int tnxX11SurfaceIsASICWritable(ContextRecord* ctx, ManagedSurface* surface);
 int tnxX11LoadDataToSurface(ContextRecord* ctx, SurfaceAddresses destination, std::size_t offset, int mode,
                             const void* source, std::size_t length, std::size_t count);
-int tnxX11FreeARecentlyUsedAgpSurface();
 SurfaceAddresses tnxX11SurfaceAddresses(ManagedSurface* surface);
 int tnxX11SurfacePool(ManagedSurface* surface);
 int tnxX11SurfaceLockCount(ManagedSurface* surface);
@@ -154,9 +153,4 @@ void __TNXTexMgrSurfaceTimeStampUpdate(ManagedSurface* surface, TimeStampTracker
 int __TNXTexMgrWaitForSurface(SurfaceManager* manager, ManagedSurface* surface);
 int __TNXTexMgrSurfaceQueuedForOwner(ManagedSurface* surface, ContextRecord* ctx);
 int __TNXTexMgrDeleteSharedMemory(SurfaceManager* manager);
-int __TNXSurfaceIsLost();
-int __TNXRestoreManagedSurface();
-int __TNXLostAManagedSurface();
-void __TNXRecoverManagedSurfaces();
-int __TNXEvictSurface();
 }

@@ -57,5 +57,4 @@ void __TavikILVSFFSetupVertexAssembly(ContextRecord* context);
 // For chips without a vertex engine: these ignore the program.
 int __TavikActivateILVSProgram_StubPreTCL(ContextRecord* context, ILVertexProgram* program, std::uint32_t vertexInputs);
 int __TavikLoadILVSProgram_StubPreTCL(ContextRecord* context, ILVertexProgram* program);
-int __TavikLoadILVSConstants_StubPreTCL(ContextRecord* context, ILVertexProgram* program);
 }

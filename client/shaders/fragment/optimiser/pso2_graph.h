@@ -144,7 +144,6 @@ int PSO2IInputModifiers(const PSO2Instruction* instruction);
 int PSO2IChainLength(const PSO2Instruction* instruction, unsigned slot);
 int PSO2ISuccessorCount(const PSO2Instruction* instruction);
 int PSO2IUsedOnce(const PSO2Instruction* instruction);
-int PSO2ISwizzleReslove();  // 0: there is nothing left to resolve
 
 // Swaps two slots and updates the operands that read them, but not the presubtract unit.
 void PSO2ISrcSwap(PSO2Instruction* instruction, unsigned a, unsigned b);

@@ -141,8 +141,6 @@ int PSO2IChainLength(const PSO2Instruction* instruction, unsigned slot) {
   return pso2Has(*instruction, slot) ? instruction->source[slot]->chainLength : 0;
 }
 
-int PSO2ISwizzleReslove() { return 0; }
-
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
 namespace {

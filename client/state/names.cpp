@@ -186,6 +186,7 @@ void __glNamesDeleteNames(ContextRecord* ctx, NameArray* array, GLsizei count, c
   for (GLsizei i = 0; i < count; ++i) __glNamesDeleteName(ctx, array, names[i]);
 }
 
+// Nothing calls it.
 void __glNamesDeleteRange(ContextRecord* ctx, NameArray* array, GLuint first, GLsizei count) {
   for (GLsizei i = 0; i < count; ++i) __glNamesDeleteName(ctx, array, first + i);
 }
@@ -194,6 +195,7 @@ void __glNamesCheckArray(ContextRecord* ctx, NameArray* array) {
   if (array->typeRow->check) __glNamesForEachData(ctx, array, array->typeRow->check);
 }
 
+// Nothing calls it.
 void __glNamesRecoverArray(ContextRecord* ctx, NameArray* array) {
   if (array->typeRow->recover) __glNamesForEachData(ctx, array, array->typeRow->recover);
 }

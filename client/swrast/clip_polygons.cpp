@@ -209,6 +209,7 @@ void __glClipTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, 
   __glDoPolygonClip(ctx, vertices, 3, codes);
 }
 
+// Nothing calls it.
 void __glClipPolygon(ContextRecord* ctx, SoftwareVertex* first, int count) {
   SoftwareVertex* vertices[listRoom - 12];
   if (count < 3 || count > static_cast<int>(std::size(vertices))) return;

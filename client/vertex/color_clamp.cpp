@@ -19,6 +19,7 @@ void __glClampColorf(ContextRecord*, float out[4], const float in[4]) {
   for (int i = 0; i < 4; ++i) out[i] = clampTo(in[i], 1);
 }
 
+// Nothing calls it.
 void __glClampRGBColor(ContextRecord*, float out[4], const float in[4]) {
   for (int i = 0; i < 4; ++i) out[i] = clampTo(in[i], 255);
 }
@@ -32,6 +33,7 @@ void __glClampAndScaleColori(ContextRecord* ctx, float out[4], const GLint in[4]
   __glClampColorf(ctx, out, out);
 }
 
+// Nothing calls it.
 void __glUnScaleColori(ContextRecord*, GLint out[4], const float in[4]) {
   for (int i = 0; i < 4; ++i) out[i] = __glFloatToInt(float(std::floor(in[i] * 4294964992.0 * 0.5)));
 }

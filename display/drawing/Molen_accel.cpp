@@ -193,6 +193,7 @@ void MolenEngineInit(XScreen* screen) {
 void MolenSelectBuffer(XScreen* screen, const BufferDescriptor* buffer) {
   ScreenRegisters(screen).write(blit::defaultSurface, molenCalcDefaultOffset(screen, buffer));
 }
+// Nothing calls it.
 void MolenSelectBufferCP(XScreen* screen, const BufferDescriptor* buffer) {
   RingWrites(screen, 1)(blit::defaultSurface, molenCalcDefaultOffset(screen, buffer));
 }

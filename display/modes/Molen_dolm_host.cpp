@@ -114,6 +114,7 @@ std::uint32_t CbDolmUnmapIoSpace(void* host, void* mapping, std::uint32_t size) 
   return 0;
 }
 
+// Nothing calls these two.
 std::uint32_t CbDolmZOXDebugPost(void*, std::uint32_t) { return 0; }
 std::uint32_t GetASICMarketingName(void*, char* name) {
   *name = 0;

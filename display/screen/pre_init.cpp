@@ -373,6 +373,7 @@ int MolenPreInit(XScreen* screen, int flags) {
 // Pre-initialisation has already selected the modes.
 int MolenValidMode(int, XMode*, int, int) { return X_MODE_VALID; }
 
+// Nothing calls it.
 int MolenMinBits(std::uint32_t value) {
   int bits = 1;
   while (value >>= 1) bits++;

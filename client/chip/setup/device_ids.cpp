@@ -133,6 +133,7 @@ int DetermineAsicClass(std::uint32_t id) {
   return isListed(class2Ids, id) ? 2 : isListed(class1Ids, id) ? 1 : 0;
 }
 
+// Nothing calls it.
 int DetermineAsicFamily(std::uint32_t id) {
   constexpr int families[] = {0, 5, 8, 44};
   return families[DetermineAsicClass(id)];

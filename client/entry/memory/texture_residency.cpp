@@ -602,6 +602,7 @@ int __glZOXCopy2DTextureToCache(ContextRecord* ctx, TextureObject* texture, std:
   return rows;
 }
 
+// Nothing calls it.
 int __glZOXCopyTexToCache(ContextRecord* ctx, TextureObject* texture) { return upload(ctx, texture); }
 
 void __glZOXResetDirtySubRegions(TextureObject* texture) {
@@ -618,6 +619,7 @@ int __glZOXTextureCreateObject(ContextRecord* ctx, TextureObject* texture) {
                                  &texture->surface);
 }
 
+// Nothing calls it.
 void __glZOXInvalidateTextures(ContextRecord* ctx) {
   const HardwareLockGuard lock(ctx);
   __TNXTexMgrFreeAllResidentNotOurs(ctx, &ctx->imports.node->util->screen->driverPrivate()->surfaces);

@@ -258,6 +258,7 @@ void __glZOXDestroyVertexBufferHeap(ContextRecord* ctx, VertexHeap** list) {
   }
 }
 
+// Nothing calls it.
 void __glZOXRecoverVertexBufferHeap(VertexHeap** list) {
   for (VertexHeap* heap = *list; heap; heap = heap->next)
     for (VertexRange* range = heap->freeRanges; range; range = range->next) setAddresses(heap, range);

@@ -316,6 +316,7 @@ int FFX_SphereGenVector(FfxProgram* program) {
   return FFX_OK;
 }
 
+// Nothing calls it.
 int FFX_CopyMatrixSelectVect(FfxProgram* program) {
   FFX_STEP(program);
   if (!w.hasInput(FFX_IN_MATRIX_SELECT)) return FFX_MISSING;

@@ -131,6 +131,7 @@ int PSO2ISuccessorCount(const PSO2Instruction* instruction) {
   return count;
 }
 
+// Nothing calls it.
 int PSO2IInputModifiers(const PSO2Instruction* instruction) {
   for (unsigned s = 0; s < 3; ++s)
     if (isPso2Constant(instruction->select[s]) && instruction->modifier[s]) return 1;

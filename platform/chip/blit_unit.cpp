@@ -80,10 +80,10 @@ bool preparePainter(Chip& chip, Control control, const Rectangle& area, Painter&
 std::uint32_t paletteColour(std::uint16_t entry, std::uint32_t pixelType) {
   const std::uint32_t red = entry >> 11, green = entry >> 5 & 63, blue = entry & 31;
   switch (pixelType) {
-    case 3:
+    case blit::pixel1555:
       return red << 10 | (green >> 1) << 5 | blue;
-    case 5:
-    case 6:
+    case blit::pixel24:
+    case blit::pixel32:
       return 0xFF000000 | (red << 3 | red >> 2) << 16 | (green << 2 | green >> 4) << 8 | (blue << 3 | blue >> 2);
     default:
       return entry;

@@ -21,11 +21,11 @@ std::uint32_t widen(std::uint32_t value, unsigned bits) { return value * 255 / (
 
 std::uint32_t colourOf(std::uint32_t pixel, std::uint32_t type) {
   switch (type) {
-    case 3:
+    case blit::pixel1555:
       return widen(pixel >> 10 & 31, 5) << 16 | widen(pixel >> 5 & 31, 5) << 8 | widen(pixel & 31, 5);
-    case 4:
+    case blit::pixel565:
       return widen(pixel >> 11, 5) << 16 | widen(pixel >> 5 & 63, 6) << 8 | widen(pixel & 31, 5);
-    case 2:
+    case blit::pixel8:
       return pixel * 0x010101;
     default:
       return pixel & 0xFFFFFF;

@@ -45,29 +45,29 @@ std::uint32_t* copyOnFirstGpu(std::uint32_t* out, const Part& part) {
 }
 
 std::uint32_t colorType(PixelFormat format) {
-  switch (static_cast<int>(format)) {
-    case 3:
-    case 4:
-    case 15:
-      return 4;
-    case 7:
-      return 7;
-    case 9:
-      return 2;
+  switch (format) {
+    case FORMAT_1555:
+    case FORMAT_565:
+    case FORMAT_4444:
+      return blit::pixel565;
+    case FORMAT_332:
+      return blit::pixel332;
+    case FORMAT_INDEX_8:
+      return blit::pixel8;
     default:
-      return 6;
+      return blit::pixel32;
   }
 }
 
 std::uint32_t overlayType(PixelFormat format) {
-  switch (static_cast<int>(format)) {
-    case 3:
-      return 3;
-    case 4:
-    case 15:
-      return 4;
-    case 6:
-      return 6;
+  switch (format) {
+    case FORMAT_1555:
+      return blit::pixel1555;
+    case FORMAT_565:
+    case FORMAT_4444:
+      return blit::pixel565;
+    case FORMAT_8888:
+      return blit::pixel32;
     default:
       return 0;
   }

@@ -14,8 +14,6 @@
 
 namespace {
 
-enum Stereo : int { MONO = 0, STEREO = 1, SAME_FOR_BOTH = 2 };
-
 SurfaceRectangle wholeDrawable(const GLDrawable* drawable, const DrawBuf* buffer) {
   const int x = buffer->windowSized ? 0 : drawable->x, y = buffer->windowSized ? 0 : drawable->y;
   return {x, y, x + drawable->width, y + drawable->height};

@@ -57,13 +57,13 @@ ILValue ilApplyArithmetic(ILValue v, std::uint32_t modifier) {
     v = {sign(v.x), sign(v.y), sign(v.z), sign(v.w)};
   }
   switch (modifier >> ilDivideShift & 7) {
-    case 1:
+    case IL_BY_Y:
       v.x *= 1 / v.y;
       break;
-    case 2:
+    case IL_BY_Z:
       v = {v.x * (1 / v.z), v.y * (1 / v.z), v.z, v.w};
       break;
-    case 3:
+    case IL_BY_W:
       v = {v.x * (1 / v.w), v.y * (1 / v.w), v.z * (1 / v.w), v.w};
       break;
     default:

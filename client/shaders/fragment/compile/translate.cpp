@@ -12,6 +12,7 @@
 #include "client/dispatch/inactive_hooks.h"
 #include "client/shaders/fragment/compile/scan.h"
 #include "client/shaders/fragment/driver_programs/known_shaders.h"
+#include "client/shaders/fragment/microcode/microcode_image.h"
 #include "client/shaders/fragment/optimiser/psopt.h"
 
 namespace {
@@ -135,18 +136,18 @@ FSResult resultOf(std::uint32_t packerCode) {
     case 0:
       return FS_OK;
     case PSOPT_NO_MEMORY:
-    case 0x80000010:
+    case PSOPT_PACK_MEMORY:
       return FS_NO_MEMORY;
-    case 0x80000002:
+    case PSOPT_PACK_REGISTERS:
     case PSOPT_TEMPORARIES:
       return FS_TEMPORARIES;
-    case 0x80000003:
+    case PSOPT_PACK_INPUTS:
     case PSOPT_INPUTS:
       return FS_INPUTS;
-    case 0x80000004:
+    case PSOPT_PACK_PAIRS:
     case PSOPT_ALU_INSTRUCTIONS:
       return FS_ALU_INSTRUCTIONS;
-    case 0x80000005:
+    case PSOPT_PACK_TEXTURES:
     case PSOPT_TEXTURE_INSTRUCTIONS:
       return FS_TEXTURE_INSTRUCTIONS;
     case 0x80000006:

@@ -5,7 +5,18 @@
 
 namespace {
 
-enum : std::uint32_t { POINTS = 1, LINES = 2, LINE_STRIP = 3, TRIANGLES = 4, FAN = 5, STRIP = 6, LINE_LOOP = 12 };
+enum : std::uint32_t {
+  POINTS = 1,
+  LINES = 2,
+  LINE_STRIP = 3,
+  TRIANGLES = 4,
+  FAN = 5,
+  STRIP = 6,
+  LINE_LOOP = 12,
+  QUADS = 13,
+  QUAD_STRIP = 14,
+  POLYGON = 15
+};
 
 int emulationOf(const ContextRecord* ctx, std::uint32_t code) {
   switch (code) {
@@ -16,9 +27,9 @@ int emulationOf(const ContextRecord* ctx, std::uint32_t code) {
     case TRIANGLES:
     case FAN:
     case STRIP:
-    case 13:
-    case 14:
-    case 15:
+    case QUADS:
+    case QUAD_STRIP:
+    case POLYGON:
       return coverageOf(ctx).polygons ? EMULATION_STIPPLE : EMULATION_NONE;
     default:
       return ctx->attribs.point.attenuated || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] ? EMULATION_POINTS

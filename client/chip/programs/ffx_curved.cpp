@@ -264,7 +264,7 @@ void __TavikLoadProgramWithPrePendHosShader(ContextRecord* ctx, FfxCacheEntry* e
   RegisterShadow& shadow = ctx->chipContext.shadow;
   // The program uses the whole memory.
   ProgramMemory& memory = ctx->chipContext.programMemory;
-  memory.mode = 2;
+  memory.mode = ALL_MEMORY;
   memory.shadersLost = memory.nullProgramLost = true;
   ctx->vertexPrograms.ffx.programStart = ctx->vertexPrograms.ffx.constantStart = 0;
   const std::uint32_t words = 4 * record.combinedCount, first = record.prologueLength;

@@ -378,11 +378,12 @@ std::vector<ProgramInput> readInputs(const DrawState& state, const Components& c
     }
   };
   const auto colour = [&](std::uint32_t number, std::uint32_t word, std::uint32_t temporary) {
+    constexpr std::uint32_t opaque = 2, white = 10;
     const std::uint32_t pointer = field(word, state.wideRoutes ? 24 : 6, 3),
                         format = field(word, state.wideRoutes ? 27 : 9, 4);
     for (std::uint32_t c = 0; c < 4; ++c) {
       std::uint8_t component = static_cast<std::uint8_t>(4 * pointer + c);
-      if (format == 10 || (format == 2 && c == 3)) {
+      if (format == white || (format == opaque && c == 3)) {
         component = ProgramInput::one;
       } else if (pointer >= components.colours) {
         component = number == 0 || c == 3 ? ProgramInput::one : ProgramInput::zero;

@@ -25,6 +25,8 @@ constexpr std::uint32_t packetFiller = 0x80000000;
 constexpr std::uint32_t packetNop = 0xC0001000;
 constexpr std::uint32_t packetWaitIdle[2] = {0x1720 / 4, 0x00070000};  // REG_WAIT_UNTIL: engine idle, caches clean
 constexpr std::uint32_t longestNop = 0x3FFF;                           // dwords, with its header
+constexpr std::uint32_t packetScissor = 0xC0011E00;                    // the first and the last corner follow
+constexpr std::uint32_t farthestCorner = 0x1FFF1FFF;
 
 // The chip writes a stamp in two halves, so the high half must be the same before and after the low one is read.
 template <class High, class Low>

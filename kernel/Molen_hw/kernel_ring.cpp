@@ -100,5 +100,5 @@ void _lumox_resetPM4(KernelDevice* device) {
     ring.write(low, static_cast<std::uint32_t>(stamp));
     ring.write(low + 4, static_cast<std::uint32_t>(stamp >> 32));
   }
-  put(ring, state.chip.clipControlHeader, state.chip.clipControlOff, 0xC0011E00u, 0u, 0x1FFF1FFFu);
+  put(ring, state.chip.clipControlHeader, state.chip.clipControlOff, packetScissor, 0u, farthestCorner);
 }

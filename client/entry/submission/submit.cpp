@@ -18,7 +18,6 @@ constexpr std::uint32_t indirectBuffer = registers(REG_INDIRECT_BUFFER, 2);
 constexpr std::uint32_t destinationCache = registers(REG_COLOR_CACHE, 1);
 constexpr std::uint32_t consumedStamp = registers(regConsumedLow, 2);
 constexpr std::uint32_t completedStamp = registers(regCompletedLow, 2);
-constexpr std::uint32_t packetScissor = 0xC0011E00;
 constexpr std::uint32_t packetWait = 0xC0002600;
 
 constexpr std::uint32_t groupDwords = 4 * 3 + 7;  // the rectangles, then the indirect buffer
@@ -39,7 +38,7 @@ struct Corners {
   std::uint32_t inside(std::uint32_t x, std::uint32_t y) const { return pack(x ? x - 1 : 0, y ? y - 1 : 0); }
 };
 
-void openScissor(Packets& packets) { packets.put(clipControl, CLIP_RULE_OFF, packetScissor, 0u, 0x1FFF1FFFu); }
+void openScissor(Packets& packets) { packets.put(clipControl, CLIP_RULE_OFF, packetScissor, 0u, farthestCorner); }
 
 void runBuffer(Packets& packets, const SubmitRequest& request, bool quisk) {
   packets.put(registers(quisk ? blit::cacheOfQuisk : blit::cache, 1), 0xFu);

@@ -41,14 +41,24 @@ struct ShAttributeInfo {
   std::int32_t ilId;  // vertex input register; gl_Vertex has 0
 };
 
+enum ShVaryingCode : std::int32_t {
+  SH_DECLARED_VARYING = 0,  // by the shaders; the others are built in
+  SH_COLOR = 1,
+  SH_SECONDARY_COLOR = 2,
+  SH_FRONT_COLOR = 3,
+  SH_BACK_COLOR = 4,
+  SH_FRONT_SECONDARY_COLOR = 5,
+  SH_BACK_SECONDARY_COLOR = 6,
+  SH_FOG_COORD = 7,
+  SH_TEX_COORD = 8,  // one for each coordinate set
+};
+
 struct ShVaryingInfo {
   const char* name;
   std::int32_t type;
   std::int32_t size;
-  std::int32_t ilId;  // declared ones: first register, before packing; built-in ones: row in sBuiltInVaryings
-  // 0: declared by the shaders. 1: gl_Color, 2: gl_SecondaryColor, 3, 4: gl_FrontColor, gl_BackColor, 5, 6:
-  // gl_FrontSecondaryColor, gl_BackSecondaryColor, 7: gl_FogFragCoord, 8 and up: gl_TexCoord[0] and up.
-  std::int32_t varyingCode;
+  std::int32_t ilId;         // declared ones: first register, before packing; built-in ones: row in sBuiltInVaryings
+  std::int32_t varyingCode;  // ShVaryingCode
 };
 
 struct ShSamplerInfo {

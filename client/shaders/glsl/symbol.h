@@ -101,25 +101,25 @@ struct BuiltInVarying {
   const char* name;
   ILRegisterType type;
   std::int32_t number;
-  std::int32_t code;  // ShVaryingInfo::varyingCode
+  std::int32_t code;  // ShVaryingCode
 };
 inline constexpr BuiltInVarying sBuiltInVaryings[] = {
-    {"gl_TexCoord", IL_REG_TEXCOORD, 0, 8},
-    {"gl_FrontColor", IL_REG_COLOR, 0, 3},
-    {"gl_BackColor", IL_REG_COLOR, 1, 4},
-    {"gl_FrontSecondaryColor", IL_REG_SECONDARY, 0, 5},
-    {"gl_BackSecondaryColor", IL_REG_SECONDARY, 1, 6},
-    {"gl_Color", IL_REG_COLOR, 0, 1},
-    {"gl_SecondaryColor", IL_REG_SECONDARY, 0, 2},
-    {"gl_FogFragCoord", IL_REG_FOG, 0, 7},
-    {"gl_TexCoord0", IL_REG_TEXCOORD, 0, 8},
-    {"gl_TexCoord1", IL_REG_TEXCOORD, 1, 9},
-    {"gl_TexCoord2", IL_REG_TEXCOORD, 2, 10},
-    {"gl_TexCoord3", IL_REG_TEXCOORD, 3, 11},
-    {"gl_TexCoord4", IL_REG_TEXCOORD, 4, 12},
-    {"gl_TexCoord5", IL_REG_TEXCOORD, 5, 13},
-    {"gl_TexCoord6", IL_REG_TEXCOORD, 6, 14},
-    {"gl_TexCoord7", IL_REG_TEXCOORD, 7, 15},
+    {"gl_TexCoord", IL_REG_TEXCOORD, 0, SH_TEX_COORD},
+    {"gl_FrontColor", IL_REG_COLOR, 0, SH_FRONT_COLOR},
+    {"gl_BackColor", IL_REG_COLOR, 1, SH_BACK_COLOR},
+    {"gl_FrontSecondaryColor", IL_REG_SECONDARY, 0, SH_FRONT_SECONDARY_COLOR},
+    {"gl_BackSecondaryColor", IL_REG_SECONDARY, 1, SH_BACK_SECONDARY_COLOR},
+    {"gl_Color", IL_REG_COLOR, 0, SH_COLOR},
+    {"gl_SecondaryColor", IL_REG_SECONDARY, 0, SH_SECONDARY_COLOR},
+    {"gl_FogFragCoord", IL_REG_FOG, 0, SH_FOG_COORD},
+    {"gl_TexCoord0", IL_REG_TEXCOORD, 0, SH_TEX_COORD},
+    {"gl_TexCoord1", IL_REG_TEXCOORD, 1, SH_TEX_COORD + 1},
+    {"gl_TexCoord2", IL_REG_TEXCOORD, 2, SH_TEX_COORD + 2},
+    {"gl_TexCoord3", IL_REG_TEXCOORD, 3, SH_TEX_COORD + 3},
+    {"gl_TexCoord4", IL_REG_TEXCOORD, 4, SH_TEX_COORD + 4},
+    {"gl_TexCoord5", IL_REG_TEXCOORD, 5, SH_TEX_COORD + 5},
+    {"gl_TexCoord6", IL_REG_TEXCOORD, 6, SH_TEX_COORD + 6},
+    {"gl_TexCoord7", IL_REG_TEXCOORD, 7, SH_TEX_COORD + 7},
 };
 int builtInVarying(std::string_view name);  // its row, or -1
 

@@ -195,7 +195,7 @@ void computeVector(const Execution& at) {
     }
     case IL_NRM: {
       const ILValue a = at.source(0);
-      const double square = at.step.token >> 18 & 1 ? dot4(a, a) : dot3(a, a);
+      const double square = ilControlOf(at.step.token) & ilLengthOfAll ? dot4(a, a) : dot3(a, a);
       const double factor = square == 0 ? ilZeroResult(at.step.token) : static_cast<float>(1 / std::sqrt(square));
       return at.store(each(a, [&](double v) { return v * factor; }));
     }

@@ -132,7 +132,7 @@ TEST_F(FragmentRecord, StippledLayoutKeepsConstantNumbersAndFog) {
   __TavikActivateILProgram(context.get(), program);
   EXPECT_GT(program->shader.layout[LAYOUT_STIPPLED].aluCount, 0u);
   EXPECT_GT(program->shader.layout[LAYOUT_PLAIN].aluCount, 0u);
-  EXPECT_EQ(program->work.fogMode, 2);
+  EXPECT_EQ(program->work.fogMode, FS_FOG_EXP);
   EXPECT_EQ(program->scan.constantRegister[3], third);
   EXPECT_EQ(program->scan.constantRegister[20], twentieth);
   __TavikFPDestroyPrivateData(context.get(), program);

@@ -19,7 +19,7 @@ std::uint32_t withControl(std::uint32_t op, const Operand& source) {
     case IL_RSQ:
       return ilOpcodeToken(static_cast<ILOpcode>(op), IL_ZERO_LARGE);
     case IL_NRM:
-      return ilOpcodeToken(IL_NRM, IL_ZERO_LARGE | (source.select(3) == SWIZ_ZERO ? 0 : 4));
+      return ilOpcodeToken(IL_NRM, IL_ZERO_LARGE | (source.select(3) == SWIZ_ZERO ? 0 : ilLengthOfAll));
     case IL_NOISE:
       return ilOpcodeToken(IL_NOISE, static_cast<std::uint32_t>(source.GetVectorDimension()) - 1);
     default:

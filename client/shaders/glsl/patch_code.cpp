@@ -153,7 +153,7 @@ class Patcher {
       if (linked.parts().destinations) patchRegister(f, linked.destination);
       for (LinkedOperand& source : linked.read()) patchSource(f, source);
       if (opcode == IL_TEX || opcode == IL_TEXLOD)
-        linked.token = (linked.token & 0xFF00FFFF) | (sampler(function, linked.token >> 16 & 0xFF) & 0xFF) << 16;
+        linked.token = (linked.token & 0xFF00FFFF) | (sampler(function, ilUnitOf(linked.token)) & 0xFF) << 16;
       if (mergeTest(linked)) continue;
       linked.testsBoolean = opcode == IL_IFC && linked.sources[1].modifier == ilReplicate(IL_0);
       result_.code.push_back(linked);

@@ -6,14 +6,12 @@ namespace glsl {
 
 namespace {
 
-constexpr std::uint32_t interpolated = 0x1FF;
-
 void declare(Tokens& code, std::uint32_t token, ILRegisterType type, std::int32_t number) {
   code.push_back(token);
   code.push_back(ilRegister(type, static_cast<std::uint32_t>(number)));
 }
 
-std::uint32_t samplerTarget(SymbolDimension dimension) {
+std::uint32_t samplerOf(SymbolDimension dimension) {
   switch (dimension) {
     case DIMENSION_SAMPLER_1D:
     case DIMENSION_SAMPLER_1D_SHADOW:
@@ -39,26 +37,25 @@ void declareAttributes(const SymbolMap& attributes, Tokens& declarations) {
 }
 
 void declareInputs(LinkedStage& stage) {
-  constexpr std::uint32_t position = 0x3FF;
   for (const auto& [name, varying] : stage.varyings) {
     if (varying.GetFreq() == FREQ_VARYING) continue;
     const auto registers = [&](const Symbol& symbol) {
       for (std::int32_t r = 0; r < symbol.GetRegisterUsed(); ++r)
-        declare(stage.declarations, ilOpcodeToken(IL_DCL, interpolated), symbol.GetRegType(), symbol.GetRegId() + r);
+        declare(stage.declarations, ilOpcodeToken(IL_DCL, ilFragmentInput), symbol.GetRegType(), symbol.GetRegId() + r);
     };
     if (!varying.GetIsArray())
       registers(varying);
     else
       for (const std::int32_t element : varying.GetArrayElementsUsed()) registers(varying.element(element));
   }
-  if (stage.usesFragCoord) declare(stage.declarations, ilOpcodeToken(IL_DCL, position), IL_REG_WINDOW_POS, 0);
+  if (stage.usesFragCoord) declare(stage.declarations, ilOpcodeToken(IL_DCL, ilFragmentPosition), IL_REG_WINDOW_POS, 0);
 }
 
 void declareVaryings(LinkedStage& vertex, LinkedStage& fragment, std::int32_t registers) {
   constexpr std::uint32_t written = 0xFF;
   for (std::int32_t r = 0; r < registers; ++r) {
     declare(vertex.declarations, ilOpcodeToken(IL_DCL, written), IL_REG_GENERIC, r);
-    declare(fragment.declarations, ilOpcodeToken(IL_DCL, interpolated), IL_REG_GENERIC, r);
+    declare(fragment.declarations, ilOpcodeToken(IL_DCL, ilFragmentInput), IL_REG_GENERIC, r);
   }
 }
 
@@ -68,7 +65,7 @@ void declareSamplers(LinkedStage& stage, std::vector<SamplerInfo>& records) {
       const SymbolDimension dimension = symbol.GetType().dimension;
       const std::uint32_t id = (symbol.GetILID() + static_cast<std::uint32_t>(r)) & 0xFF;
       records.push_back({dimension, stage.declarations.size(), {}});
-      stage.declarations.push_back(ilOpcodeToken(IL_DCLSAMPLER, id | samplerTarget(dimension) << 8));
+      stage.declarations.push_back(ilOpcodeToken(IL_DCLSAMPLER, id | samplerOf(dimension)));
     }
 }
 

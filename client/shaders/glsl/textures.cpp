@@ -7,8 +7,9 @@ namespace glsl {
 
 // [sampler, coordinates, bias or level]
 void TZOXCompiler::AddSamplerTextureOp(TIntermAggregate* node, bool hasThirdArgument, bool projective, bool shadow) {
-  constexpr std::uint32_t levelControl = 1u << 9, alwaysCompare = 1u << 10;
   const bool explicitLevel = node->getOp() == EOpTextureLod || node->getOp() == EOpTextureProjLod;
+  const std::uint32_t control =
+      (explicitLevel ? ilExplicitLevel : 0) | ilDepthCompare(shadow ? IL_COMPARE : IL_NO_COMPARE);
   StackReverse(node->getSequence().size());
   const Operand sampler = pop();
   const Operand result = operandOn(GetNewTemp(DIMENSION_VEC4));
@@ -20,9 +21,7 @@ void TZOXCompiler::AddSamplerTextureOp(TIntermAggregate* node, bool hasThirdArgu
       operandStack.insert(operandStack.end(), waiting.begin(), waiting.end());
       push(result);
       const std::uint32_t number = samplerAt(*sampler.symbol, registers) & 0xFF;
-      AddNewStyleTextureOp(ilOpcodeToken(hasThirdArgument ? IL_TEXLOD : IL_TEX,
-                                         number | (explicitLevel ? levelControl : 0) | (shadow ? alwaysCompare : 0)),
-                           projective);
+      AddNewStyleTextureOp(ilOpcodeToken(hasThirdArgument ? IL_TEXLOD : IL_TEX, number | control), projective);
       pop();
     });
   push(result);

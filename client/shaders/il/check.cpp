@@ -50,7 +50,7 @@ class Checker {
     const std::uint32_t opcode = instruction.opcode();
     if (place_ == Place::Between && opcode != IL_FUNC && opcode != IL_COMMENT && opcode != IL_NOP)
       return IL_FAULT_NESTING;
-    if (usesTextureUnit(opcode) && (instruction.control() & 0xFF) > 15) return IL_FAULT_UNIT;
+    if (usesTextureUnit(opcode) && ilUnitOf(instruction.token) > 15) return IL_FAULT_UNIT;
     if (isTexcoordAbove15(instruction.dst) || std::ranges::any_of(instruction.src, isTexcoordAbove15))
       return IL_FAULT_REGISTER;
 

@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr std::uint32_t declaredInput = 0x1FF;
 constexpr std::uint32_t halfThreshold = 0x40;
 constexpr std::uint32_t scratch = shaderRegisters;
 constexpr std::uint32_t maskColor = 7, maskAlpha = 8;
@@ -110,7 +109,9 @@ class ShaderWriter {
   void emit(ILOpcode opcode, std::initializer_list<ILOperand> operands = {}, std::uint32_t control = 0) {
     ilEmit(stream_, ctx_, ilOpcodeToken(opcode, control), operands);
   }
-  void declare(ILRegisterType type, std::uint32_t number) { emit(IL_DCL, {{ilRegister(type, number)}}, declaredInput); }
+  void declare(ILRegisterType type, std::uint32_t number) {
+    emit(IL_DCL, {{ilRegister(type, number)}}, ilFragmentInput);
+  }
 
   void __glZOXFSEmitDeclarations() {
     declare(IL_REG_COLOR, 0);

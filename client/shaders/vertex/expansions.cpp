@@ -211,7 +211,7 @@ int vsExpansion(const ILInstruction& instruction, const VsTranslateHeader& heade
     case IL_MUL:
       return give(texts::mul);
     case IL_NRM:
-      return give(control & 4 ? texts::nrm4 : texts::nrm3);
+      return give(control & ilLengthOfAll ? texts::nrm4 : texts::nrm3);
     case IL_REDUCE:
       return give(texts::reduce);
     case IL_POW:

@@ -204,7 +204,7 @@ const PairSequence* sequenceOf(const FSOperation& op) {
     TEXT(IL_TRUNC, trunc)
 #undef TEXT
     case IL_NRM:
-      return op.token >> 18 & 1 ? &nrm4 : &nrm3;
+      return ilControlOf(op.token) & ilLengthOfAll ? &nrm4 : &nrm3;
     case IL_LRP:
       return op.source[1].isPlain() && op.source[2].isPlain() ? &lrp : &lrpModified;
     case IL_SET:

@@ -8,8 +8,6 @@
 
 namespace {
 
-unsigned samplerOf(const FSScanState& scan) { return scan.token >> 16 & 15; }
-
 std::uint16_t samplerConstant(const FSTranslation& t, unsigned sampler) {
   return static_cast<std::uint16_t>(t.work.samplerConstant + t.scan.sampler[sampler].constant);
 }
@@ -27,7 +25,7 @@ FSResult __TavikFSPrepareTexCoord(const FSTranslation& t, std::uint16_t to) {
   if (const FSResult error = __TavikFSExpandSourceModifiers(t, coordinate, from, to)) return error;
   if (scan.opcode == IL_KILL) return FS_OK;
 
-  const unsigned sampler = samplerOf(scan);
+  const unsigned sampler = ilUnitOf(scan.token);
   if (scan.sampler[sampler].rectangle)
     if (const FSResult error = t.emit(IL_MUL, to, 3, {{.reg = to}, {.reg = samplerConstant(t, sampler)}})) return error;
   if (scan.opcode != IL_TEXLOD) return FS_OK;
@@ -53,7 +51,7 @@ FSResult __TavikFSEmitTextureOp(const FSTranslation& t, std::uint16_t coordinate
     return __TavikFSAppendTextureInstruction(t.work, {.texCoord = coordinate, .texOp = NEUTRAL_TEX_KILL});
   NeutralTexture tex = {.texDst = result,
                         .texCoord = coordinate,
-                        .texUnit = static_cast<std::uint8_t>(samplerOf(scan)),
+                        .texUnit = static_cast<std::uint8_t>(ilUnitOf(scan.token)),
                         .texOp = scan.opcode == IL_TEXLOD ? NEUTRAL_TEX_BIASED
                                  : fsIsProjected(scan)    ? NEUTRAL_TEX_PROJECTED
                                                           : NEUTRAL_TEX_SAMPLE};
@@ -67,7 +65,7 @@ FSResult __TavikFSEmitTextureOp(const FSTranslation& t, std::uint16_t coordinate
 
 // Applies the comparison and depth mode of a depth texture to the texel.
 FSResult __TavikFSApplyShadowCompare(const FSTranslation& t, std::uint16_t coordinate, std::uint16_t result) {
-  const unsigned sampler = samplerOf(t.scan);
+  const unsigned sampler = ilUnitOf(t.scan.token);
   if (!t.scan.sampler[sampler].shadow) return FS_OK;
   const SampledTexture& texture = t.scan.texture[sampler];
   const GLenum function = GL_NEVER + texture.function;

@@ -3,17 +3,18 @@
 
 #include "abi/word.h"
 
+// How the pixels of a buffer are arranged.
 enum TilingMode : std::uint32_t {
   tilingLinear = 1,
-  tilingColour = 2,
-  tilingMicro = 3,
-  tilingDepth = 4,
+  tilingMacro = 2,  // tiles of 2048 bytes
+  tilingMicro = 3,  // tiles of 32 bytes
+  tilingBoth = 4,   // macro tiles that consist of micro tiles
   tilingOlderDepth = 6,
 };
 
 struct BufferDescriptor {
-  Word handle;  // 0: not allocated by the kernel module
-  std::uint32_t tilingMode;
+  Word handle;               // 0: not allocated by the kernel module
+  std::uint32_t tilingMode;  // TilingMode
   std::uint32_t bpp;
   std::uint32_t width;
   std::uint32_t height;

@@ -20,7 +20,7 @@ struct Buffers {
   DDXParameterBlock& block;
   std::uint32_t width, height, pixel;
 
-  std::uint32_t colourTiling() const { return record->tilingEnabled ? tilingColour : tilingLinear; }
+  std::uint32_t colourTiling() const { return record->tilingEnabled ? tilingMacro : tilingLinear; }
   std::uint32_t colourHeight() const { return record->tilingEnabled ? roundedUp(height, 8) : height; }
   std::uint32_t displayPitch() const { return pixel * static_cast<std::uint32_t>(screen->displayWidth); }
   bool ownsShared() const { return !(block.flags & ddxPrivateBackZ); }
@@ -96,7 +96,7 @@ void makeDepthCaches(const Buffers& all) {
 // If tiling is off, the CPU sees buffers as they are stored: they must be linear.
 std::uint32_t depthTiling(const Buffers& all) {
   if (!all.record->tilingEnabled) return tilingLinear;
-  return isNewer(all.record->ChipFamily) ? tilingDepth : tilingOlderDepth;
+  return isNewer(all.record->ChipFamily) ? tilingBoth : tilingOlderDepth;
 }
 
 bool makeDepth(const Buffers& all) {
@@ -142,7 +142,7 @@ const char* makeSamples(const Buffers& all, std::uint32_t samples) {
   if (!allocate(all, colour, kind, alignment)) return "colorMultiSampleBuffer";
 
   BufferDescriptor& depth = block.msDepthBuffer;
-  depth = all.describe(tilingDepth, 32, wide * 4, roundedUp(all.height, 32));
+  depth = all.describe(tilingBoth, 32, wide * 4, roundedUp(all.height, 32));
   depth.width = wide;
   if (!allocateDepth(all, depth, alignment)) {
     release(all.record, colour.handle);

@@ -52,7 +52,7 @@ bool describeFrontBuffer(const Starting& to) {
     return to.end();
   }
   const auto height = static_cast<std::uint32_t>(screen->virtualY);
-  front = {.tilingMode = tiled && !to.record->QBS ? tilingColour : tilingLinear,
+  front = {.tilingMode = tiled && !to.record->QBS ? tilingMacro : tilingLinear,
            .bpp = static_cast<std::uint32_t>(screen->bitsPerPixel),
            .width = static_cast<std::uint32_t>(screen->virtualX),
            .height = height,

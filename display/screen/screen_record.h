@@ -156,7 +156,7 @@ struct MolenScreenPrivate {
   std::uint32_t GammaI, GammaII;
   int tilingEnabled;  // option; tilingActive (Molen_tiling): the front buffer is currently tiled
   int tilingActive;
-  int frontTileCode;  // tilingMode - 1 of the front buffer
+  int frontTileCode;  // tileCode of the front buffer
 
   // Video (Molen_video).
   struct XVideoAdaptor* adaptor;
@@ -279,6 +279,10 @@ inline bool hasOverlayPlanes(XScreen* screen) {
   return !screenRecord(screen)->IsSecondary && screen->overlayFlags && screen->bitsPerPixel == 32;
 }
 constexpr std::uint32_t roundedUp(std::uint32_t value, std::uint32_t step) { return (value + step - 1) / step * step; }
+// The 2D engine's code for a buffer's tiling mode. It has none for tilingOlderDepth.
+constexpr std::uint32_t tileCode(std::uint32_t tilingMode) {
+  return tilingMode >= tilingMacro && tilingMode <= tilingBoth ? tilingMode - tilingLinear : 0;
+}
 constexpr std::uint32_t pitchOffsetWord(std::uint32_t pitch, std::uint32_t offset) {
   return (pitch >> 6) << 22 | offset >> 10;
 }

@@ -120,7 +120,7 @@ void detect(XScreen* screen, std::vector<Connector>& connectors, bool (&panelsSe
   if (!take(DISPLAY_DIGITAL)) take(DISPLAY_CRT);
 }
 
-// One chip needs these drive strengths for two displays.
+// Hemlo chips need these drive strengths for two displays.
 void raiseDriveStrength(XScreen* screen) {
   constexpr struct {
     std::uint32_t offset, mobile, desktop;

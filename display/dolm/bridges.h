@@ -4,12 +4,6 @@
 
 #include "display/dolm/pci_space.h"
 
-// North bridges are named by vendor OR device << 16, as north() gives them.
-constexpr bool isAnyOf(std::uint32_t bridge, std::initializer_list<std::uint32_t> bridges) {
-  for (const std::uint32_t one : bridges)
-    if (one == bridge) return true;
-  return false;
-}
 // Is it an integrated chipset of the chip's own vendor? These have a calibration of their own.
 constexpr bool isOwnNorthBridge(std::uint32_t bridge) {
   const std::uint32_t device = bridge >> 16;

@@ -36,7 +36,7 @@ std::uint32_t storeInitInfo(DolmContext* context, const DolmInitInfo& info) {
   context->asic.romBase = info.romBase;
   context->asic.registers = info.registers;
   context->asic.furtherPointer = info.furtherPointer;
-  context->powerState = context->previousPowerState = 1;
+  context->powerState = context->previousPowerState = DOLM_D0;
   context->banner = banner;
   return DOLM_SUCCESS;
 }
@@ -230,7 +230,7 @@ std::uint32_t DOLM_WaitForMCIdle(DolmContext* context) {
 std::uint32_t Dolm_Powerup(DolmContext* context) {
   if (!isReady(context)) return DOLM_FAILURE;
   context->previousPowerState = context->powerState;
-  context->powerState = 1;
+  context->powerState = DOLM_D0;
   return Dolm_Sorvan_Powerup(context, context->asic.registers, context->saved);
 }
 std::uint32_t Dolm_Powerdown(DolmContext* context, std::uint32_t state) {

@@ -228,6 +228,19 @@ enum DolmFlag : std::uint32_t {  // DolmContext::flags
   FLAG_RECOVERY = 0x8,
   FLAG_BOARD_VARIANT = 0x10,
 };
+enum DolmPowerState : std::uint32_t {  // DolmContext::powerState; DOLM_D0 is full power
+  DOLM_D0 = 1,
+  DOLM_D1 = 2,
+  DOLM_D2 = 4,
+  DOLM_D3 = 8,
+  DOLM_DEEPEST = 16,
+};
+enum DolmClockMode : std::uint32_t {  // of DOLMSetDynamicClock
+  CLOCKS_FORCED_ON = 0,
+  CLOCKS_GATED = 1,
+  CLOCKS_GATED_MORE = 2,  // 2 to 5 stop ever more clocks
+  CLOCKS_GATED_MOST = 5,
+};
 enum DolmSystemFlag : std::uint32_t {  // DolmContext::systemFlags
   SYSTEM_ONE_CONTROLLER = 0x2,
   SYSTEM_NO_AGP_WRITE = 0x4,

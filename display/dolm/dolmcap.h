@@ -158,6 +158,11 @@ struct DolmRow {
   std::uint64_t name, alternateMask;
 };
 
+constexpr bool isAnyOf(std::uint32_t value, std::initializer_list<std::uint32_t> values) {
+  for (const std::uint32_t one : values)
+    if (one == value) return true;
+  return false;
+}
 std::uint32_t north(const DolmContext* context);  // vendor | device << 16
 bool hasAny(const DolmContext* context, std::initializer_list<int> capabilities);
 inline bool isDisabled(const DolmContext* context, DolmDisable bit) { return context->disabled & bit; }

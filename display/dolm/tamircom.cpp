@@ -6,8 +6,8 @@ extern "C" {
 
 std::uint32_t SetTamirDynamicClock(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t mode) {
   const DolmRegisters io(context, registers);
-  if (mode > 1) return DOLM_FAILURE;
-  if (mode == 0) {
+  if (mode > CLOCKS_GATED) return DOLM_FAILURE;
+  if (mode == CLOCKS_FORCED_ON) {
     io.changePll(0x14, ~0u, 0x1000);
     io.changePll(0x0D, ~0u, 0xFFFFFFF8);
     io.changePll(0x0B, ~0u, 0xFF81FF);

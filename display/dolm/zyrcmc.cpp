@@ -272,9 +272,8 @@ std::uint32_t Tavikdolm_boolQueryVgaEnabledMemorySize(DolmContext* context, vola
 
 std::uint32_t Paldodolm_ulNoBiosMemoryConfigAndSize(DolmContext* context, volatile std::uint32_t* registers,
                                                     const LegacyHeader& header) {
-  constexpr std::uint32_t deepest = 16;
   const DolmAsicRecord& asic = context->asic;
-  const bool known = isDisabled(context, DISABLE_FULL_INIT) && context->powerState == deepest;
+  const bool known = isDisabled(context, DISABLE_FULL_INIT) && context->powerState == DOLM_DEEPEST;
   if (known && asic.memorySize && asic.busWidth) return asic.memorySize;
   return configureMemory(context, registers, header, Memory::paldo);
 }

@@ -25,15 +25,15 @@ TEST(Power, DeepSleepPreservesRegisters) {
   board.write(0x770, 15);
   board.pll(0x1F) = 0x44000;
   const auto before = stateOf(board);
-  Dolm_Powerdown(&context, 2);
-  Dolm_Powerdown(&context, 16);
+  Dolm_Powerdown(&context, DOLM_D1);
+  Dolm_Powerdown(&context, DOLM_DEEPEST);
   EXPECT_NE(stateOf(board), before);
   board.makeCold();
   board.setConfig(Board::chipTag, 4, 7, 2);
   EXPECT_EQ(Dolm_Powerup(&context), 0u);
   EXPECT_EQ(stateOf(board), before);
   EXPECT_EQ(context.saved[SAVED_FLAGS], 0u);
-  EXPECT_EQ(context.powerState, 1u);
+  EXPECT_EQ(context.powerState, DOLM_D0);
 }
 
 TEST(Power, LightSleepKeepsTheClocks) {
@@ -41,7 +41,7 @@ TEST(Power, LightSleepKeepsTheClocks) {
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();
   const std::uint32_t core = board.pll(0x0D), display = board.pll(0x08);
-  Dolm_Powerdown(&context, 2);
+  Dolm_Powerdown(&context, DOLM_D1);
   EXPECT_EQ(board.pll(0x0D), core);
   EXPECT_EQ(board.pll(0x08), display);
   EXPECT_FALSE(context.saved[SAVED_FLAGS] & (POWER_CORE_CLOCKS | POWER_DISPLAY_CLOCKS));
@@ -63,7 +63,7 @@ TEST(Power, OnlyTheTransmitterStopsOnPaldo) {
   board.write(0x284, 4);
   board.write(0x2A4, 1);
   const std::uint32_t clocks = board.pll(0x14);
-  Dolm_Powerdown(&context, 16);
+  Dolm_Powerdown(&context, DOLM_DEEPEST);
   EXPECT_EQ(board.read(0x284), 0u);
   EXPECT_EQ(board.read(0x2A4), 0u);
   EXPECT_EQ(board.pll(0x14), clocks);
@@ -75,7 +75,7 @@ TEST(Power, OnlyTheTransmitterStopsOnPaldo) {
 TEST(Power, ColdBoardWithCommandTablesCannotPowerUp) {
   Board board({.deviceId = 0x5B60, .quarz = true});
   ASSERT_TRUE(board.bringUp());
-  Dolm_Powerdown(&board.dolm(), 16);
+  Dolm_Powerdown(&board.dolm(), DOLM_DEEPEST);
   board.makeCold();
   EXPECT_EQ(Dolm_Powerup(&board.dolm()), 1u);
 }

@@ -31,7 +31,7 @@ std::uint32_t forceClocksOn(DolmContext* context, volatile std::uint32_t* regist
                {0x08, ~0x8000C0u, 0},
                {0x2D, 0xFF74013F, 0}});
   } else if (hasAny(context, {CAP_TAMIR, CAP_HEMLO})) {
-    return SetTamirDynamicClock(context, registers, 0);
+    return SetTamirDynamicClock(context, registers, CLOCKS_FORCED_ON);
   } else {
     constexpr std::uint32_t pause = 16000;
     const std::uint32_t core = io.has(CAP_MOLEN_HOST) && !io.has(CAP_MOBILE) ? 0xFFFF8000
@@ -84,7 +84,7 @@ std::uint32_t gateClocks(DolmContext* context, volatile std::uint32_t* registers
     }
     io.setPll(0x12, memory);
   } else if (hasAny(context, {CAP_TAMIR, CAP_HEMLO})) {
-    return SetTamirDynamicClock(context, registers, 1);
+    return SetTamirDynamicClock(context, registers, CLOCKS_GATED);
   } else {
     apply(io, {{0x0D, ~0x200000u, 0x10000}}, pause);
     apply(io, {{0x1E, ~0xE000u, 0}});
@@ -94,11 +94,11 @@ std::uint32_t gateClocks(DolmContext* context, volatile std::uint32_t* registers
 
 std::uint32_t gateClocksDeeper(const DolmRegisters& io, std::uint32_t mode) {
   constexpr std::uint32_t gates[3] = {0x803000, 0xA05000, 0xE05000};
-  if (mode == 5)
+  if (mode == CLOCKS_GATED_MOST)
     apply(io, {{0x14, ~0u, 0x9000}});
   else
-    apply(io, {{0x14, 0xFF1F0FFF, gates[mode - 2]}});
-  apply(io, {{0x01, ~0u, 0x8000}, {0x0D, mode == 5 ? 0x7FFFu : 7u, 0}, displaysGated, displaysGated2});
+    apply(io, {{0x14, 0xFF1F0FFF, gates[mode - CLOCKS_GATED_MORE]}});
+  apply(io, {{0x01, ~0u, 0x8000}, {0x0D, mode == CLOCKS_GATED_MOST ? 0x7FFFu : 7u, 0}, displaysGated, displaysGated2});
   return DOLM_SUCCESS;
 }
 
@@ -152,9 +152,9 @@ std::uint32_t resetWholeChip(DolmContext* context, volatile std::uint32_t* regis
 extern "C" {
 
 std::uint32_t DOLM_SetDynamicClock(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t mode) {
-  if (mode == 0) return forceClocksOn(context, registers);
-  if (mode == 1) return gateClocks(context, registers);
-  return mode <= 5 ? gateClocksDeeper(DolmRegisters(context, registers), mode) : DOLM_FAILURE;
+  if (mode == CLOCKS_FORCED_ON) return forceClocksOn(context, registers);
+  if (mode == CLOCKS_GATED) return gateClocks(context, registers);
+  return mode <= CLOCKS_GATED_MOST ? gateClocksDeeper(DolmRegisters(context, registers), mode) : DOLM_FAILURE;
 }
 
 void DOLM_SaveExtraRegisters(DolmContext* context, volatile std::uint32_t* registers, ExtraRegisters* saved) {
@@ -231,11 +231,11 @@ std::uint32_t DOLM_Sorvan_ResetAndInitGUI(DolmContext* context, volatile std::ui
   Dolm_Sorvan_WaitForMCIdle(context, registers);
   ExtraRegisters extra;
   DOLM_SaveExtraRegisters(context, registers, &extra);
-  DOLM_SetDynamicClock(context, registers, 0);
+  DOLM_SetDynamicClock(context, registers, CLOCKS_FORCED_ON);
   runSynchronised(context, DOLM_ResetGUIEngine);
   Dolm_Sorvan_WaitForIdle(context, registers);
   io.wait(pause);
-  if (!isDisabled(context, DISABLE_DYNAMIC_CLOCKS)) DOLM_SetDynamicClock(context, registers, 1);
+  if (!isDisabled(context, DISABLE_DYNAMIC_CLOCKS)) DOLM_SetDynamicClock(context, registers, CLOCKS_GATED);
   DOLM_RestoreExtraRegisters(context, registers, &extra);
   if (io.has(CAP_1608_RESETS)) io.change(blit::linePhase, ~0xFF00u, 0x5500);
   DOLM_SetMAXFetchSize(context, registers);
@@ -290,7 +290,7 @@ std::uint32_t DOLM_DornaRecoveryBegin(DolmContext* context, volatile std::uint32
   const DolmRegisters io(context, registers);
   context->flags |= FLAG_NO_STATUS | FLAG_RECOVERY;
   io.setBits(regBiosScratch3, recoveryMark);
-  DOLM_SetDynamicClock(context, registers, 0);
+  DOLM_SetDynamicClock(context, registers, CLOCKS_FORCED_ON);
   // Not if the BIOS has command tables: after the complete reset the board would need them, and the library does not
   // run them.
   const bool reset = io.has(CAP_CONFIG_RESET) && !io.has(CAP_QUARZ) && !resetWholeChip(context, registers);

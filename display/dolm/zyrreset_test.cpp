@@ -17,9 +17,9 @@ TEST(DynamicClocks, ModesGateOrForceClocks) {
   Board board;
   ASSERT_TRUE(board.bringUp());
   DolmContext& context = board.dolm();
-  EXPECT_EQ(DOLMSetDynamicClock(&context, 0), 0u);
+  EXPECT_EQ(DOLMSetDynamicClock(&context, CLOCKS_FORCED_ON), 0u);
   EXPECT_EQ(board.pll(0x0D) & 0xFF8000, 0xFF8000u);
-  EXPECT_EQ(DOLMSetDynamicClock(&context, 1), 0u);
+  EXPECT_EQ(DOLMSetDynamicClock(&context, CLOCKS_GATED), 0u);
   EXPECT_EQ(board.pll(0x0D) & 0x200000, 0u);
   board.writes.clear();
   EXPECT_EQ(DOLMSetDynamicClock(&context, 6), 1u);

@@ -55,7 +55,7 @@ std::uint32_t layoutBits(std::uint32_t tilingMode, const std::uint32_t (&bits)[3
 std::uint32_t secondLayout(XScreen* screen, std::uint32_t value) {
   const MolenScreenPrivate* record = screenRecord(screen);
   if (!record->tilingEnabled) return value & ~colourTiles;
-  if (!hasSurfaces(record->ChipFamily)) return value | colourTiles;
+  if (!hasDisplayOrigin(record->ChipFamily)) return value | colourTiles;
   const BufferDescriptor& front = screenRecord(entityRecord(screen)->pPrimaryScrn)->frontBuffer;
   return (value & ~0xA200u) | layoutBits(front.tilingMode, {0x8200, 0x2200, 0xA200}, 0);
 }
@@ -93,7 +93,7 @@ void initClone(XScreen* screen, MolenModeRegs* regs) {
   if (isTv(record->CloneType)) MolenInitTVRegisters(screen, &record->SavedReg, regs, mode, &pll, record);
   MolenInitCrtc2Registers(screen, regs, mode, record);
   if (!isTv(record->CloneType))
-    setSecondClock(record, regs, mode, hasSurfaces(record->ChipFamily) && record->CloneType == DISPLAY_DIGITAL);
+    setSecondClock(record, regs, mode, hasDisplayOrigin(record->ChipFamily) && record->CloneType == DISPLAY_DIGITAL);
   const ScreenRegisters io(screen);
   regs->reg0328 = (io.read(regDisplayLayout2) & ~colourTiles) | (record->tilingEnabled ? colourTiles : 0);
   io.write(regDisplayLayout2, regs->reg0328);

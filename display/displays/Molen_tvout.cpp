@@ -342,9 +342,9 @@ void MolenRestoreTVRegisters(XScreen* screen, const MolenModeRegs* regs) {
   io.write(regTvRestartLine, regs->reg083C);
   io.write(regTvRestartField, regs->reg0834);
   io.write(regTvFields, regs->reg082C);
-  io.setPll(0x21, regs->pll21);
-  io.setPll(0x22, regs->pll22);
-  io.setPll(0x20, regs->pll20);
+  io.setPll(pllTvDividers, regs->pll21);
+  io.setPll(pllTv22, regs->pll22);
+  io.setPll(pllTv20, regs->pll20);
   const std::pair<std::uint32_t, std::uint32_t> words[] = {
       {regTvHTotal, regs->reg080C - 1}, {regTvHDisplay, regs->reg0810}, {regTvHStart, regs->reg0818},
       {regTvVTotal, regs->reg0820 - 1}, {regTvVDisplay, regs->reg0824}, {regTvHScale, regs->reg0850},

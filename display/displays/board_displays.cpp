@@ -186,7 +186,7 @@ extern "C" void MolenQueryConnectedDisplays(XScreen* screen) {
     readMonitorLayout(screen, layout, noTv, heads);
     placeNamedTv(record, heads);
     for (MolenDisplayDescriptor& head : heads)
-      if (!ignoreEdid && head.MonitorType >= DISPLAY_CRT && head.MonitorType <= DISPLAY_TV)
+      if (!ignoreEdid && head.MonitorType >= DISPLAY_CRT && head.MonitorType <= DISPLAY_COMPOSITE)
         MolenDisplayDDCConnected(screen, head.DDCType, &head.MonInfo);
   }
   if (record->HasCRTC2) {

@@ -3,26 +3,6 @@
 
 #include "display/screen/screen_record.h"
 
-enum DdcLine : int {
-  DDC_NONE = 0,
-  DDC_MONID = 1,
-  DDC_DVI = 2,
-  DDC_VGA = 3,
-  DDC_CRT2 = 4,
-  DDC_GPIO = 5,  // a line that software drives
-  DDC_UNSUPPORTED = 6
-};
-enum ConnectorKind : int {
-  CONNECTOR_NONE = 0,
-  CONNECTOR_PROPRIETARY = 1,
-  CONNECTOR_VGA = 2,
-  CONNECTOR_DVI_I = 3,
-  CONNECTOR_DVI_D = 4,
-  CONNECTOR_COMPOSITE = 5,
-  CONNECTOR_S_VIDEO = 6,
-  CONNECTOR_UNSUPPORTED = 7
-};
-
 constexpr MolenDisplayDescriptor unknownDisplay = {DDC_NONE,       DAC_UNKNOWN,  TMDS_NONE,
                                                    CONNECTOR_NONE, DISPLAY_AUTO, nullptr};
 

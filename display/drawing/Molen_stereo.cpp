@@ -25,8 +25,8 @@ void QBS_EnableOverlay(XScreen* screen, int on) {
 }
 
 void QBS_FinishInit(XServerScreen* running) {
-  constexpr std::uint32_t pllOverlay = 8, divider = 3 << 8;
-  ScreenRegisters(running->driver).changePll(pllOverlay, ~divider, 0);
+  constexpr std::uint32_t divider = 3 << 8;
+  ScreenRegisters(running->driver).changePll(pllClocks1, ~divider, 0);
   QBS_EnableOverlay(running->driver, 1);
 }
 

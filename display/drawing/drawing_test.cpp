@@ -37,7 +37,7 @@ class DrawingBoard : public Board {
     control = reinterpret_cast<RingControlBlock*>(&chipMemory[controlPlace]);
     record.agpSize = entity.agpSize = 64 << 20;
     record.agpBase = entity.agpBase = 0xC0000000;
-    entity.ringFetchCode = 2;
+    entity.ringFetchCode = fetchUsual;
     entity.ringBytes = ringBytes;
     entity.ringOffset = 0xE0000000 + ringPlace;
     entity.ringControlOffset = 0xE0000000 + controlPlace;

@@ -58,8 +58,8 @@ bool arrangeDesktop(XScreen* screen) {
   const bool given = xf86IsOptionSet(screen->options, OPTION_DESKTOP_SETUP) &&
                      xf86GetOptValInteger(screen->options, OPTION_DESKTOP_SETUP, &setup);
   record->DesktopOrder = given ? setup & 0xFF : 0;
-  record->DesktopMode = given ? setup >> 8 & 0xFF : 0;
-  if (record->QBS && record->DesktopMode) {
+  record->DesktopMode = given ? setup >> 8 & 0xFF : int{DESKTOP_SINGLE};
+  if (record->QBS && record->DesktopMode != DESKTOP_SINGLE) {
     for (const char* line : {"---------------------------------------------------------------\n",
                              "| Error: \"Stereo\" mode enabled and no \"single\" mode           |\n",
                              "| Either disable \"Stereo\" or select the \"single\" monitor mode |\n",
@@ -68,7 +68,7 @@ bool arrangeDesktop(XScreen* screen) {
     return false;
   }
   record->ScreenOverlap = 0;
-  if (record->DesktopMode > 1) {
+  if (record->DesktopMode > DESKTOP_CLONE) {
     unsigned long overlap = 0;
     const bool chosen = xf86GetOptValULong(screen->options, OPTION_SCREEN_OVERLAP, &overlap);
     record->ScreenOverlap = chosen ? overlap : 0;
@@ -77,11 +77,11 @@ bool arrangeDesktop(XScreen* screen) {
   }
   if (!given && shownOn(gCRTC2) != DISPLAY_NONE) {
     xf86DrvMsg(screen->index, X_INFO, "No valid DesktopSetup Option specified, use clone option by default\n");
-    record->DesktopMode = 1;
+    record->DesktopMode = DESKTOP_CLONE;
   }
-  if (record->DesktopMode && shownOn(gCRTC2) == DISPLAY_NONE) {
+  if (record->DesktopMode != DESKTOP_SINGLE && shownOn(gCRTC2) == DISPLAY_NONE) {
     xf86DrvMsg(screen->index, X_WARNING, "Only single display is connected, DesktopOption will be ignored\n");
-    record->DesktopMode = 0;
+    record->DesktopMode = DESKTOP_SINGLE;
   }
   xf86DrvMsg(screen->index, X_INFO, "DesktopSetup 0x%04lx\n", static_cast<unsigned long>(record->DesktopMode));
   return true;
@@ -93,7 +93,7 @@ bool chooseDisplays(XScreen* screen) {
   MolenEntityPrivate* entity = entityRecord(screen);
   record->CloneType = DISPLAY_NONE;
   record->Clone = false;
-  if ((entity->HasSecondary || record->DesktopMode) && shownOn(gCRTC2) == DISPLAY_NONE) {
+  if ((entity->HasSecondary || record->DesktopMode != DESKTOP_SINGLE) && shownOn(gCRTC2) == DISPLAY_NONE) {
     xf86DrvMsg(screen->index, X_ERROR,
                "The desktop configuration requires two monitors,\n but only one monitor is configured or detected.\n"
                " Please have both monitors connected or use\n MonitorLayout option to specify both monitors\n");
@@ -111,9 +111,9 @@ bool chooseDisplays(XScreen* screen) {
   if (!entity->HasSecondary) {
     record->CloneType = shownOn(gCRTC2);
     record->Clone = record->CloneType != DISPLAY_NONE;
-  } else if (record->DesktopMode) {
+  } else if (record->DesktopMode != DESKTOP_SINGLE) {
     xf86DrvMsg(screen->index, X_WARNING, "DesktopOption will be ignored for dual-screen configuration\n");
-    record->DesktopMode = 0;
+    record->DesktopMode = DESKTOP_SINGLE;
   }
   return true;
 }

@@ -68,8 +68,9 @@ constexpr ModeWord modeWords[] = {{reg0230, &R::reg0230},
                                   {regBiosScratch4, &R::reg0020},
                                   {regBiosScratch5, &R::reg0024},
                                   {regBiosScratch6, &R::reg0028}};
-constexpr ModeWord clocks[] = {{3, &R::pll03},    {7, &R::pll07},    {9, &R::pll09},    {8, &R::pll08},
-                               {0x2B, &R::pll2B}, {0x2C, &R::pll2C}, {0x2E, &R::pll2E}, {0x2D, &R::pll2D}};
+constexpr ModeWord clocks[] = {{pllReference1, &R::pll03}, {pllDividers1, &R::pll07},  {pllHTotal1, &R::pll09},
+                               {pllClocks1, &R::pll08},    {pllReference2, &R::pll2B}, {pllDividers2, &R::pll2C},
+                               {pllHTotal2, &R::pll2E},    {pllClocks2, &R::pll2D}};
 constexpr ModeWord tvWords[] = {
     {regTvEncoder, &R::reg0800},      {regTvHTotal, &R::reg080C},      {regTvHDisplay, &R::reg0810},
     {regTvHStart, &R::reg0818},       {regTvVTotal, &R::reg0820},      {regTvVDisplay, &R::reg0824},
@@ -79,7 +80,7 @@ constexpr ModeWord tvWords[] = {
     {regTvStandard1, &R::reg0874},    {regTvLevel, &R::reg0888},       {regTvInput, &R::reg0804},
     {regTvFilter3, &R::reg0860},      {regTvFilter2, &R::reg085C},     {regTvFilter1, &R::reg0858},
     {regTvProgram, &R::reg08AC}};
-constexpr ModeWord tvClocks[] = {{0x21, &R::pll21}, {0x20, &R::pll20}, {0x22, &R::pll22}};
+constexpr ModeWord tvClocks[] = {{pllTvDividers, &R::pll21}, {pllTv20, &R::pll20}, {pllTv22, &R::pll22}};
 
 }  // namespace
 

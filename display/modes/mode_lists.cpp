@@ -39,8 +39,8 @@ XMode* makeTvMode(XScreen* screen, const char* name, const TvMessages& messages)
   }
   const TvMode& table = tvModes[row];
   const int standard = screenRecord(screen)->tv.tvStandard;
-  const auto& totals = table.totals[standard >= 0 && standard < tvStandardCount ? standard : 0];
-  const TvControllerTiming& timing = standard == 0 ? table.ntsc : table.others;
+  const auto& totals = table.totals[standard >= 0 && standard < tvStandardCount ? standard : int{NTSC}];
+  const TvControllerTiming& timing = standard == NTSC ? table.ntsc : table.others;
   XMode* mode = makeMode(name, X_MODE_FROM_USER);
   mode->HDisplay = mode->CrtcHDisplay = size.width;
   mode->VDisplay = mode->CrtcVDisplay = size.height;

@@ -70,7 +70,7 @@ TEST(Modes, TvModesComeFromTheTable) {
     EXPECT_FALSE(unnamed.screen.modes->Flags & X_MODE_DOUBLE_SCAN);
   }
   ModesBoard board({"320x200", "720x576", "1600x1200", "large"});
-  board.record.tv.tvStandard = 2;
+  board.record.tv.tvStandard = PAL_M;
   EXPECT_EQ(MolenValidateTVModes(&board.screen), 2);
   EXPECT_EQ(board.listed(), "320x200 720x576");
   EXPECT_EQ(board.screen.modes->CrtcVDisplay, 400);

@@ -71,7 +71,7 @@ void MolenLoadPalette(XScreen* screen, int count, int* indices, XColor* colours,
     const std::uint32_t gamma = record->IsSecondary ? record->GammaII : record->GammaI;
     if (gamma && gamma != noGamma) {
       TNXSetGammaData(screen, record->IsSecondary);
-      if (record->DesktopMode) TNXSetGammaData(screen, 1);
+      if (record->DesktopMode != DESKTOP_SINGLE) TNXSetGammaData(screen, 1);
     }
   }
   io.write(regDacControl, dac);

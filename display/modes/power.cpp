@@ -51,10 +51,10 @@ void turnPanel(XScreen* screen, bool on) {
     io.change(regPanelPower, ~0u, 1);
     return;
   }
-  const std::uint32_t clock = io.pll(0x2D);
-  if (record->IsMobile) io.setPll(0x2D, clock & ~(1u << 14));
+  const std::uint32_t clock = io.pll(pllClocks2);
+  if (record->IsMobile) io.setPll(pllClocks2, clock & ~(1u << 14));
   io.change(regPanelPower, 0xFFF7FFFE, 0);
-  if (record->IsMobile) io.setPll(0x2D, clock);
+  if (record->IsMobile) io.setPll(pllClocks2, clock);
 }
 
 void turnFirstOutput(XScreen* screen, bool on) {

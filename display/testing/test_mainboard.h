@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "display/dolm/chip_registers.h"
 #include "platform/chip/fresh_memory.h"
 #include "platform/chip/scan_out.h"
 #include "platform/mainboard/display_output.h"
@@ -57,7 +58,7 @@ class Machine : public PictureMemory, public Mainboard {
   }
   // Image on the first display, with palette and overlay.
   chip::ScreenPicture shown() {
-    return displayOutput(chip->registers, chip->memory, {.colours = palettes[0], .scalerClock = pll(8)}, 0);
+    return displayOutput(chip->registers, chip->memory, {.colours = palettes[0], .scalerClock = pll(pllClocks1)}, 0);
   }
   bool logged(const std::string& text) const;
 

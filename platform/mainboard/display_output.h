@@ -10,7 +10,7 @@
 // Tables that programs access through index registers.
 struct DisplayTables {
   std::array<std::uint32_t, 256> colours;  // of the controller: 0xRRGGBB for each level
-  std::uint32_t scalerClock;               // PLL register 8
+  std::uint32_t scalerClock;               // value of pllClocks1
 };
 
 // A pointer that the X server draws itself, for cards without a hardware cursor.

@@ -3,6 +3,7 @@
 #include "client/chip/buffers/drawing_context.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/register_fields.h"
+#include "client/context/entry/vmm_surface.h"
 #include "client/context/shaders/internal_shaders.h"
 
 namespace {
@@ -36,7 +37,7 @@ struct Copies {
 
   void copy() {
     std::vector<std::uint32_t> packets(4096);
-    BlitRequest request{.source = &from, .destination = &to};
+    BlitRequest request{.source = &from, .destination = &to, .scratch = &scratch};
     packets.resize(
         static_cast<std::size_t>(__TavikColorBltFuncWithCmdBuf(&drawable, packets.data(), &request) - packets.data()));
     EXPECT_TRUE(context.chip.execute(packets));
@@ -45,13 +46,13 @@ struct Copies {
   // Where the pixel at (x, y) was copied from, as y * columns + x; 0: it was not copied.
   int cameFrom(int x, int y) {
     std::uint32_t pixel = 0;
-    context.chip.memory.read(targetAddress + 4 * static_cast<std::uint32_t>(y * columns + x), &pixel, 4);
+    context.chip.memory.read(to.chipAddress + 4 * static_cast<std::uint32_t>(y * columns + x), &pixel, 4);
     return static_cast<int>(pixel & 0xFFFFFF);
   }
 
   DrawingContext context;
   GLDrawable& drawable = context.drawable;
-  BltSurface from, to;
+  BltSurface from, to, scratch{};
 };
 
 // The left 30 of the source's 130 columns are at the end of its rows, the others at their start.
@@ -88,6 +89,29 @@ TEST(Blit3D, CopiesEveryPixelWithTwoGpus) {
         ASSERT_EQ(test.cameFrom(x, y), inside ? (y + 1) * columns + x + 1 : 0) << split << ": " << x << " " << y;
       }
   }
+}
+
+// The scratch surface gets all pixels, the window only those that are visible.
+TEST(Blit3D, CopiesWithinOneSurface) {
+  Copies test(0x4E44);
+  test.drawable.allocSurface = [](ContextRecord*, GLDrawable*, int, const VmmSurfaceRequest*, VmmSurfaceRecord* out) {
+    *out = {.chipAddress = 0x600000};
+    return 0;
+  };
+  constexpr int visibleRows = 30;
+  test.context.chip.writeRegister(REG_CLIP_RULE, CLIP_RULE_IN_ANY);
+  test.context.chip.writeRegister(REG_CLIP_RECTANGLES, scissorCorner(1440, 1440));
+  test.context.chip.writeRegister(REG_CLIP_RECTANGLES + 4, scissorCorner(1440 + columns, 1440 + visibleRows - 1));
+  test.to.chipAddress = sourceAddress;
+  test.to.screenRelative = true;
+  test.from.rectangle = {2, 2, 202, 32};
+  test.to.rectangle = {5, 4, 205, 34};
+  test.copy();
+  for (int y = 0; y < rows; ++y)
+    for (int x = 0; x < columns; ++x) {
+      const bool copied = x >= 5 && x < 205 && y >= 4 && y < visibleRows;
+      ASSERT_EQ(test.cameFrom(x, y), copied ? (y - 2) * columns + x - 3 : y * columns + x) << x << " " << y;
+    }
 }
 
 }  // namespace

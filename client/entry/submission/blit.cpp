@@ -80,6 +80,7 @@ std::uint32_t bytesFor(const GLDrawable* drawable, const BlitRequest& request) {
     bytes += splitRow * rows;
   else if (request.flags & (BLIT_SYNC | BLIT_FLIP))
     bytes += row * rows;
+  if (__TavikBltSurfacesOverlap(*request.source, *request.destination)) bytes *= 2;  // via a scratch surface
   if (request.flags & BLIT_LONG) bytes += longer;
   if (chip.twoGpu.mode) bytes += perGpu;
   return request.flags & BLIT_SYNC ? bytes + synchronisation : bytes;

@@ -5,7 +5,6 @@
 #include "abi/gl_library_records.h"
 #include "abi/glapi.h"
 #include "abi/ioctl_numbers.h"
-#include "abi/memory_kinds.h"
 #include "abi/pbuffer_hooks.h"
 #include "abi/private_extension.h"
 #include "abi/sarea.h"
@@ -94,11 +93,5 @@ AT(vavedarivuv::GetDrawableInfoReply, clipCount, 24, 24);
 SIZE(GlxVisualConfig, 29 * 4, 29 * 4);
 SIZE(GlapiTable, 64, 32);
 SIZE(PbufferHookTable, 64, 32);
-
-static_assert(convertMemoryKind(&MemoryNumbers::surfaceRequestPool, 6, &MemoryNumbers::kernelKind) ==
-              kernelHiddenVideo);
-static_assert(convertMemoryKind(&MemoryNumbers::textureManagerType, 1, &MemoryNumbers::managedSurfacePool) == 0);
-static_assert(convertMemoryKind(&MemoryNumbers::kernelKind, kernelHiddenVideo, &MemoryNumbers::blitSurfaceKind) == -1);
-static_assert(convertMemoryKind(&MemoryNumbers::blitSurfaceKind, -1, &MemoryNumbers::kernelKind) == -1);
 
 }  // namespace

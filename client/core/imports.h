@@ -53,7 +53,7 @@ struct ContextImports {
   int (*lockMemory)(GLDrawable* drawable, const VmmMemoryRange* range, VmmSurfaceRecord* record);  // 22
   int (*unlockMemory)(GLDrawable* drawable, VmmSurface* surface);                                  // 23
   void* empty24;                                                                                   // 24
-  int (*allocSurface)(ContextRecord* ctx, GLDrawable* drawable, int type, const VmmSurfaceRequest* request,
+  int (*allocSurface)(ContextRecord* ctx, GLDrawable* drawable, int purpose, const VmmSurfaceRequest* request,
                       VmmSurfaceRecord* record);  // 25
   int (*freeSurface)(ContextRecord* ctx, GLDrawable* drawable, VmmSurface* surface,
                      const VmmFreeOptions* options);                                                    // 26

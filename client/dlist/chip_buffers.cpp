@@ -117,8 +117,7 @@ bool isPlainBlock(std::uint32_t opcode) {
 
 // If memory runs out, recorded frames (TIMMO) are freed for the list.
 bool createListBuffer(ContextRecord* ctx, CachedListBuffer* copy, std::uint32_t bytes) {
-  constexpr std::uint32_t visible = 1, agp = 2, hidden = 4;
-  const std::uint32_t kinds = visible | agp | (ctx->chip.updateObjectBuffer ? hidden : 0);
+  const std::uint32_t kinds = typeVisible | typeAgp | (ctx->chip.updateObjectBuffer ? typeHidden : 0u);
   if (__glZOXTCLCreateCachedVertexBuffer(ctx, &copy->buffer, bytes, kinds)) return true;
   __glZOXTCLCleanupTIMMO(ctx);
   return __glZOXTCLCreateCachedVertexBuffer(ctx, &copy->buffer, bytes, kinds);

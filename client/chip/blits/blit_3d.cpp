@@ -14,7 +14,6 @@
 #include "client/context/chip/two_gpus.h"
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
-#include "client/context/entry/vmm_surface.h"
 #include "client/context/shaders/internal_shaders.h"
 #include "client/shaders/fragment/program.h"
 

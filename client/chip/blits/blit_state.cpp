@@ -66,7 +66,7 @@ OutputForm outputForm(PixelFormat format) {
 
 std::uint32_t channelsOf(const BltSurface& to, const BltSurface& from, bool ownShader) {
   constexpr std::uint32_t blueFirst = outputChannels(GETS_BLUE, GETS_GREEN, GETS_RED, GETS_ALPHA);
-  const int format = static_cast<int>(to.format);
+  const PixelFormat format = to.format;
   switch (to.glFormat) {
     case GL_RGB:
     case GL_RGBA: {

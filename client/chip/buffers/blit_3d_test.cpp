@@ -3,7 +3,6 @@
 #include "client/chip/buffers/drawing_context.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/register_fields.h"
-#include "client/context/entry/vmm_surface.h"
 #include "client/context/shaders/internal_shaders.h"
 
 namespace {

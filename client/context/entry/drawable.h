@@ -69,7 +69,7 @@ struct GLDrawable {
   int (*ready)(GLDrawable* drawable);
   int (*lockMemory)(GLDrawable* drawable, const VmmMemoryRange* range, VmmSurfaceRecord* record);
   int (*unlockMemory)(GLDrawable* drawable, VmmSurface* surface);
-  int (*allocSurface)(ContextRecord* ctx, GLDrawable* drawable, int type, const VmmSurfaceRequest* request,
+  int (*allocSurface)(ContextRecord* ctx, GLDrawable* drawable, int purpose, const VmmSurfaceRequest* request,
                       VmmSurfaceRecord* record);
   int (*freeSurface)(ContextRecord* ctx, GLDrawable* drawable, VmmSurface* surface, const VmmFreeOptions* options);
   int (*mapSurface)(ContextRecord* ctx, GLDrawable* drawable, VmmSurface* surface, void** address);

@@ -41,7 +41,6 @@ constexpr MappedBuffer indexBuffers[] = {
     {SCREEN_FRONT_OVERLAY, 0, "front overlay"},
     {SCREEN_BACK_OVERLAY, 0, "back overlay"},
 };
-constexpr std::uint32_t notMappable = 3;
 
 bool mapBuffer(ScreenPrivate* screen, const MappedBuffer& wanted) {
   const DDXParameterBlock& ddx = *screen->ddx;
@@ -50,7 +49,8 @@ bool mapBuffer(ScreenPrivate* screen, const MappedBuffer& wanted) {
   if (ddx.FSAASamples > 1) given |= MULTISAMPLED;
   if (!(ddx.flags & ddxPrivateBackZ)) given |= SHARED;
   if (descriptor.handle) given |= ALLOCATED;
-  if (wanted.conditions & ~given || screen->maps[wanted.buffer] || descriptor.memoryKind == notMappable) return true;
+  if (wanted.conditions & ~given || screen->maps[wanted.buffer] || descriptor.memoryKind == kernelHiddenVideo)
+    return true;
   if (!drmMap(screen->util->fd, static_cast<drm_handle_t>(descriptor.handle), descriptor.size,
               &screen->maps[wanted.buffer]))
     return true;

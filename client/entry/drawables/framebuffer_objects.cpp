@@ -113,7 +113,14 @@ void releaseNames(ContextRecord* ctx) {
 
 // 0: not a renderbuffer format.
 std::uint32_t kindOf(GLenum internalFormat) {
-  return internalFormat == GL_RGBA ? 1 : internalFormat == GL_DEPTH_COMPONENT ? 2 : 0;
+  switch (internalFormat) {
+    case GL_RGBA:
+      return RENDERBUFFER_COLOR;
+    case GL_DEPTH_COMPONENT:
+      return RENDERBUFFER_DEPTH;
+    default:
+      return 0;
+  }
 }
 
 bool allocate(ContextRecord* ctx, Renderbuffer& renderbuffer, std::uint32_t kind) {

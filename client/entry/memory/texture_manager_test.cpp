@@ -83,7 +83,7 @@ class TextureManager : public testing::Test {
   void give(Process& process, Owner& owner, std::uint32_t size, const SurfaceOps& ops = plainOps) {
     owner.manager = &process.manager;
     ASSERT_TRUE(__TNXTexMgrCreateObject(&process.manager, ctx.get(), &ops, &owner, &owner.surface));
-    ASSERT_TRUE(__TNXTexMgrAllocMem(&process.manager, ctx.get(), owner.surface, size, 1));
+    ASSERT_TRUE(__TNXTexMgrAllocMem(&process.manager, ctx.get(), owner.surface, size, typeVisible));
     owner.surface->residency = 1;
   }
 

@@ -19,7 +19,7 @@ TEST_F(VertexHeaps, AreAsLargeAsTheFirstBufferOrThirtyTwoPages) {
   EXPECT_EQ(sizes.begin()->second, 131072u);
   EXPECT_EQ(sizes.rbegin()->second, 200000u);
   EXPECT_FALSE(__glZOXTCLCreateCachedVertexBuffer(ctx.get(), &small, 17 << 20, 0));
-  EXPECT_FALSE(__glZOXTCLCreateCachedVertexBuffer(ctx.get(), &small, 100, 2)) << "no such memory is allowed";
+  EXPECT_FALSE(__glZOXTCLCreateCachedVertexBuffer(ctx.get(), &small, 100, typeAgp)) << "no such memory is allowed";
   __glZOXTCLFreeCachedVertexBuffer(ctx.get(), &small);
   __glZOXTCLFreeCachedVertexBuffer(ctx.get(), &large);
   EXPECT_TRUE(sizes.empty());

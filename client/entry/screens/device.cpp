@@ -79,7 +79,7 @@ int tnxX11InitGlobals(ScreenPrivate* screen) {
   if (!(options & DEVICE_NO_STAGING)) {
     BufferAddress address{};
     screen->staging.size = ddx.frontBuffer.pitch * 256;
-    screen->staging.handle = tnxX11AllocMappedBuffer(screen->connection, screen->staging.size, 1, &address);
+    screen->staging.handle = tnxX11AllocMappedBuffer(screen->connection, screen->staging.size, kernelGart, &address);
     screen->staging.cpuAddress = address.cpu;
     screen->staging.chipAddress = address.chip;
   }

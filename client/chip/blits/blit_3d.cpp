@@ -157,6 +157,7 @@ std::uint32_t* copySurfaces(GLDrawable* drawable, std::uint32_t* out, BlitReques
   if (!__glZOXAllocBltSurface(nullptr, drawable, purpose, scratch)) return out;
   out = startCopies(out);
   out = copyPart(drawable, out, request, request->source, scratch, BLIT_UPRIGHT | BLIT_NO_CLIP);
+  // The clip rectangles of the submission apply again.
   out = writeRegister(out, REG_CLIP_RULE, request->destination->screenRelative ? CLIP_RULE_IN_ANY : CLIP_RULE_OFF);
   return copyPart(drawable, out, request, scratch, request->destination, BLIT_UPRIGHT);
 }

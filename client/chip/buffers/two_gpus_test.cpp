@@ -20,16 +20,16 @@ struct BalanceCase {
 
 // For a drawable of 640 by 480.
 constexpr BalanceCase balances[] = {
-    {0, 0.55f, 0, false, 0, 0.55f, {0, 0, 640, 288}, {0, 288, 640, 480}},
-    {1, 0.55f, 0, false, 1, 0.55f, {0, 224, 640, 480}, {0, 0, 640, 224}},
-    {2, 0.55f, 0, false, 2, 0.55f, {0, 0, 352, 480}, {352, 0, 640, 480}},
-    {3, 0.55f, 0, false, 3, 0.55f, {288, 0, 640, 480}, {0, 0, 288, 480}},
-    {0, 0.6f, FIRST_GPU_MARK, false, 0, 0.59f, {0, 0, 640, 288}, {0, 288, 640, 480}},
-    {0, 0.5f, FIRST_GPU_MARK, false, 1, 0.55f, {0, 224, 640, 480}, {0, 0, 640, 224}},
-    {0, 1, SECOND_GPU_MARK, false, 0, 1, {0, 0, 640, 480}, {0, 480, 640, 480}},
-    {0, 0.8f, SECOND_GPU_MARK, true, 0, 0.55f, {0, 0, 640, 288}, {0, 288, 640, 480}},
-    {4, 0.8f, FIRST_GPU_MARK, false, 4, 0.8f, {0, 0, 640, 480}, {0, 0, 640, 480}},
-    {6, 0.5f, FIRST_GPU_MARK, false, 6, 0.5f, {0, 0, 640, 480}, {0, 0, 640, 480}},
+    {SPLIT_TOP, 0.55f, 0, false, SPLIT_TOP, 0.55f, {0, 0, 640, 288}, {0, 288, 640, 480}},
+    {SPLIT_BOTTOM, 0.55f, 0, false, SPLIT_BOTTOM, 0.55f, {0, 224, 640, 480}, {0, 0, 640, 224}},
+    {SPLIT_LEFT, 0.55f, 0, false, SPLIT_LEFT, 0.55f, {0, 0, 352, 480}, {352, 0, 640, 480}},
+    {SPLIT_RIGHT, 0.55f, 0, false, SPLIT_RIGHT, 0.55f, {288, 0, 640, 480}, {0, 0, 288, 480}},
+    {SPLIT_TOP, 0.6f, FIRST_GPU_MARK, false, SPLIT_TOP, 0.59f, {0, 0, 640, 288}, {0, 288, 640, 480}},
+    {SPLIT_TOP, 0.5f, FIRST_GPU_MARK, false, SPLIT_BOTTOM, 0.55f, {0, 224, 640, 480}, {0, 0, 640, 224}},
+    {SPLIT_TOP, 1, SECOND_GPU_MARK, false, SPLIT_TOP, 1, {0, 0, 640, 480}, {0, 480, 640, 480}},
+    {SPLIT_TOP, 0.8f, SECOND_GPU_MARK, true, SPLIT_TOP, 0.55f, {0, 0, 640, 288}, {0, 288, 640, 480}},
+    {SPLIT_TILES, 0.8f, FIRST_GPU_MARK, false, SPLIT_TILES, 0.8f, {0, 0, 640, 480}, {0, 0, 640, 480}},
+    {SPLIT_SAMPLES, 0.5f, FIRST_GPU_MARK, false, SPLIT_SAMPLES, 0.5f, {0, 0, 640, 480}, {0, 0, 640, 480}},
 };
 
 bool operator==(const SurfaceRectangle& a, const SurfaceRectangle& b) {

@@ -9,7 +9,7 @@
 
 namespace {
 
-std::uint32_t packetDwords(std::uint32_t header) { return (header >> 16 & 0x3FFF) + 2; }
+std::uint32_t packetDwords(std::uint32_t header) { return 1 + payloadDwords(header); }
 
 std::uint32_t* copy(std::uint32_t* out, const std::uint32_t* words, std::uint32_t count) {
   return std::copy_n(words, count, out);

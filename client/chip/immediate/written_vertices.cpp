@@ -56,7 +56,7 @@ bool WrittenVertices::take(const std::uint32_t* packet) {
     return true;
   }
   if (!programmed_ || *packet == packetFiller) return false;
-  const std::uint32_t address = (*packet & 0x1FFF) * 4;
+  const std::uint32_t address = firstRegister(*packet);
   float* const attribute = attributeAt(address);
   if (!attribute) return false;
   if (address == REG_COLOR_BYTES || address == REG_SECONDARY_BYTES)

@@ -11,7 +11,7 @@ inline bool isPosition(std::uint32_t word) {
 }
 template <class Word>
 Word* nextPacket(Word* packet) {
-  return *packet == packetFiller ? packet + 1 : packet + (*packet >> 16 & 0x3FFF) + 2;
+  return *packet == packetFiller ? packet + 1 : packet + 1 + payloadDwords(*packet);
 }
 
 // Computes the vertices' positions in clip space, running the vertex program on the CPU if there is one.

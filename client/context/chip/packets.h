@@ -39,6 +39,12 @@ constexpr std::uint32_t operationHeader(PacketOpcode opcode, std::uint32_t paylo
   return 0xC0000000 | (payload - 1) << 16 | opcode << 8;
 }
 
+// Fields of these headers.
+constexpr std::uint32_t payloadDwords(std::uint32_t header) { return (header >> 16 & 0x3FFF) + 1; }
+constexpr std::uint32_t firstRegister(std::uint32_t header) { return (header & 0x1FFF) * 4; }
+constexpr bool isPort(std::uint32_t header) { return header & 0x8000; }
+constexpr std::uint32_t packetOpcode(std::uint32_t header) { return header >> 8 & 0xFF; }
+
 inline std::uint32_t* writeRegister(std::uint32_t* out, std::uint32_t address, std::uint32_t value) {
   *out++ = registerHeader(address);
   *out++ = value;

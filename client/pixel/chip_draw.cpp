@@ -13,6 +13,7 @@
 #include "client/context/chip/blit_source.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/primitives.h"
 #include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
 #include "client/context/context.h"
@@ -402,8 +403,7 @@ bool __TavikDPPixelShader(ContextRecord* ctx, const TextureFactors& textures, co
 void __TavikDrawTexRect(ContextRecord* ctx, const Edges& x, const Edges& y, float z) {
   PacketWriter out(ctx, texRectRoom);
   if (!out) return;
-  constexpr std::uint32_t stripOfFour = 0x40036;
-  out.word(operationHeader(OP_DRAW_IMMEDIATE, 21)).word(stripOfFour);
+  out.word(operationHeader(OP_DRAW_IMMEDIATE, 21)).word(drawControl(FROM_PACKET, PRIMITIVE_TRIANGLE_STRIP, 4));
   for (int corner = 0; corner < 4; ++corner) {
     const int right = corner >> 1, far = corner & 1;
     for (const float value : {right ? x.p1 : x.p0, far ? y.p1 : y.p0, z, right ? x.c1 : x.c0, far ? y.c1 : y.c0})

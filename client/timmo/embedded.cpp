@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr std::uint32_t fromStreams = 0x20;  // bit of a draw's control dword
-
 struct Attribute {
   std::uint32_t mask;  // all its flags
   std::uint32_t constantDwords;
@@ -101,7 +99,7 @@ int __TavikTCLSetupEmbeddedTIMMO(ContextRecord* ctx, GLenum mode, int opening) {
   *out++ = timmo.vertexFormat;
   *out++ = operationHeader(OP_DRAW_IMMEDIATE, 1);
   timmo.primControl = out;
-  *out++ = __TavikTCLprimToHwTable[mode] | fromStreams;
+  *out++ = drawControl(FROM_STREAMS, __TavikTCLprimToHwTable[mode], 0);
   timmo.primPacket = out;
   *out++ = packetNop;
   timmo.primVertexStart = packets;

@@ -61,7 +61,7 @@ int drawConsecutive(ContextRecord* ctx, GLenum mode, std::uint32_t count, Copy c
   // Aligns the end of the draw to 16 bytes.
   while (reinterpret_cast<std::uintptr_t>(out.position()) % 16 != 4) out.word(packetFiller);
   out.startDraw().word(streamHeader(OP_DRAW_STREAMS, 2)).word(0);
-  out.word(count << 16 | __TavikTCLprimToHwTable[mode] | FROM_STREAMS);
+  out.word(drawControl(FROM_STREAMS, __TavikTCLprimToHwTable[mode], count));
   return 1;
 }
 

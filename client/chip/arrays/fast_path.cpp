@@ -83,7 +83,7 @@ extern "C" int __TavikTCLProcessArrayPrimitiveWithIndicesFastPathDoom3(ContextRe
   }
   out.at(__TavikTCLWriteStreamSetupIndexed(ctx, out.position(), streams.words, block, state.count));
   out.startDraw().word(streamHeader(OP_DRAW_INDEXED, 1 + indexDwords));
-  out.word(count << 16 | __TavikTCLprimToHwTable[GL_TRIANGLES] | FROM_INDICES);
+  out.word(drawControl(FROM_INDICES, PRIMITIVE_TRIANGLES, count));
   for (std::uint32_t i = 0; i < count; i += 2) out.word(indices[i] | (i + 1 < count ? indices[i + 1] << 16 : 0));
   return 1;
 }

@@ -78,7 +78,7 @@ void drawPatches(ContextRecord* ctx, GLenum mode, std::uint32_t count, Vertices 
 
     out.at(__TavikTCLWriteStreamSetup(ctx, out.position(), block.words, blockDwords(list.count), list.count));
     out.startDraw().word(streamHeader(OP_DRAW_STREAMS, 2 + indexDwords)).word(0);
-    out.word(indices << 16 | __TavikTCLprimToHwTable[GL_TRIANGLES] | FROM_INDICES);
+    out.word(drawControl(FROM_INDICES, PRIMITIVE_TRIANGLES, indices));
     out.at(static_cast<std::uint32_t*>(__glTCLCopyIndicesInt(out.position(), surface.currentIndexList, 0, indices)));
   }
 }

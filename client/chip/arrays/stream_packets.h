@@ -16,7 +16,6 @@ enum StreamOpcode : std::uint32_t {
   OP_DRAW_LIST = 0x34,
   OP_DRAW_INDEXED = 0x36
 };
-enum DrawSource : std::uint32_t { FROM_INDICES = 0x10, FROM_STREAMS = 0x20, WIDE_INDICES = 0x800 };  // control word
 
 constexpr std::uint32_t streamHeader(StreamOpcode opcode, std::uint32_t payload) {
   return operationHeader(static_cast<PacketOpcode>(opcode), payload);
@@ -42,8 +41,7 @@ inline std::uint32_t* writeIndexedDraw(std::uint32_t* out, GLenum mode, std::uin
   const std::uint32_t aligned = address & ~0x1Cu, skipped = address >> 2 & 7;
   const std::uint32_t dwords = (count * indexBytes + (address & 2) + 3) / 4;
   *out++ = streamHeader(OP_DRAW_INDEXED, 1);
-  *out++ =
-      count << 16 | (indexBytes == 4 ? std::uint32_t{WIDE_INDICES} : 0) | __TavikTCLprimToHwTable[mode] | FROM_INDICES;
+  *out++ = drawControl(FROM_INDICES, __TavikTCLprimToHwTable[mode], count) | (indexBytes == 4 ? WIDE_INDICES : 0);
   *out++ = streamHeader(OP_INDEX_BUFFER, 3);
   *out++ = skipped << 16 | indexPort;
   *out++ = aligned;

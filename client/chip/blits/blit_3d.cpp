@@ -9,6 +9,7 @@
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/own_submission.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/primitives.h"
 #include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
 #include "client/context/chip/two_gpus.h"
@@ -79,9 +80,8 @@ bool __TavikHWBlt_SetupDestRectangle(const BlitRequest* request, CopyRectangle& 
 std::uint32_t* __TavikDrawCopyRectangle(std::uint32_t* out, std::uint32_t flags, const CopyRectangle& copy) {
   const bool slices = flags & BLIT_SLICE, second = flags & BLIT_SECOND_COORDS;
   const std::uint32_t floats = 3 + (second ? (slices ? 6 : 4) : slices ? 3 : 2);
-  constexpr std::uint32_t sixTriangleCorners = 0x60034;
   *out++ = operationHeader(OP_DRAW_IMMEDIATE, 6 * floats + 1);
-  *out++ = sixTriangleCorners;
+  *out++ = drawControl(FROM_PACKET, PRIMITIVE_TRIANGLES, 6);
   const auto write = [&out](float value) { *out++ = std::bit_cast<std::uint32_t>(value); };
   for (const auto& [right, low] : {std::pair{0, 1}, {0, 0}, {1, 0}, {1, 0}, {1, 1}, {0, 1}}) {
     write(right ? copy.x1 : copy.x0);

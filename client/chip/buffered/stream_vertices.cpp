@@ -92,7 +92,7 @@ void __TavikTCLProcessNativePrimitive(ContextRecord* ctx) {
   }
   out.at(__TavikTCLWriteStreamSetup(ctx, out.position(), block.words, blockDwords(state.count), state.count));
   out.startDraw().word(streamHeader(OP_DRAW_STREAMS, 2)).word(0);
-  out.word(cache.count << 16 | __TavikTCLprimToHwTable[cache.primitive] | FROM_STREAMS);
+  out.word(drawControl(FROM_STREAMS, __TavikTCLprimToHwTable[cache.primitive], cache.count));
 }
 
 #define TEN(routine) \

@@ -6,6 +6,7 @@
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/primitives.h"
 #include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
 #include "client/context/shaders/internal_shaders.h"
@@ -46,12 +47,11 @@ extern "C" {
 std::uint32_t* __TavikNoGCDrawRectangle(const GLDrawable* drawable, std::uint32_t* out, float y0, float x0, float y1,
                                         float x1) {
   const float half = static_cast<float>(drawable->chip.subpixelGrid) / 2;
-  constexpr std::uint32_t onePoint = 0x00010031;
   out = writeRegister(
       out, REG_POINT_SIZE,
       pointExtents(static_cast<std::uint32_t>((y1 - y0) * half), static_cast<std::uint32_t>((x1 - x0) * half)));
   *out++ = operationHeader(OP_DRAW_IMMEDIATE, 6);
-  *out++ = onePoint;
+  *out++ = drawControl(FROM_PACKET, PRIMITIVE_POINTS, 1);
   for (const float value : {(x0 + x1) / 2, (y0 + y1) / 2, 0.0f, 0.0f, 0.0f})
     *out++ = std::bit_cast<std::uint32_t>(value);
   return out;

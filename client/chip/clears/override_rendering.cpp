@@ -7,6 +7,7 @@
 #include "client/chip/geometry/geometry_state.h"
 #include "client/chip/registers/register_rows.h"
 #include "client/context/chip/pixel_shader_state.h"
+#include "client/context/chip/primitives.h"
 #include "client/context/chip/register_fields.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
@@ -266,11 +267,10 @@ std::uint32_t* __TavikEmitPointRectangle(ContextRecord* ctx, std::uint32_t* out,
   const RegisterShadow& shadow = ctx->chipContext.shadow;
   const float grid = static_cast<float>(ctx->entry.draw->chip.subpixelGrid);
   const auto half = [grid](float size) { return static_cast<std::uint32_t>(__glFloatToInt(size * grid / 2)); };
-  constexpr std::uint32_t onePoint = 0x00010031;
   out = ctx->chip.recordRectangle(ctx, out, y0, y1);
   out = writeRegister(out, REG_POINT_SIZE, pointExtents(half(y1 - y0), half(x1 - x0)));
   *out++ = operationHeader(OP_DRAW_IMMEDIATE, 9);
-  *out++ = onePoint;
+  *out++ = drawControl(FROM_PACKET, PRIMITIVE_POINTS, 1);
   for (const float value : {(x0 + x1) / 2, (y0 + y1) / 2, depth, 1.0f, color[0], color[1], color[2], color[3]})
     *out++ = std::bit_cast<std::uint32_t>(value);
   return writeRow(shadow, out, REG_POINT_SIZE);

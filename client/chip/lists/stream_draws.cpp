@@ -120,7 +120,7 @@ void __TavikTCLDrawListPrimitive(ContextRecord* ctx, GLenum mode, std::uint32_t 
       out.at(
           writeIndexedDraw(out.position(), mode, part, copy.indexBytes, copy.indexAddress() + first * copy.indexBytes));
     else
-      out.word(streamHeader(OP_DRAW_LIST, 1)).word(part << 16 | __TavikTCLprimToHwTable[mode] | FROM_STREAMS);
+      out.word(streamHeader(OP_DRAW_LIST, 1)).word(drawControl(FROM_STREAMS, __TavikTCLprimToHwTable[mode], part));
     if (part == count) return;
     first += part - overlap;
     count -= part - overlap;

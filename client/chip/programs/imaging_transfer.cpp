@@ -8,6 +8,7 @@
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/primitives.h"
 #include "client/context/chip/register_fields.h"
 #include "client/context/chip/registers.h"
 #include "client/context/context.h"
@@ -288,8 +289,7 @@ void __TavikImaging_EmitRect(ContextRecord* ctx, const ImagingShaderRecord& reco
   const auto payload = static_cast<std::uint32_t>(29 + 8 * pairs);
   PacketWriter out(ctx, payload + 1);
   if (!out) return;
-  constexpr std::uint32_t stripOfFour = 0x40036;
-  out.word(operationHeader(OP_DRAW_IMMEDIATE, payload)).word(stripOfFour);
+  out.word(operationHeader(OP_DRAW_IMMEDIATE, payload)).word(drawControl(FROM_PACKET, PRIMITIVE_TRIANGLE_STRIP, 4));
   const auto write = [&out](std::initializer_list<float> values) {
     for (const float value : values) out.word(std::bit_cast<std::uint32_t>(value));
   };

@@ -32,7 +32,8 @@ bool drawLineStrip(ContextRecord* ctx, int count, bool hasNext, auto vertex, aut
     if (!reserve(ctx, 2 * 2 + packetHeaderDwords + static_cast<std::uint32_t>(count) * vertexDwords(ctx))) return false;
     writeStart(start);
   }
-  if (!openVertices(ctx, count == 2 ? CHIP_LINES : CHIP_LINE_STRIP, static_cast<std::uint32_t>(count))) return false;
+  if (!openVertices(ctx, count == 2 ? PRIMITIVE_LINES : PRIMITIVE_LINE_STRIP, static_cast<std::uint32_t>(count)))
+    return false;
   for (int i = 0; i < count; ++i) loadVertex(ctx, vertex(i), colors(i));
   if (start != 0) writeStart(0);
   if (!patterned || !hasNext) return true;

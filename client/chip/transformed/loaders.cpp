@@ -107,7 +107,7 @@ bool openVertices(ContextRecord* ctx, std::uint32_t primitive, std::uint32_t cou
   const std::uint32_t dwords = count * vertexDwords(ctx);
   DrawWriter out(ctx, FEED_INLINE, packetHeaderDwords + dwords);
   if (!out) return false;
-  out.word(operationHeader(OP_DRAW_IMMEDIATE, 1 + dwords)).word(count << 16 | 0x30 | primitive);
+  out.word(operationHeader(OP_DRAW_IMMEDIATE, 1 + dwords)).word(drawControl(FROM_PACKET, primitive, count));
   out.append(dwords);
   return true;
 }

@@ -106,7 +106,7 @@ extern "C" {
 
 void __TavikRenderPoint(ContextRecord* ctx, SoftwareVertex* vertex) {
   if (drawsSprites(ctx)) return renderSprite(ctx, vertex, vertex->color);
-  if (openVertices(ctx, CHIP_POINTS, 1)) loadVertex(ctx, vertex, vertex->color);
+  if (openVertices(ctx, PRIMITIVE_POINTS, 1)) loadVertex(ctx, vertex, vertex->color);
 }
 
 void __TavikRenderLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) {
@@ -130,7 +130,7 @@ void __TavikClipTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* 
 
 void __TavikFillTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
   prepareForPolygon(ctx);
-  if (!openVertices(ctx, CHIP_TRIANGLES, 3)) return;
+  if (!openVertices(ctx, PRIMITIVE_TRIANGLES, 3)) return;
   for (const SoftwareVertex* vertex : {a, b, c}) loadVertex(ctx, vertex, colorsOf(ctx, vertex));
 }
 
@@ -154,7 +154,7 @@ void __TavikRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVe
   }
   std::uint32_t edges = 0;
   for (int i = 0; i < 3; ++i) edges += (corners[i]->flags & VERTEX_EDGE) != 0;
-  if (!edges || !openVertices(ctx, CHIP_LINES, 2 * edges)) return;
+  if (!edges || !openVertices(ctx, PRIMITIVE_LINES, 2 * edges)) return;
   for (int i = 0; i < 3; ++i)
     if (corners[i]->flags & VERTEX_EDGE)
       for (const SoftwareVertex* end : {corners[i], corners[i + 1]}) loadVertex(ctx, end, colorsOf(ctx, end));
@@ -169,7 +169,7 @@ void __TavikRenderPointTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareV
   }
   std::uint32_t points = 0;
   for (const SoftwareVertex* vertex : {a, b, c}) points += showsCorner(vertex);
-  if (!points || !openVertices(ctx, CHIP_POINTS, points)) return;
+  if (!points || !openVertices(ctx, PRIMITIVE_POINTS, points)) return;
   for (const SoftwareVertex* vertex : {a, b, c})
     if (showsCorner(vertex)) loadVertex(ctx, vertex, colorsOf(ctx, vertex));
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "client/context/chip/primitives.h"
 #include "client/context/context.h"
 #include "client/context/state/procs.h"
 
@@ -92,17 +93,4 @@ class PositionInSet {
   static int* end(VertexCacheRecord& cache) { return cache.loaderSets + cache.loaderSetCount; }
   int* entry_;
   bool found_;
-};
-
-// The chip's codes of primitives that are drawn this way.
-enum : std::uint32_t {
-  CHIP_POINTS = 1,
-  CHIP_LINES = 2,
-  CHIP_LINE_STRIP = 3,
-  CHIP_TRIANGLES = 4,
-  CHIP_TRIANGLE_FAN = 5,
-  CHIP_TRIANGLE_STRIP = 6,
-  CHIP_QUADS = 13,
-  CHIP_QUAD_STRIP = 14,
-  CHIP_POLYGON = 15,
 };

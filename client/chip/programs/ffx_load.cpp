@@ -52,7 +52,7 @@ void upload(ContextRecord* ctx, const FfxCacheEntry& entry) {
   if (!out) return;
   out.reg(REG_VAP_WAIT, 0).reg(REG_ENGINE_INDEX, region.start).word(portHeader(REG_ENGINE_DATA, words));
   out.at(std::copy_n(&program.instructions[0].word[0], words, out.position()));
-  if (chip.programMemory.mode == 0) chip.programMemory.fixedFunctionLost = false;
+  if (chip.programMemory.mode == HALF_FOR_EACH) chip.programMemory.fixedFunctionLost = false;
 }
 
 void writeMatrix(ContextRecord* ctx, std::uint32_t index, const float registers[16]) {

@@ -97,9 +97,9 @@ void writeRouting(ContextRecord* ctx, PacketWriter& out) {
   const std::uint32_t routes = chip.pixelShader->routes;
   if (!routes) return;
   chip.zFill.record(ZFILL_RASTER_COUNT, out.position() + 1, 1);
-  chip.zFill.record(ZFILL_RASTER_4, out.position() + 2, 1);
+  chip.zFill.record(ZFILL_ROUTE_COUNT, out.position() + 2, 1);
   out.at(writeRow(chip.shadow, out.position(), REG_RASTER_COUNT, 2));
-  chip.zFill.record(ZFILL_RASTER_5, out.position() + 1, routes);
+  chip.zFill.record(ZFILL_ROUTES, out.position() + 1, routes);
   out.at(writeRow(chip.shadow, out.position(), REG_ROUTES, routes));
   out.at(writeRow(chip.shadow, out.position(), chip.rsBlockRegister, interpolatorCount));
 }

@@ -137,12 +137,21 @@ std::uint32_t* __TavikMDornaWaitForMasterAFR(GLDrawable* drawable, std::uint32_t
 
 std::uint32_t* __TavikMDornaSetSemaphoreAFR(GLDrawable* drawable, std::uint32_t* out, int kind) {
   if (drawable->options.skipTwoGpu) return out;
-  if (kind >= 0 && kind < 4)
-    return writePerGpu(out, kind < 2 ? OP_FIRST_GPU : OP_SECOND_GPU, REG_SEMAPHORE,
-                       kind % 2 ? clearSemaphore : setSemaphore);
-  if (kind != 4) return out;
-  return __TavikMDornaWriteSemaphore(out, drawable->chip.twoGpu.semaphoreBase, REG_SEMAPHORE / 4, setSemaphore,
-                                     OP_FIRST_GPU);
+  switch (kind) {
+    case SET_FIRST_SEMAPHORE:
+      return writePerGpu(out, OP_FIRST_GPU, REG_SEMAPHORE, setSemaphore);
+    case CLEAR_FIRST_SEMAPHORE:
+      return writePerGpu(out, OP_FIRST_GPU, REG_SEMAPHORE, clearSemaphore);
+    case SET_SECOND_SEMAPHORE:
+      return writePerGpu(out, OP_SECOND_GPU, REG_SEMAPHORE, setSemaphore);
+    case CLEAR_SECOND_SEMAPHORE:
+      return writePerGpu(out, OP_SECOND_GPU, REG_SEMAPHORE, clearSemaphore);
+    case SET_SECOND_BY_FIRST:
+      return __TavikMDornaWriteSemaphore(out, drawable->chip.twoGpu.semaphoreBase, REG_SEMAPHORE / 4, setSemaphore,
+                                         OP_FIRST_GPU);
+    default:
+      return out;
+  }
 }
 
 // Writes one pixel from the packet to memory, with the 2D engine.

@@ -118,7 +118,7 @@ TEST(TwoGpus, StoreWordsInMemory) {
   EXPECT_EQ(stored[2], 0u);
   // A wait ends only when its semaphore is set.
   GLDrawable& drawable = context.drawable;
-  run(__TavikMDornaWaitForMasterAFR(&drawable, __TavikMDornaSetSemaphoreAFR(&drawable, words, 0)));
+  run(__TavikMDornaWaitForMasterAFR(&drawable, __TavikMDornaSetSemaphoreAFR(&drawable, words, SET_FIRST_SEMAPHORE)));
   drawable.options.skipTwoGpu = true;
   EXPECT_EQ(__TavikMDornaWaitForMasterAFR(&drawable, words), words);
 }

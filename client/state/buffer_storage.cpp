@@ -231,10 +231,9 @@ void __glUnmapObjectBuffer(ContextRecord* ctx, ObjectBuffer* buffer) {
   if (storage.systemCopy && !storage.copyStale && storage.videoStale) {
     const std::uint8_t* data = storage.systemCopy + buffer->dataOffset;
     if (ctx->chip.hwMemCopy) {
-      constexpr std::uint32_t fromSystemMemory = 2;
       const std::uint32_t place =
           ctx->imports.surfaceAddresses(storage.video).gpu + static_cast<std::uint32_t>(buffer->dataOffset);
-      ctx->chip.hwMemCopy(ctx, place, data, (static_cast<std::uint32_t>(buffer->size) + 3) / 4, fromSystemMemory);
+      ctx->chip.hwMemCopy(ctx, place, data, (static_cast<std::uint32_t>(buffer->size) + 3) / 4, FROM_SYSTEM_MEMORY);
       ctx->imports.stampSurface(ctx, storage.video, ctx->chipContext.commands.tracker);
       storage.videoStale = false;
     } else {

@@ -86,7 +86,7 @@ std::uint32_t* setSurfaces(std::uint32_t* out, const BltSurface& source, const B
   return writeRegister(out, blit::targetTiling, destination.tileFlags & tiles);
 }
 
-std::uint32_t* announce(std::uint32_t* out, const BlitRequest& request, const BltSurface& surface, std::uint32_t code,
+std::uint32_t* announce(std::uint32_t* out, const BlitRequest& request, const BltSurface& surface, PacketHookCode code,
                         std::uint32_t argument) {
   PacketHookCall call{static_cast<std::uint32_t>(surface.handle),
                       *request.hookBufferBegin,
@@ -138,8 +138,8 @@ std::uint32_t* __TavikColorBlt2DFunc(GLDrawable* drawable, std::uint32_t* out, B
   const BltSurface &source = *request->source, &destination = *request->destination;
   const Part part = partOf(*request);
   if (request->hook) {
-    out = announce(out, *request, source, 11, 7);
-    out = announce(out, *request, destination, 12, 8);
+    out = announce(out, *request, source, HOOK_BLIT_SOURCE, 7);
+    out = announce(out, *request, destination, HOOK_BLIT_TARGET, 8);
   }
   out = setSurfaces(out, source, destination,
                     copyColors | colorType(destination.format) << 8 | (destination.controlBit ? clipped : 0) |

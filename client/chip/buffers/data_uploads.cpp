@@ -139,7 +139,7 @@ void __TavikUpdateObjectBufferInVertexBuffer(ContextRecord* ctx, std::uint32_t h
     std::memcpy(staging.write, from, bytes);
     staging.write += dwords;
     PacketWriter out(ctx, copyRangeDwords + packetHookRoom);
-    if (handle) out.at(announce(ctx, out.position(), 12, handle, 0, 1, to - to % rowSize));
+    if (handle) out.at(announce(ctx, out.position(), HOOK_BLIT_TARGET, handle, 0, 1, to - to % rowSize));
     out.at(copyRange(out.position(), source, to, bytes));
     from += bytes;
     to += bytes;
@@ -183,7 +183,7 @@ void __TavikHwMemCopyHostData(ContextRecord* ctx, std::uint32_t destination, con
     const std::uint32_t count = std::min(dwords, maximum);
     PacketWriter out(ctx, hostDwords + count + packetHookRoom);
     if (!out) return;
-    out.at(announce(ctx, out.position(), 12, 0, 0, 0, 3));
+    out.at(announce(ctx, out.position(), HOOK_BLIT_TARGET, 0, 0, 0, 3));
     out.at(beginHostData(out.position(), sendWords, blit::hostData, destination, 0, {count, 1}, count));
     std::memcpy(out.position(), data, count * 4);
     out.at(out.position() + count);
@@ -215,11 +215,10 @@ void __TavikHwMemCopyBlit(ContextRecord* ctx, std::uint32_t destination, std::ui
 
 std::uint32_t __TavikHwMemCopy(ContextRecord* ctx, std::uint32_t destination, const void* source, std::uint32_t dwords,
                                std::uint32_t kind) {
-  enum { chipMemory = 1, systemMemory = 2 };
-  if (kind == chipMemory)
+  if (kind == FROM_CHIP_MEMORY)
     __TavikHwMemCopyBlit(ctx, destination, static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(source)),
                          dwords);
-  else if (kind == systemMemory)
+  else if (kind == FROM_SYSTEM_MEMORY)
     __TavikHwMemCopyHostData(ctx, destination, source, dwords);
   return kind;
 }

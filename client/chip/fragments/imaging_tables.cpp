@@ -119,7 +119,8 @@ void __TavikUpdatePixelMap(ContextRecord* ctx) {
   }
   std::uint32_t place = block.memory.chipAddress;
   for (const PixelMap& map : ctx->pixel.maps) {
-    if (map.values) ctx->chip.hwMemCopy(ctx, place, map.values, static_cast<std::uint32_t>(map.size), 2);
+    if (map.values)
+      ctx->chip.hwMemCopy(ctx, place, map.values, static_cast<std::uint32_t>(map.size), FROM_SYSTEM_MEMORY);
     place += 4 * static_cast<std::uint32_t>(block.capacity);
   }
 }

@@ -116,7 +116,7 @@ std::uint32_t* __TavikEmitOcclusionResultWrites(ContextRecord* ctx, std::uint32_
   for (std::uint32_t gpu = 0; gpu < gpus; ++gpu)
     for (std::uint32_t pipe = 0; pipe < pipes; ++pipe, offset += blockBytes) {
       const std::uint32_t address = query.chunk->surface.chipAddress + offset;
-      out = announce(ctx, out, 16, query.chunk->surface.handle, 0, 3, offset);
+      out = announce(ctx, out, HOOK_QUERY_RESULTS, query.chunk->surface.handle, 0, 3, offset);
       if (gpus == 1) {
         out = writeRegister(out, REG_PASS_PIPES, 1u << pipe);
         out = writeRegister(out, REG_PASS_ADDRESS, address);

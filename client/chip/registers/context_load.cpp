@@ -123,7 +123,7 @@ bool writePipeline(ContextRecord* ctx) {
     out.at(writeRow(shadow, out.position(), REG_POLYGON_OFFSET, 4));
   out.at(shadow.scissorWriter(ctx, out.position()));
   out.at(writeRows(shadow, chip.flags, out.position(), fragmentRows));
-  out.at(announce(ctx, out.position(), 33));
+  out.at(announce(ctx, out.position(), HOOK_HIZ));
   out.at(writeRows(shadow, chip.flags, out.position(), depthRows));
   if (asic.has(SUPPORT_DEPTH_CACHE)) out.at(writeRows(shadow, chip.flags, out.position(), depthCacheRows));
   if (asic.has(SUPPORT_COLOR_CACHE) && asic.has(SUPPORT_DEPTH_CACHE_2))

@@ -17,7 +17,7 @@ constexpr std::uint32_t rsBlockWords = 8;
 
 using GroupWriter = std::uint32_t* (*)(ContextRecord* ctx, std::uint32_t* out);
 
-std::uint32_t* announceHiZ(ContextRecord* ctx, std::uint32_t* out) { return announce(ctx, out, 33); }
+std::uint32_t* announceHiZ(ContextRecord* ctx, std::uint32_t* out) { return announce(ctx, out, HOOK_HIZ); }
 
 std::uint32_t* writeScissor(ContextRecord* ctx, std::uint32_t* out) {
   return ctx->chipContext.shadow.scissorWriter(ctx, out);
@@ -165,7 +165,7 @@ bool writeGroups(ContextRecord* ctx) {
 
 std::uint32_t* announceSampleCoverage(ContextRecord* ctx, std::uint32_t* out, std::uint32_t argument) {
   const MultisampleAttribs& multisample = ctx->attribs.multisample;
-  out = announce(ctx, out, 42, 0, 0, argument);
+  out = announce(ctx, out, HOOK_SAMPLES, 0, 0, argument);
   *out++ = ctx->attribs.enables.flags[ENABLE_SAMPLE_COVERAGE];
   *out++ = multisample.invert;
   *out++ = std::bit_cast<std::uint32_t>(multisample.coverage);
@@ -234,7 +234,7 @@ std::uint32_t* __TavikWriteCmaskEnableRegistersAbort(ContextRecord* ctx, std::ui
       !__glDevice->asic.has(SUPPORT_BAND_COMPRESSION))
     value &= ~COLOR_MASK_BITS;
   if (drawable->chip.hooks.packetHook)
-    out = announce(ctx, out, 41, 0, 0, 1);
+    out = announce(ctx, out, HOOK_COLOR_MASK, 0, 0, 1);
   else
     recordWord(ctx, out + 1, PUMP_COLOR_MASK_ENABLE);
   return writeRegister(out, REG_COLOR_CONTROL, value);

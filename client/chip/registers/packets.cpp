@@ -14,7 +14,7 @@ std::uint32_t* makeRoom(ContextRecord* ctx, std::uint32_t dwords) {
   return nullptr;
 }
 
-std::uint32_t* announce(ContextRecord* ctx, std::uint32_t* out, std::uint32_t code, std::uint32_t value,
+std::uint32_t* announce(ContextRecord* ctx, std::uint32_t* out, PacketHookCode code, std::uint32_t value,
                         std::uint32_t argument0, std::uint32_t argument1, std::uint32_t argument2) {
   const GLDrawable* drawable = ctx->entry.draw;
   if (!drawable || !drawable->chip.hooks.packetHook) return out;

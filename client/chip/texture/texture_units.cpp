@@ -205,7 +205,7 @@ void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t mask) {
     for (std::uint32_t left = units; left; left &= left - 1) {
       const int unit = std::countr_zero(left);
       if (hooked && shadow.textureHandles[unit])
-        out.at(announce(ctx, out.position(), 5, shadow.textureHandles[unit], std::uint32_t(unit)));
+        out.at(announce(ctx, out.position(), HOOK_TEXTURE, shadow.textureHandles[unit], std::uint32_t(unit)));
       for (const std::uint32_t address :
            {REG_TEXTURE_FILTER_0, REG_TEXTURE_FILTER_1, REG_TEXTURE_FORMAT_0, REG_TEXTURE_FORMAT_1, REG_TEXTURE_OFFSET,
             REG_TEXTURE_BORDER, REG_TEXTURE_4580, REG_TEXTURE_FORMAT_2})

@@ -39,6 +39,7 @@ bool finishUpload(ContextRecord* ctx) {
 }
 
 constexpr std::uint32_t headerDwords = 16, maxDataDwords = 16384;
+constexpr std::uint32_t sendPixels = 0x53CC30FF;  // control register: copy from the packets
 
 // As many rows as fit into the command buffer, in groups of 16 if they are short.
 int rowsThatFit(ContextRecord* ctx, std::uint32_t rowBytes, int left) {
@@ -55,7 +56,9 @@ int rowsThatFit(ContextRecord* ctx, std::uint32_t rowBytes, int left) {
   return count();
 }
 
-std::uint32_t pixelTypeOf(std::uint32_t bytes) { return bytes == 1 ? 2 : bytes == 2 ? 4 : 6; }
+blit::PixelType pixelTypeOf(std::uint32_t bytes) {
+  return bytes == 1 ? blit::pixel8 : bytes == 2 ? blit::pixel565 : blit::pixel32;
+}
 
 std::uint32_t engineTilesOf(std::uint32_t offsetWord) {
   std::uint32_t engineTiles = 0, tileFlags = 0;
@@ -302,8 +305,9 @@ int __TavikLoadTextureHostBlt(ContextRecord* ctx, TextureObject* texture, Textur
     PacketWriter out(ctx, headerDwords + packetHookRoom + dwords);
     if (!out) return 0;
     ctx->chipContext.zFill.record(ZFILL_UPLOAD, out.position(), dwords + headerDwords);
-    if (texture->surface) out.at(announce(ctx, out.position(), 12, texture->surface->handle, 0, 3, level->chipAddress));
-    out.reg(blit::control, 0x53CC30FF | pixelTypeOf(upload->pixelBytes) << 8);
+    if (texture->surface)
+      out.at(announce(ctx, out.position(), HOOK_BLIT_TARGET, texture->surface->handle, 0, 3, level->chipAddress));
+    out.reg(blit::control, sendPixels | pixelTypeOf(upload->pixelBytes) << 8);
     out.regs(blit::targetAddress, {level->chipAddress, upload->pitch}).reg(blit::targetTiling, tiles);
     out.regs(blit::clipLeft, {0, upload->pitch / upload->pixelBytes, 0, std::uint32_t(upload->levelHeight)});
     out.regs(blit::targetCorner, {std::uint32_t(upload->y + done) << 16 | std::uint32_t(upload->x),

@@ -92,7 +92,7 @@ int textureUnits(const ContextRecord* ctx) {
 }
 
 Answer viewportLimits(const ContextRecord* ctx) {
-  const int factor = __glDevice->asic.workstation && __glDevice->options & 0x10000000 ? 2 : 1;
+  const int factor = __glDevice->asic.workstation && __glDevice->options & DEVICE_LARGE_VIEWPORT_DIMS ? 2 : 1;
   return Answer::integers_({ctx->limits.viewportWidth * factor, ctx->limits.viewportHeight * factor});
 }
 

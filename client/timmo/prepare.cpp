@@ -16,7 +16,7 @@ bool validationDue(ContextRecord* ctx, GLenum mode) {
 
 bool emulationReady(const ContextRecord* ctx, GLenum mode) {
   const PixelShaderState* shader = ctx->chipContext.pixelShader;
-  return !ctx->chipContext.stippleKind || !shader || shader->primitiveClass == static_cast<int>(mode);
+  return !ctx->chipContext.stippleActive || !shader || shader->primitiveClass == static_cast<int>(mode);
 }
 
 }  // namespace

@@ -58,7 +58,7 @@ void completeKeptVertices(ContextRecord* ctx, VertexCacheRecord* cache) {
 // Lets the chip's code prepare the emulation of smooth and stippled primitives and of point sprites.
 void prepareEmulation(ContextRecord* ctx, GLenum mode) {
   const bool chipDraws = !ctx->path.softwareRaster && ctx->chip.stippleValidatePrim;
-  if (chipDraws && (ctx->chipContext.stippleKind || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]))
+  if (chipDraws && (ctx->chipContext.stippleActive || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]))
     ctx->chip.stippleValidatePrim(ctx, mode);
 }
 

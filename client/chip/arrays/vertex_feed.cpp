@@ -72,7 +72,7 @@ void loadVertexFeed(ContextRecord* ctx, VertexFeed feed) {
 }
 
 void prepareEmulation(ContextRecord* ctx, GLenum mode) {
-  const bool needed = ctx->chipContext.stippleKind || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE];
+  const bool needed = ctx->chipContext.stippleActive || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE];
   if (!needed || !ctx->chip.stippleValidatePrim) return;
   const std::uint32_t& sets = ctx->chipContext.shadow[REG_VERTEX_OUTPUT_1];
   const std::uint32_t before = sets;

@@ -309,7 +309,7 @@ void __TavikAAStippleTurnOff(ContextRecord* ctx) {
   markPrimitives(ctx);
   state.stipple = nullptr;
   chip.stippleUnit = -1;
-  chip.stippleKind = 0;
+  chip.stippleActive = false;
   chip.path.formatChanged = true;  // the unit's coordinates come from the vertices again
 }
 
@@ -438,7 +438,7 @@ int __TavikAAStippleValidate(ContextRecord* ctx) {
     fillStippleTexture(ctx, *polygons);
   }
   state->stipple = record;
-  chip.stippleKind = 1;
+  chip.stippleActive = true;
   markPrimitives(ctx);
   return 0;
 }

@@ -18,6 +18,9 @@ struct PathFlags {
   bool software() const { return softwareTransform || transformRefused || softwareRaster; }
 };
 
+// How textures with anisotropic filters are filtered between mipmaps.
+enum AnisotropyType : int { MIPMAPS_AS_REQUESTED = 0, MIPMAPS_NEAREST = 1, MIPMAPS_LINEAR = 2 };
+
 // Read once, when the context is created. The chip's setup can clear options that the chip does not support.
 struct Options {
   // Paths
@@ -66,7 +69,7 @@ struct Options {
   int analyseTextures, analyseAlpha;
   int filterLevel;
   float maxAnisotropy;
-  int anisotropyType;
+  int anisotropyType;  // AnisotropyType
   float lodBias;
 };
 

@@ -70,9 +70,9 @@ std::uint32_t channelsOf(const BltSurface& to, const BltSurface& from, bool ownS
   switch (to.glFormat) {
     case GL_RGB:
     case GL_RGBA: {
-      const bool named =
-          to.glType <= 4 || to.glType == GL_UNSIGNED_INT_10_10_10_2 || to.glType == GL_UNSIGNED_INT_2_10_10_10_REV;
-      return named ? blueFirst : outputChannels(GETS_RED, GETS_GREEN, GETS_BLUE, GETS_ALPHA);
+      const bool packed = to.glType < PIXEL_TYPE_HALF || to.glType == GL_UNSIGNED_INT_10_10_10_2 ||
+                          to.glType == GL_UNSIGNED_INT_2_10_10_10_REV;
+      return packed ? blueFirst : outputChannels(GETS_RED, GETS_GREEN, GETS_BLUE, GETS_ALPHA);
     }
     case PIXEL_FORMAT_RED_ALPHA:
     case GL_LUMINANCE_ALPHA:

@@ -31,7 +31,7 @@ struct Filter {
         ratio(1 << std::min(unpackField(FILTER_MAX_ANISOTROPY, word0), 4u)),
         anisotropic(unpackField(FILTER_MINIFY, word0) == FILTER_ANISOTROPIC),
         mipLinear(unpackField(FILTER_MIPMAPS, word0) == FILTER_LINEAR),
-        thorough(ctx->options.anisotropyType == 2) {}
+        thorough(ctx->options.anisotropyType == MIPMAPS_LINEAR) {}
 
   void limitRatio(int cap) { ratio = std::max(1, std::min(ratio, int(16 - quality * float(cap)))); }
   void write(float bias) const {

@@ -114,10 +114,11 @@ std::uint32_t __TavikCalcMipLayerOffset(ContextRecord*, TextureObject* texture, 
 }
 
 int __TavikTexConvertTileFlags(std::uint32_t offsetWord, std::uint32_t* engineTiles, std::uint32_t* tileFlags) {
-  const int mode = int((offsetWord & LEVEL_MICRO_BITS) >> 3);
+  const std::uint32_t mode = unpackField(LEVEL_MICRO_BITS, offsetWord);  // MicroTilingCode
   const std::uint32_t macro = offsetWord & LEVEL_MACRO ? std::uint32_t{TILE_MACRO} : 0;
-  *tileFlags = macro | std::uint32_t(mode == 1 ? TILE_MICRO : mode == 2 ? TILE_MICRO_SQUARE : TileFlags{});
-  *engineTiles = macro | (mode == 1 ? 2 : mode == 2 ? 6 : 0);
-  return mode;
+  const std::uint32_t micro = mode == MICRO_TILED ? TILE_MICRO : mode == MICRO_SQUARE ? TILE_MICRO_SQUARE : TileFlags{};
+  *tileFlags = macro | micro;
+  *engineTiles = macro | micro | (mode == MICRO_SQUARE ? TILE_MICRO : TileFlags{});
+  return static_cast<int>(mode);
 }
 }

@@ -134,8 +134,8 @@ void __TavikUpdateMinFilter(ContextRecord* ctx, TextureObject* texture, GLenum f
   auto [code, mip] = readMinFilter(filter);
   if (wantsAnisotropy(ctx, texture)) {
     code = FILTER_ANISOTROPIC;
-    if (mip && ctx->options.anisotropyType == 1) mip = FILTER_NEAREST;
-    if (mip && ctx->options.anisotropyType == 2) mip = FILTER_LINEAR;
+    if (mip && ctx->options.anisotropyType == MIPMAPS_NEAREST) mip = FILTER_NEAREST;
+    if (mip && ctx->options.anisotropyType == MIPMAPS_LINEAR) mip = FILTER_LINEAR;
   }
   if (chip.noFiltering) {
     code = FILTER_NEAREST;

@@ -66,10 +66,10 @@ void __glGenericPickPointProcs(ContextRecord* ctx) {
 int __glCullFaceSetup(ContextRecord* ctx) {
   const PolygonAttribs& polygon = ctx->attribs.polygon;
   RasterState& raster = ctx->misc.raster;
-  raster.culledFace = 2;
+  raster.culledFace = NONE_CULLED;
   if (ctx->attribs.enables.flags[ENABLE_CULL_FACE]) {
     if (polygon.cullFace == GL_FRONT_AND_BACK) return 0;
-    raster.culledFace = polygon.cullFace == GL_FRONT ? 0 : 1;
+    raster.culledFace = polygon.cullFace == GL_FRONT ? FRONT_CULLED : BACK_CULLED;
   }
   // With inverted y, every triangle has the opposite winding.
   const bool positiveIsFront = (polygon.frontFace == GL_CCW) != ctx->entry.yInverted;

@@ -124,10 +124,10 @@ TriangleProc chooseTriangle(const ContextRecord* ctx) {
   static constexpr TriangleProc points[] = {__TavikRenderNFMPointCullFrontTriangle,
                                             __TavikRenderNFMPointCullBackTriangle, __TavikRenderNFMPointTriangle};
   const PolygonAttribs& polygon = ctx->attribs.polygon;
-  const int culled = ctx->misc.raster.culledFace;
+  const CulledFace culled = ctx->misc.raster.culledFace;
   if (colorsHaveTwoSides(ctx)) return __TavikRender2SLTriangle;
-  const bool showsPoints =
-      (culled != 0 && polygon.frontMode == GL_POINT) || (culled != 1 && polygon.backMode == GL_POINT);
+  const bool showsPoints = (culled != FRONT_CULLED && polygon.frontMode == GL_POINT) ||
+                           (culled != BACK_CULLED && polygon.backMode == GL_POINT);
   if ((showsPoints && ctx->attribs.point.aliasedSize > 1) || polygon.frontMode != polygon.backMode)
     return __glRenderTriangle;
   if (polygon.frontMode == GL_FILL) return __TavikRenderTriangle;

@@ -16,9 +16,13 @@ using namespace immediate;
 template <unsigned number>
 struct Format {
   static constexpr std::uint32_t form = number;
-  static constexpr bool doubles = number & 1, normals = number & 8, coordinates = number & 16;
-  static constexpr unsigned color = number >> 1 & 3;  // 0 none, 1 bytes, 2 three floats, 3 four floats
-  static constexpr std::uint32_t colorDwords = color == 0 ? 0 : color == 1 ? 2 : color + 2;
+  static constexpr bool doubles = number & ELEMENT_DOUBLES, normals = number & ELEMENT_NORMAL,
+                        coordinates = number & ELEMENT_TEX_COORD;
+  static constexpr std::uint32_t color = number & ELEMENT_COLORS;  // 0: none
+  static constexpr std::uint32_t colorDwords = color == 0                   ? 0
+                                               : color == ELEMENT_COLOR_4UB ? 2
+                                               : color == ELEMENT_COLOR_3F  ? 4
+                                                                            : 5;
   static constexpr std::uint32_t dwords = 4 + 4 * normals + colorDwords + 3 * coordinates;  // per vertex
 };
 constexpr std::uint32_t frameDwords = 4;  // around the vertices of a primitive
@@ -43,7 +47,7 @@ inline std::uint32_t* writeNormal(std::uint32_t* out, const void* normal) {
 template <class F>
 inline std::uint32_t* writeColor(std::uint32_t* out, const void* color) {
   constexpr std::uint32_t words = F::colorDwords - 1;
-  *out++ = F::color == 1 ? registerHeader(REG_COLOR_BYTES) : registerHeader(REG_COLOR, words);
+  *out++ = F::color == ELEMENT_COLOR_4UB ? registerHeader(REG_COLOR_BYTES) : registerHeader(REG_COLOR, words);
   return copyWords(out, color, words);
 }
 inline std::uint32_t* writeCoordinates(std::uint32_t* out, const void* coordinates) {

@@ -3,8 +3,12 @@
 
 #include "client/core/forward.h"
 
-// Numbers of formats: 1 positions are doubles; 2, 4, 6 colours of four bytes, three floats, four floats; 8 normals; 16
-// coordinates of the first texture unit.
+// What the number of a format consists of.
+constexpr std::uint32_t ELEMENT_DOUBLES = 1;  // positions
+constexpr std::uint32_t ELEMENT_COLOR_4UB = 2, ELEMENT_COLOR_3F = 4, ELEMENT_COLOR_4F = 6, ELEMENT_COLORS = 6;
+constexpr std::uint32_t ELEMENT_NORMAL = 8;
+constexpr std::uint32_t ELEMENT_TEX_COORD = 16;  // of the first texture unit
+
 // PACKED: draws use larger packets than one for each attribute.
 #define VERTEX_FORMATS(FORMAT)       \
   FORMAT(0, V3F, PACKED)             \

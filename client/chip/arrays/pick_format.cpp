@@ -7,9 +7,6 @@
 
 namespace {
 
-// Bits of a format's number.
-enum : std::uint32_t { FORMAT_DOUBLES = 1, FORMAT_COLOR = 2, FORMAT_NORMAL = 8, FORMAT_COORDINATES = 16 };
-
 // Has the array this format, in client memory? Emitters read no buffer objects.
 bool is(const VertexArrayDescriptor& array, GLenum type, int size) {
   return array.type == type && array.size == size && !array.bufferName;
@@ -21,24 +18,24 @@ class Format {
   explicit Format(const VertexArrayState& arrays) : arrays_(arrays) {
     const VertexArrayDescriptor& position = arrays.arrays[ARRAY_VERTEX];
     possible_ = on(ARRAY_VERTEX) && (is(position, GL_FLOAT, 3) || is(position, GL_DOUBLE, 3));
-    number_ = position.type == GL_DOUBLE ? std::uint32_t{FORMAT_DOUBLES} : 0;
+    number_ = position.type == GL_DOUBLE ? ELEMENT_DOUBLES : 0;
   }
   bool on(int array) const { return arrays_.enableMask >> array & 1; }
   void refuse(bool wrong) { possible_ &= !wrong; }
   void addNormals() {
-    if (on(ARRAY_NORMAL)) add(is(arrays_.arrays[ARRAY_NORMAL], GL_FLOAT, 3), FORMAT_NORMAL);
+    if (on(ARRAY_NORMAL)) add(is(arrays_.arrays[ARRAY_NORMAL], GL_FLOAT, 3), ELEMENT_NORMAL);
   }
   void addColors() {
     if (!on(ARRAY_COLOR)) return;
     const VertexArrayDescriptor& color = arrays_.arrays[ARRAY_COLOR];
-    const std::uint32_t kind = is(color, GL_UNSIGNED_BYTE, 4) ? 1
-                               : is(color, GL_FLOAT, 3)       ? 2
-                               : is(color, GL_FLOAT, 4)       ? 3
+    const std::uint32_t part = is(color, GL_UNSIGNED_BYTE, 4) ? ELEMENT_COLOR_4UB
+                               : is(color, GL_FLOAT, 3)       ? ELEMENT_COLOR_3F
+                               : is(color, GL_FLOAT, 4)       ? ELEMENT_COLOR_4F
                                                               : 0;
-    add(kind, kind * FORMAT_COLOR);
+    add(part, part);
   }
   void addCoordinates() {
-    if (on(ARRAY_TEX_COORD)) add(is(arrays_.arrays[ARRAY_TEX_COORD], GL_FLOAT, 2), FORMAT_COORDINATES);
+    if (on(ARRAY_TEX_COORD)) add(is(arrays_.arrays[ARRAY_TEX_COORD], GL_FLOAT, 2), ELEMENT_TEX_COORD);
   }
   std::uint32_t number() const { return possible_ ? number_ : noVertexFormat; }
 

@@ -90,6 +90,13 @@ void __TavikTCLVcacheStoreFogCoord(ContextRecord* ctx, float coordinate);
 // Indexed by primitive: rounds the vertex count down to complete primitives. 0: nothing to draw.
 extern std::uint8_t (*const __glFixPrimVertexCountTable[10])(TCLVertexCache* cache);
 
+// Which colours and normals a row of TavikVcacheEndPrimTable sends.
+enum SentColors : int {
+  SENDS_COLOR = 0,
+  SENDS_BOTH_COLORS_AND_NORMAL = 1,
+  SENDS_NORMAL = 2,
+  SENDS_COLOR_AND_NORMAL = 3,
+};
 constexpr int programRow = 32;
 extern const ContextProc TavikVcacheEndPrimTable[33][10];
 extern const ContextProc __glZOXTCLSwPNTriangleSubdivideProcs[8][10];

@@ -49,7 +49,9 @@ struct Needs {
 
   int row() const {
     const int coordinates = units == 0 ? 0 : units == 1 ? 1 : units == 3 ? 2 : 3;
-    const int colors = lighting ? 2 + color : secondary || normals ? 1 : 0;
+    const int colors = lighting               ? color ? SENDS_COLOR_AND_NORMAL : SENDS_NORMAL
+                       : secondary || normals ? SENDS_BOTH_COLORS_AND_NORMAL
+                                              : SENDS_COLOR;
     return coordinates + 4 * colors + 16 * (blending || fog);
   }
 };

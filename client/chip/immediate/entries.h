@@ -123,10 +123,15 @@ inline float normalised(Type value) {
   }
 }
 
-// Ends a primitive. `rest`: 0 complete, 1 or 2 continued in another buffer.
-inline std::uint32_t* closePrimitive(const ContextRecord* ctx, std::uint32_t* out, std::uint32_t rest = 0) {
+// Values of REG_PRIMITIVE_END. The chip treats them alike.
+enum PrimitiveEnd : std::uint32_t {
+  END_COMPLETE = 0,
+  END_REPEATS_VERTICES = 1,  // the primitive continues in the next command buffer, which starts with its last vertices
+  END_CONTINUES = 2,         // it continues there with new vertices
+};
+inline std::uint32_t* closePrimitive(const ContextRecord* ctx, std::uint32_t* out, PrimitiveEnd end = END_COMPLETE) {
   for (std::uint32_t i = 0; i < ctx->chipContext.primitivePadCount; i++) out = writeRegister(out, REG_PAD, 0);
-  return writeRegister(out, REG_PRIMITIVE_END, rest);
+  return writeRegister(out, REG_PRIMITIVE_END, end);
 }
 inline std::uint32_t closingDwords(const ContextRecord* ctx) { return 2 * ctx->chipContext.primitivePadCount + 2; }
 

@@ -74,14 +74,14 @@ void reopen(CommandBuffer& commands, GLenum mode) {
   commands.write = writeRegister(commands.write, REG_PRIMITIVE, __TavikTCLprimToHwTable[mode]);
 }
 
-void close(ContextRecord* ctx, std::uint32_t value) {
+void close(ContextRecord* ctx, PrimitiveEnd end) {
   CommandBuffer& commands = ctx->chipContext.commands;
-  commands.write = closePrimitive(ctx, commands.write, value);
+  commands.write = closePrimitive(ctx, commands.write, end);
 }
 
 // Ends the part of the primitive that is written, and continues without any vertex.
 void splitPrimitive(ContextRecord* ctx, GLenum mode) {
-  close(ctx, 2);
+  close(ctx, END_CONTINUES);
   submitOpen(ctx);
   reopen(ctx->chipContext.commands, mode);
 }
@@ -295,7 +295,7 @@ void __TavikHandleBrokenPrimitive(ContextRecord* ctx) {
   returns ? before.findAt(commands, carried) : before.findFor(commands, carried, end);
   if (rule.drop) commands.write = found.after(found.count - rule.drop);
   if (cache.primitive == GL_POLYGON) commands.write = hideEdge(carried, found.after(found.count));
-  close(ctx, 1);
+  close(ctx, END_REPEATS_VERTICES);
   submitOpen(ctx);
   if (!commands.buffer) return;
   reopen(commands, nextMode);

@@ -92,7 +92,6 @@ int __TavikReadPixelsScratchBlit(ContextRecord* ctx, int x, int y, int width, in
 }
 
 int __TavikReadPixelsUseLockIndex(ContextRecord* ctx, int x, int y, int width, int height, void* pixels) {
-  constexpr std::uint32_t toWrite = 3;
   GLDrawable* drawable = readWindow(ctx).drawable;
   const ColorBufferRecord* record = ctx->procs.readBufferRecord;
   if (!record || !record->surface) return 0;
@@ -100,7 +99,7 @@ int __TavikReadPixelsUseLockIndex(ContextRecord* ctx, int x, int y, int width, i
   if (buffer.format != FORMAT_INDEX_8) return 0;
   const ReadTarget target = readTargetOf(ctx, width, height, GL_COLOR_INDEX, pixels);
   const std::size_t bytes = target.bytes(width, height, 1);
-  const VmmMemoryRange range{static_cast<std::uint32_t>(bytes), toWrite, target.first};
+  const VmmMemoryRange range{static_cast<std::uint32_t>(bytes), VMM_BYTE_MASKS, target.first};
   VmmSurfaceRecord locked{};
   if (bytes > maxLockedBytes || !mayWrite(drawable, target.first, bytes) ||
       drawable->lockMemory(drawable, &range, &locked))

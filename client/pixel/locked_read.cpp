@@ -29,8 +29,7 @@ constexpr std::uint32_t targetAlignment = 32, pixelBytes = 4;
 class LockedMemory {
  public:
   LockedMemory(GLDrawable* drawable, void* first, std::size_t bytes) : drawable_(drawable) {
-    constexpr std::uint32_t toWrite = 3;
-    const VmmMemoryRange range{static_cast<std::uint32_t>(bytes), toWrite, first};
+    const VmmMemoryRange range{static_cast<std::uint32_t>(bytes), VMM_BYTE_MASKS, first};
     locked_ = bytes <= maxLockedBytes && !drawable->lockMemory(drawable, &range, &record_);
   }
   ~LockedMemory() {

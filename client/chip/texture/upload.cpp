@@ -176,7 +176,7 @@ bool drawLockedStrip(ContextRecord* ctx, const StripOfRows& strip, BltSurface& t
   void* start = block.get();
   std::size_t room = bytes + page;
   auto* const staging = static_cast<std::uint8_t*>(std::align(page, bytes, start, room));
-  const VmmMemoryRange range{std::uint32_t(bytes), 3, staging};
+  const VmmMemoryRange range{std::uint32_t(bytes), VMM_BYTE_MASKS, staging};
   VmmSurfaceRecord locked{};
   if (drawable->lockMemory(drawable, &range, &locked)) return false;
   strip.copyTo(staging, pitch);

@@ -51,9 +51,12 @@ struct VmmFreeOptions {
   bool waitForManaged;
 };
 
+// How the chip accesses locked memory. This driver's memory manager treats both alike.
+enum VmmMemoryAccess : std::uint32_t { VMM_BYTE_MASKS = 3, VMM_NO_BYTE_MASKS = 7 };
+
 struct VmmMemoryRange {
   std::uint32_t size;
-  std::uint32_t kind;
+  std::uint32_t kind;  // VmmMemoryAccess
   void* address;
 };
 

@@ -36,9 +36,9 @@ bool inPortions(std::uint32_t size, std::uint32_t portion, Copy copy) {
 // The chip copies directly into the destination pages.
 bool saveToPages(ContextRecord* ctx, const SurfaceManager* manager, std::uint32_t source, void* out,
                  std::uint32_t size) {
-  constexpr std::uint32_t portion = 1 << 20, plainPages = 3, withoutByteMasks = 7;
+  constexpr std::uint32_t portion = 1 << 20;
   GLDrawable* drawable = ctx->entry.draw;
-  const VmmMemoryRange range{size, __glDevice->asic.has(SUPPORT_BYTE_MASKS) ? plainPages : withoutByteMasks, out};
+  const VmmMemoryRange range{size, __glDevice->asic.has(SUPPORT_BYTE_MASKS) ? VMM_BYTE_MASKS : VMM_NO_BYTE_MASKS, out};
   VmmSurfaceRecord pages;
   if (!drawable || ctx->imports.lockMemory(drawable, &range, &pages)) return false;
   Stamp last = 0;

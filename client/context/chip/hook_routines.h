@@ -187,5 +187,4 @@ CHIP_HOOK_CHOICES(HOOK)
 DRAWABLE_HOOKS(HOOK)
 DRAWABLE_HOOK_CHOICES(HOOK)
 #undef HOOK
-extern const std::uint32_t __TavikTCLprimToHwTable[10];
 }

@@ -1,7 +1,9 @@
 // Pointer calls, and draws that are replayed as immediate-mode calls.
 #include <gtest/gtest.h>
 
+#include "client/context/current_context.h"
 #include "client/dispatch/entry_points.h"
+#include "client/entry/drawables/window_size.h"
 #include "client/testing/test_context.h"
 
 namespace {
@@ -39,6 +41,18 @@ TEST_F(ArrayDraws, PassElementsInOrder) {
   context->dirty.validateNeeded = 0;
   glDrawElements(GL_LINE_STRIP, 3, GL_UNSIGNED_SHORT, shorts);
   EXPECT_EQ(calls, "b3v15v10v12e");
+}
+
+// Draws restore the current attributes, but the raster position moves with the window's height.
+TEST_F(ArrayDraws, KeepTheRasterPositionIfTheWindowIsResizedMeanwhile) {
+  context->entry.yInverted = 1;
+  takeDrawableSize(context.get(), 64, 96);
+  glWindowPos2iARB(4, 7);
+  context->dispatch.immediateDispatch.End = [] { takeDrawableSize(currentContext(), 64, 64); };
+  glDrawArrays(GL_POINTS, 0, 1);
+  GLfloat position[4];
+  glGetFloatv(GL_CURRENT_RASTER_POSITION, position);
+  EXPECT_EQ(position[1], 7);
 }
 
 TEST_F(ArrayDraws, ReadBuffersByOffset) {

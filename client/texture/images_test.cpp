@@ -267,6 +267,15 @@ TEST_F(Images, AreAllCompressedOrNone) {
   std::vector<std::uint8_t> read(12 * 12 * 3);
   glGetTexImage(GL_TEXTURE_2D, 0, GL_RGB, GL_UNSIGNED_BYTE, read.data());
   EXPECT_NEAR(read[0], 128, 4);
+
+  // A level is compressed again once the image is gone that did not suit it, whose own format does not matter.
+  const auto image = [&](int level, GLint format, int size) {
+    glTexImage2D(GL_TEXTURE_2D, level, format, size, size, 0, GL_RGB, GL_UNSIGNED_BYTE, grey.data());
+  };
+  image(1, DXT1, 4), image(0, GL_RGB, 9);
+  EXPECT_FALSE(bound()->levels[1].compressed);
+  image(0, DXT1, 8);
+  EXPECT_TRUE(bound()->levels[1].compressed);
 }
 
 // Levels of a previous mipmap do not matter, whichever level comes first.

@@ -81,6 +81,7 @@ bool convertLevel(ContextRecord* ctx, TextureObject* texture, int index, GLint f
   else if (image)
     fillLevel(ctx, texture, index, GL_RGBA, GL_FLOAT, texels);
   level.outdated = before.outdated;
+  level.sourceInternalFormat = before.sourceInternalFormat;
   ctx->imports.free(texels);
   return image;
 }

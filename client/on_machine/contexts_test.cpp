@@ -121,12 +121,13 @@ TEST(Contexts, CopyOfANewContextResetsAnother) {
   glXMakeCurrent(program.display, None, nullptr);
   glXCopyContext(program.display, program.createContext(), context, GL_ALL_ATTRIB_BITS);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
-  const std::pair<GLenum, GLint> expected[] = {
-      {GL_DEPTH_FUNC, GL_LESS}, {GL_DRAW_BUFFER, GL_BACK}, {GL_READ_BUFFER, GL_BACK}};
+  const std::pair<GLenum, GLint> expected[] = {{GL_DEPTH_FUNC, GL_LESS},     {GL_DRAW_BUFFER, GL_BACK},
+                                               {GL_READ_BUFFER, GL_BACK},    {GL_POINT_SIZE_MAX_ARB, 1024},
+                                               {GL_STENCIL_WRITEMASK, 0xFF}, {GL_CURRENT_RASTER_POSITION, 0}};
   for (const auto& [name, value] : expected) {
-    GLint found = 0;
-    glGetIntegerv(name, &found);
-    EXPECT_EQ(found, value) << name;
+    GLint found[4] = {};
+    glGetIntegerv(name, found);
+    EXPECT_EQ(found[0], value) << name;
   }
   GLint box[4];
   glGetIntegerv(GL_VIEWPORT, box);

@@ -71,6 +71,9 @@ int __glEarlyInitContext(ContextRecord* ctx) {
   ctx->exports.immediateDispatch = __glGetImmediateDispatch;
   Limits& limits = ctx->limits;
   limits.viewportWidthF = static_cast<float>(limits.viewportWidth);
+  limits.maxColorIndex = 255;
+  limits.stencilBits = 8;  // until the first drawable is known
+  resetAttribs(ctx);       // other contexts can copy the state before that
 
   AttribStacks& stacks = ctx->misc.stacks;
   const bool haveStacks =
@@ -100,7 +103,6 @@ void __glSoftResetContext(ContextRecord* ctx) {
   const int alphaBits = ctx->entry.buffers.front.bits[ALPHA];
   limits.alphaLevels = alphaBits > 0 ? 1 << std::min(alphaBits, 16) : 256;
   limits.stencilBits = std::max(ctx->entry.buffers.stencil.bits, 0);
-  limits.maxColorIndex = 255;
   fillConversionTables(misc);
   misc.windowEpsilon = windowEpsilon(limits.viewportWidthF);
   misc.halfLessEpsilon = 0.5f - misc.windowEpsilon;

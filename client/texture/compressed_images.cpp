@@ -11,6 +11,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/texture/compressor.h"
 #include "client/texture/image_steps.h"
+#include "client/texture/mipmap_compression.h"
 
 namespace {
 
@@ -60,6 +61,7 @@ void compressedImage(ContextRecord* ctx, ImageCall call, GLsizei size, const voi
     if (image && data)
       __glTextureUnpackAndCompress(ctx, texture, call.level, call.width, call.height, 1, call.internalFormat, format,
                                    GL_UNSIGNED_BYTE, data, image, 0, PixelSource::driver);
+    if (image) adaptToCompressedImage(ctx, texture, call.level);
   }
   endImage(ctx, texture, call.level, faceOf(call.target));
 }

@@ -120,6 +120,18 @@ bool adaptCompression(ContextRecord* ctx, TextureObject* texture, ImageCall& cal
   return false;
 }
 
+void adaptToCompressedImage(ContextRecord* ctx, TextureObject* texture, int index) {
+  const TextureLevel& level = texture->levels[index];
+  const LevelMasks others = othersInMipmap(texture, index, level.width, level.height);
+  const bool suits = !anyLevel(texture, others, [](const TextureLevel& other) {
+    return isReplaced(other) && !isCompressible(other.width, other.height, other.border);
+  });
+  if (suits) return convertMipmap(ctx, texture, others, true);
+  LevelMasks own{};
+  own[std::size_t(currentFace(texture))] = 1u << index;
+  convertMipmap(ctx, texture, own, false);
+}
+
 void adaptGeneratedMipmap(ContextRecord* ctx, TextureObject* texture) {
   if (texture->forceCompressed) return restoreUncompressed(ctx, texture);
   const int index = texture->parameters.clampedBaseLevel;

@@ -8,8 +8,8 @@ void gatherFromSecondGpu(ContextRecord* ctx, GLenum format, int x, int y, int wi
   __glZOXSubmitBM(ctx);
   const HardwareLockGuard lock(ctx);
   const DrawableHookTable& hooks = drawable->chip.hooks;
-  const int bottom = drawable->height - y;
-  const SurfaceRectangle rectangle{x, bottom - height, x + width, bottom};
+  const int top = drawable->firstRow(y, height);
+  const SurfaceRectangle rectangle{x, top, x + width, top + height};
   if (format == GL_STENCIL_INDEX || format == GL_DEPTH_COMPONENT) {
     if (hooks.copySlaveDepthToMaster) hooks.copySlaveDepthToMaster(drawable, drawable->depth, &rectangle);
   } else if (hooks.copySlaveColorToMaster) {

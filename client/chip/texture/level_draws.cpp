@@ -55,7 +55,7 @@ struct CopyRegion {
 // A texture's rows run upwards, a window's downwards.
 void placeCopy(const GLDrawable* drawable, const DrawBuf* buffer, const CopyRegion& region, BltSurface& from,
                BltSurface& to) {
-  int x = region.fromX, y = drawable->yInverted ? drawable->height - region.fromY - region.height : region.fromY;
+  int x = region.fromX, y = drawable->firstRow(region.fromY, region.height);
   if (!buffer->windowSized) x += drawable->x, y += drawable->y;
   from.rectangle = {x, y, x + region.width, y + region.height};
   to.rectangle = {region.x, region.y, region.x + region.width, region.y + region.height};

@@ -53,7 +53,7 @@ int copyFromWindow(ContextRecord* ctx, DrawBuf* buffer, const PixelRectangle& fr
   const HeldWindow window(ctx, [ctx] { __glZOXSubmitBM(ctx); });
   GLDrawable* const drawable = readWindow(ctx).drawable;
   if (!isReadable(ctx, from)) return 0;
-  int left = from.x, top = drawable->yInverted ? drawable->height - from.y - from.height : from.y;
+  int left = from.x, top = drawable->firstRow(from.y, from.height);
   if (!buffer->windowSized) left += drawable->x, top += drawable->y;
   BltSurface source;
   tnxX11DrawableBufToBltSurface(drawable, buffer, &source, 0);

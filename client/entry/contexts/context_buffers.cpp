@@ -5,6 +5,7 @@
 
 #include "client/context/context.h"
 #include "client/context/entry/command_buffer.h"
+#include "client/context/entry/front_drawing.h"
 #include "client/context/entry/named_buffers.h"
 #include "client/context/entry/pixel_window.h"
 #include "client/context/state/setter.h"
@@ -90,6 +91,7 @@ void __glMakeCurrentBuffers(ContextRecord* ctx) {
     color.drawBuffers[i] = commonDrawBufferName(ctx, color.requestedDrawBuffers[i]);
   __glZOXPickBufferProcs(ctx);
   drawable->unlock(drawable);
+  allocatePostponedFront(ctx);
 }
 
 void __glLoseCurrentBuffers(ContextRecord* ctx) {
@@ -119,6 +121,7 @@ int __glUpdateWindowSize(ContextRecord* ctx) {
   if (flags & CONTEXT_RESIZING || !drawable) return 0;
   flags |= CONTEXT_RESIZING;
   drawable->lock(drawable, ctx);
+  allocatePostponedFront(ctx);
   int x, y, width, height;
   drawable->getRectangle(drawable, &x, &y, &width, &height);
   takeDrawableSize(ctx, width, height);

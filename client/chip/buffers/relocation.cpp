@@ -152,6 +152,14 @@ struct Relocation {
       case PUMP_COLOR_MASK_PITCH:
         for (int i = 0; i < 4; i++) word[i] = entry.color[i] ? entry.color[i]->mask.pitch : 0;
         break;
+      // The window may have lost its samples since the commands were written. With them, draws would reach beyond the
+      // new buffers.
+      case PUMP_MULTISAMPLE:
+        if (!drawable.multisampled()) *word = 0;
+        break;
+      case PUMP_COLOR_MASK_ENABLE:
+        if (!drawable.multisampled()) *word &= ~COLOR_MASK_BITS;
+        break;
       case PUMP_DEPTH_OFFSET:
         *word = surfaceOffset(drawable, depth);
         record.saved[0] = *word;

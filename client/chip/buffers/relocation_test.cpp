@@ -18,7 +18,7 @@ TEST(NotedWords, AreKeptWhileTheListGrows) {
   for (std::uint32_t i = 0; i <= pumpRecords; i++) EXPECT_TRUE(pump.begin[i].word == i && pump.begin[i].saved[0] == i);
 }
 
-// The registers were emitted for the previous buffers. Since then, the window has moved and grown.
+// The registers were emitted for the previous buffers. Since then, the window has moved and grown, and lost its samples.
 TEST(Relocation, SubmissionUsesTheCurrentBuffers) {
   for (const std::uint32_t id : {0x4E44, 0x4A48, 0x7100}) {
     DrawingContext context(id);
@@ -29,6 +29,7 @@ TEST(Relocation, SubmissionUsesTheCurrentBuffers) {
     shadow[REG_VIEWPORT_Y_OFFSET] = std::bit_cast<std::uint32_t>(50.0f);
     shadow[REG_SCISSOR] = scissorCorner(10 + bias, 20 + bias);
     shadow[REG_SCISSOR + 4] = scissorCorner(60 + bias, 500 + bias);
+    shadow[REG_MULTISAMPLE] = MULTISAMPLE_ENABLE;
     __TavikResetDoublePumpBuf(context.get());
     __TavikLoadContext(context.get());
 
@@ -49,6 +50,7 @@ TEST(Relocation, SubmissionUsesTheCurrentBuffers) {
     EXPECT_EQ(chip.readRegister(REG_DEPTH_MASK_PITCH), 32u);
     EXPECT_EQ(chip.readRegister(REG_HIZ_OFFSET), 0x1000u);
     EXPECT_EQ(chip.readRegister(REG_HIZ_PITCH), 64u);
+    EXPECT_EQ(chip.readRegister(REG_MULTISAMPLE), 0u);
     EXPECT_EQ(asFloat(chip.readRegister(REG_VIEWPORT_X_OFFSET)), 130);
     EXPECT_EQ(asFloat(chip.readRegister(REG_VIEWPORT_Y_OFFSET)), 90);
     EXPECT_EQ(chip.readRegister(REG_SCISSOR), scissorCorner(40 + bias, 60 + bias));

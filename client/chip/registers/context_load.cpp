@@ -20,9 +20,9 @@ constexpr RegisterRow setupRows[] = {{REG_VAP_BYPASS},      {REG_POLYGON_OFFSET_
                                      {REG_LINE_STIPPLE},    {REG_LINE_PATTERN_BEGIN},
                                      {REG_LINE_SIDES, 2},   {REG_VAP_208C_QUISK, 1, CHIP_QUISK}};
 
-constexpr RegisterRow formatRows[] = {
-    {REG_RASTER_SELECT, 2}, {REG_SCREEN_DOOR}, {REG_RESOLVE},      {REG_SETUP_4274},  {REG_SETUP_42A0},
-    {REG_OUTPUT_FORMAT, 4}, {REG_COLOR_CLEAR}, {REG_FOG_RANGE, 2}, {REG_SHADE_MODEL}, {REG_VERTEX_INPUTS}};
+constexpr RegisterRow formatRows[] = {{REG_SCREEN_DOOR},  {REG_RESOLVE},          {REG_SETUP_4274},
+                                      {REG_SETUP_42A0},   {REG_OUTPUT_FORMAT, 4}, {REG_COLOR_CLEAR},
+                                      {REG_FOG_RANGE, 2}, {REG_SHADE_MODEL},      {REG_VERTEX_INPUTS}};
 
 constexpr RegisterRow vertexRows[] = {{REG_VERTEX_OUTPUT_0, 2}, {REG_VIEWPORT_CONTROL, 2}, {REG_VERTEX_ASSIGNMENT},
                                       {REG_CLIP_CONTROL},       {REG_VAP_LIMITS},          {REG_VERTEX_COLOR_FORMAT}};
@@ -85,7 +85,7 @@ bool writeSetup(ContextRecord* ctx) {
   // program that copies them.
   chip.shadow.change(REG_VAP_BYPASS, VAP_BYPASSED, ctx->options.hardwareTransform ? 0 : VAP_BYPASSED);
   if (ctx->path.softwareTransform) chip.passThrough = true;
-  PacketWriter out(ctx, packetHookRoom + 4 + roomOf(setupRows) + sampleRoom + 12 + roomOf(formatRows) +
+  PacketWriter out(ctx, packetHookRoom + 4 + roomOf(setupRows) + sampleRoom + 12 + 3 + roomOf(formatRows) +
                             roomOf(vertexRows) + 3 + 2 + 2 + 6 + 2 + roomOf(engineRows));
   if (!out) return false;
   out.at(__TavikWriteCmaskEnableRegistersAbort(ctx, out.position(), shadow[REG_COLOR_CONTROL]));
@@ -94,6 +94,8 @@ bool writeSetup(ContextRecord* ctx) {
   if (drawable->chip.hooks.packetHook && drawable->multisampled())
     out.at(announceSampleCoverage(ctx, out.position(), 5));
   out.at(__TavikWriteMsPosRegisters(ctx, out.position(), drawable));
+  recordWord(ctx, out.position() + 2, PUMP_MULTISAMPLE);
+  out.at(writeRow(shadow, out.position(), REG_RASTER_SELECT, 2));  // and REG_MULTISAMPLE
   out.at(writeRows(shadow, chip.flags, out.position(), formatRows));
   chip.zFill.record(ZFILL_VERTEX_OUTPUT, out.position(), 3);
   out.at(writeRows(shadow, chip.flags, out.position(), vertexRows));

@@ -28,6 +28,7 @@ std::uint32_t* writeMultisample(ContextRecord* ctx, std::uint32_t* out) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   if (drawable->chip.hooks.packetHook && drawable->multisampled()) out = announceSampleCoverage(ctx, out, 4);
   out = __TavikWriteMsPosRegisters(ctx, out, drawable);
+  recordWord(ctx, out + 1, PUMP_MULTISAMPLE);
   out = writeRow(shadow, out, REG_MULTISAMPLE);
   out = writeRow(shadow, out, REG_SCREEN_DOOR);
   return __TavikWriteCmaskEnableRegistersAbort(ctx, out, shadow[REG_COLOR_CONTROL]);

@@ -18,7 +18,8 @@ TEST(NotedWords, AreKeptWhileTheListGrows) {
   for (std::uint32_t i = 0; i <= pumpRecords; i++) EXPECT_TRUE(pump.begin[i].word == i && pump.begin[i].saved[0] == i);
 }
 
-// The registers were emitted for the previous buffers. Since then, the window has moved and grown, and lost its samples.
+// The registers were emitted for the previous buffers. Since then, the window has moved and grown, and lost its
+// samples.
 TEST(Relocation, SubmissionUsesTheCurrentBuffers) {
   for (const std::uint32_t id : {0x4E44, 0x4A48, 0x7100}) {
     DrawingContext context(id);

@@ -112,6 +112,11 @@ struct Relocation {
     setHeight(word, drawable, y0, std::max(y0, y1));
   }
 
+  // Skips the fill of an area that has become too small: behind it are those of other buffers.
+  static void skipLargerFill(std::uint32_t* word, std::uint32_t bytes, std::uint32_t size) {
+    if (size < bytes) word[-1] = operationHeader(OP_NOP, 3);
+  }
+
   // Skips fast clears that were recorded for another buffer's mask.
   void maskClears(std::uint32_t* word) const {
     auto* clears = reinterpret_cast<DepthMaskClears*>(word + 1);
@@ -170,14 +175,19 @@ struct Relocation {
       case PUMP_DEPTH_MASK_OFFSET:
         *word = depth ? depth->mask.chipOffset : 0;
         break;
+      case PUMP_DEPTH_MASK_FILL:
+        *word = depth ? depth->mask.chipOffset : 0;
+        skipLargerFill(word, record.saved[0], depth ? depth->mask.size : 0);
+        break;
       case PUMP_DEPTH_MASK_PITCH:
         *word = depth ? depth->mask.pitch : 0;
         break;
       case PUMP_HIZ_OFFSET:
         *word = hiZOffset(depth, record.saved[0], __glDevice->options2 & DEVICE_HALF_HIZ_OFFSETS);
         break;
-      case PUMP_HIZ_OFFSET_2:
+      case PUMP_HIZ_FILL:
         *word = hiZOffset(depth, record.saved[0], false);
+        skipLargerFill(word, record.saved[1], !depth ? 0 : record.saved[0] ? depth->hiZ.secondSize : depth->hiZ.size);
         break;
       case PUMP_HIZ_PITCH:
         *word = depth ? depth->hiZ.width : 0;

@@ -55,7 +55,7 @@ std::uint32_t* writeHiZClear(ContextRecord* ctx, std::uint32_t* out, const DrawB
   const std::uint32_t size = chip.reversedDepth ? depth->hiZ.secondSize : depth->hiZ.size;
   out = writeRegister(out, REG_WAIT_UNTIL, WAIT_3D_CLEAN);
   *out++ = operationHeader(OP_HIZ_FILL, 3);
-  recordWord(ctx, out, PUMP_HIZ_OFFSET_2, chip.reversedDepth);
+  recordWord(ctx, out, PUMP_HIZ_FILL, chip.reversedDepth, size);
   *out++ = hiZOffset(depth, chip.reversedDepth, false);
   *out++ = size / 4 / chip.pipeCount;
   *out++ = value;
@@ -114,7 +114,7 @@ void __TavikFastZStencilClear(ContextRecord* ctx, bool hiZ, bool stencil) {
   if (!out) return;
   out.reg(REG_DEPTH_CACHE, DEPTH_CACHE_INVALIDATE);
   out.word(operationHeader(OP_DEPTH_MASK_FILL, 3));
-  recordWord(ctx, out.position(), PUMP_DEPTH_MASK_OFFSET);
+  recordWord(ctx, out.position(), PUMP_DEPTH_MASK_FILL, bytes);
   out.word(depth->mask.chipOffset).word(bytes / maskRow / chip.pipeCount).word(0);
   if (hiZ) out.at(writeHiZClear(ctx, out.position(), depth, hiZClearValue(ctx)));
   depth->clearWord = chip.shadow[REG_DEPTH_CLEAR] = clearWordOf(ctx, depth);

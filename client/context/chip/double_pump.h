@@ -12,12 +12,13 @@ enum PumpKind : std::uint32_t {
   PUMP_COLOR_MASK_PITCH = 3,
   PUMP_COLOR_MASK_ENABLE = 4,
   PUMP_MULTISAMPLE = 5,
+  PUMP_DEPTH_MASK_FILL = 6,  // saved: bytes to fill
   PUMP_DEPTH_OFFSET = 7,
   PUMP_DEPTH_PITCH = 8,
   PUMP_DEPTH_MASK_OFFSET = 9,
   PUMP_DEPTH_MASK_PITCH = 10,
   PUMP_HIZ_OFFSET = 11,
-  PUMP_HIZ_OFFSET_2 = 12,
+  PUMP_HIZ_FILL = 12,  // saved: is it the area for the reversed depth test, and bytes to fill
   PUMP_HIZ_PITCH = 13,
   PUMP_VIEWPORT = 14,
   PUMP_SCISSOR = 16,

@@ -57,7 +57,7 @@ std::uint32_t allowedFeatures(std::uint32_t features, const Options& options) {
 }
 
 bool initialise(ContextRecord* ctx, const GLModes& modes) {
-  ctx->misc.visual.colorIndexMode = modes.colorIndexMode;
+  ctx->misc.visual = {modes.colorIndexMode, modes.doubleBuffer != 0, modes.stereo, modes.auxBuffers};
   ctx->texture.chipStateSize = static_cast<std::uint32_t>(TavikTextureStateSize());
   installShaderProcs(ctx->chip);
   ctx->glsl.maxVertexUniformComponents = 512;

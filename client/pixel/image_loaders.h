@@ -1,5 +1,6 @@
 // One row per converter: name, type and number of a source pixel's elements, type and number of a destination pixel's
 // elements, and their values. c is the source pixel; b, g, r and a are its elements in a surface with blue first.
+// Nothing calls those from LA, BGR, RGBA and RGB with 8 bits: the surfaces that are read have other formats.
 #pragma once
 
 #include "client/pixel/image_load.h"

@@ -186,7 +186,7 @@ void __glNamesDeleteNames(ContextRecord* ctx, NameArray* array, GLsizei count, c
   for (GLsizei i = 0; i < count; ++i) __glNamesDeleteName(ctx, array, names[i]);
 }
 
-// Nothing calls it.
+// Nothing calls it: glDeleteTextures and the like delete one name after the other.
 void __glNamesDeleteRange(ContextRecord* ctx, NameArray* array, GLuint first, GLsizei count) {
   for (GLsizei i = 0; i < count; ++i) __glNamesDeleteName(ctx, array, first + i);
 }

@@ -1,4 +1,4 @@
-// Arena allocator: all memory is freed at once. Exported for tools; the driver does not call it.
+// Arena allocator: all memory is freed at once.
 #include <algorithm>
 #include <cstdint>
 

@@ -1,4 +1,4 @@
-// Allocates records of one size from large blocks. Exported for tools; the driver does not call it.
+// Allocates records of one size from large blocks.
 #include <algorithm>
 #include <bit>
 

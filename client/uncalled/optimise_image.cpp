@@ -1,4 +1,4 @@
-// Optimiser for fragment programs that are already microcode. Nothing in the driver calls it.
+// Optimiser for fragment programs that are already microcode.
 #include <algorithm>
 #include <new>
 #include <vector>

@@ -1,4 +1,4 @@
-// Converts a program from the extended format to the normal one. Nothing in the driver calls it.
+// Converts a fragment program from the extended microcode format to the normal one.
 #include <algorithm>
 #include <initializer_list>
 #include <iterator>

@@ -1,5 +1,4 @@
 // Vertex entries that turn each point into a quad of the point's size, with four vertices in the vertex cache.
-// Exported, but in no table: the driver does not call them.
 #include <algorithm>
 
 #include "client/context/current_context.h"

@@ -1,5 +1,5 @@
 // Splits a long program into passes that the caller's validation accepts. Every pass except the last writes one value
-// to a buffer, and later passes sample it at their own position. Nothing in the driver calls it.
+// to a buffer, and later passes sample it at their own position.
 #include <algorithm>
 #include <bitset>
 #include <cassert>

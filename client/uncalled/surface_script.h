@@ -4,8 +4,7 @@
 //   texture[0].source = s; k.constant[3] = {1, 2.5, -3, x};
 //   if width < 64 apply k; else { destination s; }
 //
-// The parser calls an action routine for every construct, operands first, as for a stack machine. Nothing in the driver
-// calls it.
+// The parser calls an action routine for every construct, operands first, as for a stack machine.
 #pragma once
 
 #include <cstdio>

@@ -1,6 +1,5 @@
 // Long runs of arithmetic after few samples leave the texture units idle. An empty texture instruction in the middle of
-// such a run begins a new level there, so that the next fragments' samples can start earlier. Nothing in the driver
-// calls it.
+// such a run begins a new level there, so that the next fragments' samples can start earlier.
 #include <algorithm>
 #include <cstdlib>
 

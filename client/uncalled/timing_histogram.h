@@ -1,4 +1,4 @@
-// Histogram of measured times, with one bin per clock. Exported for tools that measure: the driver does not call it.
+// Histogram of measured times, with one bin per clock.
 #pragma once
 
 #include <cstdio>

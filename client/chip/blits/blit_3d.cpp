@@ -285,6 +285,7 @@ int __TavikColorBlt3D(GLDrawable* drawable, BlitRequest* request) {
   return __GLZOXBlt(drawable, __TavikColorBltFuncWithCmdBuf, request);
 }
 
+// Nothing calls it: its slot in the procedure table is unused.
 int __TavikZblt(GLDrawable* drawable, BlitRequest* request) { return __GLZOXBlt(drawable, __TavikZBltFunc, request); }
 
 // Submits the copy before it returns. It is not clipped to the visible parts of the window.

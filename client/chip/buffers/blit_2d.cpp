@@ -182,6 +182,7 @@ int __TavikColorBltOV(GLDrawable* drawable, BlitRequest* request) {
   return __GLZOXBlt(drawable, __TavikOverlayBlt2DFunc, request);
 }
 
+// Nothing calls it: its slot in the procedure table is unused.
 int __TavikColorBlt2DSync(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* request) {
   CommandBuffer& commands = ctx->chipContext.commands;
   __glZOXSubmitBM(ctx);

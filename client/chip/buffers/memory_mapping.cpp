@@ -175,6 +175,7 @@ int __KorrinAnalyzeMemoryMapping(const BankBits* banks, std::uint32_t width, std
   return 1;
 }
 
+// Nothing calls it but tests: its slot in the procedure table is unused, so no buffer has a mapping.
 void __FerronMemoryMappingCreateParams(GLDrawable* drawable, DrawBuf* buffer, std::uint32_t usage,
                                        std::uint32_t* enable, std::uint32_t* alignment, std::uint32_t* size,
                                        std::uint32_t mode) {

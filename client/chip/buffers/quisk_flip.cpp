@@ -30,6 +30,7 @@ std::uint32_t displayFormat(const DrawBuf& surface) {
 
 }  // namespace
 
+// Nothing calls it: swaps copy the back buffer.
 extern "C" std::uint32_t* __QuiskFlipCRTC(GLDrawable* drawable, std::uint32_t* out) {
   const ChipDrawable& chip = drawable->chip;
   const FlipParameters& flip = chip.flip;

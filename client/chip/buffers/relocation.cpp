@@ -315,6 +315,7 @@ void __TavikUpdateQueueAtSubmit(ContextRecord* ctx, int, int x, int y, int, int)
   __TavikRelocateQueuedBuffer(ctx->entry.draw, &now, 0, x, y);
 }
 
+// Nothing calls these three but tests: buffers are executed when they are submitted, not at the swap.
 void __TavikUpdateQueueAtSwap(GLDrawable* drawable, SubmittedBuffer* entry, int x, int y) {
   __TavikRelocateQueuedBuffer(drawable, entry, 1, x, y);
 }

@@ -1,4 +1,4 @@
-// Switches the display's second image, for the right eye.
+// Switches the display's second image, for the right eye. Nothing calls it: its slot in the procedure table is unused.
 #include "abi/shared_registers.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"

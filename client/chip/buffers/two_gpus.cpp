@@ -183,6 +183,7 @@ std::uint32_t* __TavikMDornaWriteSemaphore(std::uint32_t* out, std::uint32_t bas
   return writeRegister(out, REG_WAIT_UNTIL, WAIT_2D_CLEAN);
 }
 
+// Nothing calls it: its slot in the procedure table is unused.
 void __TavikMDornaLoadGbTileConfig(ContextRecord* ctx) {
   if (PacketWriter out(ctx, 2); out) out.reg(REG_TILE_CONFIG, ctx->chipContext.shadow[REG_TILE_CONFIG]);
 }

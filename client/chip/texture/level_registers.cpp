@@ -171,6 +171,7 @@ void __TavikUpdateMipOffset(TextureObject* texture, TextureLevel* level) {
   setLevelOffset(texture, levelIndex(texture, level), level->chipAddress);
 }
 
+// Nothing calls it: its slot in the procedure table is unused.
 void __TavikRecoverTexObject(TextureObject* texture) {
   const int base = texture->parameters.clampedBaseLevel;
   TextureLevel& level = texture->faces[isCube(texture) ? 1 : 0][base];

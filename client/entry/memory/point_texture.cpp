@@ -1,5 +1,4 @@
-// A disc of 64 by 64 alpha values, for smooth points. Contexts free theirs, but nothing in the driver allocates one:
-// smooth points take their coverage from chip/programs/aa_stipple.cpp.
+// A disc of 64 by 64 alpha values, for smooth points. Contexts free theirs, but have none.
 #include <algorithm>
 
 #include "client/context/context.h"
@@ -25,6 +24,7 @@ std::uint8_t coverage(int column, int row) {
 
 extern "C" {
 
+// Nothing calls it: smooth points take their coverage from chip/programs/aa_stipple.cpp.
 int __glZOXAllocatePointTexture(ContextRecord* ctx) {
   if (ctx->entry.pointTexture) return 1;
   const ContextImports& imports = ctx->imports;

@@ -199,6 +199,7 @@ std::uint32_t* writeFlipWait(std::uint32_t* out, std::uint32_t controllers) {
   return writeRegister(out, REG_WAIT_UNTIL, second | WAIT_FLIP);
 }
 
+// Nothing calls it: swaps copy the back buffer.
 std::uint32_t* __glZOXFlipCRTC(GLDrawable* drawable, std::uint32_t* out) {
   constexpr std::uint32_t layout[2] = {regDisplayLayout1, regDisplayLayout2};
   constexpr std::uint32_t start[2] = {regDisplayOffset1, regDisplayOffset2};

@@ -1,4 +1,5 @@
-// The driver's private ioctls as functions. Both drivers use them, so nothing here depends on a GL context.
+// The kernel module's private ioctls as functions. Both drivers use them, so nothing here depends on a GL context. The
+// drivers do not call all of them.
 // Results are 0 or a negated errno unless a comment says otherwise; a bad argument gives -EINVAL without an ioctl.
 #pragma once
 

@@ -1,5 +1,5 @@
 // A parsed ARB program. While it is parsed, it is a stream: lists of chunks. The vertex program compiler gets it as a
-// block: one array of words.
+// block: one array of words. The driver does not call all of these routines.
 #pragma once
 
 #include <array>

@@ -153,7 +153,7 @@ void PPParserParseOutputDeclaration(PPParser& parser);
 void PPParserParseAliasDeclaration(PPParser& parser);
 void PPParserParseLabel(PPParser& parser, const std::string& name);
 
-// Parts of the language that PPParserParse never uses.
+// Nothing calls these two but tests: no statement of ARB programs leads to them.
 void PPParserParseMacroDeclaration(PPParser& parser);
 void PPParserParseBlock(PPParser& parser);
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "client/core/imports.h"
 #include "client/shaders/vertex/optimizer_state.h"
 
 using pvsopt::Optimizer;
@@ -70,6 +69,3 @@ void PvsOpt_DumpShader(const PvsInstruction* program, std::uint32_t count) {
   // Keeps the compiler from removing the call and its arguments.
   asm volatile("" : : "r"(program), "r"(count) : "memory");
 }
-
-void* pGenericCalloc(const ContextImports* table, std::size_t size) { return table->malloc(size); }
-void vGenericFree(const ContextImports* table, void* block) { table->free(block); }

@@ -6,8 +6,6 @@
 
 #include "client/shaders/vertex/pvs_instruction.h"
 
-struct ContextImports;
-
 enum PvsOptFlags : std::uint32_t {
   PVS_OPT_MACRO_MAD = 1u << 1,
   PVS_OPT_DUMP = 1u << 3,  // calls PvsOpt_DumpShader before and after
@@ -56,7 +54,3 @@ int PvsOptimize(PvsOptimizerRecord* record);
 void PvsOptDestroy(PvsOptimizerRecord* record);
 // Does nothing: a place for a breakpoint.
 void PvsOpt_DumpShader(const PvsInstruction* program, std::uint32_t count);
-
-// Allocator for the optimiser from a context's imports; blocks are zeroed.
-void* pGenericCalloc(const ContextImports* table, std::size_t size);
-void vGenericFree(const ContextImports* table, void* block);

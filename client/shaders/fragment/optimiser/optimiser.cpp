@@ -166,7 +166,7 @@ std::uint32_t tavikPSOptRunPasses(std::uint32_t flags, const PassState& state) {
   return error;
 }
 
-// Nothing calls it.
+// Nothing calls it: programs for all chips are optimised in the extended format.
 std::uint32_t tavikPSOptCreate(void* (*alloc)(std::size_t), void (*release)(void*), PSOptContext** context) {
   return create<InterpolatorBlock, TavikMicrocodeImage>(alloc, release, context, 1040, 128);
 }

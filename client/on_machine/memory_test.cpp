@@ -6,6 +6,7 @@
 
 #include <cstring>
 #include <filesystem>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -101,16 +102,26 @@ TEST_F(Memory, EvictsTexturesWhenFull) {
   const SurfaceOps ops{.lost = [](ContextRecord*, void* owner) { static_cast<Texture*>(owner)->lost++; },
                        .surface = [](void* owner) { return static_cast<Texture*>(owner)->surface; },
                        .attach = [](void* owner, ManagedSurface* s) { static_cast<Texture*>(owner)->surface = s; }};
-  constexpr std::uint32_t size = 8 << 20;
-  int lost = 0;
-  for (Texture& texture : textures) {
-    ASSERT_EQ(DRIVER(tnxX11AllocateManagedSurface)(ctx, &ops, size, 1, 0, 0, &texture), 1);
+  const auto use = [&](Texture& texture) {
+    ASSERT_EQ(DRIVER(tnxX11AllocateManagedSurface)(ctx, &ops, 8 << 20, 1, 0, 0, &texture), 1);
     texture.surface->residency = 1;
     glFlush();  // emits commands, whose fence then protects the texture
     DRIVER(tnxX11UnlockSurface)(ctx, texture.surface, ctx->chipContext.commands.tracker);
+  };
+  int lost = 0, missing = 0;
+  for (Texture& texture : textures) use(texture);
+  for (const Texture& texture : textures) lost += texture.lost;
+  // Textures that each frame uses stay, although others are newer.
+  for (int frame = 0; frame < 5; ++frame) {
+    missing = 0;
+    for (Texture& texture : std::span(textures).first(4)) {
+      missing += !texture.surface->handle;
+      use(texture);
+    }
+    glXSwapBuffers(program.display, window);
   }
+  EXPECT_EQ(missing, 0);
   for (Texture& texture : textures) {
-    lost += texture.lost;
     DRIVER(tnxX11FreeManagedSurface)(ctx, texture.surface);
     EXPECT_EQ(texture.surface, nullptr);
   }

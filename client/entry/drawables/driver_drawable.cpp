@@ -86,6 +86,7 @@ Awaited swap(DRIUtilDrawable* utilDrawable, ContextRecord* ctx) {
     tnxX11HWLock(screen, id, drawable);
     tnxX11TakeInDrawableChange(node);
     drawable->swap(drawable, ctx);
+    screen->surfaces.frame++;
     freeAbandonedSurfaces(ctx, &screen->surfaces, false);
     shown = lastIssued(connection);
     tnxX11HWUnlock(screen, id);

@@ -156,6 +156,7 @@ void tnxX11LockSurface(ContextRecord* ctx, ManagedSurface* surface) {
 void tnxX11UnlockSurface(ContextRecord* ctx, ManagedSurface* surface, TimeStampTracker* tracker) {
   const HardwareLockGuard lock(ctx);
   if (surface->state >= surfaceLock) surface->state -= surfaceLock;
+  if (LocalSurface* const local = __TNXTexMgrLocalSurface(surface)) local->frame = managerOf(ctx)->frame;
   // A context that is not current has no tracker: all its uses are submitted. A null tracker would remove all uses.
   if (tracker) __TNXTexMgrSurfaceTimeStampUpdate(surface, tracker);
 }

@@ -54,6 +54,7 @@ struct LocalSurface {
   void (*notify)(ContextRecord* ctx, void* owner, int event);
   void* owner;
   TrackerNode* trackers;
+  std::uint32_t frame = 0;  // the last one that used the surface
   bool shortageReported = false;
 };
 
@@ -75,6 +76,7 @@ extern "C" std::remove_pointer_t<CopyWriter> __TavikBltData;
 // One for each card that the process draws with.
 struct SurfaceManager {
   std::uint32_t useCount;     // contexts
+  std::uint32_t frame;        // number of buffer swaps
   std::uint32_t permissions;  // this and the next two: of the device file, whose users share the memory
   std::uint32_t group;
   std::uint32_t device;  // minor number, which is part of the segments' names unless it is 0

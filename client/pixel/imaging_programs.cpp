@@ -266,7 +266,7 @@ extern "C" void __glEmitImagingProgram(ZOXImagingState* state) {
   ImagingShaderRecord& record = w.record;
   const ImagingShaderKey& key = record.key;
   __glEmitImagingPrologue(w);
-  if (key.refused || key.kernelKind() == 1) record.failed = true;
+  if (key.refused || key.kernelKind() == KERNEL_1D) record.failed = true;
   if (record.failed) return;
   const auto scaled = [&w](int& scale, int& bias) {
     scale = w.newConstant();

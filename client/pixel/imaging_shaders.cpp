@@ -283,7 +283,7 @@ bool addKernel(const ContextRecord* ctx, ImagingShaderKey& key) {
   const ConvolutionFilterRecord* filter = ctx->pixel.convolution2DFilter;
   if (!filter) return true;  // 1D filters do not apply to 2D images
   if (filter->borderMode == GL_CONSTANT_BORDER) return false;
-  const std::uint32_t kind = filter == &ctx->pixel.convolution[FILTER_2D] ? 2 : 3;
+  const KernelKind kind = filter == &ctx->pixel.convolution[FILTER_2D] ? KERNEL_2D : KERNEL_SEPARABLE;
   key.kernel = kind | (static_cast<std::uint32_t>(filter->width) & 0x3FF) << 2 |
                (static_cast<std::uint32_t>(filter->height) & 0x3FF) << 12 |
                __glImagingFormatCode(filter->baseFormat) << 22 | std::uint32_t{filter->borderMode != GL_REDUCE} << 25;
@@ -321,7 +321,7 @@ ZOXImagingState* stateOf(ContextRecord* ctx) {
 // ---- Constants -----------------------------------------------------------------------------------------------------
 
 float weight(const ConvolutionFilterRecord& filter, const ImagingShaderKey& key, int element) {
-  if (key.kernelKind() == 2) return filter.filter[element];
+  if (key.kernelKind() == KERNEL_2D) return filter.filter[element];
   const std::uint32_t format = key.kernelFormat();
   const int n = format == IMAGING_RGBA ? 4 : format == IMAGING_RGB ? 3 : format == IMAGING_LUMINANCE_ALPHA ? 2 : 1;
   const int c = element % n, tap = element / n;

@@ -35,7 +35,7 @@ ImagingShaderRecord* chainOf(ImagingShaderRecord* record) {
 }
 bool isLast(const ImagingShaderRecord* chain) { return !chain || chain->pass == chain->passCount - 1; }
 bool addsToSum(const ImagingShaderRecord& record) { return record.isChunk && record.chunkFirstTap > 0; }
-bool hasKernel(const ImagingShaderRecord& record) { return record.key.kernelKind() >= 2; }
+bool hasKernel(const ImagingShaderRecord& record) { return record.key.kernelKind() >= KERNEL_2D; }
 
 // ---- Surfaces between the passes -----------------------------------------------------------------------------------
 

@@ -34,7 +34,7 @@ FSResult translate(ContextRecord* ctx, const std::uint32_t* tokens, std::uint32_
 // Vertex format: after the image's coordinate, those of the kernel's taps, two taps per set, as far as there are sets.
 void describeVertices(const ImagingShaderRecord& record, ImagingBackEnd& to) {
   std::uint32_t coordinates = outputOfSet(0);
-  if (record.key.kernelKind() >= 2) {
+  if (record.key.kernelKind() >= KERNEL_2D) {
     const std::int32_t taps = record.isChunk ? record.chunkTaps : record.taps() - 1;
     std::int32_t components = std::min(2 * taps, maxTapComponents);
     for (std::uint32_t set = 1; components > 0; ++set, components -= 4)

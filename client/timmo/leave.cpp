@@ -11,7 +11,7 @@ void closeOpenRecord(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   if (timmo.dataBase != timmo.stagingArea) return;
   if (timmo.primVertexCount && timmo.vertexDwords) {
-    *timmo.primControl = (*timmo.primControl & 0xFFFF) | timmo.primVertexCount << 16;
+    setVertexCount(timmo.primControl, timmo.primVertexCount);
     __TavikTCLWriteNOPCmdCountTIMMO(ctx);
   }
   closePrimitiveRecord(ctx);

@@ -63,7 +63,7 @@ void closeDraw(ContextRecord* ctx, GLenum mode) {
   } else {
     const std::uint32_t whole = wholeVertices(mode, count);
     if (whole != count) timmo.lastPrimMode = -1;
-    *timmo.primControl = (*timmo.primControl & 0xFFFF) | whole << 16;
+    setVertexCount(timmo.primControl, whole);
   }
   __TavikTCLWriteNOPCmdCountTIMMO(ctx);
 }

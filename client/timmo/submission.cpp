@@ -47,7 +47,7 @@ void drawPart(ContextRecord* ctx, const MergedDraw& draw, const std::uint32_t* f
   std::uint32_t* const packets = out.position();
   out.at(copy(packets, draw.packets, dwords));
   std::uint32_t* const control = packets + dwords - 1;
-  *control = (*control & 0xFFFF) | count << 16;
+  setVertexCount(control, count);
   const std::uint32_t skipped = 4 * dwordsBetween(draw.vertices, from);
   std::uint32_t* packet = packets;
   while (packet < control && (packet[0] & 0xFFFF) != REG_STREAMS >> 2) packet += packetDwords(packet[0]);

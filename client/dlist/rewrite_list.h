@@ -67,7 +67,7 @@ class ListOutput {
   requires(!std::is_pointer_v<Value>) void put(const Value& value) { put(&value, sizeof value); }
   void putHeader(ListOpcode opcode, std::size_t bytes) {
     const std::uint32_t size = static_cast<std::uint32_t>(bytes);
-    isLongRecord(opcode) ? put(std::array{0x80000000 | opcode, size}) : put(size << 16 | opcode);
+    isLongRecord(opcode) ? put(std::array{longRecord | opcode, size}) : put(size << 16 | opcode);
   }
   std::uint64_t used() const { return used_; }
 

@@ -224,18 +224,18 @@ TEST_F(Memory, FrontBufferCanBeReadBack) {
     return std::vector<int>(pixels.end() - std::ptrdiff_t(bytes), pixels.end() - std::ptrdiff_t(bytes) + 3);
   };
   // The lowest row, which is blue, comes first, unless the conversion keeps the order.
-  const auto plain = read(0x400, 4);
+  const auto plain = read(KEEP_32_BITS, 4);
   EXPECT_EQ(plain[0], 255);
   EXPECT_EQ(plain[width * 4], 0);
   EXPECT_EQ(last(plain, 4), (std::vector<int>{0, 0, 255}));
-  EXPECT_EQ(last(read(0x100, 4), 4), (std::vector<int>{255, 0, 0}));
-  EXPECT_EQ(last(read(0x200, 3), 3), (std::vector<int>{255, 0, 0}));
-  EXPECT_EQ(last(read(0x800, 3), 3), (std::vector<int>{0, 0, 255}));
-  EXPECT_EQ(last(read(0x2000, 4), 4), (std::vector<int>{255, 0, 0}));
+  EXPECT_EQ(last(read(SWAP_RED_BLUE, 4), 4), (std::vector<int>{255, 0, 0}));
+  EXPECT_EQ(last(read(SWAP_TO_24_BITS, 3), 3), (std::vector<int>{255, 0, 0}));
+  EXPECT_EQ(last(read(KEEP_24_BITS, 3), 3), (std::vector<int>{0, 0, 255}));
+  EXPECT_EQ(last(read(KEEP_ORDER, 4), 4), (std::vector<int>{255, 0, 0}));
 
   // More rows than fit into the staging buffer.
   const std::uint32_t size = std::exchange(ctx->entry.draw->screen->staging.size, 64 * 200);
-  EXPECT_EQ(read(0x400, 4), plain);
+  EXPECT_EQ(read(KEEP_32_BITS, 4), plain);
   ctx->entry.draw->screen->staging.size = size;
 }
 

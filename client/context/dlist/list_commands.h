@@ -16,7 +16,7 @@ inline std::uint8_t* beginRecord(ContextRecord* ctx, std::uint32_t opcode, std::
     block = ctx->lists.compiling->current;
   }
   std::uint8_t* const record = block->records() + block->used;
-  const std::uint32_t words[2] = {isLong ? 0x80000000 | opcode : bytes << 16 | opcode, bytes};
+  const std::uint32_t words[2] = {isLong ? longRecord | opcode : bytes << 16 | opcode, bytes};
   std::memcpy(record, words, header);
   block->used += header + bytes;
   return record + header;

@@ -16,6 +16,7 @@ enum ListOpcode : std::uint32_t {
   LIST_OPCODES = 257,
 };
 
+constexpr std::uint32_t longRecord = 0x80000000;  // in the header
 constexpr bool isLongRecord(std::uint32_t opcode) {
   switch (opcode) {
     case LIST_CallLists:

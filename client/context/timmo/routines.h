@@ -47,7 +47,7 @@ inline std::uint32_t* dataAreaOf(const TimmoState& timmo, const std::uint32_t* d
   return reinterpret_cast<std::uint32_t*>(timmo.currentBuffer->dataArea.cpuAddress) + (data - timmo.dataBase);
 }
 
-// `control`: the last dword of a draw's packet.
+// `control`: the control dword of a draw.
 inline void setVertexCount(std::uint32_t* control, std::uint32_t count) {
   *control = (*control & 0xFFFF) | count << 16;
 }

@@ -86,7 +86,7 @@ struct VertexShaderHooks {
 
 struct FragmentProgramHooks {
   void (*compileFragmentShader)(ContextRecord* ctx);
-  void (*destroyFragmentShaderData)(ContextRecord* ctx, ProgramPrivateData* record);
+  void (*destroyFragmentShaderData)(ContextRecord* ctx, ProgramPrivateData* record);  // nothing calls it
   void (*initProgramState)(ContextRecord* ctx);
   void (*freeProgramState)(ContextRecord* ctx);
   int (*compileProgram)(ContextRecord* ctx, int force);  // 0: the chip cannot run it

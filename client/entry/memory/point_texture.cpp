@@ -1,4 +1,4 @@
-// A disc of 64 by 64 alpha values, for smooth points. Contexts free theirs, but have none.
+// A disc of 64 by 64 alpha values, for smooth points.
 #include <algorithm>
 
 #include "client/context/context.h"

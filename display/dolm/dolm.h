@@ -238,8 +238,8 @@ enum DolmPowerState : std::uint32_t {  // DolmContext::powerState; DOLM_D0 is fu
 enum DolmClockMode : std::uint32_t {  // of DOLMSetDynamicClock
   CLOCKS_FORCED_ON = 0,
   CLOCKS_GATED = 1,
-  CLOCKS_GATED_MORE = 2,  // 2 to 5 stop ever more clocks
-  CLOCKS_GATED_MOST = 5,
+  CLOCKS_GATED_2 = 2,  // 2 to 5 are other selections of gated clocks
+  CLOCKS_GATED_5 = 5,
 };
 enum DolmSystemFlag : std::uint32_t {  // DolmContext::systemFlags
   SYSTEM_ONE_CONTROLLER = 0x2,

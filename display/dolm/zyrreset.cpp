@@ -92,13 +92,13 @@ std::uint32_t gateClocks(DolmContext* context, volatile std::uint32_t* registers
   return DOLM_SUCCESS;
 }
 
-std::uint32_t gateClocksDeeper(const DolmRegisters& io, std::uint32_t mode) {
+std::uint32_t gateOtherClocks(const DolmRegisters& io, std::uint32_t mode) {
   constexpr std::uint32_t gates[3] = {0x803000, 0xA05000, 0xE05000};
-  if (mode == CLOCKS_GATED_MOST)
+  if (mode == CLOCKS_GATED_5)
     apply(io, {{0x14, ~0u, 0x9000}});
   else
-    apply(io, {{0x14, 0xFF1F0FFF, gates[mode - CLOCKS_GATED_MORE]}});
-  apply(io, {{0x01, ~0u, 0x8000}, {0x0D, mode == CLOCKS_GATED_MOST ? 0x7FFFu : 7u, 0}, displaysGated, displaysGated2});
+    apply(io, {{0x14, 0xFF1F0FFF, gates[mode - CLOCKS_GATED_2]}});
+  apply(io, {{0x01, ~0u, 0x8000}, {0x0D, mode == CLOCKS_GATED_5 ? 0x7FFFu : 7u, 0}, displaysGated, displaysGated2});
   return DOLM_SUCCESS;
 }
 
@@ -154,7 +154,7 @@ extern "C" {
 std::uint32_t DOLM_SetDynamicClock(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t mode) {
   if (mode == CLOCKS_FORCED_ON) return forceClocksOn(context, registers);
   if (mode == CLOCKS_GATED) return gateClocks(context, registers);
-  return mode <= CLOCKS_GATED_MOST ? gateClocksDeeper(DolmRegisters(context, registers), mode) : DOLM_FAILURE;
+  return mode <= CLOCKS_GATED_5 ? gateOtherClocks(DolmRegisters(context, registers), mode) : DOLM_FAILURE;
 }
 
 void DOLM_SaveExtraRegisters(DolmContext* context, volatile std::uint32_t* registers, ExtraRegisters* saved) {

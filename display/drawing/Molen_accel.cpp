@@ -164,7 +164,7 @@ void MolenEngineRestore(XScreen* screen) {
     DirectWrites(screen, 1)(reg3428, 0);
   MolenSelectBuffer(screen, &record->frontBuffer);
   DirectWrites(screen, 1)(reg16C4, io.read(reg16C4) & ~(1u << 29));
-  DirectWrites(screen, 1)(blit::defaultLimit, 0x1FFF1FFF);
+  DirectWrites(screen, 1)(blit::defaultLimit, farthestCorner);
   record->engineControlShadow = record->engineDataType | 0x100030D0;
   DirectWrites(screen, 1)(blit::control, record->engineControlShadow);
   const DirectWrites out(screen, 7);

@@ -220,7 +220,7 @@ void describeCard() {
 void resetDrawingDefaults() {
   const uint32_t defaults[][2] = {
       {blit::defaultSurface, card.pitch / 64 << 22 | card.memoryAddress >> 10},
-      {blit::defaultLimit, 0x1FFF1FFF},
+      {blit::defaultLimit, farthestCorner},
       {blit::control, 0x100036D0},
       {blit::foreground, 0xFFFFFFFF},
       {blit::background, 0},

@@ -81,7 +81,9 @@ bool initialise(ContextRecord* ctx, const GLModes& modes) {
   __TavikChipSpecificSettings(ctx);
   __TavikInitContext(ctx);
   ctx->limits.windowCoordinate = 4095.625f;
-  const std::uint32_t memoryMode = __glDevice->asic.workstation ? 1 : ctx->options.programMode2 ? 2 : 0;
+  const ProgramMemoryMode memoryMode = __glDevice->asic.workstation ? ALL_BUT_NULL
+                                       : ctx->options.programMode2  ? ALL_MEMORY
+                                                                    : HALF_FOR_EACH;
   ctx->chipContext.programMemory = {memoryMode, true, true, true};
   ctx->entry.originX = static_cast<float>(ctx->limits.windowOffsetX);
   ctx->entry.originY = static_cast<float>(ctx->limits.windowOffsetY);

@@ -120,9 +120,9 @@ struct Relocation {
   // Skips fast clears that were recorded for another buffer's mask.
   void maskClears(std::uint32_t* word) const {
     auto* clears = reinterpret_cast<DepthMaskClears*>(word + 1);
-    if (swap || !entry.depth ||
-        (entry.depth->mask.chipOffset == clears->maskOffset && entry.depth->mask.pitch == clears->maskPitch))
-      return;
+    if (swap || !entry.depth) return;
+    const MaskArea& mask = entry.depth->mask;
+    if (mask.size && mask.chipOffset == clears->maskOffset && mask.pitch == clears->maskPitch) return;
     *word = operationHeader(OP_NOP, 7 + 4 * clears->count);
   }
 
@@ -163,8 +163,15 @@ struct Relocation {
         if (!drawable.multisampled()) *word = 0;
         break;
       case PUMP_COLOR_MASK_ENABLE:
-        if (!drawable.multisampled()) *word &= ~COLOR_MASK_BITS;
+        if (std::ranges::any_of(entry.color, [](const DrawBuf* buffer) { return buffer && !buffer->hasMask; }))
+          *word &= ~COLOR_MASK_BITS;
         break;
+      case PUMP_COLOR_MASK_FILL: {
+        const DrawBuf* color = entry.color[record.saved[0]];
+        *word = color ? color->mask.chipOffset : 0;
+        skipLargerFill(word, record.saved[1], color ? color->mask.size : 0);
+        break;
+      }
       case PUMP_DEPTH_OFFSET:
         *word = surfaceOffset(drawable, depth);
         record.saved[0] = *word;

@@ -1,6 +1,8 @@
+#include <algorithm>
 #include <cmath>
 
 #include "client/chip/buffers/drawing_context.h"
+#include "client/chip/samples/samples.h"
 #include "client/context/chip/register_fields.h"
 
 namespace {
@@ -84,6 +86,28 @@ TEST(Relocation, ClipsToAWindowThatHasShrunk) {
   __TavikUpdateQueueAtSubmit(context.get(), 1, 0, 0, 0, 0);
   context.run();
   EXPECT_EQ(context.chip.readRegister(REG_SCISSOR + 4), scissorCorner(1440 + 39, 1440 + 29));
+}
+
+// The memory of the flags can belong to another window by the time of the submission.
+TEST(Relocation, SkipsFastClearsOfMasksThatAreGone) {
+  for (const bool gone : {false, true}) {
+    DrawingContext context;
+    ChipDrawable& chip = context.drawable.chip;
+    context.drawable.options.hierarchicalZ = chip.depthCompressible = chip.fastClears = true;
+    context.depth.windowSized = context.depth.hasHiZ = true;
+    context.color.mask = {.size = 256, .pitch = 32};
+    context.depth.mask = {.size = 4096, .pitch = 256};
+    context.depth.hiZ = {.size = 1024, .width = 256};
+    context->chipContext.shadow[REG_HIZ_CONTROL] |= DEPTH_MASK_BITS;
+    __TavikResetDoublePumpBuf(context.get());
+    __TavikClearCMask(context.get(), &context.color);
+    __TavikClearZStencilBuffers(context.get(), GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+    if (gone) context.color.mask.size = context.depth.mask.size = context.depth.hiZ.size = 0;
+    __TavikUpdateQueueAtSubmit(context.get(), 1, 0, 0, 0, 0);
+    const std::vector<std::uint32_t> packets = context.run();
+    for (const PacketOpcode fill : {OP_COLOR_MASK_FILL, OP_DEPTH_MASK_FILL, OP_HIZ_FILL})
+      EXPECT_EQ(std::ranges::count(packets, operationHeader(fill, 3)), !gone) << fill;
+  }
 }
 
 // Every band is drawn as if it were the whole image, starting from the same recorded values.

@@ -60,6 +60,8 @@ void __TavikClearCMask(ContextRecord* ctx, DrawBuf* buffer) {
   if (!out) return;
   shadow[REG_COLOR_CLEAR] = packedClearColor(color);
   out.reg(REG_COLOR_CACHE, COLOR_CACHE_INVALIDATE).reg(REG_COLOR_CLEAR, shadow[REG_COLOR_CLEAR]);
+  const auto index = std::ranges::find(ctx->procs.drawSurface, buffer) - ctx->procs.drawSurface;
+  recordWord(ctx, out.position() + 1, PUMP_COLOR_MASK_FILL, static_cast<std::uint32_t>(index), buffer->mask.size);
   out.at(writeClear(buffer, ctx->chipContext.pipeCount, out.position()));
   buffer->mask.state = MASK_FAST_CLEARED;
   std::copy_n(color, 4, buffer->fastClearColor);

@@ -108,11 +108,14 @@ void attachDepthMasks(GLDrawable* drawable, DrawBuf* buffer, CMMSurface* record,
   takeDepthMasks(buffer, *record);
 }
 
-void freeMasks(GLDrawable* drawable, CMMSurface* record) {
-  for (MaskBlock* block : {&record->colorMask, &record->depthMask, &record->hiZ}) {
+void freeMasks(GLDrawable* drawable, DrawBuf* buffer) {
+  CMMSurface& record = *buffer->surface;
+  for (MaskBlock* block : {&record.colorMask, &record.depthMask, &record.hiZ}) {
     if (block->handle) tarnex_FreeBuffer(drawable->screen->util->fd, block->handle);
     *block = {};
   }
+  buffer->hasMask = buffer->hasHiZ = false;
+  buffer->mask.size = buffer->hiZ.size = buffer->hiZ.secondSize = 0;  // a submission skips fills of larger areas
 }
 
 void shareWithStencil(DrawBuf* depth) {

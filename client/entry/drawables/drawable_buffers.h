@@ -41,7 +41,7 @@ int sampleFactor(const GLDrawable* drawable, const DrawBuf* buffer);  // samples
 // an option disables it, or if none is left.
 void attachColorMask(GLDrawable* drawable, DrawBuf* buffer, CMMSurface* record, int width, int height);
 void attachDepthMasks(GLDrawable* drawable, DrawBuf* buffer, CMMSurface* record, int width, int height);
-void freeMasks(GLDrawable* drawable, CMMSurface* record);
+void freeMasks(GLDrawable* drawable, DrawBuf* buffer);
 // Waits until the chip no longer draws to memory that a resize will free. Called before the hardware lock is taken for
 // it.
 void waitForOldBuffers(const DrawablePrivate* drawable);

@@ -51,13 +51,13 @@ using Release = void (*)(GLDrawable*, DrawBuf*);
 void freeOwnMemory(DrawBuf* buffer, GLDrawable* drawable, Release release) {
   if (!buffer->surface) return;
   release(drawable, buffer);
-  freeMasks(drawable, buffer->surface);
+  freeMasks(drawable, buffer);
   tnxX11ReleaseCMMSurface(drawable, buffer->surface);
   buffer->surface = nullptr;
   buffer->memory = 0;
   buffer->chipAddress = buffer->chipBase = 0;
   buffer->cpuAddress = buffer->cpuBase = nullptr;
-  buffer->hasMemory = buffer->hasMask = buffer->hasHiZ = buffer->renderable = false;
+  buffer->hasMemory = buffer->renderable = false;
 }
 
 int tnxX11FreePrivateBuf(DrawBuf* buffer, GLDrawable* drawable) {

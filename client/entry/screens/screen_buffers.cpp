@@ -10,10 +10,9 @@ constexpr std::uint32_t roundUp(std::uint32_t value, std::uint32_t step) { retur
 int freeScreenBuf(DrawBuf* buffer, GLDrawable* drawable, void (*release)(GLDrawable*, DrawBuf*)) {
   if (!buffer->surface) return 1;
   release(drawable, buffer);
-  freeMasks(drawable, buffer->surface);
+  freeMasks(drawable, buffer);
   tnxx11Free(buffer->surface);
   buffer->surface = nullptr;
-  buffer->hasMask = buffer->hasHiZ = false;
   if (buffer->partner) shareWithStencil(buffer);
   return 1;
 }

@@ -3,6 +3,7 @@
 
 #include "client/chip/buffers/drawing_context.h"
 #include "client/chip/samples/samples.h"
+#include "client/context/chip/hook_routines.h"
 #include "client/context/chip/register_fields.h"
 
 namespace {
@@ -99,6 +100,7 @@ TEST(Relocation, SkipsFastClearsOfMasksThatAreGone) {
     context.depth.mask = {.size = 4096, .pitch = 256};
     context.depth.hiZ = {.size = 1024, .width = 256};
     context->chipContext.shadow[REG_HIZ_CONTROL] |= DEPTH_MASK_BITS;
+    context->vertex.transform.clipBox = {0, 0, 4096, 4096};
     __TavikResetDoublePumpBuf(context.get());
     __TavikClearCMask(context.get(), &context.color);
     __TavikClearZStencilBuffers(context.get(), GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);

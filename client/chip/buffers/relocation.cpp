@@ -189,6 +189,10 @@ struct Relocation {
       case PUMP_DEPTH_MASK_PITCH:
         *word = depth ? depth->mask.pitch : 0;
         break;
+      case PUMP_HIZ_CONTROL:
+        if (!depth || !depth->hasMask) *word &= ~DEPTH_MASK_BITS;
+        if (!depth || !depth->hasHiZ) *word &= ~(HIZ_TEST | HIZ_FILL);
+        break;
       case PUMP_HIZ_OFFSET:
         *word = hiZOffset(depth, record.saved[0], __glDevice->options2 & DEVICE_HALF_HIZ_OFFSETS);
         break;

@@ -90,12 +90,12 @@ TEST(Relocation, ClipsToAWindowThatHasShrunk) {
 }
 
 // The memory of the flags can belong to another window by the time of the submission.
-TEST(Relocation, SkipsFastClearsOfMasksThatAreGone) {
+TEST(Relocation, UsesNoMasksThatAreGone) {
   for (const bool gone : {false, true}) {
     DrawingContext context;
     ChipDrawable& chip = context.drawable.chip;
     context.drawable.options.hierarchicalZ = chip.depthCompressible = chip.fastClears = true;
-    context.depth.windowSized = context.depth.hasHiZ = true;
+    context.depth.windowSized = context.depth.hasMask = context.depth.hasHiZ = true;
     context.color.mask = {.size = 256, .pitch = 32};
     context.depth.mask = {.size = 4096, .pitch = 256};
     context.depth.hiZ = {.size = 1024, .width = 256};
@@ -104,11 +104,17 @@ TEST(Relocation, SkipsFastClearsOfMasksThatAreGone) {
     __TavikResetDoublePumpBuf(context.get());
     __TavikClearCMask(context.get(), &context.color);
     __TavikClearZStencilBuffers(context.get(), GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
-    if (gone) context.color.mask.size = context.depth.mask.size = context.depth.hiZ.size = 0;
+    std::uint32_t*& out = context->chipContext.commands.write;
+    out = writeHiZControl(context.get(), out, DEPTH_MASK_BITS | HIZ_TEST);
+    if (gone) {
+      context.color.mask.size = context.depth.mask.size = context.depth.hiZ.size = 0;
+      context.depth.hasMask = context.depth.hasHiZ = false;
+    }
     __TavikUpdateQueueAtSubmit(context.get(), 1, 0, 0, 0, 0);
     const std::vector<std::uint32_t> packets = context.run();
     for (const PacketOpcode fill : {OP_COLOR_MASK_FILL, OP_DEPTH_MASK_FILL, OP_HIZ_FILL})
       EXPECT_EQ(std::ranges::count(packets, operationHeader(fill, 3)), !gone) << fill;
+    EXPECT_EQ(context.chip.readRegister(REG_HIZ_CONTROL), gone ? 0 : DEPTH_MASK_BITS | HIZ_TEST);
   }
 }
 

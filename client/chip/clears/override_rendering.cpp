@@ -1,6 +1,7 @@
 #include "client/chip/clears/override_rendering.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "client/chip/buffers/surface_registers.h"
@@ -20,6 +21,7 @@ namespace {
 
 // Registers that override rendering changes, in the order of emission.
 constexpr RegisterRow rows[overriddenRegisters] = {
+    {REG_HIZ_CONTROL},
     {REG_CLIP_CONTROL},
     {REG_VIEWPORT_CONTROL},
     {REG_CULL},
@@ -43,7 +45,6 @@ constexpr RegisterRow rows[overriddenRegisters] = {
     {REG_DITHER},
     {REG_VAP_BYPASS},
     {REG_HIZ_ENABLE},
-    {REG_HIZ_CONTROL},
     {REG_POLYGON_OFFSET_ENABLE},
     {REG_SCREEN_DOOR},
     {REG_VERTEX_OUTPUT_1_QUISK, 1, CHIP_QUISK},
@@ -137,7 +138,9 @@ void loadOverrideShader(ContextRecord* ctx, ContextShader which) {
 }
 
 std::uint32_t* writeState(ContextRecord* ctx, std::uint32_t* out) {
-  return writeRows(ctx->chipContext.shadow, ctx->chipContext.flags, out, rows);
+  const ChipContext& chip = ctx->chipContext;
+  out = writeHiZControl(ctx, out, chip.shadow[REG_HIZ_CONTROL]);
+  return writeRows(chip.shadow, chip.flags, out, std::span(rows).subspan(1));  // the others
 }
 
 // Emits the buffers' formats without the changes that the application's blending needs.
@@ -169,14 +172,15 @@ void drawRectangles(ContextRecord* ctx, const OverrideDraw& draw) {
   if (PacketWriter out(ctx, room); out) {
     if (transforms) out.at(__TavikTCLFFXProgramNullShader(ctx, out.position()));
     const std::uint32_t tiles = ctx->chipContext.shadow[REG_HIZ_CONTROL];
-    if (draw.expandsDepth) out.reg(REG_HIZ_CONTROL, (tiles | DEPTH_MASK_EXPANDS) & ~DEPTH_COMPRESSED_WRITES);
+    const auto setTiles = [&](std::uint32_t value) { out.at(writeHiZControl(ctx, out.position(), value)); };
+    if (draw.expandsDepth) setTiles((tiles | DEPTH_MASK_EXPANDS) & ~DEPTH_COMPRESSED_WRITES);
     for (const SurfaceRectangle& part : draw.parts) {
       if (part.x0 >= part.x1 || part.y0 >= part.y1) continue;
       recordWord(ctx, out.position(), PUMP_POINT_RECTANGLE);
       out.at(__TavikEmitPointRectangle(ctx, out.position(), float(part.y0), float(part.x0), float(part.y1),
                                        float(part.x1), draw.depth, draw.color ? draw.color : none));
     }
-    if (draw.expandsDepth) out.reg(REG_HIZ_CONTROL, tiles);
+    if (draw.expandsDepth) setTiles(tiles);
   }
   if (transforms) __ZOXTCLFFXRestoreShader(ctx);
   __TavikCompleteOverrideRendering(ctx, &saved);

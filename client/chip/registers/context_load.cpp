@@ -50,7 +50,7 @@ constexpr RegisterRow fragmentRows[] = {{REG_ALPHA_TEST, 2},
                                         {REG_DEPTH_FORMAT},
                                         {REG_DEPTH_CONTROL, 2}};
 
-constexpr RegisterRow depthRows[] = {{REG_HIZ_ENABLE}, {REG_HIZ_CONTROL}, {REG_DEPTH_SCALE, 2}, {REG_DEPTH_CLEAR}};
+constexpr RegisterRow depthRows[] = {{REG_HIZ_ENABLE}, {REG_DEPTH_SCALE, 2}, {REG_DEPTH_CLEAR}};
 
 constexpr RegisterRow depthCacheRows[] = {{REG_DEPTH_SINGLE}, {REG_COLOR_4EA0, 2}, {REG_DEPTH_TUNING, 5}};
 constexpr RegisterRow bothCacheRows[] = {{REG_DEPTH_TUNING_2, 4}, {REG_COLOR_TUNING, 9}};
@@ -112,7 +112,7 @@ bool writePipeline(ContextRecord* ctx) {
   const RegisterShadow& shadow = chip.shadow;
   const AsicInfo& asic = __glDevice->asic;
   const bool stencil = ctx->attribs.enables.flags[ENABLE_STENCIL_TEST] && ctx->entry.draw->modes->stencilSize > 0;
-  PacketWriter out(ctx, 12 + roomOf(pointRows) + 2 + 2 + 4 + 5 + 8 + roomOf(fragmentRows) + packetHookRoom +
+  PacketWriter out(ctx, 12 + roomOf(pointRows) + 2 + 2 + 4 + 5 + 8 + roomOf(fragmentRows) + packetHookRoom + 2 +
                             roomOf(depthRows) + roomOf(depthCacheRows) + roomOf(bothCacheRows) + constantColorWords +
                             1);
   if (!out) return false;
@@ -126,6 +126,7 @@ bool writePipeline(ContextRecord* ctx) {
   out.at(shadow.scissorWriter(ctx, out.position()));
   out.at(writeRows(shadow, chip.flags, out.position(), fragmentRows));
   out.at(announce(ctx, out.position(), HOOK_HIZ));
+  out.at(writeHiZControl(ctx, out.position(), shadow[REG_HIZ_CONTROL]));
   out.at(writeRows(shadow, chip.flags, out.position(), depthRows));
   if (asic.has(SUPPORT_DEPTH_CACHE)) out.at(writeRows(shadow, chip.flags, out.position(), depthCacheRows));
   if (asic.has(SUPPORT_COLOR_CACHE) && asic.has(SUPPORT_DEPTH_CACHE_2))

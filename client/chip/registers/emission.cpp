@@ -109,7 +109,12 @@ constexpr Step steps[] = {
     {HW_STENCIL_REFERENCE, REG_STENCIL_REFERENCE, 1},
     writer(HW_HIZ, announceHiZ, packetHookRoom),
     {HW_HIZ, REG_HIZ_ENABLE, 1},
-    {HW_HIZ, REG_HIZ_CONTROL, 1},
+    writer(
+        HW_HIZ,
+        [](ContextRecord* ctx, std::uint32_t* out) {
+          return writeHiZControl(ctx, out, ctx->chipContext.shadow[REG_HIZ_CONTROL]);
+        },
+        2),
     {HW_POLYGON_OFFSET, REG_POLYGON_OFFSET, 5},
     {HW_POLYGON_MODE, REG_POLYGON_MODE, 1},
     {HW_POLYGON_MODE, REG_GENERATED_SETS, 1},
@@ -163,6 +168,11 @@ bool writeGroups(ContextRecord* ctx) {
 }
 
 }  // namespace
+
+std::uint32_t* writeHiZControl(ContextRecord* ctx, std::uint32_t* out, std::uint32_t value) {
+  recordWord(ctx, out + 1, PUMP_HIZ_CONTROL);
+  return writeRegister(out, REG_HIZ_CONTROL, value);
+}
 
 std::uint32_t* announceSampleCoverage(ContextRecord* ctx, std::uint32_t* out, std::uint32_t argument) {
   const MultisampleAttribs& multisample = ctx->attribs.multisample;

@@ -82,6 +82,9 @@ struct RegisterShadow {
   std::uint32_t* (*scissorWriter)(ContextRecord* ctx, std::uint32_t* out);
 };
 
+// Emits REG_HIZ_CONTROL, without the flags and the hierarchical Z that the depth buffer has lost by the submission.
+std::uint32_t* writeHiZControl(ContextRecord* ctx, std::uint32_t* out, std::uint32_t value);
+
 extern "C" {
 // Emission
 void __TavikUpdateHWState(ContextRecord* ctx);

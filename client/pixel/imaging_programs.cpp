@@ -7,8 +7,9 @@
 
 namespace {
 
-constexpr std::uint32_t declareInput = ilOpcodeToken(IL_DCL, 0x1FF);
-constexpr std::uint32_t surfaceSampler = 0x0A000019, mapSampler = 0x09000019;
+constexpr std::uint32_t declareInput = ilOpcodeToken(IL_DCL, ilFragmentInput);
+constexpr std::uint32_t surfaceSampler = ilOpcodeToken(IL_DCLSAMPLER, ilSampler(IL_2D)),
+                        mapSampler = ilOpcodeToken(IL_DCLSAMPLER, ilSampler(IL_1D));
 constexpr std::uint32_t secondOfPair = ilSelect(IL_W, IL_Z, IL_Y, IL_W);  // its coordinates are w and z
 
 struct Writer {

@@ -20,7 +20,7 @@ constexpr std::uint32_t positionKey = 0x80000000, bufferKey = 0x80000000, consta
 constexpr std::size_t passLimit = 64;
 
 bool isSample(const ILMPInstruction& i) { return i.opcode() == IL_TEX || i.opcode() == IL_TEXLOD; }
-std::uint32_t samplerOf(const ILMPInstruction& i) { return i.control() & 0xFF; }
+std::uint32_t samplerOf(const ILMPInstruction& i) { return ilUnitOf(i.token); }
 void setSampler(ILMPInstruction& i, std::uint32_t number) { i.token = (i.token & 0xFF00FFFF) | number << 16; }
 
 template <class T>
@@ -404,8 +404,7 @@ class Splitter {
     if (!written_.map.AddMapping(ILMPProgramMap::Constants, positionKey)) return false;
     for (const std::uint32_t buffer : written_.buffer) {
       if (!written_.map.AddMapping(ILMPProgramMap::Samplers, buffer | bufferKey)) return false;
-      ILMPInstruction declaration = ilmpMake(IL_DCLSAMPLER);
-      declaration.token = 0x08000019;
+      ILMPInstruction declaration = ilmpMake(IL_DCLSAMPLER, ilSampler(IL_BOUND_TEXTURE));
       setSampler(declaration, bufferSampler(buffer));
       emit(declaration);
     }

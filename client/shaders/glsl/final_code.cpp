@@ -34,7 +34,7 @@ class Writer {
     const std::uint32_t opcode = i.opcode();
     if (opcode == IL_MOVA && isLoaded(i)) return;
     if (opcode == IL_TEX || opcode == IL_TEXLOD) {
-      const std::uint32_t sampler = ilControlOf(i.token) & 0xFF;
+      const std::uint32_t sampler = ilUnitOf(i.token);
       if (sampler < samplers_.size()) samplers_[sampler].texturePositions.push_back(tokens_.size());
     }
     word(i.token);

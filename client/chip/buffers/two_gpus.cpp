@@ -28,7 +28,8 @@ void balance(TwoGpuState& gpus) {
     gpus.fraction = firstShare;
   } else if (marker == FIRST_GPU_MARK) {
     gpus.fraction -= shareStep;
-    // The other side has more to draw: the GPUs swap sides.
+    // The other side has more to draw: the GPUs swap sides. A frame divided into left and right is then divided into
+    // top and bottom.
     if (gpus.fraction < 0.5f) {
       gpus.split = gpus.split == SPLIT_TOP ? SPLIT_BOTTOM : SPLIT_TOP;
       gpus.fraction = firstShare;

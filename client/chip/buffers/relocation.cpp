@@ -117,12 +117,15 @@ struct Relocation {
     if (size < bytes) word[-1] = operationHeader(OP_NOP, 3);
   }
 
-  // Skips fast clears that were recorded for another buffer's mask.
+  // Skips fast clears that were recorded for another buffer's mask, or for more rows than the mask has now.
   void maskClears(std::uint32_t* word) const {
     auto* clears = reinterpret_cast<DepthMaskClears*>(word + 1);
     if (swap || !entry.depth) return;
     const MaskArea& mask = entry.depth->mask;
-    if (mask.size && mask.chipOffset == clears->maskOffset && mask.pitch == clears->maskPitch) return;
+    const std::uint32_t lastRow = clears->packets[clears->count - 1].offset;
+    if (mask.chipOffset == clears->maskOffset && mask.pitch == clears->maskPitch &&
+        lastRow < mask.chipOffset + mask.size)
+      return;
     *word = operationHeader(OP_NOP, 7 + 4 * clears->count);
   }
 

@@ -11,6 +11,10 @@ enum TilingMode : std::uint32_t {
   tilingBoth = 4,   // macro tiles that consist of micro tiles
   tilingOlderDepth = 6,
 };
+// The 2D engine's code for a buffer's tiling mode. It has none for tilingOlderDepth.
+constexpr std::uint32_t tileCode(std::uint32_t tilingMode) {
+  return tilingMode >= tilingMacro && tilingMode <= tilingBoth ? tilingMode - tilingLinear : 0;
+}
 
 struct BufferDescriptor {
   Word handle;               // 0: not allocated by the kernel module

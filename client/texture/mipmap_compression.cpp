@@ -123,9 +123,8 @@ bool adaptCompression(ContextRecord* ctx, TextureObject* texture, ImageCall& cal
 void adaptToCompressedImage(ContextRecord* ctx, TextureObject* texture, int index) {
   const TextureLevel& level = texture->levels[index];
   const LevelMasks others = othersInMipmap(texture, index, level.width, level.height);
-  const bool suits = !anyLevel(texture, others, [](const TextureLevel& other) {
-    return isReplaced(other) && !isCompressible(other.width, other.height, other.border);
-  });
+  const bool suits =
+      !anyLevel(texture, others, [](const TextureLevel& other) { return isReplaced(other) && refusesBlocks(other); });
   if (suits) return convertMipmap(ctx, texture, others, true);
   LevelMasks own{};
   own[std::size_t(currentFace(texture))] = 1u << index;

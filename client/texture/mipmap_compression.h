@@ -13,8 +13,8 @@ struct ImageCall;
 bool adaptCompression(ContextRecord* ctx, TextureObject* texture, ImageCall& call, const ImageCall& size,
                       bool compressible);
 
-// After an image of the current face was specified in compressed form, which can have any size. Compresses the other
-// levels of its mipmap, or decompresses this one if blocks do not fit them.
+// Call it after an image of the current face has been specified in compressed form. Such an image can have any size.
+// Compresses the other levels of its mipmap. If blocks do not fit one of them, decompresses this level instead.
 void adaptToCompressedImage(ContextRecord* ctx, TextureObject* texture, int index);
 
 // Decompresses the mipmap of the current face's base level if blocks do not fit one of its levels.

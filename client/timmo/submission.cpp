@@ -9,8 +9,6 @@
 
 namespace {
 
-std::uint32_t packetDwords(std::uint32_t header) { return 1 + payloadDwords(header); }
-
 std::uint32_t* copy(std::uint32_t* out, const std::uint32_t* words, std::uint32_t count) {
   return std::copy_n(words, count, out);
 }

@@ -49,7 +49,8 @@ void setFirstClock(const MolenScreenPrivate* record, MolenModeRegs* regs, const 
 
 // Register bits for the tiling of the displayed buffer: `bits` has those for tilingMacro, tilingMicro and tilingBoth.
 std::uint32_t layoutBits(std::uint32_t tilingMode, const std::uint32_t (&bits)[3], std::uint32_t others) {
-  return tilingMode >= tilingMacro && tilingMode <= tilingBoth ? bits[tilingMode - tilingMacro] : others;
+  const std::uint32_t code = tileCode(tilingMode);
+  return code ? bits[code - 1] : others;
 }
 
 std::uint32_t secondLayout(XScreen* screen, std::uint32_t value) {

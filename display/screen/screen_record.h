@@ -305,10 +305,6 @@ inline bool hasOverlayPlanes(XScreen* screen) {
   return !screenRecord(screen)->IsSecondary && screen->overlayFlags && screen->bitsPerPixel == 32;
 }
 constexpr std::uint32_t roundedUp(std::uint32_t value, std::uint32_t step) { return (value + step - 1) / step * step; }
-// The 2D engine's code for a buffer's tiling mode. It has none for tilingOlderDepth.
-constexpr std::uint32_t tileCode(std::uint32_t tilingMode) {
-  return tilingMode >= tilingMacro && tilingMode <= tilingBoth ? tilingMode - tilingLinear : 0;
-}
 constexpr std::uint32_t pitchOffsetWord(std::uint32_t pitch, std::uint32_t offset) {
   return (pitch >> 6) << 22 | offset >> 10;
 }

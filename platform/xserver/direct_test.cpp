@@ -97,9 +97,7 @@ class DirectClient : public WireClient {
 
   // Fills a rectangle of one of the screen's buffers, and waits until the chip has drawn it.
   void fill(const BufferDescriptor& buffer, int x, int y, int width, int height, uint32_t colour) {
-    const bool tiled = buffer.tilingMode >= tilingMacro && buffer.tilingMode <= tilingBoth;
-    uint32_t tiles = tiled ? buffer.tilingMode - tilingLinear : 0;
-    uint32_t surface = buffer.offset / 1024 | buffer.pitch / 64 << 22 | tiles << 30;
+    uint32_t surface = buffer.offset / 1024 | buffer.pitch / 64 << 22 | tileCode(buffer.tilingMode) << 30;
     ASSERT_TRUE(ring->waitFor(ring->submit(
         {0xC0049A00, 0x00F036D2, surface, colour, uint32_t(x << 16 | y), uint32_t(width << 16 | height)})));
   }

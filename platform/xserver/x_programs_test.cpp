@@ -356,14 +356,14 @@ TEST(XPrograms, RenderInStereo) {
   constexpr const char *usual = "caps=32", *workstation = "caps=48";
   const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
   const std::string program = "'" + programs + "/mirvo-stereo'";
-  for (const char* card : {usual, workstation}) {
+  for (const char* options : {usual, workstation}) {
     machine::Machine board({.card = "0x5A41",
-                            .moduleOptions = card,
+                            .moduleOptions = options,
                             .driverOptions = {"Stereo=on", "StereoSyncEnable=3"},
                             .keepLastPicture = true});
     const std::string file = board.folder() + "/shown.png";
     for (const char* way : {"", "lnx_SoftwareRendering=1 "}) {
-      SCOPED_TRACE(testing::Message() << card << " " << way);
+      SCOPED_TRACE(testing::Message() << options << " " << way);
       ASSERT_EQ(board.run({"/bin/sh", "-c", way + program}), 0);
       board.savePicture(file);
       const TestPicture shown(file);

@@ -21,7 +21,7 @@ namespace {
 
 // Registers that override rendering changes, in the order of emission.
 constexpr RegisterRow rows[overriddenRegisters] = {
-    {REG_HIZ_CONTROL},
+    {REG_HIZ_CONTROL},  // `writeState` emits the first row with its relocation
     {REG_CLIP_CONTROL},
     {REG_VIEWPORT_CONTROL},
     {REG_CULL},
@@ -139,6 +139,7 @@ void loadOverrideShader(ContextRecord* ctx, ContextShader which) {
 
 std::uint32_t* writeState(ContextRecord* ctx, std::uint32_t* out) {
   const ChipContext& chip = ctx->chipContext;
+  static_assert(rows[0].address == REG_HIZ_CONTROL);
   out = writeHiZControl(ctx, out, chip.shadow[REG_HIZ_CONTROL]);
   return writeRows(chip.shadow, chip.flags, out, std::span(rows).subspan(1));  // the others
 }

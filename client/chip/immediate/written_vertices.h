@@ -11,7 +11,7 @@ inline bool isPosition(std::uint32_t word) {
 }
 template <class Word>
 Word* nextPacket(Word* packet) {
-  return *packet == packetFiller ? packet + 1 : packet + 1 + payloadDwords(*packet);
+  return *packet == packetFiller ? packet + 1 : packet + packetDwords(*packet);
 }
 
 // Computes the vertices' positions in clip space, running the vertex program on the CPU if there is one.

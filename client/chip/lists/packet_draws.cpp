@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::uint32_t longestInner = 0x7FFFFF;  // dwords
 
-std::uint32_t* nextPacket(std::uint32_t* packet) { return packet + 1 + payloadDwords(*packet); }
+std::uint32_t* nextPacket(std::uint32_t* packet) { return packet + packetDwords(*packet); }
 
 bool drawPackets(ContextRecord* ctx, const PackedVertexBlock& block, GLenum mode, std::uint32_t first,
                  std::uint32_t count);

@@ -41,6 +41,7 @@ constexpr std::uint32_t operationHeader(PacketOpcode opcode, std::uint32_t paylo
 
 // Fields of these headers.
 constexpr std::uint32_t payloadDwords(std::uint32_t header) { return (header >> 16 & 0x3FFF) + 1; }
+constexpr std::uint32_t packetDwords(std::uint32_t header) { return 1 + payloadDwords(header); }
 constexpr std::uint32_t firstRegister(std::uint32_t header) { return (header & 0x1FFF) * 4; }
 constexpr bool isPort(std::uint32_t header) { return header & 0x8000; }
 constexpr std::uint32_t packetOpcode(std::uint32_t header) { return header >> 8 & 0xFF; }

@@ -11,7 +11,6 @@ namespace {
 constexpr std::uint64_t roundUp(std::uint64_t value, std::uint64_t step) { return (value + step - 1) / step * step; }
 
 constexpr std::uint32_t usageWideRows = 1u << 26;
-constexpr std::uint32_t usageTiled = 0x500;
 
 // Pitch alignment by the second byte of the usage word; values above 15 count as 0.
 constexpr std::uint32_t usagePitch[16] = {1, 64, 64, 16, 256, 256, 64, 32, 256, 256, 1, 1, 64, 256, 1, 1};
@@ -63,7 +62,7 @@ std::uint32_t tnxX11PitchAlignment(std::uint32_t usage, std::uint32_t tilingMode
 
 std::uint32_t tnxX11HeightAlignment(std::uint32_t usage, std::uint32_t tilingMode, std::uint32_t bits,
                                     std::int32_t chipClass) {
-  if ((usage & 0xFF00) == usageTiled) tilingMode = tilingMacro;
+  if ((usage & 0xFF00) == USAGE_TILED) tilingMode = tilingMacro;
   if (tilingMode == tilingBoth && chipClass == tavikClass) return bits < 9 ? 32 : 16;
   return pick(tilingHeight, tilingMode);
 }

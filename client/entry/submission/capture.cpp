@@ -105,7 +105,7 @@ std::uint32_t packetLength(std::uint32_t header) {
     case PacketType::filler:
       return 1;
     default:
-      return 1 + payloadDwords(header);
+      return packetDwords(header);
   }
 }
 

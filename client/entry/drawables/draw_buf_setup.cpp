@@ -115,7 +115,7 @@ void freeMasks(GLDrawable* drawable, DrawBuf* buffer) {
     *block = {};
   }
   buffer->hasMask = buffer->hasHiZ = false;
-  buffer->mask.size = buffer->hiZ.size = buffer->hiZ.secondSize = 0;  // a submission skips fills of larger areas
+  buffer->mask.size = buffer->hiZ.size = buffer->hiZ.secondSize = 0;  // submissions skip their fills
 }
 
 void shareWithStencil(DrawBuf* depth) {

@@ -49,9 +49,9 @@ bool anyLevel(const TextureObject* texture, const LevelMasks& masks, Has has) {
 
 bool isPlain(GLenum format) { return uncompressedFormat(static_cast<GLint>(format)) == static_cast<GLint>(format); }
 
-// Is the level uncompressed although the program has asked for a compressed format?
+// Is the level uncompressed although the program has asked for a compressed format? Blocks cannot have a border.
 bool isReplaced(const TextureLevel& level) {
-  return isPlain(level.internalFormat) && !isPlain(level.sourceInternalFormat);
+  return isPlain(level.internalFormat) && !isPlain(level.sourceInternalFormat) && !level.border;
 }
 
 bool refusesBlocks(const TextureLevel& level) {
@@ -122,13 +122,7 @@ bool adaptCompression(ContextRecord* ctx, TextureObject* texture, ImageCall& cal
 
 void adaptToCompressedImage(ContextRecord* ctx, TextureObject* texture, int index) {
   const TextureLevel& level = texture->levels[index];
-  const LevelMasks others = othersInMipmap(texture, index, level.width, level.height);
-  const bool suits =
-      !anyLevel(texture, others, [](const TextureLevel& other) { return isReplaced(other) && refusesBlocks(other); });
-  if (suits) return convertMipmap(ctx, texture, others, true);
-  LevelMasks own{};
-  own[std::size_t(currentFace(texture))] = 1u << index;
-  convertMipmap(ctx, texture, own, false);
+  convertMipmap(ctx, texture, othersInMipmap(texture, index, level.width, level.height), true);
 }
 
 void adaptGeneratedMipmap(ContextRecord* ctx, TextureObject* texture) {

@@ -13,8 +13,8 @@ struct ImageCall;
 bool adaptCompression(ContextRecord* ctx, TextureObject* texture, ImageCall& call, const ImageCall& size,
                       bool compressible);
 
-// Call it after an image of the current face has been specified in compressed form. Such an image can have any size.
-// Compresses the other levels of its mipmap. If blocks do not fit one of them, decompresses this level instead.
+// Call it after an image of the current face has been specified in compressed form. Such an image can have any size,
+// and stays compressed, as the program may replace single blocks. Compresses the other levels of its mipmap.
 void adaptToCompressedImage(ContextRecord* ctx, TextureObject* texture, int index);
 
 // Decompresses the mipmap of the current face's base level if blocks do not fit one of its levels.

@@ -14,7 +14,8 @@ bool adaptCompression(ContextRecord* ctx, TextureObject* texture, ImageCall& cal
                       bool compressible);
 
 // Call it after an image of the current face has been specified in compressed form. Such an image can have any size,
-// and stays compressed, as the program may replace single blocks. Compresses the other levels of its mipmap.
+// and stays compressed, as the program may replace single blocks. Compresses the other levels of its mipmap too,
+// whatever their sizes.
 void adaptToCompressedImage(ContextRecord* ctx, TextureObject* texture, int index);
 
 // Decompresses the mipmap of the current face's base level if blocks do not fit one of its levels.
